@@ -2,6 +2,7 @@ import { createServer } from 'node:http'
 import { errorMessage, type UnknownRecord } from '@shared/values'
 import { Accounts } from './accounts'
 import { createSpeaker } from './audio/speaker'
+import { withSpeechSwitches } from './audio/switches'
 import { createCanvasService } from './canvas/service'
 import { createBookShelf } from './deconstruction/shelf'
 import { type Dispatch, handleRequest } from './dispatch'
@@ -75,7 +76,7 @@ export type LocalCloud = Awaited<ReturnType<typeof startLocalCloud>>
 export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
-  const speaker = createSpeaker(options.speechUpstream)
+  const speaker = withSpeechSwitches(createSpeaker(options.speechUpstream))
   const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, VIDEO_SETTINGS)
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
@@ -181,6 +182,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     /** A test may change the coding agent's part of the bootstrap answers: `enabled`, `selectedModelKey` … */
     codingAgent,
     images: imageJobs.switches,
+    /** Voices, and speech of the canvas. */
+    speech: speaker.switches,
     /** Analyses of videos. */
     videos: videoJobs.switches,
     /** Videos that are made for the canvas. */

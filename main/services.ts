@@ -292,10 +292,11 @@ export function wireServices(host: Host): WiredServices {
           readSignedUrl: cloudSync.readSignedUrlWithRecovery,
         })
       },
-      persistManagedSeedanceOutput: createManagedSeedanceOutputPersister({ downloadDependencies: canvasMedia }),
+      ...createManagedSeedanceOutputPersister({ downloadDependencies: canvasMedia }),
       getJimengLocalSidecarManager: jimeng.getSidecarManager,
       services: {
         cloudFetch: cloud.duskmereCloudFetch,
+        getDuskmerePublicSession: cloud.getDuskmerePublicSession,
         cloudImages,
         cloudTasks,
         getManagedModelCatalog,

@@ -149,13 +149,18 @@ test('a canvas that cannot save stays open, and nothing closes over it unless th
   await expect.poll(() => canvas.isClosed()).toBe(true)
 })
 
-test('a backend that dies is told of and started anew; a deleted drama takes its open canvas along', async () => {
+test('a backend that dies costs no edit, whatever is opened next; a deleted drama takes its open canvas along', async () => {
   const studio = await openDramas()
   const { page } = studio
-  await make(studio, 'c1')
-  process.kill(canvasBackendPid(await sessionOf(studio)), 'SIGKILL')
+  const lost = await make(studio, 'c1')
+  const lostPid = canvasBackendPid(await sessionOf(studio))
+  await lost.getByRole('button', { name: '添加图片' }).click()
+  await lost.getByRole('textbox', { name: '提示词' }).fill('夜里的码头')
+  process.kill(lostPid, 'SIGKILL')
   await page.getByText(/砚舟画布 后端异常：/).waitFor()
+  await make(studio, 'other-1', 'p2')
   const canvas = await make(studio, 'c1')
+  await canvas.getByText('夜里的码头').waitFor()
   const pid = canvasBackendPid(await sessionOf(studio))
 
   const data = join(studio.userDataDir, 'data', 'tidewren-canvas')

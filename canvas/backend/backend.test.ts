@@ -2,13 +2,14 @@ import { createHash } from 'node:crypto'
 import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
+import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
 import { waitFor } from '@tests/waits'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { paramsOf } from '../board/choices'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
-import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, startTestHost } from './testing'
+import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, SCOPE, startTestHost } from './testing'
 
 const CATALOG = {
   '/api/v2/vq/model-catalog': () => ({
@@ -365,6 +366,37 @@ test('a generation ends in words for the author, and the card can be sent again'
     expect(await outputOf(id)).not.toHaveProperty('run')
     expect((await boardOf()).content.cards[0]?.prompt).toBe('林舟推门')
   }
+})
+
+test('an order waits for its owner, and for nobody once the author gives it up', async () => {
+  const [owner, other] = ['a', 'b'].map((account) => ({ [CANVAS_ACCOUNT_HEADER]: account }))
+  let signedIn = owner
+  let status = 'pending'
+  const foreign = { status: 401, json: { success: false, message: '这次生成属于另一个账号。' } }
+  const { start } = await startTestHost({
+    '/api/v2/vq/model-catalog': () => ({ ...CATALOG['/api/v2/vq/model-catalog'](), headers: signedIn }),
+    '/api/v2/dreamina/multimodal2video': () => ({ json: { success: true, submitId: 's' } }),
+    '/api/v2/dreamina/query_result': ({ headers }) =>
+      headers[CANVAS_ACCOUNT_HEADER] === signedIn?.[CANVAS_ACCOUNT_HEADER]
+        ? { json: { success: true, status, outputs: [{ url: PLAYBACK, localPersistenceStatus: 'succeeded' }] } }
+        : foreign,
+  })
+  const { generate, outputOf, send } = await start()
+  const { id } = await generate({ kind: 'video' })
+  await waitFor(async () => expect(await outputOf(id)).toMatchObject({ run: { submitId: 's' } }))
+  signedIn = other
+  const waiting = { run: { message: expect.stringContaining('另一个账号') } }
+  await waitFor(async () => expect(await outputOf(id)).toMatchObject(waiting))
+  status = 'success'
+  signedIn = owner
+  await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+
+  status = 'pending'
+  const { id: abandoned } = await generate({ kind: 'video' })
+  await waitFor(async () => expect(await outputOf(abandoned)).toMatchObject({ run: { submitId: 's' } }))
+  await send('/api/vq/cancel', { chapterId: SCOPE.chapterId, cardId: abandoned })
+  status = 'failed'
+  expect(await outputOf(abandoned)).toMatchObject({ failure: expect.stringContaining('已停止接收'), isCanceled: true })
 })
 
 test('speech is written beside the images, and what no model takes is not sent', async () => {

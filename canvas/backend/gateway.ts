@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
 import { canvasErrorMessage } from '@shared/canvas/errors/message'
 import type { SubmissionState } from '@shared/canvas/errors/node-error'
-import { asRecord, asText, isOneOf, parseJson, type UnknownRecord } from '@shared/values'
+import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
+import { asRecord, asText, finiteNumber, isOneOf, parseJson, type UnknownRecord } from '@shared/values'
 import { Agent } from 'undici'
 
 /** A failure that the gateway told of, in the words that it has for the author. */
@@ -11,16 +12,18 @@ export class GatewayError extends Error {
     readonly status: number,
     readonly code: string,
     readonly submissionState?: SubmissionState,
+    /** What the cloud answered with; absent when it never did. */
+    readonly cloudStatus?: number,
   ) {
     super(message)
   }
 }
 
 function errorOf(status: number, body: unknown): GatewayError {
-  const { code, error, submissionState } = asRecord(body)
+  const { code, error, submissionState, httpStatus } = asRecord(body)
   const message = canvasErrorMessage(body, { status, fallback: '云端服务暂时没有回答，请稍后重试。' })
   const state = isOneOf(submissionState, ['not-submitted', 'unknown'] as const) ? submissionState : undefined
-  return new GatewayError(message, status, asText(code) || asText(error), state)
+  return new GatewayError(message, status, asText(code) || asText(error), state, finiteNumber(httpStatus))
 }
 
 // The type declarations of the runtime's fetch do not know the package's agents.
@@ -32,10 +35,14 @@ export type GatewayClient = ReturnType<typeof createGatewayClient>
 export function createGatewayClient(url: string, token: string, mediaHeaders: () => Record<string, string>) {
   const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 })
 
-  function request(path: string, { headers, ...init }: RequestInit = {}): Promise<Response> {
+  let account = ''
+
+  async function request(path: string, { headers, ...init }: RequestInit = {}): Promise<Response> {
     const sent = new Headers(headers)
     sent.set('x-vq-canvas-gateway-token', token)
-    return fetch(url + path, through({ ...init, headers: sent, redirect: 'error' }, dispatcher))
+    const response = await fetch(url + path, through({ ...init, headers: sent, redirect: 'error' }, dispatcher))
+    account = response.headers.get(CANVAS_ACCOUNT_HEADER) ?? account
+    return response
   }
 
   function post(path: string, body: unknown, signal?: AbortSignal): Promise<Response> {
@@ -54,9 +61,11 @@ export function createGatewayClient(url: string, token: string, mediaHeaders: ()
   return {
     request,
     post,
-    getJson: (path: string, signal?: AbortSignal) => read(request(path, { signal })),
+    getJson: (path: string, init?: RequestInit) => read(request(path, init)),
     postJson: (path: string, body: unknown, signal?: AbortSignal) => read(post(path, body, signal)),
     failure: async (response: Response) => errorOf(response.status, parseJson(await response.text())),
+    /** The account that is signed in, by a name of the gateway's. */
+    account: () => account,
     close: () => dispatcher.destroy(),
   }
 }

@@ -7,9 +7,9 @@ import type { GatewayClient } from './gateway'
 
 /** None while the account's session is not known to be valid. */
 async function listJimengModels({ getJson }: GatewayClient, signal?: AbortSignal): Promise<JimengLocalModel[]> {
-  const { result } = await getJson('/api/v2/jimeng-local/status', signal)
+  const { result } = await getJson('/api/v2/jimeng-local/status', { signal })
   if (!asRecord(result).valid) return []
-  const { models } = await getJson('/api/v2/jimeng-local/models', signal)
+  const { models } = await getJson('/api/v2/jimeng-local/models', { signal })
   return models as JimengLocalModel[]
 }
 
@@ -24,7 +24,7 @@ function withoutIdleResolutions(catalog: ProjectedCatalog): ProjectedCatalog {
 /** The models that cards can use at this moment. */
 export async function readCatalog(gateway: GatewayClient, signal?: AbortSignal): Promise<ProjectedCatalog> {
   const [catalog, own] = await Promise.all([
-    gateway.getJson('/api/v2/vq/model-catalog', signal),
+    gateway.getJson('/api/v2/vq/model-catalog', { signal }),
     listJimengModels(gateway, signal).catch(() => []),
   ])
   return withJimengModels(withoutIdleResolutions(catalog as unknown as ProjectedCatalog), own)

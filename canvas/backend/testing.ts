@@ -22,7 +22,8 @@ export interface GatewayRequest {
   body: unknown
 }
 
-export type GatewayAnswer = { status?: number; json?: unknown; bytes?: Uint8Array; type?: string } | 'cut'
+export type GatewayAnswer =
+  { status?: number; json?: unknown; bytes?: Uint8Array; type?: string; headers?: Record<string, string> } | 'cut'
 
 /** A host with folders and a gateway, which answers what `answers` has for a path. Anything else is 404. */
 export async function startTestHost(
@@ -42,7 +43,7 @@ export async function startTestHost(
       json: { success: false, error: 'NOT_FOUND' },
     }
     if (answer === 'cut') return response.destroy()
-    response.writeHead(answer.status ?? 200, { 'content-type': answer.type ?? 'application/json' })
+    response.writeHead(answer.status ?? 200, { 'content-type': answer.type ?? 'application/json', ...answer.headers })
     response.end(answer.bytes ?? JSON.stringify(answer.json))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')

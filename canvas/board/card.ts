@@ -30,8 +30,17 @@ const canvasCardSchema = z.object({
   /** The parameters that the model adds, by their keys. */
   params: z.record(z.string(), parameterSchema).catch({}),
   references: z.array(cardReferenceSchema).catch([]),
-  /** The storyboard segment that it was made from. */
-  segment: z.object({ documentId: z.string(), video: z.number() }).optional().catch(undefined),
+  /** The storyboard segment that it was made from, with what that asks for. */
+  segment: z
+    .object({
+      documentId: z.string(),
+      video: z.number(),
+      duration: z.number().optional(),
+      ratio: z.string().optional(),
+      people: z.array(z.string()).optional(),
+    })
+    .optional()
+    .catch(undefined),
   /** It stands as the storyboard brought it in: another import may replace it. */
   isUntouched: z.boolean().optional().catch(undefined),
 })

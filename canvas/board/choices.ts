@@ -24,6 +24,8 @@ interface Durations {
   max?: number
   step?: number
   default?: number
+  /** Where nothing between them can be made. */
+  allowed?: number[]
 }
 
 const MODES = { image: 'imageModes', video: 'videoModes', audio: 'audioModes' } as const
@@ -58,16 +60,25 @@ export function defaultModel(kind: CardKind, catalog?: ProjectedCatalog): Projec
 
 /** A mode can have durations of its own. */
 function durationsOf(model: ProjectedModel | undefined, mode: ProjectedMode | undefined): Durations | undefined {
-  if (mode?.max === undefined) return model?.durationRange
+  if (mode?.max === undefined) {
+    const allowed = model?.allowedDurations?.toSorted((a, b) => a - b)
+    return model?.durationRange && { ...model.durationRange, ...(allowed && { allowed }) }
+  }
   const { min = 1, max, step = 1, default: byDefault = min } = mode
   return { min: Number(min), max: Number(max), step: Number(step), default: Number(byDefault) }
 }
 
 /** A segment of a storyboard can be longer than any model's video. Between two steps it gets the longer one. */
 function durationWith({ duration }: CanvasCard, durations: Durations = {}): number | undefined {
-  const { min = 0, max = Number.POSITIVE_INFINITY, step = 1 } = durations
+  const { min = 0, max = Number.POSITIVE_INFINITY, step = 1, allowed } = durations
   const wanted = duration ?? durations.default ?? durations.min
+  if (wanted && allowed?.length) return allowed.find((seconds) => seconds >= wanted) ?? allowed.at(-1)
   return wanted && clamp(min + Math.ceil((Math.round(wanted) - min) / step) * step, min, max)
+}
+
+/** A storyboard can ask for one that the model does not make. */
+function ratioWith({ ratio }: CanvasCard, offered: readonly string[] = []): string {
+  return ratio && (!offered.length || offered.includes(ratio)) ? ratio : (offered[0] ?? '')
 }
 
 export function chooseFor(card: CanvasCard, catalog?: ProjectedCatalog): CardChoices {
@@ -89,7 +100,7 @@ export function chooseFor(card: CanvasCard, catalog?: ProjectedCatalog): CardCho
     model,
     modelValue: card.model || (model?.value ?? ''),
     mode,
-    ratio: card.ratio || (model?.aspectRatios?.[0] ?? ''),
+    ratio: ratioWith(card, model?.aspectRatios),
     resolution: card.resolution || (model?.defaultResolution ?? model?.resolutions?.[0] ?? ''),
     duration: model?.fixedDuration ?? durationWith(card, durations),
     durations: isFixed ? undefined : durations,
@@ -97,11 +108,12 @@ export function chooseFor(card: CanvasCard, catalog?: ProjectedCatalog): CardCho
   }
 }
 
-/** The card with another model, without the settings that this model does not offer. */
+/**
+ * The card with another model, without the settings that this model does not offer. Ratio and length stay as they were
+ * asked for: each model comes as near to them as it can.
+ */
 export function withModel(card: CanvasCard, model: ProjectedModel): CanvasCard {
   const kept = (value: string, offered: readonly unknown[] = []) => (offered.includes(value) ? value : '')
-  const { min = 0, max = Number.POSITIVE_INFINITY } = model.durationRange ?? {}
-  const isDurationKept = card.duration !== undefined && card.duration >= min && card.duration <= max
   const keys = paramsOf(model).map(({ key }) => key)
   return {
     ...card,
@@ -110,9 +122,7 @@ export function withModel(card: CanvasCard, model: ProjectedModel): CanvasCard {
       card.mode,
       modesOf(card.kind, model).map(({ value }) => value),
     ),
-    ratio: kept(card.ratio, model.aspectRatios),
     resolution: kept(card.resolution, model.resolutions),
-    duration: isDurationKept && !model.fixedDuration ? card.duration : undefined,
     params: Object.fromEntries(Object.entries(card.params).filter(([key]) => keys.includes(key))),
   }
 }

@@ -10,7 +10,16 @@ export function newCard(kind: CardKind, given: Partial<CanvasCard> = {}): Canvas
   return { id: uniqueId('card'), kind, ...open, ...given }
 }
 
+/** Looks of one person share a label, so each gets its own name. */
+function labelOf({ label, characterAppearances = [] }: CanvasAssetReference): string {
+  const { role, appearanceName } = characterAppearances[0] ?? {}
+  const isNamed = role !== 'appearance' || !appearanceName || label.includes(appearanceName)
+  return isNamed ? label : `${label} · ${appearanceName}`
+}
+
 /** An asset as a reference of a card; nothing for one that the backend does not serve. */
-export function referenceTo({ kind, label, referenceUrl: url }: CanvasAssetReference): CardReference | undefined {
+export function referenceTo(asset: CanvasAssetReference): CardReference | undefined {
+  const { kind, referenceUrl: url } = asset
+  const label = labelOf(asset)
   return url && isOneOf(kind, CARD_KINDS) ? { kind, url, label } : undefined
 }

@@ -11,6 +11,8 @@ export interface CardResult {
   createdAt: string
   /** Whether it still lies in the cloud. Without a word it is on this machine. */
   arrival?: 'pending' | 'failed'
+  /** Whose order it was; known while it has not arrived. */
+  account?: string
   /** Why it has not arrived. */
   message?: string
 }
@@ -24,6 +26,8 @@ export interface CardRun {
   startedAt: string
   /** `sending` until the cloud has named its task, `searching` while nobody knows whether it ever got the request. */
   state: 'sending' | 'searching' | 'generating'
+  /** Whose order it is, by the gateway's name for the account. Nobody else learns what becomes of it. */
+  account?: string
   /** What the status of a video is asked by. */
   submitId?: string
   /** Why it takes longer. */

@@ -13,16 +13,27 @@ function shownName({ label, characterAppearances }: CanvasAssetReference): strin
   return characterAppearances?.[0]?.characterName || (label.split(' · ')[1] ?? label).trim()
 }
 
-/** One picture for each character, scene and prop that the segment names. */
-function picturesFor({ title, prompt }: StoryboardVideo, assets: readonly CanvasAssetReference[]): CardReference[] {
+/** One picture for each character, scene and prop that the segment names: the chosen one, else the first. */
+function picturesFor(
+  { video, title, prompt }: StoryboardVideo,
+  assets: readonly CanvasAssetReference[],
+  chosenImages: NonNullable<CanvasStoryboardImport['chosenImages']>,
+): CardReference[] {
+  const chosen = chosenImages.filter((choice) => choice.video === video).map(({ assetId }) => assetId)
   const named = assets.filter((asset) => {
     const name = shownName(asset)
     return asset.kind === 'image' && name && `${title}\n${prompt}`.includes(name)
   })
-  return uniqueBy(named, (asset) => `${asset.category}\0${shownName(asset)}`)
+  const chosenFirst = [true, false].flatMap((isChosen) =>
+    named.filter(({ assetId }) => chosen.includes(assetId) === isChosen),
+  )
+  return uniqueBy(chosenFirst, (asset) => `${asset.category}\0${shownName(asset)}`)
     .flatMap((asset) => referenceTo(asset) ?? [])
     .slice(0, MAX_REFERENCES)
 }
+
+const settingsOf = ({ ratio, duration, references }: CanvasCard) =>
+  JSON.stringify([ratio, duration, references.map(({ url }) => url)])
 
 /**
  * Gives every video segment its card. Cards of an earlier import make room, unless the author has worked on them or
@@ -35,7 +46,10 @@ export function importStoryboard(
     videos,
     source: { documentId },
     episodeAssets,
-  }: Pick<CanvasStoryboardImport, 'videos' | 'source' | 'episodeAssets'>,
+    ratio: commonRatio,
+    people = [],
+    chosenImages = [],
+  }: Omit<CanvasStoryboardImport, 'requestId'>,
 ): { content: BoardContent; result: CanvasImportResult } {
   const segments = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
   const isOf = (card: CanvasCard, video: number) =>
@@ -43,17 +57,27 @@ export function importStoryboard(
   const isReplaceable = ({ id, isUntouched, segment }: CanvasCard) =>
     isUntouched && segment?.documentId === documentId && !outputs[id]?.results.length && !outputs[id]?.run
 
-  const isKept = (card: CanvasCard) =>
-    !isReplaceable(card) || segments.some(({ video, prompt }) => isOf(card, video) && card.prompt === prompt)
+  const made = segments.map((segment): CanvasCard => {
+    const { video, title, prompt, duration, ratio = commonRatio } = segment
+    const references = picturesFor(segment, episodeAssets, chosenImages)
+    const named = people.filter((name) => `${title}\n${prompt}`.includes(name))
+    const content = {
+      title: `视频 ${video}${title && ` · ${title}`}`,
+      prompt,
+      duration,
+      ratio: ratio ?? '',
+      references,
+    }
+    const asked = { documentId, video, duration, ratio, people: named }
+    return newCard('video', { ...content, segment: asked, isUntouched: true })
+  })
+  const isSameSegment = (card: CanvasCard, { prompt, segment }: CanvasCard) =>
+    isOf(card, segment!.video) && card.prompt === prompt
+  const isCurrent = (card: CanvasCard, next: CanvasCard) =>
+    isSameSegment(card, next) && settingsOf(card) === settingsOf(next)
+  const isKept = (card: CanvasCard) => !isReplaceable(card) || made.some((next) => isCurrent(card, next))
   const kept = content.cards.filter(isKept)
-  const fresh = segments
-    .filter(({ video, prompt }) => !kept.some((card) => isOf(card, video) && card.prompt === prompt))
-    .map((segment): CanvasCard => {
-      const { video, title, prompt, duration } = segment
-      const references = picturesFor(segment, episodeAssets)
-      const made = { title: `视频 ${video}${title && ` · ${title}`}`, prompt, duration, references }
-      return newCard('video', { ...made, segment: { documentId, video }, isUntouched: true })
-    })
+  const fresh = made.filter((next) => !kept.some((card) => isSameSegment(card, next)))
 
   // In the place of the card that makes room; what is new stands at the end.
   const cards = content.cards.flatMap((card) => {

@@ -6,7 +6,7 @@ import type { BoardStore } from './store/board'
 export function createPageHooks({ board, isEditable, saver, edit, load }: BoardStore) {
   return {
     __VQ_CANVAS_SAVE__: {
-      flush: async () => ({ saved: await saver.flush() }),
+      flush: async () => ((await saver.flush()) ? { saved: true } : { saved: false, unsaved: saver.unsaved() }),
     },
     __VQ_STORYBOARD_VIDEO_IMPORT__: {
       ready: () => isEditable.value,

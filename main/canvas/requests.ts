@@ -34,12 +34,46 @@ export function createCanvasRequests(canvas: VqCanvasWindowHost, { workspace, as
     )
   }
 
+  async function describe(opening: unknown) {
+    const db = await workspace.ensureWorkspaceDb()
+    const snapshot = workspace.getLatestWorkspaceSnapshot()
+    return buildCanvasOpenRequest(opening, { ...assets, db, snapshot })
+  }
+  type Description = Awaited<ReturnType<typeof describe>>
+  let told: Description | undefined
+
+  async function tellChanges(): Promise<void> {
+    const session = canvas.getSession()
+    if (!session) return
+    const now = await describe({ ...session.scope, mode: session.mode })
+    // The list of assets is the same one until an asset changes.
+    const isKnown =
+      told?.managedAssets === now.managedAssets &&
+      JSON.stringify({ ...told, managedAssets: [] }) === JSON.stringify({ ...now, managedAssets: [] })
+    if (isKnown) return
+    await canvas.bootstrap(now)
+    told = now
+  }
+  let telling: Promise<void> | undefined
+  let isOutdated = false
+
   return {
     async open(opening: unknown) {
-      const db = await workspace.ensureWorkspaceDb()
-      const snapshot = workspace.getLatestWorkspaceSnapshot()
-      const request = buildCanvasOpenRequest(opening, { ...assets, db, snapshot })
-      return inWords(() => canvas.open(request))
+      const request = await describe(opening)
+      const session = await inWords(() => canvas.open(request))
+      told = request
+      return session
+    },
+    /** The open canvas works on with what has become of its chapter and of the project's assets. */
+    async refresh(): Promise<void> {
+      isOutdated = true
+      telling ??= (async () => {
+        while (isOutdated) {
+          isOutdated = false
+          await tellChanges()
+        }
+      })().finally(() => (telling = undefined))
+      await telling
     },
     async injectStoryboard(request: unknown) {
       const parsed = await inWords(() => vqCanvasStoryboardImportSchema.parse(request))

@@ -1,7 +1,9 @@
 import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Host } from '@main/app/host'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { builtPath } from '@main/support/installation'
+import { logError } from '@main/support/log-error'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { registerVqCanvasChannels } from './channels'
@@ -17,6 +19,7 @@ export interface CanvasOptions
   workspace: CanvasRequestOptions['workspace'] & Pick<WorkspaceStore, 'steps' | 'getWorkspaceDbIfInitialized'>
   account: CanvasAccount
   loadAssets(): Promise<CanvasAssets>
+  endManagedSeedanceOutputs(folder: string): void
 }
 
 /** The canvas's own code is loaded when the first canvas opens. */
@@ -50,6 +53,28 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
     loadRequests: () => (loading ??= load()),
     getCanvas: () => canvas,
   })
-  workspace.steps.add('canvas', { closeForDeletion: ({ projectId }) => canvas?.closeForProject(projectId) })
+  /** Another canvas may be open by the time that this one would be told. */
+  async function tellCanvas(): Promise<void> {
+    if (!canvas?.getSession()) return
+    const requests = await loading
+    await requests?.refresh().catch((error) => logError('[canvas] not told of a change:', error))
+  }
+
+  workspace.steps.add('canvas', {
+    afterSave: tellCanvas,
+    afterMutations: tellCanvas,
+    async refuseDeletion({ projectId, deletedOnly }) {
+      if (deletedOnly) return
+      const { readCanvasOrders } = await import('./orders')
+      const orders = await readCanvasOrders(options.paths.data, projectId)
+      if (!orders.length) return
+      const names = orders.map(({ name }) => name).join('、')
+      throw new Error(`画布正在生成${names}，费用不退。请等它完成，或在画布上取消后再删除项目`)
+    },
+    async closeForDeletion({ projectId }) {
+      await canvas?.closeForProject(projectId)
+      options.endManagedSeedanceOutputs(join(options.paths.data, 'outputs', projectId))
+    },
+  })
   return { finish: () => canvas?.closeForQuit(), abort: () => canvas?.forceClose() }
 }

@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { cpSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
 import type { JimengLocalTaskParams } from '@shared/jimeng/tasks'
@@ -156,6 +157,26 @@ it('fetches a paid video once the SessionID can be read again', async () => {
   void next.validate()
   await settle(500)
   expect(sidecar.typesReceived()).toEqual(['submit-video', 'validate-session', 'resume-video'])
+})
+
+it('fetches a paid video to where the data folder lies now', async () => {
+  const { session, sidecar, taskDatabasePath, manager } = signedInStudio()
+  const before = dirname(dirname(taskDatabasePath))
+  const inCanvas = (place: string) => join(place, 'data/tidewren-canvas/outputs/p1/c1')
+  const place = { canvasOutputRoot: inCanvas(before), outputDir: join(inCanvas(before), 'task') }
+  const { submitId } = manager.submitVideo(params('video', place))
+  await settle(500)
+  sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: 'h1' })
+  manager.stopSync()
+
+  const after = join(temporaryDirectory(), 'moved')
+  cpSync(before, after, { recursive: true })
+  const moved = join(after, 'jimeng-local/tasks.sqlite')
+  const next = createJimengManager({ session, taskDatabasePath: moved, startProcess: sidecar.startProcess })
+  await next.resumePersistedTasks()
+  await settle(500)
+  expect(sidecar.received.at(-1)).toMatchObject({ type: 'resume-video', outputDir: join(inCanvas(after), 'task') })
+  expect(next.queryTask(submitId)?.params.canvasOutputRoot).toBe(inCanvas(after))
 })
 
 it('waits for the record of a paid video before it changes the session', async () => {

@@ -157,9 +157,10 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     return { type: 'submit-video', ...common, duration, ...media, deadlineAt }
   }
 
-  function handleTaskEvent({ submitId, status, upstreamHistoryId, outputs, error }: JimengTaskEvent): void {
+  function handleTaskEvent({ submitId, status, upstreamHistoryId, outputs, error, isRecalled }: JimengTaskEvent): void {
     const task = tasks.get(submitId)
     if (task) {
+      if (isRecalled && task.recall) task.recall = { ...task.recall, isConfirmed: true }
       change(task, 'event', { status, upstreamHistoryId, outputs, error })
       if (isFinishedStatus(status)) release(task)
     }
@@ -305,7 +306,10 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     cancelTask(submitId) {
       const task = tasks.get(submitId)
       if (!task || isFinishedStatus(task.status)) return false
-      if (task.status !== 'queued') sidecar.order({ type: 'cancel-task', submitId })
+      if (task.status !== 'queued') {
+        task.recall = { at: Date.now(), isConfirmed: false }
+        sidecar.order({ type: 'cancel-task', submitId })
+      }
       leaveQueue(task)
       change(task, 'host', { status: 'cancelled' })
       return true

@@ -54,6 +54,8 @@ export interface JimengTaskEvent {
   upstreamHistoryId?: string
   outputs?: JimengTaskOutput[]
   error?: string
+  /** The service has confirmed that the video is no longer made. */
+  isRecalled?: boolean
 }
 
 export type SidecarReply = { type?: undefined; requestId: string } & (

@@ -18,6 +18,7 @@ function openTaskDatabase(path: string): SqliteDatabase | undefined {
     const db = openDatabase(path)
     db.pragma('journal_mode = WAL')
     table.ensureJimengLocalSchema(db)
+    table.followDataFolder(db, dirname(dirname(path)))
     return db
   } catch (error) {
     warn('任务持久化初始化失败', error)

@@ -1,3 +1,4 @@
+import { sep } from 'node:path'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import {
   ACTIVE_TASK_STATUSES,
@@ -73,6 +74,30 @@ export function ensureJimengLocalSchema(db: SqliteDatabase): void {
   for (const column of REQUIRED_COLUMNS) {
     if (present.some(({ name }) => name === column)) continue
     db.exec(`ALTER TABLE jimeng_local_tasks ADD COLUMN ${column} TEXT`)
+  }
+}
+
+const OUTPUT_FOLDER = /^(.+?)[/\\](?:data[/\\]tidewren-canvas|jimeng-local)[/\\]outputs[/\\]/
+
+/** The rows name their folders in full. After the data folder was moved, these are in the new place. */
+export function followDataFolder(db: SqliteDatabase, userDataDir: string): void {
+  const folders = db.prepare<[], string>("SELECT DISTINCT output_dir FROM jimeng_local_tasks WHERE output_dir != ''")
+  const formerPlaces = new Set(
+    folders
+      .pluck()
+      .all()
+      .flatMap((folder) => OUTPUT_FOLDER.exec(folder)?.[1] ?? []),
+  )
+  formerPlaces.delete(userDataDir)
+  const inJson = (path: string) => JSON.stringify(path).slice(1, -1)
+  for (const place of formerPlaces) {
+    const [from, to] = [place + sep, userDataDir + sep]
+    db.prepare(
+      `UPDATE jimeng_local_tasks SET output_dir = replace(output_dir, @from, @to),
+         canvas_output_root = replace(canvas_output_root, @from, @to),
+         output_paths = replace(output_paths, @fromJson, @toJson), outputs_json = replace(outputs_json, @fromJson, @toJson)
+       WHERE substr(output_dir, 1, length(@from)) = @from`,
+    ).run({ from, to, fromJson: inJson(from), toJson: inJson(to) })
   }
 }
 

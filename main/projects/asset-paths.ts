@@ -1,12 +1,12 @@
-import { lstatSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { canvasMigrationPrefix, stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import { isProjectId, LIBRARY_PROJECT_ID } from '@shared/projects/id'
-import { sha256Hex } from '@shared/text/sha256'
-import { asRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { asRecord, parseJson } from '@shared/values'
 import { unsharedCanvasImportPaths } from './canvas-imports'
-import { listIfPresent, statIfPresent, validateCleanupPaths } from './cleanup-paths'
+import { type CanvasUser, canvasScopeFile, canvasUsersOf, mediaTasksOf } from './canvas-users'
+import { listIfPresent, validateCleanupPaths } from './cleanup-paths'
 import { jimengOutputRoot } from './jimeng-tasks'
 import { projectSessionPaths, readPendingSessions } from './pending-sessions'
 import {
@@ -17,9 +17,6 @@ import {
   projectAssetDirectory,
   userDataRoot,
 } from './places'
-
-const SCOPE_FILE_NAME = /^[\da-f-]{36}\.json$/
-const MAX_SCOPE_FILE_BYTES = 4096
 
 export interface ProjectAssetQuery extends ProjectPlace {
   chapterIds: readonly string[]
@@ -38,39 +35,23 @@ export interface ProjectAssetPaths {
 
 const readJsonRecord = (file: string) => asRecord(parseJson(readFileSync(file, 'utf8')))
 
-function canvasUsers({ dataDir, projectId }: ProjectPlace, chapterIds: readonly string[]): string[] {
-  const dataRoot = canvasPath(dataDir)
+/** Those that served the project while the data lay elsewhere, and those that a scope file was never written for. */
+function userIdsOf({ dataDir, projectId }: ProjectPlace, served: readonly CanvasUser[], chapterIds: readonly string[]) {
+  const canvasRoot = canvasPath(dataDir)
   return [
-    stableVqCanvasUserId(dataRoot, { projectId }),
-    ...chapterIds.map((chapterId) => stableVqCanvasLegacyUserId(dataRoot, { projectId, chapterId })),
+    ...new Set([
+      stableVqCanvasUserId(canvasRoot, { projectId }),
+      ...chapterIds.map((chapterId) => stableVqCanvasLegacyUserId(canvasRoot, { projectId, chapterId })),
+      ...served.map(({ userId }) => userId),
+    ]),
   ]
 }
 
-function readScopeFile(file: string): UnknownRecord {
-  try {
-    return lstatSync(file).size <= MAX_SCOPE_FILE_BYTES ? readJsonRecord(file) : {}
-  } catch {
-    // What cannot be read proves no ownership.
-    return {}
-  }
-}
-
-function chaptersOfScopeFiles(place: ProjectPlace): string[] {
-  const folder = canvasPath(place.dataDir, 'project-scopes')
-  if (statIfPresent(folder)?.isDirectory() === false) throw new Error('画布归属目录类型无效，已停止清理')
-  return listIfPresent(folder).flatMap((entry) => {
-    if (!entry.isFile() || !SCOPE_FILE_NAME.test(entry.name)) return []
-    const { projectId, chapterId } = readScopeFile(join(folder, entry.name))
-    if (projectId !== place.projectId || typeof chapterId !== 'string' || !chapterId) return []
-    return canvasUsers(place, [chapterId]).some((user) => entry.name === `${user}.json`) ? [chapterId] : []
-  })
-}
-
 /** What a migration of the canvas library left when it was cut off. */
-function migrationFolders({ dataDir, projectId }: ProjectPlace): string[] {
-  const prefix = canvasMigrationPrefix(stableVqCanvasUserId(canvasPath(dataDir), { projectId }))
+function migrationFolders({ dataDir }: ProjectPlace, users: readonly string[]): string[] {
+  const prefixes = users.map(canvasMigrationPrefix)
   return listIfPresent(canvasPath(dataDir, 'users'))
-    .filter(({ name }) => name.startsWith(prefix))
+    .filter(({ name }) => prefixes.some((prefix) => name.startsWith(prefix)))
     .map(({ name }) => canvasPath(dataDir, 'users', name))
 }
 
@@ -101,17 +82,22 @@ export function projectAssetPaths(query: ProjectAssetQuery): ProjectAssetPaths {
   const root = userDataRoot(dataDir)
   validateCleanupPaths(root, [canvasPath(dataDir), legacyCanvasPath(dataDir, 'projects')])
 
+  const served = canvasUsersOf(canvasPath(dataDir), projectId)
   const pending = readPendingSessions(dataDir, projectId)
   const chapterIds = [
     ...new Set([
       ...query.chapterIds.filter(Boolean),
       ...(pending?.chapterIds ?? []),
       ...chaptersOfLegacyCanvas(query),
-      ...chaptersOfScopeFiles(query),
+      ...served.map(({ chapterId }) => chapterId),
     ]),
   ]
-  const users = canvasUsers(query, chapterIds)
+  const users = userIdsOf(query, served, chapterIds)
   const canvas = (...segments: string[]) => canvasPath(dataDir, ...segments)
+  const mediaTasks = new Set([
+    ...users.map((user) => mediaTasksOf(canvas(), user)),
+    ...served.flatMap((user) => user.mediaTasks || []),
+  ])
   const paths = [
     ...(projectId.toLowerCase() === LIBRARY_PROJECT_ID ? [] : [projectAssetDirectory(dataDir, projectId)]),
     join(root, 'project-skills', projectId),
@@ -119,9 +105,9 @@ export function projectAssetPaths(query: ProjectAssetQuery): ProjectAssetPaths {
     legacyCanvasPath(dataDir, 'runtime', 'outputs', projectId),
     ...unsharedCanvasImportPaths({ ...query, users }),
     canvas('outputs', projectId),
-    ...users.flatMap((user) => [canvas('project-scopes', `${user}.json`), canvas('users', user)]),
-    ...migrationFolders(query),
-    ...users.map((user) => canvas('vq-media-tasks', sha256Hex(canvas('users', user, 'library')))),
+    ...users.flatMap((user) => [canvasScopeFile(canvas(), user), canvas('users', user)]),
+    ...migrationFolders(query, users),
+    ...[...mediaTasks].map((name) => canvas('vq-media-tasks', name)),
     ...projectSessionPaths(dataDir, projectId, chapterIds),
     ...jimengOutputs(query),
     ...legacyCanvasDocuments(query),

@@ -32,6 +32,7 @@ describe('removing files', () => {
   test('finds canvas data of chapters that only the canvas still knows', async () => {
     const { root, dataDir } = userData()
     const canvas = join(dataDir, 'tidewren-canvas')
+    const movedUser = (projectId: string) => stableVqCanvasUserId('/elsewhere', { projectId })
     const canvasFiles = (projectId: string) => {
       const user = stableVqCanvasUserId(canvas, { projectId })
       const legacyUser = (chapterId: string) => stableVqCanvasLegacyUserId(canvas, { projectId, chapterId })
@@ -44,6 +45,13 @@ describe('removing files', () => {
         [`tidewren-canvas/project-scopes/${legacyUser('c2')}.json`]: json({ projectId, chapterId: 'c2' }),
         [`tidewren-canvas/users/${legacyUser('c1')}/a`]: 'x',
         [`tidewren-canvas/users/${legacyUser('c2')}/a`]: 'x',
+        [`tidewren-canvas/project-scopes/${movedUser(projectId)}.json`]: json({
+          projectId,
+          chapterId: 'c1',
+          mediaTasks: sha256Hex(projectId),
+        }),
+        [`tidewren-canvas/users/${movedUser(projectId)}/a`]: 'x',
+        [`tidewren-canvas/vq-media-tasks/${sha256Hex(projectId)}/a`]: 'x',
         [`tidewren-canvas/users/${user}/library/.workflow-1`]: `/vq-canvas-imports/${projectId}/a.png`,
         [`tidewren-canvas/users/${canvasMigrationPrefix(user)}1/user/a`]: 'x',
         [`tidewren-canvas/vq-media-tasks/${sha256Hex(join(canvas, 'users', user, 'library'))}/a`]: 'x',

@@ -1,7 +1,17 @@
 import type { CanvasAssetReference } from './asset-reference'
 
+/** What the project says of a storyboard's cards, beside its text. */
+export interface CanvasStoryboardContext {
+  /** Absent where the storyboard leaves it open. */
+  ratio?: string
+  /** The names of all characters, those without a picture too. */
+  people?: string[]
+  /** The pictures that the author has chosen for a segment, in place of an asset's first. */
+  chosenImages?: { video: number; assetId: string }[]
+}
+
 /** What the host hands the canvas page with an automatic storyboard. */
-export interface CanvasStoryboardImport {
+export interface CanvasStoryboardImport extends CanvasStoryboardContext {
   requestId: string
   /** The video shots, as the backend read them out of the storyboard. */
   videos: unknown[]
@@ -19,8 +29,11 @@ export interface CanvasImportResult {
 /** What the canvas page offers the host on its window object. */
 export interface CanvasPageHooks {
   __VQ_CANVAS_SAVE__?: {
-    /** `hold` says that the window is about to close. */
-    flush(options: { hold: boolean }): Promise<{ saved: boolean }>
+    /**
+     * `hold` says that the window is about to close. `unsaved` are the contents of boards, by chapter: a new backend
+     * takes them when the page's own has ended.
+     */
+    flush(options: { hold: boolean }): Promise<{ saved: boolean; unsaved?: unknown[] }>
   }
   __VQ_STORYBOARD_VIDEO_IMPORT__?: {
     ready(): boolean

@@ -24,3 +24,9 @@ export type VqCanvasEvent =
   | { type: 'state'; state: CanvasHostState; message?: string; sessionId?: string; scope?: CanvasChapterScope }
   | { type: 'diagnostic'; state: CanvasHostState; message: string; sessionId?: string; scope?: CanvasChapterScope }
   | { type: 'backend-exit'; state: 'error'; sessionId: string; message: string }
+
+/**
+ * On an answer of the gateway it names the account that is signed in, on a question the one whose order is asked for:
+ * to anybody else the cloud says that there is no such order.
+ */
+export const CANVAS_ACCOUNT_HEADER = 'x-vq-canvas-account'

@@ -12,6 +12,8 @@ export interface StoryboardVideo {
   prompt: string
   /** In seconds. */
   duration?: number
+  /** Such as "9:16", where the segment names it. */
+  ratio?: string
 }
 
 export interface ParsedStoryboard {
@@ -19,14 +21,23 @@ export interface ParsedStoryboard {
   warnings: string[]
 }
 
+const RATIO = /画幅(?:\*\*|__)?[ \t]*[：:]?(?:\*\*|__)?[ \t]*(\d{1,2})[ \t]*[:：][ \t]*(\d{1,2})/
+
+function ratioOf(text: string): string | undefined {
+  const [, width, height] = RATIO.exec(text) ?? []
+  return width && `${width}:${height}`
+}
+
 /** One video for each number. Nothing behind the self-check is one. */
 export function parseStoryboardVideos(text: string): ParsedStoryboard {
   const blocks = splitStoryboardVideoBlocks(text)
+  const common = ratioOf(text.slice(0, blocks[0]?.offset))
   const videos = uniqueBy(blocks, ({ video }) => video).map(({ video, block }): StoryboardVideo => {
     const [heading = '', ...lines] = block.split(/\r\n|\r|\n/)
     const duration = storyboardDuration(parseStoryboardPromptHeader(block).totalDuration)
     const title = parseStoryboardSegmentHeading(heading.replace(/^#+/, ''))?.title ?? ''
-    return { video, title, prompt: lines.join('\n').trim(), ...(duration && { duration }) }
+    const ratio = ratioOf(block) ?? common
+    return { video, title, prompt: lines.join('\n').trim(), ...(duration && { duration }), ...(ratio && { ratio }) }
   })
   const repeated = blocks.length - videos.length
   const empty = videos.filter(({ prompt }) => !prompt).map(({ video }) => video)
@@ -39,9 +50,13 @@ export function parseStoryboardVideos(text: string): ParsedStoryboard {
 
 /** The host hands the videos on without knowing their form. */
 export function readStoryboardVideo(value: unknown): StoryboardVideo | undefined {
-  const { video, title, prompt, duration } = asRecord(value)
+  const { video, title, prompt, duration, ratio } = asRecord(value)
   const number = finiteNumber(video)
   if (!number) return undefined
   const seconds = finiteNumber(duration)
-  return { video: number, title: asText(title), prompt: asText(prompt), ...(seconds && { duration: seconds }) }
+  return {
+    ...{ video: number, title: asText(title), prompt: asText(prompt) },
+    ...(seconds && { duration: seconds }),
+    ...(asText(ratio) && { ratio: asText(ratio) }),
+  }
 }

@@ -73,5 +73,7 @@ export interface JimengLocalTask {
   status: JimengTaskStatus
   outputs?: JimengTaskOutput[]
   error?: string
+  /** The author has called it back after it had left, and whether the service has confirmed that. Of this run only. */
+  recall?: { at: number; isConfirmed: boolean }
   readonly createdAt: string
 }

@@ -28,7 +28,7 @@ export async function measureCanvasVideos(): Promise<Figure[]> {
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
   const folder = mkdtempSync(join(tmpdir(), 'plotvane-canvas-'))
-  const save = createManagedSeedanceOutputPersister({
+  const { persistManagedSeedanceOutput: save } = createManagedSeedanceOutputPersister({
     downloadDependencies: localCloudMediaDependencies(() => `http://127.0.0.1:${port}`),
     validateVideoStream: async () => {},
   })

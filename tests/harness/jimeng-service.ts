@@ -101,6 +101,8 @@ export async function startJimengService() {
     refusals: [] as { ret: string; errmsg: string }[],
     /** Answers to requests with this path break off. What was asked is done all the same. */
     cutPath: undefined as string | undefined,
+    /** The next request with this path never arrives. */
+    lostPath: undefined as string | undefined,
     /** Hangs up when a connection is used again, as happens to one that has been idle for too long. */
     hangsUpOnReuse: false,
     /** What the upload services answer in place of a place for the bytes. */
@@ -263,6 +265,10 @@ export async function startJimengService() {
       for await (const chunk of request) chunks.push(chunk)
       const { method = '', headers } = request
       const url = new URL(request.url ?? '/', `http://${headers.host}`)
+      if (url.pathname === service.lostPath) {
+        service.lostPath = undefined
+        return request.socket.destroy()
+      }
       service.requests.push(`${method} ${url.pathname}`)
       response.setHeader('date', new Date(now() * 1000).toUTCString())
       const reply = answer({ method, url, headers, body: Buffer.concat(chunks) })

@@ -6,12 +6,14 @@ import type { Backend } from '../backend'
 import { type Exchange, HttpError, readJson, writeJson } from '../http/exchange'
 import type { Route } from './route'
 
-/** The host has opened a chapter. */
+/** The host has opened a chapter, or tells what has become of the open one's text and assets. */
 async function bootstrap({ boards, generations, session, settings }: Backend, exchange: Exchange): Promise<void> {
   const opened = vqCanvasBootstrapRequestSchema.parse(await readJson(exchange))
   const { projectId, chapterId } = opened.scope
   if (projectId !== settings.projectId) throw new HttpError(409, '这个画布属于另一个项目')
-  boards.open({ id: projectId, name: opened.projectTitle }, { id: chapterId, name: opened.chapterTitle })
+  if (session.opened?.scope.chapterId !== chapterId) {
+    boards.open({ id: projectId, name: opened.projectTitle }, { id: chapterId, name: opened.chapterTitle })
+  }
   session.opened = opened
   session.publish({ type: 'board', chapterId })
   if (session.isEditable) generations.resume()
@@ -34,7 +36,7 @@ async function parseStoryboard(_: Backend, exchange: Exchange): Promise<void> {
 }
 
 async function listSkills({ gateway }: Backend, exchange: Exchange): Promise<void> {
-  const { skills } = await gateway.getJson('/api/v2/vq/skills', exchange.hungUp)
+  const { skills } = await gateway.getJson('/api/v2/vq/skills', { signal: exchange.hungUp })
   writeJson(exchange, { skills })
 }
 

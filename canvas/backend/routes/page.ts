@@ -28,7 +28,8 @@ async function showBoard({ boards, session }: Backend, exchange: Exchange): Prom
 
 /** The page names the chapter, because another one may have been opened meanwhile. */
 async function saveBoard(backend: Backend, exchange: Exchange): Promise<void> {
-  assertEditable(backend)
+  // Before it opens a chapter, the host hands over what the page of an earlier backend could not save.
+  if (backend.session.opened) assertEditable(backend)
   const chapterId = decodeURIComponent(exchange.url.pathname.slice(BOARDS.length))
   const content = boardContentSchema.parse(await readJson(exchange))
   // Before something as large as an import.
@@ -39,7 +40,7 @@ async function saveBoard(backend: Backend, exchange: Exchange): Promise<void> {
 
 /** The project's assets as they are now; as they were when the canvas opened while the host does not answer. */
 async function listAssets({ gateway, session }: Backend, exchange: Exchange): Promise<void> {
-  const listed = await gateway.getJson('/api/v2/vq/managed-assets', exchange.hungUp).catch(() => undefined)
+  const listed = await gateway.getJson('/api/v2/vq/managed-assets', { signal: exchange.hungUp }).catch(() => undefined)
   writeJson(exchange, { assets: listed?.assets ?? session.opened?.managedAssets ?? [] })
 }
 
@@ -57,7 +58,6 @@ async function receiveAgain(backend: Backend, exchange: Exchange): Promise<void>
   writeJson(exchange, {})
 }
 
-/** Only a task of the author's own account can be called back. */
 async function cancel(backend: Backend, exchange: Exchange): Promise<void> {
   assertEditable(backend)
   const { chapterId, cardId } = asRecord(await readJson(exchange))

@@ -30,12 +30,15 @@ interface GenerationOptions {
 }
 
 const EMPTY: CardOutput = { results: [] }
+const STOPPED_WAITING = '已停止接收。云端不能撤回生成，可能仍会计费。'
 
 /** Drives everything that cards have asked for, whichever chapter is shown. */
 export class Generations {
   readonly #options: GenerationOptions
   /** The videos whose arrival is awaited. */
   readonly #awaited = new Set<string>()
+  /** The requests that nobody waits for any more. */
+  readonly #givenUp = new Set<string>()
   #hasResumed = false
 
   constructor(options: GenerationOptions) {
@@ -65,24 +68,42 @@ export class Generations {
       for (const [cardId, { run, results }] of Object.entries(boards.read(chapterId).outputs)) {
         const place = { chapterId, cardId }
         if (run) this.#inBackground(this.#drive(place, run, {}))
-        for (const { url, arrival } of results)
-          if (arrival === 'pending') this.#inBackground(this.#receive(place, url, false))
+        for (const result of results)
+          if (result.arrival === 'pending') this.#inBackground(this.#receive(place, result, false))
       }
     }
   }
 
   /** Fetches a finished video once more. Nothing is ordered. */
   receiveAgain(place: CardPlace, url: string): void {
+    const { results = [] } = this.#options.boards.read(place.chapterId).outputs[place.cardId] ?? {}
+    const { account } = results.find((result) => result.url === url) ?? {}
     this.#changeResult(place, url, { arrival: 'pending', message: undefined })
-    this.#inBackground(this.#receive(place, url, true))
+    this.#inBackground(this.#receive(place, { url, account }, true))
   }
 
-  /** The run then ends as a failed one. */
-  async cancel({ chapterId, cardId }: CardPlace): Promise<void> {
-    const { boards, services } = this.#options
-    const run = boards.read(chapterId).outputs[cardId]?.run
-    if (!run || !runsOnJimeng(run)) throw new Error('这次生成已经结束，或不能取消')
-    await services.gateway.postJson('/api/v2/jimeng-local/cancel', { requestId: run.requestId })
+  /** What the cloud makes cannot be called back: it is no longer waited for, and may be charged all the same. */
+  async cancel(place: CardPlace): Promise<void> {
+    const run = this.#runOf(place)
+    if (!run) throw new Error('这次生成已经结束')
+    if (runsOnJimeng(run)) {
+      await this.#options.services.gateway.postJson('/api/v2/jimeng-local/cancel', { requestId: run.requestId })
+      return
+    }
+    this.#givenUp.add(run.requestId)
+    this.#end(place, run, { failure: STOPPED_WAITING, isCanceled: true })
+  }
+
+  #runOf({ chapterId, cardId }: CardPlace): CardRun | undefined {
+    return this.#options.boards.read(chapterId).outputs[cardId]?.run
+  }
+
+  /** The author may have ended the run, and begun another one. */
+  #isUnderWay = (place: CardPlace, { requestId }: CardRun) => this.#runOf(place)?.requestId === requestId
+
+  /** The run comes to nothing. */
+  #end(place: CardPlace, run: CardRun, outcome: Pick<CardOutput, 'failure' | 'isCanceled'>): void {
+    if (this.#isUnderWay(place, run)) this.#change(place, ({ results }) => ({ results, ...outcome }))
   }
 
   /** What fails here could not even be written to the board. It stays under way until the next start. */
@@ -101,26 +122,32 @@ export class Generations {
       },
       update: (changes) => {
         current = { ...current, ...changes }
-        this.#change(place, (output) => ({ ...output, run: current }))
+        if (this.#isUnderWay(place, run)) this.#change(place, (output) => ({ ...output, run: current }))
+      },
+      pause: async (attempt) => {
+        await services.pause(attempt)
+        if (this.#givenUp.has(run.requestId)) throw new CanceledError(STOPPED_WAITING)
       },
     }
     try {
       const generate = runsOnJimeng(run) ? generateOnJimeng : GENERATORS[run.kind]
       const { results, settle } = await generate(task)
-      this.#change(place, (output) => ({ results: [...results, ...output.results] }))
-      for (const { url, arrival } of results) if (arrival) this.#inBackground(this.#receive(place, url, false))
+      const isUnderWay = this.#isUnderWay(place, run)
+      this.#change(place, (output) => ({ ...(!isUnderWay && output), results: [...results, ...output.results] }))
+      for (const result of results) if (result.arrival) this.#inBackground(this.#receive(place, result, false))
       await settle?.().catch((error) => diagnostics.record('报告图片已保存', error))
     } catch (error) {
       const isCanceled = error instanceof CanceledError
       if (!isCanceled) diagnostics.record('生成', error)
-      this.#change(place, ({ results }) => ({ results, failure: failureOf(error), isCanceled }))
+      this.#end(place, run, { failure: failureOf(error), isCanceled })
     }
   }
 
-  async #receive(place: CardPlace, url: string, isRetry: boolean): Promise<void> {
+  async #receive(place: CardPlace, result: Pick<CardResult, 'url' | 'account'>, isRetry: boolean): Promise<void> {
+    const { url } = result
     if (this.#awaited.has(url)) return
     this.#awaited.add(url)
-    const message = await awaitArrival(this.#options.services, url, isRetry)
+    const message = await awaitArrival(this.#options.services, result, isRetry)
     this.#awaited.delete(url)
     this.#changeResult(place, url, message === undefined ? { arrival: undefined } : { arrival: 'failed', message })
   }

@@ -4,11 +4,14 @@ import type { CardResult } from '../../board/outputs'
 import { GatewayError, libraryImageName } from '../gateway'
 import { imageRequest } from './requests'
 import {
+  asOwner,
   failureOf,
+  follow,
   type GenerationResults,
   type GenerationTask,
   isPassing,
   isRefusal,
+  isUnknown,
   mimeTypeFrom,
   NEVER_ARRIVED,
   prepare,
@@ -21,24 +24,25 @@ const LONGEST_DRAWING_MS = 10 * 60_000
 
 /** Asks what became of the request. It is never sent a second time. */
 async function findImages(task: GenerationTask, cause?: unknown): Promise<UnknownRecord> {
-  const { gateway, run, projectId, update, pause } = task
+  const { gateway, run, projectId, update } = task
   update({ state: 'searching', message: cause ? failureOf(cause) : undefined })
-  // Where the gateway itself told of the failure, the cloud's first answer is the last word.
-  const isToldOf = cause instanceof GatewayError
-  const mayBeDrawn = () => !isToldOf && Date.now() < Date.parse(run.startedAt) + LONGEST_DRAWING_MS
-  let searchesLeft = isToldOf ? 1 : SEARCHES
-  for (let attempt = 1; ; attempt++) {
+  // Where the cloud itself has answered with a failure, nothing more will appear.
+  const isToldOf = cause instanceof GatewayError && ![undefined, 408, 504].includes(cause.cloudStatus)
+  const mayAppear = () => !isToldOf && Date.now() < Date.parse(run.startedAt) + LONGEST_DRAWING_MS
+  const path = query('/api/v2/vq/image-recover', { clientTaskId: run.requestId, projectId })
+  async function search(): Promise<UnknownRecord | undefined> {
     try {
-      return await gateway.getJson(query('/api/v2/vq/image-recover', { clientTaskId: run.requestId, projectId }))
+      return await gateway.getJson(path, asOwner(run))
     } catch (error) {
-      const isUnknown = error instanceof GatewayError && error.status === 404
       const isPending = error instanceof GatewayError && error.code === 'CANVAS_MANAGED_IMAGE_RECOVERY_PENDING'
-      if (isUnknown && --searchesLeft <= 0 && !mayBeDrawn()) throw cause ?? new Error(NEVER_ARRIVED)
-      if (!isUnknown && !isPending && !isPassing(error)) throw error
-      if (isPending) update({ state: 'generating', message: undefined })
+      if (!isPending) throw error
+      update({ state: 'generating' })
+      return undefined
     }
-    await pause(attempt)
   }
+  return follow(task, search, { denials: SEARCHES, mayAppear }).catch((error) => {
+    throw isUnknown(error) ? (cause ?? new Error(NEVER_ARRIVED)) : error
+  })
 }
 
 /** Copies the images into the library, and then tells the gateway that the cloud may let go of them. */

@@ -1,4 +1,5 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
 import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asText, errorMessage } from '@shared/values'
 import type { CanvasCard } from '../../board/card'
@@ -33,8 +34,10 @@ export interface GenerationResults {
 }
 
 export const NEVER_ARRIVED = '云端没有这次生成的记录，可以重新生成。'
-/** How often the cloud may say that it knows nothing of a request that was cut off on its way. */
+/** How often in a row the cloud may say that it knows nothing of a request that was cut off on its way. */
 export const SEARCHES = 3
+/** The same of a task that it has named itself. */
+const DENIALS = 10
 
 /** The author has called the generation back. */
 export class CanceledError extends Error {}
@@ -46,7 +49,7 @@ export async function prepare({ gateway, update }: GenerationTask, card: CanvasC
   if (!choices.model && isJimengLocalModelId(choices.modelValue)) {
     throw new Error('即梦本地还没有通过验证，请在设置的“本地服务”里检测 SessionID。')
   }
-  update({ model: choices.modelValue })
+  update({ model: choices.modelValue, account: gateway.account() || undefined })
   return choices
 }
 
@@ -57,9 +60,49 @@ export function isRefusal(error: unknown): error is GatewayError {
   return error.submissionState ? error.submissionState === 'not-submitted' : isRefused
 }
 
-/** A lost login, a busy or a broken line: asking again can help. */
+/** A lost login, another account, a busy or a broken line: asking again can help. */
 export function isPassing(error: unknown): boolean {
-  return !(error instanceof GatewayError) || error.status >= 500 || [401, 408, 425, 429].includes(error.status)
+  return !(error instanceof GatewayError) || error.status >= 500 || [401, 403, 408, 425, 429].includes(error.status)
+}
+
+export const isUnknown = (error: unknown) => error instanceof GatewayError && error.status === 404
+
+/** For questions after an order: only its owner is told of it. */
+export const asOwner = ({ account }: Pick<CardRun, 'account'>): RequestInit =>
+  account ? { headers: { [CANVAS_ACCOUNT_HEADER]: account } } : {}
+
+interface Patience {
+  denials?: number
+  /** The cloud may still come to know of it, whatever it says now. */
+  mayAppear?(): boolean
+}
+
+/**
+ * Asks until there is an answer. What is paid for is given up only when the service says so, or keeps saying to the
+ * owner that there is no such thing.
+ */
+export async function follow<Answer>(
+  task: GenerationTask,
+  ask: () => Promise<Answer | undefined>,
+  { denials = DENIALS, mayAppear = () => false }: Patience = {},
+): Promise<Answer> {
+  const { update, pause } = task
+  for (let attempt = 1, denied = 0; ; attempt++) {
+    try {
+      const answer = await ask()
+      if (answer !== undefined) return answer
+      denied = 0
+      if (task.run.message) update({ message: undefined })
+    } catch (error) {
+      if (isUnknown(error)) {
+        if (++denied >= denials && !mayAppear()) throw error
+      } else {
+        if (!isPassing(error)) throw error
+        update({ message: failureOf(error) })
+      }
+    }
+    await pause(attempt)
+  }
 }
 
 export const failureOf = (error: unknown) => errorMessage(error, '生成没有完成，请重试。')

@@ -1,14 +1,16 @@
 import { asText, nowIso, recordList, trimmedText, type UnknownRecord } from '@shared/values'
-import type { CardResult } from '../../board/outputs'
+import type { CardResult, CardRun } from '../../board/outputs'
 import { GatewayError } from '../gateway'
 import { videoRequest } from './requests'
 import {
+  asOwner,
   failureOf,
+  follow,
   type GenerationResults,
   type GenerationServices,
   type GenerationTask,
-  isPassing,
   isRefusal,
+  isUnknown,
   mimeTypeFrom,
   NEVER_ARRIVED,
   prepare,
@@ -17,20 +19,18 @@ import {
 } from './task'
 
 /** Asks which task the request has become. It is never sent a second time. */
-async function findSubmitId({ gateway, run, update, pause }: GenerationTask, cause?: unknown): Promise<string> {
+async function findSubmitId(task: GenerationTask, cause?: unknown): Promise<string> {
+  const { gateway, run, update } = task
   update({ state: 'searching', message: cause ? failureOf(cause) : undefined })
   const path = query('/api/v2/vq/video-recovery', { requestId: run.requestId, modelId: run.model })
-  for (let attempt = 1, searches = 0; ; attempt++) {
-    try {
-      const submitId = trimmedText((await gateway.getJson(path)).submitId)
-      if (submitId) return submitId
-      if (++searches === SEARCHES) throw cause ?? new Error(NEVER_ARRIVED)
-    } catch (error) {
-      if (searches === SEARCHES || !isPassing(error)) throw error
-      update({ message: failureOf(error) })
-    }
-    await pause(attempt)
+  async function search(): Promise<string> {
+    const submitId = trimmedText((await gateway.getJson(path, asOwner(run))).submitId)
+    if (!submitId) throw new GatewayError(NEVER_ARRIVED, 404, '')
+    return submitId
   }
+  return follow(task, search, { denials: SEARCHES }).catch((error) => {
+    throw isUnknown(error) ? (cause ?? error) : error
+  })
 }
 
 async function submit(task: GenerationTask): Promise<string> {
@@ -47,42 +47,42 @@ async function submit(task: GenerationTask): Promise<string> {
   return findSubmitId(task)
 }
 
-function resultOf({ url, mimeType, localPersistenceStatus }: UnknownRecord): CardResult {
+function resultOf({ url, mimeType, localPersistenceStatus }: UnknownRecord, { account }: CardRun): CardResult {
   const result = { kind: 'video' as const, url: asText(url), mimeType: mimeTypeFrom(mimeType, 'video/mp4') }
-  return { ...result, createdAt: nowIso(), ...(localPersistenceStatus !== 'succeeded' && { arrival: 'pending' }) }
+  const hasArrived = localPersistenceStatus === 'succeeded'
+  return { ...result, createdAt: nowIso(), ...(!hasArrived && { arrival: 'pending', account }) }
 }
 
 export async function generateVideo(task: GenerationTask): Promise<GenerationResults> {
-  const { gateway, update, pause } = task
+  const { gateway, update } = task
   const submitId = task.run.submitId ?? (await submit(task))
   update({ state: 'generating', submitId, message: undefined })
-  for (let attempt = 1; ; attempt++) {
-    try {
-      const answer = await gateway.getJson(query('/api/v2/dreamina/query_result', { submitId }))
-      if (answer.status === 'success') return { results: recordList(answer.outputs).map(resultOf) }
-      if (answer.status === 'failed') throw new GatewayError(asText(answer.message), 400, asText(answer.code))
-      if (task.run.message) update({ message: undefined })
-    } catch (error) {
-      if (!isPassing(error)) throw error
-      update({ message: failureOf(error) })
-    }
-    await pause(attempt)
-  }
+  return follow(task, async () => {
+    const answer = await gateway.getJson(query('/api/v2/dreamina/query_result', { submitId }), asOwner(task.run))
+    if (answer.status === 'failed') throw new GatewayError(asText(answer.message), 400, asText(answer.code))
+    if (answer.status !== 'success') return undefined
+    return { results: recordList(answer.outputs).map((output) => resultOf(output, task.run)) }
+  })
 }
 
 /** Waits until the video lies on this machine. Until then it plays from the cloud. Answers why it does not arrive. */
-export async function awaitArrival({ gateway, pause }: GenerationServices, url: string, isRetry: boolean) {
+export async function awaitArrival(
+  { gateway, pause }: GenerationServices,
+  { url, account }: Pick<CardResult, 'url' | 'account'>,
+  isRetry: boolean,
+) {
   let failures = 0
   for (let attempt = 1; ; attempt++) {
     const retry = isRetry && attempt === 1
     try {
       const path = query('/api/v2/vq/video-readiness', { sourceUrl: url, ...(retry && { retry: '1' }) })
-      const { status, error } = await gateway.getJson(path)
+      const { status, error } = await gateway.getJson(path, asOwner({ account }))
       if (status === 'ready') return undefined
       if (status === 'failed') return asText(error)
       failures = 0
     } catch (error) {
-      if (++failures === SEARCHES) return failureOf(error)
+      const isOwnerAway = error instanceof GatewayError && error.status === 401
+      if (!isOwnerAway && ++failures === SEARCHES) return failureOf(error)
     }
     await pause(attempt)
   }

@@ -14,6 +14,8 @@ type Change = (content: BoardContent) => BoardContent
 export function createBoardStore() {
   const board = shallowRef<BoardState>()
   const isConnected = ref(false)
+  /** How often the host has told of the project, which can have other assets each time. */
+  const tidings = ref(0)
   const saver = createBoardSaver()
   /** Only this page writes contents, so what it has of a board is never older than what the backend sends. */
   const contents = new Map<string, BoardContent>()
@@ -59,7 +61,10 @@ export function createBoardStore() {
     })
 
   function follow(event: BackendEvent): void {
-    if (event.type === 'board') return void load().catch(() => {})
+    if (event.type === 'board') {
+      tidings.value++
+      return void load().catch(() => {})
+    }
     heard?.push(event)
     applyOutput(event)
   }
@@ -77,5 +82,5 @@ export function createBoardStore() {
 
   const outputOf = (cardId: string): CardOutput => board.value?.outputs[cardId] ?? { results: [] }
 
-  return { board, chapterId, cards, isConnected, isEditable, saver, outputOf, edit, editCard, load, connect }
+  return { board, chapterId, cards, isConnected, isEditable, tidings, saver, outputOf, edit, editCard, load, connect }
 }

@@ -56,5 +56,7 @@ export function createBoardSaver() {
       if (!saving) saveLater(PAUSE_MS)
     },
     flush,
+    /** What is not on the disk. */
+    unsaved: () => [...unsaved].map(([chapterId, { content }]) => ({ chapterId, content })),
   }
 }

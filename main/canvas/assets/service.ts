@@ -7,6 +7,7 @@ import { localSourceForManagedAsset } from './local-source'
 import { createManagedAssetIndexes } from './managed-index'
 import { createMediaReferences, type MediaReferenceOptions } from './media-references'
 import { MediaReferenceError } from './reference-error'
+import { storyboardContext } from './storyboard-context'
 
 interface CanvasAssetOptions extends Omit<MediaReferenceOptions, 'assets'> {
   workspace: Pick<WorkspaceStore, 'assets' | 'dataDirectory' | 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot'>
@@ -47,6 +48,10 @@ export function createCanvasAssets({ workspace, ...options }: CanvasAssetOptions
       if (!known) return []
       const content = readStoredChapterBody(db, projectId, chapterId) ?? ''
       return managedAssetsForChapter(known.index, known.project, chapterId, content)
+    },
+    getStoryboardContext(projectId, documentId) {
+      const known = readIndex(projectId)
+      return known ? storyboardContext(known.index, known.project, documentId) : {}
     },
     resolveLocalAssetSource,
     async resolveManagedAssetReference(assetId, projectId) {

@@ -1,4 +1,4 @@
-import { knownVideoCapabilities } from '@main/canvas/gateway/video/capabilities'
+import { allowedDurationsOf, knownVideoCapabilities } from '@main/canvas/gateway/video/capabilities'
 import type {
   CanvasModelMode,
   CanvasVideoModel,
@@ -167,6 +167,7 @@ export function projectMediaVideoModel(
 
   const durationRange = durationRangeOf(capabilities, legacyLine)
   const isFixed = durationRange?.min === durationRange?.max
+  const allowedDurations = allowedDurationsOf({ ...execution, capabilities })
   const requestProvider = requestProviderOf(model.provider)
   const value = modelKeyOf(requestProvider, modelId)
   const providerName = provider.name || line
@@ -182,6 +183,7 @@ export function projectMediaVideoModel(
     ...resolutionsOf(capabilities, legacyLine),
     supportsGenerateAudio: capabilities.supportsGenerateAudio === true,
     ...(durationRange && { durationRange }),
+    ...(allowedDurations && { allowedDurations }),
     ...(durationRange && isFixed && { fixedDuration: durationRange.min }),
     advancedParams:
       durationRange && !isFixed ? [{ key: 'duration', label: '时长', type: 'slider', ...durationRange, step: 1 }] : [],

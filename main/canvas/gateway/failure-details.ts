@@ -1,7 +1,10 @@
 import type { MediaKind } from '@main/canvas/media-fetch/media-kinds'
 import { connectionErrorFields } from '@shared/canvas/errors/connection'
 import type { ReferenceStage, SubmissionState } from '@shared/canvas/errors/node-error'
-import { asRecord, errorMessage, finiteNumber } from '@shared/values'
+import { asRecord, errorMessage, finiteNumber, isOneOf } from '@shared/values'
+
+/** The connection was never made, so nothing has left this machine. */
+const NEVER_SENT = ['ECONNREFUSED', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'ENOTFOUND', 'UND_ERR_CONNECT_TIMEOUT']
 
 export const GENERATION_STAGES = ['model-prepare', 'reference-resolve', 'cloud-submit', 'cloud-result'] as const
 export type GenerationStage = (typeof GENERATION_STAGES)[number]
@@ -29,6 +32,7 @@ export function withDetails(error: unknown, details: FailureDetails): Error {
 export function submissionStateAfter(error: unknown): SubmissionState {
   const status = finiteNumber(asRecord(error).status) ?? 0
   const isRefused = status >= 400 && status < 500 && status !== 408 && status !== 409
-  const isLoginLost = connectionErrorFields(error).errorKind === 'authentication'
-  return isRefused || isLoginLost ? 'not-submitted' : 'unknown'
+  const { errorKind, errorCode } = connectionErrorFields(error)
+  const hasNeverLeft = errorKind === 'authentication' || isOneOf(errorCode, NEVER_SENT)
+  return isRefused || hasNeverLeft ? 'not-submitted' : 'unknown'
 }

@@ -1,6 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import type { ModelClient } from '@main/ai/model/client'
 import type { ManagedMediaDependencies } from '@main/canvas/media-fetch/types'
+import type { CloudClient } from '@main/cloud/client'
 import type { CloudFetch } from '@main/cloud/fetch'
 import type { CloudImages } from '@main/cloud/images/service'
 import type { CloudTasks } from '@main/cloud/tasks/service'
@@ -35,6 +36,7 @@ export interface StoryboardComposite {
 /** The subjects of the host that the routes call. They are the same for every session. */
 export interface CanvasGatewayServices {
   cloudFetch: CloudFetch
+  getDuskmerePublicSession: CloudClient['getDuskmerePublicSession']
   cloudImages: Pick<
     CloudImages,
     | 'duskmereImageGatewayFetch'

@@ -2,7 +2,9 @@ import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { withBillingProject } from '@main/cloud/headers'
+import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
 import { getErrorMessage } from '@shared/logging/error-message'
+import { sha256Hex } from '@shared/text/sha256'
 import { isVqCanvasCloudRoute } from './allow-list'
 import { answerUnlessBegun, writeJson } from './answers'
 import { RequestBody } from './body'
@@ -102,12 +104,27 @@ export class VqCanvasCloudGateway implements GatewayContext {
     const method = (request.method ?? 'GET').toUpperCase()
     if (!isVqCanvasCloudRoute(url.pathname, method)) return refuse(404, 'CANVAS_GATEWAY_ROUTE_DENIED')
 
+    const account = await this.#accountKey()
+    response.setHeader(CANVAS_ACCOUNT_HEADER, account)
+    const owner = request.headers[CANVAS_ACCOUNT_HEADER]
+    if (owner && owner !== account) {
+      const message = account ? '这次生成属于另一个砚舟写作账号，' : '砚舟写作账号已退出，'
+      const error = 'CANVAS_OWNER_LOGIN_REQUIRED'
+      return writeJson(response, 401, { success: false, error, message: `${message}重新登录后会自动继续接收。` })
+    }
+
     const body = new RequestBody(request)
     const hungUp = hangUpSignal(response)
     const exchange = { gateway: this, projectId, method, url, request, response, body, hungUp }
     for (const route of GATEWAY_ROUTES) {
       if (serves(route, exchange) && (await route.handle(exchange)) !== PASS) return
     }
+  }
+
+  /** Tells accounts apart without naming them. */
+  async #accountKey(): Promise<string> {
+    const session = await this.options.getDuskmerePublicSession()
+    return session ? sha256Hex(session.user.id).slice(0, 32) : ''
   }
 
   #isFromBackend({ headers }: IncomingMessage): boolean {

@@ -43,6 +43,7 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
   const media = localCloudMediaDependencies(client.cloudUrl)
   const gateway = new VqCanvasCloudGateway({
     cloudFetch: client.duskmereCloudFetch,
+    getDuskmerePublicSession: client.getDuskmerePublicSession,
     cloudImages: images,
     cloudTasks: tasks,
     getManagedModelCatalog: async () => catalog,
@@ -68,7 +69,7 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     resolveExistingReference: async () => undefined,
     listUnifiedCanvasSkills: async () => [],
     resolveNativeCanvasSkill: unexpected('resolveNativeCanvasSkill'),
-    persistManagedSeedanceOutput: createManagedSeedanceOutputPersister({ downloadDependencies: media }),
+    ...createManagedSeedanceOutputPersister({ downloadDependencies: media }),
     persistTidewrenStoryboardComposite: unexpected('persistTidewrenStoryboardComposite'),
     ...options,
   })

@@ -123,6 +123,12 @@ test('a video takes its frames or its references, tells why it failed, and can b
   sidecar.tell(asRecord(submitted()[0]).submitId as string, { status: 'failed', error })
   expect(await get('query_result?requestId=frames')).toMatchObject({ status: 'failed', outputs: [], message: error })
   expect(await post('dreamina/video_queue/cancel', { requestId: 'omni' })).toMatchObject({ success: true })
+  const recalled = asRecord(submitted()[1]).submitId as string
+  expect(await get('query_result?requestId=omni')).toMatchObject({ status: 'pending' })
+  sidecar.tell(recalled, { status: 'cancelled', error: '本地已取消，但即梦上游取消未确认：fetch failed' })
+  const unconfirmed = expect.stringContaining('可能仍会生成并扣点')
+  expect(await get('query_result?requestId=omni')).toMatchObject({ canceled: true, error: unconfirmed })
+  sidecar.tell(recalled, { status: 'cancelled', isRecalled: true })
   expect(await get('query_result?requestId=omni')).toMatchObject({ canceled: true, error: '任务已取消' })
 })
 

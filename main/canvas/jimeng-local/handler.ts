@@ -23,6 +23,8 @@ import {
   resolveTaskIdentity,
 } from './task-mapping'
 
+const RECALL_PATIENCE_MS = 30_000
+
 /** Of every other task the canvas waits for the end. */
 const STATES: Partial<Record<JimengTaskStatus, string>> = {
   succeeded: 'success',
@@ -64,16 +66,26 @@ function failureOf(error: unknown): Refusal {
   return new Refusal(message.startsWith('JIMENG_LOCAL_UNSUPPORTED_VIDEO_MODEL:') ? 400 : 500, message)
 }
 
+/** Only videos can be called back, and the service may take a while to confirm it. */
+function isBeingRecalled({ type, status, recall, error }: JimengLocalTask): boolean {
+  const isOpen = status === 'cancelled' && recall && !recall.isConfirmed && !error
+  return Boolean(isOpen && type === 'video' && Date.now() < recall.at + RECALL_PATIENCE_MS)
+}
+
+function cancellationText({ recall }: JimengLocalTask): string {
+  return !recall || recall.isConfirmed ? '任务已取消' : '任务已取消，但即梦没有确认：它可能仍会生成并扣点'
+}
+
 /** The canvas has three names for it. */
-function stateFields({ status }: JimengLocalTask) {
-  const state = STATES[status] ?? 'pending'
+function stateFields(task: JimengLocalTask) {
+  const state = (!isBeingRecalled(task) && STATES[task.status]) || 'pending'
   return { status: state, gen_status: state, genStatus: state }
 }
 
 function describeTask(task: JimengLocalTask) {
   const { submitId, status, params, error = '' } = task
   const outputs = status === 'succeeded' ? task.outputs : undefined
-  const failure = { failed: error || '即梦任务失败', cancelled: '任务已取消' }
+  const failure = { failed: error || '即梦任务失败', cancelled: cancellationText(task) }
   return {
     success: true,
     submitId,

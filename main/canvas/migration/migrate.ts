@@ -1,30 +1,33 @@
 import { randomUUID } from 'node:crypto'
 import { constants, existsSync } from 'node:fs'
 import { cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { canvasUsersOf } from '@main/projects/canvas-users'
 import { syncDirectory } from '@main/support/atomic-file'
 import { logError } from '@main/support/log-error'
 import { unlessMissing } from '@main/support/missing'
 import { SQLITE_COMPANIONS } from '@main/support/sqlite'
-import { canvasMigrationPrefix, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
+import { canvasMigrationPrefix, stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import { isProjectId } from '@shared/projects/id'
 import { nowIso } from '@shared/values'
-import { findLegacyUserIds, hasLibraryDatabase, libraryDatabase } from './legacy-libraries'
+import { findMovedLibrary, hasLibraryDatabase, isBlankLibrary, JOINED_MARKER, libraryDatabase } from './libraries'
 import { backUpDatabase, copyDatabase, isIntactDatabase, mergeDatabase } from './merge-databases'
-
-const MARKER = '.vq-project-library-migration'
 
 export interface LibraryMigration {
   status: 'migrated' | 'skipped'
-  /** The users whose libraries were found; none after a skip. */
+  /** The users whose libraries were joined; none after a skip. */
   sourceUserIds: string[]
+  /** The user whose library is the project's. */
   targetUserId: string
 }
 
 /** All but the database, which comes row by row. A file that is there already wins. */
 async function copyFiles(userFolder: string, to: string): Promise<void> {
   const database = libraryDatabase(userFolder)
-  const leftOut = new Set([join(userFolder, MARKER), ...['', ...SQLITE_COMPANIONS].map((ending) => database + ending)])
+  const leftOut = new Set([
+    join(userFolder, JOINED_MARKER),
+    ...['', ...SQLITE_COMPANIONS].map((ending) => database + ending),
+  ])
   await cp(userFolder, to, {
     recursive: true,
     force: false,
@@ -72,27 +75,44 @@ function placesOf(dataRoot: string, targetUserId: string) {
   }
 }
 
+/** The project's library, also where the data folder lay elsewhere when it was made; else those of its chapters. */
+async function findLibraries(dataRoot: string, projectId: string) {
+  const targetUserId = stableVqCanvasUserId(dataRoot, { projectId })
+  const folderOf = (userId: string) => join(dataRoot, 'users', userId)
+  const hasTarget = await hasLibraryDatabase(folderOf(targetUserId))
+  if (hasTarget && !isBlankLibrary(folderOf(targetUserId))) return { targetUserId, sourceUserIds: [], sources: [] }
+
+  const earlier = canvasUsersOf(dataRoot, projectId).filter(({ userId }) => userId !== targetUserId)
+  const sources: string[] = []
+  const moved: string[] = []
+  for (const { userId, chapterId } of earlier) {
+    if (!(await hasLibraryDatabase(folderOf(userId)))) continue
+    sources.push(folderOf(userId))
+    if (userId !== stableVqCanvasLegacyUserId(dataRoot, { projectId, chapterId })) moved.push(folderOf(userId))
+  }
+  const movedLibrary = await findMovedLibrary(moved)
+  if (movedLibrary) return { targetUserId: basename(movedLibrary), sourceUserIds: [], sources: [] }
+  return { targetUserId, sourceUserIds: earlier.map(({ userId }) => userId), sources: hasTarget ? [] : sources }
+}
+
+/** The database of the project's boards, whether there is one or not. */
+export async function findProjectDatabase(dataRoot: string, projectId: string): Promise<string> {
+  const { targetUserId } = await findLibraries(dataRoot, projectId)
+  return libraryDatabase(join(dataRoot, 'users', targetUserId))
+}
+
 /**
- * Joins the libraries that a project's chapters had in earlier versions to the one of the project, unless that has its
- * database already. The old libraries stay as they are.
+ * Finds the project's library. Where earlier versions gave each chapter one of its own, those are joined to it first;
+ * they stay as they are.
  */
 export async function migrateLegacyProjectLibraries(folder: string, project: string): Promise<LibraryMigration> {
   const [dataRoot, projectId] = [folder.trim(), project.trim()]
   if (!dataRoot) throw new Error('砚舟画布 数据目录缺失，无法迁移旧画布')
   if (!isProjectId(projectId)) throw new Error('砚舟画布 项目 ID 无效，无法迁移旧画布')
-  const targetUserId = stableVqCanvasUserId(dataRoot, { projectId })
-  const skipped: LibraryMigration = { status: 'skipped', sourceUserIds: [], targetUserId }
-  const places = placesOf(dataRoot, targetUserId)
+  const places = placesOf(dataRoot, stableVqCanvasUserId(dataRoot, { projectId }))
   await places.tidy()
-  if (await hasLibraryDatabase(places.target)) return skipped
-
-  const sourceUserIds = await findLegacyUserIds(dataRoot, projectId)
-  const sources: string[] = []
-  for (const userId of sourceUserIds) {
-    const userFolder = join(places.users, userId)
-    if (await hasLibraryDatabase(userFolder)) sources.push(userFolder)
-  }
-  if (!sources.length) return skipped
+  const { targetUserId, sourceUserIds, sources } = await findLibraries(dataRoot, projectId)
+  if (!sources.length) return { status: 'skipped', sourceUserIds: [], targetUserId }
 
   const merged = join(places.staging, 'user')
   try {
@@ -101,7 +121,7 @@ export async function migrateLegacyProjectLibraries(folder: string, project: str
     for (const userFolder of folders) await copyFiles(userFolder, merged)
     await joinDatabases(sources, libraryDatabase(merged), places.staging)
     const marker = { version: 1, projectId, sourceUserIds, targetUserId, migratedAt: nowIso() }
-    await writeFile(join(merged, MARKER), `${JSON.stringify(marker)}\n`, { flag: 'wx' })
+    await writeFile(join(merged, JOINED_MARKER), `${JSON.stringify(marker)}\n`, { flag: 'wx' })
     await places.replaceTarget(merged)
   } finally {
     await places.tidy().catch((error) => logError('[canvas] tidying up after a migration failed:', error))

@@ -1,10 +1,20 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
 import { canvasMigrationPrefix, stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import { sha256Hex } from '@shared/text/sha256'
 import { expect, test } from 'vitest'
+import { keepMediaTasks } from './media-tasks'
 import { migrateLegacyProjectLibrariesInWorker } from './run'
 
 const projectId = 'p1'
@@ -125,6 +135,38 @@ test('a project without old libraries is left alone, one whose folder was only m
   writeFile(inUser(`${canvasMigrationPrefix(target)}replaced`, 'library/a.png'), 'own')
   await migrate()
   expect(filesUnder(join(dataRoot, 'users'))).toEqual({ [`${target}/library/a.png`]: 'own' })
+})
+
+test.each([
+  ['nothing', undefined, true],
+  ['a blank library, begun by a version that found no other', '{"cards":[]}', true],
+  ['a library of its own', '{"cards":[{}]}', false],
+])('in a moved data folder with %s, the project goes on', async (_, begun, isFound) => {
+  const home = temporaryDirectory()
+  const [before, dataRoot] = [join(home, 'before'), join(home, 'after')]
+  const [moved, target] = [before, dataRoot].map((root) => stableVqCanvasUserId(root, { projectId })) as [
+    string,
+    string,
+  ]
+  const addLibrary = (root: string, userId: string, content: string) => {
+    const folder = join(root, 'users', userId, 'library')
+    mkdirSync(folder, { recursive: true })
+    const db = openDatabase(join(folder, 'workflows.db'))
+    db.exec("CREATE TABLE workflows (id TEXT PRIMARY KEY, content TEXT, outputs TEXT DEFAULT '{}')")
+    db.prepare('INSERT INTO workflows (id, content) VALUES (?, ?)').run('c1', content)
+    db.close()
+  }
+  const scope = { projectId, chapterId: 'c1', mediaTasks: await keepMediaTasks(before, projectId, moved) }
+  addLibrary(before, moved, '{"cards":[{}]}')
+  writeFile(join(before, 'project-scopes', `${moved}.json`), JSON.stringify(scope))
+  writeFile(join(before, 'vq-media-tasks', scope.mediaTasks, 'order'), 'paid')
+  renameSync(before, dataRoot)
+  if (begun) addLibrary(dataRoot, target, begun)
+
+  const { targetUserId } = await migrateLegacyProjectLibrariesInWorker({ dataRoot, projectId })
+  expect(targetUserId).toBe(isFound ? moved : target)
+  const orders = join(dataRoot, 'vq-media-tasks', await keepMediaTasks(dataRoot, projectId, targetUserId))
+  expect(existsSync(join(orders, 'order'))).toBe(isFound)
 })
 
 test('every way to fail reaches the caller', async () => {

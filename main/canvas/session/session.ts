@@ -1,15 +1,17 @@
 import { join } from 'node:path'
 import type { JimengLocalSidecarManager } from '@main/jimeng/types'
+import { canvasScopeFile } from '@main/projects/canvas-users'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { APP_VERSION } from '@main/support/installation'
 import { MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
-import { type CanvasChapterScope, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
+import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { VqCanvasEvent } from '@shared/canvas/session'
 import { asRecord, recordList } from '@shared/values'
 import type { VqCanvasPaths } from '../component/layout'
 import type { CanvasGatewayOptions, CanvasGatewayServices } from '../gateway/options'
 import { VqCanvasCloudGateway } from '../gateway/server'
 import { createJimengLocalGatewayHandler } from '../jimeng-local/handler'
+import { keepMediaTasks } from '../migration/media-tasks'
 import { migrateLegacyProjectLibrariesInWorker } from '../migration/run'
 import type { VqCanvasHost } from '../process/host'
 import type { CanvasBackendStart } from '../process/options'
@@ -111,10 +113,10 @@ export function createCanvasSession(options: CanvasSessionOptions & Surroundings
       await stopGateway()
       active = scope
       const { projectId, chapterId } = scope
-      await migrateLegacyProjectLibrariesInWorker({ dataRoot: paths.data, projectId })
-      const userId = stableVqCanvasUserId(paths.data, scope)
+      const { targetUserId: userId } = await migrateLegacyProjectLibrariesInWorker({ dataRoot: paths.data, projectId })
       const libraryFolder = join(paths.data, 'users', userId, 'library')
-      await writeFileAtomic(join(paths.data, 'project-scopes', `${userId}.json`), JSON.stringify(scope))
+      const mediaTasks = await keepMediaTasks(paths.data, projectId, userId)
+      await writeFileAtomic(canvasScopeFile(paths.data, userId), JSON.stringify({ ...scope, mediaTasks }))
       gateway = createGateway(libraryFolder)
       const { port, token } = await gateway.start()
       return {

@@ -54,6 +54,7 @@ function openHost() {
     assets: {
       getManagedAssets: () => [],
       getEpisodeAssets: async () => [],
+      getStoryboardContext: () => ({}),
       resolveLocalAssetSource: async () => null,
       resolveManagedAssetReference: async () => undefined,
     },

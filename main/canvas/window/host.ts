@@ -13,8 +13,9 @@ import {
 } from '@shared/canvas/scope-storage'
 import type { VqCanvasEvent, VqCanvasSession } from '@shared/canvas/session'
 import { HOST_EVENTS } from '@shared/channels'
-import { asRecord, errorMessage } from '@shared/values'
+import { asRecord, asText, errorMessage, recordList, type UnknownRecord } from '@shared/values'
 import { assertVqCanvasComponent } from '../component/check'
+import { readCanvasOrders } from '../orders'
 import { VqCanvasHost } from '../process/host'
 import { canvasBackendOptions } from '../session/backend-options'
 import { canvasDownloadSaveDialogOptions } from '../session/download-dialog'
@@ -42,6 +43,8 @@ export class VqCanvasWindowHost {
   readonly #session: CanvasSession
   readonly #openings = createGate(1)
   #window?: CanvasWindow
+  /** What the canvas was last opened for. */
+  #opened?: CanvasOpenRequest
   #closing?: Promise<void>
   #disposing?: Promise<void>
   #closeRequest?: Promise<boolean>
@@ -89,7 +92,8 @@ export class VqCanvasWindowHost {
     if (!window?.appWindow || window.appWindow.isClosed()) throw new Error('画布窗口已关闭')
 
     const source = { ...scope, documentId }
-    const payload: CanvasStoryboardImport = { requestId: randomUUID(), videos, source, episodeAssets }
+    const context = this.#options.assets.getStoryboardContext(scope.projectId, documentId)
+    const payload: CanvasStoryboardImport = { ...context, requestId: randomUUID(), videos, source, episodeAssets }
     const deadline = Date.now() + IMPORT_TIMEOUT_MS
     while (Date.now() < deadline) {
       if (this.#window !== window) throw new Error('画布已切换或关闭，未注入分镜')
@@ -109,12 +113,42 @@ export class VqCanvasWindowHost {
     if (!window?.isLoaded() || window.mode === 'readonly') return
     const tooLate = () => new Error('画布保存等待超过 10 秒')
     const receipt = await withTimeLimit(window.call(SAVE_IN_PAGE, { hold }), SAVE_TIMEOUT_MS, tooLate)
-    if (asRecord(receipt).saved !== true) throw new Error('画布最后的修改尚未确认保存，已取消关闭。')
+    const { saved, unsaved } = asRecord(receipt)
+    if (saved === true) return
+    const isBackendLost = !this.#backend.getSession()
+    if (!isBackendLost || !this.#opened || !Array.isArray(unsaved)) {
+      throw new Error('画布最后的修改尚未确认保存，已取消关闭。')
+    }
+    await this.#saveElsewhere(this.#opened, recordList(unsaved))
+    // It can say nothing more: it was made for the backend that is gone.
+    this.#window = undefined
+    await window.destroy()
   }
 
-  /** When the page cannot save, it fails and leaves all as it was. */
+  /** The page's backend has ended by itself, so a new one takes the edits. */
+  async #saveElsewhere(opened: CanvasOpenRequest, unsaved: UnknownRecord[]): Promise<void> {
+    await this.#startBackend(opened)
+    for (const { chapterId, content } of unsaved) {
+      const path = `/api/vq/boards/${encodeURIComponent(asText(chapterId))}`
+      await this.#backend.requestJson('PUT', path, opened.scope, content)
+    }
+  }
+
+  /** Of everything that is under way, the next start finds all but speech again. */
+  async #refuseToLoseSpeech(): Promise<void> {
+    const session = this.#backend.getSession()
+    if (session?.mode !== 'editable') return
+    const orders = await readCanvasOrders(this.#options.paths.data, session.scope.projectId)
+    const speech = orders.filter(({ kind }) => kind === 'audio').map(({ name }) => name)
+    if (speech.length) {
+      throw new Error(`${speech.join('、')}正在生成。云端不保存音频，现在关闭就收不到了，费用不退。`)
+    }
+  }
+
+  /** When the page cannot save, or speech would be lost, it fails and leaves all as it was. */
   close(): Promise<void> {
     this.#closing ??= this.flush(true)
+      .then(() => this.#refuseToLoseSpeech())
       .then(() => this.forceClose())
       .finally(() => (this.#closing = undefined))
     return this.#closing
@@ -167,9 +201,10 @@ export class VqCanvasWindowHost {
     assertVqCanvasComponent(this.#options.paths)
     await this.#closing?.catch(() => {})
     await this.#disposing
+    if (!this.#backend.getSession()) await this.#flushOrAsk()
     const running = this.#backend.getSession()
-    if (!running) await this.flush()
-    else if (running.scope.projectId !== request.scope.projectId || running.mode !== request.mode) await this.close()
+    if (running && (running.scope.projectId !== request.scope.projectId || running.mode !== request.mode))
+      await this.close()
 
     // The browser takes as long to start as the backend, so both start together. The window tells when it cannot.
     const browser = this.#partitionOf(request.scope)
@@ -182,12 +217,22 @@ export class VqCanvasWindowHost {
     }
   }
 
+  /** Without a backend the page may hold edits that nobody can take. Then the author decides whether they go. */
+  async #flushOrAsk(): Promise<void> {
+    try {
+      await this.flush()
+    } catch (error) {
+      if (!(await this.#askToForce(error))) throw error
+    }
+  }
+
   async #show(request: CanvasOpenRequest): Promise<VqCanvasSession> {
     const mounted = this.#window?.isLoaded() ? this.#window : undefined
     const session = await this.#startBackend(request)
     try {
       const window = await this.#ensureWindow(request)
       await this.#backend.bootstrap(request)
+      this.#opened = request
       await window.focus()
       return session
     } catch (error) {

@@ -27,7 +27,10 @@ export function requestUpstreamVideoCancellation(task: JimengSidecarTask): void 
   const historyId = upstreamHistoryId?.trim()
   if (type !== 'video' || !historyId || task.upstreamCancelPromise) return
   task.upstreamCancelPromise = cancelVideoGeneration(historyId, sessionId).then(
-    () => log(`即梦上游已确认取消 [${submitId}] history=${historyId}`),
+    () => {
+      log(`即梦上游已确认取消 [${submitId}] history=${historyId}`)
+      sendToHost({ type: 'task-event', submitId, status: 'cancelled', upstreamHistoryId, isRecalled: true })
+    },
     (failure) => {
       const reason = safeText(errorMessage(failure), sessionId)
       log(`即梦上游取消失败 [${submitId}]: ${reason}`)

@@ -4,7 +4,6 @@ import type { CharacterRecord } from '@shared/characters/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
-import type { ScriptSplitProductionDocumentInput } from '@shared/storyboard/units/types'
 import type { EpisodeAssetInventoryItem } from '../audit-types'
 
 export function assetInventory(
@@ -52,13 +51,3 @@ export function auditedDocument(
     resolveScriptSplitProductionProfile(document) !== 'skill-native-manual'
   return own.find(({ id }) => id === shownId) ?? currentSplitDocument(own.filter(isCut))
 }
-
-export const productionInput = (document: ChapterParallelDocument): ScriptSplitProductionDocumentInput => ({
-  documentId: document.id,
-  title: document.title,
-  contentText: document.content,
-  sourceHash: document.sourceChapterContentHash,
-  skillId: document.skillId,
-  skillName: document.skillName,
-  skillVersion: document.skillVersion,
-})

@@ -1,10 +1,11 @@
 import { useAppStore } from '@renderer/store'
 import type { EpisodeTexts } from '@shared/episodes/types'
+import { productionInput } from '@shared/storyboard/units/document-input'
 import { errorMessage } from '@shared/values'
 import { computed, onWatcherCleanup, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
 import { requestEpisodeAssetAudit } from '../audit-client'
 import type { EpisodeAssetAuditResult } from '../audit-types'
-import { assetInventory, auditedDocument, productionInput } from './audit-input'
+import { assetInventory, auditedDocument } from './audit-input'
 import type { SegmentContext } from './use-episode-assets'
 
 const AUDIT_DELAY_MS = 400

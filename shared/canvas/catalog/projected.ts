@@ -63,6 +63,8 @@ export interface ProjectedModel {
   advancedParams?: ProjectedMode[]
   costByMode?: number | Record<string, string | number>
   durationRange?: { default?: number; min?: number; max?: number }
+  /** In seconds; absent where every length of the range is made. */
+  allowedDurations?: number[]
 }
 
 export interface ProjectedCatalog {

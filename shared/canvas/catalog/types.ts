@@ -79,6 +79,8 @@ export interface CanvasVideoModel extends CanvasMediaModel {
   supportsGenerateAudio: boolean
   /** In seconds. */
   durationRange?: { min: number; max: number; default: number }
+  /** Where the model makes no length between them. */
+  allowedDurations?: readonly number[]
   fixedDuration?: number
   advancedParams: CanvasAdvancedParam[]
   videoModes: CanvasModelMode[]

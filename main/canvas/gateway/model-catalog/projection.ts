@@ -94,6 +94,7 @@ function projectSafeModelMetadata(entry: UnknownRecord, kind: ModelKind): Unknow
   const read = (field: string) => entry[field] ?? capabilities[field]
   const costByMode = safeModelCostMap(read('costByMode'))
   const range = asRecord(read('durationRange'))
+  const allowedDurations = asList(read('allowedDurations')).flatMap((seconds) => finiteNumber(seconds) ?? [])
   const durationRange = unlessEmpty(pick(['default', 'min', 'max'], (field) => finiteNumber(range[field])))
   return {
     ...(kind !== 'llm' && { pricing: projectMediaModelPricing(read('pricing')) }),
@@ -105,6 +106,7 @@ function projectSafeModelMetadata(entry: UnknownRecord, kind: ModelKind): Unknow
     ...pick(SAFE_MODEL_METADATA_MODES, (field) => unlessEmpty(safeModelModes(read(field)))),
     ...(costByMode !== undefined && { costByMode }),
     ...(durationRange && { durationRange }),
+    ...(allowedDurations.length && { allowedDurations }),
   }
 }
 

@@ -1,5 +1,5 @@
 import type { MediaKind } from '@main/canvas/media-fetch/media-kinds'
-import type { CanvasVideoModel } from '@shared/canvas/catalog/types'
+import type { CanvasVideoModel, ManagedVideoExecution } from '@shared/canvas/catalog/types'
 import { WORKFLOW_LINE } from '@shared/canvas/video/lines'
 import { asList, finiteNumber, type UnknownRecord } from '@shared/values'
 import {
@@ -31,6 +31,10 @@ const durationsOf = ({ allowedDurations, durations }: UnknownRecord) =>
     .map((list) => asList(list).filter((entry) => typeof entry === 'number'))
     .find(({ length }) => length)
 
+/** In seconds. Nothing for a model that makes every length within its range. */
+export const allowedDurationsOf = ({ line, modelId, capabilities }: ManagedVideoExecution) =>
+  durationsOf(capabilities) ?? knownVideoCapabilities(line, modelId).allowedDurations
+
 /** What the catalog says of the model, filled up with what is known of its line. */
 export function videoCapabilitiesOf(model: CanvasVideoModel): ModelCapabilities {
   const { line, modelId, capabilities } = model.managedVideo
@@ -42,7 +46,7 @@ export function videoCapabilitiesOf(model: CanvasVideoModel): ModelCapabilities 
   return {
     minDuration: durationRange?.min ?? known.minDuration,
     maxDuration: durationRange?.max ?? known.maxDuration,
-    allowedDurations: durationsOf(capabilities) ?? known.allowedDurations,
+    allowedDurations: allowedDurationsOf(model.managedVideo),
     defaultDuration: durationRange?.default,
     ratios: unlessEmpty(model.aspectRatios) ?? known.ratios,
     resolutions: unlessEmpty(model.resolutions) ?? known.resolutions,

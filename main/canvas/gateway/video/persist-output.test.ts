@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createTestInternet, type RemoteMedium } from '@main/canvas/media-fetch/testing'
 import { temporaryDirectory } from '@main/support/testing'
@@ -17,10 +17,14 @@ const mp4 = (body: RemoteMedium['body'], headers = {}): RemoteMedium => ({
 function startPersister(media: Record<string, RemoteMedium>, isReadable = async () => {}) {
   const outputRoot = temporaryDirectory()
   const internet = createTestInternet(media)
-  const save = createManagedSeedanceOutputPersister({ downloadDependencies: internet, validateVideoStream: isReadable })
+  const { persistManagedSeedanceOutput: save, endManagedSeedanceOutputs } = createManagedSeedanceOutputPersister({
+    downloadDependencies: internet,
+    validateVideoStream: isReadable,
+  })
   const persist = (sourceUrl = URL_A, taskId = 'task-1', more = {}) =>
     save({ line: 'local', taskId, outputIndex: 0, sourceUrl, outputRoot, ffprobe: 'ffprobe', ...more })
-  return { internet, persist, folder: join(outputRoot, 'managed-seedance/local/task-1'), outputRoot }
+  const end = () => endManagedSeedanceOutputs(outputRoot)
+  return { internet, persist, end, folder: join(outputRoot, 'managed-seedance/local/task-1'), outputRoot }
 }
 
 test('a video arrives once, whoever asks for it and under whatever address', async () => {
@@ -79,6 +83,22 @@ test('two videos come at a time, and a broken one makes room for the next', asyn
   await expect.poll(() => checks.length).toBe(3)
   for (const finish of checks) finish()
   expect(await Promise.all(runs)).toHaveLength(3)
+})
+
+test('what is on its way to a folder that goes does not bring it back', async () => {
+  const checks: (() => void)[] = []
+  const { persist, end, outputRoot } = startPersister({ [URL_A]: mp4(VIDEO) }, async () => {
+    const { promise, resolve } = deferred()
+    checks.push(resolve)
+    await promise
+  })
+  const runs = ['a', 'b', 'c'].map((taskId) => persist(URL_A, taskId))
+  await expect.poll(() => checks.length).toBe(2)
+  end()
+  rmSync(outputRoot, { recursive: true })
+  for (const finish of checks) finish()
+  expect(await Promise.allSettled(runs)).toMatchObject(Array(3).fill({ status: 'rejected' }))
+  expect(existsSync(outputRoot)).toBe(false)
 })
 
 test('no name leads out of the chapter’s folder', async () => {

@@ -45,19 +45,21 @@ async function validatePersistedVideo(
 export function createManagedSeedanceOutputPersister({
   downloadDependencies: dependencies,
   validateVideoStream = assertVideoStream,
-}: PersisterOptions = {}): PersistManagedSeedanceOutput {
-  const underWay = new Map<string, Promise<ManagedSeedanceOutputResult>>()
+}: PersisterOptions = {}) {
+  const underWay = new Map<string, { result: Promise<ManagedSeedanceOutputResult>; ending: AbortController }>()
   const gate = createGate(DOWNLOADS_AT_ONCE)
 
   async function persist(
     finalPath: string,
     localPath: string,
     { sourceUrl, ffprobe, onProgress }: ManagedSeedancePersistRequest,
+    ending: AbortSignal,
   ): Promise<ManagedSeedanceOutputResult> {
     const resultOf = (byteLength: number) => ({ localPath, mimeType: 'video/mp4' as const, byteLength })
     const validate = (path: string, mimeType: string) =>
       validatePersistedVideo(path, mimeType, ffprobe, validateVideoStream)
 
+    ending.throwIfAborted()
     const folder = dirname(finalPath)
     await mkdir(folder, { recursive: true })
     // A file that fails the check stays until a better one takes its place: the check itself may have failed.
@@ -73,10 +75,14 @@ export function createManagedSeedanceOutputPersister({
       const { byteLength, mimeType } = await downloadManagedCanvasMediaToFile(sourceUrl, partial, {
         maxBytes: MANAGED_SEEDANCE_OUTPUT_MAX_BYTES,
         dependencies,
-        onProgress: (receivedBytes, totalBytes) => onProgress?.({ phase: 'downloading', receivedBytes, totalBytes }),
+        onProgress(receivedBytes, totalBytes) {
+          ending.throwIfAborted()
+          onProgress?.({ phase: 'downloading', receivedBytes, totalBytes })
+        },
       })
       onProgress?.({ phase: 'validating', receivedBytes: byteLength, totalBytes: byteLength })
       await validate(partial, mimeType)
+      ending.throwIfAborted()
       await rename(partial, finalPath)
       await syncDirectory(folder)
       return resultOf(byteLength)
@@ -85,7 +91,7 @@ export function createManagedSeedanceOutputPersister({
     }
   }
 
-  return async function persistManagedSeedanceOutput(request) {
+  const persistManagedSeedanceOutput: PersistManagedSeedanceOutput = async (request) => {
     const outputRoot = request.outputRoot.trim()
     if (!outputRoot || !request.ffprobe.trim()) throw new Error('MANAGED_SEEDANCE_OUTPUT_CONTEXT_UNAVAILABLE')
     const localPath = managedSeedanceOutputLocalPath(request)
@@ -93,10 +99,20 @@ export function createManagedSeedanceOutputPersister({
     if (!relativeManagedPath(resolve(outputRoot), finalPath)) throw new Error('MANAGED_SEEDANCE_OUTPUT_PATH_REJECTED')
 
     const running = underWay.get(finalPath)
-    if (running) return running
+    if (running) return running.result
     request.onProgress?.({ phase: 'queued', receivedBytes: 0 })
-    const run = gate.run(() => persist(finalPath, localPath, request)).finally(() => underWay.delete(finalPath))
-    underWay.set(finalPath, run)
-    return run
+    const ending = new AbortController()
+    const result = gate
+      .run(() => persist(finalPath, localPath, request, ending.signal))
+      .finally(() => underWay.delete(finalPath))
+    underWay.set(finalPath, { result, ending })
+    return result
   }
+
+  /** The folder is about to go, so nothing may be written into it any more. */
+  function endManagedSeedanceOutputs(folder: string): void {
+    for (const [path, { ending }] of underWay) if (relativeManagedPath(resolve(folder), path)) ending.abort()
+  }
+
+  return { persistManagedSeedanceOutput, endManagedSeedanceOutputs }
 }

@@ -1,0 +1,29 @@
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import type { CanvasCard } from './card'
+import type { CardChoices } from './choices'
+
+const withWish = (text: string, wish?: string) => (wish && wish !== text ? `${text}（分镜 ${wish}）` : text)
+
+/**
+ * What a storyboard's card will be ordered with, and where that falls short of the storyboard:
+ * "9:16 · 15 秒（分镜 30 秒）· 3 人缺图". Empty for other cards.
+ */
+export function describeOrder(
+  { segment }: CanvasCard,
+  { ratio, duration }: CardChoices,
+  assets: readonly CanvasAssetReference[],
+): string {
+  if (!segment) return ''
+  const pictured = new Set(
+    assets
+      .filter(({ kind }) => kind === 'image')
+      .flatMap(({ characterAppearances = [] }) => characterAppearances.map(({ characterName }) => characterName)),
+  )
+  const unpictured = segment.people?.filter((name) => !pictured.has(name)).length
+  const parts = [
+    ratio && withWish(ratio, segment.ratio),
+    duration && withWish(`${duration} 秒`, segment.duration ? `${segment.duration} 秒` : undefined),
+    unpictured && `${unpictured} 人缺图`,
+  ]
+  return parts.filter(Boolean).join(' · ')
+}

@@ -1,0 +1,45 @@
+import { existsSync } from 'node:fs'
+import { openDatabase } from '@main/support/sqlite'
+import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
+import { asRecord, asText, isRecord, parseJson, recordList } from '@shared/values'
+import { findProjectDatabase } from './migration/migrate'
+
+const KIND_NAMES: Record<string, string> = { image: '图片', video: '视频', audio: '音频' }
+
+export interface CanvasOrder {
+  kind: string
+  /** What the author calls it. */
+  name: string
+}
+
+interface BoardRow {
+  content: string
+  outputs: string
+}
+
+function ordersOf({ content, outputs }: BoardRow): CanvasOrder[] {
+  const cards = recordList(asRecord(parseJson(content)).cards)
+  return Object.entries(asRecord(parseJson(outputs))).flatMap(([cardId, output]) => {
+    const { run } = asRecord(output)
+    // Those on the author's own account have a list of their own.
+    if (!isRecord(run) || isJimengLocalModelId(asText(run.model))) return []
+    const kind = asText(run.kind)
+    const title = asText(cards.find(({ id }) => id === cardId)?.title)
+    return [{ kind, name: `${KIND_NAMES[kind] ?? '素材'}${title && `“${title}”`}` }]
+  })
+}
+
+/** What the cards of a project are still making in the cloud, whether its canvas is open or not. */
+export async function readCanvasOrders(dataRoot: string, projectId: string): Promise<CanvasOrder[]> {
+  const file = await findProjectDatabase(dataRoot, projectId)
+  if (!existsSync(file)) return []
+  const db = openDatabase(file, { readonly: true })
+  try {
+    return db.prepare<[], BoardRow>('SELECT content, outputs FROM workflows').all().flatMap(ordersOf)
+  } catch {
+    // Another canvas keeps its boards in a form of its own.
+    return []
+  } finally {
+    db.close()
+  }
+}

@@ -1,0 +1,33 @@
+import type { Studio, StudioOptions } from '../harness/studio'
+
+/** What the author sees of an order: that it is on its way, what it has made, or why there is nothing. */
+export interface Finding {
+  state: 'under way' | 'made' | 'told'
+  message?: string
+}
+
+export interface Order {
+  find(): Promise<Finding>
+  /** For one that is looked for while nobody knows whether it ever arrived: the author gives it up. */
+  cancel?(): Promise<unknown>
+  /** The author tries to delete what it is for, and answers whether that went. */
+  removeRecord(): Promise<boolean>
+}
+
+/** One way of the studio to order what costs money. A new one joins the table in `orders.scenario.ts`. */
+export interface Road {
+  studio: StudioOptions
+  /** Makes the studio ready to order, and brings back what was ordered before a start. */
+  open(studio: Studio): Promise<void>
+  order(studio: Studio): Promise<Order>
+  /** How many orders were charged until now. */
+  charged(studio: Studio): number
+  /** Leaves new orders unfinished until the returned function is called. */
+  hold(studio: Studio): () => void
+  /** Breaks the connection of the next order, before it has arrived or after. */
+  breakConnection(studio: Studio, when: 'before' | 'after'): void
+  /** Where the studio asks before it quits: waits for the question, and stays. */
+  stay?(studio: Studio): Promise<void>
+  /** Another account can do nothing for an order, which then says so. */
+  isOfAccount?: boolean
+}
