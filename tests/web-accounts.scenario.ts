@@ -1,9 +1,10 @@
 import type { BrowserContext } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { button, createBlankProject, shown, signInAtGate } from './harness/home'
+import { APP_STORE } from './harness/interface'
 import { TEST_ACCOUNT } from './harness/studio'
 import { openTeam, TEAM_MEMBERS } from './harness/team'
-import { openWeb, openWebOnCloudProcess } from './harness/web'
+import { callWeb, openWeb, openWebOnCloudProcess } from './harness/web'
 
 const [OTHER] = TEAM_MEMBERS as [typeof TEST_ACCOUNT]
 
@@ -48,6 +49,14 @@ test('another author in the same browser sees nothing of the first one, in no ta
   await shown(page, '作品概览')
   await leftOpen.reload()
   await shown(leftOpen, '长夜')
+  // Its editor holds words that it has not reported when the other tab signs out.
+  const chapter = await leftOpen.evaluate<{ projectId: string; chapterId: string }>(`(async (store) => {
+    const [{ id: projectId }] = store.projects
+    const [{ id: chapterId }] = store.getProjectWorkspace(projectId).chapters
+    await store.ensureChapterBodiesLoaded([chapterId], projectId)
+    store.registerEditorFlush(() => store.updateChapter(chapterId, { content: '<p>最后一句</p>' }, { projectId }))
+    return { projectId, chapterId }
+  })(${APP_STORE})`)
 
   await button(page, '返回我的作品').click()
   await button(page, '设置').click()
@@ -63,6 +72,9 @@ test('another author in the same browser sees nothing of the first one, in no ta
   await signInAtGate(page, TEST_ACCOUNT)
   await shown(page, '长夜')
   await shown(leftOpen, '长夜')
+  await expect
+    .poll(() => callWeb(page, 'readChapterFromDb', chapter))
+    .toMatchObject({ result: { content: '<p>最后一句</p>' } })
   expect(errors).toEqual([])
 })
 

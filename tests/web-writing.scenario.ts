@@ -121,13 +121,17 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
 
   await cutSaves(page, { arrive: false })
   await page.evaluate(`${APP_STORE}.createChapter()`)
+  await page.evaluate(`${APP_STORE}.updateChapterTitle('没有存上的一章')`)
+  await page.evaluate(`${APP_STORE}.createCharacter({ name: '没有存上的人' })`)
   await expectText(page, '')
-  await typeAtEnd(page, '没有存上的一章')
+  await typeAtEnd(page, '没有存上的正文')
   await expect.poll(() => draftsIn(page)).toBe(1)
+  await expect.poll(() => page.evaluate('JSON.stringify(localStorage)')).toContain('没有存上的人')
   await page.close()
   await reopen()
-  await page.getByText('找回的正文').first().click()
-  await expectText(page, '没有存上的一章')
+  expect(await page.evaluate(`${APP_STORE}.characters.map(({ name }) => name)`)).toEqual(['没有存上的人'])
+  await page.getByText('没有存上的一章').first().click()
+  await expectText(page, '没有存上的正文')
   await expect.poll(() => draftsIn(page)).toBe(0)
   await page.close()
 
@@ -164,6 +168,37 @@ test('any number of tabs work side by side, and hear of each other again when wh
   await debugging.send('Target.closeTarget', { targetId: listener!.targetId })
   await typeAtEnd(writing, '二')
   await expectEverywhere('一二')
+  expect(errors).toEqual([])
+})
+
+test('what two tabs type into one chapter stands in it or in its versions', async () => {
+  const { openBrowser } = await openWebOnCloudProcess()
+  const { openTab, errors } = await openBrowser()
+  const first = await openTab()
+  await createBlankProject(first, '长夜')
+  await button(first, '继续创作').click()
+  await typeAtEnd(first, '开头')
+  await untilSaved(first)
+  const address = new URL(first.url()).pathname
+  const { projectId } = chapterAt(address)
+  const second = await openTab(address)
+  await expectText(second, '开头')
+
+  const sentences = ['甲说话', '乙说话', '丙说话', '丁说话']
+  for (const [index, sentence] of sentences.entries()) {
+    const [typing, saving] = index % 2 ? [first, second] : [second, first]
+    await typeAtEnd(saving, sentence)
+    // No pause, so nothing is reported before the other tab's save arrives.
+    const isSaved = untilSaved(saving)
+    await typing.locator(manuscript).click()
+    await typing.keyboard.type('一二三四五六七八九十', { delay: 150 })
+    await isSaved
+    await untilSaved(typing)
+  }
+  const answer = await callWeb(first, 'loadWorkspaceWithBodies', undefined)
+  const { chapters = [], chapterVersions = [] } = (answer.success && answer.payload.workspaces[projectId]) || {}
+  const texts = [...chapters, ...chapterVersions].map(({ content }) => content).join('\n')
+  expect(sentences.filter((sentence) => !texts.includes(sentence))).toEqual([])
   expect(errors).toEqual([])
 })
 

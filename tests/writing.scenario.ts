@@ -80,9 +80,10 @@ test('a batch whose worker ends under it is saved once, and the author sees noth
 test('an input method is not disturbed by saving, and its text stays in its chapter', async () => {
   const studio = await openStudio({ workspace: twoChapters() })
   const { page } = studio
-  const devtools = await page.context().newCDPSession(page)
-  const compose = (text: string) =>
-    devtools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  async function compose(text: string): Promise<void> {
+    const devtools = await studio.page.context().newCDPSession(studio.page)
+    await devtools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  }
   await openChapter(studio, 'c1')
 
   await typeAtEnd(studio, '，')
@@ -108,8 +109,15 @@ test('an input method is not disturbed by saving, and its text stays in its chap
 
   await typeAtEnd(studio, '。')
   await compose('guanbi')
-  await studio.quit()
-  expect([storedBody(studio, 'c2'), studio.pageErrors]).toEqual(['<p>乙。</p>', []])
+  await studio.restart()
+  expect(storedBody(studio, 'c2')).toBe('<p>乙。</p>')
+
+  await openChapter(studio, 'c2')
+  await readyToWrite(studio)
+  await typeAtEnd(studio, '！')
+  await compose('guanbi')
+  await Promise.all([studio.page.waitForEvent('close'), studio.closeWindow()])
+  expect([storedBody(studio, 'c2'), studio.pageErrors]).toEqual(['<p>乙。！</p>', []])
 })
 
 test('typing survives a restart with incremental saving switched off', async () => {

@@ -5,11 +5,9 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import type { WebContext } from './core/context'
 import type { Fence } from './core/session-scope'
 import type { createDraftRestoring } from './drafts/restoring'
+import { withUnsavedRecords } from './drafts/unsaved-records'
 
 export const WORKSPACE = '/api/vq-web/workspace'
-
-/** Another page may save at every pause between two words. This one reads its works again once that is over. */
-const REFRESH_DELAY_MS = 3000
 
 type Loaded = AnswerOf<'loadWorkspace'>
 
@@ -34,8 +32,6 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   let waiting: Promise<void> | undefined
   /** How many of the host's changes the page holds. */
   let heldChanges = 0
-  let isBehind = false
-  let refreshTimer: ReturnType<typeof setTimeout> | undefined
 
   const stale = () => ({ ...staleResult(), payload: null })
 
@@ -72,12 +68,16 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     const identity = context.identity()
     if (!loaded.success || !identity || !isRecord(loaded.payload.workspaces)) return loaded
     const { cloudSyncGeneration, patchSerial } = loaded
-    const { payload, batches } = await restoreDrafts(identity, loaded.payload, fence, async (workspaces) => {
-      const { __coldChapterIds, projects } = loaded.payload
+    async function save({ projects, workspaces }: { projects: unknown; workspaces: unknown }): Promise<boolean> {
+      const { __coldChapterIds } = loaded.payload ?? {}
       const envelope = { __cloudSyncGeneration: cloudSyncGeneration, __patchSerial: patchSerial, __coldChapterIds }
       const answer = await saveWorkspace({ ...envelope, projects, workspaces }, loadId)
       return answer.ok && asRecord(dataOf(answer.data)).skipped !== true
-    })
+    }
+    const current = await withUnsavedRecords(identity, loaded.payload, save)
+    const { payload, batches } = await restoreDrafts(identity, current, fence, (workspaces) =>
+      save({ projects: current.projects, workspaces }),
+    )
     // Once the page has taken them over.
     if (isFenceValid(fence)) setTimeout(() => isFenceValid(fence) && batches.forEach(sendDrafts))
     return { ...loaded, payload }
@@ -119,18 +119,8 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     return waiting
   }
 
-  /** Nobody sees a hidden page. It reads its works again when it comes up. */
-  function refresh(): void {
-    if (!isBehind || document.hidden || !currentLoad) return
-    isBehind = false
-    clearTimeout(refreshTimer)
-    void loadAnew().catch(() => {})
-  }
-  document.addEventListener('visibilitychange', refresh)
-
   context.onSessionReset(() => {
     currentLoad = ''
-    isBehind = false
     heldChanges = 0
   })
 
@@ -142,11 +132,6 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     /** What the page was told of while it did not listen, it reads anew. */
     catchUp(count: unknown): void {
       if (currentLoad && (finiteNumber(count) ?? 0) > heldChanges) void loadAnew().catch(() => {})
-    },
-    fallBehind(): void {
-      isBehind = true
-      clearTimeout(refreshTimer)
-      refreshTimer = setTimeout(refresh, REFRESH_DELAY_MS)
     },
     /** '' before the first load. */
     currentLoad: () => currentLoad,

@@ -40,6 +40,7 @@ const writing = {
   loadWorkspace: 'own',
   loadWorkspaceWithBodies: '/workspace',
   stageChapterDraft: 'own',
+  stageRecords: 'own',
   mutateWorkspaceBatch: 'own',
   flushWorkspaceMutations: 'own',
   saveWorkspace: 'own',

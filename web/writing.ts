@@ -11,6 +11,7 @@ import { createChapterReads } from './drafts/chapter-reads'
 import { createLocalDrafts, hasText } from './drafts/local-drafts'
 import { isRevision } from './drafts/records'
 import { createDraftRestoring } from './drafts/restoring'
+import { stageRecords } from './drafts/unsaved-records'
 import { createWorkspaceLoading, WORKSPACE } from './loading'
 import type { MembersOf } from './members'
 import { createRealtimeMembers } from './realtime/members'
@@ -89,6 +90,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
     ...createRealtimeMembers(context, loading),
     ...createChapterMembers(context, drafts, readChapter, sendDrafts),
     loadWorkspace: loading.loadWorkspace,
+    stageRecords: (change) => stageRecords(context.identity(), change),
 
     async saveWorkspace(payload) {
       if (isChanging()) return staleResult()

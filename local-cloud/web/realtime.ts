@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { PageEvent } from '@main/web-host/messages'
 import type { EventMember } from '@shared/channels'
-import { SAVED_ELSEWHERE, streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import { OWN_CHANGE, streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import { createEventStreams } from '../event-streams'
 import { Refusal } from '../http'
 import type { Account } from '../state'
@@ -49,9 +49,12 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
     if (followed.has(account.id)) return
     const unfollow = hosts.follow(account, {
       onEvent(event) {
-        const { member, pageId: only, exceptPageId } = event
+        const { member, pageId: only, exceptPageId, workspaceChanges } = event
         if (NOT_FOR_PAGES.includes(member)) return
         tell(account, frameOf(event), (id) => (only === undefined || only === id) && exceptPageId !== id)
+        if (workspaceChanges === undefined || exceptPageId === undefined) return
+        const own = `event: ${OWN_CHANGE}\ndata: ${JSON.stringify({ workspaceChanges })}\n\n`
+        tell(account, own, (id) => exceptPageId === id)
       },
       onEnd() {
         for (const { stream } of listenersOf(account)) streams.end(stream)
@@ -103,10 +106,5 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
     },
   }
 
-  return {
-    route,
-    /** The others still show what was there before. */
-    noteSaved: ({ account, pageId }: WebRequest): void =>
-      tell(account, `event: ${SAVED_ELSEWHERE}\ndata: {}\n\n`, (id) => id !== pageId),
-  }
+  return route
 }

@@ -39,7 +39,7 @@ const mutateWorkspaceBatch =
     await answer.json({ ...saved, publishedRevisions: Object.fromEntries(revisions) })
   }
 
-function chapterRoutes(texts: ChapterTexts, saving: (save: WebHandler) => WebHandler): WebRoute[] {
+function chapterRoutes(texts: ChapterTexts): WebRoute[] {
   const projectOf = ({ request }: Parameters<WebHandler>[0]) => asText(request.query.get('projectId'))
 
   const readChapter: WebHandler = async (request) => {
@@ -98,7 +98,7 @@ function chapterRoutes(texts: ChapterTexts, saving: (save: WebHandler) => WebHan
     post('/chapters/publish', 'publishCanonicalChapters'),
     post('/chapters/:id/publish', 'syncCanonicalChapterNow'),
     { method: 'GET', path: '/chapters/:id', handle: readChapter },
-    { method: 'PUT', path: '/chapters/:id', handle: saving(commitEdit) },
+    { method: 'PUT', path: '/chapters/:id', handle: commitEdit },
   ]
 }
 
@@ -106,13 +106,6 @@ export function writingFamily(backend: WebBackend): WebFamily {
   const texts = createChapterTexts(backend.db)
   backend.projectEnds.push(texts.forgetProject)
   const episodeImages = createEpisodeImages(texts)
-  const realtime = createRealtime(backend)
-  const saving =
-    (save: WebHandler): WebHandler =>
-    async (request) => {
-      await save(request)
-      realtime.noteSaved(request)
-    }
   const saveMutations = mutateWorkspaceBatch(texts)
   const reads = new Map<string, WebHandler>([
     [
@@ -134,29 +127,28 @@ export function writingFamily(backend: WebBackend): WebFamily {
         path: '/workspace',
         handle: (request) => (reads.get(asText(request.request.query.get('action'))) ?? loadWorkspace)(request),
       },
-      realtime.route,
-      ...chapterRoutes(texts, saving),
+      createRealtime(backend),
+      ...chapterRoutes(texts),
     ],
     actions: {
       '/workspace': {
-        saveWorkspace: saving(({ relay, fields }) =>
+        saveWorkspace: ({ relay, fields }) =>
           relay('saveWorkspace', fields.payload, { loadId: trimmedText(fields.loadId) }),
-        ),
-        mutateWorkspaceBatch: saving((request) => {
+        mutateWorkspaceBatch(request) {
           const change = recordList(request.fields.mutations).find(
             ({ payload }) => 'cloudImageChange' in asRecord(payload),
           )
           return change
             ? episodeImages.change(request, change as unknown as ChapterAssetAssociationMutation)
             : saveMutations(request)
-        }),
+        },
         pushPatches: ({ relay, fields: { projectId } }) => relay('pushWorkspaceCloudPatches', { projectId }),
-        deleteLocalProject: saving(async ({ account, fields, call, answer }) => {
+        async deleteLocalProject({ account, fields, call, answer }) {
           const projectId = asText(fields.projectId)
           const { answer: deleted } = await call('deleteLocalProject', { projectId })
           if (deleted.success) for (const forget of backend.projectEnds) forget(account, projectId)
           await answer.json(deleted)
-        }),
+        },
       },
     },
   }

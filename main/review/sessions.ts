@@ -2,7 +2,7 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { isChapterReviewSession } from '@shared/review/guards'
-import { REVIEW_DAMAGED } from '@shared/review/sessions'
+import { REVIEW_DAMAGED, REVIEW_OUTDATED } from '@shared/review/sessions'
 import type { ChapterReviewSession } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_BYTES } from '@shared/review/vocabulary'
 import { asText, parseJson } from '@shared/values'
@@ -14,12 +14,23 @@ interface SessionKey {
   chapterId: string
 }
 
+const readSession = (db: SqliteDatabase, key: SessionKey) =>
+  statement(db, 'SELECT review_json FROM chapter_review_sessions WHERE project_id = ? AND chapter_id = ?').get(
+    key.projectId,
+    key.chapterId,
+  )
+
+/** A damaged record is none: only a new review can replace it. */
+function assertReplaces(db: SqliteDatabase, key: SessionKey, replaces: unknown): void {
+  if (typeof replaces !== 'string') return
+  const stored = parseJson(readSession(db, key)?.review_json)
+  if ((isChapterReviewSession(stored) ? stored.updatedAt : '') === replaces) return
+  throw Object.assign(new Error('审阅记录已在别处更新'), { code: REVIEW_OUTDATED })
+}
+
 export function getLocalChapterReview(db: SqliteDatabase, key: SessionKey): ChapterReviewSession | null {
   assertChapterOwnership(db, key.projectId, key.chapterId)
-  const row = statement(
-    db,
-    'SELECT review_json FROM chapter_review_sessions WHERE project_id = ? AND chapter_id = ?',
-  ).get(key.projectId, key.chapterId)
+  const row = readSession(db, key)
   if (!row) return null
   const session = parseJson(row.review_json)
   if (!isChapterReviewSession(session)) {
@@ -28,7 +39,12 @@ export function getLocalChapterReview(db: SqliteDatabase, key: SessionKey): Chap
   return session
 }
 
-export function saveLocalChapterReview(db: SqliteDatabase, key: SessionKey, session: unknown): ChapterReviewSession {
+export function saveLocalChapterReview(
+  db: SqliteDatabase,
+  key: SessionKey,
+  session: unknown,
+  replaces?: unknown,
+): ChapterReviewSession {
   const { projectId, chapterId } = key
   if (!session) throw new Error('缺少审阅记录')
   return inTransaction(db, () => {
@@ -37,6 +53,7 @@ export function saveLocalChapterReview(db: SqliteDatabase, key: SessionKey, sess
     if (session.projectId !== projectId || session.chapterId !== chapterId) {
       throw new Error('审阅记录与目标项目或分集不匹配')
     }
+    assertReplaces(db, key, replaces)
     const json = JSON.stringify(session)
     if (Buffer.byteLength(json) > MAX_SHORT_DRAMA_REVIEW_BYTES) throw new Error('审阅记录超过本地保存上限')
 

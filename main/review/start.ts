@@ -39,7 +39,7 @@ export function startReviewStore(
   )
   channels.handle(
     'saveLocalChapterReview',
-    withResult((db, { key, fields }) => sessions.saveLocalChapterReview(db, key, fields.session)),
+    withResult((db, { key, fields }) => sessions.saveLocalChapterReview(db, key, fields.session, fields.replaces)),
   )
   channels.handle(
     'deleteLocalChapterReview',

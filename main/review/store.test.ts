@@ -102,6 +102,22 @@ test('what does not belong together is refused, and nothing is written', async (
   ]).toEqual([])
 })
 
+test('a save that was built on an older review is refused, on a damaged one it is not', async () => {
+  const { db, invoke } = await open()
+  const save = (second: number, replaces: string) =>
+    invoke('saveLocalChapterReview', {
+      projectId,
+      chapterId: 'c1',
+      session: { ...aSession('c1'), updatedAt: at(second) },
+      replaces,
+    })
+  expect(await save(1, '')).toMatchObject({ success: true })
+  expect(await save(2, at(1))).toMatchObject({ success: true })
+  expect(await save(3, at(1))).toMatchObject({ code: 'REVIEW_OUTDATED' })
+  db.exec("UPDATE chapter_review_sessions SET review_json = '{}'")
+  expect(await save(4, '')).toMatchObject({ success: true })
+})
+
 test('saving a review removes the reports that nothing needs, with their checkpoints', async () => {
   const { saveReport, saveSession, saveCheckpoint, invoke, column } = await open()
   for (const report of [

@@ -22,6 +22,21 @@ type Settings = Extract<ToWebHost, { type: 'start' }>
 
 const toJson = (value: unknown) => Buffer.from(JSON.stringify(value))
 
+/** Counts how often pages were told of changed works. One that outlives this process must see the number rise. */
+function countChanges() {
+  let last: { number: number; maker?: string } = { number: Date.now() }
+  let lastOfOthers = last.number
+  return {
+    /** A page that has made the change itself is not told. */
+    note(maker?: string): number {
+      if (maker !== last.maker) lastOfOthers = last.number
+      last = { number: last.number + 1, maker }
+      return last.number
+    },
+    for: (pageId: string) => (last.maker === pageId ? lastOfOthers : last.number),
+  }
+}
+
 export type RunningWebHost = Awaited<ReturnType<typeof startWebHost>>
 
 /** The host of one account, for pages in browsers. It has no window and no browser of its own. */
@@ -45,19 +60,19 @@ export async function startWebHost(
   const { dialogs, answering } = createPreparedDialogs(exportFolder)
   const desktop: Desktop = { ...windowless, dialogs, credentials, updater: undefined }
   const pages = createHostPages(windowless)
-  // A page that outlives this process must see it rise.
-  let workspaceChanges = Date.now()
+  const changes = countChanges()
   const channels = createMemoryChannels(({ member, payload, windowId, exceptWindowId }) => {
     const pageId = pages.idOf(windowId)
     // The page has gone.
     if (windowId && !pageId) return
+    const exceptPageId = pages.idOf(exceptWindowId)
     const tellsOfWorks = member === 'onWorkspaceSync' || member === 'onWorkspacePatch'
     onEvent({
       member,
       json: JSON.stringify(payload ?? null),
       pageId,
-      exceptPageId: pages.idOf(exceptWindowId),
-      ...(tellsOfWorks && { workspaceChanges: ++workspaceChanges }),
+      exceptPageId,
+      ...(tellsOfWorks && { workspaceChanges: changes.note(exceptPageId) }),
     })
   })
   const lifecycle = createLifecycle()
@@ -78,11 +93,11 @@ export async function startWebHost(
         // Without its base nothing tells what it has changed from what others have written meanwhile.
         return { json: toJson({ success: true, skipped: true, cloudSyncGeneration: 0 }), savedFiles: [] }
       }
-      const heldChanges = workspaceChanges
+      const heldChanges = changes.for(pageId)
       const { result, savedFiles } = await answering(chosenFiles, () => channels.answer(member, request, page.windowId))
       if (member === 'loadWorkspace')
         return { json: toJson({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles }
-      return { json: toJson(result), savedFiles, workspaceChanges }
+      return { json: toJson(result), savedFiles, workspaceChanges: changes.for(pageId) }
     },
     closePage: pages.close,
     async stop(): Promise<void> {

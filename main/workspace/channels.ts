@@ -21,6 +21,7 @@ import {
   type PageState,
   withMissingPatches,
 } from './page-state'
+import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
 import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
@@ -78,7 +79,8 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
           const { partial, projectId } = asRecord(request)
           if (partial === true) noteProjectGiven(page, payload, trimmedText(projectId))
           else {
-            page.base = coldChapterBodies ? { payload, bodies: new Map() } : baseOf(payload)
+            // A page that loads anew while the author types still goes on from the texts that it has read.
+            page.base = baseOf(payload, page.base)
             page.lastPassed = payload
             page.earlier = undefined
             page.patches = undefined
@@ -196,6 +198,7 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
         assertLoaded(page)
         writeAppSettingsRow(db, settings)
         noteSettingsSaved(page, settings)
+        core.announceToOthers(db, page, [{ kind: 'update', table: TABLES.appSettings, row: { id: 1 } }])
       })
       .catch(logged('saveAppSettings'))
     setDarkMode(settings.appSettings.darkMode)

@@ -27,10 +27,12 @@ import { cellText } from './rows/codec'
 import { statement } from './rows/statements'
 import { TABLES } from './rows/tables'
 import { baseOf, normalizeReceivedPayload } from './snapshot/base'
+import type { RowWrite } from './snapshot/plan'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
 import { projectsWithMarks, reportSyncMarks } from './sync-marks'
 import { writeProjectByProject } from './unwritable'
+import { patchesOfWrites, writeOfMutation } from './written-records'
 
 export interface WorkspaceStoreOptions {
   dataDirectory: string
@@ -144,7 +146,10 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       if (marked.length > 0) steps.afterSyncMarks(marked)
     }
     channels.broadcast('onWorkspaceMutation', { mutations, receipt })
-    if (db) announceVersions(db, mutations[0]?.projectId ?? '', receipt.keptVersionIds)
+    if (db) {
+      announceVersions(db, mutations[0]?.projectId ?? '', receipt.keptVersionIds)
+      announceToOthers(db, page, mutations.map(writeOfMutation))
+    }
     return receipt
   }
 
@@ -200,6 +205,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       const isOwn = payload.workspaces[projectId]?.chapterVersions.some(({ id }) => id === row.id)
       if (!isOwn) announceVersions(db, projectId, [cellText(row.id)])
     }
+    announceToOthers(db, page, saved.writes)
     return saved
   }
 
@@ -238,11 +244,24 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     return page
   }
 
-  /** Tells the pages of records that have been written. Each takes them in, and keeps what it has not saved. */
-  function announcePatch(patch: PagePatch): void {
+  /**
+   * Tells the pages of records that have been written. Each takes them in, and keeps what it has not saved. The page that
+   * has written them holds them already.
+   */
+  function announcePatch(patch: PagePatch, writer?: PageState): void {
     const numbered = { ...patch, serial: ++patchSerial }
-    for (const page of pages.values()) if (page.base) (page.patches ??= []).push(numbered)
-    channels.broadcast('onWorkspacePatch', numbered)
+    let writerId: string | undefined
+    for (const [windowId, page] of pages) {
+      if (page === writer) writerId = windowId
+      else if (page.base) (page.patches ??= []).push(numbered)
+    }
+    channels.broadcast('onWorkspacePatch', numbered, writerId === undefined ? {} : { exceptWindowId: writerId })
+  }
+
+  /** Without a writer, it is one of the pages that has asked for the writes, and knows of them. */
+  function announceToOthers(db: SqliteDatabase, writer: PageState | undefined, writes: readonly RowWrite[]): void {
+    const others = [...pages.values()].filter((page) => page !== writer && page.base)
+    if (others.length > (writer ? 0 : 1)) for (const patch of patchesOfWrites(db, writes)) announcePatch(patch, writer)
   }
 
   return {
@@ -263,6 +282,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     savePage,
     writePublications,
     announcePatch,
+    announceToOthers,
     getPatchSerial: () => patchSerial,
     flushMutations: () => turns.run(settleBatches),
   }

@@ -2,6 +2,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
+import { withPagePatch } from '@shared/workspace/patch'
 import { expect, it } from 'vitest'
 import { accepted, aMutation, editChapter, openSeededWorkspace } from './testing'
 
@@ -55,6 +56,45 @@ it('lets no page take a record back that the host has written meanwhile', async 
   expect(cards(db)).toEqual([{ name: '林晚', role: '反派' }])
 })
 
+it('what one page saves reaches the others record by record, and their saves leave it alone', async () => {
+  const { load, save, store, channels } = await openLibrary()
+  const db = await store.ensureWorkspaceDb()
+  const here = await load('here')
+  const there = await load('there')
+  const { chapters, characters, outlineVolumes } = here.workspaces.p1!
+  characters[0]!.role = '反派'
+  characters.unshift(aCharacter({ id: 'new', name: '新人' }))
+  outlineVolumes[0]!.workflowDocuments[0]!.content = '# 计划'
+  Object.assign(here.workspaces.p1!, {
+    propUnifiedPrefix: '旧物',
+    chapters: [...chapters, aChapter({ id: 'c2', volumeId: chapters[0]!.volumeId })],
+  })
+  await save(here, 'here')
+  const { theme, selectedProjectId, appSettings } = here
+  const settings = { theme, selectedProjectId, appSettings: { ...appSettings, darkMode: !appSettings.darkMode } }
+  await channels.invoke('saveAppSettings', settings, 'here')
+  await channels.invoke(
+    'mutateWorkspaceBatch',
+    { mutations: [aMutation('c1', { title: '渡口', content: '<p>甲乙</p>' })] },
+    'here',
+  )
+
+  const patches = channels.events('onWorkspacePatch')
+  const patched = patches.reduce(withPagePatch, there)
+  const stored = await load('later')
+  expect(patched.appSettings).toEqual(stored.appSettings)
+  const untimed = (value: object) => JSON.stringify(value, (key, member) => (key === 'updatedAt' ? undefined : member))
+  expect(JSON.parse(untimed(patched.workspaces))).toEqual(JSON.parse(untimed(stored.workspaces)))
+  expect(patches.at(-1)?.writtenBodies).toEqual({ c1: 2 })
+
+  there.workspaces.p1!.characters[0]!.name = '林夜'
+  await save(there, 'there')
+  expect(cards(db)).toEqual([
+    { name: '林夜', role: '反派' },
+    { name: '新人', role: expect.any(String) },
+  ])
+})
+
 it('counts a patch as taken in only once the page holds its project', async () => {
   const { load, save, store, channels } = await openLibrary()
   const db = await store.ensureWorkspaceDb()
@@ -102,11 +142,14 @@ it('keeps a text as a version that the author overwrites without having seen it'
   write('<p>队友</p>')
   await send('<p>甲乙丙</p>', '<p>甲乙</p>')
   expect(versions()).toEqual(['<p>队友</p>'])
-  expect(channels.events('onWorkspacePatch')[0]?.changes).toMatchObject([{ payload: { content: '<p>队友</p>' } }])
+  const told = channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
+  expect(told).toContainEqual(expect.objectContaining({ payload: expect.objectContaining({ content: '<p>队友</p>' }) }))
 
-  const page = await load()
+  await load()
   await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
   write('<p>又一位</p>')
+  // It loads anew, but goes on showing what it has read.
+  const page = await load()
   editChapter(page, 'c1', { content: '<p>丁</p>' })
   await save(page)
   expect(versions()).toEqual(['<p>队友</p>', '<p>又一位</p>'])

@@ -13,7 +13,9 @@ import { createWorkspaceImageMutationLock, type WorkspaceImageMutationLock } fro
 import { createLatestSnapshot } from './latest-snapshot'
 import { statesOf } from './page-state'
 import { chapterMutations, replaceBodyKeepingVersion } from './replace-body'
+import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
+import type { RowWrite } from './snapshot/plan'
 import {
   type ProjectContent,
   type ProjectParts,
@@ -25,6 +27,7 @@ import {
 import { readWorkspaceSnapshot } from './snapshot/read'
 import { readLibrary, rewriteOf } from './snapshot/rewrite'
 import type { WorkspaceStepList } from './steps'
+import { writeOfMutation } from './written-records'
 
 const QUIT_FLUSH_TIMEOUT_MS = 3000
 
@@ -204,6 +207,12 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         const { versionId, mutations, receipt } = replaceBodyKeepingVersion(db, projectId, chapterId, change)
         steps.afterMutations(db, mutations)
         channels.broadcast('onWorkspaceMutation', { mutations, receipt })
+        const version: RowWrite = {
+          kind: 'insert',
+          table: TABLES.chapterVersions,
+          row: { project_id: projectId, id: versionId },
+        }
+        core.announceToOthers(db, undefined, [...mutations.map(writeOfMutation), version])
         return versionId
       }),
     rewriteProject,

@@ -54,7 +54,7 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   onScopeDispose(close)
   watch(() => store.selectedProjectId, close, { flush: 'sync' })
   watch(visible, markSeen)
-  followRecord(form, () => (visible.value ? record.value : undefined), rules.formOf)
+  const followed = followRecord(form, () => (visible.value ? record.value : undefined), rules.formOf)
 
   /** Writes the form without a word, and creates its record when there is none. */
   function save(): ImageOwner {
@@ -81,10 +81,12 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   }
 
   /** Running uploads need not be waited for: they go to the record, not to the form. */
-  function submit(): void {
+  async function submit(): Promise<void> {
     if (!visible.value) return
     const problem = rules.problem?.(form.value)
     if (problem) return void message.warning(problem)
+    const question = followed.question()
+    if (question && !((await kit.confirm({ ...question, danger: false })) && visible.value)) return
     const [isNew, count] = [!record.value, kit.records().length]
     save()
     // The store answered a record that exists, and has not taken what was typed.

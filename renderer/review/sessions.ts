@@ -5,7 +5,7 @@ import { mainDocumentKey } from '@renderer/chapter-studio/editor/document-key'
 import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { REVIEW_DAMAGED } from '@shared/review/sessions'
+import { REVIEW_DAMAGED, REVIEW_OUTDATED } from '@shared/review/sessions'
 import type { ChapterReviewSession } from '@shared/review/types'
 import { errorCode, errorMessage, nowIso } from '@shared/values'
 import { normalizeFindingsForEditor } from './placement'
@@ -48,13 +48,23 @@ export function createSessions(state: ReviewState) {
     return placed
   }
 
+  async function saveEdited(episode: EpisodeKey, held: ChapterReviewSession | null, edit: SessionEdit): Promise<void> {
+    const edited = edit(held)
+    if (!edited) return
+    const stamped = { ...edited, updatedAt: nowIso() }
+    try {
+      await saveSession(isOpen(episode) ? present(stamped).session : stamped, held)
+    } catch (error) {
+      if (errorCode(error) !== REVIEW_OUTDATED) throw error
+      // Another window has saved a review meanwhile, perhaps a new one. The edit is made to that.
+      const newer = await readSession(episode).catch(noneIfDamaged)
+      if (newer && isOpen(episode)) present(newer)
+      await saveEdited(episode, newer, edit)
+    }
+  }
+
   function change(episode: EpisodeKey, edit: SessionEdit): Promise<void> {
-    return turns.run(keyOf(episode), async () => {
-      const edited = edit(await current(episode).catch(noneIfDamaged))
-      if (!edited) return
-      const stamped = { ...edited, updatedAt: nowIso() }
-      await saveSession(isOpen(episode) ? present(stamped).session : stamped)
-    })
+    return turns.run(keyOf(episode), async () => saveEdited(episode, await current(episode).catch(noneIfDamaged), edit))
   }
 
   function changeUnattended(episode: EpisodeKey, edit: SessionEdit): Promise<void> {

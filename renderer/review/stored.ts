@@ -22,9 +22,11 @@ async function resultOf<Result>(request: Promise<Envelope<{ result: Result }>>, 
 export const readSession = ({ projectId, chapterId }: EpisodeKey) =>
   resultOf(platformApi.getLocalChapterReview({ projectId, chapterId }), '读取本地审阅记录失败')
 
-export function saveSession(session: ChapterReviewSession) {
+/** `held` is what the review was built on. */
+export function saveSession(session: ChapterReviewSession, held: ChapterReviewSession | null) {
   const { projectId, chapterId } = session
-  return resultOf(platformApi.saveLocalChapterReview({ projectId, chapterId, session }), '保存本地审阅记录失败')
+  const request = { projectId, chapterId, session, replaces: held?.updatedAt ?? '' }
+  return resultOf(platformApi.saveLocalChapterReview(request), '保存本地审阅记录失败')
 }
 
 export const readReport = (key: BatchKey) =>

@@ -72,6 +72,7 @@ export function useCloudStartup() {
 
   /** Another tab has signed out, signed in or changed the team. Nothing of this page can be saved any more. */
   async function startAnew() {
+    store.putUnsavedAside()
     await showWorksOf(null)
     setSharedCloudSession(null)
     location.reload()

@@ -6,6 +6,7 @@ import { normalizeOutlineItems } from '@shared/outline/items'
 import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { aParallelDocument } from '@shared/testing/builders'
+import { textFingerprint } from '@shared/text/fingerprint'
 import { describe, expect, it, vi } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
@@ -133,6 +134,24 @@ describe('a snapshot from outside', () => {
     await settle()
     expect(store.selectedChapter?.content).toBe('<p>别处所改</p>')
   })
+
+  it.each(['before', 'after'])(
+    'counts no text as read that the editor has not shown, when typed %s it',
+    async (time) => {
+      const { store, host, bridge } = await startStore()
+      await pass(0)
+      const type = () => store.updateChapterContent('<p>刚打的字</p>')
+      if (time === 'before') type()
+      host.chapter('p1', 'p1-c1')!.content = '<p>别处所写</p>'
+      const answer = delayNextAnswer(host.api.readChapterFromDb)
+      bridge.emit('onWorkspaceSync', host.coldPayload())
+      if (time === 'after') type()
+      await settle()
+      answer()
+      const [request] = host.api.mutateWorkspaceBatch.mock.lastCall!
+      expect(request.mutations).toMatchObject([{ replaces: textFingerprint('<p>正文1</p>') }])
+    },
+  )
 
   it('holds back unsaved text whose chapter it dropped', async () => {
     const { store, host, bridge } = await startStore()

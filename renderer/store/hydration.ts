@@ -1,4 +1,5 @@
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
 import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/reference-documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
@@ -36,7 +37,13 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
   function applyWorkspaceState(payload: Partial<WorkspacePayload> | null | undefined, keepProjectId = ''): void {
     if (!payload) return
     state.theme.value = payload.theme || DEFAULT_THEME
-    ledger.restart(readColdChapterKeys(payload), Object.entries(readChapterWordCounts(payload)))
+    const typed = persistence
+      .getUnsavedBodyMutations()
+      .map(({ projectId, entityId }) => chapterKey(projectId, entityId))
+    const open = chapterKey(state.selectedProjectId.value, state.selectedChapterId.value)
+    const cold = readColdChapterKeys(payload)
+    const shown = cold.has(open) ? [...typed, open] : typed
+    ledger.restart(cold, Object.entries(readChapterWordCounts(payload)), shown)
     // The workspaces are normalized by their project's kind, and the works against their documents.
     state.projects.value = (payload.projects ?? []).map((project) => normalizeProjectSummary(project))
     state.selectedProjectId.value =

@@ -21,6 +21,12 @@ export function createSaving({ persistence, saveStatus, editorFlushes, notices, 
     if (error && persistence.isSnapshotOutstanding()) throw new Error(error)
   }
 
+  /** The account has gone already: what is unsaved waits in the browser until it returns. */
+  function putUnsavedAside(): void {
+    editorFlushes.call()
+    persistence.stageUnsavedRecords()
+  }
+
   return {
     scheduledPersistAt: computed(() => saveStatus.value.scheduledPersistAt),
     persistenceError: computed(() => saveStatus.value.error),
@@ -41,6 +47,7 @@ export function createSaving({ persistence, saveStatus, editorFlushes, notices, 
     queueExplicitCloudDelete: persistence.queueExplicitCloudDelete,
     flushBeforeClose,
     saveBeforeAccountChange,
+    putUnsavedAside,
     /** An open editor hands in the function that reports its unsent text at once. */
     registerEditorFlush: editorFlushes.add,
     flushEditorContent: editorFlushes.call,

@@ -2,6 +2,7 @@ import { getPlatformBridgeOrNull, platformApi } from '@renderer/platform/api'
 import { chapterKey, splitChapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
+import { normalizeAppSettings } from '@shared/settings/normalize'
 import { finiteNumber } from '@shared/values'
 import { readChapterWordCounts, readColdChapterKeys } from '@shared/workspace/envelope'
 import type { PagePatch } from '@shared/workspace/patch'
@@ -32,6 +33,10 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
     state.projectWorkspaces.value = { ...state.projectWorkspaces.value, [projectId]: workspace }
     state.knowledgeDocuments.value = patched.knowledgeDocuments
     state.referenceWorks.value = patched.referenceWorks
+    state.coverWorkbenchHistory.value = patched.coverWorkbenchHistory
+    state.theme.value = patched.theme
+    if (patched.appSettings !== state.appSettings.value)
+      state.appSettings.value = normalizeAppSettings(patched.appSettings)
   }
 
   /** The text that the author has changed stays; any other is read again when it is needed. */

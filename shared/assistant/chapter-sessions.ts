@@ -3,6 +3,8 @@ import type { UnknownRecord } from '@shared/values'
 import type { AssistantMessage } from './types'
 
 export const SESSION_NOT_FOUND = 'SESSION_NOT_FOUND'
+/** Another page has saved the conversation since this one read it. */
+export const SESSION_OUTDATED = 'SESSION_OUTDATED'
 
 export interface ChapterAssistantMessage extends AssistantMessage {
   /** Milliseconds since 1970. */
@@ -44,4 +46,6 @@ export interface AssistantSessionSave {
   title: string
   messages: readonly ChapterAssistantMessage[]
   scope?: SessionScopeMetadata
+  /** `updated_at` of the conversation that this one goes on from, or empty for a new one. */
+  replaces?: string
 }

@@ -27,12 +27,15 @@ function mergeFields(merge: Merge, { base, own, now }: Sides, path: Path): Unkno
   const isDisputed = (fields: readonly string[]) =>
     fields.some((field) => !isSameValue(mine[field], before[field])) &&
     fields.some((field) => !isSameValue(theirs[field], before[field]))
+  const isNamed = (field: string) => field in before || field in mine
   const fromOneSide = new Set(
     fieldsTogether(all)
-      .filter((fields) => !isSameValue(mine[fields[0]], theirs[fields[0]]) && isDisputed(fields))
+      .filter(([leading]) => isNamed(leading) && !isSameValue(mine[leading], theirs[leading]))
+      .filter(isDisputed)
       .flat(),
   )
   const merged = Object.keys(all).map((field) => {
+    if (!isNamed(field)) return [field, theirs[field]] as const
     const sides = { base: before[field], own: mine[field], now: theirs[field] }
     return [field, (fromOneSide.has(field) ? settle : mergeValue)(merge, sides, [...path, field])] as const
   })

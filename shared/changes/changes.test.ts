@@ -1,6 +1,7 @@
 import type { UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { applyChange } from './apply-change'
+import { narrowedChange } from './narrowed-change'
 import { reportedChange } from './reported-change'
 import type { LateWriter } from './types'
 
@@ -101,8 +102,8 @@ const CASES: Case[] = [
       looks: [{ id: 'l', tags: [{ label: '甲' }, { label: '丙' }] }],
     },
     value: {
-      characterImages: ['2', '3', '4'],
-      tags: ['快', '慢'],
+      characterImages: ['2', '4', '3'],
+      tags: ['慢', '快'],
       looks: [{ id: 'l', tags: [{ label: '乙' }, { label: '丙' }] }],
     },
   },
@@ -154,6 +155,17 @@ const CASES: Case[] = [
     contested: { stands: ['propPrompt'], yields: ['presetId', 'sharedPrompt'] },
   },
   {
+    what: 'some texts of a style, whose preset the change does not name',
+    base: { sharedPrompt: '水墨' },
+    own: { sharedPrompt: '淡墨' },
+    now: { presetId: 'clay', sharedPrompt: '黏土', propPrompt: '旧物' },
+    value: {
+      stands: { presetId: 'clay', sharedPrompt: '淡墨', propPrompt: '旧物' },
+      yields: { presetId: 'clay', sharedPrompt: '黏土', propPrompt: '旧物' },
+    },
+    contested: ['sharedPrompt'],
+  },
+  {
     what: 'a base look and its flags',
     base: looks('a', 'a', 'b', 'c'),
     own: looks('b', 'a', 'b', 'c'),
@@ -178,6 +190,18 @@ test.each(CASES)('$what', ({ base, own, now, value, contested = [] }) => {
     const paths = result.contested.map(({ path }) => path.join('.'))
     expect(paths, late).toEqual('stands' in contested ? contested[late] : contested)
   }
+})
+
+test('a change that was put aside is small, and does the same later', () => {
+  const base = { works: { p1: { title: '旧', list: [entry('a'), entry('b'), entry('c')] }, p2: { title: '乙' } } }
+  const own = { works: { ...base.works, p1: { title: '新', list: [entry('a'), entry('c', '新'), entry('d')] } } }
+  const change = narrowedChange({ base, own })
+  expect(change).toEqual({
+    base: { works: { p1: { title: '旧', list: [entry('b'), entry('c')] } } },
+    own: { works: { p1: { title: '新', list: [entry('c', '新'), entry('d')] } } },
+  })
+  expect(applyChange(base, change!, { late: 'yields' }).value).toEqual(own)
+  expect(narrowedChange({ base, own: structuredClone(base) })).toBeUndefined()
 })
 
 test('what a report leaves blank or out is neither a change nor a deletion', () => {

@@ -6,7 +6,10 @@ function isReordered(before: readonly string[], after: readonly string[]): boole
   return before.filter((name) => kept.has(name)).some((name, index) => name !== order[index])
 }
 
-/** The names of both lists in the order of whoever has changed it. What only the other has stays behind its neighbour. */
+/**
+ * The names of both lists in the order of whoever has changed it. What only the other has stays behind its neighbour, and
+ * behind what was put there meanwhile.
+ */
 export function joinedOrder(
   base: readonly string[],
   own: readonly string[],
@@ -15,11 +18,14 @@ export function joinedOrder(
 ): string[] {
   const isOwn = isReordered(base, own) && (late === 'stands' || !isReordered(base, now))
   const [leading, other] = isOwn ? [own, now] : [now, own]
-  const [names, known] = [[...leading], new Set(leading)]
+  const [names, held] = [[...leading], new Set(leading)]
+  const known = new Set([...base, ...other])
   for (const [index, name] of other.entries()) {
-    if (known.has(name)) continue
+    if (held.has(name)) continue
     const neighbour = other[index - 1]
-    names.splice(neighbour === undefined ? 0 : names.indexOf(neighbour) + 1, 0, name)
+    let place = neighbour === undefined ? 0 : names.indexOf(neighbour) + 1
+    while (place < names.length && !known.has(names[place]!)) place++
+    names.splice(place, 0, name)
   }
   return names
 }

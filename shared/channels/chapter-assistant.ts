@@ -18,7 +18,10 @@ export const chapterAssistantRequests = {
   /** Takes the project's id; the one saved last comes first. */
   listSessions: request<string, { result: AssistantSessionRow[] }>('plotvane:session-list', '获取会话列表失败'),
   loadSession: request<string, { result: AssistantSessionRecord }>('plotvane:session-load', '加载会话失败'),
-  saveSession: request<AssistantSessionSave>('plotvane:session-save', '保存会话失败'),
+  saveSession: request<AssistantSessionSave, { result: Pick<AssistantSessionRow, 'updated_at'> }>(
+    'plotvane:session-save',
+    '保存会话失败',
+  ),
   deleteSession: request<string>('plotvane:session-delete', '删除会话失败'),
   /** `status` is 0 when no answer of the cloud is to blame. */
   humanizeTextCloud: request<HumanizeRequest, { result: HumanizeResult }, { status: number }>(

@@ -44,11 +44,14 @@ export const reviewRequests = {
     'plotvane:chapter-review-get',
     '读取本地审阅记录失败',
   ),
-  /** A review that names a batch also removes the reports that nothing needs any more. */
-  saveLocalChapterReview: request<SessionKey & { session: ChapterReviewSession }, { result: ChapterReviewSession }>(
-    'plotvane:chapter-review-save',
-    '保存本地审阅记录失败',
-  ),
+  /**
+   * A review that names a batch also removes the reports that nothing needs any more. `replaces` is the time of the review
+   * that it was built on, or empty without one; a save that would replace any other is refused.
+   */
+  saveLocalChapterReview: request<
+    SessionKey & { session: ChapterReviewSession; replaces?: string },
+    { result: ChapterReviewSession }
+  >('plotvane:chapter-review-save', '保存本地审阅记录失败'),
   deleteLocalChapterReview: request<SessionKey, { deleted: boolean }>(
     'plotvane:chapter-review-delete',
     '删除本地审阅记录失败',

@@ -1,6 +1,7 @@
 import type { ScreenplayArtifact } from '@shared/ai/screenplay-artifacts'
 import type { CloudCanvas } from '@shared/canvas/cloud-canvas'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
+import type { Change } from '../changes/types'
 import type { PublicSession } from '../cloud/types'
 import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '../co-reading/types'
 import type { EpisodeCloudImageChange } from '../images/types'
@@ -8,6 +9,7 @@ import type { ChapterMutation } from '../mutations/types'
 import type { StoryboardMutation, StoryboardOverview, StoryboardTask } from '../storyboard-tasks/types'
 import type { ArchiveMigrationSpace, ArchiveMigrationTask, LegacyImportState } from '../web-edition/archive-migration'
 import type { ExternalJobClaim, ExternalJobNode, ExternalJobState, JobMedium } from '../web-edition/external-jobs'
+import type { Works } from '../workspace/types'
 import type { Envelope } from './define'
 
 /** Of a service whose tasks outlive the page that has started them. */
@@ -72,6 +74,8 @@ export interface WebEditionApi extends ArchiveMigrationApi {
   watchSession(sessionOfPage: () => Promise<PublicSession | null>, onOther: () => void): () => void
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
+  /** Puts records aside that could not be saved, until the next load; without any, those before are let go of. */
+  stageRecords(change: Change<Works> | undefined): void
   /** The work that requests without one of their own are made for. */
   setBillingProject(project: { projectId: string; projectName: string }): void
   fetchAnnouncements(): Promise<{ success: boolean; data: unknown[]; error?: string }>

@@ -6,6 +6,9 @@ import type { ChapterReviewSession, ShortDramaReviewFinding } from './types'
 /** The code of the failure to read a record that only a new review can replace. */
 export const REVIEW_DAMAGED = 'REVIEW_DAMAGED'
 
+/** The code of a refused save: another page has saved the review since this one read it. */
+export const REVIEW_OUTDATED = 'REVIEW_OUTDATED'
+
 export type ReviewedEpisode = Pick<ChapterReviewSession, 'projectId' | 'chapterId' | 'sourceContentHash'>
 
 export function startSession(

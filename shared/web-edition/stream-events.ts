@@ -5,8 +5,8 @@ import { isOneOf } from '@shared/values'
 /** Says on answers, and first on every stream, how many times the host has told its pages of changed works. */
 export const WORKSPACE_CHANGES = 'x-vq-workspace-changes'
 
-/** Tells the other pages of an account that one of them has saved. */
-export const SAVED_ELSEWHERE = 'x-vq-saved-elsewhere'
+/** Tells a page that the last of these changes was its own. */
+export const OWN_CHANGE = 'x-vq-own-change'
 
 /** The names under which a browser's stream carries the events of the host. The rest come as messages with a type. */
 const STREAM_EVENTS: Record<string, string> = {

@@ -4,7 +4,9 @@ import { inListOrder } from '@shared/cloud-sync/list-order'
 import { storedImageReferences } from '@shared/images/patch-image-list'
 import { normalizeStoredKnowledgeDocuments } from '@shared/knowledge/documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
+import { normalizeCoverWorkbenchHistory } from '@shared/projects/cover-history'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
+import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, groupBy, parseIsoTime, recordList, type UnknownRecord } from '@shared/values'
 import { normalizeProjectWorkspaceData } from './normalize'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
@@ -41,11 +43,24 @@ const LISTS = new Map<string, keyof ProjectWorkspace>(
     chapter_parallel_document: 'chapterParallelDocuments',
     assistant_session: 'globalAssistantSessions',
     plot_thread: 'plotThreads',
+    ai_run: 'aiRuns',
   }),
 )
 
+/** The lists that belong to no project. */
+const LIBRARY_LISTS = {
+  knowledge_document: 'knowledgeDocuments',
+  reference_work: 'referenceWorks',
+  cover_workbench_item: 'coverWorkbenchHistory',
+} as const
+
 /** The list of a workspace that holds the records of this type. */
 export const listOfEntityType = (entityType: string): keyof ProjectWorkspace | undefined => LISTS.get(entityType)
+
+const typeByList = new Map<string, string>(
+  [...LISTS, ...Object.entries(LIBRARY_LISTS)].map(([entityType, list]) => [list, entityType]),
+)
+export const entityTypeOfList = (list: string): string | undefined => typeByList.get(list)
 
 /** A part of them travels as records of its own, and stays as it is held. */
 const HAVE_PARTS = ['chapter', 'outline_volume']
@@ -81,7 +96,11 @@ const updated = (list: unknown, id: unknown, update: (record: UnknownRecord) => 
 
 /** The types that are no entry of a list: a member of the workspace, or a part of another record. */
 const PARTS: Record<string, (workspace: UnknownRecord, change: PatchedRecord) => UnknownRecord> = {
-  project: (_, { payload }) => ({ assetExtractionState: asRecord(payload).assetExtractionState }),
+  project(_, { payload }) {
+    const { assetExtractionState } = asRecord(payload)
+    return assetExtractionState ? { assetExtractionState } : {}
+  },
+  workspace_settings: (_, { payload }) => asRecord(payload),
   visual_style_profile: (_, { payload }) => ({ visualStyleProfile: payload }),
   fusion_workspace: (_, { payload }) => ({ fusionWorkspace: payload }),
   chapter_asset_association: ({ chapters }, { entityId, payload }) => ({
@@ -118,8 +137,11 @@ export function withPagePatch(payload: WorkspacePayload, patch: PagePatch): Work
   }
   for (const change of changes) workspace = { ...workspace, ...PARTS[change.entityType]?.(workspace, change) }
 
-  const documents = ofType('knowledge_document')
-  const works = ofType('reference_work')
+  const ofLibrary = (type: keyof typeof LIBRARY_LISTS, normalize: (records: UnknownRecord[]) => unknown) => {
+    const list = LIBRARY_LISTS[type]
+    return byType.has(type) && { [list]: normalize(withRecords(payload[list], ofType(type), listOrder[list])) }
+  }
+  const { theme, appSettings } = asRecord(ofType('app_settings').at(-1)?.payload)
   return {
     ...payload,
     projects,
@@ -127,9 +149,9 @@ export function withPagePatch(payload: WorkspacePayload, patch: PagePatch): Work
       ...payload.workspaces,
       [projectId]: normalizeProjectWorkspaceData(workspace, { projectKind: project.projectKind, projectId }),
     },
-    ...(documents.length > 0 && {
-      knowledgeDocuments: normalizeStoredKnowledgeDocuments(withRecords(payload.knowledgeDocuments, documents)),
-    }),
-    ...(works.length > 0 && { referenceWorks: normalizeReferenceWorks(withRecords(payload.referenceWorks, works)) }),
+    ...ofLibrary('knowledge_document', normalizeStoredKnowledgeDocuments),
+    ...ofLibrary('reference_work', normalizeReferenceWorks),
+    ...ofLibrary('cover_workbench_item', normalizeCoverWorkbenchHistory),
+    ...(appSettings !== undefined && { theme: asText(theme), appSettings: normalizeStoredAppSettings(appSettings) }),
   }
 }

@@ -152,3 +152,6 @@ export interface WorkspacePayload {
   /** Only on a save request. */
   __explicitCloudDeletes?: ExplicitCloudDelete[]
 }
+
+/** The works with their records, and nothing of the library or the settings. */
+export type Works = Pick<WorkspacePayload, 'projects' | 'workspaces'>

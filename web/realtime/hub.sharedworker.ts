@@ -1,6 +1,6 @@
 // One stream for all tabs of an account: a browser opens only six connections to an address, over which saves go too.
 import { asRecord, asText } from '@shared/values'
-import { SAVED_ELSEWHERE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import { OWN_CHANGE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import type { HubMessage, HubOrder } from './messages'
 
 interface Follower {
@@ -60,7 +60,7 @@ function connect(): void {
     tell({ name: WORKSPACE_CHANGES, data: event.data }, ({ isNew }) => isNew)
     for (const follower of followers.values()) follower.isNew = false
   })
-  for (const name of ['message', SAVED_ELSEWHERE, ...STREAM_EVENT_NAMES]) {
+  for (const name of ['message', OWN_CHANGE, ...STREAM_EVENT_NAMES]) {
     listen(name, (event) => source === current && event instanceof MessageEvent && pass(name, event))
   }
   listen('error', (event) => {

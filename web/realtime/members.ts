@@ -1,6 +1,6 @@
 import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
 import { asRecord, isOneOf, isRecord, parseJson, trimmedText } from '@shared/values'
-import { listenerOf, SAVED_ELSEWHERE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import { listenerOf, OWN_CHANGE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import type { WebContext } from '../core/context'
 import { PAGE_ID } from '../core/requests'
 import type { Fence } from '../core/session-scope'
@@ -38,8 +38,6 @@ interface WorksListener {
   noteChanges(count: unknown): void
   /** There have been this many changes, and the page may have missed some. */
   catchUp(count: unknown): void
-  /** Another page has saved. */
-  fallBehind(): void
 }
 
 /** What the host would tell a window comes over one event stream, that of the open project. */
@@ -101,7 +99,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
       invalidate()
     })
     listen(WORKSPACE_CHANGES, (event) => works.catchUp(asRecord(readFrame(event)?.whole).workspaceChanges))
-    listen(SAVED_ELSEWHERE, works.fallBehind)
+    listen(OWN_CHANGE, (event) => works.noteChanges(asRecord(readFrame(event)?.whole).workspaceChanges))
     listen('vq-assets-invalidated', (event) => {
       if (asRecord(readFrame(event)?.whole).projectId === projectId) invalidate()
     })

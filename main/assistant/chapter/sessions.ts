@@ -2,7 +2,11 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readProjectTitle } from '@main/workspace/project-title'
 import { statement } from '@main/workspace/rows/statements'
-import type { AssistantSessionRecord, AssistantSessionRow } from '@shared/assistant/chapter-sessions'
+import {
+  type AssistantSessionRecord,
+  type AssistantSessionRow,
+  SESSION_OUTDATED,
+} from '@shared/assistant/chapter-sessions'
 import { asList, asRecord, asText, isRecord, nowIso, parseJson, type UnknownRecord } from '@shared/values'
 
 function sessionRow({ id, title, created_at, updated_at }: UnknownRecord, scope: unknown): AssistantSessionRow {
@@ -34,13 +38,17 @@ export function loadSession(db: SqliteDatabase, id: string): AssistantSessionRec
   return { ...fields, ...columns, messages: asList(Array.isArray(stored) ? stored : messages) }
 }
 
-export function saveSession(db: SqliteDatabase, session: UnknownRecord): void {
-  const { messages, scope, model } = session
+/** Answers the time by which the next save names this one. */
+export function saveSession(db: SqliteDatabase, session: UnknownRecord): string {
+  const { messages, scope, model, replaces } = session
   const id = asText(session.id)
   const projectId = asText(session.projectId)
   if (!id) throw new Error('缺少会话 ID')
   // An answer may arrive after the project was deleted, which nothing of it outlives.
   if (readProjectTitle(db, projectId) === undefined) throw new Error('当前项目不存在')
+  const held = statement(db, 'SELECT updated_at FROM assistant_sessions WHERE id = ?').get(id)
+  if (typeof replaces === 'string' && held && held.updated_at !== replaces)
+    throw Object.assign(new Error('会话已在别处更新'), { code: SESSION_OUTDATED })
   const document = JSON.stringify({
     messages,
     scope,
@@ -58,6 +66,7 @@ export function saveSession(db: SqliteDatabase, session: UnknownRecord): void {
     ON CONFLICT (id) DO UPDATE
     SET title = excluded.title, messages_json = excluded.messages_json, updated_at = excluded.updated_at`,
   ).run(id, projectId, asText(session.title), document, now, now)
+  return now
 }
 
 export function deleteSession(db: SqliteDatabase, id: string): void {

@@ -126,6 +126,9 @@ it('keeps a conversation in the project of its first save, and reads the older f
     await channels.invoke('saveSession', { id: 's', projectId, title: projectId, messages: [], scope })
   expect(await channels.invoke('listSessions', 'p1')).toMatchObject({ result: [{ id: 's', title: 'p2', scope }] })
 
+  const outdated = { id: 's', projectId: 'p1', title: '', messages: [], replaces: '2020-01-01T00:00:00.000Z' }
+  expect(await channels.invoke('saveSession', outdated)).toMatchObject({ code: 'SESSION_OUTDATED' })
+
   ;(await store.ensureWorkspaceDb()).exec(`UPDATE assistant_sessions SET messages_json = '[{"id":"m"}]'`)
   expect(await channels.invoke('loadSession', 's')).toMatchObject({ result: { messages: [{ id: 'm' }] } })
   await channels.invoke('deleteSession', 's')

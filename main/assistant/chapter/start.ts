@@ -42,8 +42,8 @@ export function startChapterAssistant(options: ChapterAssistantOptions): AgentTo
     return result ? { success: true, result } : { success: false, error: '会话不存在', code: SESSION_NOT_FOUND }
   })
   channels.handle('saveSession', async (session) => {
-    await withDb((db) => saveSession(db, asRecord(session)))
-    return { success: true }
+    const updated_at = await withDb((db) => saveSession(db, asRecord(session)))
+    return { success: true, result: { updated_at } }
   })
   channels.handle('deleteSession', async (id) => {
     await withDb((db) => deleteSession(db, asText(id)))

@@ -1,8 +1,8 @@
 // What a pull has written, as the pages take it in: the records as they are stored now.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { CHAPTER_ASSOCIATIONS, readStoredChapterBody } from '@main/workspace/chapters'
-import { cellText } from '@main/workspace/rows/codec'
-import { selectRow, statement } from '@main/workspace/rows/statements'
+import { selectRow } from '@main/workspace/rows/statements'
+import { readListOrder } from '@main/workspace/written-records'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
@@ -29,14 +29,6 @@ function forPages(
   return { ...payload, overrides: parseJson(row?.overrides_json) }
 }
 
-function readOrder(db: SqliteDatabase, projectId: string, entityType: string): string[] {
-  if (!isRowEntityType(entityType)) return []
-  const { table } = WORKSPACE_ENTITY_SQLITE_TABLE[entityType]
-  const order = table.newestFirst ? 'created_at DESC, rowid DESC' : table.order ? 'sort_order, rowid' : 'rowid'
-  const rows = statement(db, `SELECT id FROM ${table.name} WHERE project_id = ? ORDER BY ${order}`).all(projectId)
-  return rows.map(({ id }) => cellText(id))
-}
-
 /** `sortedTypes` are those whose whole list has got another order. */
 export function createPagePatch(
   db: SqliteDatabase,
@@ -59,7 +51,8 @@ export function createPagePatch(
   const listOrder = new Map<string, string[]>()
   for (const type of new Set([...upserts.keys(), ...sortedTypes])) {
     const list = listOfEntityType(type)
-    if (list) listOrder.set(list, readOrder(db, projectId, type))
+    if (list && isRowEntityType(type))
+      listOrder.set(list, readListOrder(db, WORKSPACE_ENTITY_SQLITE_TABLE[type].table, projectId))
   }
   const counts = writtenBodies.map((id) => [
     id,

@@ -12,9 +12,11 @@ import {
   type AssistantSessionRow,
   type ChapterAssistantMessage as Message,
   SESSION_NOT_FOUND,
+  SESSION_OUTDATED,
 } from '@shared/assistant/chapter-sessions'
 import { resolveGlobalAssistantSessionTitle } from '@shared/assistant/sessions'
 import { createGate } from '@shared/async/gate'
+import { applyChange } from '@shared/changes/apply-change'
 import { uniqueId } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
 import { newMessage, readStoredMessages } from './replies'
@@ -33,6 +35,8 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
   const inOrder = createGate(1)
   let scope: SessionScope | undefined
   let stored = messages.value
+  /** When the conversation was stored as `stored` has it. */
+  let storedAt = ''
 
   const wantedScope = computed(() =>
     resolveChapterAssistantSessionScope(
@@ -42,9 +46,10 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
     ),
   )
 
-  function show(id: string, shown: readonly Message[]): void {
+  function show(id: string, shown: readonly Message[], updatedAt = ''): void {
     currentSessionId.value = id
     messages.value = stored = shown
+    storedAt = updatedAt
     unread.value = undefined
   }
 
@@ -77,10 +82,27 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
       title: scope.kind === 'parallel' ? `拆分稿 · ${scope.title}` : resolveGlobalAssistantSessionTitle(saved),
       messages: saved,
       scope: toChapterAssistantSessionScopeMetadata(scope),
+      replaces: storedAt,
     })
+    if (!answer.success && answer.code === SESSION_OUTDATED) {
+      await takeInNewer()
+      return save()
+    }
     if (!answer.success) throw new Error(answer.error || '保存历史会话失败')
     stored = saved
+    storedAt = answer.result.updated_at
     await refreshSessions()
+  }
+
+  /** The conversation has gone on in another window. What was said here follows. */
+  async function takeInNewer(): Promise<void> {
+    const answer = await platformApi.loadSession(currentSessionId.value)
+    if (!answer.success) throw new Error(answer.error || LOAD_FAILED)
+    const spoken = (list: readonly Message[]) => ({ messages: list.filter((one) => !one.isGeneratedContext) })
+    const change = { base: spoken(stored), own: spoken(messages.value) }
+    stored = readStoredMessages(answer.result.messages)
+    storedAt = answer.result.updated_at
+    messages.value = withGeneratedContext(applyChange(spoken(stored), change, { late: 'stands' }).value.messages)
   }
 
   async function enter(next: SessionScope): Promise<void> {
@@ -90,9 +112,10 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
     sessions.value = []
     if (!id || !answer) show('', [])
     else if (answer.success) {
-      const { scope: itsScope, messages: loaded } = answer.result
+      const { scope: itsScope, messages: loaded, updated_at } = answer.result
       const belongsHere = !itsScope || matchesChapterAssistantSessionScope(itsScope, next)
-      show(belongsHere ? id : '', withGeneratedContext(belongsHere ? readStoredMessages(loaded) : []))
+      if (belongsHere) show(id, withGeneratedContext(readStoredMessages(loaded)), updated_at)
+      else show('', withGeneratedContext([]))
     } else if (answer.code === SESSION_NOT_FOUND) show(id, withGeneratedContext([]))
     else {
       show('', withGeneratedContext([]))
@@ -119,7 +142,7 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
     await leave()
     const answer = await platformApi.loadSession(id)
     if (!answer.success) throw new Error(answer.error || LOAD_FAILED)
-    show(id, withGeneratedContext(readStoredMessages(answer.result.messages)))
+    show(id, withGeneratedContext(readStoredMessages(answer.result.messages)), answer.result.updated_at)
   }
 
   async function newSession(): Promise<void> {

@@ -43,5 +43,8 @@ export function watchComposition(view: EditorView, { onSettled, onAbandoned }: C
     early,
   )
 
+  // So would the browser, when it asks about closing the window.
+  addEventListener('beforeunload', abandon, early)
+
   return { isComposing: () => before !== undefined, abandon, stop: () => listeners.abort() }
 }

@@ -12,7 +12,7 @@ export function createBodyLedger() {
   /** The body is in storage only; `content` is a placeholder that no save writes. */
   const cold = new Set<string>()
   const storedCounts = new Map<string, number>()
-  /** The text that storage is known to hold. Only a body that equals it may leave memory. */
+  /** The text that the page last read or stored. Only a body that equals it may leave memory. */
   const storedContents = new Map<string, string>()
   /** Bodies in memory, the least recently used first. */
   const recentlyUsed = new Set<string>()
@@ -37,8 +37,14 @@ export function createBodyLedger() {
 
   const collections = [cold, storedCounts, storedContents, recentlyUsed, withheld, loadStates, readRevisions]
 
-  function restart(coldKeys: Iterable<string>, counts: Iterable<[string, number]>): void {
+  /** Of the chapters in `shown` the page goes on showing what it has read, or what was typed over that. */
+  function restart(coldKeys: Iterable<string>, counts: Iterable<[string, number]>, shown: Iterable<string> = []): void {
+    const read = [...shown].flatMap((key) => {
+      const content = storedContents.get(key)
+      return content === undefined ? [] : [[key, content] as const]
+    })
     for (const collection of collections) collection.clear()
+    for (const [key, content] of read) storedContents.set(key, content)
     oldestRevision = ++lastRevision
     takeStored(coldKeys, counts)
   }

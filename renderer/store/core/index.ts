@@ -78,6 +78,7 @@ export function createStoreCore() {
     findChapter: workspaces.findChapter,
     bodies: bodies.stored,
     stageChapterDraft: (mutation) => void platformApi.stageChapterDraft?.(mutation).catch(() => {}),
+    stageRecords: (change) => platformApi.stageRecords?.(change),
     onStatus: (status) => (saveStatus.value = status),
   })
   onScopeDispose(persistence.stop)

@@ -43,12 +43,16 @@ export function createSaveRunner(deps: PersistenceDeps, hooks: SaveRunnerHooks) 
     const barrierError = await sender.passBarrier()
     const needed = snapshots.hasChanges() || snapshotFailure !== null
     if (barrierError) {
-      if (needed) snapshotFailure = { success: false, error: barrierError }
+      if (needed) {
+        snapshotFailure = { success: false, error: barrierError }
+        deps.stageRecords(unsaved.change())
+      }
       return { success: false, error: barrierError }
     }
 
     const saved: SaveResult = needed ? await snapshots.write() : { success: true }
     snapshotFailure = saved.success ? null : saved
+    deps.stageRecords(saved.success ? undefined : unsaved.change())
     if (!saved.success) return saved
 
     if (!queue.isEmpty()) await flush()

@@ -279,6 +279,8 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     receiveRemoteSnapshot,
     receivePatch,
     receiveProject: unsaved.receiveProject,
+    /** For a page that will not be able to save any more. */
+    stageUnsavedRecords: () => deps.stageRecords(unsaved.change()),
     resetWorkspacePersistence,
     setLoadError,
   }

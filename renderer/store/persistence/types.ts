@@ -1,8 +1,9 @@
+import type { Change } from '@shared/changes/types'
 import type { PlatformApi } from '@shared/channels'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutation } from '@shared/mutations/types'
-import type { WorkspacePayload } from '@shared/workspace/types'
+import type { Works, WorkspacePayload } from '@shared/workspace/types'
 
 export type PersistenceHost = Pick<
   PlatformApi,
@@ -47,5 +48,7 @@ export interface PersistenceDeps {
   bodies: StoredBodies
   /** In a browser: keeps the text of a queued change until the backend has it. */
   stageChapterDraft(mutation: ChapterMutation): void
+  /** In a browser: keeps what could not be saved, or lets go of it. */
+  stageRecords(change: Change<Works> | undefined): void
   onStatus(status: PersistenceStatus): void
 }

@@ -1,15 +1,19 @@
 import { applyChange } from '@shared/changes/apply-change'
+import { narrowedChange } from '@shared/changes/narrowed-change'
+import type { Change } from '@shared/changes/types'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
-import type { WorkspacePayload } from '@shared/workspace/types'
+import type { Works, WorkspacePayload } from '@shared/workspace/types'
 import type { PersistenceDeps } from './types'
 
 /** What of a payload a patch can change. */
-function patchedPart({ projects, workspaces, knowledgeDocuments, referenceWorks }: WorkspacePayload, patch: PagePatch) {
+function patchedPart(payload: WorkspacePayload, patch: PagePatch) {
+  const { projects, workspaces, knowledgeDocuments, referenceWorks, coverWorkbenchHistory, theme, appSettings } =
+    payload
   const workspace = workspaces[patch.projectId]
   const has = (type: string) => patch.changes.some(({ entityType }) => entityType === type)
   return {
@@ -17,6 +21,8 @@ function patchedPart({ projects, workspaces, knowledgeDocuments, referenceWorks 
     workspaces: workspace ? { [patch.projectId]: workspace } : {},
     ...(has('knowledge_document') && { knowledgeDocuments }),
     ...(has('reference_work') && { referenceWorks }),
+    ...(has('cover_workbench_item') && { coverWorkbenchHistory }),
+    ...(has('app_settings') && { theme, appSettings }),
   }
 }
 
@@ -36,39 +42,42 @@ function withPart(
 
 export type UnsavedChanges = ReturnType<typeof createUnsavedChanges>
 
-type Projects = Pick<WorkspacePayload, 'projects' | 'workspaces'>
-
-function chaptersByKey({ workspaces }: Projects): Map<string, ChapterRecord> {
+function chaptersByKey({ workspaces }: Works): Map<string, ChapterRecord> {
   const entries = Object.entries(workspaces).flatMap(([projectId, { chapters = [] }]) =>
     chapters.map((chapter) => [chapterKey(projectId, chapter.id), chapter] as const),
   )
   return new Map(entries)
 }
 
-/**
- * `now` with the changes that lead from `base` to `own`; where both changed a field, `own` stands. Not asked about are
- * deleted projects, which go with all that is in them, and bodies, which come and go in memory without being changed.
- */
-function withOwnChanges<Part extends Projects>(base: Part, own: Part, now: Part): Part {
+/** Gives every chapter the body that it has in `own`. */
+function levelBodies(own: Works) {
   const held = chaptersByKey(own)
-  const stays = (id: string) => [own, now].every(({ projects }) => projects.some((project) => project.id === id))
-  const deleted = new Set(base.projects.map(({ id }) => id).filter((id) => !stays(id)))
-
   function withHeldBody(projectId: string, chapter: ChapterRecord): ChapterRecord {
     const content = held.get(chapterKey(projectId, chapter.id))?.content ?? ''
     return chapter.content === content ? chapter : { ...chapter, content }
   }
+  return (workspaces: Works['workspaces']): Works['workspaces'] =>
+    Object.fromEntries(
+      Object.entries(workspaces).map(([id, workspace]) => [
+        id,
+        { ...workspace, chapters: workspace.chapters?.map((chapter) => withHeldBody(id, chapter)) },
+      ]),
+    )
+}
+
+/**
+ * `now` with the changes that lead from `base` to `own`; where both changed a field, `own` stands. Not asked about are
+ * deleted projects, which go with all that is in them, and bodies, which come and go in memory without being changed.
+ */
+function withOwnChanges<Part extends Works>(base: Part, own: Part, now: Part): Part {
+  const stays = (id: string) => [own, now].every(({ projects }) => projects.some((project) => project.id === id))
+  const deleted = new Set(base.projects.map(({ id }) => id).filter((id) => !stays(id)))
+
+  const level = levelBodies(own)
   const comparable = (side: Part): Part => ({
     ...side,
     projects: side.projects.filter(({ id }) => !deleted.has(id)),
-    workspaces: Object.fromEntries(
-      Object.entries(side.workspaces)
-        .filter(([id]) => !deleted.has(id))
-        .map(([id, workspace]) => [
-          id,
-          { ...workspace, chapters: workspace.chapters?.map((chapter) => withHeldBody(id, chapter)) },
-        ]),
-    ),
+    workspaces: Object.fromEntries(Object.entries(level(side.workspaces)).filter(([id]) => !deleted.has(id))),
   })
   const change = { base: comparable(base), own: comparable(own) }
   return applyChange<Part, keyof Part>(comparable(now), change, { late: 'stands' }).value
@@ -126,6 +135,17 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
   }
 
   return {
+    /** What the host does not have yet. Bodies have a way of their own. */
+    change(): Change<Works> | undefined {
+      if (!agreed) return undefined
+      const { projects, workspaces } = deps.serializeWorkspaceState()
+      const base = normalizeWorkspacePayload(agreed)
+      const level = levelBodies({ projects, workspaces: {} })
+      return narrowedChange<Works>({
+        base: { projects: base.projects, workspaces: level(base.workspaces) },
+        own: { projects, workspaces: level(workspaces) },
+      })
+    },
     /** How many snapshots have arrived. */
     received: () => received,
     /** Answers the snapshot with what the page has changed and not saved. */

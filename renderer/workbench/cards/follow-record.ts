@@ -1,6 +1,13 @@
+import type { Question } from '@renderer/design/confirm'
 import { applyChange } from '@shared/changes/apply-change'
+import type { ContestedField } from '@shared/changes/types'
+import { valueAt } from '@shared/changes/value-at'
 import { isSameValue } from '@shared/values'
 import { watch } from 'vue'
+
+/** The record may have come from this very form, without the blanks at its ends. */
+const isSameText = (own: unknown, now: unknown) =>
+  typeof own === 'string' && typeof now === 'string' && own.trim() === now.trim()
 
 /**
  * A teammate, a batch or the assistant may write a record while its form is open; saving would put the old texts back.
@@ -10,16 +17,38 @@ export function followRecord<Entity extends { id: string }, Form extends object>
   form: { value: Form },
   record: () => Entity | undefined,
   formOf: (record: Entity) => NoInfer<Form>,
-): void {
+) {
+  /** Where the author and somebody else have both written. */
+  const contested = new Map<string, ContestedField>()
+
   function follow(now: Entity | undefined, before: Entity | undefined): void {
+    if (now?.id !== before?.id) contested.clear()
     if (!now || before?.id !== now.id) return
     const shown = form.value
-    const { value } = applyChange<Form, keyof Form>(
-      formOf(now),
-      { base: formOf(before), own: shown },
-      { late: 'stands' },
-    )
+    const change = { base: formOf(before), own: shown }
+    const merged = applyChange<Form, keyof Form>(formOf(now), change, { late: 'stands' })
+    for (const field of merged.contested) {
+      if (!isSameText(field.own, field.now)) contested.set(field.path.join('\n'), field)
+    }
+    const { value } = merged
     for (const field in value) if (!isSameValue(value[field], shown[field])) shown[field] = value[field]
   }
   watch(record, follow, { flush: 'sync' })
+
+  return {
+    /** To be asked before the form is saved, when that would replace what somebody else has written meanwhile. */
+    question(): Question | undefined {
+      const texts = [...contested.values()].flatMap(({ path, now }) => {
+        const own = valueAt(form.value, path)
+        return typeof own === 'string' && typeof now === 'string' && !isSameText(own, now) ? [{ own, now }] : []
+      })
+      if (texts.length === 0) return undefined
+      return {
+        title: '这里在别处也改过',
+        content: texts.map(({ own, now }) => `现在的内容：\n${now}\n\n你填写的内容：\n${own}`).join('\n\n'),
+        positiveText: '用我填写的保存',
+        negativeText: '返回修改',
+      }
+    },
+  }
 }

@@ -1,8 +1,8 @@
 import type { AppStore } from '@renderer/store'
 import { startStore } from '@renderer/testing/store-fixture'
-import { NMessageProvider } from 'naive-ui'
+import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished } from 'vitest'
-import { createApp, h, ref } from 'vue'
+import { createApp, h, nextTick, ref } from 'vue'
 import { useRecordEditor } from './use-record-editor'
 
 const formOf = ({ title = '', content = '' } = {}) => ({ title, content })
@@ -28,7 +28,7 @@ it('an open form takes in what others write, keeps what was typed, and outlives 
       return () => null
     },
   }
-  const app = createApp(() => h(NMessageProvider, () => h(Page)))
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Page))))
   app.use(pinia).mount(document.createElement('div'))
   onTestFinished(() => app.unmount())
   const entries = () => store.worldviewEntries.map(formOf)
@@ -37,7 +37,12 @@ it('an open form takes in what others write, keeps what was typed, and outlives 
   editor?.open(store.worldviewEntries[0])
   form.value.content = '我写的'
   store.updateWorldviewEntry(id, { title: '雾城', content: '队友写的' })
-  editor?.submit()
+  const submitted = editor?.submit()
+  expect(entries()).toEqual([{ title: '雾城', content: '队友写的' }])
+  await nextTick()
+  expect(document.querySelector('.n-dialog')?.textContent).toMatch(/队友写的.*我写的/s)
+  document.querySelector<HTMLElement>('.n-dialog .n-button--primary-type')?.click()
+  await submitted
   expect(entries()).toEqual([{ title: '雾城', content: '我写的' }])
 
   editor?.open(store.worldviewEntries[0])

@@ -22,6 +22,7 @@ export function useRecordEditor<Entity extends { id: string }, Form extends obje
 ) {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
   const show = ref(false)
   const editedId = ref('')
   const record = computed(() => (show.value ? records().find(({ id }) => id === editedId.value) : undefined))
@@ -31,7 +32,7 @@ export function useRecordEditor<Entity extends { id: string }, Form extends obje
     () => (show.value = false),
     { flush: 'sync' },
   )
-  followRecord(form, () => record.value, formOf)
+  const followed = followRecord(form, () => record.value, formOf)
 
   function open(edited?: Entity): void {
     editedId.value = edited?.id ?? ''
@@ -39,11 +40,13 @@ export function useRecordEditor<Entity extends { id: string }, Form extends obje
     show.value = true
   }
 
-  function submit(): void {
+  async function submit(): Promise<void> {
     // A dialog that is fading out still takes a second click.
     if (!show.value) return
     const reason = refusal(form.value)
     if (reason) return void message.warning(reason)
+    const question = followed.question()
+    if (question && !((await confirm(question)) && show.value)) return
     // A record that went while its form was open is made again: what was typed must not be lost.
     const isNew = !record.value
     if (isNew) create(form.value)
