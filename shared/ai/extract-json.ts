@@ -46,6 +46,15 @@ export function extractJsonObjectWithMeta(
   throw new Error('AI 返回的 JSON 不完整或格式错误。')
 }
 
+/** The list that a reply was asked for: under its name, under another one, or without a record around it. */
+export function extractJsonList(text: string, name: string): unknown[] | undefined {
+  const source = fromFirstRecord(text)
+  const isBare = source.startsWith('[')
+  const record = extractJsonObject(isBare ? `{"${name}":${source.slice(0, source.lastIndexOf(']') + 1)}}` : text)
+  const lists = Object.values(record).filter(Array.isArray)
+  return Array.isArray(record[name]) ? record[name] : lists.find((list) => list.some(isRecord))
+}
+
 /** The first record, mended where need be, and what follows it. Nothing when its end is missing. */
 export function findWholeRecord(text: string): { data: JsonRecord; rest: string } | undefined {
   const source = fromFirstRecord(text)

@@ -1,5 +1,5 @@
 // The outlines of several episodes of one group, so that they are planned as one stretch.
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
 import { asList, recordList, scalarText } from '@shared/values'
@@ -123,7 +123,7 @@ export const outlineBatchHandler: AiTaskHandler<typeof TASK> = {
   normalize(reply) {
     const record = extractJsonObject(reply)
     return {
-      episodes: recordList(record.episodes)
+      episodes: recordList(extractJsonList(reply, 'episodes'))
         .map((episode) => readOutline(episode, (anchors) => recordList(anchors).map(readDialogueAnchor)))
         .map((episode) => ({ ...episode, wordTarget: episode.wordTarget || '1000' })),
       continuityLedger: scalarText(record.continuityLedger),

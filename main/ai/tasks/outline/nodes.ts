@@ -42,7 +42,7 @@ export function normalizeOutline(value: unknown): OutlineNodeDraft {
   }
 }
 
-export function normalizeOutlineEntries({ entries }: UnknownRecord): OutlineEntriesResult {
+export function normalizeOutlineEntries(entries: unknown): OutlineEntriesResult {
   return { entries: asList(entries).slice(0, MAX_NODES).map(normalizeOutline) }
 }
 

@@ -1,5 +1,5 @@
 // New outline nodes: one after the current chapter, several for a volume, or the chain that follows a chapter.
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, field, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -101,7 +101,7 @@ export const outlineBatchHandler: AiTaskHandler<'outline-batch'> = {
       template: { entries: [EMPTY_NODE] },
     })
   },
-  normalize: (reply) => normalizeOutlineEntries(extractJsonObject(reply)),
+  normalize: (reply) => normalizeOutlineEntries(extractJsonList(reply, 'entries')),
   validate: areValidOutlineEntries,
 }
 

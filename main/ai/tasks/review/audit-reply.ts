@@ -16,14 +16,28 @@ import {
   worstVerdict,
 } from '@shared/ai/audit'
 import { extractJsonObject } from '@shared/ai/extract-json'
+import { readRecords } from '@shared/ai/reply-values'
 import { isShortDramaReviewQualityStatus } from '@shared/review/vocabulary'
-import { asRecord, choice, finiteNumber, isRecord, recordList, scalarText } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  choice,
+  finiteNumber,
+  isRecord,
+  recordList,
+  scalarText,
+  type UnknownRecord,
+} from '@shared/values'
 
 const MISSING_AUDIT = '缺少 audit 对象，无法确认剧本格式是否合格。'
 
 /** An issue without a category or a hint stays, so that the model is asked to complete it. */
 function readIssues(value: unknown): AuditIssue[] {
-  return recordList(value).map(({ severity, category, ref, hint }) => ({
+  const withCategory = (issue: UnknownRecord) => ({ category: 'format', ...issue })
+  const given = asList(value).flatMap((issue) =>
+    isRecord(issue) ? issue : readRecords([issue], 'ref', 'hint').map(withCategory),
+  )
+  return recordList(given).map(({ severity, category, ref, hint }) => ({
     severity: readSeverity(severity),
     category: scalarText(category),
     ref: scalarText(ref),

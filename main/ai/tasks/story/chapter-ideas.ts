@@ -1,6 +1,6 @@
 // Two looks at the chapter in hand: how well it is written, and what could come of it.
 
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
@@ -166,8 +166,8 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
     })
   },
   normalize(reply) {
-    const { entries } = extractJsonObject(reply)
-    if (!Array.isArray(entries)) throw new Error('AI 没有返回有效灵感卡片')
+    const entries = extractJsonList(reply, 'entries')
+    if (!entries) throw new Error('AI 没有返回有效灵感卡片')
     const cards = readRecords(entries, 'title', 'content').map((card) => ({
       ...givenTexts(card, 'type', 'title', 'content'),
       tags: readTags(card.tags),

@@ -1,4 +1,4 @@
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { extractJsonList } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
   block,
@@ -51,9 +51,9 @@ export const plotThreadDetectHandler: AiTaskHandler<'plot-thread-detect'> = {
     })
   },
   normalize(reply) {
-    const { entries } = extractJsonObject(reply)
+    const entries = extractJsonList(reply, 'entries')
     // An empty list says that nothing was found; a reply without one says nothing.
-    if (!Array.isArray(entries)) throw new Error('AI 没有返回线索列表')
+    if (!entries) throw new Error('AI 没有返回线索列表')
     const threads = readRecords(entries, 'title', 'description')
       .filter(({ title, description }) => textOf(title) || textOf(description))
       .slice(0, MAX_THREADS)

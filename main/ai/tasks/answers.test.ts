@@ -1,0 +1,52 @@
+// Answers as good and as hurried models write them, a file per kind of task. All of each must arrive, at one request.
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { aTaskRequest, startTestAi } from '@main/ai/testing'
+import { AI_TASK_KINDS, type AiTaskKind, ONE_SHOT_AGENT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
+import { asRecord, isRecord, parseJson, scalarTextList } from '@shared/values'
+import { expect, test } from 'vitest'
+import { getTaskHandler } from './registry'
+
+const FOLDER = join(import.meta.dirname, 'answers')
+const DIVIDER = '\n=====\n'
+
+/** Their results are documents, which the agent saves with a tool or the page reads as they stand. */
+const DOCUMENTS: readonly AiTaskKind[] = [...ONE_SHOT_AGENT_TASKS, ...SCRIPT_SPLIT_TASKS]
+const STARTED_BY_NO_PAGE: readonly AiTaskKind[] = [
+  'assistant-action-proposal',
+  'assistant-intent',
+  'chapter-analysis',
+  'chapter-scene-plan',
+  'chapter-session-note',
+  'project-bootstrap',
+  'reference-style-analysis',
+  'reference-style-chunk',
+  'workflow-documents',
+]
+
+const textsIn = (value: unknown): string[] =>
+  isRecord(value) || Array.isArray(value) ? Object.values(value).flatMap(textsIn) : [String(value)]
+
+test('every kind of task has answers', () => {
+  const kinds = readdirSync(FOLDER).map((name) => name.replace('.txt', ''))
+  const exempt = [...DOCUMENTS, ...STARTED_BY_NO_PAGE]
+  const missing = AI_TASK_KINDS.filter((kind) => !kinds.includes(kind) && !exempt.includes(kind))
+  expect(missing.join()).toBe('')
+})
+
+test.each(readdirSync(FOLDER))('%s', async (name) => {
+  const kind = AI_TASK_KINDS.find((one) => name === `${one}.txt`)!
+  const [head = '', ...answers] = readFileSync(join(FOLDER, name), 'utf8').trimEnd().split(DIVIDER)
+  const { context, keeps, drops } = asRecord(parseJson(head))
+  for (const text of answers) {
+    const ai = startTestAi([await getTaskHandler(kind)], [text])
+    const answer = await ai.channels.invoke('generateAi', aTaskRequest(kind, { context: asRecord(context) }))
+    expect(answer).toMatchObject({ success: true })
+    expect(ai.requests).toHaveLength(1)
+    const { result } = answer
+    expect(asRecord(result).truncated).not.toBe(true)
+    const told = textsIn(result).join('\n')
+    for (const kept of scalarTextList(keeps)) expect(told).toContain(kept)
+    for (const dropped of scalarTextList(drops)) expect(told).not.toContain(dropped)
+  }
+})
