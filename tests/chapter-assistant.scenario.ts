@@ -46,8 +46,20 @@ test('edits wait for the author, are stored with a version, and never go over ne
   await expect.poll(() => sessionsOf(studio)).toHaveLength(1)
   await button(studio.page, '右栏').click()
   await button(studio.page, '右栏').click()
-  await button(studio.page, '全部采纳').click()
+  await manuscript(studio).press('Control+End')
+  // Whoever types on at once must not bring the old text back.
+  await button(studio.page, '全部采纳').evaluate((accept: HTMLElement) => {
+    accept.click()
+    document.execCommand('insertText', false, '抢先')
+  })
   await expectText(studio, '雨还在下。船夫抬起了头。灯亮')
+  for (const text of ['雨停了。船夫没有抬头。灯亮', '雨停了。船夫没有抬头。']) {
+    await studio.page.keyboard.press('Control+z')
+    await expectText(studio, text)
+  }
+  for (const _step of [1, 2]) await studio.page.keyboard.press('Control+y')
+  await expectText(studio, '雨还在下。船夫抬起了头。灯亮')
+  await untilSaved(studio)
   await studio.killHost()
   expect(studio.query('SELECT content, word_count FROM chapters')).toEqual([
     { content: '<p>雨还在下。</p><p>船夫抬起了头。灯亮</p>', word_count: 15 },

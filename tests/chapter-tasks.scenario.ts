@@ -1,10 +1,11 @@
 import { deferred } from '@shared/async/waits'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aPayload } from '@shared/testing/builders'
 import type { PlotThread } from '@shared/workspace/types'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { clickChapter, openChapter, typeAtEnd } from './harness/chapter-studio'
 import { button } from './harness/home'
+import { APP_STORE } from './harness/interface'
 
 const LONG_TEXT = `${'雨'.repeat(5998)}界内界外${'风'.repeat(3998)}`
 const FOUND = ['没有署名的信', '船夫的旧伤', '空宅里的灯', '少收的船钱', '吃水深了一寸'].map((title) => ({
@@ -39,11 +40,12 @@ async function choose({ page }: Studio, entry: string): Promise<void> {
 test('threads, summary and inspiration go to the chapter that was asked about', async () => {
   const chapters = [
     aChapter({ id: 'c1', title: '第1章：夜渡', content: `<p>${LONG_TEXT}</p>` }),
-    aChapter({ id: 'c2', title: '第2章：空宅', content: '<p>门开着。</p>', summary: '旧摘要' }),
+    aChapter({ id: 'c2', title: '第2章：空宅', content: '<p>门开着。</p>', summary: '旧摘要', outlineItemId: 'o2' }),
     aChapter({ id: 'c3', title: '第3章：留白', content: '' }),
   ]
   const plotThreads = [aThread('断剑', 'open'), aThread('婚书', 'open'), aThread('旧案', 'resolved')]
-  const studio = await openStudio({ workspace: aPayload({ chapters, plotThreads }) })
+  const outlineItems = [anOutlineItem({ id: 'o2', summary: '原定的情节' })]
+  const studio = await openStudio({ workspace: aPayload({ chapters, plotThreads, outlineItems }) })
   const { page, cloud } = studio
   const requestOf = (task: string, count = 1) => cloud.waitForRequest(({ taskType }) => taskType === task, count)
   const summaries = () => studio.query("SELECT summary FROM chapters WHERE id = 'c2'")
@@ -77,14 +79,25 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
   await typeAtEnd(studio, '灯还亮着。')
   await choose(studio, '生成摘要')
   expect((await requestOf('chapter-summarize', 3)).prompt).toContain('门开着。灯还亮着。')
+  await page.getByText('要换成新生成的吗？').waitFor()
+  await button(page, '保留原来的').click()
   await page.getByText('已更新《第2章：空宅》的摘要：她进了空宅。').waitFor()
+
+  const written = deferred<void>()
+  cloud.queueReply('chapter-summarize', { text: '晚到的摘要。', stall: 'answer', until: written.promise })
+  await choose(studio, '生成摘要')
+  await requestOf('chapter-summarize', 4)
+  await page.evaluate(`${APP_STORE}.updateChapter('c2', { summary: '我写的摘要' })`)
+  written.resolve()
+  await page.getByText('生成期间摘要已被改写').waitFor()
 
   await choose(studio, '剧情转折')
   await page.getByText('已生成 4 张剧情转折灵感卡片').waitFor()
   expect(studio.pageErrors).toEqual([])
 
   await studio.restart()
-  expect(summaries()).toEqual([{ summary: '她进了空宅。' }])
+  expect(summaries()).toEqual([{ summary: '我写的摘要' }])
+  expect(studio.query('SELECT summary FROM outline_items')).toEqual([{ summary: '原定的情节' }])
   expect(studio.query("SELECT title FROM plot_threads WHERE opened_in_chapter_id = 'c1' ORDER BY rowid")).toEqual(
     FOUND.slice(0, 2).map(({ title }) => ({ title })),
   )

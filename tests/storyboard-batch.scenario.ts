@@ -117,6 +117,11 @@ test('the screenplay workflow waits at its gate; a pause there changes no text a
   expect([storedBody(studio, 'c1'), storyboards(studio)]).toEqual([old, []])
 
   await start('剧本全流程')
+  await page.getByRole('region', { name: '候选剧本' }).locator('pre:not(:empty)').waitFor()
+  await button(page, '两份报告').click()
+  await shown(page, '【剧本全流程 · 人工 Gate】')
+  await page.goBack()
+  await page.getByRole('button', { name: '查看剧本全流程' }).click()
   await button(page, '进入精细分镜').click()
   await shown(page, '剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
   expect(storedBody(studio, 'c1')).toBe(old)

@@ -28,9 +28,18 @@ export function createAnswerRoom(limit: number) {
 
   async function* follow(pieces: Pieces, { request, room, askAgain, spent }: Attempt): AsyncGenerator<Piece> {
     const { model } = request
+    // The thoughts of a model that was not known to think leave too little of the cap. Its text waits for the end, and is
+    // dropped when it was cut.
+    const held: Piece[] = []
     let hasAnswered = false
     for await (const piece of pieces) {
       if (showsThinking(piece) && !forThoughts.has(model)) forThoughts.set(model, EXTRA_TOKENS)
+      if (piece.kind === 'text' && forThoughts.has(model) && askAgain && request.max_tokens && !room) {
+        held.push(piece)
+        yield { kind: 'pulse' }
+        continue
+      }
+      if (piece.kind === 'tool-call') yield* held.splice(0)
       if (piece.kind !== 'end') {
         hasAnswered ||= piece.kind === 'tool-call' || (piece.kind === 'text' && piece.delta.trim() !== '')
         yield piece
@@ -45,6 +54,7 @@ export function createAnswerRoom(limit: number) {
         // The studio would see a broken call and let the model try, and bill, again and again.
         throw new Error('回答太长，在模型的输出上限处被截断，可在 .env 中调高 PLOTVANE_MODEL_MAX_TOKENS')
       } else {
+        yield* held
         yield { ...piece, usage: addUsage(spent, piece.usage) }
       }
     }

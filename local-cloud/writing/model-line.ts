@@ -17,6 +17,7 @@ const MAX_CONCESSIONS = 12
 const MAX_WAITS = 3
 const FIRST_WAIT_MS = 2000
 const LONGEST_WAIT_MS = 30_000
+
 /** Not read at the start: the books open with a wrong address, too, and only who needs the model hears of it. */
 function chatCompletionsUrl({ url, trustsHomeNetwork }: UpstreamOptions, setting: string): string {
   const base = modelServiceUrl(url, `模型服务（${setting}）`, trustsHomeNetwork)

@@ -135,6 +135,14 @@ it.each<[habit: string, server: Server, gets: string | RegExp]>([
     DONE,
   ],
   [
+    'thinks until little room is left',
+    (request, plain) =>
+      capOf(request) < 1000
+        ? { deltas: [{ reasoning_content: '想' }, '改'], finishReason: 'length' }
+        : { ...plain, deltas: [{ reasoning_content: '想' }, ...plain.deltas] },
+    DONE,
+  ],
+  [
     'writes a long edit',
     (request, plain) =>
       capOf(request) < 1000 && hasTools(request) ? { deltas: [halfCall], finishReason: 'length' } : plain,

@@ -24,6 +24,13 @@ import { nowIso, uniqueId } from '@shared/values'
 
 const TABLE = TABLES.chapterParallelDocuments
 
+interface DocumentChange {
+  stored: ChapterParallelDocument
+  copy?: ChapterParallelDocument
+  /** Ids. */
+  removed?: string[]
+}
+
 /** Writes an automatic storyboard among the documents of its episode, where open pages see it at once. */
 export function createEpisodeDocuments(
   workspace: Pick<WorkspaceStore, 'writeRecords'>,
@@ -52,14 +59,7 @@ export function createEpisodeDocuments(
     return { ...replaced, id: uniqueId('parallel'), title: `${replaced.title}（冲突副本）` }
   }
 
-  interface Choice {
-    stored: ChapterParallelDocument
-    copy?: ChapterParallelDocument
-    /** Ids. */
-    removed?: string[]
-  }
-
-  function change(choose: (held: ChapterParallelDocument[]) => Choice) {
+  function change(choose: (held: ChapterParallelDocument[]) => DocumentChange) {
     return workspace.writeRecords((db) => {
       const body = readStoredChapterBody(db, projectId, chapterId)
       if (body === undefined) throw new Error('源分集已不存在，拆分结果没有写入项目。')

@@ -1,11 +1,12 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { unitWordsOf } from '@shared/projects/unit-words'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { extractUnitHeading } from '@shared/transfer/headings'
-import { BLANK_FILE_MESSAGE, countTextCharacters } from '@shared/transfer/imported-text'
+import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
-import { parseOutlineUnits, parseTextUnits, type TextUnit } from '@shared/transfer/units'
+import { parseOutlineUnits, readManuscript, type TextUnit } from '@shared/transfer/units'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
 import { visibleSection } from './reading/visible-text'
 
@@ -25,17 +26,17 @@ function describeUnits(units: readonly TextUnit[], unitLabel: string) {
   return {
     unitLabel,
     unitCount: units.length,
-    totalCharacters: units.reduce((sum, { content }) => sum + countTextCharacters(content), 0),
+    totalCharacters: units.reduce((sum, { content }) => sum + getChapterCharacterCount(content), 0),
     previewTitles: units.slice(0, PREVIEW_TITLE_COUNT).map(({ title }) => title),
   }
 }
 
 export async function previewChapterText(filePath: string, request: Request) {
   const { text, file } = await readSource(filePath, request)
-  const units = parseTextUnits(text, request.projectKind)
+  const { units, volumeTitles: omittedVolumeTitles } = readManuscript(text, request.projectKind)
   if (units.length === 0) throw new Error(BLANK_FILE_MESSAGE)
   const payload = buildChapterTextImportPayload(request, file.fileName, units)
-  return { ...file, ...describeUnits(units, unitWordsOf(request.projectKind).unit), payload }
+  return { ...file, ...describeUnits(units, unitWordsOf(request.projectKind).unit), omittedVolumeTitles, payload }
 }
 
 export async function previewOutlineText(filePath: string, request: Request) {
@@ -43,5 +44,10 @@ export async function previewOutlineText(filePath: string, request: Request) {
   const units = parseOutlineUnits(text, request.projectKind)
   if (units.length === 0) throw new Error('导入的文件没有可用大纲，请确认文件里包含“第1集 / Episode 1 / 第1章”等标题。')
   const payload = buildOutlineTextImportPayload(request, file.fileName, units)
-  return { ...file, ...describeUnits(units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点'), payload }
+  return {
+    ...file,
+    ...describeUnits(units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点'),
+    omittedVolumeTitles: [],
+    payload,
+  }
 }

@@ -76,6 +76,10 @@ export function formatToolResultPreview(
   if (toolName === 'edit_chapter' && /No active (?:chapter|episode) is selected/.test(text)) {
     return `当前没有激活${unit}，所以这次不能直接修改正文。请先进入某一${counter}，或先让 AI 找到目标${unit}。`
   }
+  if (toolName === 'edit_chapter' && text.startsWith('Edit applied:')) {
+    const isStored = text.includes('Snapshot version saved')
+    return isStored ? '已写入正文，原来的正文已存入历史版本。' : '已提出修改，采纳之后才会写入正文。'
+  }
   return cutText(text, 160, '...') || '无返回内容'
 }
 

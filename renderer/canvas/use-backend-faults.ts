@@ -1,5 +1,5 @@
+import { whileShown } from '@renderer/design/while-shown'
 import { platformApi } from '@renderer/platform/api'
-import { whileShown } from '@renderer/platform/while-shown'
 import { asRecord, trimmedText } from '@shared/values'
 import { type MessageReactive, useMessage } from 'naive-ui'
 

@@ -1,4 +1,4 @@
-import { listenWhileShown, whileShown } from '@renderer/platform/while-shown'
+import { listenWhileShown, whileShown } from '@renderer/design/while-shown'
 import { NARROW_BELOW } from '@renderer/store/right-rail'
 import { computed, ref } from 'vue'
 

@@ -1,5 +1,6 @@
 import { useDialog } from 'naive-ui'
-import { h, onDeactivated, onScopeDispose } from 'vue'
+import { h, onDeactivated, onScopeDispose, watch } from 'vue'
+import { usePageShown } from './while-shown'
 
 export interface Question {
   title: string
@@ -29,15 +30,19 @@ const questionText = (title: string, content: string) => () =>
     content,
   )
 
-/** A modal question in which only the buttons that do something mean yes. It is withdrawn when its page is left. */
+/**
+ * A modal question in which only the buttons that do something mean yes. It is withdrawn when its page is left, and one
+ * that comes up while the page is hidden waits until it is shown.
+ */
 export function useConfirm(): (question: Question) => Promise<boolean> {
   const dialog = useDialog()
+  const isPageShown = usePageShown()
   let withdraw: (() => void) | undefined
   onDeactivated(() => withdraw?.())
   onScopeDispose(() => withdraw?.())
 
-  return ({ title, content, positiveText, negativeText = '取消', danger, accept, acceptOther }) =>
-    new Promise((resolve) => {
+  function ask({ title, content, positiveText, negativeText = '取消', danger, accept, acceptOther }: Question) {
+    return new Promise<boolean>((resolve) => {
       /** Work that has begun cannot be declined any more. */
       function decline(): boolean {
         if (!shown.loading) resolve(false)
@@ -77,4 +82,10 @@ export function useConfirm(): (question: Question) => Promise<boolean> {
       })
       withdraw = () => decline() && shown.destroy()
     })
+  }
+
+  return async (question) => {
+    if (!isPageShown.value) await new Promise((resolve) => watch(isPageShown, resolve, { once: true }))
+    return ask(question)
+  }
 }

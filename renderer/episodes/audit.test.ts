@@ -1,9 +1,12 @@
 import type { AssetKind } from '@shared/episodes/types'
+import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
 import { shotlistUnit } from '@shared/storyboard/units/testing'
+import { aParallelDocument } from '@shared/testing/builders'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { auditEpisodeStoryboard } from './audit'
 import { requestEpisodeAssetAudit } from './audit-client'
 import type { EpisodeAssetInventoryItem } from './audit-types'
+import { auditedDocument } from './panel/audit-input'
 import { countFindings } from './panel/count-findings'
 
 function asset(name: string, kind: AssetKind, more?: Partial<EpisodeAssetInventoryItem>): EpisodeAssetInventoryItem {
@@ -59,6 +62,18 @@ describe('the asset audit', () => {
       bound.map((binding) => `${segment?.id}:${binding}`),
     )
     expect(segment?.unresolvedAssetMentions.map(({ reason, excerpt }) => `${reason} ${excerpt}`)).toEqual(unresolved)
+  })
+
+  it('reads the finished storyboard, not the fragment of a later run', () => {
+    const made = (id: string, generatedAt: string, content: string) =>
+      aParallelDocument({ id, generatedAt, content, skillId: 'fine-storyboard-v1' })
+    const documents = [
+      made('whole', '2026-01-01', '<p>分镜</p>'),
+      made('fragment', '2026-01-02', buildRecoveryCopy('分')),
+      made('older', '2025-01-01', '<p>分镜</p>'),
+    ]
+    expect(auditedDocument(documents, 'c1')?.id).toBe('whole')
+    expect(auditedDocument(documents, 'c1', 'fragment')?.id).toBe('fragment')
   })
 
   it('counts somebody who is missing once', () => {

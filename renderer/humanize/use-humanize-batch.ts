@@ -1,5 +1,6 @@
 import { useAppStore } from '@renderer/store'
 import { createGate } from '@shared/async/gate'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -17,6 +18,8 @@ interface Target {
   title: string
 }
 
+const KEPT_VERSION = '去 AI 版在处理期间被修改过，已保留修改后的文本'
+
 const freshProgress = (total: number) => ({ total, completed: 0, succeeded: 0, failed: 0, skipped: 0, stopped: false })
 
 /** Rewrites whole chapters in the background, and stores each result as soon as it is there. */
@@ -33,6 +36,10 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   const failures = ref<(Target & { reason: string })[]>([])
   const progress = ref(freshProgress(0))
 
+  /** The de-AI texts that the batch began with. Whoever has corrected one since does not want it written anew. */
+  let versions = new Map<string, string | undefined>()
+  const isVersionChanged = ({ id, humanizedContent }: ChapterRecord) => humanizedContent !== versions.get(id)
+
   const statusText = computed(() => {
     if (!hasRun.value) return ''
     const { total, completed, succeeded, failed, skipped, stopped } = progress.value
@@ -44,6 +51,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (store.selectedProjectId !== projectId) throw new Error('处理期间已切换项目，未写入该集结果')
     const chapter = store.chapters.find(({ id }) => id === chapterId)
     if (!chapter) throw new Error('对应章节已不存在，未写入结果')
+    if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
     const error = await storeHumanizedText(store, projectId, chapterId, text)
     if (!error) return
     store.updateChapter(chapterId, { humanizedContent: chapter.humanizedContent ?? '' }, { projectId })
@@ -58,6 +66,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       throw new Error('正文读取失败')
     })
     if (!chapter) throw new Error('对应章节已不存在')
+    if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
     const source = getPlainTextFromEditorContent(chapter.content)
     if (!source) return false
     if (exceedsHumanizeLimit(source)) {
@@ -110,6 +119,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     const { targets, error } = resolveHumanizeBatchTargets(store.chapters, store.selectedChapterId, config)
     if (targets.length === 0) return refused(error ?? '所选范围没有可处理章节')
 
+    versions = new Map(targets.map(({ id, humanizedContent }) => [id, humanizedContent]))
     const lanes = laneCountOf(config)
     batchProjectId.value = project.id
     counter.value = unitWordsOf(project.projectKind).counter

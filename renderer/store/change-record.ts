@@ -36,16 +36,16 @@ function writersOf(store: AppStore): Writers {
     chapters: (projectId, id, fields) => store.updateChapter(id, fields, { projectId }),
     chapterParallelDocuments: (_, id, fields) => store.updateChapterParallelDocument(id, fields),
     outlineVolumes(projectId, id, { workflowDocuments = [], ...fields }) {
-      if (Object.keys(fields).length > 0) store.updateOutlineVolume(id, fields, projectId)
+      if (Object.keys(fields).length > 0) store.updateOutlineVolume(id, fields, { projectId })
       store.updateWorkflowDocuments(id, workflowDocuments, projectId)
     },
-    outlineItems: (projectId, id, fields) => store.updateOutlineItem(id, fields, projectId),
+    outlineItems: (projectId, id, fields) => store.updateOutlineItem(id, fields, { projectId }),
     worldviewEntries: (projectId, id, fields) => store.updateWorldviewEntry(id, fields, projectId),
     characters: store.updateCharacterInProject,
-    organizations: (projectId, id, fields) => store.updateOrganization(id, fields, projectId),
-    organizationMemberships: (projectId, id, fields) => store.updateOrganizationMembership(id, fields, projectId),
+    organizations: (projectId, id, fields) => store.updateOrganization(id, fields, { projectId }),
+    organizationMemberships: (projectId, id, fields) => store.updateOrganizationMembership(id, fields, { projectId }),
     characterRelationships: (projectId, id, fields) => store.updateCharacterRelationship(id, fields, projectId),
-    inspirationEntries: (projectId, id, fields) => store.updateInspirationEntry(id, fields, projectId),
+    inspirationEntries: (projectId, id, fields) => store.updateInspirationEntry(id, fields, { projectId }),
     plotThreads: (projectId, id, fields) => store.updatePlotThread(id, fields, projectId),
     sceneFamilies: store.updateSceneFamilyInProject,
     sceneLocations: store.updateSceneLocationInProject,

@@ -1,10 +1,11 @@
 import { uniqueId } from '@shared/values'
 import type { StoreCore } from './core'
-import type { ChapterInsertionRequest, ChapterTextSelection, WorkbenchPanel } from './places'
+import type { ChapterInsertionRequest, ChapterTextSelection, SoughtText, WorkbenchPanel } from './places'
 
 /** What the assistants, the editor and the panels hand to one another. None of it is saved. */
 export function createHandOffs({ state }: StoreCore) {
   const { selectedChapterId, pendingChapterInsertion, assistantFocusTarget } = state
+  let soughtText: SoughtText | undefined
 
   /** Asks the editor to insert text into the open chapter; false when there is none, or no text. */
   function insertIntoChapter(text: string, mode: ChapterInsertionRequest['mode'] = 'cursor'): boolean {
@@ -25,6 +26,18 @@ export function createHandOffs({ state }: StoreCore) {
     else state.currentChapterSelection.value = text === selection.text ? selection : { ...selection, text }
   }
 
+  /** For the chapter that is opened next. */
+  function seekInChapter(sought: SoughtText): void {
+    soughtText = sought
+  }
+
+  /** Given once, and to no other chapter. */
+  function takeSoughtText(chapterId: string): string | undefined {
+    const sought = soughtText
+    soughtText = undefined
+    return sought?.chapterId === chapterId ? sought.text : undefined
+  }
+
   function setAssistantFocusTarget(panel: WorkbenchPanel, entityId: string): void {
     assistantFocusTarget.value = { panel, entityId }
   }
@@ -40,6 +53,8 @@ export function createHandOffs({ state }: StoreCore) {
     insertIntoChapter,
     consumeChapterInsertion,
     updateChapterSelection,
+    seekInChapter,
+    takeSoughtText,
     setAssistantFocusTarget,
     clearAssistantFocusTarget,
   }

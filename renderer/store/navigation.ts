@@ -1,5 +1,7 @@
 import { hasDesktopBridge } from '@renderer/platform/api'
+import { watch } from 'vue'
 import type { StoreCore } from './core'
+import { rememberOpenChapter } from './core/open-chapters'
 import type { AppView, WorkbenchPanel } from './places'
 
 export type Navigation = ReturnType<typeof createNavigation>
@@ -62,6 +64,10 @@ export function createNavigation(core: StoreCore) {
   }
 
   /** Makes a chapter, or one of its documents, the open one, without changing the page. */
+  watch([currentView, selectedProjectId, selectedChapterId], ([view, projectId, chapterId]) => {
+    if (view === 'chapter-studio' && projectId && chapterId) rememberOpenChapter(projectId, chapterId)
+  })
+
   function focusChapter(chapterId: string, documentId?: string | null): void {
     const leavesDocument = state.activeChapterDocumentSelection.value.type === 'parallel'
     if (chapterId !== selectedChapterId.value || leavesDocument) core.leaveChapter()

@@ -60,6 +60,12 @@ export interface ChapterTextSelection {
   suffixText?: string
 }
 
+/** Asks the editor to show where a text stands in a chapter. */
+export interface SoughtText {
+  chapterId: string
+  text: string
+}
+
 /** Asks a workbench panel to scroll to one record and highlight it. */
 export interface AssistantFocusTarget {
   panel: WorkbenchPanel

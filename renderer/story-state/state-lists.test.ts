@@ -11,7 +11,7 @@ test('a thread is listed with its chapters, whatever a model stored as its statu
     plantedMethod: '',
     payoffChapter: 0,
     resolvedChapter: null,
-    clues: [{ chapter: 7, clue: '铃内有字' }, { chapter: -1, clue: '旧闻' }, null],
+    clues: [{ chapter: 7, clue: '铃内有字' }, { chapter: 2, clue: '铃响了' }, { chapter: -1, clue: '旧闻' }, null],
     connections: [{}],
   }
   const state = {
@@ -22,13 +22,15 @@ test('a thread is listed with its chapters, whatever a model stored as its statu
     worldRules: [],
     activeClocks: [],
   }
-  expect(buildStateLists(state, '集', [])).toMatchObject([
+  expect(
+    buildStateLists(state, { counter: '集', characters: [], chapters: [{ title: '序章' }, { title: '第1集：夜航' }] }),
+  ).toMatchObject([
     {
       items: [
         {
           tag: { text: 'dormant', tone: 'warning' },
           lines: ['类型：未分类', '埋设：起始'],
-          tags: [{ text: '第 7 集：铃内有字' }, { text: '—：旧闻' }],
+          tags: [{ text: '第 7 集：铃内有字' }, { text: '第1集：夜航：铃响了' }, { text: '—：旧闻' }],
         },
       ],
     },

@@ -28,9 +28,16 @@ const FORESHADOWING_STATUS = new Map<string, StateTag>([
   ['abandoned', { text: '已废弃', tone: 'default' }],
 ])
 
-export function formatChapterRef(index: number | null | undefined, counter: string): string {
+interface StateNames {
+  counter: string
+  characters: readonly { id: string; name: string }[]
+  chapters: readonly { title: string }[]
+}
+
+/** By its title: in a book with a prologue, the 33rd chapter is 第32章. */
+function chapterAt(index: number | null | undefined, { counter, chapters }: StateNames): string {
   if (index === null || index === undefined || index < 0) return '—'
-  return index === 0 ? '起始' : `第 ${index} ${counter}`
+  return index === 0 ? '起始' : chapters[index - 1]?.title || `第 ${index} ${counter}`
 }
 
 const line = (label: string, value: string) => (value ? [`${label}${value}`] : [])
@@ -38,14 +45,10 @@ const tagsOf = (texts: string[], tone: StateTag['tone'], label = '') =>
   texts.filter(Boolean).map((text) => ({ text: label + text, tone }))
 
 /** The lists that have something to show. */
-export function buildStateLists(
-  state: StoryStateContext,
-  counter: string,
-  characters: readonly { id: string; name: string }[],
-): StateList[] {
-  const at = (index?: number | null) => formatChapterRef(index, counter)
+export function buildStateLists(state: StoryStateContext, names: StateNames): StateList[] {
+  const at = (index?: number | null) => chapterAt(index, names)
   const chapterTag = (index: number | null): StateTag => ({ text: at(index), tone: 'info' })
-  const nameOf = (key: string) => characters.find(({ id }) => id === key)?.name || key || '未知角色'
+  const nameOf = (key: string) => names.characters.find(({ id }) => id === key)?.name || key || '未知角色'
 
   function foreshadowing(entry: ForeshadowingState): StateItem {
     const clues = recordList(entry.clues).map(

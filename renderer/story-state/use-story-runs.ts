@@ -37,6 +37,7 @@ export function useStoryAudit() {
         projectGenre: project.genre,
         projectKind: project.projectKind,
         currentChapterIndex: chapterCount,
+        chapterTitles: store.chapters.map(({ title }) => title),
         projectSkills: await loadEnabledProjectSkillsContext(project, 'draft'),
       }
       const { result } = await requestAi({ task: 'story-deep-audit', context, failureText: AUDIT_FAILED }, controller)

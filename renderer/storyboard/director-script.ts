@@ -64,7 +64,7 @@ function contextOf(store: AppStore, order: DirectorScriptOrder, episode: Episode
     chapterTitle: episode.title,
     chapterIndex: chapters.findIndex(({ id }) => id === chapterId) + 1,
     chapterContentSnapshot: episode.text,
-    chapterOutline: resolveChapterOutlineSummaryFromItems(episode, outlineItems),
+    chapterOutline: resolveChapterOutlineSummaryFromItems(episode, outlineItems, chapters),
     previousEpisodeEnding: previousText.slice(-PREVIOUS_ENDING_LENGTH),
     userPrompt: trimmedText(userPrompt, MAX_REQUEST_LENGTH) || undefined,
   } satisfies DirectorScriptContext

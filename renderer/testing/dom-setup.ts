@@ -1,4 +1,4 @@
-import { afterAll } from 'vitest'
+import { afterAll, afterEach } from 'vitest'
 
 // What the component kit asks of a browser and jsdom does not have.
 const ignore = () => {}
@@ -33,3 +33,6 @@ const remembered: ProxyHandler<typeof setTimeout> = {
 globalThis.setTimeout = new Proxy(globalThis.setTimeout, remembered)
 globalThis.setInterval = new Proxy(globalThis.setInterval, remembered)
 afterAll(() => timers.forEach(end))
+
+// Each test finds a browser that was never used.
+afterEach(() => localStorage.clear())

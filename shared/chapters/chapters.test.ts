@@ -25,7 +25,7 @@ describe('episode titles', () => {
     ['第二节课', '第7集：第二节课'],
     ['第三集团军', '第7集：第三集团军'],
     ['新章节', '第7集：开篇'],
-    ['最后的章节', '第7集：最后的分集'],
+    ['最后的章节', '第7集：最后的章节'],
   ])('%s becomes %s and stays so wherever it moves', (title, expected) => {
     expect(normalizeShortDramaUnitTitle(title, 6, '开篇')).toBe(expected)
     expect(normalizeShortDramaUnitTitle(expected, 0, '开篇')).toBe(expected)
@@ -129,8 +129,9 @@ describe('matching outline items to episodes', () => {
     ['the same title in another form', { title: '第３集: 重逢', content: '文' }, '第３集: 重逢'],
     ['an empty unbound one of another group', { volumeId: 'v2', title: '第3集：开篇' }, item.title],
     ['an empty one of a lost group', { volumeId: 'gone', outlineItemId: 'x', title: '第三集' }, item.title],
-    ['not a written one with the number', { id: 'cold', title: '第3集：开篇' }, undefined],
-    ['not one with a de-AI body', { title: '第3集：开篇', humanizedContent: '文' }, undefined],
+    ['a written one with the number', { id: 'cold', title: '第3集：开篇' }, '第3集：开篇'],
+    ['also one whose item is gone', { title: '第3集', outlineItemId: 'x', humanizedContent: '文' }, '第3集'],
+    ['not a written one of another group', { id: 'cold', volumeId: 'v2', title: '第3集：开篇' }, undefined],
     ['not a bound one of another group', { volumeId: 'v2', outlineItemId: 'o1', title: item.title }, undefined],
   ])('%s', (_name, members, title) => {
     const chapter = aChapter(members)
@@ -151,6 +152,11 @@ describe('matching outline items to episodes', () => {
     const owner = anOutlineItem({ id: 'owner', title: members.title })
     const chapter = aChapter({ ...members, outlineItemId: owner.id })
     expect(sync([chapter], [item], [owner, item])).toMatchObject([chapter, { outlineItemId: item.id }])
+  })
+
+  it('makes a new episode where two written ones have its number', () => {
+    const chapters = ['上', '下'].map((part) => aChapter({ id: `cold-${part}`, title: `第3集：${part}` }))
+    expect(sync(chapters)).toMatchObject([...chapters, { outlineItemId: 'o1', title: item.title }])
   })
 
   it('gives one episode to one item only', () => {

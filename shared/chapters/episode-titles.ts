@@ -38,7 +38,7 @@ export function resolveShortDramaEpisodeTitle(title: unknown, availableTitles: r
 export function cleanEpisodeTitleBody(title: unknown): string {
   const text = trimmedText(title)
   const rest = NUMBERED_TITLE.exec(text)?.[2] ?? ENGLISH_TITLE.exec(text)?.[1]
-  return (rest ?? text.replace(LEADING_UNIT, '').replaceAll('章节', '分集')).trim()
+  return (rest ?? text.replace(LEADING_UNIT, '')).trim()
 }
 
 /** 第N集：… with the given number, whatever number the title held. */

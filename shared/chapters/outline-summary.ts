@@ -34,16 +34,33 @@ export function resolveChapterOutlineItem<Item extends ItemPlace>(
   return outlineItems.find((item) => item.volumeId === volumeId && item.title.trim() === title) ?? null
 }
 
-export function resolveChapterOutlineSummary(chapter: Summarized, outlineItem: Summarized): string {
-  const summaries = [trimmedText(outlineItem?.summary), trimmedText(chapter?.summary)]
+function firstWritten(...records: Summarized[]): string {
+  const summaries = records.map((record) => trimmedText(record?.summary))
   return summaries.find((summary) => !isPlaceholderSummary(summary)) ?? summaries.find(Boolean) ?? ''
 }
 
+/**
+ * Whether the item tells this chapter alone, so that both have one summary. One that is split over several chapters
+ * tells all of them, and one that merely has the chapter's title may mean another.
+ */
+export function tellsChapterAlone(
+  item: Pick<OutlineItem, 'id'> | null | undefined,
+  chapter: Pick<ChapterRecord, 'id' | 'outlineItemId'>,
+  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId'>[],
+): boolean {
+  if (!item || item.id !== chapter.outlineItemId) return false
+  return !chapters.some(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapter.id)
+}
+
 export function resolveChapterOutlineSummaryFromItems(
-  chapter: (ChapterPlace & Pick<ChapterRecord, 'summary'>) | null | undefined,
+  chapter: ChapterRecord | null | undefined,
   outlineItems: readonly (ItemPlace & Pick<OutlineItem, 'summary'>)[],
+  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId'>[],
 ): string {
-  return resolveChapterOutlineSummary(chapter, resolveChapterOutlineItem(chapter, outlineItems))
+  const item = resolveChapterOutlineItem(chapter, outlineItems)
+  return chapter && tellsChapterAlone(item, chapter, chapters)
+    ? firstWritten(item, chapter)
+    : firstWritten(chapter, item)
 }
 
 /** The summary as a prompt may tell it: a model would take an import's note for what happens. */

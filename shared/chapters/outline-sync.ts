@@ -90,6 +90,19 @@ function findFittingChapter(
   )
 }
 
+/** A second episode beside the written one would be one too many, unless nobody can say which is meant. */
+function findWrittenChapterOfSameUnit(
+  ownerless: readonly ChapterRecord[],
+  item: OutlineItem,
+  { projectKind }: ChapterContext,
+): ChapterRecord | undefined {
+  const number = extractUnitNumber(item.title, projectKind)
+  const [match, ...others] = ownerless.filter(
+    ({ volumeId, title }) => number && volumeId === item.volumeId && extractUnitNumber(title, projectKind) === number,
+  )
+  return others.length === 0 ? match : undefined
+}
+
 type Outline = Pick<ProjectWorkspace, 'chapters' | 'outlineVolumes' | 'outlineItems'>
 
 /** Gives every item its chapter: an existing one where one fits, else a new one. Written text is never touched. */
@@ -106,14 +119,12 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
   const free = [...workspace.chapters]
   let chapters = [...workspace.chapters]
   for (const item of items) {
+    const unclaimed = free.filter((chapter) => !isClaimed(chapter))
+    const ownerless = unclaimed.filter(({ outlineItemId }) => !itemVolumes.has(outlineItemId))
     const found =
       free.find((chapter) => chapter.outlineItemId === item.id && chapter.volumeId === item.volumeId) ??
-      findFittingChapter(
-        free.filter((chapter) => !isClaimed(chapter)),
-        item,
-        volumeIds,
-        context,
-      )
+      findFittingChapter(unclaimed, item, volumeIds, context) ??
+      findWrittenChapterOfSameUnit(ownerless, item, context)
     if (found) {
       free.splice(free.indexOf(found), 1)
       chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context)

@@ -27,7 +27,8 @@ const PLACEHOLDER_VOLUME_SUMMARIES = new Set([
   SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
   'Used to carry episode structure, hook pressure, and paywall pacing.',
 ])
-const NOVEL_VOLUME_TITLE = /^(?:$|故事开端$|短篇小节$|第[一二三四五六七八九十\d]+卷)/
+const NOVEL_VOLUME_TITLE = /^(?:|故事开端|短篇小节|第[一二三四五六七八九十\d]+卷)$/
+const NUMBERED_VOLUME_TITLE = /^(未命名)?分卷(?= \d+$)/
 
 /** Whether the summary of a chapter or outline item is one of the studio's own stand-ins, which may be overwritten. */
 export function isDefaultSummary(summary: unknown): boolean {
@@ -48,22 +49,18 @@ export function resolveFallbackChapterSummary(kind: ProjectKind): string {
 export function normalizeSummaryForProject(summary: unknown, kind: ProjectKind): string {
   const text = trimmedText(summary)
   if (kind !== 'short-drama') return text || DEFAULT_PLOT_SUMMARY
-  return isDefaultSummary(text) ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : text.replace(/(?:章节|剧情)摘要/g, '分集集纲')
-}
-
-function inDramaWords(text: string): string {
-  return text.replaceAll('分卷', '分组').replaceAll('章节', '分集')
+  return isDefaultSummary(text) ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : text
 }
 
 export function normalizeVolumeSummaryForProject(summary: unknown, kind: ProjectKind): string {
   const text = trimmedText(summary)
   if (kind !== 'short-drama') return text || DEFAULT_VOLUME_SUMMARY
-  return isPlaceholderVolumeSummary(text) ? SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY : inDramaWords(text)
+  return isPlaceholderVolumeSummary(text) ? SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY : text
 }
 
-/** The title of the episode group at `position`, counted from 0. */
+/** The title of the episode group at `position`, counted from 0. Whatever the author has named it stays. */
 export function normalizeShortDramaVolumeTitle(title: unknown, position: number): string {
   const text = trimmedText(title)
-  if (!NOVEL_VOLUME_TITLE.test(text)) return inDramaWords(text)
+  if (!NOVEL_VOLUME_TITLE.test(text)) return text.replace(NUMBERED_VOLUME_TITLE, '$1分组')
   return position === 0 ? SHORT_DRAMA_DEFAULT_VOLUME_TITLE : `分集组 ${position + 1}`
 }

@@ -10,6 +10,15 @@ const BEFORE_NUMBER = new RegExp(
   'gm',
 )
 const LEAST_REPEATS = 2
+const CLOSING_BRACKETS = new Map(
+  ['【】', '［］', '[]', '（）', '()', '《》'].map((pair) => [pair.charAt(0), pair.charAt(1)]),
+)
+
+/** The heading of 【第1章】夜航 is 第1章 夜航. */
+function withoutClosingBracket(prefix: string, heading: string): string {
+  const bracket = CLOSING_BRACKETS.get(prefix.slice(-1))
+  return bracket ? heading.replace(bracket, ' ').trimEnd() : heading
+}
 
 /** 第二卷 潮落 第6章 铜铃 as two lines; any other line as it is. */
 function separateVolumeFromUnit(line: string, kind: ProjectKind): string[] {
@@ -29,11 +38,12 @@ export function withoutRepeatedHeadingPrefix(text: string, kind: ProjectKind): s
   const counts = new Map<string, number>()
   for (const [, words = '', heading = ''] of text.matchAll(BEFORE_NUMBER)) {
     const prefix = words.trim()
-    if (isHeading(heading)) counts.set(prefix, (counts.get(prefix) ?? 0) + 1)
+    if (isHeading(withoutClosingBracket(prefix, heading))) counts.set(prefix, (counts.get(prefix) ?? 0) + 1)
   }
   const [usual] = [...counts].sort(([, a], [, b]) => b - a)
   if (!usual || usual[1] < LEAST_REPEATS) return text
-  return text.replace(BEFORE_NUMBER, (line: string, words: string, heading: string) =>
-    words.trim() === usual[0] && isHeading(heading) ? heading : line,
-  )
+  return text.replace(BEFORE_NUMBER, (line: string, words: string, rest: string) => {
+    const heading = withoutClosingBracket(words.trim(), rest)
+    return words.trim() === usual[0] && isHeading(heading) ? heading : line
+  })
 }

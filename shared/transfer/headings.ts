@@ -29,6 +29,8 @@ const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
 /** A clause that ends as speech does, even where nobody set a mark behind it. */
 const SPOKEN_END = /[了啦吧呢吗]$/
 const SPOKEN_CLAUSE = /[了啦吧呢吗][，,]/
+/** The author's last words on a volume, such as 第一卷 完, are text of the chapter before them. */
+const VOLUME_END = /^[\s：:、.·\-—–（(【[]*(?:[全本]?卷?[完终]|完结|结束|[小总]结|(?:完结)?感言|后记)[\s）)】\]]*$/
 /** What no volume's name holds. */
 const PROSE_MARK = /[。！？!?；;…～~“”]/
 
@@ -70,8 +72,10 @@ function splitUnitHeading(line: string, kind: ProjectKind): HeadingParts | undef
   }
 }
 
+const isExclaimedTitle = (rest: string) => rest.length <= MAX_RUN_ON_TITLE_LENGTH && /^[^。；;]*[！!？?]$/.test(rest)
+
 function headingOf({ prefix, rest }: HeadingParts): UnitHeading {
-  const mark = rest.search(SENTENCE_MARK)
+  const mark = isExclaimedTitle(rest) ? -1 : rest.search(SENTENCE_MARK)
   const runsIntoText = mark >= 0 && mark <= LAST_INLINE_MARK_POSITION && mark < rest.length - 1
   if (!rest || runsIntoText) return { title: prefix, inlineContent: rest }
   return { title: `${prefix}：${rest}`, inlineContent: '' }
@@ -102,7 +106,7 @@ function classifyVolumeName(text: string, kind: ProjectKind): VolumeHeading | un
   if (!prefix) return undefined
   const name = text.slice(prefix.length)
   // A volume's heading is dropped, so whatever reads like a sentence stays text.
-  if (PROSE_MARK.test(name) || SPOKEN_CLAUSE.test(name)) return undefined
+  if (PROSE_MARK.test(name) || SPOKEN_CLAUSE.test(name) || VOLUME_END.test(name)) return undefined
   const isSpeaker = prefix.includes('组') && /^\s*[：:]/.test(name)
   if (SET_APART.test(name) && !isSpeaker) return 'named'
   return SPOKEN_END.test(name) || (!isSpeaker && CLAUSE_MARK.test(name)) ? undefined : 'doubtful'

@@ -1,4 +1,5 @@
 import type { ProjectKind } from '@shared/projects/types'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { countTextCharacters } from './imported-text'
 import type { ChapterTextImportPayload, ImportedProject, OutlineTextImportPayload, TextImportRequest } from './types'
 import type { OutlineUnit, TextUnit } from './units'
@@ -15,7 +16,7 @@ export function buildChapterTextImportPayload(
   units: readonly TextUnit[],
 ): ChapterTextImportPayload {
   const chapters = units.map(({ title, content, isHeadless }, index) => {
-    const count = countTextCharacters(content)
+    const count = getChapterCharacterCount(content)
     return {
       id: `import-chapter-${index + 1}`,
       outlineItemId: '',

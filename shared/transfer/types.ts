@@ -61,6 +61,8 @@ export interface ImportPreview<Payload = unknown> {
   previewTitles: string[]
   /** The documents of an EPUB that could not be read; their text is missing from the payload. */
   failedDocuments: string[]
+  /** The headings of volumes that a manuscript holds. They go into no chapter. */
+  omittedVolumeTitles: string[]
   payload: Payload
 }
 

@@ -55,6 +55,14 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { 第1章: '第一卷写完了', 第2章: '第一卷 写完了，谢谢大家', 第3章: '甲' },
   ],
   [
+    'last words on a volume',
+    'novel',
+    '第2章 承\n雨停了。\n第一卷 完\n写了三个月。\n第二卷 归航\n第3章 转\n甲\n第二卷（完）',
+    { '第2章：承': '雨停了。\n第一卷 完\n写了三个月。', '第3章：转': '甲\n第二卷（完）' },
+  ],
+  ['brackets', 'novel', '【第1章】夜航\n甲\n【第2章 靠岸】\n乙', { '第1章：夜航': '甲', '第2章：靠岸': '乙' }],
+  ['exclamations', 'novel', '第1章 快跑！他来了！\n甲', { '第1章：快跑！他来了！': '甲' }],
+  [
     'indents, gaps and scene breaks',
     'novel',
     '第1章\r\n\r\n　　甲\r\n\r\n　　乙\r\n\r\n***\r\n\r\n丙',

@@ -121,12 +121,13 @@ interface CutText {
   prelude: string
   /** None when the text has no heading. */
   units: TextUnit[]
+  volumeTitles: string[]
 }
 
 function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const sections = splitSections(text, kind, extractUnitHeading)
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
-  if (firstUnit < 0) return { prelude: '', units: [] }
+  if (firstUnit < 0) return { prelude: '', units: [], volumeTitles: [] }
   const units: TextUnit[] = []
   // What stands under a volume's heading opens the next unit, or ends the last one.
   let carried = ''
@@ -138,7 +139,8 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, carried)
   const prelude = sections.slice(0, firstUnit).map((section) => section.text)
-  return { prelude: prelude.join(''), units }
+  const volumeTitles = sections.filter(({ type }) => type === 'volume').map(({ title }) => title)
+  return { prelude: prelude.join(''), units, volumeTitles }
 }
 
 function cutManuscript(text: string, kind: ProjectKind): CutText {
@@ -146,18 +148,35 @@ function cutManuscript(text: string, kind: ProjectKind): CutText {
   return cut.units.length > 0 ? cut : cutAtHeadings(withoutRepeatedHeadingPrefix(text, kind), kind)
 }
 
-/** No unit only for a blank text. */
-export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
-  const normalized = normalizeNovelText(rawText)
-  const { chapters, rest } = readBookExportText(normalized) ?? { chapters: [], rest: normalized }
-  if (!rest) return chapters
-  const { prelude, units } = cutManuscript(rest, kind)
-  if (units.length > 0) {
-    return [...chapters, ...withoutRepeatedHeadings([...buildPreludeUnits(prelude, kind), ...units])]
-  }
-  const content = normalizeImportedUnitContent(rest)
-  return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
+export interface Manuscript {
+  /** None only for a blank text. */
+  units: TextUnit[]
+  /** Of the volumes, whose headings are in no unit. */
+  volumeTitles: string[]
 }
+
+export function readManuscript(rawText: string, kind: ProjectKind): Manuscript {
+  const normalized = normalizeNovelText(rawText)
+  const exported = readBookExportText(normalized) ?? { chapters: [], volumeTitles: [], rest: normalized }
+  const { chapters, rest } = exported
+  if (!rest) return { units: chapters, volumeTitles: exported.volumeTitles }
+  const cut = cutManuscript(rest, kind)
+  const wholeText = {
+    title: WORDS[kind].wholeText,
+    content: normalizeImportedUnitContent(rest),
+    isHeadless: true as const,
+  }
+  const units =
+    cut.units.length > 0
+      ? withoutRepeatedHeadings([...buildPreludeUnits(cut.prelude, kind), ...cut.units])
+      : [wholeText]
+  return {
+    units: [...chapters, ...units],
+    volumeTitles: [...new Set([...exported.volumeTitles, ...cut.volumeTitles])],
+  }
+}
+
+export const parseTextUnits = (rawText: string, kind: ProjectKind): TextUnit[] => readManuscript(rawText, kind).units
 
 /** The units that have a heading of their own, and what stands before the first of them. None without any heading. */
 export function parseHeadedUnits(rawText: string, kind: ProjectKind): { preface: string; units: TextUnit[] } {

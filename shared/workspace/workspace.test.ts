@@ -110,16 +110,16 @@ describe('a project workspace', () => {
     expect(second).not.toContain('项目级')
   })
 
-  it('speaks of groups and episodes in a short drama', () => {
+  it('speaks of groups and episodes in a short drama, and leaves the words of the author', () => {
     expect(normalizeProjectWorkspaceData(messy, { projectKind: 'short-drama' })).toMatchObject({
       outlineVolumes: [
-        { title: '微短剧分集', wordTarget: '60集' },
-        { title: '分组规划与分集', wordTarget: '80集', summary: '本分组' },
+        { title: '第一卷 初遇', wordTarget: '60集' },
+        { title: '分卷规划与章节', wordTarget: '80集', summary: '本分卷' },
         { title: '未命名分组 3', summary: '用于承接微短剧分集结构、付费卡点和连续钩子。' },
       ],
       outlineItems: [
         { title: '第12集：重逢', wordTarget: '1800' },
-        { title: '第2集：决裂', summary: '分集集纲：吵架' },
+        { title: '第2集：决裂', summary: '章节摘要：吵架' },
       ],
       chapters: [{ title: '第1集：开篇', summary: '待补充分集集纲', wordTarget: '600' }, { title: '第2集：开篇' }],
       chapterVersions: [{ title: '第5集：开篇' }],

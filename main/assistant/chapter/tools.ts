@@ -75,7 +75,8 @@ export function createChapterTools(
     const { workspace } = await readMaterial(projectId)
     const chapter = workspace.chapters.find((one) => one.id === id)
     if (!chapter) throw new Error(`${words.unit} not found: ${id}`)
-    const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems) || '(none)'
+    const summary =
+      resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters) || '(none)'
     const head = `Title: ${chapter.title}\nStatus: ${chapter.status}\nWord target: ${chapter.wordTarget}\nSummary: ${summary}`
     if (args.include_content === false) return head
     const body = id === chapterId && proposed ? proposed.body : await bodies.read(projectId, id)
@@ -110,7 +111,7 @@ export function createChapterTools(
     if (workspace.chapters.length === 0) return `No ${unit}s exist in the current project.`
     const rows = workspace.chapters.map((chapter, index) => {
       const { id, title, status } = chapter
-      const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems)
+      const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters)
       return `${index + 1}. [${id}] ${title} (${status}, ${coldWordCounts[id] ?? 0} chars)${summary && ` - ${summary}`}`
     })
     return [`Total ${unit}s: ${rows.length}`, ...rows].join('\n')

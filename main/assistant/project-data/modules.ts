@@ -142,7 +142,7 @@ export const CHAPTER_MODULE: DataModule = {
     workspace.chapters.map((chapter) => ({
       id: chapter.id,
       title: chapter.title,
-      facts: { summary: resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems) },
+      facts: { summary: resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters) },
       text: getPlainTextFromEditorContent(chapter.content),
     })),
 }

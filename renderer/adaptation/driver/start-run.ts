@@ -1,5 +1,6 @@
 import { longTextCommand, startLongTextJob } from '@renderer/long-text-decomposition/client'
 import { accessOf } from '@renderer/long-text-decomposition/jobs'
+import { persistResults } from '@renderer/store/persist-results'
 import { CHAPTER_READING } from '@shared/adaptation/chapter-index'
 import { createAdaptationRun } from '@shared/adaptation/run'
 import type { AdaptationLeadSelection, AdaptationRun } from '@shared/adaptation/run-types'
@@ -82,6 +83,8 @@ export async function startRun(session: AdaptationSession, leadName: string): Pr
   isWorking.value = true
   try {
     await session.finish(async () => {
+      // The host starts no job for a project that it has not been given yet.
+      if (store.hasUnsavedWork) await persistResults('作品保存失败，改编拆书没有开始')
       const begun = await beginRun(session, projectId, name)
       run.value = begun
       sourceStale.value = false

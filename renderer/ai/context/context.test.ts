@@ -21,11 +21,24 @@ test('a summary is a placeholder by its beginning, and the outline speaks first 
   expect(['', '待 AI 生成', '待补充后半段', '暂无', '无', '无集纲'].every(isPlaceholderSummary)).toBe(true)
   expect(['无冲突', '待ai生成', '她暂无退路'].some(isPlaceholderSummary)).toBe(false)
 
-  const chapter = aChapter({ title: '夜渡', summary: '章节自己的', outlineItemId: 'elsewhere' })
-  const elsewhere = anOutlineItem({ id: 'elsewhere', volumeId: 'v2', summary: '别卷的' })
-  const resolve = (summary: string) =>
-    resolveChapterOutlineSummaryFromItems(chapter, [elsewhere, anOutlineItem({ title: ' 夜渡 ', summary })])
-  expect([resolve('同名的'), resolve('暂无')]).toEqual(['同名的', '章节自己的'])
+  const items = [
+    anOutlineItem({ id: 'elsewhere', volumeId: 'v2', summary: '别卷的' }),
+    anOutlineItem({ id: 'named', title: ' 夜渡 ', summary: '同名的' }),
+    anOutlineItem({ id: 'blank', summary: '暂无' }),
+  ]
+  const resolve = (outlineItemId: string, summary: string, ...others: string[]) => {
+    const chapters = [outlineItemId, ...others].map((id, at) =>
+      aChapter({ id: `c${at}`, title: '夜渡', summary, outlineItemId: id }),
+    )
+    return resolveChapterOutlineSummaryFromItems(chapters[0], items, chapters)
+  }
+  expect([
+    resolve('named', '章节自己的'),
+    resolve('blank', '章节自己的'),
+    resolve('named', '章节自己的', 'named'),
+    resolve('elsewhere', '章节自己的'),
+    resolve('', '暂无'),
+  ]).toEqual(['同名的', '章节自己的', '章节自己的', '章节自己的', '同名的'])
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {

@@ -43,7 +43,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const textOf = ({ id }: ChapterRecord) => texts.get(id) ?? ''
   const summarize = (each: ChapterRecord): ChapterSummary => ({
     title: each.title,
-    summary: resolveChapterPlot(each, outlineItems),
+    summary: resolveChapterPlot(each, outlineItems, chapters),
   })
   const preview = (each: ChapterRecord): RelatedChapter => ({
     ...summarize(each),

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
+import { whileReadOnly } from '@renderer/store/accepted-edits'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { uniqueBy } from '@shared/values'
 import { computed, ref, shallowRef } from 'vue'
@@ -49,7 +50,9 @@ export function createProposals(store: AppStore) {
     if (isAccepting.value) return
     isAccepting.value = true
     try {
-      for (const proposal of proposals) await commit(proposal)
+      for (const proposal of proposals) {
+        await whileReadOnly(proposal.projectId, proposal.chapterId, () => commit(proposal))
+      }
     } finally {
       isAccepting.value = false
     }

@@ -14,7 +14,9 @@ const MAX_TITLE_PART_LENGTH = 28
 const LIST_MARK = String.raw`(?:[-*•]\s*)?(?:[0-9０-９]+[.、]\s*)?`
 const CHINESE = String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*${NO_OTHER_WORD}集`
 const ENGLISH = String.raw`Episode\s+(\d+)`
-const HEADING = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})`
+// 第3集写得太散 is a sentence about an episode, and no outline of it.
+const HEADING_END = String.raw`(?=[\s：:、.．·|｜\-—–《「『【（(]|$)`
+const HEADING = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})${HEADING_END}`
 const FIRST_HEADING = new RegExp(String.raw`(?:^[^\S\n]*|[：:]\s*)(?=${HEADING})`, 'm')
 const HEADING_LINE = new RegExp(String.raw`^\s*${HEADING}`)
 const TITLE_PARTS = new RegExp(String.raw`^${HEADING}[：:、.\-\s]*(.*)`, 'i')

@@ -1,7 +1,9 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
+import { createNumberedItem, volumeOfNumber } from '@renderer/store/numbered-items'
 import type { SettingProposalDraft } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
+import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { choice, trimmedList } from '@shared/values'
 import { findOutlineByTitle } from './episode-import'
 
@@ -105,6 +107,17 @@ const outlineFields = ({ title, wordTarget, conflict, summary }: FieldTexts) => 
   summary,
 })
 
+function createOutlineItem(store: AppStore, texts: FieldTexts): void {
+  const fields = { ...outlineFields(texts), status: 'planned' as const }
+  const made = findOutlineByTitle(store.outlineItems, texts.title ?? '')
+  const isDrama = store.currentProject?.projectKind === 'short-drama'
+  const number = isDrama ? extractShortDramaEpisodeNumber(texts.title) : undefined
+  // Two items of one proposal may tell of the same episode.
+  if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
+  else if (number) createNumberedItem(store, { ...fields, volumeId: volumeOfNumber(store, number) }, number)
+  else store.createOutlineItem(fields)
+}
+
 const outline: Category = {
   name: '大纲',
   labels: { title: '标题', wordTarget: '目标字数', conflict: '冲突', summary: '摘要' },
@@ -112,7 +125,7 @@ const outline: Category = {
   placeholder: '选择要更新的大纲节点',
   targets: (store) => store.outlineItems.map(titled),
   find: findOutlineByTitle,
-  create: (store, texts) => store.createOutlineItem({ ...outlineFields(texts), status: 'planned' }),
+  create: createOutlineItem,
   update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(texts)),
 }
 

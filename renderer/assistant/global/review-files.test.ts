@@ -3,7 +3,7 @@ import { startStore } from '@renderer/testing/store-fixture'
 import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
-import { buildReviewFiles, withoutFiles, writeBack } from './review-files'
+import { buildReviewFiles, rebasedDraft, withoutFiles, writeBack } from './review-files'
 
 useFakeClock()
 
@@ -25,6 +25,27 @@ test('an edited update changes only what it says; a blank field clears nothing',
   writeBack(store, files, { [id]: `${newText.replace('女主', '')}\n第二行` })
   expect(heroine()).toMatchObject({ role: '女主', description: '新人设\n第二行', tags })
   await settle()
+})
+
+test('an edit takes in what its record has become meanwhile', async () => {
+  const { store, proposal, files, heroine } = await review({
+    characterUpdates: [{ matchName: '林晚', reason: '改', description: '新人设' }],
+  })
+  const { id, newText: base } = files[0]!
+  const draft = { base, text: base.replace('新人设', '我写的人设') }
+  store.updateCharacter(heroine()!.id, { role: '反派' })
+  const [file] = buildReviewFiles(store, proposal, {})
+  writeBack(store, [file!], { [id]: rebasedDraft(file!, draft) })
+  expect(heroine()).toMatchObject({ role: '反派', description: '我写的人设' })
+})
+
+test('two new items for one episode make one, with both texts', async () => {
+  const { store, files } = await review({
+    outlineCreates: ['第8集：甲', '第八集：乙'].map((title) => ({ title, summary: title })),
+  })
+  writeBack(store, files, {})
+  expect(store.outlineItems.slice(-1)).toMatchObject([{ title: '第8集：甲', summary: '第8集：甲\n第八集：乙' }])
+  expect(store.outlineItems).toHaveLength(2)
 })
 
 test('one bad edit stops the whole write-back', async () => {

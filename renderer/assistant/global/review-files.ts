@@ -2,6 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import { hasProposalContent } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
+import { applyChange } from '@shared/changes/apply-change'
 import {
   asRecord,
   errorMessage,
@@ -110,6 +111,26 @@ export function buildReviewFiles(
     return proposal[list.key].map((item, position) => toFile(list, item, position, targets, bindings))
   })
   return uniqueBy(files, ({ id }) => id)
+}
+
+/** What the author has typed, and the text over which it was typed. */
+export interface Draft {
+  base: string
+  text: string
+}
+
+/** The draft over the item as it reads now: its record may have changed since. */
+export function rebasedDraft({ newText, list }: ProposalDiffFile, { base, text }: Draft): string {
+  if (base === newText) return text
+  const labels = Object.values(list.category.labels)
+  const fieldsOf = (labeled: string) => Object.fromEntries(parseLabeledText(labeled, labels))
+  try {
+    const { value } = applyChange(fieldsOf(newText), { base: fieldsOf(base), own: fieldsOf(text) }, { late: 'stands' })
+    return writeLabeledText(labels.map((label) => [label, value[label] ?? '']))
+  } catch {
+    // It has lost its labels, which the author is told when it is written back.
+    return text
+  }
 }
 
 /** A field left blank is absent, and so is one that says what the target says already. */

@@ -1,17 +1,20 @@
 import { computed, ref, shallowReactive, watch } from 'vue'
 import { createDraftPatch, createUnifiedPatch } from './patch'
-import type { ProposalDiffFile } from './review-files'
+import { type Draft, type ProposalDiffFile, rebasedDraft } from './review-files'
 
 export type Decision = 'accepted' | 'rejected'
 
 /** What the author has decided and typed in one opening of the review. A file without a decision is pending. */
 export function useReview(files: () => readonly ProposalDiffFile[]) {
   const decisions = shallowReactive(new Map<string, Decision>())
-  const edits = shallowReactive(new Map<string, string>())
+  const edits = shallowReactive(new Map<string, Draft>())
   const chosenId = ref('')
 
   const active = computed(() => files().find(({ id }) => id === chosenId.value) ?? files()[0])
-  const draftOf = (file: ProposalDiffFile) => edits.get(file.id) ?? file.newText
+  function draftOf(file: ProposalDiffFile): string {
+    const edit = edits.get(file.id)
+    return edit ? rebasedDraft(file, edit) : file.newText
+  }
   const isEdited = (file: ProposalDiffFile) => draftOf(file) !== file.newText
   const canAccept = (file: ProposalDiffFile) =>
     file.canApply && (file.action === 'delete' || draftOf(file).trim() !== '')
@@ -25,7 +28,7 @@ export function useReview(files: () => readonly ProposalDiffFile[]) {
 
   return {
     decisions,
-    edits,
+    editedTexts: () => Object.fromEntries(files().map((file) => [file.id, draftOf(file)])),
     chosenId,
     active,
     canAccept,
@@ -36,8 +39,9 @@ export function useReview(files: () => readonly ProposalDiffFile[]) {
     activeDraft: computed({
       get: () => (active.value ? draftOf(active.value) : ''),
       set(text) {
-        const id = active.value?.id ?? ''
-        edits.set(id, text)
+        if (!active.value) return
+        const { id, newText } = active.value
+        edits.set(id, { base: newText, text })
         if (!text.trim() && decisions.get(id) === 'accepted') decisions.delete(id)
       },
     }),

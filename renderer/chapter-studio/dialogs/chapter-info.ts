@@ -1,8 +1,8 @@
 import type { AppStore } from '@renderer/store'
 import {
   isPlaceholderSummary,
-  resolveChapterOutlineItem,
-  resolveChapterOutlineSummary,
+  resolveChapterOutlineSummaryFromItems,
+  tellsChapterAlone,
 } from '@shared/chapters/outline-summary'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -22,16 +22,23 @@ function otherChaptersBoundTo(store: AppStore, item: OutlineItem, chapterId: str
   return store.chapters.filter(({ id, outlineItemId }) => outlineItemId === item.id && id !== chapterId).length
 }
 
+export const blankChapterInfo = (): ChapterInfoForm => ({
+  volumeId: '',
+  outlineItemId: '',
+  title: '',
+  summary: '',
+  summaryTyped: false,
+  status: 'draft',
+  wordTarget: '',
+})
+
 export function readChapterInfo(store: AppStore, chapter: ChapterRecord): ChapterInfoForm {
-  const item = resolveChapterOutlineItem(chapter, store.outlineItems)
-  // An item that is split over several chapters tells all of them; each keeps a summary of its own.
-  const hasOwn = item && otherChaptersBoundTo(store, item, chapter.id) > 0 && !isPlaceholderSummary(chapter.summary)
   const { volumeId, outlineItemId, title } = chapter
   return {
     volumeId,
     outlineItemId: store.outlineItems.some(({ id }) => id === outlineItemId) ? outlineItemId : '',
     title,
-    summary: hasOwn ? chapter.summary : resolveChapterOutlineSummary(chapter, item),
+    summary: resolveChapterOutlineSummaryFromItems(chapter, store.outlineItems, store.chapters),
     summaryTyped: false,
     status: knownChapterStatus(chapter.status),
     wordTarget: normalizeOutlineWordTarget(chapter.wordTarget, store.currentProject?.projectKind),
@@ -65,15 +72,18 @@ function itemThatMovesAlong(store: AppStore, chapterId: string, form: ChapterInf
 }
 
 export function saveChapterInfo(store: AppStore, chapterId: string, form: ChapterInfoForm): void {
+  const held = store.chapters.find(({ id }) => id === chapterId)
+  if (!held) return
   const moved = itemThatMovesAlong(store, chapterId, form)
-  const { summaryTyped, ...fields } = { ...form, outlineItemId: moved?.id ?? form.outlineItemId }
+  const { summaryTyped, summary, ...fields } = { ...form, outlineItemId: moved?.id ?? form.outlineItemId }
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
-  const item = moved ?? resolveChapterOutlineItem(fields, store.outlineItems)
-  store.updateChapter(chapterId, { ...fields, wordTarget })
+  // The field may show the item's summary, which is no reason to put it over the chapter's.
+  const isNewSummary = summary !== readChapterInfo(store, held).summary
+  store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
   carryEditToItem(store, chapterId, moved)
-  if (!item || !summaryTyped || !fields.summary.trim() || otherChaptersBoundTo(store, item, chapterId) > 0) return
-  // The item's summary is the one that is shown and that AI tasks read.
-  store.updateOutlineItem(item.id, { summary: fields.summary })
+  const item = store.outlineItems.find(({ id }) => id === fields.outlineItemId)
+  if (item && summaryTyped && isNewSummary && tellsChapterAlone(item, { ...fields, id: chapterId }, store.chapters))
+    store.updateOutlineItem(item.id, { summary })
 }
 
 export function chapterInfoExamples(project: ProjectRecord | undefined) {

@@ -49,6 +49,29 @@ describe('reports', () => {
     expect([selections.at(-1), editor.state.selection.from]).toEqual([null, 5])
   })
 
+  it('takes back one sentence at a time, however fast it was typed', () => {
+    const { edit, editor, html } = openEditor('<p></p>')
+    for (const character of '雨停了。灯亮') edit(character, editor.state.selection.from)
+    editor.commands.undo()
+    expect(html()).toBe('<p>雨停了。</p>')
+    editor.commands.undo()
+    expect(html()).toBe('<p></p>')
+  })
+
+  it('leads back from a text that the author has waited for, and over none that came from elsewhere', () => {
+    const { edit, editor, show, html, flushEditorContent } = openEditor('<p>雨</p>')
+    edit('停了', 2)
+    flushEditorContent()
+    show(chapterDocument('a', '<p>雨停了</p>', true))
+    show(chapterDocument('a', '<p>雨还在下</p>'))
+    editor.commands.undo()
+    expect(html()).toBe('<p>雨停了</p>')
+    editor.commands.undo()
+    expect(html()).toBe('<p>雨</p>')
+    show(chapterDocument('a', '<p>队友写的</p>'))
+    expect(editor.can().undo()).toBe(false)
+  })
+
   it('can undo a rewrite of a text that keeps no versions', () => {
     const { edit, editor, reports, show, html, flushEditorContent } = openEditor('')
     const rewritten = (text: string) => ({ key: 'parallel:s', chapterId: 'a', html: text, readOnly: false }) as const

@@ -6,6 +6,7 @@ import { StepMap } from '@tiptap/pm/transform'
 import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
+import { ManuscriptKeysExtension, TabExtension } from './keys'
 import { LongTextExtension } from './long-text'
 import { createReview } from './review'
 import type { ReviewStatusUpdate } from './review-anchors'
@@ -29,6 +30,7 @@ import {
   type SelectionReport,
   textOfSlice,
 } from './selection'
+import { UndoStepsExtension } from './undo-steps'
 
 export interface EditorDocument {
   key: DocumentKey
@@ -92,6 +94,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   let shown: EditorDocument | undefined
   let hasComposedText = false
   let isForeignHtml = false
+  let hadKeyboard = false
   const parked = new Map<DocumentKey, { html: string; state: EditorState }>()
   const reports = createContentReports(sendReport)
 
@@ -102,6 +105,9 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       ChapterReviewExtension,
       SavedSelectionExtension,
       LongTextExtension,
+      ManuscriptKeysExtension,
+      TabExtension,
+      UndoStepsExtension,
     ],
     editable: false,
     // In prose, "1. " and "**" are the author's characters and no commands.
@@ -186,10 +192,13 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     if (next) parked.delete(next.key)
     if (kept && kept.html === next?.html) return kept.state
     const doc = parseHtml(editor.schema, next?.html ?? '')
-    const before = next?.key === shown?.key ? editor.state : kept?.state
-    // Only chapters keep versions: elsewhere an undo is the way back from what the AI has rewritten.
-    if (before) return next?.key.startsWith('parallel:') ? rewrite(before, doc) : replaceText(before, doc)
-    return EditorState.create({ doc, plugins: editor.state.plugins })
+    const isOpen = next?.key === shown?.key
+    const before = isOpen ? editor.state : kept?.state
+    if (!before) return EditorState.create({ doc, plugins: editor.state.plugins })
+    // A text is read-only while the author waits for a new one, from which an undo leads back. So it does from what the
+    // AI has rewritten where no versions are kept.
+    const isAwaited = isOpen && !editor.isEditable
+    return isAwaited || next?.key.startsWith('parallel:') ? rewrite(before, doc) : replaceText(before, doc)
   }
 
   function replaceDocument(next: EditorDocument | undefined): void {
@@ -216,7 +225,10 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     const editable = !!next && !next.readOnly
     if (editable === editor.isEditable) return
     composition.abandon()
+    if (!editable) hadKeyboard = editor.view.hasFocus()
     editor.setEditable(editable, false)
+    // While it is read-only it cannot hold the keyboard.
+    if (editable && hadKeyboard && document.activeElement === document.body) editor.view.focus()
     flushEditorContent()
   }
 
@@ -239,5 +251,14 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     editor.destroy()
   }
 
-  return { editor, show, insert, flushEditorContent, getReviewDocumentKey: () => shown?.key, destroy, ...review }
+  return {
+    editor,
+    show,
+    insert,
+    flushEditorContent,
+    abandonComposition: composition.abandon,
+    getReviewDocumentKey: () => shown?.key,
+    destroy,
+    ...review,
+  }
 }

@@ -23,7 +23,9 @@ export function buildEpisodeRangeQueue(store: AppStore, projectId: string, confi
   const wordCounts = store.getChapterWordCounts(projectId)
   const queue = numberEpisodes(chapters)
     .filter(({ number }) => number >= start && number <= end)
-    .filter(({ chapter }) => !isPlaceholderSummary(resolveChapterOutlineSummaryFromItems(chapter, outlineItems)))
+    .filter(
+      ({ chapter }) => !isPlaceholderSummary(resolveChapterOutlineSummaryFromItems(chapter, outlineItems, chapters)),
+    )
     .filter(({ chapter }) => wordCounts.get(chapter.id) === 0)
     .sort((a, b) => a.number - b.number)
     .map(({ chapter }) => chapter)

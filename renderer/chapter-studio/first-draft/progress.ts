@@ -18,9 +18,10 @@ function draftStageProgress({ previewContent, reasoningContent, targetWordCount,
       ? { percent: 15, text: `模型正在构思${subjectOf(isShortDrama)}（思考中）...` }
       : { percent: 12, text: stageOf('draft', isShortDrama).progressText }
   }
-  const percent = clamp(Math.round((words / Math.max(1, targetWordCount)) * 100), 18, 95)
+  const written = Math.round((words / Math.max(1, targetWordCount)) * 100)
   const target = formatChapterWordTargetLabel(targetWordCount)
-  return { percent, text: `${isShortDrama ? '本集' : '本章'}已生成 ${words} 字 / 目标 ${target}（${percent}%）` }
+  const text = `${isShortDrama ? '本集' : '本章'}已生成 ${words} 字 / 目标 ${target}（${written}%）`
+  return { percent: clamp(written, 18, 95), text }
 }
 
 function runProgress(run: DraftRun): DraftProgress {

@@ -25,7 +25,7 @@ export function useChapterInspiration() {
           context: {
             ...buildInspirationContext(store, project, focus),
             chapterTitle: chapter.title,
-            chapterSummary: resolveChapterPlot(chapter, items),
+            chapterSummary: resolveChapterPlot(chapter, items, workspace.chapters),
             chapterContent: text,
             outlineItems: outlineWindow(items, current).map((item) => ({ ...item, isCurrent: item === current })),
           },

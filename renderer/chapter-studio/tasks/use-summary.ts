@@ -1,18 +1,45 @@
 import { castFor } from '@renderer/ai/context/cast'
+import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
-import { pickFields } from '@shared/values'
-import { useChapterTask } from './chapter-task'
+import { changeRecord } from '@renderer/store/change-record'
+import { isPlaceholderSummary, tellsChapterAlone } from '@shared/chapters/outline-summary'
+import { cutText, pickFields } from '@shared/values'
+import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const TIME_LIMIT_MS = 180_000
+const SHOWN_PLAN_LENGTH = 300
 
 export function useChapterSummary() {
   const store = useAppStore()
+  const confirm = useConfirm()
   const { isRunning, run, ask } = useChapterTask({
     key: 'chapter-summary',
     kind: 'chapter-summary',
     busyText: '已在生成摘要',
     failureText: () => 'AI 摘要生成失败',
   })
+
+  /** What the author has written meanwhile stays, and so does the plan in the outline, unless the author gives it up. */
+  async function keep({ project, workspace, chapter, title, unit }: TaskSubject, summary: string): Promise<void> {
+    const change = { base: { summary: chapter.summary }, own: { summary } }
+    const address = { projectId: project.id, list: 'chapters', id: chapter.id } as const
+    const contested = changeRecord(store, address, change, { late: 'yields' })
+    if (!contested) throw new Error(`当前${unit}已经不存在`)
+    if (contested.length > 0) throw new Error('生成期间摘要已被改写，已保留改写的；AI 写的可在“AI 调用记录”里找到')
+
+    const { outlineItems, chapters } = store.getProjectWorkspace(project.id)
+    const item = outlineItems.find(({ id }) => id === chapter.outlineItemId)
+    const before = workspace.outlineItems.find(({ id }) => id === item?.id)
+    if (!item || item.summary !== before?.summary || !tellsChapterAlone(item, chapter, chapters)) return
+    const question = {
+      title: '大纲里已有剧情描述',
+      content: `《${title}》绑定的大纲节点写着：\n${cutText(item.summary, SHOWN_PLAN_LENGTH, '…')}\n要换成新生成的吗？`,
+      positiveText: '换成新的',
+      negativeText: '保留原来的',
+    }
+    if (isPlaceholderSummary(item.summary) || (await confirm(question)))
+      store.updateOutlineItem(item.id, { summary }, { projectId: project.id })
+  }
 
   const generate = () =>
     run(async (subject) => {
@@ -43,9 +70,7 @@ export function useChapterSummary() {
       const summary = content.trim()
       if (!summary) throw new Error('AI 返回了空摘要')
       if (truncated) throw new Error('AI 的摘要没有写完，已保留原来的摘要')
-      const isThere = store.projectWorkspaces[project.id]?.chapters.some(({ id }) => id === chapter.id)
-      if (!isThere) throw new Error(`当前${unit}已经不存在`)
-      store.updateChapter(chapter.id, { summary }, { projectId: project.id })
+      await keep(subject, summary)
       return { summary, title }
     })
 

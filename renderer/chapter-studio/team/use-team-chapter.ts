@@ -1,7 +1,7 @@
 // The formal text that a team shares, as the studio shows it for the open chapter.
 import { saveFirst } from '@renderer/archives/save-first'
+import { whileShown } from '@renderer/design/while-shown'
 import { platformApi } from '@renderer/platform/api'
-import { whileShown } from '@renderer/platform/while-shown'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview } from '@renderer/store/cloud-projects'
 import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'

@@ -1,5 +1,6 @@
 // Writes outlines of the board into the project's own outline. The board learns which items and chapters they became.
 import type { AppStore } from '@renderer/store'
+import { createNumberedItem } from '@renderer/store/numbered-items'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import {
   type BoardChange,
@@ -17,36 +18,6 @@ import { nowIso } from '@shared/values'
 
 /** Why an episode was left out. */
 type Warn = (text: string) => unknown
-
-interface Placed {
-  id: string
-  volumeId: string
-  title: string
-}
-
-/** The entry before which a new one belongs: episodes are applied in any order, and stand in the project in theirs. */
-function successorOf(entries: readonly Placed[], created: Placed, episodeNumber: number): Placed | undefined {
-  return entries.find(
-    ({ id, volumeId, title }) =>
-      id !== created.id &&
-      volumeId === created.volumeId &&
-      (extractShortDramaEpisodeNumber(title) ?? 0) > episodeNumber,
-  )
-}
-
-function putInOrder(
-  store: AppStore,
-  itemId: string,
-  episodeNumber: number,
-  earlierChapters: ReadonlySet<string>,
-): void {
-  const item = store.outlineItems.find(({ id }) => id === itemId)
-  const nextItem = item && successorOf(store.outlineItems, item, episodeNumber)
-  if (nextItem) store.moveOutlineItem(itemId, nextItem.id)
-  const chapter = store.chapters.find(({ id, outlineItemId }) => outlineItemId === itemId && !earlierChapters.has(id))
-  const nextChapter = chapter && successorOf(store.chapters, chapter, episodeNumber)
-  if (nextChapter) store.moveChapter(chapter.id, nextChapter.id)
-}
 
 /**
  * Answers what the board has to note, or nothing for an episode that cannot be applied. An item that the author wrote for
@@ -78,9 +49,7 @@ export function applyEpisodeToFormal(
   if (isLinked) {
     if (!isApplied) store.updateOutlineItem(outlineItemId, fields)
   } else {
-    const earlierChapters = new Set(store.chapters.map(({ id }) => id))
-    outlineItemId = store.createOutlineItem({ ...fields, sortOrder: episodeNumber - 1 })
-    putInOrder(store, outlineItemId, episodeNumber, earlierChapters)
+    outlineItemId = createNumberedItem(store, fields, episodeNumber)
   }
   const chapter = store.chapters.find((each) => each.outlineItemId === outlineItemId)
   if (chapter && !isApplied) {

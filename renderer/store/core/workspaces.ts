@@ -8,6 +8,7 @@ import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { BodyLedger } from './body-ledger'
 import { updateById } from './lists'
+import { lastOpenChapter } from './open-chapters'
 import type { StoreState } from './state'
 
 export type WorkspaceUpdater = (workspace: ProjectWorkspace) => ProjectWorkspace
@@ -94,7 +95,8 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
   /** Keeps the open chapter and document among those that the project has. */
   function syncSelectedChapter(projectId = selectedProjectId.value): void {
     const workspace = findWorkspace(projectId)
-    const chapterId = (findChapter(projectId, selectedChapterId.value) ?? workspace?.chapters[0])?.id ?? ''
+    const open = findChapter(projectId, selectedChapterId.value) ?? findChapter(projectId, lastOpenChapter(projectId))
+    const chapterId = (open ?? workspace?.chapters[0])?.id ?? ''
     selectedChapterId.value = chapterId
 
     const shown = state.activeChapterDocumentSelection.value

@@ -3,7 +3,7 @@ import { MAX_INSPIRATION_TAGS } from '@shared/workspace/story-records'
 import type { InspirationEntry } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
-import { creationTimes, type FieldsOf } from './fields'
+import { creationTimes, type FieldsOf, type UpdateOptions } from './fields'
 
 export type InspirationFields = FieldsOf<InspirationEntry>
 
@@ -34,13 +34,14 @@ export function createInspiration({ state, persistence, changeProject }: StoreCo
     ])
   }
 
-  function updateInspirationEntry(entryId: string, fields: InspirationFields, projectId = selectedProjectId.value) {
+  function updateInspirationEntry(entryId: string, fields: InspirationFields, options: UpdateOptions = {}): void {
+    const { projectId = selectedProjectId.value, fromForm } = options
     const update = (entry: InspirationEntry) => ({
       ...entry,
       type: fields.type?.trim() || entry.type,
       title: fields.title?.trim() || entry.title,
       content: fields.content?.trim() || entry.content,
-      tags: fields.tags?.length ? readTags(fields.tags) : entry.tags,
+      tags: fields.tags && (fromForm || fields.tags.length > 0) ? readTags(fields.tags) : entry.tags,
       source: fields.source ?? entry.source,
       updatedAt: toIsoTimestamp(fields.updatedAt),
     })

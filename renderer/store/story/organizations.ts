@@ -2,7 +2,7 @@ import { toIsoTimestamp, uniqueId } from '@shared/values'
 import type { OrganizationMembership, OrganizationRecord, ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
-import { creationTimes, type FieldsOf } from './fields'
+import { creationTimes, type FieldsOf, optionalText, type UpdateOptions } from './fields'
 
 export type OrganizationFields = FieldsOf<OrganizationRecord>
 export type MembershipFields = FieldsOf<OrganizationMembership>
@@ -35,13 +35,14 @@ export function createOrganizations({ state, workspaces, persistence, changeProj
     return id
   }
 
-  function updateOrganization(id: string, fields: OrganizationFields, projectId = selectedProjectId.value): void {
+  function updateOrganization(id: string, fields: OrganizationFields, options: UpdateOptions = {}): void {
+    const { projectId = selectedProjectId.value, fromForm } = options
     const update = (organization: OrganizationRecord) => ({
       ...organization,
       name: fields.name?.trim() || organization.name,
-      type: fields.type?.trim() || organization.type,
+      type: optionalText(fields.type, organization.type, fromForm),
       description: fields.description?.trim() || organization.description,
-      motto: fields.motto?.trim() || organization.motto,
+      motto: optionalText(fields.motto, organization.motto, fromForm),
       color: fields.color || organization.color,
       updatedAt: toIsoTimestamp(fields.updatedAt),
     })
@@ -85,13 +86,14 @@ export function createMemberships({ state, persistence, changeProject }: StoreCo
     ])
   }
 
-  function updateOrganizationMembership(id: string, fields: MembershipFields, projectId = selectedProjectId.value) {
+  function updateOrganizationMembership(id: string, fields: MembershipFields, options: UpdateOptions = {}): void {
+    const { projectId = selectedProjectId.value, fromForm } = options
     const update = (membership: OrganizationMembership) => ({
       ...membership,
       characterId: fields.characterId || membership.characterId,
       organizationId: fields.organizationId || membership.organizationId,
       role: fields.role?.trim() || membership.role,
-      notes: fields.notes?.trim() || membership.notes,
+      notes: optionalText(fields.notes, membership.notes, fromForm),
       updatedAt: toIsoTimestamp(fields.updatedAt),
     })
     change(projectId, (held) => updateById(held.organizationMemberships, id, update))

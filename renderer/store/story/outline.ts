@@ -1,7 +1,11 @@
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { nextUnitNumber } from '@shared/outline/next-number'
-import { resolveFallbackChapterSummary, SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders'
+import {
+  normalizeVolumeSummaryForProject,
+  resolveFallbackChapterSummary,
+  SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
+} from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
@@ -9,6 +13,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
+import { optionalText, type UpdateOptions } from './fields'
 
 export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>>
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
@@ -47,15 +52,14 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
     return added ? volume.id : ''
   }
 
-  function updateOutlineVolume(volumeId: string, fields: OutlineVolumeFields, projectId = selectedProjectId.value) {
+  function updateOutlineVolume(volumeId: string, fields: OutlineVolumeFields, options: UpdateOptions = {}): void {
+    const { projectId = selectedProjectId.value, fromForm } = options
+    const kind = workspaces.getProjectKind(projectId)
     const update = (volume: OutlineVolume) => ({
       ...volume,
       title: fields.title?.trim() || volume.title,
-      summary: fields.summary?.trim() || volume.summary,
-      wordTarget: normalizeVolumeWordTarget(
-        fields.wordTarget ?? volume.wordTarget,
-        workspaces.getProjectKind(projectId),
-      ),
+      summary: normalizeVolumeSummaryForProject(optionalText(fields.summary, volume.summary, fromForm), kind),
+      wordTarget: normalizeVolumeWordTarget(fields.wordTarget ?? volume.wordTarget, kind),
     })
     changeProject(projectId, (held) => ({ ...held, outlineVolumes: updateById(held.outlineVolumes, volumeId, update) }))
   }
@@ -114,7 +118,8 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     setItems(projectId, outlineItems.toSpliced(position, 0, ...added), added)
   }
 
-  function updateOutlineItem(itemId: string, fields: OutlineItemFields, projectId = selectedProjectId.value): void {
+  function updateOutlineItem(itemId: string, fields: OutlineItemFields, options: UpdateOptions = {}): void {
+    const { projectId = selectedProjectId.value, fromForm } = options
     const items = itemsOf(projectId)
     const held = items.find(({ id }) => id === itemId)
     if (!requireProject(projectId) || !held) return
@@ -125,7 +130,7 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
       volumeId: fields.volumeId || held.volumeId,
       status: fields.status || held.status,
       title: kind === 'novel' ? title : withEpisodeNumber(title, extractShortDramaEpisodeNumber(held.title)),
-      conflict: fields.conflict?.trim() || held.conflict,
+      conflict: optionalText(fields.conflict, held.conflict, fromForm),
       summary: fields.summary?.trim() || held.summary,
       wordTarget: normalizeOutlineWordTarget(fields.wordTarget ?? held.wordTarget, kind),
     }

@@ -71,6 +71,30 @@ it('keeps the tags of an idea over an empty list, and clears those of a thread',
   expect(store.plotThreads[0]).not.toHaveProperty('closedInChapterId')
 })
 
+it('keeps a text over a blank one, unless the author has emptied it in its form', async () => {
+  const { store } = await startStore()
+  const itemId = store.createOutlineItem({ conflict: '师徒反目' })
+  const groupId = store.createOrganization({ motto: '不问来处' })
+  store.createOrganizationMembership({ organizationId: groupId, notes: '暗桩' })
+  store.createInspirationEntry({ tags: ['雨'] })
+  const texts = () => [
+    store.outlineItems[0]?.conflict,
+    store.organizations[0]?.motto,
+    store.organizationMemberships[0]?.notes,
+    store.inspirationEntries[0]?.tags.join(),
+  ]
+  for (const [options, expected] of [
+    [{}, ['师徒反目', '不问来处', '暗桩', '雨']],
+    [{ fromForm: true }, ['', '', '', '']],
+  ] as const) {
+    store.updateOutlineItem(itemId, { conflict: ' ' }, options)
+    store.updateOrganization(groupId, { motto: '' }, options)
+    store.updateOrganizationMembership(store.organizationMemberships[0]!.id, { notes: '' }, options)
+    store.updateInspirationEntry(store.inspirationEntries[0]!.id, { tags: [] }, options)
+    expect(texts()).toEqual(expected)
+  }
+})
+
 it('replaces the placeholder of a workflow document by the first entry and appends the next', async () => {
   const { store } = await startStore()
   store.updateWorkflowDocument('', 'task_plan', '# 创作计划\n\n- 待补充。')

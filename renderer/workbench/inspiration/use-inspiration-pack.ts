@@ -31,7 +31,7 @@ export function useInspirationPack() {
     const context = {
       ...material,
       chapterTitle: chapter?.title,
-      chapterSummary: resolveChapterPlot(chapter, []),
+      chapterSummary: resolveChapterPlot(chapter, [], []),
       chapterContent: getPlainTextFromEditorContent(chapter?.content),
     }
     await run(

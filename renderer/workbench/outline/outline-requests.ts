@@ -75,7 +75,7 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
       ...context,
       chapterTitle: chapter?.title ?? '',
       chapterWordTarget: chapter?.wordTarget ?? '',
-      chapterSummary: chapter ? resolveChapterPlot(chapter, outlineItems) : '',
+      chapterSummary: chapter ? resolveChapterPlot(chapter, outlineItems, store.chapters) : '',
       chapterContent: getPlainTextFromEditorContent(chapter?.content).slice(0, CHAPTER_TEXT_LIMIT),
     },
   }

@@ -12,7 +12,10 @@ export function useWorkbenchSearch(shownPanel: Readonly<Ref<string>>) {
   const leaveResults = () => (showsResults.value = false)
 
   function openResult({ panel, entityId }: SearchResult): void {
-    if (panel === 'chapters') return void store.selectChapter(entityId)
+    if (panel === 'chapters') {
+      store.seekInChapter({ chapterId: entityId, text: searchQuery.value.trim() })
+      return void store.selectChapter(entityId)
+    }
     leaveResults()
     store.setAssistantFocusTarget(panel, entityId)
     store.setPanel(panel)

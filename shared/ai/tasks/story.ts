@@ -73,5 +73,5 @@ export interface StoryTasks {
   'relation-enhance': Task<RelationContext, RelationDraft>
   'inspiration-pack': Task<InspirationContext, { entries: InspirationDraft[] }>
   'chapter-analysis': Task<MaterialContext & ChapterFields & { chapterWordCount?: number }, ChapterAnalysis>
-  'story-deep-audit': Task<ProjectContext & { currentChapterIndex: number }, TextResult>
+  'story-deep-audit': Task<ProjectContext & { currentChapterIndex: number; chapterTitles?: string[] }, TextResult>
 }

@@ -1,7 +1,7 @@
 // The audit of a whole project against its story state, as a report in Markdown.
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, isShortDrama, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { finiteNumber } from '@shared/values'
+import { finiteNumber, trimmedList } from '@shared/values'
 import { TEXT_REPLY } from '../text-reply'
 
 type Rows = [name: string, text: string][]
@@ -72,13 +72,14 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
   buildPrompt(input) {
     const { context, skillsBlock } = input
     const { role, unit, form, dimensions, sections } = isShortDrama(context) ? DRAMA : NOVEL
+    const titles = trimmedList(context.chapterTitles)
     return withPreamble(input, {
       system: blocks(
         `你是**${role}**。你的任务是对当前项目做一次全面的一致性检查，找出潜在的问题，写成审计报告。`,
         lines('## 审计维度', numbered(...dimensions.map(([name, question]) => `**${name}** — ${question}`))),
         lines(
           '## 输出格式',
-          `请用中文，按下面的结构写一份 Markdown 报告。每个问题都点出人名、线索名和第几${unit}；只写记录能证实的事，不为凑数而编造问题，有意留下的悬念不算矛盾。`,
+          `请用中文，按下面的结构写一份 Markdown 报告。每个问题都点出人名、线索名和所在${unit}的标题；只写记录能证实的事，不为凑数而编造问题，有意留下的悬念不算矛盾。`,
         ),
         ...sections.map(([heading, content]) => lines(`### ${heading}`, content)),
         skillsBlock && lines('## 项目启用 skills', skillsBlock),
@@ -90,6 +91,12 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
           field('项目形态', form),
           field('当前进度', `第 ${finiteNumber(context.currentChapterIndex) ?? 0} ${unit}`),
         ),
+        titles.length > 0 &&
+          lines(
+            `## 各${unit}的序号与标题`,
+            `状态库里的“第几${unit}”是这里的序号，与标题里的编号可能不同；报告里只写标题。`,
+            numbered(...titles),
+          ),
         lines('## 当前世界状态（来自结构化状态库）', textOf(context.storyStateBlock) || EMPTY_STATE),
         lines(
           '## 审计指令',

@@ -1,4 +1,18 @@
-import { onActivated, onBeforeUnmount, onDeactivated, onMounted } from 'vue'
+import { getCurrentInstance, onActivated, onBeforeUnmount, onDeactivated, onMounted, type Ref, ref } from 'vue'
+
+/** What an answer brings into a page may be made while that is hidden. */
+function isInHiddenPage(): boolean {
+  for (let at = getCurrentInstance(); at; at = at.parent) if (at.isDeactivated) return true
+  return false
+}
+
+/** Whether the page to which the component belongs is shown, or lives on behind another one. */
+export function usePageShown(): Readonly<Ref<boolean>> {
+  const isShown = ref(!isInHiddenPage())
+  onActivated(() => (isShown.value = true))
+  onDeactivated(() => (isShown.value = false))
+  return isShown
+}
 
 /** The page lives on while another one is shown. `start` runs at every showing; hiding aborts its signal. */
 export function whileShown(start: (signal: AbortSignal) => void): void {
@@ -15,7 +29,7 @@ export function whileShown(start: (signal: AbortSignal) => void): void {
     running = undefined
   }
 
-  onMounted(activate)
+  onMounted(() => isInHiddenPage() || activate())
   onActivated(activate)
   onDeactivated(deactivate)
   onBeforeUnmount(deactivate)
