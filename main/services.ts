@@ -210,7 +210,9 @@ export function wireServices(host: Host): WiredServices {
     runSplitWithImages: codingAgent.runSplitWithImages,
     ...screenplayArtifacts,
   })
+  workspace.steps.add('ai', { refuseDeletion: ai.refuseDeletion })
   host.lifecycle.add('ai', {
+    flush: ai.refuseClosing,
     finish: ai.closeAiBackgroundForQuit,
     abort: ai.forceCloseAiBackgroundForQuit,
     stop: aiLog.settled,

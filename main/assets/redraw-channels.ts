@@ -2,7 +2,8 @@
 import { withBillingProject } from '@main/cloud/headers'
 import type { ImageGatewayFetch } from '@main/cloud/images/gateway'
 import { DEFAULT_IMAGE_FORMAT } from '@main/cloud/images/types'
-import { assetKindOf } from '@shared/assets/kinds'
+import type { createOpenOrders } from '@main/support/open-orders'
+import { ASSET_KINDS, type AssetRecord, assetKindOf } from '@shared/assets/kinds'
 import type { RedrawnImage } from '@shared/assets/requests'
 import { REQUEST_CHANNELS } from '@shared/channels'
 import { isImageDataUrl } from '@shared/images/references'
@@ -72,7 +73,18 @@ const retouch: Redraw = async (context, { projectId, prompt }, fields, send) => 
   return send(prompt, await readInputs(context, [imagePath], fields))
 }
 
-export function registerRedrawChannels(context: AssetContext, upscaleLine: ImageGatewayFetch): void {
+export function registerRedrawChannels(
+  context: AssetContext,
+  upscaleLine: ImageGatewayFetch,
+  orders: Pick<ReturnType<typeof createOpenOrders>, 'awaiting'>,
+): void {
+  async function nameOf(projectId: string, { sceneId, entityType, entityId }: UnknownRecord): Promise<string> {
+    const { label, collection } = sceneId ? ASSET_KINDS.scene : assetKindOf(trimmedText(entityType))
+    const records: readonly AssetRecord[] = (await context.readProject(projectId))?.[collection] ?? []
+    const name = records.find(({ id }) => id === trimmedText(sceneId || entityId))?.name
+    return `${label}${name ? `“${name}”` : ''}的图片`
+  }
+
   function register(member: 'upscaleSceneAssetImage' | 'editGraphAssetImage', redraw: Redraw): void {
     context.channels.handle(member, (request) => {
       const fields = asRecord(request)
@@ -83,11 +95,13 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
           const body = { ...order, prompt, imageDataUrls, outputFormat }
           return parseCloudImageResponseAsDataUrl(await upscaleLine(asRecord(fields.settings), body, signal))
         }
-        const result = await withBillingProject(order.projectId, () => redraw(context, order, fields, send)).catch(
-          (error) => {
+        const { projectId } = order
+        const work = () => withBillingProject(projectId, () => redraw(context, order, fields, send))
+        const result = await orders
+          .awaiting({ projectId, name: await nameOf(projectId, fields) }, work)
+          .catch((error) => {
             throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
-          },
-        )
+          })
         signal.throwIfAborted()
         return { success: true as const, result }
       })

@@ -1,6 +1,7 @@
 import { folderRoute, type PageRoutes } from '@main/app/page-routes'
 import type { CloudImages } from '@main/cloud/images/service'
 import { createImageGenerator } from '@main/images/generate'
+import { createOpenOrders } from '@main/support/open-orders'
 import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
 import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
 import { registerAssetChannels } from './channels'
@@ -31,6 +32,7 @@ export function createAssetService(options: AssetServiceOptions) {
   const worker = createImageWorker(workspace.dataDirectory)
   const lists = createImageLists({ workspace, assets, worker, cloud, team })
   const tasks = createImageTasks({ generateImage: createImageGenerator(cloudImages), lists, ledger: cloudImages })
+  const redraws = createOpenOrders()
   const readProject = async (projectId: string) => (await workspace.readProject(projectId))?.workspace
   const readStoredImages = async (projectId: string) => storedImagesOf(projectId, await readProject(projectId))
   const context: AssetContext = { ...options, assets, lists, readProject, readStoredImages }
@@ -45,17 +47,22 @@ export function createAssetService(options: AssetServiceOptions) {
   })
   registerSaveChannels(context)
   registerGenerationChannels(context, tasks)
-  registerRedrawChannels(context, cloudImages.duskmereImageUpscaleGatewayFetch)
+  registerRedrawChannels(context, cloudImages.duskmereImageUpscaleGatewayFetch, redraws)
   registerTaskRecovery(context, cloudImages, tasks)
   registerLocalRecovery(context)
   registerTemplateChannels(channels, desktop, worker)
   options.pageRoutes.add(CHARACTER_TEMPLATES_ROUTE, folderRoute(CHARACTER_TEMPLATES_FOLDER))
 
   workspace.steps.add('assets', {
-    refuseDeletion({ projectId }) {
-      if (tasks.hasRunningTask(projectId)) throw new Error(ASSET_TASK_RUNNING)
+    refuseDeletion(deletion) {
+      if (tasks.hasRunningTask(deletion.projectId)) throw new Error(ASSET_TASK_RUNNING)
+      redraws.refuseDeletion(deletion)
     },
   })
 
-  return { lists, readStoredImages, lifecycle: { finish: lists.settled, stop: worker.stop } }
+  return {
+    lists,
+    readStoredImages,
+    lifecycle: { flush: redraws.refuseClosing, finish: lists.settled, stop: worker.stop },
+  }
 }

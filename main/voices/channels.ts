@@ -7,6 +7,7 @@ import { characterVoiceExportExtension, voiceExportName } from '@main/assets/exp
 import { sanitizeExportImageName, writeUnderFreeName } from '@main/assets/export-images'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { createOpenOrders } from '@main/support/open-orders'
 import { CANCELED } from '@main/transfer/file-answers'
 import type { StoredVoices } from '@shared/channels/voices'
 import type { CharacterVoices } from '@shared/characters/voice-reference'
@@ -78,6 +79,8 @@ async function writeDownload(chosenPath: string, bytes: Buffer, ext: string): Pr
 export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOptions) {
   const library = createVoiceLibrary(workspace)
   const quitting = new AbortController()
+  const orders = createOpenOrders()
+  workspace.steps.add('voices', { refuseDeletion: orders.refuseDeletion })
 
   async function findVoice(request: unknown) {
     const { owner, voiceId } = voiceOf(request)
@@ -100,14 +103,13 @@ export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOption
       voiceDescription,
       line,
     )
-    const speech = await speak(cloud, owner.projectId, prompt, quitting.signal)
-    const { added, voices } = await library.add(owner, {
-      ...speech,
-      ext: 'wav',
-      source: 'generated',
-      sampleText,
-      voiceDescription,
-    })
+    const { added, voices } = await orders.awaiting(
+      { projectId: owner.projectId, name: `角色“${character.name}”的声音` },
+      async () => {
+        const speech = await speak(cloud, owner.projectId, prompt, quitting.signal)
+        return library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription })
+      },
+    )
     return { success: true, ...stored(voices), generatedVoiceReference: added }
   })
 
@@ -150,5 +152,5 @@ export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOption
     return { success: true, ...stored(await library.remove(owner, voiceId)) }
   })
 
-  return { finish: library.settled, stop: () => quitting.abort() }
+  return { flush: orders.refuseClosing, finish: library.settled, stop: () => quitting.abort() }
 }

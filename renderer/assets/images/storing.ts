@@ -34,7 +34,9 @@ export async function storeImage(
 ): Promise<StoredImages> {
   const { store, kind } = kit
   const { projectId, entityId } = owner
-  const existingImages = store.getWorkspaceImages(owner) ?? []
+  const existingImages = store.getWorkspaceImages(owner)
+  if (!existingImages) throw new Error(`${kit.label}已不存在，图片未保存`)
+  await kit.ensureSaved()
   const answer = await platformApi[kind.saveMember]({ ...picture, projectId, [kind.idField]: entityId, existingImages })
   if (!answer.success || answer.images.length === 0) throw new Error((!answer.success && answer.error) || failure)
   // A picture that the author deleted and now adds again may get its old name back.

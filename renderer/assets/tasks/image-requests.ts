@@ -84,14 +84,12 @@ export async function requestRedraw(
   return answer.result.dataUrl
 }
 
-/** Has a stored picture of `owner` redrawn, and stores the result beside it, or with `target`. */
+/** Has a stored picture of `owner` redrawn, and stores the result beside it. */
 export async function redrawImage(
   kit: AssetKit,
   owner: ImageOwner,
   { saveFailure = kit.wording.retouch.saveFailure, splitFourView, ...request }: RedrawRequest,
-  target = owner,
 ): Promise<StoredImages> {
-  if (target !== owner) await kit.ensureSaved()
   const dataUrl = await requestRedraw(kit, owner, request)
-  return storeImage(kit, target, { dataUrl, splitFourView }, { failure: saveFailure })
+  return storeImage(kit, owner, { dataUrl, splitFourView }, { failure: saveFailure })
 }
