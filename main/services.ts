@@ -149,9 +149,6 @@ export function wireServices(host: Host): WiredServices {
   })
   host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
   host.lifecycle.add('cloud-images', { stop: cloudImages.ledgerSettled })
-  workspace.steps.add('cloud-images', {
-    afterDeletion: ({ projectId }) => cloudImages.clearRecoverableDesktopImageProject(projectId),
-  })
 
   const projects = createProjectFiles({
     channels: host.channels,

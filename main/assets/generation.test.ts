@@ -1,11 +1,12 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { createImageGenerator } from '@main/images/generate'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aPayload } from '@shared/testing/builders'
 import { CHARACTER_ASSET_SHEET_PROMPT } from '@shared/visual-style/character-prompts'
 import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
-import { AN_ORDER, aPicture, startTestAssets } from './testing'
+import { AN_ORDER, aPicture, pngDataUrl, startTestAssets } from './testing'
 
 const { character, prop } = ASSET_KINDS
 const GATEWAY = '/api/desktop/tansy-image'
@@ -49,6 +50,37 @@ test('a stop before the cloud has named its task still bars the picture', async 
   expect(await request).toEqual({ success: false, error: '任务已停止' })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ skipped: 1 })
   expect(listOf(prop)).toEqual([])
+})
+
+test('a picture that another machine of the account has ordered stays with that machine', async () => {
+  const { invoke, cloudImages, listOf } = await startTestAssets()
+  const recoveryContext = { clientTaskId: 'elsewhere', projectId: 'p1', targetType: 'prop_item', targetId: 'prop' }
+  await createImageGenerator(cloudImages)(AN_ORDER.settings, AN_ORDER.prompt, AN_ORDER.size, { recoveryContext })
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
+  expect(listOf(prop)).toEqual([])
+})
+
+test('a project stays while one of its pictures is redrawn, and what comes for a record that is gone leaves no file', async () => {
+  const { invoke, cloud, store, service, listOf, dataDirectory } = await startTestAssets()
+  const dataUrl = pngDataUrl(await aPicture('red'))
+  const saved = await invoke('savePropAssetImage', { projectId: 'p1', propId: 'prop', dataUrl })
+  expect(saved).toMatchObject({ success: true })
+  const refuse = () => store.steps.refuseDeletion({ projectId: 'p1', chapterIds: [], deletedOnly: false })
+  const [imagePath = ''] = listOf(prop)
+  const line = cloud.fault({ path: `${GATEWAY}/upscale`, stall: 'answer' })
+  const redrawn = invoke('editGraphAssetImage', { ...AN_ORDER, entityType: 'prop_item', entityId: 'prop', imagePath })
+  await cloud.waitForRequest(`${GATEWAY}/upscale`)
+  await expect(refuse()).rejects.toThrow('该项目仍有素材任务运行')
+  expect(service.lifecycle.flush).toThrow('道具“铜铃”的图片正在生成')
+  line.release()
+  expect(await redrawn).toMatchObject({ success: true })
+  await refuse()
+  service.lifecycle.flush()
+
+  expect(await invoke('savePropAssetImage', { projectId: 'p1', propId: 'gone', dataUrl })).toMatchObject({
+    error: '道具已不存在，图片未保存',
+  })
+  expect(readdirSync(join(dataDirectory, 'assets/projects/p1/props'))).toEqual(['prop'])
 })
 
 test('a set of pictures that fails half-way leaves nothing, and comes whole with the next recovery', async () => {
