@@ -54,7 +54,7 @@ test('a stop before the cloud has named its task still bars the picture', async 
 
 test('a picture that another machine of the account has ordered stays with that machine', async () => {
   const { invoke, cloudImages, listOf } = await startTestAssets()
-  const recoveryContext = { clientTaskId: 'elsewhere', projectId: 'p1', targetType: 'prop_item', targetId: 'prop' }
+  const recoveryContext = { clientTaskId: 'elsewhere', projectId: 'p1', targetType: 'prop_item', targetId: 'prop' } as const
   await createImageGenerator(cloudImages)(AN_ORDER.settings, AN_ORDER.prompt, AN_ORDER.size, { recoveryContext })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
   expect(listOf(prop)).toEqual([])
@@ -68,12 +68,14 @@ test('a project stays while one of its pictures is redrawn, and what comes for a
   const refuse = () => store.steps.refuseDeletion({ projectId: 'p1', chapterIds: [], deletedOnly: false })
   const [imagePath = ''] = listOf(prop)
   const line = cloud.fault({ path: `${GATEWAY}/upscale`, stall: 'answer' })
-  const redrawn = invoke('editGraphAssetImage', { ...AN_ORDER, entityType: 'prop_item', entityId: 'prop', imagePath })
+  const order = { ...AN_ORDER, entityType: 'prop_item', entityId: 'prop', imagePath, storeAs: 'picture' } as const
+  const redrawn = invoke('editGraphAssetImage', order)
   await cloud.waitForRequest(`${GATEWAY}/upscale`)
   await expect(refuse()).rejects.toThrow('该项目仍有素材任务运行')
   expect(service.lifecycle.flush).toThrow('道具“铜铃”的图片正在生成')
   line.release()
-  expect(await redrawn).toMatchObject({ success: true })
+  expect(await redrawn).toMatchObject({ success: true, result: { stored: { images: listOf(prop) } } })
+  expect(listOf(prop)).toHaveLength(2)
   await refuse()
   service.lifecycle.flush()
 

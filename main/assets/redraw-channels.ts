@@ -1,4 +1,5 @@
-// Sends pictures that an entity holds to the cloud's upscale line. Nothing is stored: the page saves what it gets.
+// Sends pictures that an entity holds to the cloud's upscale line.
+import { randomUUID } from 'node:crypto'
 import { withBillingProject } from '@main/cloud/headers'
 import type { ImageGatewayFetch } from '@main/cloud/images/gateway'
 import { DEFAULT_IMAGE_FORMAT } from '@main/cloud/images/types'
@@ -8,7 +9,15 @@ import type { RedrawnImage } from '@shared/assets/requests'
 import { REQUEST_CHANNELS } from '@shared/channels'
 import { isImageDataUrl } from '@shared/images/references'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { asRecord, isOneOf, trimmedList, trimmedText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
+import {
+  asRecord,
+  choice,
+  isOneOf,
+  trimmedList,
+  trimmedText,
+  type UnknownRecord,
+  uniqueTrimmedList,
+} from '@shared/values'
 import {
   assertSceneShotUpscaleResult,
   cropSceneNineGridShotDataUrl,
@@ -17,7 +26,9 @@ import {
 } from './boards/nine-grid'
 import type { AssetContext } from './context'
 import { assertCharacterLayout, readImageOrder } from './image-order'
+import type { AssetTarget } from './image-sets'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
+import { saveEntityImage } from './save-channels'
 import { assertAmong } from './stored-images'
 import { parseCloudImageResponseAsDataUrl } from './upscale-answer'
 
@@ -78,11 +89,20 @@ export function registerRedrawChannels(
   upscaleLine: ImageGatewayFetch,
   orders: Pick<ReturnType<typeof createOpenOrders>, 'awaiting'>,
 ): void {
-  async function nameOf(projectId: string, { sceneId, entityType, entityId }: UnknownRecord): Promise<string> {
-    const { label, collection } = sceneId ? ASSET_KINDS.scene : assetKindOf(trimmedText(entityType))
-    const records: readonly AssetRecord[] = (await context.readProject(projectId))?.[collection] ?? []
-    const name = records.find(({ id }) => id === trimmedText(sceneId || entityId))?.name
-    return `${label}${name ? `“${name}”` : ''}的图片`
+  async function nameOf({ kind, projectId, entityId }: AssetTarget): Promise<string> {
+    const records: readonly AssetRecord[] = (await context.readProject(projectId))?.[kind.collection] ?? []
+    const name = records.find(({ id }) => id === entityId)?.name
+    return `${kind.label}${name ? `“${name}”` : ''}的图片`
+  }
+
+  /** The page that asked may have gone, so all hear of it. */
+  async function store({ kind, projectId, entityId }: AssetTarget, dataUrl: string, splitFourView: boolean) {
+    const target = { projectId, [kind.idField]: entityId }
+    const { success: _, ...stored } = await saveEntityImage(context, kind, { ...target, dataUrl, splitFourView })
+    const { images, addedImages } = stored
+    const event = { ...target, projectId, entityType: kind.entityType, entityId, images, addedImages }
+    context.channels.broadcast('onCharacterImageTaskEvent', { ...event, taskId: randomUUID(), status: 'success' })
+    return stored
   }
 
   function register(member: 'upscaleSceneAssetImage' | 'editGraphAssetImage', redraw: Redraw): void {
@@ -96,13 +116,20 @@ export function registerRedrawChannels(
           return parseCloudImageResponseAsDataUrl(await upscaleLine(asRecord(fields.settings), body, signal))
         }
         const { projectId } = order
-        const work = () => withBillingProject(projectId, () => redraw(context, order, fields, send))
-        const result = await orders
-          .awaiting({ projectId, name: await nameOf(projectId, fields) }, work)
-          .catch((error) => {
-            throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
-          })
-        signal.throwIfAborted()
+        const kind =
+          member === 'upscaleSceneAssetImage' ? ASSET_KINDS.scene : assetKindOf(trimmedText(fields.entityType))
+        const target = { kind, projectId, entityId: trimmedText(fields.sceneId ?? fields.entityId) }
+        const storeAs = choice(fields.storeAs, ['picture', 'four-views'], undefined)
+        async function work(): Promise<RedrawnImage> {
+          const redrawn = await withBillingProject(projectId, () => redraw(context, order, fields, send))
+          signal.throwIfAborted()
+          return storeAs
+            ? { ...redrawn, stored: await store(target, redrawn.dataUrl, storeAs === 'four-views') }
+            : redrawn
+        }
+        const result = await orders.awaiting({ projectId, name: await nameOf(target) }, work).catch((error) => {
+          throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
+        })
         return { success: true as const, result }
       })
     })

@@ -32,7 +32,7 @@ async function createSceneStateVariant(kit: AssetKit, source: SceneLocationRecor
   const prompt = buildSceneStateVariantPrompt(source, instruction)
 
   async function make() {
-    const dataUrl = await requestRedraw(kit, owner, { imagePath: cover, prompt, failure: '状态变化图片生成失败' })
+    const { dataUrl } = await requestRedraw(kit, owner, { imagePath: cover, prompt, failure: '状态变化图片生成失败' })
     const scenes = store.getProjectWorkspace(projectId).sceneLocations
     const fields = fieldsAmong(scenes)
     const target = kit.ownerOf(store.createSceneLocation(fields, projectId), projectId)
