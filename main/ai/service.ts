@@ -1,5 +1,4 @@
 import type { HostChannels } from '@main/channels/types'
-import { createOpenOrders } from '@main/support/open-orders'
 import { registerAuxiliaryChannels } from './channels/auxiliary-channels'
 import { type ImageChannelOptions, registerImageChannel } from './channels/image-channel'
 import { registerPromptChannel } from './channels/prompt-channel'
@@ -14,7 +13,7 @@ import { createTaskRunner, type TaskRunnerOptions } from './runner/task-runner'
 export interface AiServiceOptions
   extends Omit<TaskRunnerOptions, 'work'>,
     Pick<RunRelayOptions, 'storeAiRun' | 'archiveRunOutput'>,
-    Pick<ImageChannelOptions, 'generateImage'>,
+    Pick<ImageChannelOptions, 'generateImage' | 'orders'>,
     ScreenplayArtifactStore {
   channels: HostChannels
 }
@@ -24,7 +23,6 @@ export type AiService = ReturnType<typeof createAiService>
 /** Registers the AI channels, and answers what the rest of the host may ask of the AI. */
 export function createAiService(options: AiServiceOptions) {
   const work = createRunningWork()
-  const pictures = createOpenOrders()
   const relay = createRunRelay(options)
   const runner = createTaskRunner({ ...options, work })
   const shared = { ...options, work, relay, runner, log: options.model.log }
@@ -32,7 +30,7 @@ export function createAiService(options: AiServiceOptions) {
   registerTaskChannels(shared)
   registerPromptChannel(shared)
   registerStreamChannels(shared)
-  registerImageChannel({ ...shared, pictures })
+  registerImageChannel(shared)
   registerAuxiliaryChannels(shared)
   registerSpiralChannels(shared)
 
@@ -42,8 +40,6 @@ export function createAiService(options: AiServiceOptions) {
     runStreamingAgentTask: runner.runStreamingAgentTask,
     recordRun: relay.recordRun,
     emitAiRunEvent: relay.emitAiRunEvent,
-    refuseDeletion: pictures.refuseDeletion,
-    refuseClosing: pictures.refuseClosing,
     withCancellableAiTask: work.withCancellableAiTask,
     closeAiBackgroundForQuit: work.stopAll,
     forceCloseAiBackgroundForQuit: work.abortAll,

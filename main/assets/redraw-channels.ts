@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto'
 import { withBillingProject } from '@main/cloud/headers'
 import type { ImageGatewayFetch } from '@main/cloud/images/gateway'
 import { DEFAULT_IMAGE_FORMAT } from '@main/cloud/images/types'
-import type { createOpenOrders } from '@main/support/open-orders'
 import { ASSET_KINDS, type AssetRecord, assetKindOf } from '@shared/assets/kinds'
 import type { RedrawnImage } from '@shared/assets/requests'
 import { REQUEST_CHANNELS } from '@shared/channels'
@@ -84,11 +83,7 @@ const retouch: Redraw = async (context, { projectId, prompt }, fields, send) => 
   return send(prompt, await readInputs(context, [imagePath], fields))
 }
 
-export function registerRedrawChannels(
-  context: AssetContext,
-  upscaleLine: ImageGatewayFetch,
-  orders: Pick<ReturnType<typeof createOpenOrders>, 'awaiting'>,
-): void {
+export function registerRedrawChannels(context: AssetContext, upscaleLine: ImageGatewayFetch): void {
   async function nameOf({ kind, projectId, entityId }: AssetTarget): Promise<string> {
     const records: readonly AssetRecord[] = (await context.readProject(projectId))?.[kind.collection] ?? []
     const name = records.find(({ id }) => id === entityId)?.name
@@ -127,7 +122,7 @@ export function registerRedrawChannels(
             ? { ...redrawn, stored: await store(target, redrawn.dataUrl, storeAs === 'four-views') }
             : redrawn
         }
-        const result = await orders.awaiting({ projectId, name: await nameOf(target) }, work).catch((error) => {
+        const result = await context.orders.awaiting({ projectId, name: await nameOf(target) }, work).catch((error) => {
           throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
         })
         return { success: true as const, result }

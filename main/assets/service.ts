@@ -1,7 +1,6 @@
 import { folderRoute, type PageRoutes } from '@main/app/page-routes'
 import type { CloudImages } from '@main/cloud/images/service'
 import { createImageGenerator } from '@main/images/generate'
-import { createOpenOrders } from '@main/support/open-orders'
 import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
 import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
 import { registerAssetChannels } from './channels'
@@ -18,7 +17,7 @@ import { registerTemplateChannels, type TemplateDesktop } from './template-chann
 import { CHARACTER_TEMPLATES_FOLDER, createImageWorker } from './worker/client'
 
 export interface AssetServiceOptions
-  extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'withCancellableAiTask'>,
+  extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'orders' | 'withCancellableAiTask'>,
     Pick<ImageListOptions, 'cloud'> {
   desktop: TemplateDesktop
   pageRoutes: PageRoutes
@@ -32,7 +31,6 @@ export function createAssetService(options: AssetServiceOptions) {
   const worker = createImageWorker(workspace.dataDirectory)
   const lists = createImageLists({ workspace, assets, worker, cloud, team })
   const tasks = createImageTasks({ generateImage: createImageGenerator(cloudImages), lists, ledger: cloudImages })
-  const redraws = createOpenOrders()
   const readProject = async (projectId: string) => (await workspace.readProject(projectId))?.workspace
   const readStoredImages = async (projectId: string) => storedImagesOf(projectId, await readProject(projectId))
   const context: AssetContext = { ...options, assets, lists, readProject, readStoredImages }
@@ -47,22 +45,21 @@ export function createAssetService(options: AssetServiceOptions) {
   })
   registerSaveChannels(context)
   registerGenerationChannels(context, tasks)
-  registerRedrawChannels(context, cloudImages.duskmereImageUpscaleGatewayFetch, redraws)
+  registerRedrawChannels(context, cloudImages.duskmereImageUpscaleGatewayFetch)
   registerTaskRecovery(context, cloudImages, tasks)
   registerLocalRecovery(context)
   registerTemplateChannels(channels, desktop, worker)
   options.pageRoutes.add(CHARACTER_TEMPLATES_ROUTE, folderRoute(CHARACTER_TEMPLATES_FOLDER))
 
   workspace.steps.add('assets', {
-    refuseDeletion(deletion) {
-      if (tasks.hasRunningTask(deletion.projectId)) throw new Error(ASSET_TASK_RUNNING)
-      redraws.refuseDeletion(deletion)
+    refuseDeletion({ projectId }) {
+      if (tasks.hasRunningTask(projectId)) throw new Error(ASSET_TASK_RUNNING)
     },
   })
 
   return {
     lists,
     readStoredImages,
-    lifecycle: { flush: redraws.refuseClosing, finish: lists.settled, stop: worker.stop },
+    lifecycle: { finish: lists.settled, stop: worker.stop },
   }
 }

@@ -7,7 +7,7 @@ import { characterVoiceExportExtension, voiceExportName } from '@main/assets/exp
 import { sanitizeExportImageName, writeUnderFreeName } from '@main/assets/export-images'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
-import { createOpenOrders } from '@main/support/open-orders'
+import type { OpenOrders } from '@main/support/open-orders'
 import { CANCELED } from '@main/transfer/file-answers'
 import type { StoredVoices } from '@shared/channels/voices'
 import type { CharacterVoices } from '@shared/characters/voice-reference'
@@ -26,6 +26,7 @@ interface VoiceOptions {
   dialogs: Dialogs
   workspace: VoiceWorkspace
   cloud: VoiceCloud
+  orders: Pick<OpenOrders, 'awaiting'>
 }
 
 const stored = ({ current, history }: CharacterVoices): StoredVoices => ({
@@ -76,11 +77,9 @@ async function writeDownload(chosenPath: string, bytes: Buffer, ext: string): Pr
   return chosenPath
 }
 
-export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOptions) {
+export function startVoices({ channels, dialogs, workspace, cloud, orders }: VoiceOptions) {
   const library = createVoiceLibrary(workspace)
   const quitting = new AbortController()
-  const orders = createOpenOrders()
-  workspace.steps.add('voices', { refuseDeletion: orders.refuseDeletion })
 
   async function findVoice(request: unknown) {
     const { owner, voiceId } = voiceOf(request)
@@ -152,5 +151,5 @@ export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOption
     return { success: true, ...stored(await library.remove(owner, voiceId)) }
   })
 
-  return { flush: orders.refuseClosing, finish: library.settled, stop: () => quitting.abort() }
+  return { finish: library.settled, stop: () => quitting.abort() }
 }

@@ -26,7 +26,7 @@ export interface NewVoice extends Partial<CharacterVoiceReference> {
   ext: string
 }
 
-export type VoiceWorkspace = Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb' | 'readProject' | 'steps'>
+export type VoiceWorkspace = Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb' | 'readProject'>
 
 const ROW = 'project_id = ? AND id = ?'
 

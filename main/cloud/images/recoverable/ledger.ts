@@ -58,7 +58,12 @@ async function readLedger(file: string): Promise<RecoverableImageLedger> {
   const stored = parseJson(text)
   if (!isRecord(stored)) await rename(file, `${file}.broken-${Date.now()}`)
   const { ordered, claimed, scanCursors } = asRecord(stored)
-  return { version: 1, ordered: readMap(ordered, asText), claimed: readMap(claimed, toClaim), scanCursors: readMap(scanCursors, asText) }
+  return {
+    version: 1,
+    ordered: readMap(ordered, asText),
+    claimed: readMap(claimed, toClaim),
+    scanCursors: readMap(scanCursors, asText),
+  }
 }
 
 export function createImageLedger(file: string) {
