@@ -19,6 +19,9 @@ export const MEMBERSHIPS = [
   roleNormalized: 'owner',
 })) satisfies CloudMembership[]
 
+/** It also names a folder. */
+const ACCOUNT_ID = /^user-[0-9a-f-]{36}$/
+
 const deriveKey = promisify<string, string, number, Buffer>(scrypt)
 const hashPassword = (password: string, salt: string) => deriveKey(password, salt, 32)
 const nowInSeconds = () => Math.floor(Date.now() / 1000)
@@ -39,17 +42,18 @@ export class Accounts {
   }
 
   /** The account behind a name and a password. Its first use makes the account, for those who may. */
-  async verify(name: string, password: string, mayRegister: boolean): Promise<Account> {
+  async verify(name: string, password: string, mayRegister: boolean, formerId?: string): Promise<Account> {
     const known = this.state.accounts.find((entry) => entry.name === name)
     if (!known && !mayRegister) throw new Refusal(403, '只有启动本地云的系统用户可以创建账号')
-    const account = known ?? (await this.register(name, password))
+    const account = known ?? (await this.register(name, password, formerId))
     const hash = await hashPassword(password, account.salt)
     if (!timingSafeEqual(hash, Buffer.from(account.passwordHash, 'hex'))) throw new Refusal(401, '账号或密码不正确')
     return account
   }
 
-  async signIn(name: string, password: string, deviceId: string, mayRegister: boolean) {
-    return this.openSession(await this.verify(name, password, mayRegister), deviceId)
+  /** `formerId` is what the account was called by a cloud that is lost. */
+  async signIn(name: string, password: string, deviceId: string, mayRegister: boolean, formerId?: string) {
+    return this.openSession(await this.verify(name, password, mayRegister, formerId), deviceId)
   }
 
   /** For a device of the cloud's own, whose author it has verified already. The session before this one ends. */
@@ -116,12 +120,13 @@ export class Accounts {
     return this.store.save()
   }
 
-  private async register(name: string, password: string): Promise<Account> {
+  private async register(name: string, password: string, formerId = ''): Promise<Account> {
     const salt = randomBytes(16).toString('hex')
     const passwordHash = (await hashPassword(password, salt)).toString('hex')
     const madeMeanwhile = this.state.accounts.find((entry) => entry.name === name)
     if (madeMeanwhile) return madeMeanwhile
-    const account = { id: `user-${randomUUID()}`, name, salt, passwordHash }
+    const isFree = ACCOUNT_ID.test(formerId) && !this.find(formerId)
+    const account = { id: isFree ? formerId : `user-${randomUUID()}`, name, salt, passwordHash }
     this.state.accounts.push(account)
     return account
   }

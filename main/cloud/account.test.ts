@@ -1,3 +1,4 @@
+import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { createAccountScope } from '@main/long-text-decomposition/host/account-scope'
 import { expect, test, vi } from 'vitest'
@@ -171,4 +172,15 @@ test('a re-read takes the new memberships, but nothing from a refusal', async ()
   cloud.fault({ status: 200, body: { memberships } })
   expect(await client.fetchDuskmereMe()).toEqual({ ...session, memberships, ...DRAMA_TEAM })
   expect(await client.fetchDesktopBalance()).toMatchObject({ currency: 'CNY', mode: 'OFF' })
+})
+
+test('a new local cloud gives the account its former id, by which this machine knows its jobs', async () => {
+  const { startClient, client, session } = await startSignedIn()
+  const { cloud: next } = await startCloudAndClient()
+  // The key of the stored tokens is in no backup.
+  const credentials = createMemoryCredentials()
+  const restored = startClient({ credentials, defaultBaseUrl: next.url })
+  expect(await restored.getDuskmerePublicSession()).toBeNull()
+  expect((await restored.loginDuskmere({ ...AUTHOR, cloudBaseUrl: next.url })).user.id).toBe(session.user.id)
+  expect((await client.loginDuskmere({ ...OTHER, cloudBaseUrl: next.url })).user.id).not.toBe(session.user.id)
 })

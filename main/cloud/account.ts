@@ -47,7 +47,7 @@ function localProofHeader(baseUrl: string, username: string, password: string): 
 
 function requestLogin(
   baseUrl: string,
-  credentials: { username: string; password: string; deviceId: string },
+  credentials: { username: string; password: string; deviceId: string; accountId?: string },
 ): Promise<CloudLogin> {
   return withTimeoutSignal(LOGIN_TIMEOUT_MS, '登录请求超时，请检查网络后重试。', async (signal) => {
     const headers = localProofHeader(baseUrl, credentials.username, credentials.password)
@@ -84,7 +84,10 @@ export function createSignIn({ store, defaultBaseUrl, authHeaders }: SignInDepen
     const previous = await store.load()
     const baseUrl = resolveDuskmereCloudBaseUrl(cloudBaseUrl ?? '', previous?.cloudBaseUrl ?? defaultBaseUrl)
     const deviceId = previous?.deviceId ?? `plotvane-${randomUUID()}`
-    const login = await requestLogin(baseUrl, { username, password, deviceId })
+    // A local cloud whose accounts are lost makes this one anew. The jobs and orders of this machine belong to its id.
+    const last = isLoopbackUrl(baseUrl) ? await store.readLastUser() : undefined
+    const accountId = last?.name === username ? last.id : undefined
+    const login = await requestLogin(baseUrl, { username, password, deviceId, accountId })
     if (operation !== latestOperation) {
       throw cloudError('登录状态已发生变化，已忽略过期的登录响应。', { code: 'AUTH_SESSION_OPERATION_SUPERSEDED' })
     }
