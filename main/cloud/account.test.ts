@@ -174,6 +174,27 @@ test('a re-read takes the new memberships, but nothing from a refusal', async ()
   expect(await client.fetchDesktopBalance()).toMatchObject({ currency: 'CNY', mode: 'OFF' })
 })
 
+test('a sign-in at another cloud than that of the settings is told of, until the author signs out', async () => {
+  const { client, startClient, cloud } = await startSignedIn()
+  const { cloud: next } = await startCloudAndClient()
+  const channelsOf = (cloudClient: typeof client) => {
+    const channels = createMemoryChannels()
+    registerAccountChannels(
+      channels,
+      cloudClient,
+      (change) => change(),
+      async () => [],
+    )
+    return channels
+  }
+  expect(await channelsOf(client).invoke('getDuskmereSession', undefined)).not.toHaveProperty('result.cloudOfSettings')
+  const { invoke } = channelsOf(startClient({ defaultBaseUrl: next.url }))
+  const session = { cloudBaseUrl: cloud.url, cloudOfSettings: next.url }
+  expect(await invoke('getDuskmereSession', undefined)).toMatchObject({ result: session })
+  await invoke('logoutDuskmere', undefined)
+  expect(await invoke('loginDuskmere', AUTHOR)).toMatchObject({ result: { cloudBaseUrl: next.url } })
+})
+
 test('a new local cloud gives the account its former id, by which this machine knows its jobs', async () => {
   const { startClient, client, session } = await startSignedIn()
   const { cloud: next } = await startCloudAndClient()

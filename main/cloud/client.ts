@@ -30,6 +30,7 @@ export function createCloudClient(options: CloudClientOptions) {
     ...createCloudModels({ cloudFetch, ensureSession }),
     ...createSignedUrlTransports(pools.workspace.fetch, cloudUrl),
     cloudUrl,
+    defaultCloudUrl: options.defaultBaseUrl,
     hasOwnCloud: options.hasOwnCloud === true,
     duskmereCloudFetch: cloudFetch,
     onAccountChange: (listener: AccountListener) => store.onAccountChange(listener),

@@ -29,6 +29,8 @@ export interface PublicSession extends ActiveScope {
   memberships: CloudMembership[]
   accessExpiresAt?: string | number
   refreshExpiresAt?: string | number
+  /** The cloud that the studio is set to, where the sign-in is an earlier one at another. Only pages are told. */
+  cloudOfSettings?: string
 }
 
 export interface LoginRequest {

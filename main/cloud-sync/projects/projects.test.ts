@@ -195,7 +195,7 @@ it('a work that the cloud of a new computer does not know is free, is shared ane
   await moveTo(next.url)
   await retrySync(a)
   await write(a, '<p>新稿</p>')
-  const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' }
+  const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
   expect(await a.channels.invoke('importLocalCloudProject', request)).toMatchObject({
     success: true,
     result: { chapterVerification: { verified: true } },
