@@ -70,7 +70,8 @@ export function registerCloudProjectChannels(
     const db = await workspace.ensureWorkspaceDb()
     for (const { cloudProjectId, boundLocalProjectId, deletedAt } of projects) {
       // A teammate has brought it back, or the author is at its cloud again.
-      if (boundLocalProjectId && !deletedAt && isOutOfCloud(db, boundLocalProjectId)) continueRestored(db, cloudProjectId)
+      if (boundLocalProjectId && !deletedAt && isOutOfCloud(db, boundLocalProjectId))
+        continueRestored(db, cloudProjectId)
     }
     return { success: true, result: { schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION, projects } }
   })
