@@ -98,7 +98,7 @@ test.each(PANELS)(
     await tiles().nth(1).getByRole('button', { name: '删除', exact: true }).click()
     await shown(page, '这部作品没有加入团队云，删除后不能恢复。')
     await answerQuestion(page, '删除')
-    await shown(page, `已删除${label}图片，团队云正在后台同步`)
+    await shown(page, `已删除${label}图片`)
     await uploadImages(studio, files)
     await page.getByText(`2 张${label}图片已保存，1 张上传失败，请重新选择：图片已损坏，无法读取`).waitFor()
     release()
@@ -122,7 +122,7 @@ test.each(PANELS)(
     for (const position of [2, 4]) await page.getByRole('checkbox', { name: `选择第 ${position} 张图片` }).check()
     await button(page, '删除选中的 2 张').click()
     await answerQuestion(page, '确认批量删除')
-    await shown(page, `已删除 2 张${label}图片，团队云正在后台同步`)
+    await shown(page, `已删除 2 张${label}图片`)
     expect(storedImages(studio, kind, NAME)).toEqual([stored[2], stored[1]])
     expect(studio.pageErrors).toEqual([])
   },

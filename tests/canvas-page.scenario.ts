@@ -92,7 +92,10 @@ test('a storyboard becomes video cards, and an author makes a picture and a vide
   await page.getByRole('searchbox', { name: '搜索素材' }).fill('')
   await found.filter({ hasText: '定妆' }).click()
   await page.getByRole('button', { name: '生成', exact: true }).click()
-  await page.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+  // The file has arrived and cannot be played.
+  await page.getByRole('button', { name: '重试接收' }).click()
+  const isAskedAgain = () => requests.some(({ url }) => url.searchParams.get('retry') === '1')
+  await waitFor(() => expect(isAskedAgain()).toBe(true))
   const bodyFor = (path: string) => requests.find(({ url }) => url.pathname === path)?.body
   expect(bodyFor('/api/v2/proxy/image')).toMatchObject({ prompt: '林舟提灯', images: ['tidewren-asset:asset-1'] })
   expect(bodyFor('/api/v2/dreamina/multimodal2video')).toMatchObject({

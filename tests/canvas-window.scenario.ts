@@ -1,5 +1,6 @@
 // The canvas from the studio's side: opening, handing over a storyboard, closing, and what happens when that fails.
 import { existsSync } from 'node:fs'
+import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import { stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import type { VqCanvasSession } from '@shared/canvas/session'
@@ -120,8 +121,10 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   await button(page, '历史版本').waitFor()
   expect(await button(page, '本集制作').count()).toBe(0)
 
-  await studio.restart()
-  expect(await cards(await make(studio, 'c1')).count()).toBe(3)
+  // Another computer, or another place on this one.
+  await studio.quit()
+  const moved = await openStudio({ prepare: (folder) => cp(studio.userDataDir, folder, { recursive: true }) })
+  expect(await cards(await make(moved, 'c1')).count()).toBe(3)
 })
 
 test('a canvas that cannot save stays open, and nothing closes over it unless the author says so', async () => {

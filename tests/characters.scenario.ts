@@ -4,7 +4,7 @@ import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import type { CharacterRecord } from '@shared/characters/types'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
-import { DEFAULT_CHARACTER_CANVAS_STYLE_ID, findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
+import { DEFAULT_CHARACTER_CANVAS_STYLE_IDS, findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import { CHARACTER_ASSET_SHEET_PROMPT } from '@shared/visual-style/character-prompts'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -53,7 +53,7 @@ test('a new character gets a face, and its states are made from it while another
   await shown(page, '首次出场三视图候选已生成；选定封面后请显式确认为基础形象')
   await showTab(page, '外型')
   const appearance = await field(page, '基础外型描述').inputValue()
-  const style = findCanvasImageStyle(DEFAULT_CHARACTER_CANVAS_STYLE_ID)?.prompt
+  const style = findCanvasImageStyle(DEFAULT_CHARACTER_CANVAS_STYLE_IDS['stylized-3d'])?.prompt
   expect(appearance).toContain('示例')
   expect(lines(orders(studio, 'generate')[0]?.body.prompt)).toEqual(
     [appearance, style, CHARACTER_ASSET_SHEET_PROMPT].flatMap(lines),
@@ -104,7 +104,7 @@ test('a new character gets a face, and its states are made from it while another
   await variantCard(page, '冬装').getByRole('button', { name: '删除形象版本图片' }).click()
   await shows(page, '这张图片正被 冬装 使用，删除后会同时移除这些版本中的引用。')
   await answerQuestion(page, '删除')
-  await shown(page, '已删除角色图片，团队云正在后台同步')
+  await shown(page, '已删除角色图片')
   await save(page)
   expect(studio.pageErrors).toEqual([])
 

@@ -59,8 +59,8 @@ test('each panel extracts the sample, has it reviewed beside its namesake, and l
   }
 
   await studio.restart()
-  expect(names(studio, 'characters')).toEqual(['示例人物', '示例人物'])
-  expect(names(studio, 'prop_items').sort()).toEqual(['示例道具', '示例道具（独立2）'])
+  expect(names(studio, 'characters')).toEqual(['示例人物'])
+  expect(names(studio, 'prop_items')).toEqual(['示例道具'])
   await openPanel(studio, '雾港来信', '道具图谱')
   await extract('新增或改动')
   await shown(studio.page, '没有新增或改动过的正文需要提取')

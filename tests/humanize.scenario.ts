@@ -1,10 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { deferred } from '@shared/async/waits'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { chooseFromMore, manuscript, openChapter, storedBody } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
+import { APP_STORE } from './harness/interface'
 
 const PATH = '/api/desktop/humanize'
 const versionsOf = (studio: Studio) =>
@@ -74,6 +76,19 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   expect(versionsOf(studio)).toEqual(texts.map((text) => (text.startsWith('台词') ? `【示例】${text}` : '')))
   await button(page, '查看原因').click()
   await shown(page, '正文超过 10000 字单次上限，未截断也未调用接口')
+
+  // What the author corrects meanwhile stays, and is not paid for when its turn comes.
+  const corrected = deferred<void>()
+  cloud.fault({ path: PATH, stall: 'headers', until: corrected.promise })
+  await startBatch(studio, 1)
+  await shown(page, '正在处理 0/12 集（成功 0，失败 0，跳过 0）')
+  await cloud.waitForRequest(({ path }) => path === PATH, 11)
+  for (const id of ['c0', 'c1'])
+    await page.evaluate(`${APP_STORE}.updateChapter('${id}', { humanizedContent: '我改过的' })`)
+  corrected.resolve()
+  await shown(page, '批量去 AI 已完成 12/12 集（成功 8，失败 3，跳过 1）')
+  expect(versionsOf(studio).slice(0, 3)).toEqual(['我改过的', '我改过的', '【示例】台词2'])
+  expect(cloud.requestsTo(PATH)).toHaveLength(19)
 
   cloud.fault({ path: PATH, status: 200, body: '第二遍', times: 2 })
   cloud.fault({ path: PATH, stall: 'headers' })

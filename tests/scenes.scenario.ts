@@ -301,7 +301,7 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
       .getByRole('button', { name: '删除' })
       .click()
     await answerQuestion(page, '删除')
-    await shown(page, `已删除${noun}，团队云正在后台同步`)
+    await shown(page, `已删除${noun}`)
   }
   await removePalette('场景色卡')
   await save(page)

@@ -115,4 +115,19 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   await button(studio.page, '删除').last().click()
   await shown(studio.page, '参考图已删除')
   expect(readdirSync(dirname(cleanFile))).toEqual([])
+
+  await chooseStyle(studio, '生活质感仿真人')
+  await button(studio.page, '高级档案').click()
+  await field(studio.page, '共享视觉风格').fill('雾港的灰蓝色，胶片颗粒。')
+  await save(studio.page)
+  await chooseStyle(studio, '精致柔润')
+  await shows(studio.page, '写过的文字不能恢复')
+  await save(studio.page, '取消')
+  await chooseStyle(studio, '旧版三前缀')
+  await shows(
+    studio.page,
+    '将恢复旧版三前缀生成方式；已有图片和本地参考图文件不会删除。“生活质感仿真人（自定义）”的视觉圣经会一并丢失',
+  )
+  await save(studio.page, '取消')
+  await expect.poll(() => storedProfile(studio)).toMatchObject({ sharedPrompt: '雾港的灰蓝色，胶片颗粒。' })
 })

@@ -38,9 +38,9 @@ const cardOf = (content: BoardContent) => content.cards[0]!
 test('a card asks for what its storyboard wants, and says where the model falls short of it', () => {
   const card = cardOf(importStoryboard(EMPTY_BOARD, {}, IMPORT).content)
   const cases: [model: Partial<ProjectedModel>, wanted: number, ratio: string, duration: number, line: string][] = [
-    [{ aspectRatios: ['16:9', '9:16'] }, 30, '9:16', 15, '9:16 · 15 秒（分镜 30 秒） · 1 人缺图'],
-    [{ aspectRatios: ['16:9'] }, 12, '16:9', 12, '16:9（分镜 9:16） · 12 秒（分镜 30 秒） · 1 人缺图'],
-    [{ allowedDurations: [15, 5, 10] }, 6, '9:16', 10, '9:16 · 10 秒（分镜 30 秒） · 1 人缺图'],
+    [{ aspectRatios: ['16:9', '9:16'] }, 30, '9:16', 15, '9:16 · 15 秒（分镜 30 秒）· 1 人缺图'],
+    [{ aspectRatios: ['16:9'] }, 12, '16:9', 12, '16:9（分镜 9:16）· 12 秒（分镜 30 秒）· 1 人缺图'],
+    [{ allowedDurations: [15, 5, 10] }, 6, '9:16', 10, '9:16 · 10 秒（分镜 30 秒）· 1 人缺图'],
   ]
   for (const [model, wanted, ratio, duration, line] of cases) {
     const asked = { ...card, duration: wanted }

@@ -25,5 +25,6 @@ export function describeOrder(
     duration && withWish(`${duration} 秒`, segment.duration ? `${segment.duration} 秒` : undefined),
     unpictured && `${unpictured} 人缺图`,
   ]
-  return parts.filter(Boolean).join(' · ')
+  // The full-width bracket has its own blank.
+  return parts.filter(Boolean).join(' · ').replaceAll('） ·', '）·')
 }

@@ -147,7 +147,10 @@ test('the cast is exported with each picture once and only its own voices', asyn
     success: true,
     exportedImageCount: 2,
     exportedVoiceCount: 1,
-    failures: [{ name: '闻度-音色候选-1', error: '角色声音不存在或不属于当前角色' }, { name: '闻度-音色候选-2' }],
+    failures: [
+      { name: '闻度-音色候选-1', error: '角色声音不存在或不属于当前角色' },
+      { name: '闻度-音色候选-2', error: '角色声音文件在本机缺失' },
+    ],
   })
   expect(readdirSync(target).sort()).toEqual(['闻度-当前音色.mp3', '闻度-角色图-1-2.png', '闻度-角色图-1.png'])
 })

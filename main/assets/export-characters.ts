@@ -3,11 +3,12 @@ import { extname } from 'node:path'
 import { bufferFromDataUrl } from '@main/asset-files/data-urls'
 import type { AssetFiles } from '@main/asset-files/files'
 import { VOICE_EXTENSIONS } from '@main/asset-files/paths'
+import { isMissing } from '@main/support/missing'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { normalizeCharacterVoiceReference, sampleKey } from '@shared/characters/voice-reference'
 import type { CharacterAssetFailure, CharacterExportOutcome } from '@shared/images/types'
 import { uniqueBy, uniqueTrimmedList } from '@shared/values'
-import { type ExportJob, imageContent, runExport } from './export-images'
+import { type ExportContent, type ExportJob, imageContent, runExport } from './export-images'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
 
 type Assets = Pick<AssetFiles, 'readAssetAsDataUrl'>
@@ -47,6 +48,13 @@ function imageJobs(assets: Assets, { name, characterImages, appearanceVariants }
   }))
 }
 
+async function readVoice(assets: Assets, voice: CharacterVoiceReference): Promise<ExportContent> {
+  const dataUrl = await assets.readAssetAsDataUrl(voice.audioPath).catch((error) => {
+    throw isMissing(error) ? new Error('角色声音文件在本机缺失') : error
+  })
+  return { bytes: bufferFromDataUrl(dataUrl), ext: characterVoiceExportExtension(voice) }
+}
+
 function planVoices(assets: Assets, projectId: string, character: CharacterRecord): CharacterExportPlan {
   const voices = [character.voiceReference, ...character.voiceReferenceHistory].flatMap((voice, place) =>
     voice?.id ? { voice, name: voiceExportName(character.name, place) } : [],
@@ -59,10 +67,7 @@ function planVoices(assets: Assets, projectId: string, character: CharacterRecor
       type: 'voice',
       name,
       fallbackName: '角色声音',
-      read: async () => ({
-        bytes: bufferFromDataUrl(await assets.readAssetAsDataUrl(voice.audioPath)),
-        ext: characterVoiceExportExtension(voice),
-      }),
+      read: () => readVoice(assets, voice),
     })),
     failures: voices
       .filter((entry) => !own.includes(entry))

@@ -52,8 +52,9 @@ it('keeps text of a broken run until a whole storyboard takes its place, and tel
     task: SCRIPT_SPLIT_TASK,
     context: { chapterContentSnapshot: '林晚上船。', scriptSplitStoryboardContinuity: { chapterId: 'c1' } },
   })
-  const changes = channels.events('onWorkspacePatch').flatMap((patch) => patch.changes.map(({ op }) => op))
-  expect(changes).toEqual(['upsert', 'upsert', 'delete'])
+  const changes = channels.events('onWorkspacePatch').flatMap((patch) => patch.changes)
+  const ofDocuments = changes.filter(({ entityType }) => entityType === 'chapter_parallel_document')
+  expect(ofDocuments.map(({ op }) => op)).toEqual(['upsert', 'upsert', 'delete'])
 
   run.mockImplementationOnce(async () => {
     await store.writeRecords((db) => {

@@ -50,6 +50,7 @@ test('a batch that fills gaps takes whoever lacks a picture or a usable appearan
     { ...done, id: 'short', appearanceDescription: '年轻女子' },
     { ...done, id: 'open', appearanceDescription: `${done.appearanceDescription}鞋履待补充。` },
     { ...done, id: 'nameless', name: ' ' },
+    { ...done, id: 'narrator', characterImages: [], assetEligible: false },
   ]
   expect(resolveCharacterBatchTargetIds(characters, 'missing')).toEqual(['bare', 'short', 'open'])
   expect(resolveCharacterBatchTargetIds(characters, 'all')).toEqual(['lin', 'bare', 'short', 'open'])

@@ -1,9 +1,10 @@
 // One request serves both a new record (with an empty form) and the suggestions for an open form.
 import type { AiRequest } from '@renderer/ai/client'
+import { castFor } from '@renderer/ai/context/cast'
 import type { AppStore } from '@renderer/store'
 import type { RelationContext } from '@shared/ai/tasks/story'
 import { projectBasics } from '@shared/projects/basics'
-import { clamp, finiteNumber, pickFields } from '@shared/values'
+import { clamp, finiteNumber } from '@shared/values'
 import { DEFAULT_RELATIONSHIP_INTENSITY } from '@shared/workspace/story-records'
 
 export const RELATIONS_TASK = { kind: 'character', panel: 'relations' }
@@ -18,7 +19,7 @@ function request(store: AppStore, context: RelationContext): AiRequest<'relation
     task: 'relation-enhance',
     context: {
       ...projectBasics(store.currentProject),
-      characters: pickFields(store.characters, 'id', 'name', 'role', 'description', 'defaultVoiceProfile'),
+      characters: castFor(store.characters),
       organizations: store.organizations,
       organizationMemberships: store.organizationMemberships,
       ...context,

@@ -6,7 +6,7 @@ import { resolveExplicitSceneBaseId } from '@shared/scenes/asset-state'
 import {
   buildSceneBatchFamilyPlans,
   resolveBatchScopeLabel,
-  sceneNeedsVisualDescriptionRefresh,
+  sceneLacksVisualDescription,
 } from '@shared/scenes/batch-plan'
 import { baseSceneOf } from '@shared/scenes/continuity'
 import type { SceneImageMode } from '@shared/scenes/image-modes'
@@ -47,8 +47,13 @@ async function runSceneBatchJob(
   // The base may have got its description in this very run.
   const baseText = baseSceneOf(before, kit.store.sceneLocations)?.visualDescription
   const art = { ...job.art, sceneBaseVisualDescription: baseText || job.art.sceneBaseVisualDescription }
-  const isRewritten = isForced && art.sceneArtDirection && !isReferenceOnlyStyleMode(input.family)
-  if (isRewritten || sceneNeedsVisualDescriptionRefresh(before, input.family, input.autoMode))
+  const isRewritten =
+    isForced &&
+    art.sceneArtDirection &&
+    !isReferenceOnlyStyleMode(input.family) &&
+    // What was written since the start of the run stays.
+    before.visualDescription === job.scene.visualDescription
+  if (isRewritten || sceneLacksVisualDescription(before, input.family))
     await descriptions.generateVisualForScene(before, art, input, token)
 
   const scene = current()

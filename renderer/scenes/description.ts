@@ -2,11 +2,12 @@
 import type { AssetKit } from '@renderer/assets/kit'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { useDescriptionTask } from '@renderer/assets/tasks/description-task'
+import { changeRecord } from '@renderer/store/change-record'
 import { type SceneArtContext, sceneArtGenerationContext } from '@shared/scenes/art-context'
 import { normalizeSceneAssetStateForPrompt } from '@shared/scenes/asset-state'
 import { SCENE_GRAPH_AUTO_SKILL_ID } from '@shared/scenes/auto-description'
 import type { SceneLocationRecord } from '@shared/scenes/types'
-import { proxyRefs } from 'vue'
+import { computed, proxyRefs } from 'vue'
 import { captureSceneGenerationInput, findScene, type GenerationInput } from './generation-input'
 import { lacksNameOrDescription, type SceneEditor } from './scene-editor'
 
@@ -35,6 +36,7 @@ function orderOf(
       sceneFamily: input.family,
       sceneFamilyRole: scene.familyRole,
       sceneAssetState: normalizeSceneAssetStateForPrompt(scene.assetState),
+      sceneFacts: scene.sceneFacts,
       sceneTags: scene.tags,
       chapterTitles: scene.chapterTitles,
       currentVisualDescription: scene.visualDescription,
@@ -56,10 +58,18 @@ export function useSceneDescriptions(kit: AssetKit, editor: SceneEditor) {
     empty: 'AI 未返回有效场景视觉描述',
     cut: 'AI 的回答没有写完，已保留原来的视觉描述',
     textOf: (result) => result.visualDescription,
-    keep(owner, visualDescription) {
-      store.updateSceneLocationInProject(owner.projectId, owner.entityId, { visualDescription })
-      if (editor.shows(owner)) editor.form.visualDescription = visualDescription
-    },
+    typed: computed({
+      get: () => editor.form.visualDescription,
+      set: (text) => (editor.form.visualDescription = text),
+    }),
+    stored: (owner) => findScene(kit, owner)?.visualDescription,
+    keep: ({ projectId, entityId: id }, { base, own }) =>
+      changeRecord(
+        store,
+        { projectId, list: 'sceneLocations', id },
+        { base: { visualDescription: base }, own: { visualDescription: own } },
+        { late: 'yields' },
+      ),
   })
 
   /** The form is saved first. */

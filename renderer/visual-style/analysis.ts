@@ -4,12 +4,7 @@ import { accountResets } from '@renderer/store/account-resets'
 import { errorMessage, trimmedText } from '@shared/values'
 import { applyVisualStyleAnalysis } from '@shared/visual-style/analysis'
 import { adoptAnalyzedVisualStyle, MAX_STYLE_CONSTRAINT_LENGTH } from '@shared/visual-style/profile-changes'
-import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
-import {
-  CUSTOM_VISUAL_STYLE_PRESET_ID,
-  type VisualStyleProfile,
-  type VisualStyleScope,
-} from '@shared/visual-style/types'
+import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { NO_PROJECT } from './wording'
@@ -30,7 +25,7 @@ accountResets.add(() => {
   isDraftShown.value = false
 })
 
-export function useStyleAnalysis(scope: () => VisualStyleScope) {
+export function useStyleAnalysis() {
   const store = useAppStore()
   const message = useMessage()
   const customProfile = computed(() =>
@@ -78,7 +73,7 @@ export function useStyleAnalysis(scope: () => VisualStyleScope) {
     const projectId = store.selectedProjectId
     if (!customProfile.value || isAnalyzing.value) return
     if (!projectId) return void message.warning(NO_PROJECT)
-    if (!enabledVisualStyleReferencePaths(customProfile.value, scope()).length)
+    if (!customProfile.value.references.some(({ enabled }) => enabled))
       return void message.warning('请先上传并启用至少一张参考图')
     saveConstraintDraft()
     try {

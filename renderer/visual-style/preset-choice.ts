@@ -1,10 +1,11 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
 import { groupBy } from '@shared/values'
 import { BUILT_IN_VISUAL_STYLE_PRESETS } from '@shared/visual-style/built-in-presets'
 import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-profile'
-import { applyVisualStylePreset } from '@shared/visual-style/profile-changes'
-import { CUSTOM_VISUAL_STYLE_PRESET_ID } from '@shared/visual-style/types'
+import { applyVisualStylePreset, hasOwnStyleTexts } from '@shared/visual-style/profile-changes'
+import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
 import { RENDER_MODE_LABELS } from './wording'
@@ -29,6 +30,20 @@ export const PRESET_OPTIONS = [
   },
 ]
 
+/** What goes with a profile, besides what any preset would bring back. */
+function lossesOf(profile?: VisualStyleProfile | null): string[] {
+  if (!profile) return []
+  const { name, projectPalette, references, scene, characterCanvasStyle } = profile
+  const parts = [
+    [hasOwnStyleTexts(profile), `“${name}”的视觉圣经`],
+    [projectPalette, '项目色卡'],
+    [references.length, '参考图的设置'],
+    [scene.artDirection, '环境设计'],
+    [characterCanvasStyle, '角色图片风格'],
+  ] as const
+  return parts.filter(([isSet]) => isSet).map(([, part]) => part)
+}
+
 export function usePresetChoice() {
   const store = useAppStore()
   const message = useMessage()
@@ -36,8 +51,10 @@ export function usePresetChoice() {
 
   async function switchOff(): Promise<void> {
     const projectId = store.selectedProjectId
-    const content = '将恢复旧版三前缀生成方式；已有图片和本地参考图文件不会删除。'
-    if (await confirm({ title: '停用项目视觉风格', content, positiveText: '停用' }))
+    const losses = lossesOf(store.visualStyleProfile)
+    const warning = losses.length > 0 ? `${losses.join('、')}会一并丢失，不能恢复。` : ''
+    const content = `将恢复旧版三前缀生成方式；已有图片和本地参考图文件不会删除。${warning}`
+    if (await confirm({ title: '停用项目视觉风格', content, positiveText: '停用', danger: losses.length > 0 }))
       store.updateVisualStyleProfile(null, projectId)
   }
 
@@ -46,13 +63,13 @@ export function usePresetChoice() {
     message.success('已启用“自定义视觉风格”；请上传参考图并使用 GPT 生成视觉圣经')
   }
 
-  /** Only an analysis leaves a palette plan, and an analysis was paid for. */
   async function mayReplaceStyle(): Promise<boolean> {
     const { selectedProjectId: projectId, visualStyleProfile: current } = store
-    if (current?.presetId !== CUSTOM_VISUAL_STYLE_PRESET_ID || !current.projectPalette) return true
+    if (!current || !(hasOwnStyleTexts(current) || current.projectPalette)) return true
+    const isAnalyzed = !!current.projectPalette
     const agreed = await confirm({
       title: '替换自定义视觉风格',
-      content: `“${current.name}”的视觉圣经和项目色卡将被预设替换，之后需要重新分析才能再用；参考图会保留但停用，已有图片不受影响。`,
+      content: `“${current.name}”的${isAnalyzed ? '视觉圣经和项目色卡' : '视觉圣经'}将被预设替换，${isAnalyzed ? '之后需要重新分析才能再用' : '写过的文字不能恢复'}；参考图会保留但停用，已有图片不受影响。`,
       positiveText: '替换',
       danger: true,
     })
@@ -85,5 +102,12 @@ export function usePresetChoice() {
     return `${RENDER_MODE_LABELS[profile.renderMode]} · ${preset?.summary ?? profile.name}`
   })
 
-  return { selectedPreset, summary }
+  /** People in another medium than everything else are sometimes meant, and more often overlooked. */
+  const dissent = computed(() => {
+    const profile = store.visualStyleProfile
+    const style = characterCanvasStyleForPrompt(profile)
+    return profile && style && style.renderMode !== profile.renderMode ? `角色图片另用“${style.name}”` : ''
+  })
+
+  return { selectedPreset, summary, dissent }
 }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { extractJsonObject, extractJsonObjectWithMeta } from './extract-json'
+import { extractJsonList, extractJsonObject, extractJsonObjectWithMeta } from './extract-json'
 
 const CUT_LIST = '{"list":[{"a":1},{"a":2},{"a":3,"b":"写到一'
 
@@ -43,6 +43,13 @@ describe('reading JSON from a model reply', () => {
   it.each(['', 'null', '"文字"', '[1,2]', '{名字: 甲}', '好的：{', '{"a":'])('refuses %j', (reply) => {
     expect(() => extractJsonObject(reply)).toThrow('AI 返回的 JSON 不完整或格式错误。')
   })
+
+  it.each(['{"entries":[{"a":1}]}', '{"cards":[{"a":1}],"tags":["甲"]}', '结果：[{"a":1}]', '[{"a":1},{"a":'])(
+    'finds the list in %s',
+    (reply) => {
+      expect(extractJsonList(reply, 'entries')).toEqual([{ a: 1 }])
+    },
+  )
 
   it('never closes a half-written entry in closed-entries mode', () => {
     expect(() => extractJsonObjectWithMeta('{"list":[{"a":1,"b":2', { closedEntriesOnly: true })).toThrow()

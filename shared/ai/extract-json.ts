@@ -50,7 +50,9 @@ export function extractJsonObjectWithMeta(
 export function extractJsonList(text: string, name: string): unknown[] | undefined {
   const source = fromFirstRecord(text)
   const isBare = source.startsWith('[')
-  const record = extractJsonObject(isBare ? `{"${name}":${source.slice(0, source.lastIndexOf(']') + 1)}}` : text)
+  const record = extractJsonObject(
+    isBare ? `{"${name}":${source.slice(0, source.lastIndexOf(']') + 1 || undefined)}}` : text,
+  )
   const lists = Object.values(record).filter(Array.isArray)
   return Array.isArray(record[name]) ? record[name] : lists.find((list) => list.some(isRecord))
 }
@@ -58,8 +60,10 @@ export function extractJsonList(text: string, name: string): unknown[] | undefin
 /** The first record, mended where need be, and what follows it. Nothing when its end is missing. */
 export function findWholeRecord(text: string): { data: JsonRecord; rest: string } | undefined {
   const source = fromFirstRecord(text)
+  const clean = readBalanced(source)
+  if (clean) return clean
   const quoted = escapeInnerQuotes(source)
-  return readBalanced(source) ?? readBalanced(quoted) ?? readMended(quoted) ?? readMended(source)
+  return readBalanced(quoted) ?? readMended(quoted) ?? readMended(source)
 }
 
 /** Whether the reply's record could only be read by cutting it back. */

@@ -1,7 +1,7 @@
 // The keys under which work on characters, scenes and props stands in the task list. An image task's is its request id.
 import type { AssetKind } from './kinds'
 
-export const CHARACTER_MEDIA_VALIDATION_TASK_KEY = 'character-media-validation'
+export const characterMediaValidationKey = (projectId: string) => `character-media-validation:${projectId}`
 
 const stamp = () => `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`
 

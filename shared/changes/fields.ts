@@ -41,7 +41,6 @@ const TOGETHER: FieldsOf<{
     'negativePrompt',
     'scene',
     'character',
-    'characterCanvasStyle',
     'propPrompt',
   ],
   artDirection: ['presetId', 'richness', 'customPrompt', 'richnessOverride'],

@@ -20,10 +20,18 @@ export function hasCompleteAppearance(record: { appearanceDescription?: string }
   return reviewCharacterBaseAppearanceCompleteness(record).length === 0
 }
 
-/** Any mode but "all" takes only those who lack a usable appearance text or a picture. */
+/** The author's own words with an answer behind them. Clauses that only hold a place give way to it. */
+export function completedAppearance(own: string, answer: string): string {
+  const clauses = own.match(/[^，,；;。\n]+[，,；;。\n]*/g) ?? []
+  const words = clauses.filter((clause) => !PLACEHOLDER.test(clause)).join('')
+  const kept = words.trim().replace(/[，,；;]$/, '。')
+  return !kept || answer.includes(kept) ? answer : `${kept}\n${answer}`
+}
+
+/** Nobody whom the author wants no pictures of, such as a narrator. Any mode but "all" takes only those who lack a usable appearance text or a picture. */
 export function resolveCharacterBatchTargetIds(characters: readonly CharacterRecord[], mode: string): string[] {
   return characters
-    .filter(({ id, name }) => id.trim() && name.trim())
+    .filter(({ id, name, assetEligible }) => id.trim() && name.trim() && assetEligible)
     .filter((record) => mode === 'all' || record.characterImages.length === 0 || !hasCompleteAppearance(record))
     .map(({ id }) => id)
 }

@@ -1,7 +1,7 @@
 import { compileCharacterAssetPrompt, compileCrowdAssetPrompt } from '@shared/visual-style/asset-prompts/character'
 import {
   type CanvasImageStyle,
-  DEFAULT_CHARACTER_CANVAS_STYLE_ID,
+  DEFAULT_CHARACTER_CANVAS_STYLE_IDS,
   findCanvasImageStyle,
 } from '@shared/visual-style/canvas-styles'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
@@ -32,7 +32,8 @@ export function characterCanvasStyleForPrompt(
   override?: CanvasImageStyle,
 ): CanvasImageStyle | undefined {
   const chosen = override ?? profile?.characterCanvasStyle ?? undefined
-  return findCanvasImageStyle(chosen?.id ?? DEFAULT_CHARACTER_CANVAS_STYLE_ID) ?? chosen
+  const defaultId = DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? 'stylized-3d']
+  return findCanvasImageStyle(chosen?.id ?? defaultId) ?? chosen
 }
 
 export function buildCharacterImagePrompt(

@@ -1,10 +1,5 @@
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
-import type {
-  CharacterAppearanceKind,
-  CharacterAssetKind,
-  CharacterLifeStage,
-  CharacterRecord,
-} from '@shared/characters/types'
+import type { CharacterAppearanceKind, CharacterAssetKind, CharacterLifeStage } from '@shared/characters/types'
 
 export const ASSET_KIND_LABELS: Record<CharacterAssetKind, string> = { individual: '单个角色', crowd: '人群群像' }
 
@@ -31,7 +26,7 @@ export const APPEARANCE_KIND_LABELS: Record<CharacterAppearanceKind, string> = {
 /** What a picture of the character is called, before its number. */
 export const pictureNoun = (kind: CharacterAssetKind) => (kind === 'crowd' ? '人群群像资产' : '三视图人物资产')
 
-export function characterAgeProfileLabel({ ageProfile }: Pick<CharacterRecord, 'ageProfile'>): string {
+export function characterAgeProfileLabel({ ageProfile }: { ageProfile?: unknown }): string {
   const { ageDescription, lifeStage } = normalizeCharacterAgeProfile(ageProfile)
   return ageDescription || (lifeStage === 'unknown' ? '' : LIFE_STAGE_LABELS[lifeStage])
 }

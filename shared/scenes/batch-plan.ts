@@ -1,14 +1,12 @@
 // Which scenes a batch takes, and which of them must wait for others.
 import { groupBy } from '@shared/values'
 import { sceneShouldRunAsDerivedState } from './asset-state'
-import { hasSceneGraphAutoDescriptionFormat } from './auto-description'
 import { isReferenceOnlyStyleMode } from './reference-only'
 import type { SceneFamilyRecord, SceneLocationRecord } from './types'
 
 export interface SceneLibrary {
   sceneFamilies: readonly SceneFamilyRecord[]
   sceneLocations: readonly SceneLocationRecord[]
-  sceneGraphAutoModeEnabled: boolean
 }
 
 export interface SceneBatchChoice {
@@ -32,13 +30,12 @@ export function resolveFamilyBaseScene(family: SceneFamilyRecord, scenes: readon
   return bases.find(({ id }) => id === family.baseSceneId) ?? bases[0]
 }
 
-export function sceneNeedsVisualDescriptionRefresh(
+/** A text that stands there may be the author's, whatever its form. */
+export function sceneLacksVisualDescription(
   { visualDescription }: SceneLocationRecord,
   family: SceneFamilyRecord | undefined,
-  autoMode: boolean,
 ): boolean {
-  if (isReferenceOnlyStyleMode(family)) return false
-  return autoMode ? !hasSceneGraphAutoDescriptionFormat(visualDescription) : !visualDescription.trim()
+  return !isReferenceOnlyStyleMode(family) && !visualDescription.trim()
 }
 
 function isInScope({ mode, scopeFamilyId, checkedFamilyIds }: SceneBatchChoice, familyId: string): boolean {
@@ -58,9 +55,7 @@ export function buildSceneBatchFamilyPlans(library: SceneLibrary, choice: SceneB
     const family = library.sceneFamilies.find(({ id }) => id === familyId)
     const targets = scenes.filter(
       (scene) =>
-        choice.mode !== 'missing' ||
-        scene.sceneImages.length === 0 ||
-        sceneNeedsVisualDescriptionRefresh(scene, family, library.sceneGraphAutoModeEnabled),
+        choice.mode !== 'missing' || scene.sceneImages.length === 0 || sceneLacksVisualDescription(scene, family),
     )
     if (!family || targets.length === 0) return []
     const first = resolveFamilyBaseScene(family, scenes)

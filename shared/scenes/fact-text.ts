@@ -1,3 +1,6 @@
+import { trimmedText } from '@shared/values'
+import { INTERIOR_EXTERIOR_LABELS } from './types'
+
 /** Models add these to any place, whatever the text says about it. */
 const TIDINESS_PHRASES = /干净整洁无垃圾|干净无脏污|保持洁净|无垃圾干净朴素|干净朴素|整体整洁|一尘不染|光洁无尘/g
 
@@ -16,4 +19,10 @@ export function normalizeSceneAssetFacts(text: string): string {
     .filter((sentence) => !EMBEDDED_SCENE_AESTHETIC_RE.test(sentence))
     .join('')
     .trim()
+}
+
+/** "mixed" is also what a scene has until somebody says otherwise. */
+export function interiorExteriorLabel(value: unknown): string {
+  const side = value === 'mixed' ? '' : trimmedText(value)
+  return INTERIOR_EXTERIOR_LABELS[side] ?? side
 }

@@ -46,14 +46,13 @@ test('titles that differ only in width, case or blanks are one; punctuation tell
 })
 
 test.each([
-  [{ mode: 'missing' }, false, '全部场景', ['后院 | 雨夜', '雾 | ']],
-  [{ mode: 'missing' }, true, '全部场景', ['大堂,后院 | 雨夜', '雾 | ']],
-  [{ mode: 'all', scopeFamilyId: 'pier' }, false, '“南港”族组', ['码头,雾 | ']],
-  [{ mode: 'families', scopeFamilyId: 'pier', checkedFamilyIds: ['inn'] }, false, '“客栈”族组', ['大堂,后院 | 雨夜']],
-  [{ mode: 'families', checkedFamilyIds: ['gone'] }, false, '所选场景族组', []],
-])('a batch of %j, auto mode %s', (given, sceneGraphAutoModeEnabled, label, expected) => {
+  [{ mode: 'missing' }, '全部场景', ['后院 | 雨夜', '雾 | ']],
+  [{ mode: 'all', scopeFamilyId: 'pier' }, '“南港”族组', ['码头,雾 | ']],
+  [{ mode: 'families', scopeFamilyId: 'pier', checkedFamilyIds: ['inn'] }, '“客栈”族组', ['大堂,后院 | 雨夜']],
+  [{ mode: 'families', checkedFamilyIds: ['gone'] }, '所选场景族组', []],
+])('a batch of %j', (given, label, expected) => {
   const choice = { scopeFamilyId: '', checkedFamilyIds: [], ...given }
-  const plans = buildSceneBatchFamilyPlans({ sceneFamilies, sceneLocations, sceneGraphAutoModeEnabled }, choice)
+  const plans = buildSceneBatchFamilyPlans({ sceneFamilies, sceneLocations }, choice)
   const told = plans.map(({ bases, derived }) => [bases, derived].map((list) => list.map(({ id }) => id)).join(' | '))
   expect([resolveBatchScopeLabel(sceneFamilies, choice), told]).toEqual([label, expected])
 })

@@ -16,6 +16,7 @@ import {
   SINGLE_SCENE_LAYOUT,
 } from './image-modes'
 import { buildSceneImagePromptFromVisual } from './image-prompt'
+import { createDefaultSceneFacts } from './normalize'
 import { resolveEffectiveScenePalette } from './palettes'
 import { normalizeContentText, sceneReferenceImagePaths } from './reference-only'
 import { truncatePromptSection } from './short-prompt'
@@ -49,7 +50,13 @@ test('a nine-grid drops the four views, and the bans on boards', () => {
 
 const profile = createBuiltInVisualStyleProfile('default')
 
-function promptOf(description: string, mode: SceneImageMode, { imageModel = '', referenceOnly = false } = {}) {
+const FACTS = ['檐下水帘', '长案', '楼梯口', '乌木柜台', '青砖地']
+
+function promptOf(
+  description: string,
+  mode: SceneImageMode,
+  { imageModel = '', referenceOnly = false, isStyled = true } = {},
+) {
   const { sceneFamilies, sceneLocations } = aWorkspace({
     sceneFamilies: [
       {
@@ -62,7 +69,19 @@ function promptOf(description: string, mode: SceneImageMode, { imageModel = '', 
     ],
     sceneLocations: [
       { id: 'base', familyId: 'f', name: '客栈', visualDescription: AUTO },
-      { id: 'rain', familyId: 'f', name: '客栈-雨夜' },
+      {
+        id: 'rain',
+        familyId: 'f',
+        name: '客栈-雨夜',
+        sceneFacts: {
+          ...createDefaultSceneFacts(),
+          foreground: FACTS[0],
+          midground: FACTS[1],
+          background: FACTS[2],
+          keyFixtures: [FACTS[3]],
+          colorAndMaterial: FACTS[4],
+        },
+      },
     ],
   })
   const stored = sceneLocations[1]!
@@ -75,7 +94,13 @@ function promptOf(description: string, mode: SceneImageMode, { imageModel = '', 
     ...(referenceOnly && { referenceStyleMode: 'reference-only' as const }),
   }
   const family = { ...sceneFamilies[0]!, spatialBlueprint }
-  const surroundings = { family, profile, scenes: sceneLocations, projectGenre: '武侠', worldviewEntries: [] }
+  const surroundings = {
+    family,
+    profile: isStyled ? profile : null,
+    scenes: sceneLocations,
+    projectGenre: '武侠',
+    worldviewEntries: [],
+  }
   return buildSceneImagePromptFromVisual(description, mode, scene, sceneArtGenerationContext(scene, surroundings), {
     ...surroundings,
     projectTitle: '雾港',
@@ -131,6 +156,16 @@ test.each<[string, string, string[], string[]]>([
 ])('the prompt of %s', (_, prompt, held, absent) => {
   expect(held.filter((text) => !prompt.includes(text))).toEqual([])
   expect(absent.filter((text) => prompt.includes(text))).toEqual([])
+})
+
+test.each([
+  ['with a style', {}, FACTS],
+  ['without one', { isStyled: false }, FACTS],
+  ['for a model that reads little', { imageModel: 'mw::midjourney-v7' }, FACTS],
+  ['in reference-only style, but for the colours', { referenceOnly: true }, FACTS.slice(0, 4)],
+])("an author's facts reach the prompt %s", (_, options, facts) => {
+  const prompt = promptOf('雨打门槛', 'single', options)
+  expect(facts.filter((fact) => !prompt.includes(fact))).toEqual([])
 })
 
 test('the host asks for the board once', () => {

@@ -2,7 +2,7 @@
 
 import { isMwMidjourneyImageModel } from '@shared/images/models'
 import type { SceneImageFacts } from '@shared/visual-style/asset-prompts/assembly'
-import { compileSceneAssetPrompt } from '@shared/visual-style/asset-prompts/scene'
+import { compileSceneAssetPrompt, formatSceneFacts } from '@shared/visual-style/asset-prompts/scene'
 import { SCENE_CLEAN_PLATE_RULE } from '@shared/visual-style/asset-prompts/surfaces'
 import { buildSceneEraMaterialGuard } from '@shared/visual-style/material-guards'
 import { paletteHexValues } from '@shared/visual-style/palette-prompts'
@@ -12,6 +12,7 @@ import { buildSceneArtDirectionPrompt, sceneArtDesignText } from '@shared/visual
 import { resolveSceneVisualStyleProfile } from '@shared/visual-style/style-prompts'
 import { type PromptedScene, type SceneArtContext, type SceneSurroundings, withSceneArtDirection } from './art-context'
 import { hasSceneGraphAutoSections, sceneDescriptionForImageMode, sceneStructureAndMaterials } from './auto-description'
+import { interiorExteriorLabel } from './fact-text'
 import {
   FOUR_PANEL_SCENE_LAYOUT,
   NINE_GRID_SCENE_LAYOUT,
@@ -21,7 +22,7 @@ import {
 import { type EffectivePalette, effectivePaletteColorRule } from './palettes'
 import { buildReferenceOnlySceneContent, isReferenceOnlyStyleMode } from './reference-only'
 import { buildMidjourneyScenePrompt } from './short-prompt'
-import { INTERIOR_EXTERIOR_LABELS, type SceneFamilyRecord } from './types'
+import type { SceneFamilyRecord } from './types'
 
 /** Taken when a generation starts, so that later edits do not reach it. */
 export interface SceneGenerationInput extends SceneSurroundings {
@@ -89,13 +90,11 @@ export function buildSceneEraMaterialGuardText(
 }
 
 function imageFactsOf({ name, type, assetState, sceneFacts: facts }: PromptedScene): SceneImageFacts {
-  // "mixed" is also what a scene has until somebody says otherwise.
-  const side = facts && facts.interiorExterior !== 'mixed' ? facts.interiorExterior : ''
   return {
     locationTime: listed(
       name,
       type,
-      INTERIOR_EXTERIOR_LABELS[side] ?? side,
+      interiorExteriorLabel(facts?.interiorExterior),
       stated(assetState.timeState) || facts?.timeOfDay,
     ),
     spatialSkeleton: assetState.spatialArrangement === name ? '' : assetState.spatialArrangement,
@@ -151,6 +150,7 @@ function referenceOnlyPrompt({ description, layout, scene, art, input }: Request
     description: scene.description,
     visualDescription: description,
     matchedSpace: matchedSpaceOf(scene, input.family),
+    sceneFacts: scene.sceneFacts,
   })
   const design = buildSceneArtDirectionPrompt(art.sceneArtDirection, 'compact-image')
   return joinLines([REFERENCE_ONLY_RULE, ...content, design, ...paletteLines(input), layout, SCENE_CLEAN_PLATE_RULE])
@@ -164,7 +164,7 @@ function shortPrompt({ description, scene, art, input }: Request): string {
   const colours = paletteHexValues(input.palette.prompt).join(' ')
   const place = sceneDescriptionForImageMode(description, 'nine-grid').replace(/【负面提示词】[\s\S]*/, '')
   return buildMidjourneyScenePrompt({
-    scenePrompt: `${listed(scene.name, isBaseState ? '' : stateLabel, timeState)}。${place}`,
+    scenePrompt: `${listed(scene.name, isBaseState ? '' : stateLabel, timeState)}。${place}\n${formatSceneFacts({ ...imageFactsOf(scene), locationTime: '' })}`,
     stylePrompt: joinLines(
       linesOf(
         input.unifiedStylePrefix,
@@ -187,7 +187,7 @@ function fullPrompt(request: Request): string {
     sceneFacts: imageFactsOf(scene),
     facts: [
       // Without a profile the compiler leaves the scene facts out.
-      input.profile ? '' : labelled('场景', imageFactsOf(scene).locationTime),
+      input.profile ? '' : formatSceneFacts(imageFactsOf(scene)),
       labelled('时代与材料护栏', buildSceneEraMaterialGuardText(scene, description, input)),
       ...familyLines(request),
       ...stateLines(request),

@@ -1,8 +1,9 @@
 // In reference-only style a picture alone says how a scene looks, and the text may only say what is there.
 import { scalarText, uniqueTrimmedList } from '@shared/values'
+import { labelled } from '@shared/visual-style/prompt-text'
 import { VISUAL_STYLE_PATTERN } from '@shared/visual-style/style-terms'
 import { type RewriteTable, rewrite } from '@shared/visual-style/word-patterns'
-import type { SceneBlueprintSpace, SceneFamilyRecord } from './types'
+import type { SceneBlueprintSpace, SceneFacts, SceneFamilyRecord } from './types'
 
 export interface ReferenceOnlySceneInput {
   sceneName?: string
@@ -16,6 +17,7 @@ export interface ReferenceOnlySceneInput {
   changedElements?: readonly string[]
   /** The space of the family's blueprint that the scene occupies. */
   matchedSpace?: Omit<SceneBlueprintSpace, 'id' | 'materialRules'>
+  sceneFacts?: SceneFacts
 }
 
 const MAX_IDENTITY_LINES = 8
@@ -61,7 +63,7 @@ export function uniqueContentLines(values: readonly unknown[], limit = 16): stri
 }
 
 export function buildReferenceOnlySceneContent(input: ReferenceOnlySceneInput): string[] {
-  const space = input.matchedSpace
+  const { matchedSpace: space, sceneFacts: facts } = input
   const each = (prefix: string, entries: readonly string[] = []) => entries.map((entry) => prefix + entry)
   const identity = uniqueContentLines(
     [input.sceneName, input.sceneType, input.familyRole, space?.name, space?.role, input.productionUse],
@@ -71,6 +73,10 @@ export function buildReferenceOnlySceneContent(input: ReferenceOnlySceneInput): 
     input.description,
     input.visualDescription,
     input.spatialArrangement,
+    labelled('前景', facts?.foreground),
+    labelled('中景', facts?.midground),
+    labelled('后景', facts?.background),
+    ...each('固定陈设', facts?.keyFixtures),
     space?.position,
     ...each('连接', space?.connectedTo),
     ...each('入口', space?.entrances),

@@ -21,6 +21,7 @@ import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards
 import { buildSceneEraMaterialGuard } from '@shared/visual-style/material-guards'
 import { buildSceneArtDirectionPrompt, buildSceneFacilityPrompt } from '@shared/visual-style/scene-art-prompts'
 import { hasSceneGraphAutoDescriptionFormat, SCENE_GRAPH_AUTO_SECTION_HEADERS } from './auto-description'
+import { interiorExteriorLabel } from './fact-text'
 
 type Input = PromptInput<'scene-visual-description'>
 
@@ -101,6 +102,19 @@ function stateFacts(state: UnknownRecord): string {
   )
 }
 
+function authorsFacts(facts: UnknownRecord): string {
+  return lines(
+    optionalField('时段', facts.timeOfDay),
+    optionalField('内外景', interiorExteriorLabel(facts.interiorExterior)),
+    optionalField('前景', facts.foreground),
+    optionalField('中景', facts.midground),
+    optionalField('后景', facts.background),
+    listField('固定陈设', facts.keyFixtures),
+    optionalField('光线', facts.lighting),
+    optionalField('色彩与材质', facts.colorAndMaterial),
+  )
+}
+
 function buildPrompt(input: Input) {
   const { context } = input
   const state = asRecord(context.sceneAssetState)
@@ -120,6 +134,7 @@ function buildPrompt(input: Input) {
       listField('标签', context.sceneTags),
       listField('出现章节', context.chapterTitles),
     ),
+    optionalBlock('已定的画面要素（必须保留）', authorsFacts(asRecord(context.sceneFacts))),
     optionalBlock('场景状态', stateFacts(state)),
     optionalBlock('所属场景族组', familyFacts(asRecord(context.sceneFamily))),
     block('正文证据', lines(...evidence.map(({ chapterTitle, snippet }) => `【${chapterTitle}】${snippet}`)), '无'),

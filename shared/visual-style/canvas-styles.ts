@@ -3,7 +3,8 @@ import type { CharacterCanvasStyle } from './types'
 
 export type CanvasImageStyle = CharacterCanvasStyle
 
-export const DEFAULT_CHARACTER_CANVAS_STYLE_ID = 'style-524'
+/** The people are made in the medium of their project until the author chooses otherwise. */
+export const DEFAULT_CHARACTER_CANVAS_STYLE_IDS = { 'stylized-3d': 'style-524', 'live-action': 'style-551' } as const
 
 const LIVE_ACTION = '真人风格'
 
@@ -15,7 +16,7 @@ function style(id: string, category: string, name: string, description: string, 
 
 export const canvasImageStyles: readonly CanvasImageStyle[] = [
   style(
-    DEFAULT_CHARACTER_CANVAS_STYLE_ID,
+    DEFAULT_CHARACTER_CANVAS_STYLE_IDS['stylized-3d'],
     '3D风格',
     '国漫半写实',
     '骨相清楚、材质柔和，古今题材都稳妥。',
@@ -85,7 +86,7 @@ export const canvasImageStyles: readonly CanvasImageStyle[] = [
     '水墨淡彩人物风格：有提按顿挫的墨线立骨，头发与衣袍以浓淡干湿的墨色写出，再罩一层清淡的固有色；五官与手用细笔交代准确，服装结构清楚，晕染不溢出轮廓。没有山水衬景、泼墨飞溅、题款或印章。',
   ),
   style(
-    'style-551',
+    DEFAULT_CHARACTER_CANVAS_STYLE_IDS['live-action'],
     LIVE_ACTION,
     '生活写实',
     '素颜感与自然肤质，适合年代与家庭。',

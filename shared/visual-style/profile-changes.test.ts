@@ -1,8 +1,15 @@
+import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
 import { expect, it } from 'vitest'
 import { createBuiltInVisualStyleProfile } from './built-in-presets'
+import { canvasImageStyles } from './canvas-styles'
 import { createCustomVisualStyleProfile } from './custom-profile'
 import { normalizeVisualStyleProfile } from './normalize-profile'
-import { adoptAnalyzedVisualStyle, applyVisualStylePreset, editVisualStyleTexts } from './profile-changes'
+import {
+  adoptAnalyzedVisualStyle,
+  applyVisualStylePreset,
+  editVisualStyleTexts,
+  hasOwnStyleTexts,
+} from './profile-changes'
 
 const styled = () =>
   normalizeVisualStyleProfile({
@@ -12,15 +19,17 @@ const styled = () =>
     references: [{ id: 'r1', sourcePath: 'assets/r1.png' }],
   })!
 
-it('carries the design and the switched-off references over to another preset', () => {
-  const current = styled()
+it('carries the design, the style of the people and the switched-off references over to another preset', () => {
+  const [characterCanvasStyle] = canvasImageStyles
+  const current = { ...styled(), characterCanvasStyle }
   const preset = createBuiltInVisualStyleProfile('female-3d')
   expect(applyVisualStylePreset(current, 'female-3d')).toEqual({
     ...preset,
+    characterCanvasStyle,
     scene: { ...preset.scene, artDirection: current.scene.artDirection },
     references: [{ ...current.references[0], enabled: false }],
   })
-  expect(applyVisualStylePreset(current, 'nichuan')).toEqual(styled())
+  expect(applyVisualStylePreset(current, 'nichuan')).toBe(current)
   expect(applyVisualStylePreset(null, 'female-3d')).toStrictEqual(preset)
 })
 
@@ -39,6 +48,13 @@ it('makes an edited preset custom, says so once, and stores it as it is', () => 
   expect(normalizeVisualStyleProfile(twice)).toEqual(twice)
 })
 
+it('tells written texts from those of a preset, also under another name', () => {
+  const custom = createCustomVisualStyleProfile(styled())
+  const written = editVisualStyleTexts(custom, { character: { hair: '短发' } })
+  const profiles = [styled(), custom, written, { ...custom, styleConstraint: '冷色' }]
+  expect(profiles.map(hasOwnStyleTexts)).toEqual([false, false, true, true])
+})
+
 it('keeps the references and the environment design of the moment when an analysis is saved', () => {
   const analyzed = createCustomVisualStyleProfile(styled(), '冷'.repeat(600))
   const latest = { ...styled(), references: [], scene: { ...styled().scene, artDirection: undefined } }
@@ -48,4 +64,12 @@ it('keeps the references and the environment design of the moment when an analys
     scene: { ...analyzed.scene, artDirection: undefined },
     references: [],
   })
+})
+
+it('draws people in the medium of their project until the author chooses a style', () => {
+  const [drawn] = canvasImageStyles
+  const styles = [null, styled(), { ...styled(), characterCanvasStyle: drawn }].map((profile) =>
+    characterCanvasStyleForPrompt(profile),
+  )
+  expect(styles.map((style) => style?.renderMode)).toEqual(['stylized-3d', 'live-action', 'stylized-3d'])
 })

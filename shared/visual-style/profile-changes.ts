@@ -1,6 +1,6 @@
 // How a project's style moves between a preset and a custom profile. Each change gives a whole new profile.
-import { trimmedText } from '@shared/values'
-import { createBuiltInVisualStyleProfile } from './built-in-presets'
+import { isSameValue, trimmedText } from '@shared/values'
+import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from './built-in-presets'
 import { customVisualStyleName } from './custom-profile'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile, type VisualStyleReference } from './types'
 
@@ -21,13 +21,31 @@ function copyReference(reference: VisualStyleReference): VisualStyleReference {
   return { ...reference, crop: { ...reference.crop } }
 }
 
-/** The environment design outlives the style. So do the references, but switched off: they show the old style. */
+const textsOf = ({ sharedPrompt, negativePrompt, propPrompt, scene, character }: VisualStyleProfile) => [
+  ...[sharedPrompt, negativePrompt, propPrompt],
+  ...SCENE_TEXTS.map((field) => scene[field]),
+  ...CHARACTER_TEXTS.map((field) => character[field]),
+]
+
+/** Texts that no preset can bring back: the author wrote them, or an analysis did. */
+export function hasOwnStyleTexts(profile: VisualStyleProfile): boolean {
+  if (profile.presetId !== CUSTOM_VISUAL_STYLE_PRESET_ID) return false
+  const isPreset = BUILT_IN_VISUAL_STYLE_PRESETS.some(({ create }) => isSameValue(textsOf(create()), textsOf(profile)))
+  return !isPreset || profile.styleConstraint !== ''
+}
+
+/**
+ * The environment design and the style of the character pictures are choices of their own, which outlive the preset. So
+ * do the references, but switched off: they show the old style.
+ */
 export function applyVisualStylePreset(current: VisualStyleProfile | null, presetId: string): VisualStyleProfile {
   if (current?.presetId === presetId) return current
   const preset = createBuiltInVisualStyleProfile(presetId)
   const artDirection = current?.scene.artDirection
+  const characterCanvasStyle = current?.characterCanvasStyle
   return {
     ...preset,
+    ...(characterCanvasStyle && { characterCanvasStyle }),
     scene: { ...(artDirection && { artDirection: { ...artDirection } }), ...preset.scene },
     references: (current?.references ?? []).map((reference) => ({ ...copyReference(reference), enabled: false })),
   }

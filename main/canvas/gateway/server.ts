@@ -108,9 +108,10 @@ export class VqCanvasCloudGateway implements GatewayContext {
     response.setHeader(CANVAS_ACCOUNT_HEADER, account)
     const owner = request.headers[CANVAS_ACCOUNT_HEADER]
     if (owner && owner !== account) {
-      const message = account ? '这次生成属于另一个砚舟写作账号，' : '砚舟写作账号已退出，'
+      const reason = account ? '这次生成属于另一个砚舟写作账号。' : '砚舟写作账号已退出。'
+      const message = `${reason}处理办法：登录原来的账号，结果会自动回到卡片。`
       const error = 'CANVAS_OWNER_LOGIN_REQUIRED'
-      return writeJson(response, 401, { success: false, error, message: `${message}重新登录后会自动继续接收。` })
+      return writeJson(response, 401, { success: false, error, message })
     }
 
     const body = new RequestBody(request)

@@ -16,6 +16,7 @@ import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles
 import type { SkillContextEntry } from '@shared/skills/types'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { castFor } from './cast'
 import { pickRelevantInspirationEntries } from './inspiration'
 import type { ReferenceContext } from './references'
 
@@ -78,16 +79,7 @@ function buildStoryMaterialContext(material: StoryMaterial) {
   return {
     plotThreads: pickFields(openThreads, 'title', 'description', 'status'),
     worldviewEntries: pickFields(material.worldviewEntries, 'title', 'content'),
-    // Without the voice, the prompt would guess one and say that the author has given none.
-    characters: pickFields(
-      material.characters,
-      'id',
-      'name',
-      'role',
-      'description',
-      'appearanceDescription',
-      'defaultVoiceProfile',
-    ),
+    characters: castFor(material.characters),
     organizations: pickFields(material.organizations, 'id', 'name', 'type', 'description', 'motto'),
     characterRelationships: pickFields(
       material.characterRelationships,

@@ -64,6 +64,8 @@ test('a draft context carries the named fields only, and of the threads the open
     'name',
     'role',
     'description',
+    'tags',
+    'ageProfile',
     'appearanceDescription',
     'defaultVoiceProfile',
   ])

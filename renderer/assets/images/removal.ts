@@ -9,11 +9,11 @@ import type { AssetKit } from '../kit'
 
 const RETRY_PAUSES_MS = [400, 1200, 3600]
 
+const isPersonal = ({ projectId }: ImageOwner) => !findSyncOverview(projectId)?.cloudProjectId
+
 /** Only the team cloud keeps what was deleted. */
-const consequenceFor = ({ projectId }: ImageOwner) =>
-  findSyncOverview(projectId)?.cloudProjectId === ''
-    ? '这部作品没有加入团队云，删除后不能恢复。'
-    : '删除后将从团队项目移除，30天内可恢复。'
+const consequenceFor = (owner: ImageOwner) =>
+  isPersonal(owner) ? '这部作品没有加入团队云，删除后不能恢复。' : '删除后将从团队项目移除，30天内可恢复。'
 
 /** The images whose removal is under way, whichever panel began it. */
 const pending = new Set<string>()
@@ -67,7 +67,7 @@ async function removeImages({ store, message }: AssetKit, owner: ImageOwner, ima
     await commitRemoval(store, owner, images)
     // A snapshot of the host may have brought them in again meanwhile.
     takeImagesOut(store, owner, images)
-    message.success(`已删除${done}，团队云正在后台同步`)
+    message.success(isPersonal(owner) ? `已删除${done}` : `已删除${done}，团队云正在后台同步`)
     return true
   } catch (error) {
     store.forgetGeneratedImageRemovals(owner.projectId, images)

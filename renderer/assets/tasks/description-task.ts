@@ -2,9 +2,11 @@
 import { type AiAnswer, type AiRequest, isAiCanceled, requestAi } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import type { AiEnhanceField, AiEnhanceValue } from '@renderer/workbench/ai-enhance'
 import type { AiResultOf } from '@shared/ai/tasks/table'
+import type { Change, ContestedField } from '@shared/changes/types'
 import { errorMessage } from '@shared/values'
-import { computed } from 'vue'
+import { computed, type Ref, shallowReactive, watch } from 'vue'
 import type { AssetEditor } from '../editor'
 import type { AssetKit } from '../kit'
 import { type ImageTaskEntry, runImageTask } from './image-task'
@@ -24,8 +26,11 @@ export interface DescriptionRules<Kind extends DescriptionKind> {
   empty: string
   cut: string
   textOf(result: AiResultOf<Kind>): string
-  /** Writes the record, and the form while it shows that. */
-  keep(owner: ImageOwner, text: string): void
+  /** The text in the open form. */
+  typed: Ref<string>
+  stored(owner: ImageOwner): string | undefined
+  /** Changes the record. Answers what somebody else has changed meanwhile, or nothing when the record is gone. */
+  keep(owner: ImageOwner, change: Change<string>): ContestedField[] | undefined
 }
 
 interface DescriptionOrder<Kind extends DescriptionKind> extends Omit<AiRequest<Kind>, 'task' | 'failureText'> {
@@ -39,7 +44,10 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
   rules: DescriptionRules<Kind>,
 ) {
   const { store, message, panel } = kit
-  const { task, taskKind, label, noun } = rules
+  const { task, taskKind, label, noun, typed } = rules
+  const keptOwn = `${noun}在生成时改过，已保留改过的文字；AI 写的在“AI 调用记录”里`
+  /** An answer that came after the author had changed the text in the open form. */
+  const offer = shallowReactive({ show: false, fields: [] as AiEnhanceField[] })
   const keyOf = (id: string) => `${task}:${id}`
   const isBeingWritten = (id: string) => store.isAiTaskRunning(keyOf(id))
   const entryOf = ({ entityId }: ImageOwner, name: string) => ({
@@ -48,50 +56,86 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
     description: `正在为 ${name.trim() || `当前${kit.label}`} 生成${rules.subject}`,
   })
 
-  /** The text replaces the stored one at once, so one that was cut off is refused. */
-  function accept(owner: ImageOwner, { result }: AiAnswer<AiResultOf<Kind>>, review?: (text: string) => void): string {
+  const textsOf = (owner: ImageOwner) => ({
+    stored: rules.stored(owner) ?? '',
+    typed: editor.shows(owner) ? typed.value : undefined,
+  })
+
+  /** Writes record and form, unless the text was changed since the order: then it stands, and this answers false. */
+  function replace(owner: ImageOwner, before: ReturnType<typeof textsOf>, text: string): boolean {
+    const now = textsOf(owner)
+    const isRetyped = now.typed !== undefined && now.typed !== before.typed && now.typed !== before.stored
+    const contested = isRetyped ? undefined : rules.keep(owner, { base: before.stored, own: text })
+    const isKept = contested?.length === 0
+    if (isKept && now.typed !== undefined) typed.value = text
+    if (!isKept && now.typed !== undefined) {
+      offer.fields = [{ key: task, label: noun, type: 'textarea', original: now.typed, suggested: text, changed: true }]
+      offer.show = true
+    }
+    return isKept
+  }
+
+  /** Throws, since a text that was cut off must replace none. */
+  function read({ result }: AiAnswer<AiResultOf<Kind>>): string {
     const text = rules.textOf(result).trim()
     if (!text) throw new Error(rules.empty)
     if (result.truncated) throw new Error(rules.cut)
-    review?.(text)
-    if (!kit.recordOf(owner)) throw new Error(`${kit.label}已不存在，${noun}未保存`)
-    rules.keep(owner, text)
     return text
+  }
+
+  function requireRecord(owner: ImageOwner): void {
+    if (!kit.recordOf(owner)) throw new Error(`${kit.label}已不存在，${noun}未保存`)
   }
 
   /** Reports by messages. It takes any text: the author is there to judge it. */
   async function writeForEditor({ owner, name, ...request }: DescriptionOrder<Kind>): Promise<void> {
     const failureText = `${label}失败，请检查模型配置`
     const entry = { ...entryOf(owner, name), kind: taskKind, panel, projectId: owner.projectId }
+    const before = textsOf(owner)
     try {
-      accept(owner, await requestTrackedAi(entry, { ...request, task, failureText }))
-      store.flushWorkspaceSync()
-      message.success(rules.success)
+      const text = read(await requestTrackedAi(entry, { ...request, task, failureText }))
+      requireRecord(owner)
+      if (replace(owner, before, text)) {
+        store.flushWorkspaceSync()
+        message.success(rules.success)
+      } else if (!offer.show) message.warning(keptOwn, { duration: 8000 })
     } catch (error) {
       if (!isAiCanceled(error)) message.error(errorMessage(error, failureText))
     }
   }
 
-  /** The step before a picture. Throws, also what `review` throws about the new text. */
+  /** The step before a picture. Throws, also what `complete` throws, which may add to the new text. */
   async function writeAsStep(
     { owner, name, ...request }: DescriptionOrder<Kind>,
     limits: Pick<ImageTaskEntry, 'parent' | 'timeoutMs'>,
-    review?: (text: string) => void,
+    complete = (text: string) => text,
   ): Promise<string> {
     if (isBeingWritten(owner.entityId)) throw new Error(`${name.trim() || `该${kit.label}`}正在生成${noun}`)
     const entry = { ...entryOf(owner, name), ...limits, owner, taskKind, failure: `${label}失败` }
+    const before = textsOf(owner)
     return runImageTask(kit, entry, async ({ key, token, failure }) => {
       const answer = await requestAi({ ...request, task, failureText: failure }, { clientTaskId: key })
       token.throwIfCanceled()
-      return accept(owner, answer, review)
+      const text = complete(read(answer))
+      requireRecord(owner)
+      if (!replace(owner, before, text)) throw new Error(keptOwn)
+      return text
     })
   }
+
+  watch([() => editor.visible, () => editor.session], () => (offer.show = false))
 
   return {
     isBeingWritten,
     /** For the record in the editor, as is `stop`. */
     isRunning: computed(() => isBeingWritten(editor.id)),
     stop: () => store.cancelAiTask(keyOf(editor.id)),
+    offer,
+    takeOffer(values: Record<string, AiEnhanceValue>): void {
+      const text = values[task]
+      if (typeof text === 'string') typed.value = text
+      offer.show = false
+    },
     writeForEditor,
     writeAsStep,
   }

@@ -20,6 +20,17 @@ it.each([
   expect([read().summary, store.outlineItems[0]?.summary]).toEqual(['新写', itemSummary])
 })
 
+it('writes no summary that was not typed, and none into an item that merely has the same title', async () => {
+  const items = [anOutlineItem({ title: '番外', summary: '大纲' })]
+  const chapters = [bound('c1', '生成的'), aChapter({ id: 'c2', title: '番外', summary: '自己' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems: items }))
+  const read = (at: number) => readChapterInfo(store, store.chapters[at]!)
+  saveChapterInfo(store, 'c1', { ...read(0), wordTarget: '2500' })
+  saveChapterInfo(store, 'c2', { ...read(1), summary: '新写', summaryTyped: true })
+  expect(store.chapters).toMatchObject([{ summary: '生成的', wordTarget: '2500' }, { summary: '新写' }])
+  expect([read(1).summary, store.outlineItems[0]?.summary]).toEqual(['新写', '大纲'])
+})
+
 it('carries no summary from one item to another, and fills only a placeholder', async () => {
   const { store } = await startStore(aPayload({ chapters: [bound('c1', '自己')], outlineItems }))
   const form = readChapterInfo(store, store.chapters[0]!)

@@ -2,7 +2,7 @@
 import { type AssetKit, allImagesOf } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import { CHARACTER_MEDIA_VALIDATION_TASK_KEY } from '@shared/assets/task-keys'
+import { characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { ProjectValidationOutcome } from '@shared/channels/characters'
 import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
 import { errorMessage } from '@shared/values'
@@ -54,7 +54,7 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
   const busy = reactive(new Set<string>())
   const keyOf = ({ entityId }: ImageOwner, image: string) => `${entityId}:${image}`
   const projectCheck = computed(() =>
-    store.runningAiTasks.find(({ key }) => key === CHARACTER_MEDIA_VALIDATION_TASK_KEY),
+    store.runningAiTasks.find(({ key }) => key === characterMediaValidationKey(store.selectedProjectId)),
   )
 
   function merge(owner: ImageOwner, verdicts: CharacterAssetCompliance): void {
@@ -91,7 +91,7 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
     const total = targets.reduce((sum, { images }) => sum + images.length, 0)
     if (total === 0) return void message.info('当前没有可校验的角色图片')
     const entry = {
-      key: CHARACTER_MEDIA_VALIDATION_TASK_KEY,
+      key: characterMediaValidationKey(projectId),
       kind: 'character',
       label: '一键校验角色图片',
       description: '正在上传并校验角色图片',

@@ -1,3 +1,4 @@
+import { castFor } from '@renderer/ai/context/cast'
 import type { AssetKit } from '@renderer/assets/kit'
 import { useAiEnhance } from '@renderer/workbench/ai-enhance'
 import { projectBasics } from '@shared/projects/basics'
@@ -18,13 +19,7 @@ export function useCharacterEnhance({ store, panel }: AssetKit, editor: Characte
       organizations: store.organizations,
       characterRelationships: store.characterRelationships,
       organizationMemberships: store.organizationMemberships,
-      characters: store.characters.map(({ id, name, role, description, appearanceDescription }) => ({
-        id,
-        name,
-        role,
-        description,
-        appearanceDescription,
-      })),
+      characters: castFor(store.characters),
     }
   }
 

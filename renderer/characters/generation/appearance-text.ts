@@ -2,15 +2,20 @@
 import type { AssetKit } from '@renderer/assets/kit'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { useDescriptionTask } from '@renderer/assets/tasks/description-task'
+import { changeRecord } from '@renderer/store/change-record'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import { INCOMPLETE_APPEARANCE, reviewCharacterBaseAppearanceCompleteness } from '@shared/characters/appearance-review'
+import {
+  completedAppearance,
+  INCOMPLETE_APPEARANCE,
+  reviewCharacterBaseAppearanceCompleteness,
+} from '@shared/characters/appearance-review'
 import type { CharacterSubject } from '@shared/characters/image-prompt'
 import { characterTagLabels } from '@shared/characters/tags'
 import type { CharacterRecord } from '@shared/characters/types'
 import { projectBasics } from '@shared/projects/basics'
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
-import { proxyRefs } from 'vue'
-import type { CharacterEditor } from '../editor/character-editor'
+import { computed, proxyRefs } from 'vue'
+import { type CharacterEditor, characterOf } from '../editor/character-editor'
 import { buildCharacterFormPayload, lacksBasics } from '../editor/character-form'
 
 export type AppearanceText = ReturnType<typeof useAppearanceText>
@@ -61,10 +66,18 @@ export function useAppearanceText(kit: AssetKit, editor: CharacterEditor) {
     empty: 'AI 未返回有效外型描述',
     cut: `${INCOMPLETE_APPEARANCE}AI 的回答没有写完，请重试`,
     textOf: (result) => result.appearanceDescription,
-    keep(owner, appearanceDescription) {
-      store.updateCharacterInProject(owner.projectId, owner.entityId, { appearanceDescription })
-      if (editor.shows(owner)) editor.form.appearanceDescription = appearanceDescription
-    },
+    typed: computed({
+      get: () => editor.form.appearanceDescription,
+      set: (text) => (editor.form.appearanceDescription = text),
+    }),
+    stored: (owner) => characterOf(kit, owner)?.appearanceDescription,
+    keep: ({ projectId, entityId: id }, { base, own }) =>
+      changeRecord(
+        store,
+        { projectId, list: 'characters', id },
+        { base: { appearanceDescription: base }, own: { appearanceDescription: own } },
+        { late: 'yields' },
+      ),
   })
 
   /** Saves the form first. */
@@ -76,10 +89,14 @@ export function useAppearanceText(kit: AssetKit, editor: CharacterEditor) {
     await writeForEditor(orderOf(kit, editor.save(), source, form.appearanceGenerationRequirement))
   }
 
-  /** Throws, also when no picture could be drawn from the new text. */
+  /** What is written already stays, and the answer stands behind it. Throws, also when no picture could be drawn from it. */
   async function generateAppearanceForCharacter(owner: ImageOwner, source: Source, parent?: AiTaskCancellation) {
     if (store.selectedProjectId !== owner.projectId) throw new Error('当前项目已切换，返回原项目后可继续生成')
-    return writeAsStep(orderOf(kit, owner, source), { parent, timeoutMs: 0 }, requireCompleteAppearance)
+    return writeAsStep(orderOf(kit, owner, source), { parent, timeoutMs: 0 }, (answer) => {
+      const text = completedAppearance(source.appearanceDescription, answer)
+      requireCompleteAppearance(text)
+      return text
+    })
   }
 
   return proxyRefs({ ...state, handleGenerateAppearance, generateAppearanceForCharacter })

@@ -7,12 +7,12 @@ export type CanvasStyleChoice = ReturnType<typeof useCanvasStyle>
 
 /** The style of character pictures. Without a visual style profile to hold it, it lasts as long as the panel. */
 export function useCanvasStyle({ store, message }: AssetKit) {
-  const override = shallowRef<CanvasImageStyle>()
+  const held = shallowRef(new Map<string, CanvasImageStyle>())
   const inProject = (projectId: string) =>
-    characterCanvasStyleForPrompt(store.getProjectWorkspace(projectId).visualStyleProfile, override.value)
+    characterCanvasStyleForPrompt(store.getProjectWorkspace(projectId).visualStyleProfile, held.value.get(projectId))
 
   function updateCharacterCanvasStyle(style: CanvasImageStyle): void {
-    override.value = style
+    held.value = new Map(held.value).set(store.selectedProjectId, style)
     const profile = store.visualStyleProfile
     if (profile) store.updateVisualStyleProfile({ ...profile, characterCanvasStyle: { ...style } })
     const caveat = profile ? '' : '（当前项目视觉圣经未启用，选择会在本次会话生效）'

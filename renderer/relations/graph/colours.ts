@@ -1,7 +1,4 @@
 export const ACCENT_PALETTE = ['#4f7cac', '#3f8f83', '#b5763a', '#a9566b', '#7668ad', '#6b8a3f', '#b25d45', '#4a8ba3']
-const INK = '#0f172a'
-/** Up to this luminance a large white letter keeps a contrast of 3 : 1. */
-const LIGHT_GROUND = 0.3
 
 type Rgb = [red: number, green: number, blue: number]
 
@@ -26,13 +23,6 @@ export function parseColorToRgb(color: string): Rgb | undefined {
     ? (hex.length === 3 ? hex.replace(/./g, '$&$&') : hex).match(/../g)!.map((pair) => Number.parseInt(pair, 16))
     : (/^rgb\(([^)]+)\)$/i.exec(color)?.[1]?.split(',') ?? []).map((part) => Number.parseInt(part, 10))
   return Number.isNaN(red + green + blue) ? undefined : [red, green, blue]
-}
-
-export function resolveReadableTextColor(accent: string): string {
-  const rgb = parseColorToRgb(accent)
-  if (!rgb) return INK
-  const linear = (channel: number) => (channel / 255) ** 2.2
-  return 0.2126 * linear(rgb[0]) + 0.7152 * linear(rgb[1]) + 0.0722 * linear(rgb[2]) > LIGHT_GROUND ? INK : '#ffffff'
 }
 
 /** A darker shade, so that a pale accent still has an edge. */

@@ -1,4 +1,4 @@
-import { resolveBorderColor, resolveReadableTextColor } from './colours'
+import { resolveBorderColor } from './colours'
 import {
   type FilteredRelationsGraph,
   HIGH_INTENSITY_THRESHOLD,
@@ -37,7 +37,6 @@ export function buildRelationsGraphElements(graph: FilteredRelationsGraph) {
       data: {
         ...node,
         avatarLabel: resolveAvatarLabel(node.label),
-        accentTextColor: resolveReadableTextColor(node.accent),
         borderColor: resolveBorderColor(node.accent),
         degree,
         size: SMALLEST_NODE + Math.min(degree, 8) * 3,

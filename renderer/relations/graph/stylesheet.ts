@@ -30,11 +30,11 @@ export function buildStylesheet(container: Element): StylesheetStyle[] {
     'node.character': {
       width: 'data(size)',
       height: 'data(size)',
-      'background-color': 'data(accent)',
+      'background-color': token('bg-surface'),
       'border-width': 2.5,
       'border-color': 'data(borderColor)',
       label: 'data(avatarLabel)',
-      color: 'data(accentTextColor)',
+      color: token('text-primary'),
       'font-family': pageStyle.fontFamily.replaceAll('"', ''),
       'font-size': 24,
       'font-weight': 'bold',

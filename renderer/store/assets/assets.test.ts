@@ -55,6 +55,20 @@ it('makes a second scene of one name in another family, and answers the first wh
   expect(store.createSceneLocation({ name: '客栈', familyId: store.createSceneFamily({ name: '龙门客栈' }) })).toBe(inn)
 })
 
+it('a family follows its scenes: one made for a scene alone goes when that moves, and a base that is gone is replaced', async () => {
+  const { store } = await startStore()
+  const hall = store.createSceneLocation({ name: '大堂', description: '八仙桌' })
+  const inn = store.createSceneFamily({ name: '客栈' })
+  const yard = store.createSceneLocation({ name: '后院', familyId: inn })
+  store.updateSceneLocation(hall, { familyId: inn, description: '长案' })
+  expect(store.sceneFamilies).toMatchObject([{ id: inn, baseSceneId: yard }])
+  store.deleteSceneLocation(yard)
+  expect(store.sceneFamilies).toMatchObject([{ baseSceneId: hall }])
+  store.deleteSceneLocation(hall)
+  const well = store.createSceneLocation({ name: '水井', familyId: inn })
+  expect(store.sceneFamilies).toMatchObject([{ baseSceneId: well }])
+})
+
 it('writes a prop into its own project, keeps what an edit leaves out, and saves only when asked to', async () => {
   const { store, host } = await startStore(libraryOf(1, 1))
   const id = store.createPropItem({ characterIds: ['a', 'b'], description: '旧', tags: [...'abcdefghijkl'] })

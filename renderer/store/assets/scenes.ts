@@ -1,3 +1,5 @@
+import { omitSupersededSceneFamilies } from '@shared/scenes/automatic-family'
+import { resolveFamilyBaseScene } from '@shared/scenes/batch-plan'
 import {
   familyOfNewScene,
   findSamePlace,
@@ -12,6 +14,7 @@ import {
 } from '@shared/scenes/editing'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
 import type { ImageUnread } from '../images/unread'
@@ -71,10 +74,15 @@ export function createSceneFamilies(core: StoreCore, unread: ImageUnread) {
   }
 }
 
-function familiesWith(scene: SceneLocationRecord, families: SceneFamilyRecord[], description?: string) {
+function familiesWith(
+  scene: SceneLocationRecord,
+  { sceneFamilies: families, sceneLocations: scenes }: ProjectWorkspace,
+  description?: string,
+) {
   const family = families.find(({ id }) => id === scene.familyId)
   if (!family) return [...families, familyOfNewScene(scene, description, families.length)]
-  if (family.baseSceneId || !scene.assetState.isBaseState) return families
+  const hasBase = scenes.some(({ id }) => id === family.baseSceneId)
+  if (hasBase || !scene.assetState.isBaseState) return families
   return updateById(families, family.id, () => ({ ...family, baseSceneId: scene.id, updatedAt: scene.updatedAt }))
 }
 
@@ -95,7 +103,7 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
     const scene = { ...newSceneLocation(fields, id, sceneLocations.length), identityKey }
     core.changeProject(projectId, (held) => ({
       ...held,
-      sceneFamilies: familiesWith(scene, sceneFamilies, fields.description),
+      sceneFamilies: familiesWith(scene, workspace, fields.description),
       sceneLocations: [...sceneLocations, scene],
     }))
     return id
@@ -107,11 +115,16 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
     fields: SceneLocationFields,
     options?: AssetWriteOptions,
   ): void {
-    const { sceneFamilies } = core.workspaces.getProjectWorkspace(projectId)
-    const sceneLocations = scenesOf(projectId).map((scene, position) =>
+    const { sceneFamilies, sceneLocations: before } = core.workspaces.getProjectWorkspace(projectId)
+    const sceneLocations = before.map((scene, position) =>
       scene.id === id ? updatedSceneLocation(scene, fields, position, sceneFamilies) : scene,
     )
-    writeAssets(core, projectId, (held) => ({ ...held, sceneLocations }), options)
+    // A scene that moves leaves no empty family behind that was made for it alone, after its name and description.
+    const moved = before.map((scene, position) => ({ ...scene, familyId: sceneLocations[position]?.familyId }))
+    const families = omitSupersededSceneFamilies(sceneFamilies, moved)
+    for (const family of sceneFamilies)
+      if (!families.includes(family)) core.persistence.queueExplicitCloudDelete(projectId, 'scene_family', family.id)
+    writeAssets(core, projectId, (held) => ({ ...held, sceneLocations, sceneFamilies: families }), options)
   }
 
   /** Answers how many of the scenes there are. */
@@ -125,12 +138,20 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
     return count
   }
 
-  /** Its family stays, and so does whatever names the scene. */
+  /** Its family stays, with another base if there is one, and so does whatever names the scene. */
   function deleteSceneLocationInProject(projectId: string, id: string): void {
     if (!projectId || !id) return
     core.persistence.queueExplicitCloudDelete(projectId, 'scene_location', id)
     unread.clearWorkspaceImageUnread(projectId, 'scene_location', id)
-    core.changeProject(projectId, (held) => ({ ...held, sceneLocations: removeById(held.sceneLocations, id) }))
+    core.changeProject(projectId, (held) => {
+      const sceneLocations = removeById(held.sceneLocations, id)
+      const sceneFamilies = held.sceneFamilies.map((family) =>
+        family.baseSceneId === id
+          ? { ...family, baseSceneId: resolveFamilyBaseScene(family, sceneLocations)?.id ?? '', updatedAt: nowIso() }
+          : family,
+      )
+      return { ...held, sceneLocations, sceneFamilies }
+    })
   }
 
   return {

@@ -1,5 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import { CHARACTER_MEDIA_VALIDATION_TASK_KEY } from '@shared/assets/task-keys'
+import { characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { PlatformApi } from '@shared/channels'
 import { waitFor } from '@tests/waits'
 import { expect, it, vi } from 'vitest'
@@ -37,7 +37,7 @@ it('has images recovered after the load and every five minutes, and shows how fa
   await pass(10 * 60_000)
   expect(host.api.recoverWorkspaceImageTasks).toHaveBeenCalledTimes(3)
 
-  store.registerManualTask({ key: CHARACTER_MEDIA_VALIDATION_TASK_KEY, kind: 'character', label: '校验' })
+  store.registerManualTask({ key: characterMediaValidationKey('p1'), kind: 'character', label: '校验' })
   const checked = { characterId: 'c', characterName: '林晚', imagePath: FILE, status: 'active' as const, total: 3 }
   bridge.emit('onCharacterAssetValidationProgress', { ...checked, projectId: 'p1', completed: 1 })
   bridge.emit('onCharacterAssetValidationProgress', { ...checked, projectId: 'p2', completed: 2 })

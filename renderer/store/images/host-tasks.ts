@@ -1,7 +1,7 @@
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { assetKindOf } from '@shared/assets/kinds'
 import type { WorkspaceImageTaskEvent } from '@shared/assets/requests'
-import { CHARACTER_MEDIA_VALIDATION_TASK_KEY, imageTaskKeyPrefix } from '@shared/assets/task-keys'
+import { characterMediaValidationKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import type { CharacterAssetValidationProgress } from '@shared/channels/characters'
 import { mergePatchImageList } from '@shared/images/patch-image-list'
 import { onScopeDispose, watch } from 'vue'
@@ -47,8 +47,7 @@ export function createHostImageTasks({ state }: StoreCore, tasks: AiTasks, image
   }
 
   function handleValidationProgress({ projectId, completed, total }: CharacterAssetValidationProgress): void {
-    const check = tasks.runningAiTasks.value.find(({ key }) => key === CHARACTER_MEDIA_VALIDATION_TASK_KEY)
-    if (check?.projectId === projectId) tasks.updateAiTaskProgress(check.key, { completed, total })
+    tasks.updateAiTaskProgress(characterMediaValidationKey(projectId), { completed, total })
   }
 
   const bridge = getPlatformBridgeOrNull()

@@ -1,5 +1,6 @@
 // One request that reads all a project holds and fills in what is missing.
 import { requestAi } from '@renderer/ai/client'
+import { castBriefFor } from '@renderer/ai/context/cast'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
@@ -85,7 +86,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
       ROOM.worldviewEntries,
     ),
     worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-    characters: nearestWithin(pickFields(store.characters, 'name', 'role', 'description'), 0, ROOM.characters),
+    characters: nearestWithin(castBriefFor(store.characters), 0, ROOM.characters),
     characterRelationships: nearestWithin(
       store.characterRelationships.map(({ fromCharacterId, toCharacterId, type, description, intensity }) => ({
         fromName: nameOf(fromCharacterId),

@@ -1,5 +1,5 @@
 import type { SceneArtContext } from '@shared/scenes/art-context'
-import type { EvidenceSnippet, SceneAssetState, SceneFamilyRecord } from '@shared/scenes/types'
+import type { EvidenceSnippet, SceneAssetState, SceneFacts, SceneFamilyRecord } from '@shared/scenes/types'
 import type { ProjectContext, StoryContext, Task } from './common'
 
 export interface SceneVisualDescriptionContext
@@ -14,6 +14,7 @@ export interface SceneVisualDescriptionContext
   sceneFamily?: SceneFamilyRecord
   sceneFamilyRole?: string
   sceneAssetState?: Partial<SceneAssetState>
+  sceneFacts?: SceneFacts
   sceneTags?: readonly string[]
   chapterTitles?: readonly string[]
   currentVisualDescription?: string

@@ -38,8 +38,9 @@ test.each<[string, AiTaskContext, string[], string[]]>([
       sceneArtDirection: { presetId: 'wuxia' },
       sceneVisualStyleContext: '冷光',
       userSceneVisualRequirement: '要有天井',
+      sceneFacts: { interiorExterior: 'interior', foreground: '水帘', keyFixtures: ['乌木柜台'] },
     },
-    ['这是变化状态', '雨夜', '入口朝南', '武侠江湖', '冷光', '要有天井'],
+    ['这是变化状态', '雨夜', '入口朝南', '武侠江湖', '冷光', '要有天井', '前景：水帘', '乌木柜台', '内景'],
     ['四宫格'],
   ],
 ])('%s asks by its context: %j', (task, context, held, absent) => {

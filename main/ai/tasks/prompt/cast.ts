@@ -1,7 +1,7 @@
 // Characters, organizations and their ties, as every prompt shows them.
 
 import { field, optionalField, textOf } from '@shared/ai/prompt-layout'
-import { hasMeaningfulCharacterAgeProfile, normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
+import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
 
@@ -38,12 +38,6 @@ export function formatTags(tags: unknown): string {
     .join('、')
 }
 
-function ageOf({ ageProfile }: UnknownRecord): string {
-  if (!hasMeaningfulCharacterAgeProfile(ageProfile)) return ''
-  const { ageDescription, lifeStage } = normalizeCharacterAgeProfile(ageProfile)
-  return ageDescription || lifeStage
-}
-
 function voiceOf(character: UnknownRecord, tags: string): string {
   const stated = [
     formatCharacterVoiceProfile(character.defaultVoiceProfile),
@@ -62,7 +56,7 @@ function formatCharacter(character: UnknownRecord): string {
     field('姓名', character.name),
     field('功能位', character.role, '未标注'),
     field('人设', character.description, '未填写'),
-    optionalField('当前年龄', ageOf(character)),
+    optionalField('当前年龄', characterAgeProfileLabel(character)),
     optionalField('标签', tags),
     optionalField('外型', character.appearanceDescription),
     optionalField('声线', voiceOf(character, tags)),

@@ -17,7 +17,7 @@ test.each([
   ],
   [
     { name: '周总', description: '反派', catchphrase: '不急', ageProfile: { lifeStage: 'young-adult' } },
-    '姓名：周总；功能位：未标注；人设：反派；当前年龄：young-adult；声线：不急',
+    '姓名：周总；功能位：未标注；人设：反派；当前年龄：青年；声线：不急',
   ],
 ])('a character line: %j', (character, line) => {
   expect(formatCharacters([character])).toBe(line)

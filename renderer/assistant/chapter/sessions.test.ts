@@ -1,0 +1,27 @@
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { type AssistantSessionRecord, SESSION_OUTDATED } from '@shared/assistant/chapter-sessions'
+import { expect, it } from 'vitest'
+import { newMessage } from './replies'
+import { createSessions } from './sessions'
+
+it('what is said in two windows stands in one conversation', async () => {
+  const row = { id: 's', title: '', created_at: '', updated_at: '1', project_id: 'p1' }
+  let stored: AssistantSessionRecord = { ...row, messages: [newMessage('user', '一')] }
+  const { store } = await startStore(libraryOf(1), {
+    loadSession: async () => ({ success: true, result: stored }),
+    async saveSession({ messages, replaces }) {
+      if (replaces !== stored.updated_at) return { success: false, error: '', code: SESSION_OUTDATED }
+      stored = { ...stored, messages, updated_at: '3' }
+      return { success: true, result: stored }
+    },
+  })
+  const sessions = createSessions(store, async () => {})
+  await sessions.syncSessionToActiveDocument()
+  await sessions.loadSession('s')
+
+  stored = { ...stored, messages: [...stored.messages, newMessage('user', '那边问')], updated_at: '2' }
+  sessions.messages.value = [...sessions.messages.value, newMessage('user', '这边问')]
+  await sessions.saveCurrentSession()
+  expect(stored.messages).toMatchObject([{ content: '一' }, { content: '那边问' }, { content: '这边问' }])
+  expect(sessions.messages.value).toEqual(stored.messages)
+})

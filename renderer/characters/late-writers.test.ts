@@ -1,0 +1,113 @@
+import { useAssetKit } from '@renderer/assets/kit'
+import { useFakeClock } from '@renderer/store/testing'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { ASSET_KINDS } from '@shared/assets/kinds'
+import { deferred } from '@shared/async/waits'
+import type { PlatformApi } from '@shared/channels'
+import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
+import { aWorkspace } from '@shared/testing/builders'
+import { NDialogProvider, NMessageProvider } from 'naive-ui'
+import { expect, it, onTestFinished } from 'vitest'
+import { createApp, h, nextTick } from 'vue'
+import { useCharacterEditor } from './editor/character-editor'
+import { buildCharacterFormPayload } from './editor/character-form'
+import { useAppearanceText } from './generation/appearance-text'
+
+useFakeClock()
+
+const OLD = '白袍剑客。'
+const ANSWER = '三十岁上下，黑发束起，身形清瘦，腰间悬一柄旧剑，脚踏布靴。'
+
+/** The open form of a swordsman, and a model that answers when it is told to. */
+async function start() {
+  const library = libraryOf(0)
+  library.workspaces.p1 = aWorkspace({
+    characters: [{ id: 'c', name: '沈砚', description: '剑客', appearanceDescription: OLD }],
+  })
+  const reply = deferred<void>()
+  const generateAi = async () => {
+    await reply.promise
+    return { success: true, result: { appearanceDescription: ANSWER }, meta: {} }
+  }
+  const started = await startStore(library, { generateAi: generateAi as unknown as PlatformApi['generateAi'] })
+  const panel = deferred<{
+    editor: ReturnType<typeof useCharacterEditor>
+    text: ReturnType<typeof useAppearanceText>
+  }>()
+  const Panel = {
+    setup() {
+      const kit = useAssetKit(ASSET_KINDS.character)
+      const editor = useCharacterEditor(kit)
+      panel.resolve({ editor, text: useAppearanceText(kit, editor) })
+      return () => null
+    },
+  }
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
+  app.use(started.pinia).mount(document.createElement('div'))
+  onTestFinished(() => app.unmount())
+  const { editor, text } = await panel.promise
+  editor.open('c')
+  const stored = () => started.store.characters[0]?.appearanceDescription
+  return { ...started, reply, editor, text, stored }
+}
+
+it('an answer takes the place of the text that it was asked about', async () => {
+  const { reply, editor, text, stored } = await start()
+  const work = text.handleGenerateAppearance()
+  reply.resolve()
+  await work
+  expect([stored(), editor.form.appearanceDescription, text.offer.show]).toEqual([ANSWER, ANSWER, false])
+})
+
+it('what is typed meanwhile stands, with the answer offered beside it', async () => {
+  const { reply, editor, text, stored } = await start()
+  const work = text.handleGenerateAppearance()
+  editor.form.appearanceDescription = '我写的。'
+  reply.resolve()
+  await work
+  expect([stored(), editor.form.appearanceDescription]).toEqual([OLD, '我写的。'])
+  expect(text.offer).toMatchObject({ show: true, fields: [{ original: '我写的。', suggested: ANSWER }] })
+  text.takeOffer({ [text.offer.fields[0]!.key]: ANSWER })
+  expect([editor.form.appearanceDescription, text.offer.show]).toEqual([ANSWER, false])
+})
+
+it('what is saved meanwhile stands, and a message says where the answer is', async () => {
+  const { reply, editor, text, stored } = await start()
+  const work = text.handleGenerateAppearance()
+  editor.form.appearanceDescription = '我写的。'
+  editor.submit()
+  reply.resolve()
+  await work
+  await nextTick()
+  expect([stored(), text.offer.show]).toEqual(['我写的。', false])
+  expect(document.body.textContent).toContain('AI 调用记录')
+})
+
+it('the step before a picture only adds to what is written, and refuses when that was changed', async () => {
+  const { store, reply, editor, text, stored } = await start()
+  const payload = { ...buildCharacterFormPayload(editor.form), appearanceDescription: '白袍剑客，鞋履待补充' }
+  editor.form.appearanceDescription = payload.appearanceDescription
+  const work = text.generateAppearanceForCharacter(editor.owner!, payload)
+  reply.resolve()
+  expect(await work).toBe(`白袍剑客。\n${ANSWER}`)
+  expect([stored(), editor.form.appearanceDescription]).toEqual(Array(2).fill(`白袍剑客。\n${ANSWER}`))
+
+  const second = text.generateAppearanceForCharacter(editor.owner!, payload)
+  store.updateCharacter('c', { appearanceDescription: '我写的。' })
+  await expect(second).rejects.toThrow('已保留改过的文字')
+  expect(stored()).toBe('我写的。')
+})
+
+it('a look that a teammate adds while the form is open is there after the save, beside what was typed', async () => {
+  const { store, editor } = await start()
+  const base = buildLegacyBaseAppearance({})
+  const look = (id: string, deltaDescription = '') => ({ ...base, id, deltaDescription })
+  store.updateCharacter('c', { appearanceVariants: [look('winter')] })
+  editor.form.appearanceVariants[0]!.deltaDescription = '裘衣'
+  store.updateCharacter('c', { appearanceVariants: [look('winter'), look('wounded', '臂上缠布')] })
+  editor.submit()
+  expect(store.characters[0]?.appearanceVariants).toMatchObject([
+    { id: 'winter', deltaDescription: '裘衣' },
+    { id: 'wounded', deltaDescription: '臂上缠布' },
+  ])
+})
