@@ -26,8 +26,7 @@ async function publish({ channels }: Machine) {
   return channels.invoke('publishCanonicalChapters', { ...request, expectedPlanHash })
 }
 const logOf = ({ db }: Machine) => readWorkspaceCloudSyncLogs(db, 'p1').flatMap(({ error }) => error || [])
-const notices = ({ channels }: Machine) =>
-  channels.events('onWorkspacePatch').flatMap(({ notice }) => notice ?? [])
+const notices = ({ channels }: Machine) => channels.events('onWorkspacePatch').flatMap(({ notice }) => notice ?? [])
 
 it.each([
   ['during a pause', true],
@@ -45,30 +44,33 @@ it.each([
   expect(logOf(a)).toEqual([])
 })
 
-it.each(['the answer waits', 'the answer is lost'])('a first upload undoes nothing of its author while %s', async (how) => {
-  const { cloud, addMachine } = await startSharedCloud()
-  const a = await addMachine('甲', aDrama())
-  const path = '/api/desktop/workspace-sync/projects/import-local'
-  const isLost = how === 'the answer is lost'
-  const fault = cloud.fault({ path, ...(isLost ? { close: 'before-answer' } : { stall: 'headers' }) })
-  const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' }
-  const joining = a.channels.invoke('importLocalCloudProject', request)
-  await cloud.waitForRequest(path)
-  if (isLost) expect(await joining).toMatchObject({ success: false })
-  await edit(a, (page) => {
-    cast(page)[0]!.description = '新的简介'
-    cast(page).splice(1, 1)
-    editChapter(page, 'c1', { content: '<p>一，续</p>' })
-  })
-  fault.release()
-  const answer = isLost ? await a.channels.invoke('importLocalCloudProject', request) : await joining
-  expect(answer).toMatchObject({ success: true, result: { chapterVerification: { verified: true } } })
-  expect(await retrySync(a)).toMatchObject({ conflicts: 0, errors: [], state: { conflictCount: 0 } })
-  const { characters, chapters } = (await a.stored()).workspaces.p1!
-  expect(characters).toMatchObject([{ id: 'hero', description: '新的简介' }])
-  expect(chapters[0]).toMatchObject({ content: '<p>一，续</p>' })
-  expect(logOf(a)).toEqual([])
-})
+it.each(['the answer waits', 'the answer is lost'])(
+  'a first upload undoes nothing of its author while %s',
+  async (how) => {
+    const { cloud, addMachine } = await startSharedCloud()
+    const a = await addMachine('甲', aDrama())
+    const path = '/api/desktop/workspace-sync/projects/import-local'
+    const isLost = how === 'the answer is lost'
+    const fault = cloud.fault({ path, ...(isLost ? { close: 'before-answer' } : { stall: 'headers' }) })
+    const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' }
+    const joining = a.channels.invoke('importLocalCloudProject', request)
+    await cloud.waitForRequest(path)
+    if (isLost) expect(await joining).toMatchObject({ success: false })
+    await edit(a, (page) => {
+      cast(page)[0]!.description = '新的简介'
+      cast(page).splice(1, 1)
+      editChapter(page, 'c1', { content: '<p>一，续</p>' })
+    })
+    fault.release()
+    const answer = isLost ? await a.channels.invoke('importLocalCloudProject', request) : await joining
+    expect(answer).toMatchObject({ success: true, result: { chapterVerification: { verified: true } } })
+    expect(await retrySync(a)).toMatchObject({ conflicts: 0, errors: [], state: { conflictCount: 0 } })
+    const { characters, chapters } = (await a.stored()).workspaces.p1!
+    expect(characters).toMatchObject([{ id: 'hero', description: '新的简介' }])
+    expect(chapters[0]).toMatchObject({ content: '<p>一，续</p>' })
+    expect(logOf(a)).toEqual([])
+  },
+)
 
 it('a published text takes the place of another one only where a version of that is kept', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
@@ -89,48 +91,51 @@ it('a published text takes the place of another one only where a version of that
   expect(notices(a)).toEqual(['“第2章”已在别处删除，可以从“云端历史版本”找回'])
 })
 
-it.each<CloudOwnerType>([
-  'team',
-  'personal',
-])('a %s card that one deletes while another writes in it stays, and both are told', async (ownerType) => {
-  const drama = aDrama()
-  if (ownerType === 'personal') drama.workspaces.p1!.characterRelationships.push(aTie('hero', 'rival'))
-  const { a, b } = await openOnTwoMachines(ownerType, drama)
-  await edit(a, (page) => {
-    cast(page).pop()
-    page.workspaces.p1!.characterRelationships = []
-  })
-  await edit(b, (page) => (cast(page)[1]!.description = '乙写的'))
-  for (const machine of [a, b, a]) await retrySync(machine)
-  for (const machine of [a, b]) {
-    const { characters, characterRelationships } = (await machine.stored()).workspaces.p1!
-    expect(characters[1]).toMatchObject({ name: '苏然', description: '乙写的' })
-    expect(characterRelationships).toHaveLength(ownerType === 'personal' ? 1 : 0)
-  }
-  expect(notices(b)).toEqual([expect.stringMatching('“苏然”已在别处删除；')])
-  expect(notices(a)).toEqual([expect.stringMatching('“苏然”曾在本机删除，')])
-})
+it.each<CloudOwnerType>(['team', 'personal'])(
+  'a %s card that one deletes while another writes in it stays, and both are told',
+  async (ownerType) => {
+    const drama = aDrama()
+    if (ownerType === 'personal') drama.workspaces.p1!.characterRelationships.push(aTie('hero', 'rival'))
+    const { a, b } = await openOnTwoMachines(ownerType, drama)
+    await edit(a, (page) => {
+      cast(page).pop()
+      page.workspaces.p1!.characterRelationships = []
+    })
+    await edit(b, (page) => (cast(page)[1]!.description = '乙写的'))
+    for (const machine of [a, b, a]) await retrySync(machine)
+    for (const machine of [a, b]) {
+      const { characters, characterRelationships } = (await machine.stored()).workspaces.p1!
+      expect(characters[1]).toMatchObject({ name: '苏然', description: '乙写的' })
+      expect(characterRelationships).toHaveLength(ownerType === 'personal' ? 1 : 0)
+    }
+    expect(notices(b)).toEqual([expect.stringMatching('“苏然”已在别处删除；')])
+    expect(notices(a)).toEqual([expect.stringMatching('“苏然”曾在本机删除，')])
+  },
+)
 
-it.each(['the whole book', 'one new chapter'])('after a lost answer to %s nobody is in conflict with himself', async (what) => {
-  const { cloud, a, b, cloudProjectId } = await openOnTwoMachines('team', aDrama())
-  const id = what === 'one new chapter' ? 'c3' : 'c1'
-  await edit(a, (page) => {
-    if (id === 'c3') page.workspaces.p1!.chapters.push(aChapter({ id, title: '第3章' }))
-    editChapter(page, id, { content: '<p>发布的</p>' })
-  })
-  await a.flush('p1')
-  const path = `/api/desktop/workspace-sync/projects/${cloudProjectId}/patch`
-  const fault = cloud.fault({ path, close: 'before-answer', times: Infinity })
-  if (id === 'c1') expect(await publish(a)).toMatchObject({ success: false })
-  else {
-    const answer = await a.channels.invoke('syncCanonicalChapterNow', { projectId: 'p1', chapterId: id })
-    expect(answer).toMatchObject({ result: { state: 'error' } })
-  }
-  fault.release()
-  await edit(a, (page) => editChapter(page, id, { content: '<p>发布的，再写</p>' }))
-  expect(await retrySync(a)).toMatchObject({ conflicts: 0, state: { conflictCount: 0 } })
-  await retrySync(b)
-  const textOn = async (machine: Machine) =>
-    (await machine.stored()).workspaces.p1!.chapters.find((chapter) => chapter.id === id)?.content
-  expect([await textOn(a), await textOn(b)]).toEqual(['<p>发布的，再写</p>', '<p>发布的</p>'])
-})
+it.each(['the whole book', 'one new chapter'])(
+  'after a lost answer to %s nobody is in conflict with himself',
+  async (what) => {
+    const { cloud, a, b, cloudProjectId } = await openOnTwoMachines('team', aDrama())
+    const id = what === 'one new chapter' ? 'c3' : 'c1'
+    await edit(a, (page) => {
+      if (id === 'c3') page.workspaces.p1!.chapters.push(aChapter({ id, title: '第3章' }))
+      editChapter(page, id, { content: '<p>发布的</p>' })
+    })
+    await a.flush('p1')
+    const path = `/api/desktop/workspace-sync/projects/${cloudProjectId}/patch`
+    const fault = cloud.fault({ path, close: 'before-answer', times: Infinity })
+    if (id === 'c1') expect(await publish(a)).toMatchObject({ success: false })
+    else {
+      const answer = await a.channels.invoke('syncCanonicalChapterNow', { projectId: 'p1', chapterId: id })
+      expect(answer).toMatchObject({ result: { state: 'error' } })
+    }
+    fault.release()
+    await edit(a, (page) => editChapter(page, id, { content: '<p>发布的，再写</p>' }))
+    expect(await retrySync(a)).toMatchObject({ conflicts: 0, state: { conflictCount: 0 } })
+    await retrySync(b)
+    const textOn = async (machine: Machine) =>
+      (await machine.stored()).workspaces.p1!.chapters.find((chapter) => chapter.id === id)?.content
+    expect([await textOn(a), await textOn(b)]).toEqual(['<p>发布的，再写</p>', '<p>发布的</p>'])
+  },
+)

@@ -196,7 +196,10 @@ export function readTiesOf(db: SqliteDatabase, { projectId, entityType: end, ent
   if (!isOneOf(end, ['character', 'organization'])) return []
   return TIES.flatMap(([entityType, ends]) => {
     const { name } = WORKSPACE_ENTITY_SQLITE_TABLE[entityType].table
-    const rows = statement(db, `SELECT id FROM ${name} WHERE project_id = ? AND ? IN (${ends})`).all(projectId, entityId)
+    const rows = statement(db, `SELECT id FROM ${name} WHERE project_id = ? AND ? IN (${ends})`).all(
+      projectId,
+      entityId,
+    )
     return rows.map(({ id }) => ({ projectId, entityType, entityId: cellText(id) }))
   })
 }

@@ -7,12 +7,7 @@ import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import {
-  entityKey,
-  isAutomaticTeamGraphParentEntityType,
-  isTeamExplicitFormalTextEntityType,
-  leavesSyncMark,
-} from '@shared/cloud-sync/entity-types'
+import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@shared/cloud-sync/entity-types'
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation } from '@shared/images/payload-images'
@@ -206,9 +201,11 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       keepDraft(entity)
       return
     }
-    if (wasDeletedHere && !NEVER_KEPT.includes(entityType)) merge.news.push({ kind: 'returned', payload: entity.payload })
+    if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
+      merge.news.push({ kind: 'returned', payload: entity.payload })
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
-      if (deleted && entityType === 'chapter' && ownerType === 'team') merge.news.push({ kind: 'deleted', payload: local?.payload })
+      if (deleted && entityType === 'chapter' && ownerType === 'team')
+        merge.news.push({ kind: 'deleted', payload: local?.payload })
       merge.incoming.push(entity)
       return
     }
@@ -219,10 +216,12 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       if (entityType === 'chapter') noteConflict(entity, local, true)
       return
     }
-    if (local && !deleted) return join(entity, local, row)
-    if (local && (imageOperations.has(key) || hasUnsentWords(local, row))) return keepDeleted(entity, local)
-    merge.incoming.push(entity)
-    noteConflict(entity, local, false)
+    if (local && !deleted) join(entity, local, row)
+    else if (local && (imageOperations.has(key) || hasUnsentWords(local, row))) keepDeleted(entity, local)
+    else {
+      merge.incoming.push(entity)
+      noteConflict(entity, local, false)
+    }
   }
 
   const leads = ({ entityType }: WorkspaceCloudEntity) => WITH_BELONGINGS.includes(entityType)

@@ -19,10 +19,7 @@ export function forgetSent(
   projectId: string,
   entities: readonly Omit<Sent, 'payloadHash'>[],
 ): void {
-  const forget = statement(
-    db,
-    'DELETE FROM cloud_sync_sent WHERE project_id = ? AND entity_type = ? AND entity_id = ?',
-  )
+  const forget = statement(db, 'DELETE FROM cloud_sync_sent WHERE project_id = ? AND entity_type = ? AND entity_id = ?')
   for (const { entityType, entityId } of entities) forget.run(projectId, entityType, entityId)
 }
 
