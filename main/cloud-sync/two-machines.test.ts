@@ -52,7 +52,7 @@ it.each(['the answer waits', 'the answer is lost'])(
     const path = '/api/desktop/workspace-sync/projects/import-local'
     const isLost = how === 'the answer is lost'
     const fault = cloud.fault({ path, ...(isLost ? { close: 'before-answer' } : { stall: 'headers' }) })
-    const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' }
+    const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
     const joining = a.channels.invoke('importLocalCloudProject', request)
     await cloud.waitForRequest(path)
     if (isLost) expect(await joining).toMatchObject({ success: false })
