@@ -176,6 +176,22 @@ export function markCloudWorkspaceConflictsResolved(
   })
 }
 
+/** What was published from here has decided them. */
+export function closePublishedConflicts(
+  db: SqliteDatabase,
+  projectId: string,
+  published: readonly WorkspaceCloudEntity[],
+): void {
+  if (published.length === 0) return
+  const keys = new Set(published.map(entityKey))
+  const decided = readOpenCloudWorkspaceConflicts(db, projectId).filter((open) => keys.has(entityKey(open)))
+  markCloudWorkspaceConflictsResolved(
+    db,
+    decided.map(({ id }) => id),
+    'local',
+  )
+}
+
 /** The cloud's side of a conflict, as a record to write. `current` is what the cloud has by now, if it said so. */
 export function remoteSideOf(conflict: CloudWorkspaceConflict, current?: WorkspaceCloudEntity): WorkspaceCloudEntity {
   const { projectId, entityType, entityId } = conflict
