@@ -2,12 +2,10 @@ import { randomInt, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { Server } from 'node:http'
 import { setTimeout as delay } from 'node:timers/promises'
-import { isLocalProof, proveLocally } from '@main/support/local-cloud-key'
+import { IDENTITY_PATH, isLocalProof, proveLocally } from '@main/support/local-cloud-key'
 import { asRecord, errorCode, errorMessage } from '@shared/values'
 import type { Route } from './route'
 import type { StateStore } from './state'
-
-const IDENTITY_PATH = '/api/local-cloud/identity'
 
 /** Another process already serves this data directory; `url` is where. */
 export class AlreadyRunningError extends Error {
@@ -20,16 +18,27 @@ export class AlreadyRunningError extends Error {
 
 export const loopbackUrl = (port: number) => `http://127.0.0.1:${port}`
 
-/** Says who serves here: the cloud with this state, and from which of the folders that hold a copy of it. */
+/**
+ * Says who serves here: the cloud with this state, and from which of the folders that hold a copy of it. A studio stays on
+ * the line, so that it learns at once when somebody else could have taken the port.
+ */
 export function identityRoute({ state: { instanceId }, folderKey }: StateStore): Route {
   return {
     method: 'GET',
     path: IDENTITY_PATH,
     open: true,
+    unseen: true,
     async handle({ request: { port, query }, answer }) {
       const challenge = query.get('challenge') ?? ''
       const proof = proveLocally('identity', port, instanceId, challenge)
-      await answer.json({ proof, folder: proveLocally('folder', port, folderKey, challenge) })
+      if (!query.has('stay')) {
+        return answer.json({ proof, folder: proveLocally('folder', port, folderKey, challenge) })
+      }
+      async function* untilTheEnd() {
+        yield proveLocally('presence', port, challenge)
+        await once(answer.signal, 'abort')
+      }
+      await answer.stream(200, 'text/plain', untilTheEnd())
     },
   }
 }

@@ -88,8 +88,13 @@ export function registerAccountChannels(
   }))
 
   channels.handle('loginDuskmere', async (request) => {
-    const { username, password, cloudBaseUrl } = asRecord(request)
-    const login = { username: asText(username), password: asText(password), cloudBaseUrl: asText(cloudBaseUrl) }
+    const { username, password, cloudBaseUrl, setsPassword } = asRecord(request)
+    const login = {
+      username: asText(username),
+      password: asText(password),
+      cloudBaseUrl: asText(cloudBaseUrl),
+      setsPassword: setsPassword === true || undefined,
+    }
     return { success: true, result: await changeAccount(() => cloud.loginDuskmere(login), 'afterScopeChange') }
   })
 

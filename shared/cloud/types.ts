@@ -37,6 +37,8 @@ export interface LoginRequest {
   username: string
   password: string
   cloudBaseUrl?: string
+  /** A forgotten password is replaced. Only a local cloud does that, for the user to whom it belongs. */
+  setsPassword?: boolean
 }
 
 /** The account and team that a long task was started in. */
