@@ -24,7 +24,7 @@ async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Reco
   const { store, channels, dataDirectory } = workspace
   writeFiles(dataDirectory, files)
   const file = join(temporaryDirectory(), 'book.pvan')
-  const dialogs = { openFiles: async () => [file], saveFile: async () => file }
+  const dialogs = { openFiles: async () => [file], saveFile: async () => file, message: vi.fn(async () => 0) }
   const backups = { createWorkspaceDatabaseSafetyBackup: vi.fn(async () => '') }
   const db = await store.ensureWorkspaceDb()
   const importFrom = (request: Partial<ArchiveImportRequest> = {}) =>
@@ -34,6 +34,7 @@ async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Reco
     db,
     file,
     backups,
+    dialogs,
     steps: startArchives({ channels, dialogs, workspace: store, backups }),
     exportBook: () => channels.invoke('exportProjectArchive', { projectId: 'p1' }),
     importFrom,
@@ -60,6 +61,17 @@ test('every table with rows of a project is either archived or left behind on pu
   const decided = [...Object.values(TABLES).map(({ name }) => name), ...Object.keys(TABLES_LEFT_BEHIND)]
   const ofProjects = readTableCatalog(db).filter(({ ownerColumns }) => ownerColumns.length > 0)
   expect(ofProjects.map(({ name }) => name).filter((name) => !decided.includes(name))).toEqual([])
+})
+
+test('an archive that lacks files takes the place of another one only when the author agrees', async () => {
+  const { store, file, dialogs, exportBook } = await openLibrary()
+  writeFileSync(file, 'complete')
+  store.steps.add('files', { beforeProjectFilesRead: async () => ['林晚：1.png'] })
+  expect(await exportBook()).toMatchObject({ success: false, error: expect.stringContaining('没有导出归档') })
+  expect(readFileSync(file, 'utf8')).toBe('complete')
+  expect(dialogs.message).toHaveBeenCalledWith(expect.objectContaining({ detail: '林晚：1.png' }))
+  dialogs.message.mockResolvedValueOnce(1)
+  expect(await exportBook()).toMatchObject({ success: true })
 })
 
 test('another machine gets the same project, with every file', async () => {
