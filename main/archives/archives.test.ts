@@ -9,6 +9,7 @@ import { TABLES } from '@main/workspace/rows/tables'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
+import { countRemovedCards } from '@shared/archives/removed-cards'
 import type { ArchiveImportRequest } from '@shared/archives/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume } from '@shared/testing/builders'
@@ -181,6 +182,27 @@ test('an overwrite restores the chosen modules, keeps replaced texts, and leaves
   expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual(['<p>又改过</p>', '<p>旧稿</p>'])
   expect(whole.knowledgeDocuments.map(({ id }) => id)).toContain('fact')
   expect(files()).toEqual(BOOK_FILES)
+})
+
+test('an overwrite tells beforehand how many cards it removes, and afterwards which chapters', async () => {
+  const { store, channels, exportBook, importBook, edit } = await openLibrary()
+  await exportBook()
+  await edit((held) => ({
+    chapters: [...held.chapters, aChapter({ id: 'new' })],
+    characters: [...held.characters, aCharacter({ id: 'guest' })],
+    sceneFamilies: [],
+  }))
+  const { workspace } = (await store.readProject('p1'))!
+  const inspected = await channels.invoke('inspectProjectArchive', {})
+  const { cardIds } = (inspected.success && inspected.preview) || { cardIds: [] }
+  const counts = (['characters', 'relations', 'scenes', 'outline'] as const).map((module) =>
+    countRemovedCards(workspace, cardIds, [module]),
+  )
+  expect(counts).toEqual([1, 1, 0, 0])
+  const afterOverwrite = vi.fn(async () => {})
+  store.steps.add('team', { afterOverwrite })
+  await importBook({ mode: 'overwrite-project', targetProjectId: 'p1' })
+  expect(afterOverwrite).toHaveBeenCalledWith('p1', ['new'])
 })
 
 test('volumes and characters that an overwrite removes take no chapter and no prop with them', async () => {

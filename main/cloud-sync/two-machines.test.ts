@@ -113,6 +113,17 @@ it.each<CloudOwnerType>(['team', 'personal'])(
   },
 )
 
+it('a chapter that an older archive does not have comes back from the team', async () => {
+  const { a } = await openOnTwoMachines('team', aDrama())
+  await a.store.rewriteProject('p1', ({ workspace, ...held }) => ({
+    ...held,
+    workspace: { ...workspace, chapters: workspace.chapters.filter(({ id }) => id !== 'c2') },
+  }))
+  await a.store.steps.afterOverwrite('p1', ['c2'])
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.chapters.map(({ content }) => content)).toEqual(['<p>一</p>', '<p>二</p>'])
+})
+
 it.each(['the whole book', 'one new chapter'])(
   'after a lost answer to %s nobody is in conflict with himself',
   async (what) => {

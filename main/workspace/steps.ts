@@ -62,6 +62,8 @@ export interface DeletionSteps {
 }
 
 export interface FileSteps {
+  /** An archive has taken the place of the project's chapters, and these are gone. */
+  afterOverwrite?(projectId: string, removedChapterIds: readonly string[]): Promise<unknown>
   /** A file of the data directory is about to be read: brings it here when it is elsewhere. */
   beforeFileRead?(localPath: string): Promise<unknown>
   /** The same for all files of a project. Answers, for its author, those that cannot be had; fails only when stopped. */
@@ -123,6 +125,9 @@ export function createWorkspaceSteps() {
     afterSyncMarks: (projectIds: readonly string[]) =>
       tellAll('afterSyncMarks', (steps) => steps.afterSyncMarks?.(projectIds)),
 
+    async afterOverwrite(projectId: string, removedChapterIds: readonly string[]): Promise<void> {
+      for (const { steps } of subjects) await steps.afterOverwrite?.(projectId, removedChapterIds)
+    },
     async beforeFileRead(localPath: string): Promise<void> {
       for (const { steps } of subjects) await steps.beforeFileRead?.(localPath)
     },
