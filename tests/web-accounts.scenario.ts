@@ -37,7 +37,10 @@ async function actAsOfficialSite(context: BrowserContext, origin: string) {
       postData: JSON.stringify(site.account),
     })
     const pageKey = response.headers()[PAGE_KEY_HEADER] ?? ''
-    await route.request().frame().evaluate((key) => localStorage.setItem('vq-web:page-key', key), pageKey)
+    await route
+      .request()
+      .frame()
+      .evaluate((key) => localStorage.setItem('vq-web:page-key', key), pageKey)
     await route.fulfill({ response })
   })
   return site
