@@ -89,10 +89,12 @@ export function remapArchiveContent(
     knowledgeDocuments: remapWorkspaceEntityIds(knowledgeDocuments, idMap),
     referenceWorks,
     placeOf(name) {
-      const isWanted = isManagedImagePath(name) && (named.has(name) || isInSelectedFolder(name, selected))
       // Ids of the archive and of the target become folder names here, so the result is judged as well.
       const place = move(name)
-      return isWanted && isManagedImagePath(place) && assetFolderOwner(place) === targetId ? place : undefined
+      if (!isManagedImagePath(name) || !isManagedImagePath(place)) return undefined
+      // Only what a record has borrowed from another project lies in that one's folder.
+      const isWanted = named.has(name) || (isInSelectedFolder(name, selected) && assetFolderOwner(place) === targetId)
+      return isWanted ? place : undefined
     },
   }
 }
