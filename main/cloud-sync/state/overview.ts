@@ -16,13 +16,20 @@ import {
   isAutomaticWorkspacePatchBlockedByTeamChapterDependency,
   isTeamExplicitFormalTextEntityType,
 } from '@shared/cloud-sync/entity-types'
-import { readPublishedWorkspaceCloudChapterIds } from './binding'
+import { readPublishedWorkspaceCloudChapterIds, UNKNOWN_TO_CLOUD } from './binding'
 
 /** One that is under way tells more than one that waits, and that more than one that was refused. */
 const SHOWN_OPERATION = `SELECT status, last_error, updated_at FROM cloud_sync_outbox
   WHERE project_id = ? AND status IN ('in_flight', 'retry', 'pending', 'blocked')
   ORDER BY CASE status WHEN 'in_flight' THEN 0 WHEN 'retry' THEN 1 WHEN 'pending' THEN 2 ELSE 3 END, updated_at DESC
   LIMIT 1`
+
+/** A record whose picture is lost goes only when its author has done something. */
+function readLostFile(db: SqliteDatabase, projectId: string): string {
+  const sql = `SELECT last_error FROM cloud_sync_image_publications
+    WHERE project_id = ? AND state = 'error' AND issue_code = 'source-missing' ORDER BY updated_at DESC LIMIT 1`
+  return cellText(statement(db, sql).get(projectId)?.last_error)
+}
 
 /** What the automatic sync will send. The text of a team waits for its publication. */
 function countPendingEntities(db: SqliteDatabase, projectId: string, isTeamText: boolean): number {
@@ -44,6 +51,7 @@ function stateOf(
   row: Row,
   operation: Row | undefined,
 ): BackgroundSyncState {
+  if (row.sync_status === UNKNOWN_TO_CLOUD) return 'unknown'
   if (project.syncMode === 'local-only' || !project.cloudProjectId) return 'local'
   if (row.sync_status === 'archived') return 'archived'
   if (row.sync_status === 'syncing' || operation?.status === 'in_flight') return 'syncing'
@@ -62,12 +70,13 @@ export function readWorkspaceCloudSyncProject(
   const operation = known && statement(db, SHOWN_OPERATION).get(id)
   const openConflicts = "SELECT count(*) AS count FROM cloud_sync_conflicts WHERE project_id = ? AND status = 'open'"
   const syncMode = normalizeCloudWorkspaceSyncMode(row.sync_mode)
-  const cloudProjectId = cellText(row.cloud_project_id)
+  const cloudProjectId = row.sync_status === UNKNOWN_TO_CLOUD ? '' : cellText(row.cloud_project_id)
   const isTeamText =
     syncMode === 'active' && requiresExplicitCanonicalChapterSync({ ownerType: row.owner_type, cloudProjectId })
   const pending = known ? countPendingEntities(db, id, isTeamText) : 0
   const conflictCount = known ? Number(statement(db, openConflicts).get(id)?.count) : 0
-  const lastError = cellText(operation?.last_error) || cellText(row.last_error)
+  const failure = cellText(operation?.last_error) || cellText(row.last_error)
+  const lastError = failure || (pending > 0 ? readLostFile(db, id) : '')
   const state = stateOf({ cloudProjectId, syncMode, conflictCount, lastError, pending }, row, operation)
   return {
     localProjectId: id,
