@@ -25,7 +25,11 @@ test('a storyboard that another automatic skill has made is made anew, not joine
   expect(resolveSplitTarget([older], { ...place, duration: '45' }).replaced).toBeUndefined()
   expect(resolveSplitTarget([older, made('own', skill.id)], place).documentId).toBe('own')
   // What an author has written on in a copy stands nowhere else.
-  const copy = { ...made('copy', skill.id), title: conflictCopyTitle('自动分镜'), updatedAt: '2999-01-01T00:00:00.000Z' }
+  const copy = {
+    ...made('copy', skill.id),
+    title: conflictCopyTitle('自动分镜'),
+    updatedAt: '2999-01-01T00:00:00.000Z',
+  }
   expect(resolveSplitTarget([copy, made('own', skill.id)], place).documentId).toBe('own')
 })
 

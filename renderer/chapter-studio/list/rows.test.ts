@@ -61,7 +61,11 @@ it.each([
 })
 
 it('tells a copy from the storyboard that it was taken from', () => {
-  const storyboard = aParallelDocument({ title: '自动分镜', skillId: 'director-storyboard-short-drama', modelKey: 'a::b' })
+  const storyboard = aParallelDocument({
+    title: '自动分镜',
+    skillId: 'director-storyboard-short-drama',
+    modelKey: 'a::b',
+  })
   const tagsOf = (title: string) => parallelDocumentTags({ ...storyboard, title }).map(({ text }) => text)
   expect(tagsOf(conflictCopyTitle(storyboard.title))).toEqual(['副本'])
   expect(tagsOf(storyboard.title)).not.toContain('副本')
