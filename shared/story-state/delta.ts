@@ -91,8 +91,18 @@ function transition(value: unknown): { from?: string; to?: string } | undefined 
   return scalarText(value) ? { to: scalarText(value) } : undefined
 }
 
+/** Also where one entry stands for the list. */
+const entries = (value: unknown) => (isRecord(value) ? [value] : recordList(value))
+
 /** An entry whose key is blank is the skeleton's own, copied back. */
-const entries = (value: unknown, key: string) => recordList(value).filter((entry) => givenText(entry[key]) !== '')
+const keyed = (value: unknown, key: string) => entries(value).filter((entry) => givenText(entry[key]) !== '')
+
+/** Models leave the key of what is new to the reader; then its own words name it. */
+const named = (value: unknown, key: string, ownName: (entry: UnknownRecord) => string) =>
+  entries(value).flatMap((entry) => {
+    const name = givenText(entry[key]) || ownName(entry)
+    return name ? [{ ...entry, [key]: name }] : []
+  })
 
 function readChanges(changes: UnknownRecord): CharacterChanges {
   const { added, removed } = asRecord(changes.inventory_delta)
@@ -109,9 +119,11 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
   }
 }
 
+const pairName = ({ participants }: UnknownRecord) => texts(participants).join('-')
+
 function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): ForeshadowingDelta {
   return {
-    planted: entries(planted, 'id').map((thread) => {
+    planted: named(planted, 'id', ({ description }) => scalarText(description)).map((thread) => {
       const payoff = finiteNumber(thread.payoff_chapter)
       return {
         id: givenText(thread.id),
@@ -121,12 +133,12 @@ function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): Fore
         payoff_chapter: Number.isSafeInteger(payoff) ? payoff : undefined,
       }
     }),
-    advanced: entries(advanced, 'id').map(({ id, clue, method }) => ({
+    advanced: keyed(advanced, 'id').map(({ id, clue, method }) => ({
       id: givenText(id),
       clue: scalarText(clue),
       method: scalarText(method),
     })),
-    resolved: entries(resolved, 'id').map(({ id }) => ({ id: givenText(id) })),
+    resolved: keyed(resolved, 'id').map(({ id }) => ({ id: givenText(id) })),
   }
 }
 
@@ -134,11 +146,11 @@ function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): Fore
 export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
   const timeline = asRecord(answer.timeline)
   return {
-    characters_updated: entries(answer.characters_updated, 'character_id').map((update) => ({
+    characters_updated: keyed(answer.characters_updated, 'character_id').map((update) => ({
       character_id: givenText(update.character_id),
       changes: readChanges(asRecord(update.changes)),
     })),
-    relationships_delta: entries(answer.relationships_delta, 'relationship_id').map((update) => ({
+    relationships_delta: named(answer.relationships_delta, 'relationship_id', pairName).map((update) => ({
       relationship_id: givenText(update.relationship_id),
       participants: Array.isArray(update.participants) ? texts(update.participants) : undefined,
       status_change: transition(update.status_change),
