@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { readManuscript } from './manuscript'
+import { readDocument, readManuscript } from './manuscript'
 
 const BODY = '船到江心，灯灭了。\n\n“谁？”林晚按住船舷。\n\n没有人答她。'
 const TITLE = { title: '第1章 夜渡' }
@@ -45,5 +45,17 @@ describe('a manuscript', () => {
   it('of a screenplay has its title and names in plain text', () => {
     const reply = '以下是完整剧本：\n\n# 第3集：夜渡\n**3-1 夜 外 渡口**\n**林晚**（冷着脸）：过江。'
     expect(readManuscript(reply)).toBe('第3集：夜渡\n3-1 夜 外 渡口\n林晚（冷着脸）：过江。')
+  })
+})
+
+describe('a document', () => {
+  const DOCUMENT = '# 第1集 自动分镜\n\n**画幅**：9:16\n\n```json\n{}\n```\n\n## 视频编号 01｜夜渡\n- [x] 尾帧：灯灭了'
+
+  it.each([
+    `好的，以下是第1集的自动分镜稿：\n\n\`\`\`markdown\n${DOCUMENT}\n\`\`\`\n\n如需调整节奏，请告诉我！`,
+    `以下是第1集的自动分镜：\n\n${DOCUMENT}\n\n---\n希望这个版本符合您的要求。`,
+    DOCUMENT,
+  ])('keeps its Markdown, and nothing around it (%#)', (reply) => {
+    expect(readDocument(reply)).toBe(DOCUMENT)
   })
 })

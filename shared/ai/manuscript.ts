@@ -63,6 +63,18 @@ export function withoutFence(reply: string): string {
   return (WHOLE_FENCE.exec(text)?.[1] ?? text).trim()
 }
 
+const DOCUMENT_FENCE = /^(?:(?!#)[^\n`]*\n)*```[\w-]*[ \t]*\r?\n(#[\s\S]*)\n```(?:\n(?!#)[^`]*)?$/
+
+/** A document keeps its Markdown, but neither the fence around it nor what was said before and after. */
+export function readDocument(reply: string): string {
+  const text = withoutFence(reply)
+  const lines = (DOCUMENT_FENCE.exec(text)?.[1] ?? text).split(/\r?\n/)
+  const isChat = (patterns: readonly RegExp[]) => (line: string) =>
+    /^(?:\s*|-{3,})$/.test(line) || patterns.some((pattern) => pattern.test(line.trim()))
+  const first = lines.findIndex((line) => !isChat(PREAMBLES)(line))
+  return lines.slice(Math.max(first, 0), lines.findLastIndex((line) => !isChat(END_NOTES)(line)) + 1).join('\n')
+}
+
 export function readManuscript(reply: string, { own = '', title = '' }: ManuscriptOptions = {}): string {
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))
   const isChat = (patterns: readonly RegExp[]) => (line: string) => {

@@ -1,11 +1,11 @@
 // What one chapter changed, under the keys in which a model reports it.
+import { readTexts } from '@shared/ai/reply-values'
 import {
   asRecord,
   finiteNumber,
   isRecord,
   recordList,
   scalarText,
-  scalarTextList,
   type UnknownRecord,
 } from '@shared/values'
 
@@ -82,10 +82,7 @@ export const STATE_DELTA_SKELETON = {
 const givenText = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? scalarText(value) : undefined
 
-/** Models write a list of one as a bare text. */
-const texts = (value: unknown) => scalarTextList(typeof value === 'string' ? [value] : value)
-
-/** And a change without its origin as its bare outcome. */
+/** Models write a change without its origin as its bare outcome. */
 function transition(value: unknown): { from?: string; to?: string } | undefined {
   if (isRecord(value)) return { from: givenText(value.from), to: givenText(value.to) }
   return scalarText(value) ? { to: scalarText(value) } : undefined
@@ -113,13 +110,13 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
     mental_state: givenText(changes.mental_state),
     arc_progression: givenText(changes.arc_progression),
     power_level: givenText(changes.power_level),
-    inventory_delta: { added: texts(added), removed: texts(removed) },
-    new_knowledge: texts(changes.new_knowledge),
-    goals_update: isRecord(goals) ? { completed: texts(goals.completed), added: texts(goals.added) } : undefined,
+    inventory_delta: { added: readTexts(added), removed: readTexts(removed) },
+    new_knowledge: readTexts(changes.new_knowledge),
+    goals_update: isRecord(goals) ? { completed: readTexts(goals.completed), added: readTexts(goals.added) } : undefined,
   }
 }
 
-const pairName = ({ participants }: UnknownRecord) => texts(participants).join('-')
+const pairName = ({ participants }: UnknownRecord) => readTexts(participants).join('-')
 
 function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): ForeshadowingDelta {
   return {
@@ -152,15 +149,15 @@ export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
     })),
     relationships_delta: named(answer.relationships_delta, 'relationship_id', pairName).map((update) => ({
       relationship_id: givenText(update.relationship_id),
-      participants: Array.isArray(update.participants) ? texts(update.participants) : undefined,
+      participants: Array.isArray(update.participants) ? readTexts(update.participants) : undefined,
       status_change: transition(update.status_change),
-      new_tension_points: texts(update.new_tension_points),
+      new_tension_points: readTexts(update.new_tension_points),
     })),
     foreshadowing_delta: readForeshadowing(asRecord(answer.foreshadowing_delta)),
     timeline: {
       current_story_date: scalarText(timeline.current_story_date),
-      events: texts(timeline.events),
-      world_state_changes: texts(timeline.world_state_changes),
+      events: readTexts(timeline.events),
+      world_state_changes: readTexts(timeline.world_state_changes),
     },
   }
 }

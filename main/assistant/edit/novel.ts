@@ -1,5 +1,5 @@
 // Edits of prose: the text is found by its words, and only the paragraphs that it touches are written anew.
-import { findFlexibleTextRange } from './flexible-range'
+import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import {
   type BodyParent,
   isElement,

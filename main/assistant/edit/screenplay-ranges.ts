@@ -1,7 +1,7 @@
 // Finds the scene, shot or line of a script that a model names.
 import { DOMESTIC_SCENE_NUMBER_RE } from '@shared/short-drama/script-lines'
+import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { toAsciiDigits } from '@shared/text/unit-numbers'
-import { findFlexibleTextRange } from './flexible-range'
 import type { TextRange } from './request'
 
 export const TARGET_TYPES = ['scene', 'shot', 'dialogue', 'text'] as const

@@ -1,6 +1,10 @@
 // Finds a passage as a model quotes it, whatever quotation marks, widths and line breaks it used.
-import { toAsciiDigits } from '@shared/text/unit-numbers'
-import type { TextRange } from './request'
+import { toAsciiDigits } from './unit-numbers'
+
+interface TextRange {
+  start: number
+  end: number
+}
 
 /** The first character of each group stands for all of it. */
 const LOOK_ALIKES = [
@@ -38,4 +42,11 @@ export function findFlexibleTextRange(source: string, target: string): TextRange
   const at = text.indexOf(wanted)
   const [start, last] = [offsets[at], offsets[at + wanted.length - 1]]
   return start === undefined || last === undefined ? undefined : { start, end: last + 1 }
+}
+
+/** A quotation as it stands in the text, when it is there on one line; else as it was given. */
+export function quotedAsWritten(text: string, quotation: string): string {
+  const range = findFlexibleTextRange(text, quotation)
+  const written = range ? text.slice(range.start, range.end) : ''
+  return written && !written.includes('\n') ? written : quotation
 }
