@@ -19,5 +19,14 @@ it.each([
 })
 
 it('reads scores of ten', () => {
-  expect([7, '7/10', '7分', '七分', '85/100', 12, '-', null].map(readScore)).toEqual([7, 7, 7, 7, 9, 10, undefined, undefined])
+  expect([7, '7/10', '7分', '七分', '85/100', 12, '-', null].map(readScore)).toEqual([
+    7,
+    7,
+    7,
+    7,
+    9,
+    10,
+    undefined,
+    undefined,
+  ])
 })

@@ -11,7 +11,7 @@ interface ManuscriptOptions {
 const WHOLE_FENCE = /^```[\w-]*[ \t]*\r?\n((?:(?!```)[\s\S])*)```$/
 const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*)$/
 /** Around a label, a title or a name. */
-const MARKS = /^[\s#>*_【[\p{Extended_Pictographic}\uFE0F]+|[\s*_】\]]+$/gu
+const MARKS = /^(?:[\s#>*_【[]|\p{Extended_Pictographic}\uFE0F?)+|[\s*_】\]]+$/gu
 
 const PROSE = '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|版本|内容|第[^，。\\s]{1,8}[章集回])'
 const REPORTED = '(?<![写说念问道着])'

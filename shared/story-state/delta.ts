@@ -1,13 +1,6 @@
 // What one chapter changed, under the keys in which a model reports it.
 import { readTexts } from '@shared/ai/reply-values'
-import {
-  asRecord,
-  finiteNumber,
-  isRecord,
-  recordList,
-  scalarText,
-  type UnknownRecord,
-} from '@shared/values'
+import { asRecord, finiteNumber, isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
 
 /** A text that is absent leaves the value as it was; an empty one replaces it. */
 export interface CharacterChanges {
@@ -112,7 +105,9 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
     power_level: givenText(changes.power_level),
     inventory_delta: { added: readTexts(added), removed: readTexts(removed) },
     new_knowledge: readTexts(changes.new_knowledge),
-    goals_update: isRecord(goals) ? { completed: readTexts(goals.completed), added: readTexts(goals.added) } : undefined,
+    goals_update: isRecord(goals)
+      ? { completed: readTexts(goals.completed), added: readTexts(goals.added) }
+      : undefined,
   }
 }
 

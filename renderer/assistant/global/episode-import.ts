@@ -4,7 +4,12 @@ import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { extractNumberedUnit, NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import {
+  extractNumberedUnit,
+  NO_OTHER_WORD,
+  parseUnitNumberToken,
+  UNIT_NUMBER_TOKEN_PATTERN,
+} from '@shared/text/unit-numbers'
 import { cutText, groupBy } from '@shared/values'
 
 type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>

@@ -68,7 +68,11 @@ function isSafeRewrite(source: string, replacement: string, isDeletion: boolean)
 }
 
 /** `index` is the candidate's place in the reply. Nothing for a candidate that is no finished rewrite of the episode. */
-export function normalizeFinding(candidate: unknown, index: number, episode: string): ShortDramaReviewFinding | undefined {
+export function normalizeFinding(
+  candidate: unknown,
+  index: number,
+  episode: string,
+): ShortDramaReviewFinding | undefined {
   if (!isRecord(candidate)) return undefined
   const severity = readSeverity(candidate.severity)
   const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
