@@ -346,7 +346,7 @@ export function createHouseOverrides(theme = 'ocean', dark = false, darkStyle = 
       asteriskColor: c.danger,
     },
     Message: {
-      padding: '8px 14px',
+      padding: '5px 14px',
       borderRadius: '6px',
       fontSize: '13px',
       iconSize: '16px',
