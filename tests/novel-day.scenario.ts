@@ -130,7 +130,7 @@ test('a newcomer is told the way, keeps what was typed, and gets along by keyboa
   await form.waitFor({ state: 'detached' })
 
   await openChapter(studio, 'c1')
-  await studio.chooseFiles([manuscriptFile], () => button(page, '导入正文').click())
+  await studio.chooseFiles([manuscriptFile], () => button(page, '导入书稿').click())
   await page.getByRole('dialog', { name: '导入章节正文' }).waitFor()
   expect(studio.pageErrors).toEqual([])
 })

@@ -84,10 +84,11 @@ test('a storyboard whose start got no answer is made once, one that a crash cut 
   expect(model.bodies).toHaveLength(3)
 
   const popup = context.waitForEvent('page')
+  // The message goes by itself, perhaps before a busy machine has drawn the canvas.
+  const told = shown(page, '已注入并保存 2 个视频节点')
   await button(page, '注入画布').click()
-  const canvas = await popup
+  const [canvas] = await Promise.all([popup, told])
   await canvas.getByRole('list', { name: '镜头' }).getByRole('heading', { name: '上船' }).waitFor()
   expect(await canvas.getByRole('listitem').count()).toBe(2)
-  await shown(page, '已注入并保存 2 个视频节点')
   expect(errors).toEqual([])
 })

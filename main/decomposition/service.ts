@@ -51,11 +51,12 @@ export function createDecompositionService(
   }
 
   async function run(jobId: string) {
-    const step = await engine.runNextPackage(jobId)
+    const { projectId } = await core('head', jobId)
+    // A step that stops at a conflict has written the other cards.
+    const step = await engine.runNextPackage(jobId).finally(() => assetsWritten(projectId))
     const job = await core('get', jobId)
     channels.broadcast('onDecompositionProgress', job)
     if (isFinished(job)) {
-      await assetsWritten(job.projectId)
       channels.broadcast('onDecompositionAssetsChanged', { projectId: job.projectId, ids: collectWrittenAssetIds(job) })
     }
     return step

@@ -6,9 +6,9 @@ type Field = HTMLInputElement | HTMLTextAreaElement
 export function findMissingField(within: ParentNode, reason: string): Field | undefined {
   const names = reason.split(/[，。、和]/).filter(Boolean)
   const fields = within.querySelectorAll<Field>(':is(input, textarea)[aria-label]')
-  return [...fields].find(({ value, ariaLabel }) => {
-    const label = ariaLabel ?? ''
-    return !value.trim() && names.some((name) => name.includes(label) || label.endsWith(name))
+  return [...fields].find((field) => {
+    const label = field.getAttribute('aria-label') ?? ''
+    return !field.value.trim() && names.some((name) => name.includes(label) || label.endsWith(name))
   })
 }
 

@@ -66,6 +66,7 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
     }
     const after = workspaces.findWorkspace(projectId)
     if (before && after) unread.markWorkspaceImageAdditions(projectId, before, after)
+    if (patch.notice) core.notices.call(patch.notice)
   }
 
   async function hydrateWorkspacePatchProject(projectId: string): Promise<void> {

@@ -71,7 +71,7 @@ const PICTURES: FieldsOf<{
 const pictures = new Set<string>(Object.values(PICTURES).flat())
 
 /** They follow from what else was done: no author's work, and nothing to argue about. */
-const FOLLOWING = new Set(['createdAt', 'updatedAt', 'sortOrder', 'isBase'])
+const FOLLOWING = new Set(['createdAt', 'updatedAt', 'lastEdited', 'sortOrder', 'wordCount', 'isBase'])
 export const isFollowing = (field: string | undefined) => field !== undefined && FOLLOWING.has(field)
 
 function nameOf(field: string | undefined, entry: unknown): unknown {

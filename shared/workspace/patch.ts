@@ -23,6 +23,8 @@ export interface PagePatch {
   listOrder?: Record<string, string[]>
   /** By id the character counts of the chapters whose text was written. Pages read the text when they need it. */
   writtenBodies?: Record<string, number>
+  /** What the author must hear of it. */
+  notice?: string
 }
 
 const LISTS = new Map<string, keyof ProjectWorkspace>(

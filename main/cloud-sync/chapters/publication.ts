@@ -25,12 +25,13 @@ import { acceptedEntities, reportedConflicts } from '../run/answers'
 import { inWorkspacePatchBatches } from '../run/batches'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
-  markCloudWorkspaceConflictsResolved,
+  closePublishedConflicts,
   readOpenCloudWorkspaceConflicts,
   recordCloudWorkspaceConflicts,
 } from '../state/conflicts'
 import { readSyncRow, settleDirtyEntities } from '../state/dirty'
 import { cloudWorkspaceOutboxChangesToEntities } from '../state/outbox'
+import { forgetSent, noteSent } from '../state/sent'
 import { markProjectPushed } from '../state/settled'
 import {
   buildCanonicalChapterPublicationPlan,
@@ -151,6 +152,8 @@ export function createCanonicalPublication(context: CloudSyncContext) {
   ) {
     const { localProjectId: projectId, cloudProjectId } = binding
     const { planHash, baseRevision } = plan.summary
+    const db = await workspace.ensureWorkspaceDb()
+    noteSent(db, projectId, changes)
     const answer = await client.pushCloudWorkspaceProjectPatch(cloudProjectId, {
       schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
       baseRevision,
@@ -163,19 +166,13 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     })
     const accepted = acceptedEntities(answer, cloudWorkspaceOutboxChangesToEntities(projectId, changes))
     const conflicts = reportedConflicts(answer, projectId)
-    const db = await workspace.ensureWorkspaceDb()
     inTransaction(db, () => {
+      forgetSent(db, projectId, changes)
       if (accepted.length > 0) {
         const revision = finiteNumber(answer.revision) ?? 0
         const push = { localProjectId: projectId, cloudProjectId, revision, cursor: asText(answer.cursor) }
         markProjectPushed(db, { ...push, syncedEntities: accepted })
-        const published = new Set(accepted.map(entityKey))
-        const decided = readOpenCloudWorkspaceConflicts(db, projectId).filter((open) => published.has(entityKey(open)))
-        markCloudWorkspaceConflictsResolved(
-          db,
-          decided.map(({ id }) => id),
-          'local',
-        )
+        closePublishedConflicts(db, projectId, accepted)
       }
       if (listOrder) noteListOrderOfCloud(db, projectId, listOrder)
       recordCloudWorkspaceConflicts(db, conflicts)

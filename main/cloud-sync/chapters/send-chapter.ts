@@ -14,6 +14,7 @@ import { acceptedEntities, reportedConflicts } from '../run/answers'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { type ProjectConflict, recordCloudWorkspaceConflicts } from '../state/conflicts'
 import { readSyncRow, settleDirtyEntities } from '../state/dirty'
+import { forgetSent, noteSent } from '../state/sent'
 import { markProjectPushed } from '../state/settled'
 
 /** The team's order with the new chapter in its place. The others stay where the team has them. */
@@ -47,6 +48,7 @@ export async function sendCanonicalChapter(
   })
   const db = await workspace.ensureWorkspaceDb()
   await guards.assertCanWriteCanonicalChapter(db, projectId)
+  noteSent(db, projectId, [entity])
   const answer = await client.pushCloudWorkspaceProjectPatch(binding.cloudProjectId, {
     schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
     baseRevision,
@@ -58,6 +60,7 @@ export async function sendCanonicalChapter(
     writeScope: 'canonical-chapter',
   })
   if (listOrder) noteListOrderOfCloud(db, projectId, listOrder)
+  forgetSent(db, projectId, [entity])
   const conflicts = reportedConflicts(answer, projectId)
   if (conflicts.length > 0) {
     recordCloudWorkspaceConflicts(db, conflicts)

@@ -189,17 +189,29 @@ const TIES = [
   ['organization_membership', 'character_id, organization_id'],
 ] as const
 
+type EntityId = Pick<WorkspaceEntityChange, 'projectId' | 'entityType' | 'entityId'>
+
+/** What goes with a character or an organisation that is deleted. */
+export function readTiesOf(db: SqliteDatabase, { projectId, entityType: end, entityId }: EntityId) {
+  if (!isOneOf(end, ['character', 'organization'])) return []
+  return TIES.flatMap(([entityType, ends]) => {
+    const { name } = WORKSPACE_ENTITY_SQLITE_TABLE[entityType].table
+    const rows = statement(db, `SELECT id FROM ${name} WHERE project_id = ? AND ? IN (${ends})`).all(
+      projectId,
+      entityId,
+    )
+    return rows.map(({ id }) => ({ projectId, entityType, entityId: cellText(id) }))
+  })
+}
+
 /**
  * Deletes what this machine still ties to a character or an organisation that is gone, as its author's own deletion would
  * have. The machine that deleted it did not know of these ties, so unlike the deletion they leave marks to be sent.
  */
 export function deleteTiesOf(db: SqliteDatabase, deletion: WorkspaceEntityChange): WorkspaceEntityChange[] {
-  const { projectId, entityId } = deletion
-  if (!isOneOf(deletion.entityType, ['character', 'organization'])) return []
-  return TIES.flatMap(([entityType, ends]) => {
-    const { name } = WORKSPACE_ENTITY_SQLITE_TABLE[entityType].table
-    const sql = `DELETE FROM ${name} WHERE project_id = ? AND ? IN (${ends}) RETURNING id`
-    const rows = statement(db, sql).all(projectId, entityId)
-    return rows.map(({ id }) => ({ ...deletion, entityType, entityId: cellText(id) }))
+  return readTiesOf(db, deletion).map((tie) => {
+    const { target } = WORKSPACE_ENTITY_SQLITE_TABLE[tie.entityType]
+    deleteRow(db, target, { project_id: tie.projectId, id: tie.entityId })
+    return { ...deletion, ...tie }
   })
 }

@@ -5,18 +5,16 @@ import type { ImageEntity, ImageListChange } from '@main/assets/rows'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { deleteRow, selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
-import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
-import { entityKey } from '@shared/cloud-sync/entity-types'
 import {
   classifyWorkspaceImagePublicationError,
   type ImagePublicationIssueCode,
   type WorkspaceImagePublicationStatus,
   workspaceImagePublicationRequiresAttention,
 } from '@shared/cloud-sync/image-publication'
-import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
 import { isOneOf, nowIso } from '@shared/values'
+import type { HeldBackRecord } from '../run/held-back'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readSyncRow } from '../state/dirty'
 import { recordWorkspaceImageEntitySyncSnapshot } from '../state/snapshots'
@@ -98,18 +96,11 @@ export function markWaitingImagePublicationsFailed(db: SqliteDatabase, projectId
   })
 }
 
-/** The entities among the changes that cannot be sent, since the file of a picture is neither here nor in the cloud. */
-export function markMissingPictures(
-  db: SqliteDatabase,
-  projectId: string,
-  changes: readonly WorkspaceEntityChange[],
-  issues: readonly WorkspaceCloudAssetIntegrityIssue[],
-): void {
-  const incomplete = new Set(issues.filter(({ reason }) => reason === 'source-missing').map(entityKey))
-  for (const { op, entityType, entityId } of changes) {
-    const isHeldBack = op !== 'delete' && incomplete.has(entityKey({ entityType, entityId }))
-    if (!isHeldBack || !isOneOf(entityType, IMAGE_ENTITY_TYPES)) continue
-    markWorkspaceImagePublicationFailed(db, { projectId, entityType, entityId }, '本机原图缺失')
+/** Records that cannot be sent, since the file of a picture is neither here nor in the cloud. */
+export function markMissingPictures(db: SqliteDatabase, projectId: string, heldBack: readonly HeldBackRecord[]): void {
+  for (const { entityType, entityId, message } of heldBack) {
+    if (!isOneOf(entityType, IMAGE_ENTITY_TYPES)) continue
+    markWorkspaceImagePublicationFailed(db, { projectId, entityType, entityId }, message)
   }
 }
 

@@ -7,7 +7,7 @@ import type { CloudImportProgress, CloudOwnerType, WorkspaceCloudSyncOverview } 
 import { verifyCanonicalChapterManifest } from '@shared/cloud-sync/canonical-chapters'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import type { SyncedEntityType } from '@shared/cloud-sync/entity-types'
+import { entityKey, type SyncedEntityType } from '@shared/cloud-sync/entity-types'
 import type {
   CanonicalChapterManifest,
   CloudImportOutcome,
@@ -29,6 +29,7 @@ import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
 import { markProjectSyncError } from '../state/project-marks'
+import { noteSent, readSent } from '../state/sent'
 import { markProjectImported } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 
@@ -52,6 +53,18 @@ const CORE_TYPES: SyncedEntityType[] = [
 
 export const countWorkspaceCoreEntities = (db: SqliteDatabase, projectId: string): number =>
   readStoredRecords(db, projectId, new Map(CORE_TYPES.map((type) => [type, undefined]))).length
+
+/** After an answer that was lost, the cloud has what was sent then. What was written here since is yet to go. */
+function asSentBefore(
+  sent: readonly WorkspaceCloudEntity[],
+  remote: readonly WorkspaceCloudEntity[],
+  wasSentBefore: (entity: WorkspaceCloudEntity) => boolean,
+): readonly WorkspaceCloudEntity[] {
+  const arrived = remote.filter(wasSentBefore)
+  if (arrived.length === 0) return sent
+  const others = new Set(remote.filter((entity) => !arrived.includes(entity)).map(entityKey))
+  return [...arrived, ...sent.filter((entity) => others.has(entityKey(entity)))]
+}
 
 type Answer = AnswerOf<'importLocalCloudProject'>
 type Outcome = CloudImportOutcome & { overview: WorkspaceCloudSyncOverview }
@@ -96,9 +109,10 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
   async function verifyImportedChapters(
     sent: readonly WorkspaceCloudEntity[],
     request: { cloudProjectId: string; ownerType: CloudOwnerType },
+    wasSentBefore: (entity: WorkspaceCloudEntity) => boolean = () => false,
   ): Promise<CanonicalChapterManifest> {
     const { entities } = await fetchAllCloudWorkspaceProjectChanges(client, request)
-    const manifest = verifyCanonicalChapterManifest(sent, entities)
+    const manifest = verifyCanonicalChapterManifest(asSentBefore(sent, entities, wasSentBefore), entities)
     if (manifest.verified) return manifest
     const grouped = (count: number) => count.toLocaleString('zh-CN')
     throw new Error(
@@ -167,6 +181,9 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
         projectKind: cellText(row.project_kind),
       }
     })
+    const db = await workspace.ensureWorkspaceDb()
+    const wasSentBefore = readSent(db, projectId)
+    noteSent(db, projectId, entities)
     const answer = await client.importLocalCloudWorkspaceProject({
       schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
       ownerType,
@@ -179,7 +196,6 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     })
     progress.report('structure-uploaded')
 
-    const db = await workspace.ensureWorkspaceDb()
     const cloudProjectId = trimmedText(answer.cloudProjectId)
     if (!cloudProjectId) throw new Error('上传本地作品到云端失败：云端未返回作品 ID')
     const binding = {
@@ -192,7 +208,8 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     const overview = () => readWorkspaceCloudSyncOverview(db)
     if (answer.alreadyExists) {
       markProjectImported(db, projectId, { ...binding, revision: 0, cursor: '' })
-      const chapterVerification = await verifyImportedChapters(entities, { cloudProjectId, ownerType })
+      const request = { cloudProjectId, ownerType }
+      const chapterVerification = await verifyImportedChapters(entities, request, wasSentBefore)
       const { conflicts } = await pullCloudChangesForBoundProject(context, cloudProjectId)
       const pendingAssetIssues = await uploadLocalAssetsAndAwait(projectId, progress)
       const recovered = { recoveredExistingImport: true, chapterVerification, pendingAssetIssues, conflicts }

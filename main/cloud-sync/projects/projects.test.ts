@@ -41,7 +41,7 @@ it.each([
     result: { resolved: true, overview: { projects: [{ status: 'synced' }] } },
   })
   await retrySync(a)
-  expect(await readBook(a)).toEqual({ text, versions: [] })
+  expect(await readBook(a)).toEqual({ text, versions: ['第1章：开篇<p>甲稿</p>'] })
   expect(await b.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({
     result: { resolved: false },
   })

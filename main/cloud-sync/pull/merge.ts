@@ -3,29 +3,35 @@
 import { randomUUID } from 'node:crypto'
 import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { applyChange } from '@shared/changes/apply-change'
+import { isEdited } from '@shared/changes/fields'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import {
-  entityKey,
-  isAutomaticTeamGraphParentEntityType,
-  isTeamExplicitFormalTextEntityType,
-  leavesSyncMark,
-} from '@shared/cloud-sync/entity-types'
+import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@shared/cloud-sync/entity-types'
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation } from '@shared/images/payload-images'
+import { asRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
+import { readTiesOf } from '../entities/rows'
 import { readDurableWorkspaceImageOperations } from '../images/operations'
+import { readAgreedPayload } from '../state/agreed'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { isUnchangedSinceSync, readSyncRow, type SyncRow } from '../state/dirty'
 import { readActiveCloudWorkspaceOutboxOperation } from '../state/outbox'
+import { readSent } from '../state/sent'
+import type { PullNews } from './news'
 import type { ReplacedRecord } from './replaced-record'
-import { withUnsentVoices } from './unsent-voices'
+import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
 
-/** See `keepReplacedTexts`. */
+/** Their text is kept otherwise: see `keepReplacedTexts`. */
 const KEPT_AS_TEXTS = ['chapter', 'chapter_parallel_document']
+/** The cloud's deletion of a file stands, and the one of the project never reaches this machine's copy. */
+const NEVER_KEPT = ['asset', 'project']
+/** They are decided about first, since others share their fate. */
+const WITH_BELONGINGS = ['chapter', 'character', 'organization']
 
 export interface MergeConflict extends CloudReportedConflict {
   projectId: string
@@ -44,8 +50,11 @@ export interface BoundCloudPullMerge {
   /** The cloud's records with a local change on top. */
   keepLocalDirtyEntityKeys: Set<string>
   conflicts: MergeConflict[]
-  /** Local changes that the cloud's records overwrite, unless their texts are kept. */
+  /** Sent from here, without an answer so far. The cloud has them. */
+  confirmed: WorkspaceCloudEntity[]
+  /** What was written here in fields that the cloud's records overwrite, unless it is kept as a text. */
   replaced: ReplacedRecord[]
+  news: PullNews[]
 }
 
 export interface MergeSources {
@@ -71,8 +80,9 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   const imageOperations = readDurableWorkspaceImageOperations(db, projectId)
   const outbox = readActiveCloudWorkspaceOutboxOperation(db, projectId)
   const sent = new Map(outbox?.changes.map((change) => [entityKey(change), change.payloadHash]))
+  const wasSent = readSent(db, projectId)
 
-  /** The versions and documents of chapters that wait for the user's decision. */
+  /** What belongs to the records that stay here though the cloud has deleted them. */
   const staying = new Set(
     readOpenCloudWorkspaceConflicts(db, projectId)
       .filter(({ entityType, remoteDeleted }) => entityType === 'chapter' && remoteDeleted)
@@ -85,7 +95,9 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     preserveLocalDirtyEntityKeys: new Set(),
     keepLocalDirtyEntityKeys: new Set(),
     conflicts: [],
+    confirmed: [],
     replaced: [],
+    news: [],
   }
 
   const isUnchanged = (entity: WorkspaceCloudEntity, row = readSyncRow(db, projectId, entity)) =>
@@ -121,6 +133,45 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     merge.standing.push(entity)
   }
 
+  /** Nobody's words go with a card that somebody else deletes. A picture alone is no reason to keep it. */
+  function hasUnsentWords(local: WorkspaceCloudEntity, row: SyncRow | undefined): boolean {
+    const { entityType, payload } = local
+    if (NEVER_KEPT.includes(entityType)) return false
+    const agreed = readAgreedPayload(db, local, [payload])
+    if (!agreed) return Boolean(row?.lastRemoteHash)
+    return isEdited(agreed, payload)
+  }
+
+  function keepDeleted(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): void {
+    merge.keepLocalDirtyEntityKeys.add(entityKey(entity))
+    merge.standing.push({ ...local, remotePayloadHash: entity.remotePayloadHash })
+    merge.news.push({ kind: 'kept', payload: local.payload })
+    for (const tie of readTiesOf(db, local)) staying.add(entityKey(tie))
+  }
+
+  /** The cloud's record with what was changed here. In the same field the cloud's value stands. */
+  function join(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity, row: SyncRow | undefined): void {
+    const key = entityKey(entity)
+    const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
+    const base = readAgreedPayload(db, entity, [own, now])
+    const { value: payload, contested } = base
+      ? applyChange(now, { base, own: withoutDeletedVoices(own, base, now) }, { late: 'yields' })
+      : { value: now, contested: [{ path: [], own, now }] }
+    const merged = { ...entity, payload, payloadHash: hashPayload(payload) }
+    const withVoices = withUnsentVoices(merged, own, row?.lastSyncedAt) ?? merged
+    const operation = imageOperations.get(key)
+    const joined = operation ? withImageOperation(withVoices, operation) : withVoices
+    merge.incoming.push(joined)
+    if (operation || !entitiesSemanticallyMatch(joined, entity)) merge.keepLocalDirtyEntityKeys.add(key)
+    if (contested.length === 0) return
+    noteConflict(entity, local, false)
+    const isKeptAsText = KEPT_AS_TEXTS.includes(entity.entityType)
+    const lost = contested.filter(({ path }) => !isKeptAsText || (path.length > 0 && path[0] !== 'content'))
+    if (lost.length === 0) return
+    merge.replaced.push({ payload: joined.payload, lost })
+    merge.news.push({ kind: 'replaced', payload: joined.payload })
+  }
+
   function decide(entity: WorkspaceCloudEntity, row: SyncRow | undefined): void {
     const key = entityKey(entity)
     const { entityType, deleted, remotePayloadHash = '' } = entity
@@ -128,7 +179,10 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const wasDeletedHere = !local && row?.deleted === true
 
     // Nothing new: what the cloud has came from here, or was taken before.
-    if (remotePayloadHash === row?.lastRemoteHash || remotePayloadHash === sent.get(key)) {
+    const asSent = { ...entity, payloadHash: remotePayloadHash }
+    const isConfirmed = wasSent(asSent)
+    if (isConfirmed) merge.confirmed.push(asSent)
+    if (isConfirmed || remotePayloadHash === row?.lastRemoteHash || remotePayloadHash === sent.get(key)) {
       const isLost = !local && !deleted && !wasDeletedHere && leavesSyncMark(ownerType, entityType)
       if (isLost) merge.incoming.push(entity)
       return
@@ -147,37 +201,31 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       keepDraft(entity)
       return
     }
-    if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) return void merge.incoming.push(entity)
-
-    // Both sides have changed it.
-    const noteReplaced = () => {
-      if (!local || KEPT_AS_TEXTS.includes(entityType)) return
-      merge.replaced.push({ local: local.payload, remote: (withVoices ?? entity).payload })
-    }
-    const withVoices = withUnsentVoices(entity, local?.payload, row?.lastSyncedAt)
-    const operation = isAutomaticTeamGraphParentEntityType(entityType) ? imageOperations.get(key) : undefined
-    if (operation && (local || !deleted)) {
-      merge.keepLocalDirtyEntityKeys.add(key)
-      if (deleted) merge.standing.push({ ...local!, remotePayloadHash })
-      else {
-        merge.incoming.push(withImageOperation(withVoices ?? entity, operation))
-        noteReplaced()
-      }
+    if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
+      merge.news.push({ kind: 'returned', payload: entity.payload })
+    if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
+      if (deleted && entityType === 'chapter' && ownerType === 'team')
+        merge.news.push({ kind: 'deleted', payload: local?.payload })
+      merge.incoming.push(entity)
       return
     }
+
+    // Both sides have changed it.
     if (ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)) {
       keepDraft(entity)
       if (entityType === 'chapter') noteConflict(entity, local, true)
       return
     }
-    if (withVoices) merge.keepLocalDirtyEntityKeys.add(key)
-    merge.incoming.push(withVoices ?? entity)
-    noteReplaced()
-    noteConflict(entity, local, false)
+    if (local && !deleted) join(entity, local, row)
+    else if (local && (imageOperations.has(key) || hasUnsentWords(local, row))) keepDeleted(entity, local)
+    else {
+      merge.incoming.push(entity)
+      noteConflict(entity, local, false)
+    }
   }
 
-  const isChapter = ({ entityType }: WorkspaceCloudEntity) => entityType === 'chapter'
-  for (const entity of [...remote.filter(isChapter), ...remote.filter((each) => !isChapter(each))]) {
+  const leads = ({ entityType }: WorkspaceCloudEntity) => WITH_BELONGINGS.includes(entityType)
+  for (const entity of [...remote.filter(leads), ...remote.filter((each) => !leads(each))]) {
     const row = readSyncRow(db, projectId, entity)
     // A later answer was here first.
     if ((row?.lastSeenRevision ?? 0) <= revision) decide(entity, row)

@@ -129,6 +129,7 @@ it('keeps a voice that was added here while a teammate edited the character, and
     createdAt,
   })
   const [known, added] = [voice('known', '2020-01-01T00:00:00.000Z'), voice('added', '2100-01-01T00:00:00.000Z')]
+  await pull([edited('character', 'hero', { voiceReference: known })])
   const theirs = edited('character', 'hero', { description: '队友写的', voiceReference: null })
   db.prepare("UPDATE characters SET voice_reference_json = ?, voice_reference_history_json = ? WHERE id = 'hero'").run(
     JSON.stringify(added),
@@ -162,16 +163,36 @@ describe('when both sides have changed a record', () => {
 
   it.each<[string, CloudOwnerType, Edit, (book: Book) => WorkspaceCloudEntity, Record<string, unknown>]>([
     [
-      "takes a teammate's card, and keeps what was written here in the log",
+      "joins a teammate's change of a card with the one made here, and sends both",
       'team',
       rename,
       theirRole,
+      { hero: ['林夜反派'], open: 0, sends: ['hero'], log: [] },
+    ],
+    [
+      'takes the name that a teammate has given, and keeps the other in the log',
+      'team',
+      ({ characters }) => (characters[0]!.name = 'Alice'),
+      ({ edited }) => edited('character', 'hero', { name: '晚晚', role: '反派' }),
       {
-        hero: ['林晚反派'],
-        open: 0,
+        hero: ['晚晚反派'],
         sends: [],
-        log: ['主角', '林夜'].map((text) => expect.stringMatching(`已采用云端的版本。本机原来的内容：${text}$`)),
+        log: [expect.stringMatching('“晚晚”在两处都改过，已采用云端的版本。本机原来的内容：Alice$')],
       },
+    ],
+    [
+      'keeps a card that somebody deletes while another writes in it, and sends it again',
+      'team',
+      rename,
+      () => deleted('character', 'hero'),
+      { hero: ['林夜主角'], sends: ['hero'], log: [expect.stringContaining('“林夜”已在别处删除')] },
+    ],
+    [
+      'joins the new title of a personal chapter with the text that was written elsewhere',
+      'personal',
+      (_, page) => editChapter(page, 'c1', { title: '新题' }),
+      theirText,
+      { titles: ['新题', '第2章'], text: ['<p>队友的</p>', '<p>二</p>'], versions: [], sends: ['c1'] },
     ],
     [
       'keeps a long text in several entries, the first of them on top',
@@ -234,6 +255,7 @@ describe('when both sides have changed a record', () => {
     expect({
       hero: hero(workspace),
       text: text(workspace),
+      titles: workspace.chapters.map(({ title }) => title),
       world: world(workspace),
       versions: workspace.chapterVersions.map(({ content }) => content),
       splits: workspace.chapterParallelDocuments.map(({ title, content }) => title + content),

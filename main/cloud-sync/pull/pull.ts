@@ -1,11 +1,15 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { assertSyncActive, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
+import {
+  assertSyncActive,
+  requiresExplicitCanonicalChapterSync,
+  type WorkspaceCloudProjectBinding,
+} from '@shared/cloud-sync/binding'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
-import { isSameValue } from '@shared/values'
+import { isSameValue, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { completeCanonicalChapterBaselineRepair, hasMissingCanonicalChapterSyncBaselines } from '../chapters/baselines'
 import { emitCanonicalChapterSyncStatus } from '../chapters/status'
@@ -20,12 +24,15 @@ import {
   remoteLocalProjectId,
 } from '../entities/localize'
 import { dropImagesFromWaitingOperations } from '../images/operations'
+import { noteAgreedOfOlderProject, noteAgreedPayloads } from '../state/agreed'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
-import { recordCloudWorkspaceConflicts, recordOpenChapterConflict } from '../state/conflicts'
+import { closePublishedConflicts, recordCloudWorkspaceConflicts, recordOpenChapterConflict } from '../state/conflicts'
 import { markProjectSyncHealthy } from '../state/project-marks'
-import { markBoundProjectPulled } from '../state/settled'
+import { forgetSent } from '../state/sent'
+import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
+import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
 import { logReplacedRecord } from './replaced-record'
 import { keepReplacedTexts } from './replaced-text'
@@ -116,6 +123,7 @@ function takeIn(
   // An answer that was overtaken must not make the project read the same again, nor one that leaves it out skip any.
   const advanceProjectRevision = !!project && targetedEntities.length === 0 && revision >= binding.cloudRevision
   const orphans = advanceProjectRevision ? takeOrphans(db, localProjectId, remote) : []
+  noteAgreedOfOlderProject(db, localProjectId)
   const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote: [...remote, ...orphans], revision })
   recordCloudWorkspaceConflicts(
     db,
@@ -124,12 +132,18 @@ function takeIn(
   )
   for (const conflict of merge.conflicts) if (conflict.isOpen) recordOpenChapterConflict(db, conflict)
   for (const replaced of merge.replaced) logReplacedRecord(db, localProjectId, replaced)
+  markWorkspaceEntitiesSynced(db, localProjectId, revision, merge.confirmed, nowIso())
+  closePublishedConflicts(db, localProjectId, merge.confirmed)
   const settled = new Set(merge.conflicts.filter(({ isOpen }) => !isOpen).map(entityKey))
+  // A team's text comes seldom, and from others.
+  const isPublished = ({ entityType }: WorkspaceCloudEntity) =>
+    entityType === 'chapter' && requiresExplicitCanonicalChapterSync(binding)
   const kept = keepReplacedTexts(
     db,
     localProjectId,
-    merge.incoming.filter((entity) => settled.has(entityKey(entity))),
+    merge.incoming.filter((entity) => isPublished(entity) || settled.has(entityKey(entity))),
   )
+  const notice = tellNews(db, localProjectId, merge.news)
   const listOrder = project?.listOrder
   const { applied, skipped, patch } = applyWorkspaceEntityPatches(
     db,
@@ -152,11 +166,17 @@ function takeIn(
         advanceProjectRevision,
       }),
   )
+  noteAgreedPayloads(
+    db,
+    localProjectId,
+    remote.filter((entity) => merge.keepLocalDirtyEntityKeys.has(entityKey(entity))),
+  )
+  forgetSent(db, localProjectId, remote)
   if (advanceProjectRevision) keepOrphans(db, skipped)
   applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
   if (isFromTheBeginning) completeCanonicalChapterBaselineRepair(db, localProjectId, revision)
   markProjectSyncHealthy(db, localProjectId)
-  const hasNews = patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
+  const hasNews = notice || patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
   const { lastPulledCursor, cloudRevision } = findBoundProject(db, cloudProjectId)
   const result: PullResult = {
     applied: applied.length,
@@ -167,7 +187,7 @@ function takeIn(
     nextCursor: lastPulledCursor,
     nextRevision: cloudRevision,
   }
-  return { result, patches: hasNews ? [patch, ...kept] : kept }
+  return { result, patches: hasNews ? [{ ...patch, ...(notice && { notice }) }, ...kept] : kept }
 }
 
 /**

@@ -6,13 +6,30 @@ import {
   normalizeCharacterVoiceReference,
 } from '@shared/characters/voice-reference'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
-import { asRecord } from '@shared/values'
+import { asRecord, type UnknownRecord } from '@shared/values'
 
 function voicesOf(payload: unknown): CharacterVoices {
   const { voiceReference, voiceReferenceHistory } = asRecord(payload)
   return {
     current: normalizeCharacterVoiceReference(voiceReference),
     history: normalizeCharacterVoiceHistory(voiceReferenceHistory),
+  }
+}
+
+/** The local version of a character without the voices that were deleted elsewhere, wherever it has moved them. */
+export function withoutDeletedVoices(local: UnknownRecord, base: UnknownRecord, remote: UnknownRecord): UnknownRecord {
+  const idsOf = (payload: unknown) => {
+    const { current, history } = voicesOf(payload)
+    return new Set([current, ...history].map((voice) => voice?.id))
+  }
+  const stays = idsOf(remote)
+  const deleted = new Set([...idsOf(base)].filter((id) => !stays.has(id)))
+  const { current, history } = voicesOf(local)
+  if (![current, ...history].some((voice) => voice && deleted.has(voice.id))) return local
+  return {
+    ...local,
+    voiceReference: current && !deleted.has(current.id) ? current : null,
+    voiceReferenceHistory: history.filter(({ id }) => !deleted.has(id)),
   }
 }
 

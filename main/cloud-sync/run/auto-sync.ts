@@ -118,6 +118,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     const pushed = await push.pushDirtyEntities(projectId, { forgetsRefusals: reason === 'user-retry' })
     summary.pushed += pushed.pushed
     summary.conflicts += pushed.conflicts.length
+    for (const warning of pushed.heldBack ?? []) summary.warnings.push({ projectId, warning })
     if (pushed.failure) throw pushed.failure
     // The pull of the next run has the cloud's side, and settles them.
     if (pushed.conflicts.length > 0 && reason !== AFTER_CONFLICT) {

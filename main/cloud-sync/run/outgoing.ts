@@ -27,6 +27,7 @@ import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { settleDirtyEntities, writeHashes } from '../state/dirty'
 import type { OutboxInput } from '../state/outbox'
 import { inWorkspacePatchBatches } from './batches'
+import { type HeldBackRecord, readHeldBackRecords } from './held-back'
 import { clearMissingLocalWorkspaceAssetReferences } from './missing-files'
 
 /** Deletions of files that are in use again, or whose path another file has taken. Answers how many are off. */
@@ -98,6 +99,7 @@ export interface OutgoingPatches {
   patches: OutboxInput[]
   /** Deletions of files. They wait until the cloud has taken all of the above, which may still refer to them. */
   deferred: OutboxInput[]
+  heldBack: HeldBackRecord[]
 }
 
 function withoutMissingFiles(
@@ -137,7 +139,8 @@ export function readOutgoingPatches(
   const issues = all.filter((issue) => !lost.includes(issue))
   const changes = withoutMissingFiles(db, marked, lost)
   const complete = filterAutomaticWorkspacePatchesByAssetIntegrity(changes, issues)
-  markMissingPictures(db, projectId, changes, issues)
+  const heldBack = readHeldBackRecords(changes, issues)
+  markMissingPictures(db, projectId, heldBack)
   // In a patch of their own, so that a refusal stops nothing else.
   const isAssociation = ({ entityType }: WorkspaceEntityChange) => isTeam && entityType === 'chapter_asset_association'
   const { primary, deferredAssetDeletes } = partitionWorkspacePatchesForReferenceSafePush(
@@ -150,5 +153,5 @@ export function readOutgoingPatches(
   // Last, when the cloud has every record that it names.
   if (listOrder) patches.push({ ...(patches.pop() ?? patchOf([])), listOrder })
   patches.push(...inPatches(...sendable.map((changes) => changes.filter(isRefused))))
-  return { patches, deferred: inPatches(deferredAssetDeletes) }
+  return { patches, deferred: inPatches(deferredAssetDeletes), heldBack }
 }

@@ -33,6 +33,8 @@ import type { RetryTimers } from './retry-timers'
 export interface ProjectPushResult extends Omit<CloudPushOutcome, 'error'> {
   /** The first one. What was not sent stays marked. */
   failure?: unknown
+  /** Why single records wait for their author. */
+  heldBack?: string[]
 }
 
 const PUSH_FAILED = '推送云端作品增量失败'
@@ -149,7 +151,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
     )
     const canSendAssociations = supportsChapterAssetAssociations(await client.fetchCloudWorkspaceSyncContract())
     const localFileExists = dataFileExists(workspace.dataDirectory)
-    const { patches, deferred } = await workspace.inTurn((db) => {
+    const { patches, deferred, heldBack } = await workspace.inTurn((db) => {
       const binding = readWorkspaceCloudProjectBinding(db, projectId)
       if (!binding) throw new Error('该作品尚未绑定云端，请先上传到云端')
       assertSyncActive(binding)
@@ -162,7 +164,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
         isRefused: refused.has,
       })
     })
-    const result: ProjectPushResult = { pushed: 0, conflicts: [] }
+    const result: ProjectPushResult = { pushed: 0, conflicts: [], heldBack: heldBack.map(({ message }) => message) }
     await sendPatches(patches, result)
     if (!result.failure && result.conflicts.length === 0) await sendPatches(deferred, result)
     return { ...missingFile, ...result }
@@ -178,7 +180,11 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
       // After a conflict the project is read from the beginning; on top of nothing, every edit would be another one.
       const binding = readWorkspaceCloudProjectBinding(db, projectId)
       if (binding?.cloudRevision === 0) await pullCloudChangesForBoundProject(context, binding.cloudProjectId)
-      const { failure, ...result } = await pushDirtyEntities(projectId, {
+      const {
+        failure,
+        heldBack: _,
+        ...result
+      } = await pushDirtyEntities(projectId, {
         dropsMissingFiles: true,
         forgetsRefusals: true,
       })

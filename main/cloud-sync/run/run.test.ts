@@ -208,11 +208,12 @@ it('an edit that follows a pause stays here, though a run was under way', async 
   expect(operations()).toEqual([])
 })
 
-it('what the user pushes does not wait for files that are gone', async () => {
+it('what waits for a lost file says so, and what the user pushes goes without it', async () => {
   const gone = 'assets/projects/p1/characters/hero/gone.png'
   const { a, b } = await openDrama('personal', { characterImages: [gone] })
   await rename(a, '林夜')
-  await retrySync(a)
+  const warning = '“林夜”的修改还没有同步：本机没有原始文件 gone.png，云端也没有。补上或移除它后会继续同步'
+  expect(await retrySync(a)).toMatchObject({ warnings: [{ warning }], state: { status: 'error', lastError: warning } })
   await retrySync(b)
   expect(await nameAt(b)).toBe('林晚')
   expect(await a.channels.invoke('pushWorkspaceCloudPatches', { projectId: 'p1' })).toMatchObject({ success: true })

@@ -58,7 +58,7 @@ function hasWaitingImageOperation(db: SqliteDatabase, { projectId, entityType, e
 }
 
 /** The next pull reads these projects from the beginning. */
-function pullFromTheBeginning(db: SqliteDatabase, projectIds: Iterable<string>): void {
+export function pullFromTheBeginning(db: SqliteDatabase, projectIds: Iterable<string>): void {
   const sql = `UPDATE cloud_sync_projects SET cloud_revision = 0, last_pulled_cursor = '', sync_status = 'pending',
     updated_at = ? WHERE local_project_id = ? AND cloud_project_id <> '' AND sync_mode = 'active'`
   for (const projectId of new Set(projectIds)) statement(db, sql).run(nowIso(), projectId)
@@ -174,6 +174,22 @@ export function markCloudWorkspaceConflictsResolved(
   inTransaction(db, () => {
     for (const id of conflictIds) statement(db, sql).run(resolution, nowIso(), id)
   })
+}
+
+/** What was published from here has decided them. */
+export function closePublishedConflicts(
+  db: SqliteDatabase,
+  projectId: string,
+  published: readonly WorkspaceCloudEntity[],
+): void {
+  if (published.length === 0) return
+  const keys = new Set(published.map(entityKey))
+  const decided = readOpenCloudWorkspaceConflicts(db, projectId).filter((open) => keys.has(entityKey(open)))
+  markCloudWorkspaceConflictsResolved(
+    db,
+    decided.map(({ id }) => id),
+    'local',
+  )
 }
 
 /** The cloud's side of a conflict, as a record to write. `current` is what the cloud has by now, if it said so. */

@@ -24,6 +24,13 @@ const SHOWN_OPERATION = `SELECT status, last_error, updated_at FROM cloud_sync_o
   ORDER BY CASE status WHEN 'in_flight' THEN 0 WHEN 'retry' THEN 1 WHEN 'pending' THEN 2 ELSE 3 END, updated_at DESC
   LIMIT 1`
 
+/** A record whose picture is lost goes only when its author has done something. */
+function readLostFile(db: SqliteDatabase, projectId: string): string {
+  const sql = `SELECT last_error FROM cloud_sync_image_publications
+    WHERE project_id = ? AND state = 'error' AND issue_code = 'source-missing' ORDER BY updated_at DESC LIMIT 1`
+  return cellText(statement(db, sql).get(projectId)?.last_error)
+}
+
 /** What the automatic sync will send. The text of a team waits for its publication. */
 function countPendingEntities(db: SqliteDatabase, projectId: string, isTeamText: boolean): number {
   const sql = 'SELECT entity_type, entity_id FROM cloud_sync_entities WHERE project_id = ? AND dirty = 1'
@@ -67,7 +74,8 @@ export function readWorkspaceCloudSyncProject(
     syncMode === 'active' && requiresExplicitCanonicalChapterSync({ ownerType: row.owner_type, cloudProjectId })
   const pending = known ? countPendingEntities(db, id, isTeamText) : 0
   const conflictCount = known ? Number(statement(db, openConflicts).get(id)?.count) : 0
-  const lastError = cellText(operation?.last_error) || cellText(row.last_error)
+  const failure = cellText(operation?.last_error) || cellText(row.last_error)
+  const lastError = failure || (pending > 0 ? readLostFile(db, id) : '')
   const state = stateOf({ cloudProjectId, syncMode, conflictCount, lastError, pending }, row, operation)
   return {
     localProjectId: id,

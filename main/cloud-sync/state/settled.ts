@@ -7,15 +7,17 @@ import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { ImportLocalProjectAnswer } from '@shared/cloud-sync/wire'
 import { nowIso } from '@shared/values'
 import { semanticHashOf } from '../entities/model'
+import { noteAgreedPayloads } from './agreed'
 import { SYNC_ENTITIES } from './dirty'
+import { forgetSent } from './sent'
 
 const SYNC_PROJECTS = { name: 'cloud_sync_projects', key: ['local_project_id'] }
 
 type Binding = Pick<ImportLocalProjectAnswer, 'cloudProjectId' | 'ownerType' | 'ownerId' | 'revision' | 'cursor'>
 
 /**
- * Cleans the row of each record that the cloud has taken. A row whose hash has changed since, by an edit made meanwhile,
- * stays dirty.
+ * Notes the records that the cloud has taken, and cleans their rows. A row whose hash has changed since, by an edit made
+ * meanwhile, stays dirty; the cloud has the older version all the same, and what was sent from here is never news.
  */
 export function markWorkspaceEntitiesSynced(
   db: SqliteDatabase,
@@ -29,9 +31,21 @@ export function markWorkspaceEntitiesSynced(
     WHERE project_id = ? AND entity_type = ? AND entity_id = ? AND payload_hash = ? AND deleted = ?`
   for (const entity of entities) {
     const { entityType, entityId, payloadHash, deleted } = entity
+    updateRow(db, SYNC_ENTITIES, {
+      project_id: projectId,
+      entity_type: entityType,
+      entity_id: entityId,
+      cloud_revision: revision,
+      last_seen_revision: revision,
+      last_remote_hash: payloadHash,
+      last_synced_at: now,
+      updated_at: now,
+    })
     const written = [revision, revision, payloadHash, semanticHashOf(entity), now, now]
     statement(db, sql).run(...written, projectId, entityType, entityId, payloadHash, Number(deleted))
   }
+  noteAgreedPayloads(db, projectId, entities)
+  forgetSent(db, projectId, entities)
 }
 
 /** The mode stays; a new row is active. */
@@ -109,6 +123,7 @@ export function markProjectPulled(db: SqliteDatabase, pull: ProjectPull): void {
     for (const entity of syncedEntities) {
       if (entity.projectId === localProjectId) writePulledRow(db, revision, entity, false, now)
     }
+    noteAgreedPayloads(db, localProjectId, syncedEntities)
   })
 }
 
@@ -157,13 +172,16 @@ export function markBoundProjectPulled(db: SqliteDatabase, pull: BoundProjectPul
         updated_at: now,
       },
     )
-    for (const entity of pull.appliedEntities) {
-      if (entity.projectId !== localProjectId) continue
+    const own = pull.appliedEntities.filter(({ projectId }) => projectId === localProjectId)
+    for (const entity of own) {
       const isKept = pull.keepLocalDirtyEntityKeys?.has(entityKey(entity)) ?? false
       const isDraft = isKept || pull.preserveDirtyEntityKeys?.has(entityKey(entity))
       if (isDraft && noteRemoteSide(db, revision, entity, now)) continue
       writePulledRow(db, revision, entity, isKept, now)
     }
+    const isClean = (entity: WorkspaceCloudEntity) =>
+      !pull.keepLocalDirtyEntityKeys?.has(entityKey(entity)) && !pull.preserveDirtyEntityKeys?.has(entityKey(entity))
+    noteAgreedPayloads(db, localProjectId, own.filter(isClean))
   })
 }
 
@@ -191,19 +209,6 @@ export function markProjectPushed(db: SqliteDatabase, push: ProjectPush): void {
     const bind =
       "UPDATE cloud_sync_projects SET cloud_project_id = ? WHERE local_project_id = ? AND cloud_project_id = ''"
     statement(db, bind).run(cloudProjectId, localProjectId)
-    // Also where an edit made meanwhile keeps the row dirty, the cloud has this version now.
-    for (const { entityType, entityId, payloadHash } of syncedEntities) {
-      updateRow(db, SYNC_ENTITIES, {
-        project_id: localProjectId,
-        entity_type: entityType,
-        entity_id: entityId,
-        cloud_revision: revision,
-        last_seen_revision: revision,
-        last_remote_hash: payloadHash,
-        last_synced_at: now,
-        updated_at: now,
-      })
-    }
     markWorkspaceEntitiesSynced(db, localProjectId, revision, syncedEntities, now)
   })
 }

@@ -37,6 +37,7 @@ import { ensureSyncMarks } from './34-sync-marks'
 import { ensureAdaptationDeconstructionSchema } from './35-adaptation-runs'
 import { ensureMarketTables } from './36-market'
 import { ensureCloudOrphanSchema } from './37-cloud-orphans'
+import { ensureCloudAgreementSchema } from './38-cloud-agreement'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -88,6 +89,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureAdaptationDeconstructionSchema,
   ensureMarketTables,
   ensureCloudOrphanSchema,
+  ensureCloudAgreementSchema,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

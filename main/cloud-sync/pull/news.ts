@@ -1,0 +1,39 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { asRecord, groupBy, trimmedText } from '@shared/values'
+import { recordWorkspaceSyncRunLog } from '../state/logs'
+
+/** What a pull has done with a record that its author would not expect. */
+export interface PullNews {
+  /**
+   * Deleted elsewhere and kept for what was written here; deleted here and kept elsewhere; deleted here since a colleague
+   * has deleted it; overwritten in a field that was changed here, too.
+   */
+  kind: 'kept' | 'returned' | 'deleted' | 'replaced'
+  payload: unknown
+}
+
+const SENTENCES: Record<PullNews['kind'], (names: string) => string> = {
+  kept: (names) => `${names}已在别处删除；本机还有未同步的修改，因此保留下来并重新同步`,
+  returned: (names) => `${names}曾在本机删除，但在别处仍有修改，已恢复`,
+  deleted: (names) => `${names}已在别处删除，可以从“云端历史版本”找回`,
+  replaced: (names) => `${names}的同一处内容在别处也改过，已采用云端的版本；本机原来的内容在“同步日志”里`,
+}
+const MOST_NAMES = 3
+
+export function nameOfRecord(payload: unknown): string {
+  const { name, title } = asRecord(payload)
+  return trimmedText(name, 60) || trimmedText(title, 60)
+}
+
+/** Keeps it in the sync log, where a replaced text has entries of its own, and answers what to tell the author now. */
+export function tellNews(db: SqliteDatabase, projectId: string, news: readonly PullNews[]): string | undefined {
+  const named = news.filter(({ payload }) => nameOfRecord(payload))
+  const sentences = [...groupBy(named, ({ kind }) => kind)].map(([kind, records]) => {
+    const names = records.slice(0, MOST_NAMES).map(({ payload }) => `“${nameOfRecord(payload)}”`)
+    const rest = records.length > MOST_NAMES ? `等 ${records.length} 项` : ''
+    const error = SENTENCES[kind](names.join('') + rest)
+    if (kind !== 'replaced') recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
+    return error
+  })
+  return sentences.join('\n') || undefined
+}

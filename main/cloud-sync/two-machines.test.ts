@@ -1,0 +1,168 @@
+// What one studio has written outlives whatever the other one does at the same time.
+import { editChapter } from '@main/workspace/testing'
+import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { expect, it } from 'vitest'
+import { readWorkspaceCloudSyncLogs } from './state/logs'
+import { aTie, edit, type Machine, openOnTwoMachines, retrySync, startSharedCloud } from './testing'
+
+const aDrama = () =>
+  aPayload({
+    characters: [aCharacter({ id: 'hero' }), aCharacter({ id: 'rival', name: '苏然' })],
+    chapters: [
+      aChapter({ id: 'c1', title: '第1章', content: '<p>一</p>' }),
+      aChapter({ id: 'c2', title: '第2章', content: '<p>二</p>' }),
+    ],
+  })
+
+const cast = (page: WorkspacePayload) => page.workspaces.p1!.characters
+const setPaused = ({ channels }: Machine, isPaused: boolean) =>
+  channels.invoke(isPaused ? 'pauseWorkspaceCloudSync' : 'resumeWorkspaceCloudSync', { projectId: 'p1' })
+async function publish({ channels }: Machine) {
+  const request = { projectId: 'p1' }
+  const plan = await channels.invoke('previewCanonicalChapterPublication', request)
+  const expectedPlanHash = plan.success ? plan.result.planHash : ''
+  return channels.invoke('publishCanonicalChapters', { ...request, expectedPlanHash })
+}
+const logOf = ({ db }: Machine) => readWorkspaceCloudSyncLogs(db, 'p1').flatMap(({ error }) => error || [])
+const notices = ({ channels }: Machine) => channels.events('onWorkspacePatch').flatMap(({ notice }) => notice ?? [])
+
+it.each([
+  ['during a pause', true],
+  ['at the same moment', false],
+])('what was written %s is joined with what a teammate has added', async (_, isPaused) => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  if (isPaused) await setPaused(a, true)
+  await edit(a, (page) => (cast(page)[0]!.description = '甲的简介'))
+  await edit(b, (page) => (cast(page)[0]!.tags = [{ label: '冷静' }]))
+  await (isPaused ? retrySync(b) : Promise.all([retrySync(a), retrySync(b)]))
+  if (isPaused) await setPaused(a, false)
+  for (const machine of [a, b, a]) await retrySync(machine)
+  for (const machine of [a, b])
+    expect(cast(await machine.stored())[0]).toMatchObject({ description: '甲的简介', tags: [{ label: '冷静' }] })
+  expect(logOf(a)).toEqual([])
+})
+
+it.each(['the answer waits', 'the answer is lost'])(
+  'a first upload undoes nothing of its author while %s',
+  async (how) => {
+    const { cloud, addMachine } = await startSharedCloud()
+    const a = await addMachine('甲', aDrama())
+    const path = '/api/desktop/workspace-sync/projects/import-local'
+    const isLost = how === 'the answer is lost'
+    const fault = cloud.fault({ path, ...(isLost ? { close: 'before-answer' } : { stall: 'headers' }) })
+    const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
+    const joining = a.channels.invoke('importLocalCloudProject', request)
+    await cloud.waitForRequest(path)
+    if (isLost) expect(await joining).toMatchObject({ success: false })
+    await edit(a, (page) => {
+      cast(page)[0]!.description = '新的简介'
+      cast(page).splice(1, 1)
+      editChapter(page, 'c1', { content: '<p>一，续</p>' })
+    })
+    fault.release()
+    const answer = isLost ? await a.channels.invoke('importLocalCloudProject', request) : await joining
+    expect(answer).toMatchObject({ success: true, result: { chapterVerification: { verified: true } } })
+    expect(await retrySync(a)).toMatchObject({ conflicts: 0, errors: [], state: { conflictCount: 0 } })
+    const { characters, chapters } = (await a.stored()).workspaces.p1!
+    expect(characters).toMatchObject([{ id: 'hero', description: '新的简介' }])
+    expect(chapters[0]).toMatchObject({ content: '<p>一，续</p>' })
+    expect(logOf(a)).toEqual([])
+  },
+)
+
+it('a published text takes the place of another one only where a version of that is kept', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  await edit(a, (page) => {
+    editChapter(page, 'c1', { content: '<p>甲一</p>' })
+    editChapter(page, 'c2', { content: '<p>甲二</p>' })
+  })
+  await publish(a)
+  await edit(b, (page) => {
+    editChapter(page, 'c1', { content: '<p>乙一</p>' })
+    page.workspaces.p1!.chapters.pop()
+  })
+  expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 1, deletedCount: 1 } })
+  await retrySync(a)
+  const { chapters, chapterVersions } = (await a.stored()).workspaces.p1!
+  expect(chapters.map(({ content }) => content)).toEqual(['<p>乙一</p>'])
+  expect(chapterVersions.map(({ content }) => content)).toEqual(['<p>甲一</p>'])
+  expect(notices(a)).toEqual(['“第2章”已在别处删除，可以从“云端历史版本”找回'])
+})
+
+it.each<CloudOwnerType>(['team', 'personal'])(
+  'a %s card that one deletes while another writes in it stays, and both are told',
+  async (ownerType) => {
+    const drama = aDrama()
+    if (ownerType === 'personal') drama.workspaces.p1!.characterRelationships.push(aTie('hero', 'rival'))
+    const { a, b } = await openOnTwoMachines(ownerType, drama)
+    await edit(a, (page) => {
+      cast(page).pop()
+      page.workspaces.p1!.characterRelationships = []
+    })
+    await edit(b, (page) => (cast(page)[1]!.description = '乙写的'))
+    for (const machine of [a, b, a]) await retrySync(machine)
+    for (const machine of [a, b]) {
+      const { characters, characterRelationships } = (await machine.stored()).workspaces.p1!
+      expect(characters[1]).toMatchObject({ name: '苏然', description: '乙写的' })
+      expect(characterRelationships).toHaveLength(ownerType === 'personal' ? 1 : 0)
+    }
+    expect(notices(b)).toEqual([expect.stringMatching('“苏然”已在别处删除；')])
+    expect(notices(a)).toEqual([expect.stringMatching('“苏然”曾在本机删除，')])
+  },
+)
+
+it('two new chapters that are uploaded at one moment stand in one order', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  const upload = async (machine: Machine, chapterId: string) => {
+    const chapter = aChapter({ id: chapterId, title: chapterId, content: `<p>${chapterId}</p>` })
+    await edit(machine, (page) => void page.workspaces.p1!.chapters.push(chapter))
+    return machine.channels.invoke('syncCanonicalChapterNow', { projectId: 'p1', chapterId })
+  }
+  await Promise.all([upload(a, 'ca'), upload(b, 'cb')])
+  for (const machine of [a, b, a, b]) await retrySync(machine)
+  const [orderOnA, orderOnB] = await Promise.all(
+    [a, b].map(async (machine) => (await machine.stored()).workspaces.p1!.chapters.map(({ id }) => id)),
+  )
+  expect(orderOnA).toHaveLength(4)
+  expect(orderOnB).toEqual(orderOnA)
+})
+
+it('a chapter that an older archive does not have comes back from the team', async () => {
+  const { a } = await openOnTwoMachines('team', aDrama())
+  await a.store.rewriteProject('p1', ({ workspace, ...held }) => ({
+    ...held,
+    workspace: { ...workspace, chapters: workspace.chapters.filter(({ id }) => id !== 'c2') },
+  }))
+  await a.store.steps.afterOverwrite('p1', ['c2'])
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.chapters.map(({ content }) => content)).toEqual(['<p>一</p>', '<p>二</p>'])
+})
+
+it.each(['the whole book', 'one new chapter'])(
+  'after a lost answer to %s nobody is in conflict with himself',
+  async (what) => {
+    const { cloud, a, b, cloudProjectId } = await openOnTwoMachines('team', aDrama())
+    const id = what === 'one new chapter' ? 'c3' : 'c1'
+    await edit(a, (page) => {
+      if (id === 'c3') page.workspaces.p1!.chapters.push(aChapter({ id, title: '第3章' }))
+      editChapter(page, id, { content: '<p>发布的</p>' })
+    })
+    await a.flush('p1')
+    const path = `/api/desktop/workspace-sync/projects/${cloudProjectId}/patch`
+    const fault = cloud.fault({ path, close: 'before-answer', times: Infinity })
+    if (id === 'c1') expect(await publish(a)).toMatchObject({ success: false })
+    else {
+      const answer = await a.channels.invoke('syncCanonicalChapterNow', { projectId: 'p1', chapterId: id })
+      expect(answer).toMatchObject({ result: { state: 'error' } })
+    }
+    fault.release()
+    await edit(a, (page) => editChapter(page, id, { content: '<p>发布的，再写</p>' }))
+    expect(await retrySync(a)).toMatchObject({ conflicts: 0, state: { conflictCount: 0 } })
+    await retrySync(b)
+    const textOn = async (machine: Machine) =>
+      (await machine.stored()).workspaces.p1!.chapters.find((chapter) => chapter.id === id)?.content
+    expect([await textOn(a), await textOn(b)]).toEqual(['<p>发布的，再写</p>', '<p>发布的</p>'])
+  },
+)
