@@ -98,7 +98,7 @@ test('a new character gets a face, and its states are made from it while another
   const [, winter, wounded] = (await stored(studio, '林晚')).characterImages
   await expect.poll(() => variantImages(studio)).toEqual([[base], [winter], [wounded]])
 
-  await save(page, '取消')
+  await discard(page)
   await openRecord(page, '林晚')
   await showTab(page, '形象版本')
   await variantCard(page, '冬装').getByRole('button', { name: '删除形象版本图片' }).click()
