@@ -125,8 +125,10 @@ test('a project that has used every subject is whole in a backup, and its deleti
     rowsOf(getWorkspaceDbPath(dataOf(at))).filter((row) => !/^(?:performance_events|cloud_sync_\w+) /.test(row))
   const [rows, files] = [ownRows(studio), filesUnder(dataOf(studio))]
   const backup = await backUp(studio)
-  // As on a new computer: the local cloud is a new one, at which the author signs in with the same name.
-  const restored = await openStudio({ prepare: (to) => cpSync(backup, to, { recursive: true }) })
+  const restored = await openStudio({
+    cloud: { shared: true, url: studio.cloud.url },
+    prepare: (to) => cpSync(backup, to, { recursive: true }),
+  })
   expect(ownRows(restored)).toEqual(rows)
   expect(filesUnder(dataOf(restored))).toMatchObject(files)
   expect((await askLongText(restored, { operation: 'list', projectId: 'p1' })).items).toHaveLength(1)
