@@ -48,7 +48,7 @@ test('a new character gets a face, and its states are made from it while another
   await button(page, '新增角色').click()
   await field(page, '角色名称').fill('林晚')
   await field(page, '角色简介').fill('雾港邮局的年轻女信使')
-  await button(page, '生成基础候选').click()
+  await button(page, '生成基础候选').dblclick()
   await shown(page, '已先创建角色草稿，图片生成完成后会直接写回这里')
   await shown(page, '首次出场三视图候选已生成；选定封面后请显式确认为基础形象')
   await showTab(page, '外型')

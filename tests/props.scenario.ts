@@ -26,7 +26,7 @@ const openProps = (studio: Studio) => openPanel(studio, '雾港来信', '道具�
 async function holdGeneration(studio: Studio): Promise<() => void> {
   const release = studio.cloud.images.hold()
   const billed = studio.cloud.images.billed
-  await button(studio.page, '生成道具图').click()
+  await button(studio.page, '生成道具图').dblclick()
   await expect.poll(() => studio.cloud.images.billed).toBe(billed + 1)
   return release
 }

@@ -239,7 +239,7 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
     await openRecord(page, '客栈')
     const finish = cloud.images.hold()
     await button(page, '生成场景图').dblclick()
-    await shown(page, '同样的场景图正在生成，请稍候')
+    await shown(page, '同样的内容正在生成，请稍候')
     finish()
     await expect.poll(() => imageTiles(page, SCENE).count()).toBe(count + 1)
     await save(page)
