@@ -81,7 +81,8 @@ const hasOddMarks = (line = '') => (line.match(/["“”]/g)?.length ?? 0) % 2 =
 function withoutOuterQuotes(text: string): string {
   const lines = text.split('\n')
   const isQuoted = /^["“][\s\S]*["”]$/.test(text) && lines.length > 1
-  const isOuter = isQuoted && hasOddMarks(lines[0]) && hasOddMarks(lines.at(-1)) && !lines.slice(1, -1).some(hasOddMarks)
+  const isOuter =
+    isQuoted && hasOddMarks(lines[0]) && hasOddMarks(lines.at(-1)) && !lines.slice(1, -1).some(hasOddMarks)
   return isOuter ? text.slice(1, -1) : text
 }
 
