@@ -19,13 +19,29 @@ export const MEMBERSHIPS = [
   roleNormalized: 'owner',
 })) satisfies CloudMembership[]
 
+/** It also names a folder. */
+const ACCOUNT_ID = /^user-[0-9a-f-]{36}$/
+
 const deriveKey = promisify<string, string, number, Buffer>(scrypt)
 const hashPassword = (password: string, salt: string) => deriveKey(password, salt, 32)
+async function newPassword(password: string): Promise<Pick<Account, 'salt' | 'passwordHash'>> {
+  const salt = randomBytes(16).toString('hex')
+  return { salt, passwordHash: (await hashPassword(password, salt)).toString('hex') }
+}
+
 const nowInSeconds = () => Math.floor(Date.now() / 1000)
 const rejection = (message: string, authCode: string) => new Refusal(401, message, { authCode })
 
 export function describeAccount({ id, name }: Account) {
   return { user: { id, name, displayName: name }, memberships: MEMBERSHIPS }
+}
+
+interface SignInRights {
+  /** The request comes from the system user to whom this cloud belongs. */
+  mayRegister: boolean
+  setsPassword?: boolean
+  /** What the account was called by a cloud that is lost. */
+  formerId?: string
 }
 
 export class Accounts {
@@ -39,17 +55,23 @@ export class Accounts {
   }
 
   /** The account behind a name and a password. Its first use makes the account, for those who may. */
-  async verify(name: string, password: string, mayRegister: boolean): Promise<Account> {
+  async verify(name: string, password: string, rights: SignInRights): Promise<Account> {
+    const { mayRegister, setsPassword, formerId } = rights
     const known = this.state.accounts.find((entry) => entry.name === name)
-    if (!known && !mayRegister) throw new Refusal(403, '只有启动本地云的系统用户可以创建账号')
-    const account = known ?? (await this.register(name, password))
+    if ((!known || setsPassword) && !mayRegister)
+      throw new Refusal(403, '只有启动本地云的系统用户可以创建账号或重设密码')
+    if (known && setsPassword) {
+      Object.assign(known, await newPassword(password))
+      await this.store.save()
+    }
+    const account = known ?? (await this.register(name, password, formerId))
     const hash = await hashPassword(password, account.salt)
     if (!timingSafeEqual(hash, Buffer.from(account.passwordHash, 'hex'))) throw new Refusal(401, '账号或密码不正确')
     return account
   }
 
-  async signIn(name: string, password: string, deviceId: string, mayRegister: boolean) {
-    return this.openSession(await this.verify(name, password, mayRegister), deviceId)
+  async signIn(name: string, password: string, deviceId: string, rights: SignInRights) {
+    return this.openSession(await this.verify(name, password, rights), deviceId)
   }
 
   /** For a device of the cloud's own, whose author it has verified already. The session before this one ends. */
@@ -116,12 +138,12 @@ export class Accounts {
     return this.store.save()
   }
 
-  private async register(name: string, password: string): Promise<Account> {
-    const salt = randomBytes(16).toString('hex')
-    const passwordHash = (await hashPassword(password, salt)).toString('hex')
+  private async register(name: string, password: string, formerId = ''): Promise<Account> {
+    const secret = await newPassword(password)
     const madeMeanwhile = this.state.accounts.find((entry) => entry.name === name)
     if (madeMeanwhile) return madeMeanwhile
-    const account = { id: `user-${randomUUID()}`, name, salt, passwordHash }
+    const isFree = ACCOUNT_ID.test(formerId) && !this.find(formerId)
+    const account = { id: isFree ? formerId : `user-${randomUUID()}`, name, ...secret }
     this.state.accounts.push(account)
     return account
   }

@@ -23,12 +23,12 @@ export type Head = ReturnType<typeof readHead>
 
 function readHead(incoming: IncomingMessage) {
   const { method = 'GET', headers } = incoming
-  const port = incoming.socket.localPort ?? 0
+  const { localPort: port = 0, remotePort = 0 } = incoming.socket
   // Another name for this address is a web page's, pointed here.
   if (![`127.0.0.1:${port}`, `localhost:${port}`].includes(headers.host ?? ''))
     throw new Refusal(403, '本地云只接受本机地址')
   const { pathname: path, searchParams: query } = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-  return { method, port, path, query, headers }
+  return { method, port, remotePort, path, query, headers }
 }
 
 async function readContent(bytes: Buffer, contentType?: string) {
@@ -55,8 +55,10 @@ async function serve(
   const isStreamed = streamed === 'forms' ? isForm(head) : streamed
   const bytes = isStreamed ? Buffer.alloc(0) : await readBody(body, maxBytes)
   const request = { ...head, ...(await readContent(bytes, head.headers['content-type'])), ended }
-  dispatch.record(request)
-  if (await answer.disturb(dispatch.takeFault(request))) return
+  if (!found?.route.unseen) {
+    dispatch.record(request)
+    if (await answer.disturb(dispatch.takeFault(request))) return
+  }
   if (!found) throw new Refusal(404, `本地云不提供此服务：${request.method} ${request.path}`)
   const { route, params } = found
   const exchange = { request, params, answer, body }

@@ -1,4 +1,4 @@
-import { readFileSync, statSync, truncateSync } from 'node:fs'
+import { cpSync, readFileSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import { join } from 'node:path'
 import { createOpenAI } from '@ai-sdk/openai'
@@ -167,16 +167,48 @@ describe.each([
   })
 })
 
-test('a stranger on the kept port who repeats what the cloud once answered is not taken for it', async () => {
+test('while a stranger has its port, who repeats what it once answered, the cloud serves on another and comes back', async () => {
   const dataDir = temporaryDirectory()
   const first = await startLocalCloud({ dataDir })
   const heard = await (await fetch(`${first.url}/api/local-cloud/identity?challenge=1`)).text()
   await first.stop()
   const stranger = createServer((_, response) => response.setHeader('connection', 'close').end(heard))
   await listen(stranger, Number(new URL(first.url).port))
-  const second = await startLocalCloud({ dataDir }).finally(() => stranger.close())
-  await second.stop()
+  const second = await startLocalCloud({ dataDir })
   expect(second.url).not.toBe(first.url)
+  const joined = { code: 'LOCAL_CLOUD_ALREADY_RUNNING' }
+  await expect(startLocalCloud({ dataDir })).rejects.toMatchObject({ ...joined, url: second.url })
+
+  stranger.close()
+  await expect.poll(() => fetch(first.url).then(() => 'answers', String), { timeout: 10_000 }).toBe('answers')
+  // Who has learnt the other address meanwhile still finds it there.
+  await expect(startLocalCloud({ dataDir })).rejects.toMatchObject(joined)
+  await second.stop()
+  const third = await startLocalCloud({ dataDir })
+  onTestFinished(third.stop)
+  expect(third.url).toBe(first.url)
+  await fetch(second.url)
+})
+
+test('a copied folder is a cloud of its own, whichever starts first; a moved one keeps its address', async () => {
+  const [original, copy, moved] = ['original', 'copy', 'moved'].map((name) => join(temporaryDirectory(), name))
+  const startAndStop = async (dataDir: string) => {
+    const cloud = await startLocalCloud({ dataDir })
+    await cloud.stop()
+    return cloud.url
+  }
+  const first = await startLocalCloud({ dataDir: original })
+  cpSync(original!, copy!, { recursive: true })
+  const beside = await startLocalCloud({ dataDir: copy })
+  await Promise.all([first.stop(), beside.stop()])
+  expect(await startAndStop(copy!)).toBe(beside.url)
+  expect(beside.url).not.toBe(first.url)
+
+  rmSync(copy!, { recursive: true })
+  cpSync(original!, copy!, { recursive: true })
+  expect(await startAndStop(copy!)).not.toBe(first.url)
+  renameSync(original!, moved!)
+  expect(await startAndStop(moved!)).toBe(first.url)
 })
 
 test('another user of the machine can make no account, store no huge name, and use no other host name', async () => {

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { createSystemShell } from '@desktop/system/shell'
 import { chooseUserDataPlace } from '@main/app/user-data'
-import { webAddress } from '@main/support/local-cloud-key'
+import { passingWebAddress, webAddress } from '@main/support/local-cloud-key'
 import { errorMessage, finiteNumber } from '@shared/values'
 import { AlreadyRunningError } from './listen'
 import { mediaUpstreamFromEnvironment } from './media-model'
@@ -17,12 +17,11 @@ const { values } = parseArgs({
 })
 
 async function showWebEdition(cloudUrl: string): Promise<void> {
-  const address = webAddress(cloudUrl)
-  console.log(`网页版：${address}`)
+  console.log(`网页版：${webAddress(cloudUrl)}`)
   const hasDisplay = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
   if (!values.open || !hasDisplay) return
   await createSystemShell()
-    .openExternal(address)
+    .openExternal(passingWebAddress(cloudUrl))
     .catch(() => console.log('没有找到默认浏览器，请自行打开上面的地址。'))
 }
 

@@ -5,6 +5,8 @@ export interface RecordedRequest {
   method: string
   /** The port at which it arrived. */
   port: number
+  /** The port of the client's end. */
+  remotePort: number
   /** Without the query. */
   path: string
   query: URLSearchParams

@@ -22,6 +22,8 @@ export type Route = {
   streamed?: true | 'forms'
   /** For requests that can be larger than most. */
   maxBytes?: number
+  /** Part of the connection: tests neither see nor disturb it. */
+  unseen?: boolean
   /** Answers browsers only. What a host asks for under the same path goes on to the next route. */
   browserOnly?: boolean
 } & (

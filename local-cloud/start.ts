@@ -11,7 +11,7 @@ import { createImageJobs } from './images/jobs'
 import { createPainter } from './images/painter'
 import { createImageTaskStore } from './images/task-store'
 import { createIpFeedShelf } from './ip-feed/shelf'
-import { identityRoute, listen, listenOnKeptPort, loopbackUrl } from './listen'
+import { createPorts, identityRoute, loopbackUrl, openKeptPorts } from './listen'
 import { createRecorder } from './recorder'
 import type { Route } from './route'
 import { accountRoutes } from './routes/account'
@@ -117,7 +117,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     routes: [
       ...(options.routes ?? []),
       ...(web?.gatewayRoutes ?? []),
-      identityRoute(store.state),
+      identityRoute(store),
       ...feishuRoutes(),
       ...accountRoutes(accounts),
       ...modelRoutes(models),
@@ -147,11 +147,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     record: options.record === false ? () => {} : record,
     takeFault: faults.take,
   }
-  const server = createServer({ keepAliveTimeout: 65_000 }, (request, response) =>
-    handleRequest(dispatch, request, response),
+  const ports = createPorts(() =>
+    createServer({ keepAliveTimeout: 65_000 }, (request, response) => handleRequest(dispatch, request, response)),
   )
   const keepsPort = options.dataDir && options.port === undefined
-  servedPort = await (keepsPort ? listenOnKeptPort(server, store.state) : listen(server, options.port ?? 0))
+  servedPort = await (keepsPort ? openKeptPorts(ports, store) : ports.open(options.port ?? 0)).catch(async (error) => {
+    await ports.stop()
+    throw error
+  })
   // Not earlier: until now the folder might have been another process's.
   videoJobs.resume()
   canvas.videoTasks.resume()
@@ -159,18 +162,14 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   async function stop(): Promise<void> {
     // What they still have to send goes through this server.
     await web?.stop()
-    const closed = new Promise((resolve) => server.close(resolve))
-    server.closeAllConnections()
+    const closed = ports.stop()
     await Promise.all([imageJobs.stop(), videoJobs.stop(), canvas.videoTasks.stop()])
     await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.(), videoUpstream?.close()])
     sync.close()
   }
 
-  if (store.state.port !== servedPort) {
-    store.state.port = servedPort
-    // On a full disk the books must still open; the next sign-in writes the state, or tells why not.
-    await store.save().catch((error) => console.warn(`[local-cloud] 端口没有记下：${errorMessage(error)}`))
-  }
+  // On a full disk the books must still open; the next sign-in writes the state, or tells why not.
+  await store.save().catch((error) => console.warn(`[local-cloud] 端口没有记下：${errorMessage(error)}`))
 
   return {
     url: loopbackUrl(servedPort),

@@ -1,10 +1,11 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir, readFile, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
+import { fileKey } from '@main/support/file-identity'
 import { unlessMissing } from '@main/support/missing'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
-import { isRecord, parseJson } from '@shared/values'
+import { asRecord, isRecord, parseJson } from '@shared/values'
 import type { CanvasUpload } from './canvas/media'
 import type { SharedBook } from './deconstruction/book'
 import type { ImageTask } from './images/task'
@@ -35,7 +36,12 @@ export interface DeviceSession {
 export interface CloudState {
   instanceId: string
   signingKey: string
+  /** Where this state lay when it was last opened. */
+  folder?: string
+  /** The port of its own. Stored sessions and the drafts in browsers belong to it. */
   port?: number
+  /** Where it has served while another program had that port. Browsers may hold drafts for these, too. */
+  otherPorts?: number[]
   accounts: Account[]
   sessions: DeviceSession[]
   imageTasks?: ImageTask[]
@@ -48,6 +54,9 @@ export interface CloudState {
 
 export interface StateStore {
   state: CloudState
+  /** Tells the folder from its copies. */
+  folderKey: string
+  /** Writes nothing when nothing has changed. */
   save(): Promise<void>
   /** Resolves when no write is under way. */
   settled(): Promise<void>
@@ -63,11 +72,15 @@ function isCloudState(value: unknown): value is CloudState {
   )
 }
 
+const STATE_FILE = 'state.json'
+
 /** Written after it, with the same content. The works of the browser edition are found by the ids of the accounts. */
 const copyOf = (file: string) => `${file}.copy`
 
-async function readState(file: string): Promise<CloudState> {
-  const texts = await Promise.all([file, copyOf(file)].map((path) => unlessMissing(readFile(path, 'utf8'))))
+const readTexts = (file: string) =>
+  Promise.all([file, copyOf(file)].map((path) => unlessMissing(readFile(path, 'utf8'))))
+
+function parseState(file: string, texts: (string | undefined)[]): CloudState {
   const stored = texts.map((text) => parseJson(text)).find(isCloudState)
   if (stored) return stored
   if (texts.every((text) => text === undefined)) return freshState()
@@ -76,16 +89,34 @@ async function readState(file: string): Promise<CloudState> {
   )
 }
 
+const keyOfFolder = async (folder: string) => fileKey(folder, await stat(folder, { bigint: true }))
+
+/** A copy of a folder that is still there must not pass for it: it gets an address and a name of its own. */
+async function settleIn(state: CloudState, folder: string, folderKey: string): Promise<CloudState> {
+  const { folder: earlier, instanceId } = state
+  if (earlier === folder) return state
+  const isCopy =
+    earlier !== undefined &&
+    (await keyOfFolder(earlier).catch(() => folderKey)) !== folderKey &&
+    (await readTexts(join(earlier, STATE_FILE))).some((text) => asRecord(parseJson(text)).instanceId === instanceId)
+  const { port, otherPorts, ...rest } = state
+  return isCopy ? { ...rest, instanceId: randomUUID(), folder } : { ...state, folder }
+}
+
 /** Without a directory the state lives in memory only. */
 export async function openState(dataDir?: string): Promise<StateStore> {
-  if (!dataDir) return { state: freshState(), save: async () => {}, settled: async () => {} }
+  if (!dataDir) return { state: freshState(), folderKey: '', save: async () => {}, settled: async () => {} }
   await mkdir(dataDir, { recursive: true, mode: 0o700 })
-  const file = join(dataDir, 'state.json')
-  const state = await readState(file)
+  const file = join(dataDir, STATE_FILE)
+  const folderKey = await keyOfFolder(dataDir)
+  let written = await readTexts(file)
+  const state = await settleIn(parseState(file, written), await realpath(dataDir), folderKey)
   async function write(): Promise<void> {
     const text = JSON.stringify(state, null, 2)
+    if (written.every((stored) => stored === text)) return
     for (const path of [file, copyOf(file)]) await writePrivateFile(path, text)
+    written = [text]
   }
   const queue = createKeyedSerialQueue()
-  return { state, save: () => queue.run(file, write), settled: queue.settled }
+  return { state, folderKey, save: () => queue.run(file, write), settled: queue.settled }
 }

@@ -1,3 +1,4 @@
+import { PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
 import type { BrowserContext } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { button, createBlankProject, shown, signInAtGate } from './harness/home'
@@ -35,6 +36,11 @@ async function actAsOfficialSite(context: BrowserContext, origin: string) {
       headers: { ...route.request().headers(), 'x-vq-protocol-version': '7', 'x-vq-csrf-token': csrf },
       postData: JSON.stringify(site.account),
     })
+    const pageKey = response.headers()[PAGE_KEY_HEADER] ?? ''
+    await route
+      .request()
+      .frame()
+      .evaluate((key) => localStorage.setItem('vq-web:page-key', key), pageKey)
     await route.fulfill({ response })
   })
   return site

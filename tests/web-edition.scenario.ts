@@ -1,4 +1,5 @@
 import { request as sendRequest } from 'node:http'
+import { PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
 import { expect, test } from 'vitest'
 import { button, createBlankProject, shown, signInAtGate } from './harness/home'
 import { waitForInterface } from './harness/interface'
@@ -45,7 +46,9 @@ test('requests that do not come from the page of a signed-in author are refused,
 
   const cookies = await context.cookies()
   const csrfToken = cookies.find(({ name }) => name === 'vq_csrf_token')?.value ?? ''
+  const pageKey = await page.evaluate<string>("localStorage.getItem('vq-web:page-key')")
   const own = {
+    [PAGE_KEY_HEADER]: pageKey,
     origin: cloud.url,
     cookie: cookies.map(({ name, value }) => `${name}=${value}`).join('; '),
     'content-type': 'application/json',
@@ -67,6 +70,8 @@ test('requests that do not come from the page of a signed-in author are refused,
   const workspace = '/api/vq-web/workspace'
 
   expect({
+    // All that a listener on another port gets.
+    cookiesAlone: await post(workspace, deletion, { [PAGE_KEY_HEADER]: '' }),
     foreignOrigin: await post(workspace, deletion, { origin: 'http://127.0.0.1:1' }),
     foreignHost: await post(workspace, deletion, { host: 'studio.example', origin: 'http://studio.example' }),
     noCsrfToken: await post(workspace, deletion, { 'x-vq-csrf-token': '' }),
@@ -77,6 +82,7 @@ test('requests that do not come from the page of a signed-in author are refused,
     importOfServerFile: await post(workspace, { action: 'importProjectArchive', filePath: '/etc/passwd' }),
     modelWithoutCsrfToken: await post('/api/desktop/writing/llm', {}, { 'x-vq-csrf-token': '' }),
   }).toEqual({
+    cookiesAlone: 401,
     foreignOrigin: 403,
     foreignHost: 403,
     noCsrfToken: 403,

@@ -93,14 +93,18 @@ test('pictures and voices that are made in a browser are there after a reload', 
   const idOf = (path: string) => Buffer.from(path).toString('base64url')
   const escaping = idOf('assets/projects/p/../../../workspace.db')
   const statusOf = async ({ request }: BrowserContext, path: string) => (await request.get(cloud.url + path)).status()
+  const ticket = address.searchParams.get('ticket')
   const other = await openBrowser({ username: '另一位作者', password: 'scenario-password' })
   expect({
     own: await statusOf(context, address.pathname + address.search),
-    ofAnotherProject: await statusOf(context, `${address.pathname}?projectId=other`),
-    escaping: await statusOf(context, `/api/vq-web/media/${escaping}?projectId=p`),
-    climbing: await statusOf(context, '/api/vq-web/media/..%2F..%2Fworkspace.db?projectId=p'),
+    ofAnotherProject: await statusOf(context, `${address.pathname}?projectId=other&ticket=${ticket}`),
+    escaping: await statusOf(context, `/api/vq-web/media/${escaping}?projectId=p&ticket=${ticket}`),
+    climbing: await statusOf(context, `/api/vq-web/media/..%2F..%2Fworkspace.db?projectId=p&ticket=${ticket}`),
     ofAnotherAccount: await statusOf(other.context, address.pathname + address.search),
-  }).toEqual({ own: 200, ofAnotherProject: 404, escaping: 404, climbing: 404, ofAnotherAccount: 404 })
+    withoutTicket: await statusOf(context, address.pathname + address.search.replace('ticket', '')),
+  }).toEqual({
+    ...{ own: 200, ofAnotherProject: 404, escaping: 404, climbing: 404, ofAnotherAccount: 401, withoutTicket: 401 },
+  })
   expect(errors).toEqual([])
 })
 

@@ -34,7 +34,8 @@ export function accountRoutes(accounts: Accounts): Route[] {
         if (!name || !password || !deviceId) throw new Refusal(400, '缺少账号、密码或设备标识')
         assertBounded(name, password, deviceId)
         const mayRegister = isLocalProof(headers[LOCAL_PROOF_HEADER], 'account', port, name, password)
-        await answer.json(await accounts.signIn(name, password, deviceId, mayRegister))
+        const rights = { mayRegister, setsPassword: body.setsPassword === true, formerId: asText(body.accountId) }
+        await answer.json(await accounts.signIn(name, password, deviceId, rights))
       },
     },
     {

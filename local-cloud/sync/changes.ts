@@ -6,6 +6,7 @@ import { cellText, type Row } from '@main/workspace/rows/codec'
 import { insertRow, statement } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
+import { inListOrder } from '@shared/cloud-sync/list-order'
 import type { CloudListOrder, CloudProjectRecord, CloudReportedConflict, PatchAnswer } from '@shared/cloud-sync/wire'
 import { asRecord, groupBy, nowIso, parseJson, trimmedText } from '@shared/values'
 import { Refusal } from '../http'
@@ -146,10 +147,17 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
   const listOrderOf = (work: CloudProjectRecord): CloudListOrder =>
     readListOrder(latest(work, { entityType: LIST_ORDER, entityId: LIST_ORDER })?.payload)
 
-  /** The order that was sent, as a record, when it says anything new. */
+  /**
+   * The order that was sent, as a record, when it says anything new. What another machine has added in the same moment is
+   * not in it, and keeps its place.
+   */
   function newOrder(work: CloudProjectRecord, sent: CloudListOrder): WorkspaceCloudEntity[] {
     const stored = listOrderOf(work)
-    const payload = { ...stored, ...sent }
+    const joined = Object.entries(sent).map(([list, ids]) => {
+      const known = [...new Set([...(stored[list] ?? []), ...ids])]
+      return [list, inListOrder(known, ids)] as const
+    })
+    const payload = { ...stored, ...Object.fromEntries(joined) }
     const payloadHash = hashPayload(payload)
     if (payloadHash === hashPayload(stored)) return []
     const identity = { projectId: work.localProjectId, entityType: LIST_ORDER, entityId: LIST_ORDER }

@@ -168,7 +168,7 @@ test('an account sees its own works and those of its active team; text needs the
 test('an earlier version comes back as a new revision, deletions and order included', async () => {
   const { a, b, path, patch } = await startTeam()
   const deletion = toDeletedEntity({ projectId: LOCAL, entityType: 'character', entityId: 'k1' })
-  await b.post(`${path}/patch`, patch([deletion, character('k2', '新来的')], { listOrder: { chapters: [] } }))
+  await b.post(`${path}/patch`, patch([deletion, character('k2', '新来的')], { listOrder: { chapters: ['c2', 'c1'] } }))
   const { histories } = await a.get(`${path}/histories`)
   expect(histories).toMatchObject([
     { id: '2', createdByName: '周野', entityCount: 3 },

@@ -1,5 +1,6 @@
 import type { LoginRequest } from '@shared/cloud/types'
 import { asText, trimmedText } from '@shared/values'
+import { PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
 import type { Accounts } from '../accounts'
 import { Refusal } from '../http'
 import type { Exchange, Route } from '../route'
@@ -15,14 +16,17 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
     exchange: Exchange,
     account: Account,
     cookies: string[],
-    { refresh = false, login }: { refresh?: boolean; login?: LoginRequest } = {},
+    { refresh = false, login, pageKey }: { refresh?: boolean; login?: LoginRequest; pageKey?: string } = {},
   ) {
     const { call } = toWebRequest(backend, exchange, account)
     let { answer } = await call(refresh ? 'refreshDuskmereMe' : 'getDuskmereSession', undefined)
     // The host has a sign-in of its own at the cloud. When that has ended, only the author can renew it.
     if (login && answer.success && !answer.result) answer = (await call('loginDuskmere', login)).answer
     if (!answer.success) throw new Refusal(502, answer.error ?? '读取云账号失败')
-    await exchange.answer.json({ success: true, result: { session: answer.result } }, 200, { 'set-cookie': cookies })
+    await exchange.answer.json({ success: true, result: { session: answer.result } }, 200, {
+      'set-cookie': cookies,
+      ...(pageKey && { [PAGE_KEY_HEADER]: pageKey }),
+    })
   }
 
   return [
@@ -33,7 +37,7 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       async handle(exchange) {
         const { headers, port, query } = exchange.request
         const cookies = cookiesOf(headers).get(CSRF_COOKIE) ? [] : [newCsrfCookie()]
-        const account = accounts.find(sessions.accountIdOf(headers, port) ?? '')
+        const account = accounts.find(sessions.accountIdOf(exchange.request) ?? '')
         if (account) return answerSession(exchange, account, cookies, { refresh: query.get('refresh') === '1' })
         const body = { success: false, error: '尚未登录', mayRegister: mayRegister(headers, port) }
         await exchange.answer.json(body, 401, { 'set-cookie': cookies })
@@ -49,9 +53,12 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
         const password = asText(body.password)
         if (!username || !password) throw new Refusal(400, '缺少账号或密码')
         assertBounded(username, password)
-        const account = await accounts.verify(username, password, mayRegister(headers, port))
-        const cookies = [sessions.open(account.id, port), newCsrfCookie()]
-        await answerSession(exchange, account, cookies, { login: { username, password } })
+        const account = await accounts.verify(username, password, {
+          mayRegister: mayRegister(headers, port),
+          setsPassword: body.setsPassword === true,
+        })
+        const { cookie, pageKey } = sessions.open(account.id, port)
+        await answerSession(exchange, account, [cookie, newCsrfCookie()], { login: { username, password }, pageKey })
       },
     },
     {

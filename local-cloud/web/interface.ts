@@ -6,25 +6,23 @@ import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
 import { asText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Route } from '../route'
-import { accessCookie, isAccessKey } from './sessions'
+import { createEntrance } from './entrance'
 
 /** The built interface. Every address that is no file is one of its pages. */
 export function interfaceRoute(): Route {
   const files = createPageRoutes()
+  const entrance = createEntrance()
   serveInterface(files)
   files.add(CHARACTER_TEMPLATES_ROUTE, folderRoute(CHARACTER_TEMPLATES_FOLDER))
   return {
     method: 'GET',
     path: '/(?!api/).*',
     open: true,
-    async handle({ request: { path, query, headers, port }, answer }) {
+    async handle({ request: { path, query, headers, port, remotePort }, answer }) {
       const key = query.get(ACCESS_KEY)
-      if (key !== null && isAccessKey(key, port)) {
-        // The key must not stay in the address, from where it would get into the history and into screenshots.
-        return answer.send(302, 'text/plain', '', {
-          location: path.replace(/^\/+/, '/'),
-          'set-cookie': accessCookie(port, key),
-        })
+      if (key !== null) {
+        const page = await entrance.open(key, path, { port, remotePort })
+        return answer.send(200, 'text/html; charset=utf-8', page, { 'cache-control': 'no-store' })
       }
       const read = (pathname: string) =>
         files.serve({

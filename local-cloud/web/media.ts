@@ -9,9 +9,11 @@ import {
 } from '@shared/images/references'
 import type { AssetImageVariant } from '@shared/images/types'
 import { asRecord, asText, trimmedList } from '@shared/values'
+import { TICKET } from '@shared/web-edition/page-proof'
 import { Refusal } from '../http'
 import { relayAs, type WebBackend, type WebFamily, type WebHandler, type WebRequest, type WebRoute } from './backend'
 import { saveAsDownload } from './downloads'
+import { newTicket } from './sessions'
 import type { UploadedMedia } from './uploaded-media'
 
 const NOT_FOUND = '图片不存在'
@@ -33,19 +35,20 @@ const toId = (path: string) => Buffer.from(path).toString('base64url')
 const fromId = (id?: string) => Buffer.from(asText(id), 'base64url').toString()
 
 /** The address of a whole picture. It changes with the content, since a file can be replaced. */
-function addressOf(path: string, content: string): string {
+function addressOf(path: string, content: string, ticket: string): string {
   const version = createHash('sha256').update(content).digest('base64url').slice(0, 16)
-  const query = new URLSearchParams({ projectId: projectOfImage(path), v: version })
+  const query = new URLSearchParams({ projectId: projectOfImage(path), v: version, [TICKET]: ticket })
   return `/api/vq-web/media/${toId(path)}?${query}`
 }
 
 /** Thumbnails come along with the answer. A whole picture has an address, which a page can hold for little. */
-async function readImage({ request: { query }, answer, call, relay }: WebRequest): Promise<void> {
+async function readImage({ request, answer, call, relay }: WebRequest): Promise<void> {
+  const { query } = request
   const path = asText(query.get('path'))
   const { answer: thumbnail } = await call('readAssetImage', { path, variant: 'thumbnail' })
   if (query.get('variant') === 'thumbnail') return answer.json(thumbnail)
   if (!thumbnail.success || !projectOfImage(path)) return relay('readAssetImage', { path })
-  await answer.json({ success: true, url: addressOf(path, asText(thumbnail.dataUrl)) })
+  await answer.json({ success: true, url: addressOf(path, asText(thumbnail.dataUrl), newTicket(request)) })
 }
 
 async function sendImage({ answer, call }: WebRequest, path: string, variant: AssetImageVariant): Promise<void> {
@@ -57,13 +60,14 @@ async function sendImage({ answer, call }: WebRequest, path: string, variant: As
 }
 
 /** The library of a project's team. Its pictures get addresses that a browser can show. */
-async function readLibrary({ request: { query }, answer, call }: WebRequest): Promise<void> {
-  const projectId = asText(query.get('projectId'))
+async function readLibrary({ request, answer, call }: WebRequest): Promise<void> {
+  const projectId = asText(request.query.get('projectId'))
+  const query = new URLSearchParams({ [TICKET]: newTicket(request) })
   const { answer: library } = await call('getWorkspaceCloudAssetLibrarySnapshot', { projectId })
   if (!library.success || !library.snapshot) return answer.json(library)
   const media = library.snapshot.media.map((medium) => ({
     ...medium,
-    url: `/m/${toId(cloudAssetMediaReference(projectId, asText(medium.id)))}`,
+    url: `/m/${toId(cloudAssetMediaReference(projectId, asText(medium.id)))}?${query}`,
   }))
   await answer.json({ ...library, snapshot: { ...library.snapshot, media } })
 }

@@ -1,30 +1,63 @@
 import { createHash, randomBytes } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
-import { isLocalProof } from '@main/support/local-cloud-key'
+import {
+  isLocalProof,
+  isSigned,
+  LOCAL_PROOF_HEADER,
+  proveLocally,
+  signUntil,
+  webSessionCookie,
+} from '@main/support/local-cloud-key'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { asText } from '@shared/values'
+import { ACCESS_KEY_HEADER, PAGE_KEY_HEADER, TICKET } from '@shared/web-edition/page-proof'
 import { CSRF_COOKIE, cookiesOf } from './gate'
 
 const YEAR_SECONDS = 365 * 24 * 3600
+const TICKET_MS = 12 * 3600_000
+
+/** What the browser itself asks for. Where the address holds an id that nobody can guess, that is proof enough. */
+const TAKES_TICKET = /^\/(?:m|api\/vq-web\/media)\/[^/]+$|^\/api\/vq-web\/workspace\/realtime$/
+const HAS_SECRET_ID = /^\/api\/vq-web\/(?:media\/media-[0-9a-f]{32}|exports)$/
 
 const hashOf = (token: string) => createHash('sha256').update(token).digest('hex')
-
-// Cookies do not tell ports apart, and another cloud may run beside this one.
-const sessionCookie = (port: number) => `vq_web_session_${port}`
-const keyCookie = (port: number) => `vq_web_key_${port}`
 
 function cookie(name: string, value: string, { hidden = true, seconds = YEAR_SECONDS } = {}): string {
   return `${name}=${value}; Path=/; Max-Age=${seconds}; SameSite=Strict${hidden ? '; HttpOnly' : ''}`
 }
 
-export const accessCookie = (port: number, key: string) => cookie(keyCookie(port), key)
-
-export function mayRegister(headers: IncomingHttpHeaders, port: number): boolean {
-  return isLocalProof(cookiesOf(headers).get(keyCookie(port)), 'web', port)
-}
-
-export const isAccessKey = (key: string, port: number) => isLocalProof(key, 'web', port)
+export const mayRegister = (headers: IncomingHttpHeaders, port: number) =>
+  isLocalProof(headers[ACCESS_KEY_HEADER], 'web', port)
 
 export const newCsrfCookie = () => cookie(CSRF_COOKIE, randomBytes(24).toString('base64url'), { hidden: false })
+
+export interface SessionRequest {
+  method: string
+  path: string
+  port: number
+  query: URLSearchParams
+  headers: IncomingHttpHeaders
+}
+
+// Cookies do not tell ports apart, and another cloud may run beside this one.
+const tokenOf = ({ headers, port }: Pick<SessionRequest, 'headers' | 'port'>) =>
+  cookiesOf(headers).get(webSessionCookie(port)) ?? ''
+
+/** The cookie alone may come from whoever listens on another port. */
+function comesFromOwnPage({ method, path, port, query, headers }: SessionRequest, token: string): boolean {
+  if (isLocalProof(headers[PAGE_KEY_HEADER], 'web-page', port, token)) return true
+  // The studio's host, which does a page's jobs.
+  if (isSigned(asText(headers[LOCAL_PROOF_HEADER]), 'web-host', port, token)) return true
+  if (method !== 'GET') return false
+  const hasTicket = () => query.getAll(TICKET).some((ticket) => isSigned(ticket, 'web-ticket', port, token))
+  return HAS_SECRET_ID.test(path) || (TAKES_TICKET.test(path) && hasTicket())
+}
+
+/** For the addresses of pictures and streams. It stays the same for hours, and so do they. */
+export function newTicket(request: Pick<SessionRequest, 'headers' | 'port'>): string {
+  const expires = (Math.floor(Date.now() / TICKET_MS) + 2) * TICKET_MS
+  return signUntil(expires, 'web-ticket', request.port, tokenOf(request))
+}
 
 export type WebSessions = ReturnType<typeof createWebSessions>
 
@@ -39,22 +72,22 @@ export function createWebSessions(db: SqliteDatabase) {
   )
   const add = db.prepare('INSERT INTO web_sessions (token_hash, account_id, created_at) VALUES (?, ?, ?)')
   const remove = db.prepare('DELETE FROM web_sessions WHERE token_hash = ?')
-  const tokenOf = (headers: IncomingHttpHeaders, port: number) => cookiesOf(headers).get(sessionCookie(port)) ?? ''
 
   return {
-    accountIdOf(headers: IncomingHttpHeaders, port: number): string | undefined {
-      const token = tokenOf(headers, port)
-      return token ? find.get(hashOf(token), Date.now() - YEAR_SECONDS * 1000)?.account_id : undefined
+    accountIdOf(request: SessionRequest): string | undefined {
+      const token = tokenOf(request)
+      if (!token || !comesFromOwnPage(request, token)) return undefined
+      return find.get(hashOf(token), Date.now() - YEAR_SECONDS * 1000)?.account_id
     },
-    /** Answers the cookie. */
-    open(accountId: string, port: number): string {
+    /** Answers the cookie, and the key of the pages that may use it. */
+    open(accountId: string, port: number): { cookie: string; pageKey: string } {
       const token = randomBytes(32).toString('base64url')
       add.run(hashOf(token), accountId, Date.now())
-      return cookie(sessionCookie(port), token)
+      return { cookie: cookie(webSessionCookie(port), token), pageKey: proveLocally('web-page', port, token) }
     },
     close(headers: IncomingHttpHeaders, port: number): string {
-      remove.run(hashOf(tokenOf(headers, port)))
-      return cookie(sessionCookie(port), '', { seconds: 0 })
+      remove.run(hashOf(tokenOf({ headers, port })))
+      return cookie(webSessionCookie(port), '', { seconds: 0 })
     },
   }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { RequestMember } from '@shared/channels'
 import { asText } from '@shared/values'
+import { TICKET_HEADER } from '@shared/web-edition/page-proof'
 import { actionsOf, WEB_MEMBERS } from '@web/members'
 import type { Accounts } from '../accounts'
 import { Refusal } from '../http'
@@ -22,7 +23,7 @@ import { interfaceRoute } from './interface'
 import { knowledgeFamily } from './knowledge'
 import { mediaFamily } from './media'
 import { servicesFamily } from './services'
-import { createWebSessions } from './sessions'
+import { createWebSessions, newTicket, type SessionRequest } from './sessions'
 import { shellFamily } from './shell'
 import { storyboardsFamily } from './storyboards'
 import { createUploadedMedia } from './uploaded-media'
@@ -81,7 +82,8 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     ...route,
     path: /^\/(?:api|m)\//.test(path) ? path : API + path,
     async handle(exchange, account) {
-      const { request, body } = exchange
+      const { request, body, answer } = exchange
+      answer.headers[TICKET_HEADER] = newTicket(request)
       const takesForm = !route.streamed && isForm(request)
       const form = takesForm
         ? await receiveForm(body(MAX_UPLOAD_BYTES), request.headers['content-type'] ?? '')
@@ -126,8 +128,8 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
       assertCsrfToken(head)
     },
     /** The account that is signed in in this browser. */
-    authenticate(head: RequestHead & { port: number }): Account | undefined {
-      const account = accounts.find(sessions.accountIdOf(head.headers, head.port) ?? '')
+    authenticate(head: SessionRequest): Account | undefined {
+      const account = accounts.find(sessions.accountIdOf(head) ?? '')
       if (account) assertCsrfToken(head)
       return account
     },

@@ -9,6 +9,7 @@ import { TABLES } from '@main/workspace/rows/tables'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
+import { countRemovedCards } from '@shared/archives/removed-cards'
 import type { ArchiveImportRequest } from '@shared/archives/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume } from '@shared/testing/builders'
@@ -24,7 +25,7 @@ async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Reco
   const { store, channels, dataDirectory } = workspace
   writeFiles(dataDirectory, files)
   const file = join(temporaryDirectory(), 'book.pvan')
-  const dialogs = { openFiles: async () => [file], saveFile: async () => file }
+  const dialogs = { openFiles: async () => [file], saveFile: async () => file, message: vi.fn(async () => 0) }
   const backups = { createWorkspaceDatabaseSafetyBackup: vi.fn(async () => '') }
   const db = await store.ensureWorkspaceDb()
   const importFrom = (request: Partial<ArchiveImportRequest> = {}) =>
@@ -34,6 +35,7 @@ async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Reco
     db,
     file,
     backups,
+    dialogs,
     steps: startArchives({ channels, dialogs, workspace: store, backups }),
     exportBook: () => channels.invoke('exportProjectArchive', { projectId: 'p1' }),
     importFrom,
@@ -60,6 +62,17 @@ test('every table with rows of a project is either archived or left behind on pu
   const decided = [...Object.values(TABLES).map(({ name }) => name), ...Object.keys(TABLES_LEFT_BEHIND)]
   const ofProjects = readTableCatalog(db).filter(({ ownerColumns }) => ownerColumns.length > 0)
   expect(ofProjects.map(({ name }) => name).filter((name) => !decided.includes(name))).toEqual([])
+})
+
+test('an archive that lacks files takes the place of another one only when the author agrees', async () => {
+  const { store, file, dialogs, exportBook } = await openLibrary()
+  writeFileSync(file, 'complete')
+  store.steps.add('files', { beforeProjectFilesRead: async () => ['林晚：1.png'] })
+  expect(await exportBook()).toMatchObject({ success: false, error: expect.stringContaining('没有导出归档') })
+  expect(readFileSync(file, 'utf8')).toBe('complete')
+  expect(dialogs.message).toHaveBeenCalledWith(expect.objectContaining({ detail: '林晚：1.png' }))
+  dialogs.message.mockResolvedValueOnce(1)
+  expect(await exportBook()).toMatchObject({ success: true })
 })
 
 test('another machine gets the same project, with every file', async () => {
@@ -169,6 +182,27 @@ test('an overwrite restores the chosen modules, keeps replaced texts, and leaves
   expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual(['<p>又改过</p>', '<p>旧稿</p>'])
   expect(whole.knowledgeDocuments.map(({ id }) => id)).toContain('fact')
   expect(files()).toEqual(BOOK_FILES)
+})
+
+test('an overwrite tells beforehand how many cards it removes, and afterwards which chapters', async () => {
+  const { store, channels, exportBook, importBook, edit } = await openLibrary()
+  await exportBook()
+  await edit((held) => ({
+    chapters: [...held.chapters, aChapter({ id: 'new' })],
+    characters: [...held.characters, aCharacter({ id: 'guest' })],
+    sceneFamilies: [],
+  }))
+  const { workspace } = (await store.readProject('p1'))!
+  const inspected = await channels.invoke('inspectProjectArchive', {})
+  const { cardIds } = (inspected.success && inspected.preview) || { cardIds: [] }
+  const counts = (['characters', 'relations', 'scenes', 'outline'] as const).map((module) =>
+    countRemovedCards(workspace, cardIds, [module]),
+  )
+  expect(counts).toEqual([1, 1, 0, 0])
+  const afterOverwrite = vi.fn(async () => {})
+  store.steps.add('team', { afterOverwrite })
+  await importBook({ mode: 'overwrite-project', targetProjectId: 'p1' })
+  expect(afterOverwrite).toHaveBeenCalledWith('p1', ['new'])
 })
 
 test('volumes and characters that an overwrite removes take no chapter and no prop with them', async () => {

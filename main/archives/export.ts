@@ -86,13 +86,21 @@ async function writeZip(filePath: string, files: ArchivedFile[], entries: Map<st
   }
 }
 
+/** `acceptMissing` throws unless the archive may lack these files: it could replace an older one that has them. */
 export async function exportProjectArchive(
-  workspace: Pick<WorkspaceStore, 'dataDirectory' | 'flushWorkspace' | 'ensureWorkspaceDb' | 'steps'>,
+  {
+    workspace,
+    acceptMissing,
+  }: {
+    workspace: Pick<WorkspaceStore, 'dataDirectory' | 'flushWorkspace' | 'ensureWorkspaceDb' | 'steps'>
+    acceptMissing(names: readonly string[]): Promise<void>
+  },
   { projectId, filePath }: { projectId: string; filePath: string },
   signal: AbortSignal,
 ): Promise<void> {
   await workspace.flushWorkspace()
-  await workspace.steps.beforeProjectFilesRead(projectId, signal)
+  const missing = await workspace.steps.beforeProjectFilesRead(projectId, signal)
+  if (missing.length > 0) await acceptMissing(missing)
   const records = readArchiveRecords(await workspace.ensureWorkspaceDb(), projectId)
   const files = await listFiles(workspace.dataDirectory, records)
   const manifest = buildManifest(records, files.length, APP_VERSION)

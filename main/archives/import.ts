@@ -23,6 +23,7 @@ type Workspace = Pick<
   | 'readProject'
   | 'referenceTexts'
   | 'rewriteWorkspace'
+  | 'steps'
 >
 
 export interface ArchiveImport {
@@ -107,6 +108,14 @@ export async function importProjectArchive(
         bodiesOf: [projectId],
       })
     })
+    if (held && selected.has('chapters')) {
+      const kept = new Set(content.workspace.chapters.map(({ id }) => id))
+      const removed = held.workspace.chapters.filter(({ id }) => !kept.has(id))
+      await workspace.steps.afterOverwrite(
+        projectId,
+        removed.map(({ id }) => id),
+      )
+    }
     return projectId
   })
 }

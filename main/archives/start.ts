@@ -15,13 +15,15 @@ import { asRecord, asText, choice, errorMessage, isRecord, trimmedText, type Unk
 
 export interface ArchivesDeps {
   channels: HostChannels
-  dialogs: Pick<Dialogs, 'openFiles' | 'saveFile'>
+  dialogs: Pick<Dialogs, 'openFiles' | 'saveFile' | 'message'>
   workspace: WorkspaceStore
   backups: Pick<Backups, 'createWorkspaceDatabaseSafetyBackup'>
 }
 
 const ARCHIVE_FILTERS = [{ name: '砚舟写作项目归档', extensions: ['pvan'] }]
 const JSON_FILTERS = [{ name: 'JSON 文件', extensions: ['json'] }]
+const SHOWN_NAMES = 8
+const EXPORT_ANYWAY = 1
 const DONE = { success: true, canceled: false } as const
 
 const listOrAll = (modules: unknown): readonly unknown[] | undefined => (Array.isArray(modules) ? modules : undefined)
@@ -67,6 +69,21 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     return turns.run(() => work(signal))
   }
 
+  async function acceptMissing(names: readonly string[]): Promise<void> {
+    const rest = names.length > SHOWN_NAMES ? `\n…等 ${names.length} 个文件` : ''
+    const detail = names.slice(0, SHOWN_NAMES).join('\n') + rest
+    const button = await dialogs.message({
+      type: 'warning',
+      title: '归档不完整',
+      message: `有 ${names.length} 个文件不在本机，也没能从云端取得。仍然导出的话，归档里会缺少它们。`,
+      detail,
+      buttons: ['取消', '仍然导出'],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    if (button !== EXPORT_ANYWAY) throw new Error(`没有导出归档：有 ${names.length} 个文件没能从云端取得，请联网后重试`)
+  }
+
   async function exportArchive(value: unknown) {
     const request = asRecord(value)
     const projectId = trimmedText(request.projectId)
@@ -75,7 +92,7 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     const filePath = await dialogs.saveFile({ title: '导出项目归档包', defaultPath, filters: ARCHIVE_FILTERS })
     if (!filePath) return CANCELED
     await inTurn(async (signal) =>
-      (await import('./export')).exportProjectArchive(workspace, { projectId, filePath }, signal),
+      (await import('./export')).exportProjectArchive({ workspace, acceptMissing }, { projectId, filePath }, signal),
     )
     return { ...DONE, filePath }
   }

@@ -1,4 +1,13 @@
-import { existsSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statfsSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { hashFile } from '@main/support/file-digests'
 import { openDatabase } from '@main/support/sqlite'
@@ -120,6 +129,11 @@ test('a backup stops before it takes the room of the next saves', async () => {
   const { backupRoot, backUpAt } = await aUserDataDirectory()
   await expect(backUpAt(0, { spareBytes: 1e18 })).rejects.toThrow('磁盘可用空间不足')
   expect(readdirSync(backupRoot)).toEqual([])
+
+  const { bavail, bsize } = statfsSync(backupRoot)
+  const textAlone = { copiedEntries: ['data/workspace.db'], failedEntries: [{ name: 'data' }] }
+  expect(await backUpAt(1, { spareBytes: bavail * bsize * 2 })).toMatchObject(textAlone)
+  expect(hoursIn(join(backupRoot, 'workspace-db-safety'))).toEqual([1])
 })
 
 test('safety backups keep the newest, at least one', async () => {

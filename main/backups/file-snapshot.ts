@@ -28,10 +28,16 @@ export async function makePrivateDirectory(path: string): Promise<void> {
   await chmod(path, PRIVATE_DIRECTORY_MODE)
 }
 
+export class NoRoomError extends Error {
+  constructor() {
+    super('磁盘可用空间不足，已停止备份，把空间留给写作')
+  }
+}
+
 /** A backup must not take the room that the author's own saves need. */
 export async function assertRoomFor(target: string, bytes: number, spareBytes: number): Promise<void> {
   const { bavail, bsize } = await statfs(dirname(target))
-  if (bavail * bsize < bytes + spareBytes) throw new Error('磁盘可用空间不足，已停止备份，把空间留给写作')
+  if (bavail * bsize < bytes + spareBytes) throw new NoRoomError()
 }
 
 /** Later backups trust the index entry and link to the copy, so its bytes must be on the disk first. */

@@ -1,7 +1,7 @@
 // The backup that an author needs when the library is gone or damaged.
 import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { openDatabase } from '@main/support/sqlite'
+import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import {
   GENERATED_BACKUP_DIR_PATTERN,
   getBackupRootPath,
@@ -17,19 +17,28 @@ export interface BackupWithBooks {
   isDatabaseAlone: boolean
 }
 
-/** None where the file or the table cannot be read. */
-function readIds(file: string, table: 'projects' | 'deleted_local_projects'): string[] {
+/** In the head of a library: it was lost, and an old `workspace.json` has taken its place. */
+export const BROUGHT_BACK = 2
+
+/** Nothing where the file cannot be read. */
+function readFrom<T>(file: string, read: (db: SqliteDatabase) => T): T | undefined {
   try {
     const db = openDatabase(file, { readonly: true })
     try {
-      return db.prepare<[], string>(`SELECT id FROM ${table}`).pluck().all()
+      return read(db)
     } finally {
       db.close()
     }
   } catch {
-    return []
+    return undefined
   }
 }
+
+const readIds = (file: string, table: 'projects' | 'deleted_local_projects'): string[] =>
+  readFrom(file, (db) => db.prepare<[], string>(`SELECT id FROM ${table}`).pluck().all()) ?? []
+
+const isBroughtBack = (file: string): boolean =>
+  readFrom(file, (db) => db.pragma('application_id', { simple: true })) === BROUGHT_BACK
 
 function pathsIn(folder: string, pattern: RegExp): string[] {
   try {
@@ -66,15 +75,24 @@ export function findBackupOfLostLibrary(userDataDir: string): BackupWithBooks | 
   return isEmpty ? findNewestBackupWithBooks(userDataDir) : undefined
 }
 
-/** The newest backup of each book that is neither in the library nor was deleted there. Nothing may remove these. */
+/** The newest backup of the library that an old `workspace.json` has taken the place of. */
+export function findBackupOfReplacedLibrary(userDataDir: string): BackupWithBooks | undefined {
+  if (!isBroughtBack(join(userDataDir, WORKSPACE_DATABASE_KEY))) return undefined
+  return listBackups(userDataDir)
+    .filter((backup) => readIds(databaseOf(backup), 'projects').length > 0)
+    .find((backup) => !isBroughtBack(databaseOf(backup)))
+}
+
+/** The newest backup of each book that is neither in the library nor was deleted there, and of a library that was replaced. Nothing may remove these. */
 export function findLastBackups(userDataDir: string): string[] {
   const library = join(userDataDir, WORKSPACE_DATABASE_KEY)
   const accountedFor = new Set([...readIds(library, 'projects'), ...readIds(library, 'deleted_local_projects')])
+  const replaced = findBackupOfReplacedLibrary(userDataDir)
   return listBackups(userDataDir).flatMap((backup) => {
     const database = databaseOf(backup)
     const lost = readIds(database, 'projects').filter((id) => !accountedFor.has(id))
     for (const id of [...lost, ...readIds(database, 'deleted_local_projects')]) accountedFor.add(id)
-    return lost.length > 0 ? [backup.path] : []
+    return lost.length > 0 || backup.path === replaced?.path ? [backup.path] : []
   })
 }
 

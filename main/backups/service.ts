@@ -57,8 +57,8 @@ export function createBackups({ userDataDir, appVersion }: { userDataDir: string
     },
     async createStartupBackup() {
       try {
-        await createUserDataBackup('startup')
-        return undefined
+        const { failedEntries } = await createUserDataBackup('startup')
+        return failedEntries.length > 0 ? '磁盘可用空间不足。文字已单独备份，图片和其他文件没有。' : undefined
       } catch (error) {
         if (isStopped) return undefined
         const reason = sanitizeLog(errorMessage(error))

@@ -5,9 +5,9 @@ import { syncDirectory, writePrivateFile } from '@main/support/atomic-file'
 import { hashFile } from '@main/support/file-digests'
 import { openDatabase } from '@main/support/sqlite'
 import { slashedPath } from '@shared/images/references'
-import { errorMessage } from '@shared/values'
+import { asRecord, errorMessage } from '@shared/values'
 import { type CopyRun, copyEntry } from './copy-entry'
-import { makePrivateDirectory, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
+import { assertRoomFor, makePrivateDirectory, NoRoomError, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
 import {
   BACKUP_ENTRY_NAMES,
   type BackupReason,
@@ -61,7 +61,7 @@ function shouldSkipBackup(options: Required<UserDataBackupOptions>, newest: List
 async function backUpDatabaseAlone(
   options: Required<UserDataBackupOptions>,
 ): Promise<UserDataBackupResult | undefined> {
-  const { userDataPath, backupRoot, reason, now } = options
+  const { userDataPath, backupRoot, reason, now, spareBytes } = options
   const [since, until] = [options.startupMinIntervalMs, -1].map((age) =>
     backupName('startup', new Date(now.getTime() - age)),
   )
@@ -69,6 +69,7 @@ async function backUpDatabaseAlone(
   const isRecent = (name: string) => SAFETY_BACKUP_PATTERN.test(name) && name > since! && name < until!
   if (reason === 'startup' && earlier.some(isRecent)) return undefined
   const sourcePath = join(userDataPath, WORKSPACE_DATABASE_KEY)
+  await assertRoomFor(backupRoot, (await stat(sourcePath)).size, spareBytes / 10)
   const { path } = await createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason, now })
   return { path, copiedEntries: [WORKSPACE_DATABASE_KEY], failedEntries: [], skipped: false }
 }
@@ -97,6 +98,7 @@ async function takeImageInventory({ userDataPath, mirror, fileIndex }: CopyRun):
 async function copyEntries(run: CopyRun): Promise<string[]> {
   const copied: string[] = []
   const failures: string[] = []
+  let cause: unknown
   for (const name of BACKUP_ENTRY_NAMES) {
     try {
       if (!(await copyEntry(run, name))) continue
@@ -105,9 +107,10 @@ async function copyEntries(run: CopyRun): Promise<string[]> {
     } catch (error) {
       run.signal?.throwIfAborted()
       failures.push(`${name}: ${errorMessage(error)}`)
+      cause ??= error
     }
   }
-  if (failures.length) throw new Error(`用户数据备份失败：${failures.join('；')}`)
+  if (failures.length) throw new Error(`用户数据备份失败：${failures.join('；')}`, { cause })
   return copied
 }
 
@@ -151,7 +154,11 @@ export async function createUserDataBackupAtPath(
     await rename(partial, path)
   } catch (error) {
     await removeTree(partial).catch(() => {})
-    throw error
+    if (!(asRecord(error).cause instanceof NoRoomError)) throw error
+    const alone = await backUpDatabaseAlone(options).catch(() => {
+      throw error
+    })
+    return { ...(alone ?? skipped), failedEntries: [{ name: 'data', error: errorMessage(error) }] }
   }
   await syncDirectory(backupRoot)
   await cleanupOldBackups(backupRoot, options)

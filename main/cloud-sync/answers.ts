@@ -87,14 +87,21 @@ export async function readOptionalCloudJson(response: Response, failureText: str
 
 const NOT_FOUND_CODES = ['NOT_FOUND', 'PROJECT_NOT_FOUND', 'CLOUD_PROJECT_NOT_FOUND']
 
+/** The cloud does not know the project, as on a new computer: what a cloud of one's own holds is in no backup. */
+export function isProjectUnknownToCloud(error: unknown): boolean {
+  const isMissing = /云端(?:作品|项目).*不存在|cloud project not found|project not found/i.test(errorMessage(error))
+  const code = errorCode(error).trim().toUpperCase()
+  return isMissing && (finiteNumber(asRecord(error).status) === 404 || NOT_FOUND_CODES.includes(code))
+}
+
 /** The project is in the cloud's recycle bin, or gone. */
 export function isCloudWorkspaceProjectArchivedError(error: unknown): boolean {
-  const code = errorCode(error).trim().toUpperCase()
   const message = errorMessage(error, String(error))
-  if (code === 'TEAM_PROJECT_ARCHIVED') return true
-  if (/TEAM_PROJECT_ARCHIVED|团队云作品已移到回收站|团队云项目在回收站/.test(message)) return true
-  const isMissing = /云端(?:作品|项目).*不存在|cloud project not found|project not found/i.test(message)
-  return isMissing && (finiteNumber(asRecord(error).status) === 404 || NOT_FOUND_CODES.includes(code))
+  return (
+    errorCode(error).trim().toUpperCase() === 'TEAM_PROJECT_ARCHIVED' ||
+    /TEAM_PROJECT_ARCHIVED|团队云作品已移到回收站|团队云项目在回收站/.test(message) ||
+    isProjectUnknownToCloud(error)
+  )
 }
 
 /** The sign-in could not be renewed for now. */

@@ -1,6 +1,7 @@
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { registerCanonicalChapterChannels } from './chapters/channels'
+import { letPublishedChaptersReturn } from './chapters/returning'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { startImageReconciliation } from './deleted-images/start'
 import { startCloudFiles } from './files/start'
@@ -45,6 +46,10 @@ export function startCloudSync(deps: CloudSyncDeps) {
       const db = workspace.getWorkspaceDbIfInitialized()
       const requests = db ? projectIds.map((projectId) => requestAfterMarks(db, projectId)) : []
       for (const request of requests) if (request) schedule(request)
+    },
+    async afterOverwrite(projectId, removedChapterIds) {
+      const isAwaited = await workspace.inTurn((db) => letPublishedChaptersReturn(db, projectId, removedChapterIds))
+      if (isAwaited) schedule({ reason: 'archive-import', projectId, immediate: true })
     },
     lockForDeletion: context.withWorkspaceCloudProjectOperationLock,
     refuseDeletion({ projectId }) {

@@ -113,6 +113,33 @@ it.each<CloudOwnerType>(['team', 'personal'])(
   },
 )
 
+it('two new chapters that are uploaded at one moment stand in one order', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  const upload = async (machine: Machine, chapterId: string) => {
+    const chapter = aChapter({ id: chapterId, title: chapterId, content: `<p>${chapterId}</p>` })
+    await edit(machine, (page) => void page.workspaces.p1!.chapters.push(chapter))
+    return machine.channels.invoke('syncCanonicalChapterNow', { projectId: 'p1', chapterId })
+  }
+  await Promise.all([upload(a, 'ca'), upload(b, 'cb')])
+  for (const machine of [a, b, a, b]) await retrySync(machine)
+  const [orderOnA, orderOnB] = await Promise.all(
+    [a, b].map(async (machine) => (await machine.stored()).workspaces.p1!.chapters.map(({ id }) => id)),
+  )
+  expect(orderOnA).toHaveLength(4)
+  expect(orderOnB).toEqual(orderOnA)
+})
+
+it('a chapter that an older archive does not have comes back from the team', async () => {
+  const { a } = await openOnTwoMachines('team', aDrama())
+  await a.store.rewriteProject('p1', ({ workspace, ...held }) => ({
+    ...held,
+    workspace: { ...workspace, chapters: workspace.chapters.filter(({ id }) => id !== 'c2') },
+  }))
+  await a.store.steps.afterOverwrite('p1', ['c2'])
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.chapters.map(({ content }) => content)).toEqual(['<p>一</p>', '<p>二</p>'])
+})
+
 it.each(['the whole book', 'one new chapter'])(
   'after a lost answer to %s nobody is in conflict with himself',
   async (what) => {

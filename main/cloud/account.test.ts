@@ -1,6 +1,11 @@
+import { createServer } from 'node:http'
+import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
+import { listen } from '@local-cloud/listen'
+import { startLocalCloud } from '@local-cloud/start'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { createAccountScope } from '@main/long-text-decomposition/host/account-scope'
-import { expect, test, vi } from 'vitest'
+import { temporaryDirectory } from '@main/support/testing'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { type ReadImageModels, registerAccountChannels } from './channels'
 import { AUTHOR, startCloudAndClient, startSignedIn } from './testing'
 
@@ -171,4 +176,69 @@ test('a re-read takes the new memberships, but nothing from a refusal', async ()
   cloud.fault({ status: 200, body: { memberships } })
   expect(await client.fetchDuskmereMe()).toEqual({ ...session, memberships, ...DRAMA_TEAM })
   expect(await client.fetchDesktopBalance()).toMatchObject({ currency: 'CNY', mode: 'OFF' })
+})
+
+test('a sign-in at another cloud than that of the settings is told of, until the author signs out', async () => {
+  const { client, startClient, cloud } = await startSignedIn()
+  const { cloud: next } = await startCloudAndClient()
+  const channelsOf = (cloudClient: typeof client) => {
+    const channels = createMemoryChannels()
+    registerAccountChannels(
+      channels,
+      cloudClient,
+      (change) => change(),
+      async () => [],
+    )
+    return channels
+  }
+  expect(await channelsOf(client).invoke('getDuskmereSession', undefined)).not.toHaveProperty('result.cloudOfSettings')
+  const { invoke } = channelsOf(startClient({ defaultBaseUrl: next.url }))
+  const session = { cloudBaseUrl: cloud.url, cloudOfSettings: next.url }
+  expect(await invoke('getDuskmereSession', undefined)).toMatchObject({ result: session })
+  await invoke('logoutDuskmere', undefined)
+  expect(await invoke('loginDuskmere', AUTHOR)).toMatchObject({ result: { cloudBaseUrl: next.url } })
+})
+
+test('a new local cloud gives the account its former id, by which this machine knows its jobs', async () => {
+  const { startClient, client, session } = await startSignedIn()
+  const { cloud: next } = await startCloudAndClient()
+  // The key of the stored tokens is in no backup.
+  const credentials = createMemoryCredentials()
+  const restored = startClient({ credentials, defaultBaseUrl: next.url })
+  expect(await restored.getDuskmerePublicSession()).toBeNull()
+  expect((await restored.loginDuskmere({ ...AUTHOR, cloudBaseUrl: next.url })).user.id).toBe(session.user.id)
+  expect((await client.loginDuskmere({ ...OTHER, cloudBaseUrl: next.url })).user.id).not.toBe(session.user.id)
+})
+
+test('a stranger on the port of a local cloud that has ended hears neither token nor password', async () => {
+  const dataDir = temporaryDirectory()
+  const { cloud, client } = await startSignedIn({ dataDir })
+  await cloud.stop()
+  await expect(client.duskmereCloudFetch('/api/user/balance')).rejects.toThrow()
+  const heard: string[] = []
+  const stranger = createServer((request, response) => {
+    heard.push(request.url ?? '')
+    response.end('{}')
+  })
+  await listen(stranger, Number(new URL(cloud.url).port))
+  await expect(client.duskmereCloudFetch('/api/user/balance')).rejects.toThrow('本地云已停止')
+  await expect(client.ensureDuskmereSession({ forceRefresh: true })).rejects.toThrow('本地云已停止')
+  await expect(client.loginDuskmere(AUTHOR)).rejects.toThrow('本地云已停止')
+  expect(heard.filter((path) => !path.startsWith('/api/local-cloud/identity'))).toEqual([])
+
+  stranger.closeAllConnections()
+  await new Promise((resolve) => stranger.close(resolve))
+  onTestFinished((await startLocalCloud({ dataDir })).stop)
+  expect((await client.duskmereCloudFetch('/api/user/balance')).ok).toBe(true)
+})
+
+test('a forgotten password of a local cloud is set anew by whom it belongs to, and by nobody else', async () => {
+  const { cloud, client } = await startSignedIn()
+  const forgotten = { ...AUTHOR, password: 'another one' }
+  await expect(client.loginDuskmere(forgotten)).rejects.toThrow('账号或密码不正确')
+  const body = JSON.stringify({ ...forgotten, deviceId: 'd', setsPassword: true })
+  expect((await fetch(cloud.url + LOGIN, { method: 'POST', body })).status).toBe(403)
+  await client.loginDuskmere({ ...forgotten, setsPassword: true })
+  await client.loginDuskmere(forgotten)
+  await expect(client.loginDuskmere(AUTHOR)).rejects.toThrow('账号或密码不正确')
 })

@@ -6,7 +6,7 @@ import { findValidTeamMembership, isSameAccount, normalizeScopeId } from '@share
 import { isLoopbackUrl } from '@shared/cloud/service-url'
 import type { ActiveScope, CloudBalanceSnapshot, LoginRequest, PublicSession } from '@shared/cloud/types'
 import { withoutSecret } from '@shared/logging/redact'
-import { asRecord, errorMessage } from '@shared/values'
+import { asRecord, errorCode, errorMessage } from '@shared/values'
 import { discardBody, readErrorText, readJson } from './answers'
 import { cloudError } from './errors'
 import type { CloudFetch } from './fetch'
@@ -23,10 +23,13 @@ import {
   type StoredSession,
   toPublicSession,
 } from './session/stored-session'
+import type { CloudPresence } from './transport/presence'
 
 const LOGIN_TIMEOUT_MS = 30_000
 const LOGOUT_TIMEOUT_MS = 8000
 const BALANCE_TIMEOUT_MS = 8000
+
+type Presence = Pick<CloudPresence, 'assert'>
 
 function postJson(url: string, body: unknown, signal: AbortSignal, headers?: Record<string, string>) {
   // A redirect would carry the password or the token to an address that nobody has checked.
@@ -46,18 +49,22 @@ function localProofHeader(baseUrl: string, username: string, password: string): 
 }
 
 function requestLogin(
+  presence: Presence,
   baseUrl: string,
-  credentials: { username: string; password: string; deviceId: string },
+  credentials: { username: string; password: string; deviceId: string; accountId?: string; setsPassword?: boolean },
 ): Promise<CloudLogin> {
   return withTimeoutSignal(LOGIN_TIMEOUT_MS, '登录请求超时，请检查网络后重试。', async (signal) => {
     const headers = localProofHeader(baseUrl, credentials.username, credentials.password)
-    const response = await postJson(`${baseUrl}/api/desktop/auth/login`, credentials, signal, headers).catch(
-      (error) => {
+    const url = `${baseUrl}/api/desktop/auth/login`
+    const response = await presence
+      .assert(baseUrl)
+      .then(() => postJson(url, credentials, signal, headers))
+      .catch((error) => {
+        if (errorCode(error) === 'LOCAL_CLOUD_REPLACED') throw error
         signal.throwIfAborted()
         const detail = errorMessage(asRecord(error).cause) || errorMessage(error)
         throw new Error(`无法连接云服务（${baseUrl}）：${detail}`, { cause: error })
-      },
-    )
+      })
     if (!response.ok) {
       throw cloudError(withoutSecret(await readErrorText(response), credentials.password), { status: response.status })
     }
@@ -69,22 +76,31 @@ function requestLogin(
 
 interface SignInDependencies {
   store: SessionStore
+  presence: Presence
   defaultBaseUrl: string
   authHeaders(session: StoredSession): Record<string, string>
 }
 
-export function createSignIn({ store, defaultBaseUrl, authHeaders }: SignInDependencies) {
+export function createSignIn({ store, presence, defaultBaseUrl, authHeaders }: SignInDependencies) {
   // Of overlapping sign-ins and sign-outs, the last one to begin wins.
   let latestOperation = 0
 
-  async function loginDuskmere({ username: typedName, password, cloudBaseUrl }: LoginRequest): Promise<PublicSession> {
+  async function loginDuskmere({
+    username: typedName,
+    password,
+    cloudBaseUrl,
+    setsPassword,
+  }: LoginRequest): Promise<PublicSession> {
     const username = typedName.trim()
     if (!username || !password) throw new Error('请输入砚舟写作账号和密码。')
     const operation = ++latestOperation
     const previous = await store.load()
     const baseUrl = resolveDuskmereCloudBaseUrl(cloudBaseUrl ?? '', previous?.cloudBaseUrl ?? defaultBaseUrl)
     const deviceId = previous?.deviceId ?? `plotvane-${randomUUID()}`
-    const login = await requestLogin(baseUrl, { username, password, deviceId })
+    // A local cloud whose accounts are lost makes this one anew. The jobs and orders of this machine belong to its id.
+    const last = isLoopbackUrl(baseUrl) ? await store.readLastUser() : undefined
+    const accountId = last?.name === username ? last.id : undefined
+    const login = await requestLogin(presence, baseUrl, { username, password, deviceId, accountId, setsPassword })
     if (operation !== latestOperation) {
       throw cloudError('登录状态已发生变化，已忽略过期的登录响应。', { code: 'AUTH_SESSION_OPERATION_SUPERSEDED' })
     }
@@ -99,7 +115,11 @@ export function createSignIn({ store, defaultBaseUrl, authHeaders }: SignInDepen
     if (!session) return
     const body = { refreshToken: session.refreshToken, revokeAll: false, deviceId: session.deviceId }
     const url = `${session.cloudBaseUrl}/api/desktop/auth/logout`
-    await postJson(url, body, AbortSignal.timeout(LOGOUT_TIMEOUT_MS), authHeaders(session)).then(discardBody, () => {})
+    const tell = () => postJson(url, body, AbortSignal.timeout(LOGOUT_TIMEOUT_MS), authHeaders(session))
+    await presence
+      .assert(session.cloudBaseUrl)
+      .then(tell)
+      .then(discardBody, () => {})
   }
 
   return { loginDuskmere, logoutDuskmere }

@@ -6,7 +6,7 @@ import {
   selectPreferredDuskmereVideoModel,
   selectPreferredDuskmereWritingModel,
 } from '@shared/cloud/model-choice'
-import type { CloudImageLines, CloudModelCatalog, CloudModelEntry } from '@shared/cloud/types'
+import type { CloudImageLines, CloudModelCatalog, CloudModelEntry, PublicSession } from '@shared/cloud/types'
 import { asRecord, asText, isRecord } from '@shared/values'
 import type { CloudClient } from './client'
 
@@ -47,6 +47,13 @@ export interface AccountFollower {
   afterSignOut(): Promise<unknown>
 }
 
+/** An earlier sign-in goes on at its own cloud, whatever the settings say by now. */
+function withCloudOfSettings(session: PublicSession, { defaultCloudUrl, hasOwnCloud }: CloudClient): PublicSession {
+  const isElsewhere =
+    URL.canParse(defaultCloudUrl) && new URL(defaultCloudUrl).href !== new URL(session.cloudBaseUrl).href
+  return isElsewhere ? { ...session, cloudOfSettings: hasOwnCloud ? '本机的本地云' : defaultCloudUrl } : session
+}
+
 export function registerAccountChannels(
   channels: HostChannels,
   cloud: CloudClient,
@@ -67,16 +74,27 @@ export function registerAccountChannels(
   })
 
   channels.handle('hasOwnCloud', () => ({ success: true, result: cloud.hasOwnCloud }))
-  channels.handle('getDuskmereSession', async () => ({ success: true, result: await cloud.getDuskmerePublicSession() }))
-  channels.handle('refreshDuskmereMe', async () => ({ success: true, result: await cloud.fetchDuskmereMe() }))
+  channels.handle('getDuskmereSession', async () => {
+    const session = await cloud.getDuskmerePublicSession()
+    return { success: true, result: session && withCloudOfSettings(session, cloud) }
+  })
+  channels.handle('refreshDuskmereMe', async () => ({
+    success: true,
+    result: withCloudOfSettings(await cloud.fetchDuskmereMe(), cloud),
+  }))
   channels.handle('fetchDuskmereModels', async () => ({
     success: true,
     result: await readModelCatalog(cloud, readImageModels),
   }))
 
   channels.handle('loginDuskmere', async (request) => {
-    const { username, password, cloudBaseUrl } = asRecord(request)
-    const login = { username: asText(username), password: asText(password), cloudBaseUrl: asText(cloudBaseUrl) }
+    const { username, password, cloudBaseUrl, setsPassword } = asRecord(request)
+    const login = {
+      username: asText(username),
+      password: asText(password),
+      cloudBaseUrl: asText(cloudBaseUrl),
+      setsPassword: setsPassword === true || undefined,
+    }
     return { success: true, result: await changeAccount(() => cloud.loginDuskmere(login), 'afterScopeChange') }
   })
 

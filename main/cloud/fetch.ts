@@ -18,6 +18,7 @@ import type { SessionRefresher } from './session/refresh'
 import type { SessionStore } from './session/store'
 import type { StoredSession } from './session/stored-session'
 import type { ConnectionPools } from './transport/clients'
+import type { CloudPresence } from './transport/presence'
 import { type CloudRequestInit, isStreamBody } from './transport/request'
 import { withWorkspaceTransportRetry } from './transport/retry'
 import {
@@ -45,6 +46,7 @@ interface Dependencies {
   refresher: SessionRefresher
   headers: CloudHeaders
   pools: ConnectionPools
+  presence: Pick<CloudPresence, 'assert'>
 }
 
 interface Call {
@@ -83,7 +85,11 @@ function transportError({ path, kind, requestId }: Call, failures: string[], cau
   return cloudError(sanitizeLog(message), { code: 'CLOUD_TRANSPORT_ERROR', cause })
 }
 
-async function sendWithSession({ store, headers: source, pools }: Dependencies, call: Call, session: StoredSession) {
+async function sendWithSession(
+  { store, headers: source, pools, presence }: Dependencies,
+  call: Call,
+  session: StoredSession,
+) {
   const { path, init, options, kind, requestId } = call
   const failures: string[] = []
 
@@ -96,6 +102,7 @@ async function sendWithSession({ store, headers: source, pools }: Dependencies, 
     const headers = buildHeaders(call, source.authHeaders(session), attempt)
     if (!isOrdinary) headers.set('x-client-transport', label)
     try {
+      await presence.assert(session.cloudBaseUrl)
       return await send(session.cloudBaseUrl + path, { ...init, method: kind.method, headers })
     } catch (error) {
       const message = getErrorMessage(error, '传输层异常')

@@ -106,8 +106,9 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
     if (!fromProjectId || !projectId) throw new Error('缺少源作品或目标作品 ID')
     if (!isEntityIdList(entityIds)) throw new Error('复制作品的资源标识映射无效')
     const copy = { dataDir, fromProjectId, projectId, entityIds }
-    await workspace.steps.beforeProjectFilesRead(fromProjectId)
-    return { success: true, ...(await turns.run(() => runProjectLocalAssetsWorker('copy', copy))) }
+    const missingFiles = await workspace.steps.beforeProjectFilesRead(fromProjectId)
+    const copied = await turns.run(() => runProjectLocalAssetsWorker('copy', copy))
+    return { success: true, ...copied, ...(missingFiles.length > 0 && { missingFiles }) }
   }
 
   channels.handle('copyProjectAssets', copyProjectAssets)

@@ -39,6 +39,22 @@ test('a lost database names the last backup with books, which neither new books 
   expect(existsSync(path)).toBe(true)
 })
 
+test('an old workspace.json in the place of a lost database is told of, and the newer backup stays', async () => {
+  const { root, workspace, backUpAt, put } = await aUserDataDirectory()
+  const { path } = await backUpAt(0, { reason: 'startup' })
+  await workspace.store.close()
+  rmSync(join(root, 'data', 'workspace.db'))
+  put('data/workspace.json', JSON.stringify(aPayload()))
+
+  const { warnings, backUp, load } = startOn(root)
+  expect((await load()).projects).toHaveLength(1)
+  await backUp()
+  expect(warnings.get('lost')).toMatch(/workspace\.json/)
+  expect(warnings.get('lost')).toContain(path)
+  for (const hour of [7, 14, 21]) await backUpAt(hour, { reason: 'startup', maxBackups: 2 })
+  expect(existsSync(path)).toBe(true)
+})
+
 test('damage that only the backup meets stops all writing, and leaves the sound chapters readable', async () => {
   const chapters = [
     aChapter({ content: '<p>完好</p>' }),

@@ -1,5 +1,10 @@
 import type { WarnOfData } from '@main/app/data-warnings'
-import { describeWayBack, findBackupOfLostLibrary, findNewestBackupWithBooks } from '@main/backups/rescue'
+import {
+  describeWayBack,
+  findBackupOfLostLibrary,
+  findBackupOfReplacedLibrary,
+  findNewestBackupWithBooks,
+} from '@main/backups/rescue'
 import type { Backups } from '@main/backups/service'
 import type { WorkspaceStore } from '@main/workspace/store'
 
@@ -24,6 +29,13 @@ export function createDataWatch({ userDataDir, warn, backups }: DataWatchOptions
     if (rescue) {
       const wayBack = describeWayBack(userDataDir, rescue)
       warn('lost', `本地数据库 workspace.db 是空的或已丢失，但备份里还有作品。${wayBack}也可以直接新建作品，从头开始。`)
+    }
+    const replaced = db && findBackupOfReplacedLibrary(userDataDir)
+    if (replaced) {
+      const wayBack = describeWayBack(userDataDir, replaced)
+      const text =
+        '本地数据库 workspace.db 曾经丢失，现在看到的是旧文件 data/workspace.json 里的作品，之后写的内容在备份里。'
+      warn('lost', `${text}${wayBack}不需要那份备份时，删除它即可，不再提示。`)
     }
     const failure = await backups.createStartupBackup()
     // The backup reads every page, and so is often the first to meet damage.

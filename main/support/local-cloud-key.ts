@@ -34,14 +34,41 @@ export function proveLocally(...statement: Statement): string {
   return createHmac('sha256', readOrMakeKey()).update(JSON.stringify(statement)).digest('hex')
 }
 
-/** The name of the key in the address of the browser edition. */
-export const ACCESS_KEY = 'key'
-
-/** Where the browser edition of a cloud on this machine begins. Whoever reads the address may make accounts. */
-export const webAddress = (cloudUrl: string) =>
-  `${cloudUrl}/?${ACCESS_KEY}=${proveLocally('web', Number(new URL(cloudUrl).port))}`
-
 export function isLocalProof(proof: unknown, ...statement: Statement): boolean {
   const [given, expected] = [Buffer.from(String(proof)), Buffer.from(proveLocally(...statement))]
   return given.length === expected.length && timingSafeEqual(given, expected)
 }
+
+/** A proof that holds for a while. */
+export function signUntil(expires: number, ...statement: Statement): string {
+  return `${expires}.${proveLocally(...statement, String(expires))}`
+}
+
+export function isSigned(signed: string, ...statement: Statement): boolean {
+  const [expires = '', proof] = signed.split('.')
+  return Number(expires) > Date.now() && isLocalProof(proof, ...statement, expires)
+}
+
+/** Where a local cloud proves who it is. */
+export const IDENTITY_PATH = '/api/local-cloud/identity'
+
+/** The name of the key in the address of the browser edition. */
+export const ACCESS_KEY = 'key'
+
+const addressWith = (cloudUrl: string, key: string) => `${cloudUrl}/?${new URLSearchParams({ [ACCESS_KEY]: key })}`
+const portOf = (cloudUrl: string) => Number(new URL(cloudUrl).port)
+
+export const accessKey = (port: number) => proveLocally('web', port)
+
+/** Where the browser edition of a cloud on this machine begins. Whoever reads the address may make accounts. */
+export const webAddress = (cloudUrl: string) => addressWith(cloudUrl, accessKey(portOf(cloudUrl)))
+
+const PASSING_MS = 120_000
+
+/** As that, for a command line, which every user of the machine can read: it leads there once. */
+export function passingWebAddress(cloudUrl: string): string {
+  const code = randomUUID()
+  return addressWith(cloudUrl, `${code}.${signUntil(Date.now() + PASSING_MS, 'web-once', portOf(cloudUrl), code)}`)
+}
+
+export const webSessionCookie = (port: number) => `vq_web_session_${port}`

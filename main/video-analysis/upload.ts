@@ -12,7 +12,7 @@ const VIDEO_ANALYSIS_UPLOAD_IDLE_TIMEOUT_MS = 5 * 60_000
 const VIDEO_ANALYSIS_UPLOAD_TIMEOUT_MS = 2 * 3600_000
 const READ_ANSWER_BYTES = 8000
 
-export type UploadCloud = Pick<CloudClient, 'ensureDuskmereSession' | 'authHeaders'>
+export type UploadCloud = Pick<CloudClient, 'ensureDuskmereSession' | 'authHeaders' | 'assertCloudPresent'>
 
 export interface UploadPlace {
   archiveId: string
@@ -85,6 +85,7 @@ export async function uploadFileToCloudDirect(
   secureServiceUrl(address, '视频上传')
   const headers = { ...cloud.authHeaders(session), 'Content-Type': mimeType, 'Content-Length': String(size) }
 
+  await cloud.assertCloudPresent(session.cloudBaseUrl)
   const { status, text } = await send(file, new URL(address), headers, limits)
   if (status < 200 || status > 299) {
     throw new Error(`${fileName} 上传到云端对象存储失败：HTTP ${status}${text && ` ${text}`}`)

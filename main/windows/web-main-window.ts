@@ -1,7 +1,7 @@
 import type { SiteWindow } from '@desktop/types'
 import type { Host } from '@main/app/host'
 import { WEB_ORIGIN_PARTITION, webOriginOptions } from '@main/app/web-origin'
-import { webAddress } from '@main/support/local-cloud-key'
+import { passingWebAddress } from '@main/support/local-cloud-key'
 import { logError } from '@main/support/log-error'
 import {
   CAPABILITIES_ARGUMENT,
@@ -28,7 +28,7 @@ export interface WebMainWindowOptions extends Pick<Host, 'desktop' | 'channels' 
 /** As a page of the browser edition's own: on a cloud of this machine the author needs the key to make an account. */
 function entranceOf(origin: string, { PLOTVANE_CLOUD_URL = '' }: NodeJS.ProcessEnv): string {
   const isLocalCloud = URL.canParse(PLOTVANE_CLOUD_URL) && new URL(PLOTVANE_CLOUD_URL).origin === origin
-  return isLocalCloud && origin.startsWith('http:') ? webAddress(origin) : `${origin}/`
+  return isLocalCloud && origin.startsWith('http:') ? passingWebAddress(origin) : `${origin}/`
 }
 
 function bridgeArguments(origin: string, capabilities?: VqDesktopCapabilities): string[] {

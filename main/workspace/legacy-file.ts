@@ -1,4 +1,6 @@
 import { readFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { BROUGHT_BACK, findNewestBackupWithBooks } from '@main/backups/rescue'
 import { logError } from '@main/support/log-error'
 import { isMissing } from '@main/support/missing'
 import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
@@ -34,12 +36,14 @@ export async function migrateLegacyWorkspaceFile(
   write: (payload: WorkspacePayload) => void,
 ): Promise<void> {
   try {
-    if (db.pragma('application_id', { simple: true }) === TAKEN_OVER || db.prepare(ANY_CONTENT).get()) return
+    if (db.pragma('application_id', { simple: true }) !== 0 || db.prepare(ANY_CONTENT).get()) return
     const stored: unknown = JSON.parse(await readFile(getWorkspaceFilePath(dataDirectory), 'utf8'))
     if (!isRecord(stored)) return
     const payload = withDistinctIds(normalizeReceivedPayload(stored, undefined))
+    // Backups with books say that this is no upgrade: the database was lost, and with it what came after the file.
+    const wasLost = findNewestBackupWithBooks(dirname(dataDirectory)) !== undefined
     await runWithSqliteBusyRetry(() => write(payload))
-    db.pragma(`application_id = ${TAKEN_OVER}`)
+    db.pragma(`application_id = ${wasLost ? BROUGHT_BACK : TAKEN_OVER}`)
   } catch (error) {
     if (!isMissing(error)) logError('[workspace] workspace.json was not imported:', error)
   }

@@ -62,10 +62,12 @@ export interface DeletionSteps {
 }
 
 export interface FileSteps {
+  /** An archive has taken the place of the project's chapters, and these are gone. */
+  afterOverwrite?(projectId: string, removedChapterIds: readonly string[]): Promise<unknown>
   /** A file of the data directory is about to be read: brings it here when it is elsewhere. */
   beforeFileRead?(localPath: string): Promise<unknown>
-  /** The same for all files of a project, as far as they can be had. Fails only when it is stopped. */
-  beforeProjectFilesRead?(projectId: string, signal?: AbortSignal): Promise<unknown>
+  /** The same for all files of a project. Answers, for its author, those that cannot be had; fails only when stopped. */
+  beforeProjectFilesRead?(projectId: string, signal?: AbortSignal): Promise<string[]>
   /** Brings the medium of a reference into a team's library here, and answers its path. One subject has it. */
   bringMedium?(reference: string): Promise<string>
 }
@@ -123,11 +125,17 @@ export function createWorkspaceSteps() {
     afterSyncMarks: (projectIds: readonly string[]) =>
       tellAll('afterSyncMarks', (steps) => steps.afterSyncMarks?.(projectIds)),
 
+    async afterOverwrite(projectId: string, removedChapterIds: readonly string[]): Promise<void> {
+      for (const { steps } of subjects) await steps.afterOverwrite?.(projectId, removedChapterIds)
+    },
     async beforeFileRead(localPath: string): Promise<void> {
       for (const { steps } of subjects) await steps.beforeFileRead?.(localPath)
     },
-    async beforeProjectFilesRead(projectId: string, signal?: AbortSignal): Promise<void> {
-      for (const { steps } of subjects) await steps.beforeProjectFilesRead?.(projectId, signal)
+    async beforeProjectFilesRead(projectId: string, signal?: AbortSignal): Promise<string[]> {
+      const missing: string[] = []
+      for (const { steps } of subjects)
+        missing.push(...((await steps.beforeProjectFilesRead?.(projectId, signal)) ?? []))
+      return missing
     },
     async bringMedium(reference: string): Promise<string> {
       const bring = subjects.find(({ steps }) => steps.bringMedium)?.steps.bringMedium

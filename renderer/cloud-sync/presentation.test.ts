@@ -19,6 +19,7 @@ const BOUND: SyncPresentationEntry = {
 
 it.each<[Partial<SyncPresentationEntry>, SyncPresentationContext, string]>([
   [{ cloudProjectId: '', lastError: '断网', pendingAutomaticEntities: 2 }, {}, '仅本机'],
+  [{ cloudProjectId: '', status: 'unknown', backgroundSyncState: 'unknown' }, {}, '云端没有这个项目'],
   [{ syncMode: 'local-only', ownerId: 'other' }, {}, '仅本机工作'],
   [{}, { activeTeamId: undefined }, '同步已暂停'],
   [{ status: 'archived', ownerId: 'other' }, {}, '同步已暂停'],

@@ -54,6 +54,14 @@ export function resolveCloudProjectSyncPresentation(
     action,
   })
 
+  if (state === 'unknown') {
+    return shown(
+      '云端没有这个项目',
+      'local',
+      '当前的云不认识它，例如换了电脑。本机内容完整，可以重新加入团队云',
+      'join-team-cloud',
+    )
+  }
   if (!entry.cloudProjectId) return shown('仅本机', 'local', '这个项目尚未加入团队云', 'join-team-cloud')
   if (entry.syncMode === 'local-only') {
     return shown('仅本机工作', 'local', '已暂停团队同步，本机修改不会上传或被云端覆盖', 'resume-team-sync')

@@ -68,7 +68,7 @@ export const workspaceRequests = {
   /** With `entityIds` (old id, new id) the target's folder must be new; without, the files join those that it has. */
   copyProjectAssets: request<
     { fromProjectId: string; toProjectId: string; entityIds?: [string, string][] },
-    { copied: boolean; renamed?: RenamedAssets }
+    { copied: boolean; renamed?: RenamedAssets /** They could not be had from the cloud. */; missingFiles?: string[] }
   >('plotvane:copy-project-assets', '复制作品资源失败'),
   readChapterFromDb: request<{ projectId: string; chapterId: string }, { result: StoredChapter }>(
     'plotvane:ai-read-chapter',

@@ -9,7 +9,8 @@ export interface CloudProjectBinding {
   syncMode?: 'active' | 'local-only'
 }
 
-export type BackgroundSyncState = 'local' | 'archived' | 'syncing' | 'conflict' | 'error' | 'pending' | 'synced'
+export type BackgroundSyncState =
+  'local' | 'unknown' | 'archived' | 'syncing' | 'conflict' | 'error' | 'pending' | 'synced'
 
 /** How a project stands against the cloud; `cloudProjectId` is '' when it is not bound. */
 export interface WorkspaceCloudSyncProject extends Required<CloudProjectBinding> {

@@ -29,12 +29,16 @@ export interface PublicSession extends ActiveScope {
   memberships: CloudMembership[]
   accessExpiresAt?: string | number
   refreshExpiresAt?: string | number
+  /** The cloud that the studio is set to, where the sign-in is an earlier one at another. Only pages are told. */
+  cloudOfSettings?: string
 }
 
 export interface LoginRequest {
   username: string
   password: string
   cloudBaseUrl?: string
+  /** A forgotten password is replaced. Only a local cloud does that, for the user to whom it belongs. */
+  setsPassword?: boolean
 }
 
 /** The account and team that a long task was started in. */

@@ -27,8 +27,10 @@ async function measureExportTime(): Promise<Figure> {
   const { signal } = new AbortController()
   try {
     const times = await sideBySide(ROUNDS, {
-      reference: () => timed(() => exportProjectArchive(one, request, signal)),
-      measured: () => timed(() => exportProjectArchive(many, request, signal)),
+      reference: () =>
+        timed(() => exportProjectArchive({ workspace: one, acceptMissing: async () => {} }, request, signal)),
+      measured: () =>
+        timed(() => exportProjectArchive({ workspace: many, acceptMissing: async () => {} }, request, signal)),
     })
     return { name: 'Host exports one book of 50', ...times, against: 'in a library of one', atMost: 2 }
   } finally {

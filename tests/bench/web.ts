@@ -3,7 +3,8 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startLocalCloud } from '@local-cloud/start'
-import { webAddress } from '@main/support/local-cloud-key'
+import { accessKey, webAddress } from '@main/support/local-cloud-key'
+import { ACCESS_KEY_HEADER, PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
 import { chromium } from 'playwright-core'
 import { ensureBrowser } from '../../scripts/browser.mjs'
 import { signInAtGate } from '../harness/home'
@@ -18,11 +19,13 @@ const AUTHOR = { username: '作者', password: 'bench-password' }
 /** A browser as far as the backend can tell: it keeps its cookies, and names its page. */
 function createVisitor(cloudUrl: string) {
   const cookies = new Map<string, string>()
+  const keys = { [ACCESS_KEY_HEADER]: accessKey(Number(new URL(cloudUrl).port)), [PAGE_KEY_HEADER]: '' }
   return async function visit(path: string, body?: object): Promise<string> {
     const response = await fetch(new URL(path, cloudUrl), {
       method: body ? 'POST' : 'GET',
       redirect: 'manual',
       headers: {
+        ...keys,
         cookie: [...cookies].map((pair) => pair.join('=')).join('; '),
         'content-type': 'application/json',
         'x-vq-protocol-version': '7',
@@ -31,6 +34,7 @@ function createVisitor(cloudUrl: string) {
       },
       body: body && JSON.stringify(body),
     })
+    keys[PAGE_KEY_HEADER] = response.headers.get(PAGE_KEY_HEADER) ?? keys[PAGE_KEY_HEADER]
     for (const cookie of response.headers.getSetCookie()) {
       const [, name = '', value = ''] = /^([^=]+)=([^;]*)/.exec(cookie) ?? []
       cookies.set(name, value)
@@ -74,7 +78,6 @@ export async function measureWeb(): Promise<Figure[]> {
   const signIn = async () => {
     const cloud = await startLocalCloud({ dataDir: cloudDir, record: false })
     const visit = createVisitor(cloud.url)
-    await visit(webAddress(cloud.url))
     await visit('/api/vq-web/auth/session')
     const { result } = JSON.parse(await visit('/api/vq-web/auth/login', AUTHOR))
     return { cloud, visit, accountId: String(result.session.user.id) }

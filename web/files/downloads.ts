@@ -64,7 +64,7 @@ export function isSafeDownloadPath(path: string): boolean {
   const query = new URLSearchParams(/\?([^#]*)/.exec(path)?.[1])
   if (place === '/api/vq-web/archives') return hasOnly(query, { projectId: /./s, format: /^binary$/ })
   if (/^\/api\/vq-web\/media\/[^/]+$/.test(place))
-    return hasOnly(query, { projectId: /./s }, { v: /^[A-Za-z0-9_-]{1,32}$/ })
+    return hasOnly(query, { projectId: /./s }, { v: /^[A-Za-z0-9_-]{1,32}$/, ticket: /^\d+\.[0-9a-f]+$/ })
   return /^\/api\/vq-web\/exports(?:\/|$)/.test(place) || place.startsWith('/m/')
 }
 

@@ -1,5 +1,6 @@
 import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
 import { asRecord, isOneOf, isRecord, parseJson, trimmedText } from '@shared/values'
+import { TICKET, TICKET_HEADER } from '@shared/web-edition/page-proof'
 import { listenerOf, OWN_CHANGE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import type { WebContext } from '../core/context'
 import { PAGE_ID } from '../core/requests'
@@ -46,6 +47,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   let stream: { source: EventStream; fence: Fence; listening: AbortController } | undefined
   let streamProject = ''
   let retries = 0
+  let ticket = ''
   let retryTimer: ReturnType<typeof setTimeout> | undefined
 
   function detach(): void {
@@ -73,7 +75,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   /** Nothing when the browser has no event streams. */
   function streamOf(projectId: string): EventStream | undefined {
     const userId = context.identity()?.userId ?? ''
-    const page = String(new URLSearchParams({ projectId, pageId: PAGE_ID, userId }))
+    const page = String(new URLSearchParams({ projectId, pageId: PAGE_ID, userId, [TICKET]: ticket }))
     if (context.createEventSource) return context.createEventSource(`${REALTIME}?${page}`)
     return openEventStream(context.getSessionScopeKey(), REALTIME, page)
   }
@@ -132,6 +134,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
 
   onSessionReset(stop)
   context.onAnswer((headers) => {
+    ticket = headers.get(TICKET_HEADER) ?? ticket
     // An open stream tells it as well, with what has changed.
     if (stream?.source.readyState !== OPEN) works.catchUp(Number(headers.get(WORKSPACE_CHANGES)))
   })

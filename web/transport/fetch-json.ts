@@ -3,6 +3,7 @@ import { buildVqBillingProjectHeaders, resolveBillingProject } from './billing'
 import { getWebCsrfToken, setWebCsrfToken } from './csrf'
 import { failedResult, refusalText, sessionChangedError, VqWebHttpError, type WebResult } from './http-error'
 import { overConnection } from './lost-connection'
+import { keepPageKey, proofHeaders } from './page-key'
 import { validateApiPath } from './paths'
 import { waitForWebSessionCheck } from './session-check'
 
@@ -27,6 +28,7 @@ export const pageFetch = (): WebFetch | undefined => globalThis.fetch && ((addre
 
 /** What every request to the backend carries, whatever its body. */
 export function requestHeaders(
+  path: string,
   method: string,
   billingProject: WebFetchOptions['billingProject'],
 ): Record<string, string> {
@@ -34,6 +36,7 @@ export function requestHeaders(
   const csrfToken = ['POST', 'PUT', 'PATCH', 'DELETE'].includes(method.toUpperCase()) && getWebCsrfToken()
   return {
     'x-vq-protocol-version': PROTOCOL_VERSION,
+    ...proofHeaders(path),
     ...(csrfToken && { 'x-vq-csrf-token': csrfToken }),
     ...buildVqBillingProjectHeaders(projectId, projectName),
   }
@@ -73,7 +76,7 @@ export async function vqWebFetchJson(path: string, options: WebFetchOptions = {}
     ...headers,
     Accept: 'application/json',
     ...(body !== undefined && { 'Content-Type': 'application/json' }),
-    ...requestHeaders(method, billingProject),
+    ...requestHeaders(path, method, billingProject),
   }
   if (!(await isSessionKept(path))) return failedResult(sessionChangedError())
 
@@ -91,6 +94,7 @@ export async function vqWebFetchJson(path: string, options: WebFetchOptions = {}
   } catch (cause) {
     return failedResult(new VqWebHttpError(errorMessage(cause, 'Web request failed'), { details: cause }))
   }
+  keepPageKey(response.headers)
   const text = await response.text().catch(() => '')
   const data = parseJson(text)
   if (!(await isSessionKept(path, false))) return failedResult(sessionChangedError())

@@ -23,7 +23,7 @@ export function makeRawFetch(fetchImpl: WebFetch | undefined = pageFetch()) {
     return overConnection(
       fetchImpl(path, {
         method,
-        headers: { ...headers, ...requestHeaders(method, { projectId }) },
+        headers: { ...headers, ...requestHeaders(path, method, { projectId }) },
         credentials: 'include',
         redirect: 'error',
         body,

@@ -1,12 +1,19 @@
+import { posix } from 'node:path'
 import { createFileDigests } from '@main/support/file-digests'
 import { createGate } from '@shared/async/gate'
 import { isAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
+import type { WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
+import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
+import { trimmedText, uniqueBy } from '@shared/values'
 import type { CloudSyncContext } from '../context'
-import { listWorkspaceAssetCandidates } from './candidates'
+import { readStoredRecords } from '../entities/stored-records'
+import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { dataFileExists, listWorkspaceAssetCandidates } from './candidates'
 import { createAssetDownloads } from './download'
 import { createAssetUploads } from './upload'
 
 const MAX_PARALLEL_DOWNLOADS = 4
+const FILE_OWNERS = [...IMAGE_ENTITY_TYPES, 'reference_work']
 
 /** The ways of a project's files to the cloud and back. */
 export function startCloudFiles(context: Pick<CloudSyncContext, 'client' | 'cloud' | 'workspace'>) {
@@ -15,14 +22,31 @@ export function startCloudFiles(context: Pick<CloudSyncContext, 'client' | 'clou
   const uploads = createAssetUploads(context, digestOf)
   const downloads = createAssetDownloads(context, uploads, digestOf)
 
-  /** What cannot be had is left out, as it is without a cloud. */
-  async function bringProjectFiles(projectId: string, signal?: AbortSignal): Promise<void> {
-    const files = listWorkspaceAssetCandidates(await workspace.ensureWorkspaceDb(), projectId)
+  /** Answers what only the cloud could have, by the names of the cards that show it. */
+  async function bringProjectFiles(projectId: string, signal?: AbortSignal): Promise<string[]> {
+    const db = await workspace.ensureWorkspaceDb()
+    const files = uniqueBy(listWorkspaceAssetCandidates(db, projectId), ({ localPath }) => localPath)
     const gate = createGate(MAX_PARALLEL_DOWNLOADS)
-    const bring = (localPath: string) =>
-      gate.run(() => downloads.ensureWorkspaceCloudAssetFreshByLocalPath(localPath), signal).catch(() => undefined)
-    await Promise.all([...new Set(files.map(({ localPath }) => localPath))].map(bring))
+    const failed = new Set<string>()
+    const bring = ({ localPath }: WorkspaceAssetCandidate) =>
+      gate
+        .run(() => downloads.ensureWorkspaceCloudAssetFreshByLocalPath(localPath), signal)
+        .catch(() => failed.add(localPath))
+    await Promise.all(files.map(bring))
     signal?.throwIfAborted()
+    if (!readWorkspaceCloudProjectBinding(db, projectId)) return []
+
+    const isHere = dataFileExists(workspace.dataDirectory)
+    // Many works of the library have no text of their own.
+    const missing = files.filter(
+      ({ kind, localPath }) => !isHere(localPath) && (kind !== 'reference-original' || failed.has(localPath)),
+    )
+    const owners = readStoredRecords(db, projectId, new Map(FILE_OWNERS.map((type) => [type, undefined])))
+    const names = new Map(owners.map(({ entityId, payload }) => [entityId, payload.name ?? payload.title]))
+    return missing.map(({ entityId, localPath }) => {
+      const name = trimmedText(names.get(entityId), 60)
+      return (name && `${name}：`) + posix.basename(localPath)
+    })
   }
 
   workspace.steps.add('cloud-files', {

@@ -101,6 +101,15 @@ it('wrong bytes and lost files write nothing, and a lost one is not asked for ag
   expect(existsSync(fileOf(b, path('face')))).toBe(false)
 })
 
+it('whoever reads all files of a project hears which of them could not be had', async () => {
+  const { cloud, b } = await openOnTwo('team')
+  const fault = cloud.fault({ path: '/api/desktop/workspace-sync/assets', status: 503, times: Infinity })
+  const missing = await b.store.steps.beforeProjectFilesRead('p1')
+  expect(missing.toSorted()).toEqual(['book.txt', '林晚：back.png', '林晚：face.png'])
+  fault.release()
+  expect(await b.store.steps.beforeProjectFilesRead('p1')).toEqual([])
+})
+
 it('a file that the cloud has lost is sent to it again for whoever needs its address', async () => {
   const { cloud, a } = await openOnTwo('team')
   const digestOf = createFileDigests()

@@ -97,7 +97,7 @@ export function registerBoardChannel(desk: ProductionDesk): void {
     const { db, binding } = await openProject(projectId)
     if (!binding) throw error
     const isArchived = binding.syncStatus === 'archived' || isCloudWorkspaceProjectArchivedError(error)
-    if (isArchived) markProjectCloudArchived(db, projectId)
+    if (isArchived) markProjectCloudArchived(db, projectId, error)
     const readOnlyReason = isArchived ? ARCHIVED : `${UNREACHABLE} ${errorMessage(error)}`
     return readLocalBoard(projectId, { ...describe(binding), cloudReady: false, readOnlyReason })
   }

@@ -9,7 +9,7 @@ import { findBoundProject, type PullOptions, pullCloudChangesForBoundProject } f
 import type { ProjectPush } from '../run/push'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
-import { markProjectCloudArchived, markProjectCloudRestored } from '../state/project-marks'
+import { isOutOfCloud, markProjectCloudArchived, markProjectCloudRestored } from '../state/project-marks'
 import { createConflictResolution } from './conflicts'
 import { createProjectImport, type ImportSteps } from './import'
 import { openCloudProject } from './open'
@@ -69,9 +69,9 @@ export function registerCloudProjectChannels(
     const projects = await readCloudProjectPreviews(context, request)
     const db = await workspace.ensureWorkspaceDb()
     for (const { cloudProjectId, boundLocalProjectId, deletedAt } of projects) {
-      const binding = boundLocalProjectId && !deletedAt && readWorkspaceCloudProjectBinding(db, boundLocalProjectId)
-      // A teammate has brought it back.
-      if (binding && binding.syncStatus === 'archived') continueRestored(db, cloudProjectId)
+      // A teammate has brought it back, or the author is at its cloud again.
+      if (boundLocalProjectId && !deletedAt && isOutOfCloud(db, boundLocalProjectId))
+        continueRestored(db, cloudProjectId)
     }
     return { success: true, result: { schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION, projects } }
   })

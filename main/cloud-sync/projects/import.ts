@@ -28,7 +28,7 @@ import type { UploadOptions, UploadProgress } from '../files/upload'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
-import { markProjectSyncError } from '../state/project-marks'
+import { forgetFormerCloud, markProjectSyncError } from '../state/project-marks'
 import { noteSent, readSent } from '../state/sent'
 import { markProjectImported } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
@@ -173,6 +173,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     progress.report('preparing')
 
     const { entities, listOrder, title, projectKind } = await workspace.inTurn((db) => {
+      forgetFormerCloud(db, projectId)
       const row = statement(db, 'SELECT title, project_kind FROM projects WHERE id = ?').get(projectId) ?? {}
       return {
         entities: recordWorkspaceSyncSnapshot(db, projectId),

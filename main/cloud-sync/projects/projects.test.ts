@@ -1,3 +1,4 @@
+import { AUTHOR } from '@main/cloud/testing'
 import { editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
@@ -177,3 +178,28 @@ it.each<CloudOwnerType>(['personal', 'team'])(
     expect(await retrySync(a)).toMatchObject({ pushed: 0, state: { status: 'synced', lastError: '' } })
   },
 )
+
+it('a work that the cloud of a new computer does not know is free, is shared anew, and finds its former cloud', async () => {
+  const { a, cloud } = await openOnTwoMachines('team', drama())
+  const moveTo = (cloudBaseUrl: string) => a.cloud.loginDuskmere({ ...AUTHOR, username: '甲', cloudBaseUrl })
+  const listWorks = () => a.channels.invoke('getWorkspaceCloudProjectPreviews', { ownerType: 'team' })
+  const { cloud: next } = await startSharedCloud()
+  await moveTo(next.url)
+  expect(await retrySync(a)).toMatchObject({ state: { status: 'unknown', cloudProjectId: '' } })
+  await a.guards.assertCanWriteCanonicalChapter(a.db, 'p1')
+
+  await moveTo(cloud.url)
+  await listWorks()
+  expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced' } })
+
+  await moveTo(next.url)
+  await retrySync(a)
+  await write(a, '<p>新稿</p>')
+  const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
+  expect(await a.channels.invoke('importLocalCloudProject', request)).toMatchObject({
+    success: true,
+    result: { chapterVerification: { verified: true } },
+  })
+  expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced' } })
+  expect(await listWorks()).toMatchObject({ result: { projects: [{ boundLocalProjectId: 'p1' }] } })
+})

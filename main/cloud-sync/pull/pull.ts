@@ -24,7 +24,7 @@ import {
   remoteLocalProjectId,
 } from '../entities/localize'
 import { dropImagesFromWaitingOperations } from '../images/operations'
-import { noteAgreedPayloads } from '../state/agreed'
+import { noteAgreedOfOlderProject, noteAgreedPayloads } from '../state/agreed'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { closePublishedConflicts, recordCloudWorkspaceConflicts, recordOpenChapterConflict } from '../state/conflicts'
 import { markProjectSyncHealthy } from '../state/project-marks'
@@ -123,6 +123,7 @@ function takeIn(
   // An answer that was overtaken must not make the project read the same again, nor one that leaves it out skip any.
   const advanceProjectRevision = !!project && targetedEntities.length === 0 && revision >= binding.cloudRevision
   const orphans = advanceProjectRevision ? takeOrphans(db, localProjectId, remote) : []
+  noteAgreedOfOlderProject(db, localProjectId)
   const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote: [...remote, ...orphans], revision })
   recordCloudWorkspaceConflicts(
     db,

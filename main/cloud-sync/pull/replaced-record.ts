@@ -26,14 +26,16 @@ function textsIn(value: unknown, field = ''): string[] {
 export function logReplacedRecord(db: SqliteDatabase, projectId: string, { payload, lost }: ReplacedRecord): void {
   const shownName = nameOfRecord(payload) || '未命名'
   const stays = new Set(textsIn(payload))
-  for (const text of new Set(lost.flatMap(({ path, own }) => textsIn(own, path.at(-1))))) {
-    if (stays.has(text)) continue
-    const pieces = text.match(PIECES) ?? []
-    // The newest entry is read first.
-    for (const [index, piece] of [...pieces.entries()].reverse()) {
-      const place = pieces.length > 1 ? `（${index + 1}/${pieces.length}）` : ''
-      const error = `“${shownName}”在两处都改过，已采用云端的版本。本机原来的内容${place}：${piece}`
-      recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
-    }
+  const texts = new Set(lost.flatMap(({ path, own }) => textsIn(own, path.at(-1))))
+  const pieces =
+    [...texts]
+      .filter((text) => !stays.has(text))
+      .join('\n')
+      .match(PIECES) ?? []
+  // The newest entry is read first.
+  for (const [index, piece] of [...pieces.entries()].reverse()) {
+    const place = pieces.length > 1 ? `（${index + 1}/${pieces.length}）` : ''
+    const error = `“${shownName}”在两处都改过，已采用云端的版本。本机原来的内容${place}：${piece}`
+    recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
   }
 }

@@ -145,9 +145,9 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
   }
 
   /** The project here stays as it is, and its pages say why nothing more arrives. */
-  function followNoLonger(db: SqliteDatabase, subscription: Subscription): void {
+  function followNoLonger(db: SqliteDatabase, subscription: Subscription, refusal?: unknown): void {
     const projectId = subscription.localProjectId
-    markProjectCloudArchived(db, projectId)
+    markProjectCloudArchived(db, projectId, refusal)
     stopWorkspaceRealtimeSubscription(subscription)
     emitProjectSyncStatus(channels, db, { projectId, phase: 'finished' })
   }
@@ -237,7 +237,7 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
     const db = await workspace.ensureWorkspaceDb().catch(() => undefined)
     const binding = db && readWorkspaceCloudProjectBinding(db, localProjectId)
     if (binding?.lastPulledCursor) subscription.cursor = binding.lastPulledCursor
-    if (db && isCloudWorkspaceProjectArchivedError(error)) return followNoLonger(db, subscription)
+    if (db && isCloudWorkspaceProjectArchivedError(error)) return followNoLonger(db, subscription, error)
     if (db && isWorkspaceCloudAuthRecoveryError(error)) markProjectSyncRecovering(db, localProjectId)
     markWorkspaceRealtimeDisconnected(subscription)
   }

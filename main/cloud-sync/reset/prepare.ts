@@ -21,6 +21,7 @@ export function prepareWorkspaceCloudAuthoritativePull(
   const change = (sql: string, ...values: unknown[]) => statement(db, sql).run(...values, localProjectId).changes
   return inTransaction(db, () => {
     change('DELETE FROM cloud_sync_orphans WHERE project_id = ?')
+    change('DELETE FROM cloud_sync_agreed WHERE project_id = ?')
     const preparation = {
       cloudProjectId,
       ownerType,

@@ -87,7 +87,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
   function noteFailure(db: SqliteDatabase, projectId: string, error: unknown): string {
     const message = errorMessage(error, '云端同步失败')
     if (isCloudWorkspaceProjectArchivedError(error)) {
-      markProjectCloudArchived(db, projectId)
+      markProjectCloudArchived(db, projectId, error)
       stopRealtime(projectId)
       return message
     }

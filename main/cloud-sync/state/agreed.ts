@@ -1,10 +1,12 @@
 // What the cloud and this machine last had in common. Against it a merge tells who has changed which field.
 import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { deleteRow, selectRow, upsertRow } from '@main/workspace/rows/statements'
+import { cellText } from '@main/workspace/rows/codec'
+import { deleteRow, selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { isTeamExplicitFormalTextEntityType } from '@shared/cloud-sync/entity-types'
 import { asRecord, isRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { buildWorkspaceCloudEntities } from '../entities/build'
 import { holdsTeamText } from './binding'
 
 const AGREED = { name: 'cloud_sync_agreed', key: ['project_id', 'entity_type', 'entity_id'] }
@@ -38,6 +40,16 @@ export function noteAgreedPayloads(
     if (deleted || !isRecord(payload)) deleteRow(db, AGREED, key)
     else upsertRow(db, AGREED, { ...key, payload_json: JSON.stringify(mapFields(payload, shortened)) })
   }
+}
+
+/** For a project that was synchronized before these notes were kept: its records that are in step with the cloud. */
+export function noteAgreedOfOlderProject(db: SqliteDatabase, projectId: string): void {
+  if (statement(db, 'SELECT 1 FROM cloud_sync_agreed WHERE project_id = ? LIMIT 1').get(projectId)) return
+  const sql = `SELECT entity_type, entity_id FROM cloud_sync_entities
+    WHERE project_id = ? AND dirty = 0 AND deleted = 0 AND last_remote_hash <> '' AND entity_type <> 'asset'`
+  const rows = statement(db, sql).all(projectId)
+  const records = rows.map((row) => ({ entityType: cellText(row.entity_type), entityId: cellText(row.entity_id) }))
+  if (records.length > 0) noteAgreedPayloads(db, projectId, buildWorkspaceCloudEntities(db, projectId, { records }))
 }
 
 /** Nothing when it is not known. A long text that none of `sides` still has reads as ''. */

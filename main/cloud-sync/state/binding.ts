@@ -8,13 +8,19 @@ import {
   type WorkspaceCloudProjectBinding,
 } from '@shared/cloud-sync/binding'
 
+/**
+ * The status of a project whose cloud project its cloud does not know. It is like one that was never shared, and can be
+ * shared anew; the row stays, should the former cloud come back.
+ */
+export const UNKNOWN_TO_CLOUD = 'unknown'
+
 /** Nothing for a project that is not bound; a paused one still is. */
 export function readWorkspaceCloudProjectBinding(
   db: SqliteDatabase,
   localProjectId: string,
 ): WorkspaceCloudProjectBinding | null {
   const row = statement(db, 'SELECT * FROM cloud_sync_projects WHERE local_project_id = ?').get(localProjectId)
-  if (!row?.cloud_project_id) return null
+  if (!row?.cloud_project_id || row.sync_status === UNKNOWN_TO_CLOUD) return null
   return {
     localProjectId,
     cloudProjectId: cellText(row.cloud_project_id),

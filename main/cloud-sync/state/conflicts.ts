@@ -58,7 +58,7 @@ function hasWaitingImageOperation(db: SqliteDatabase, { projectId, entityType, e
 }
 
 /** The next pull reads these projects from the beginning. */
-function pullFromTheBeginning(db: SqliteDatabase, projectIds: Iterable<string>): void {
+export function pullFromTheBeginning(db: SqliteDatabase, projectIds: Iterable<string>): void {
   const sql = `UPDATE cloud_sync_projects SET cloud_revision = 0, last_pulled_cursor = '', sync_status = 'pending',
     updated_at = ? WHERE local_project_id = ? AND cloud_project_id <> '' AND sync_mode = 'active'`
   for (const projectId of new Set(projectIds)) statement(db, sql).run(nowIso(), projectId)

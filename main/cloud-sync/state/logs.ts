@@ -28,6 +28,7 @@ export function recordWorkspaceSyncRunLog(
   },
 ): void {
   const now = nowIso()
+  const status = run.status || 'failed'
   insertRow(
     db,
     { name: 'cloud_sync_run_log', key: ['id'] },
@@ -35,7 +36,7 @@ export function recordWorkspaceSyncRunLog(
       id: logId('run'),
       project_id: run.projectId,
       phase: run.phase.slice(0, 120),
-      status: run.status || 'failed',
+      status,
       error: (run.error ?? '').slice(0, 2000),
       change_count: count(run.changeCount),
       revision: count(run.revision),
@@ -43,7 +44,9 @@ export function recordWorkspaceSyncRunLog(
       updated_at: now,
     },
   )
-  newestOnly(db, 'cloud_sync_run_log', run.projectId, 'updated_at')
+  // Texts that were replaced are not pushed out by runs that failed.
+  const sameKind = `AND status ${status === 'conflict' ? '=' : '<>'} 'conflict'`
+  newestOnly(db, 'cloud_sync_run_log', run.projectId, 'updated_at', sameKind)
 }
 
 export function recordPatchLog(

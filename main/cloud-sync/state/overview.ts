@@ -16,7 +16,7 @@ import {
   isAutomaticWorkspacePatchBlockedByTeamChapterDependency,
   isTeamExplicitFormalTextEntityType,
 } from '@shared/cloud-sync/entity-types'
-import { readPublishedWorkspaceCloudChapterIds } from './binding'
+import { readPublishedWorkspaceCloudChapterIds, UNKNOWN_TO_CLOUD } from './binding'
 
 /** One that is under way tells more than one that waits, and that more than one that was refused. */
 const SHOWN_OPERATION = `SELECT status, last_error, updated_at FROM cloud_sync_outbox
@@ -51,6 +51,7 @@ function stateOf(
   row: Row,
   operation: Row | undefined,
 ): BackgroundSyncState {
+  if (row.sync_status === UNKNOWN_TO_CLOUD) return 'unknown'
   if (project.syncMode === 'local-only' || !project.cloudProjectId) return 'local'
   if (row.sync_status === 'archived') return 'archived'
   if (row.sync_status === 'syncing' || operation?.status === 'in_flight') return 'syncing'
@@ -69,7 +70,7 @@ export function readWorkspaceCloudSyncProject(
   const operation = known && statement(db, SHOWN_OPERATION).get(id)
   const openConflicts = "SELECT count(*) AS count FROM cloud_sync_conflicts WHERE project_id = ? AND status = 'open'"
   const syncMode = normalizeCloudWorkspaceSyncMode(row.sync_mode)
-  const cloudProjectId = cellText(row.cloud_project_id)
+  const cloudProjectId = row.sync_status === UNKNOWN_TO_CLOUD ? '' : cellText(row.cloud_project_id)
   const isTeamText =
     syncMode === 'active' && requiresExplicitCanonicalChapterSync({ ownerType: row.owner_type, cloudProjectId })
   const pending = known ? countPendingEntities(db, id, isTeamText) : 0

@@ -1,8 +1,10 @@
 // The states of a project against the cloud. None of these touches a project that is not bound.
-import type { SqliteDatabase } from '@main/support/sqlite'
+import { inTransaction, quoteIdentifier, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { nowIso } from '@shared/values'
+import { isProjectUnknownToCloud } from '../answers'
+import { UNKNOWN_TO_CLOUD } from './binding'
 
 const BOUND = "local_project_id = ? AND cloud_project_id <> ''"
 
@@ -33,9 +35,29 @@ export const markProjectSyncHealthy = (db: SqliteDatabase, localProjectId: strin
 export const markProjectSyncRecovering = (db: SqliteDatabase, localProjectId: string): void =>
   void setStatus(db, localProjectId, 'syncing')
 
-export function markProjectCloudArchived(db: SqliteDatabase, localProjectId: string): void {
-  setStatus(db, localProjectId, 'archived')
+/** It goes on when the project is in a list of the cloud again. `refusal` is what the cloud says, if it was asked. */
+export function markProjectCloudArchived(db: SqliteDatabase, localProjectId: string, refusal?: unknown): void {
+  setStatus(db, localProjectId, isProjectUnknownToCloud(refusal) ? UNKNOWN_TO_CLOUD : 'archived')
   clearWorkspaceCloudProjectImagePublicationStatuses(db, localProjectId)
+}
+
+/** It was in the recycle bin or unknown when its cloud was last asked. */
+export function isOutOfCloud(db: SqliteDatabase, localProjectId: string): boolean {
+  const sql = 'SELECT 1 FROM cloud_sync_projects WHERE local_project_id = ? AND sync_status IN (?, ?)'
+  return statement(db, sql).get(localProjectId, 'archived', UNKNOWN_TO_CLOUD) !== undefined
+}
+
+/** Before the project is shared anew: nothing that was sent to a cloud which is gone may pass for sent. */
+export function forgetFormerCloud(db: SqliteDatabase, localProjectId: string): void {
+  inTransaction(db, () => {
+    const sql = 'DELETE FROM cloud_sync_projects WHERE local_project_id = ? AND sync_status = ?'
+    if (statement(db, sql).run(localProjectId, UNKNOWN_TO_CLOUD).changes === 0) return
+    const tables = db.prepare<[], string>(`SELECT tables.name FROM sqlite_schema AS tables
+      JOIN pragma_table_info(tables.name) AS columns
+      WHERE tables.type = 'table' AND tables.name GLOB 'cloud_*' AND columns.name = 'project_id'`)
+    for (const name of tables.pluck().all())
+      db.prepare(`DELETE FROM ${quoteIdentifier(name)} WHERE project_id = ?`).run(localProjectId)
+  })
 }
 
 /** Answers the local projects that are bound to the cloud project. */

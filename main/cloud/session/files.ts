@@ -6,9 +6,16 @@ import type { CredentialCipher } from '@desktop/types'
 import { syncDirectory, writePrivateFile } from '@main/support/atomic-file'
 import { normalizeSessionActiveScope } from '@shared/cloud/scope'
 import { isLoopbackUrl } from '@shared/cloud/service-url'
+import type { CloudUser } from '@shared/cloud/types'
 import { asRecord, asText, errorCode, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { cloudError, isSignOut, type SignOutReason, STORAGE_FAILURES, type StorageFailure } from '../errors'
-import { readLogin, resolveDuskmereCloudBaseUrl, type StoredSession, toPublicSession } from './stored-session'
+import {
+  isCloudUser,
+  readLogin,
+  resolveDuskmereCloudBaseUrl,
+  type StoredSession,
+  toPublicSession,
+} from './stored-session'
 
 const AUTH_STORAGE_VERSION = 2
 
@@ -82,6 +89,14 @@ export class SessionFiles {
     if (newest.outdated) await this.write(newest.session).catch(() => {})
     else if (newest !== files[0]) await writePrivateFile(this.primary, newest.text).catch(() => {})
     return { session: newest.session, reason: 'unknown' }
+  }
+
+  /** Whom the newest file names, also when its tokens cannot be read, as after the restore of a backup. */
+  async readLastUser(): Promise<CloudUser | undefined> {
+    const texts = await Promise.all(
+      [this.primary, this.backup].map((path) => readIfPresent(path).catch(() => undefined)),
+    )
+    return texts.map((text) => asRecord(parseJson(text)).user).find(isCloudUser)
   }
 
   async write(session: StoredSession): Promise<void> {

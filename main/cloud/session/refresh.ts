@@ -5,10 +5,13 @@ import { isSameAccount } from '@shared/cloud/scope'
 import { asRecord, errorMessage, isRecord, trimmedText } from '@shared/values'
 import { discardBody, readErrorText, readJson } from '../answers'
 import { cloudError, refreshFailedError, scopeChangedError } from '../errors'
+import type { CloudPresence } from '../transport/presence'
 import { rawHttpRequest } from '../transport/raw'
 import { singleFlight } from './single-flight'
 import type { SessionStore } from './store'
 import { buildSessionFromLogin, readLoginAnswer, type StoredSession, shouldRefresh } from './stored-session'
+
+type Presence = Pick<CloudPresence, 'assert'>
 
 const RETRY_PAUSES_MS = [250, 500]
 const ATTEMPT_TIMEOUT_MS = 60_000
@@ -23,7 +26,7 @@ const TERMINAL_AUTH_CODES = new Set([
   'DESKTOP_AUTH_ACCOUNT_DISABLED',
 ])
 
-async function requestNewTokens(session: StoredSession): Promise<Response> {
+async function requestNewTokens(session: StoredSession, presence: Presence): Promise<Response> {
   const { cloudBaseUrl, refreshToken, deviceId, pendingRefreshOperationId: operationId } = session
   const post = (signal: AbortSignal) =>
     rawHttpRequest(`${cloudBaseUrl}/api/desktop/auth/refresh`, {
@@ -33,6 +36,7 @@ async function requestNewTokens(session: StoredSession): Promise<Response> {
       signal,
     })
   async function send(_attempt: number, isLast: boolean): Promise<Response> {
+    await presence.assert(cloudBaseUrl)
     const response = await withTimeoutSignal(ATTEMPT_TIMEOUT_MS, '请求超时', post)
     if (response.status < 500 || isLast) return response
     await discardBody(response)
@@ -66,7 +70,7 @@ async function handleRefusal(store: SessionStore, session: StoredSession, respon
   throw refreshFailedError('刷新砚舟写作登录状态时本地凭据暂时不可用，请稍后重试。')
 }
 
-async function refresh(store: SessionStore, loaded: StoredSession): Promise<StoredSession> {
+async function refresh(store: SessionStore, presence: Presence, loaded: StoredSession): Promise<StoredSession> {
   const isRenewed = (stored: StoredSession) => stored.refreshToken !== loaded.refreshToken && !shouldRefresh(stored)
   // The id is on disk before the cloud hears it: an answer lost in a crash can then be asked for again.
   const session = await store
@@ -81,7 +85,7 @@ async function refresh(store: SessionStore, loaded: StoredSession): Promise<Stor
     })
   if (isRenewed(session)) return session
 
-  const response = await requestNewTokens(session)
+  const response = await requestNewTokens(session, presence)
   if (response.status === 401 || response.status === 403) return handleRefusal(store, session, response)
   if (!response.ok) throw refreshFailedError(`砚舟写作刷新登录失败：${await readErrorText(response)}`)
   const login = readLoginAnswer(await readJson(response))
@@ -93,8 +97,8 @@ async function refresh(store: SessionStore, loaded: StoredSession): Promise<Stor
 
 export type SessionRefresher = ReturnType<typeof createSessionRefresher>
 
-export function createSessionRefresher(store: SessionStore) {
-  const refreshOnce = singleFlight((session: StoredSession) => refresh(store, session))
+export function createSessionRefresher(store: SessionStore, presence: Presence) {
+  const refreshOnce = singleFlight((session: StoredSession) => refresh(store, presence, session))
 
   async function refreshDuskmereSession(): Promise<StoredSession | null> {
     const session = await store.load()

@@ -1,6 +1,6 @@
 import { createGate } from '@shared/async/gate'
 import { isSameAccount, normalizeSessionActiveScope } from '@shared/cloud/scope'
-import type { PublicSession } from '@shared/cloud/types'
+import type { CloudUser, PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { duskmereLoginRequiredError, isSignOut, type SessionUnavailableReason, type SignOutReason } from '../errors'
 import type { SessionFiles } from './files'
@@ -53,6 +53,10 @@ export class SessionStore {
     const session = await this.load()
     if (!session) throw duskmereLoginRequiredError(this.reason)
     return session
+  }
+
+  readLastUser(): Promise<CloudUser | undefined> {
+    return this.storage.run(() => this.files.readLastUser())
   }
 
   /** What storage holds now, past the memory copy and the back-off. */

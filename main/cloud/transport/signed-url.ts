@@ -2,6 +2,7 @@ import { reachableMediaUrl } from '@shared/cloud/local-media'
 import { isLoopbackUrl } from '@shared/cloud/service-url'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { standardFetch } from './clients'
+import type { CloudPresence } from './presence'
 import { RAW_TRANSPORT_LABEL, rawHttpRequest } from './raw'
 import { isStreamBody, type Transport } from './request'
 
@@ -15,9 +16,19 @@ function signedAddress(address: string, cloudUrl: string): string {
 }
 
 /** Requests to pre-signed storage addresses. The signature is the right, so no account header goes with them. */
-export function createSignedUrlTransports(pooledFetch: Transport, cloudUrl: () => string) {
-  const duskmereFetchSignedUrl: Transport = async (address, init) => {
+export function createSignedUrlTransports(
+  pooledFetch: Transport,
+  cloudUrl: () => string,
+  presence: Pick<CloudPresence, 'assert'>,
+) {
+  async function checkedAddress(address: string): Promise<string> {
     const url = signedAddress(address, cloudUrl())
+    if (isLoopbackUrl(url)) await presence.assert(cloudUrl())
+    return url
+  }
+
+  const duskmereFetchSignedUrl: Transport = async (address, init) => {
+    const url = await checkedAddress(address)
     const failures: string[] = []
     for (const send of [pooledFetch, standardFetch, rawHttpRequest]) {
       try {
@@ -33,8 +44,7 @@ export function createSignedUrlTransports(pooledFetch: Transport, cloudUrl: () =
   }
 
   // The pool's wait for an answer begins when the upload has ended, so a large file on a slow line is no time-out.
-  const duskmereUploadToSignedUrl: Transport = async (address, init) =>
-    pooledFetch(signedAddress(address, cloudUrl()), init)
+  const duskmereUploadToSignedUrl: Transport = async (address, init) => pooledFetch(await checkedAddress(address), init)
 
   return { duskmereFetchSignedUrl, duskmereUploadToSignedUrl }
 }

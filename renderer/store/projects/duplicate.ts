@@ -25,14 +25,6 @@ function titleOfCopy(title: string, suffix: string): string {
   return title.includes(suffix) ? `${title} ${new Date().toLocaleDateString('zh-CN')}` : title + suffix
 }
 
-/** Answers where each of the source's files lies now. */
-async function copyAssets(request: RequestOf<'copyProjectAssets'>): Promise<MovePath> {
-  const answer = await platformApi.copyProjectAssets(request)
-  if (!answer.success) throw new Error(answer.error || '复制作品资源失败')
-  const { fromProjectId, toProjectId, entityIds } = request
-  return assetPathMove(fromProjectId, toProjectId, { idMap: new Map(entityIds), renamed: answer.renamed })
-}
-
 async function withStoredBody(projectId: string, chapter: ChapterRecord): Promise<ChapterRecord> {
   const answer = await platformApi.readChapterFromDb({ projectId, chapterId: chapter.id })
   if (!answer.success) throw new Error(answer.error || '复制前读取章节正文失败')
@@ -42,6 +34,19 @@ async function withStoredBody(projectId: string, chapter: ChapterRecord): Promis
 
 export function createProjectDuplication(core: StoreCore, { addProject, listProject }: ProjectLifecycle) {
   const { state, ledger, workspaces, persistence } = core
+
+  /** Answers where each of the source's files lies now. */
+  async function copyAssets(request: RequestOf<'copyProjectAssets'>): Promise<MovePath> {
+    const answer = await platformApi.copyProjectAssets(request)
+    if (!answer.success) throw new Error(answer.error || '复制作品资源失败')
+    const { missingFiles = [], renamed } = answer
+    if (missingFiles.length > 0) {
+      const named = missingFiles.slice(0, 3).join('、') + (missingFiles.length > 3 ? '等' : '')
+      core.notices.call(`有 ${missingFiles.length} 个文件没能从云端取得，副本里缺少它们：${named}`)
+    }
+    const { fromProjectId, toProjectId, entityIds } = request
+    return assetPathMove(fromProjectId, toProjectId, { idMap: new Map(entityIds), renamed })
+  }
 
   /** The project as it is now, with the text of every chapter. */
   async function readForCopy(projectId: string): Promise<ProjectWorkspace> {
