@@ -59,6 +59,7 @@ import { registerStoryboardEmotionChannels } from './storyboard/emotion-channels
 import { registerEpisodeStoryboardChannel } from './storyboard/episode-channel'
 import { findFfmpegTools } from './support/ffmpeg'
 import { APP_VERSION, resourcePath } from './support/installation'
+import { createOpenOrders } from './support/open-orders'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
@@ -103,6 +104,11 @@ export function wireServices(host: Host): WiredServices {
     save: workspace.flushWorkspaceOnQuit,
     stop: workspace.close,
   })
+  const orders = createOpenOrders(join(host.userDataDir, 'open-orders.json'))
+  const lost = orders.takeLost().join('、')
+  if (lost) warn('lost-orders', `上次运行中断时，${lost}正在生成，没有收到；费用不退，需要时请重新生成。`)
+  workspace.steps.add('orders', { refuseDeletion: orders.refuseDeletion })
+  host.lifecycle.add('orders', { flush: orders.refuseClosing })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   host.lifecycle.add(
     'archives',
@@ -149,9 +155,6 @@ export function wireServices(host: Host): WiredServices {
   })
   host.lifecycle.add('cloud-tasks', { stop: cloudTasks.stop })
   host.lifecycle.add('cloud-images', { stop: cloudImages.ledgerSettled })
-  workspace.steps.add('cloud-images', {
-    afterDeletion: ({ projectId }) => cloudImages.clearRecoverableDesktopImageProject(projectId),
-  })
 
   const projects = createProjectFiles({
     channels: host.channels,
@@ -207,6 +210,7 @@ export function wireServices(host: Host): WiredServices {
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
     generateImage: createImageGenerator(cloudImages),
+    orders,
     runSplitWithImages: codingAgent.runSplitWithImages,
     ...screenplayArtifacts,
   })
@@ -216,7 +220,15 @@ export function wireServices(host: Host): WiredServices {
     stop: aiLog.settled,
   })
 
-  const assets = createAssetService({ ...host, ...ai, workspace, cloud, cloudImages, team: cloudSync.teamImages })
+  const assets = createAssetService({
+    ...host,
+    ...ai,
+    orders,
+    workspace,
+    cloud,
+    cloudImages,
+    team: cloudSync.teamImages,
+  })
   host.lifecycle.add('assets', assets.lifecycle)
   host.lifecycle.add(
     'feishu',
@@ -240,7 +252,7 @@ export function wireServices(host: Host): WiredServices {
     startIpMonitor({ ...host, ownCloudUrl: cloud.hasOwnCloud ? defaultBaseUrl : undefined }),
   )
   registerVideoAnalysisChannels({ channels: host.channels, dialogs: host.desktop.dialogs, cloud })
-  host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, workspace, cloud }))
+  host.lifecycle.add('voices', startVoices({ ...host, dialogs: host.desktop.dialogs, orders, workspace, cloud }))
   host.lifecycle.add(
     'characters',
     startCharacterChecks({

@@ -3,6 +3,7 @@ import { sampleLongTextCalls } from '@local-cloud/writing/long-text/tool-calls'
 import { aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
+import { answerQuestion } from './harness/assets'
 import { button, field, shown } from './harness/home'
 import {
   chaptersOf,
@@ -145,5 +146,9 @@ test('a gap fill reads only where its target stands, and marks no chapter', asyn
   const prompts = () => cloud.requests.slice(asked).map(({ prompt }) => prompt)
   await expect.poll(() => prompts().join()).toContain('小苏上了船')
   expect(prompts().join()).not.toContain('无关的一章')
+  await shows(page, '；未写入图鉴')
+  await button(page, '结束任务').click()
+  await answerQuestion(page, '删除任务')
+  await button(page, '开始拆解').waitFor()
   expect(studio.pageErrors).toEqual([])
 })

@@ -126,17 +126,16 @@ export function createVideoAnalysisMembers(context: WebContext): Members {
       }
       const projectId = projectOf(payload)
       const answer = await request(JOBS, 'POST', payload, projectId, fence)
+      const paths = recordList(payload.files).map(({ filePath }) => trimmedText(filePath))
+      // The cloud keeps no video beyond its submission, whether that went through or not.
+      for (const filePath of paths) receipts.delete(keyOf(fence, payload.archiveId, projectId, filePath))
       if (!answer.ok) return failure(answer)
       if (!isFenceValid(fence)) return staleResult()
       const { jobs } = asRecord(dataOf(answer.data))
       const isJob = (job: unknown) => isRecord(job) && trimmedText(job.jobId) !== ''
       if (!Array.isArray(jobs) || !jobs.length || !jobs.every(isJob))
         return failed('Invalid video analysis job submission response')
-      for (const file of recordList(payload.files)) {
-        const filePath = trimmedText(file.filePath)
-        stagedBrowserFiles.releaseStagedBrowserFile(filePath)
-        receipts.delete(keyOf(fence, payload.archiveId, projectId, filePath))
-      }
+      for (const filePath of paths) stagedBrowserFiles.releaseStagedBrowserFile(filePath)
       return answered<'submitVideoAnalysisJobs'>(answer)
     },
 

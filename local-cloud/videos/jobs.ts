@@ -13,6 +13,8 @@ import { isUnfinished, type VideoArchive, type VideoJob } from './records'
 import type { Watcher } from './watcher'
 
 const JOBS_AT_ONCE = 2
+/** A video that nobody has submitted by then was left behind. */
+const UPLOAD_LIFETIME_MS = 24 * 60 * 60_000
 
 /** A video that has arrived and waits for its job. */
 interface Upload {
@@ -40,7 +42,7 @@ export type VideoJobs = ReturnType<typeof createVideoJobs>
 /** Archives and jobs stand in the cloud's state, the videos in files beside it, or in a passing folder. */
 export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: string) {
   const records = (store.state.videos ??= { archives: [], jobs: [] })
-  const uploads = new Map<string, Upload>()
+  const uploads = new Map<string, Upload & { arrivedAt: number }>()
   const running = new Map<string, { cancel: AbortController; work: Promise<void> }>()
   const gate = createGate(JOBS_AT_ONCE)
   const outcomes: VideoOutcome[] = []
@@ -76,10 +78,11 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
     await store.save().catch(warn)
   }
 
-  /** An account uploads for one submission at a time. What else waits was left behind by one that failed. */
-  async function dropWaitingUploads(accountId: string): Promise<void> {
-    for (const [uploadId, upload] of [...uploads]) {
-      if (upload.accountId !== accountId) continue
+  /** Those of a submission that is over. Other tabs and machines of the account may be sending theirs. */
+  async function dropUploads(accountId: string, submitted: string[]): Promise<void> {
+    for (const [uploadId, { accountId: owner, arrivedAt }] of [...uploads]) {
+      const isOver = owner === accountId && submitted.includes(uploadId)
+      if (!isOver && Date.now() - arrivedAt < UPLOAD_LIFETIME_MS) continue
       uploads.delete(uploadId)
       await rm(await fileOf(uploadId), { force: true })
     }
@@ -155,7 +158,7 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
     async receive(upload: Upload, content: AsyncIterable<Uint8Array>): Promise<string> {
       const uploadId = `video-${randomUUID()}`
       await writeFileAtomic(await fileOf(uploadId), content, 0o600)
-      uploads.set(uploadId, upload)
+      uploads.set(uploadId, { ...upload, arrivedAt: Date.now() })
       return uploadId
     },
 
@@ -167,7 +170,7 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
         for (const job of jobs) start(job)
         return jobs
       } finally {
-        await dropWaitingUploads(accountId)
+        await dropUploads(accountId, uploadIds)
       }
     },
 

@@ -90,11 +90,12 @@ test('jobs go on after a stop of the cloud, and their videos go with them', asyn
   const picked = await statPickedVideoFile(join(files, '第2集.mp4'))
   const leaveBehind = () => videos.createAndUploadVideoAnalysisFiles({ archiveId, files: [picked] })
   const [left] = await leaveBehind()
-  expect(storedVideos()).toHaveLength(3)
+  // Another tab sends this one.
+  await leaveBehind()
+  expect(storedVideos()).toHaveLength(4)
   const refused = videos.submitVideoAnalysisJobs({ archiveId, prompt: '问', files: [left, { uploadId: 'lost' }] })
   await expect(refused).rejects.toThrow('视频没有上传完成')
-  expect(storedVideos()).toHaveLength(2)
-  await leaveBehind()
+  expect(storedVideos()).toHaveLength(3)
   await cloud.stop()
 
   const restarted = await startLocalCloud({ dataDir })

@@ -9,6 +9,8 @@ import type { WebBackend } from './backend'
 import type { createCoReadingTasks, StoredCoReading } from './co-reading-tasks'
 import { createHostPage } from './host-page'
 
+const INTERRUPTED = '共读已中断，可以重试。'
+
 /** For the host the backend is one more page. */
 const PAGE_ID = 'co-reading'
 
@@ -75,6 +77,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
       const chapterIds = chapters.map(({ id }) => id)
       const request = { projectId, assetType: kind, mode, model, chapterIds, target, runId: runs[kind]?.id }
       const { result: view } = await ask(account, 'runCoReading', request)
+      if (!view) return undefined
       // Canceled before there was a run to stop.
       if (!noteProgress(reading, kind, view)) await stop(account, projectId, [kind])
       return view.status === 'running' ? await ended.promise : view
@@ -85,22 +88,32 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
 
   async function run(reading: Reading): Promise<void> {
     const { account, projectId, taskId } = reading
+    let problem = ''
     for (const kind of tasks.find(account, projectId, taskId)?.task.kinds ?? []) {
       const stored = tasks.find(account, projectId, taskId)
       if (stored?.task.status !== 'running') return
       if (stored.done.includes(kind)) continue
-      const { status, error, payload } = await readKind(reading, kind, stored)
-      if (status !== 'completed') throw new Error(error || '共读已中断，可以重试。')
+      const view = await readKind(reading, kind, stored)
+      const isDone = !view || view.status === 'completed'
+      if (!isDone) problem ||= view.error || INTERRUPTED
       // Each kind has lists of its own.
-      const found = Object.entries(payload).filter(([, list]) => list.length)
+      const found = Object.entries(view?.payload ?? {}).filter(([, list]) => list.length)
       change(reading, (held) => ({
         found: { ...held.found, ...Object.fromEntries(found) },
-        done: [...held.done, kind],
+        read: { ...held.read, [kind]: held.task.mode === 'gap-fill' ? [] : view?.processedChapters },
+        done: isDone ? [...held.done, kind] : held.done,
       }))
     }
-    change(reading, ({ found, chapters, target }) => ({
-      task: { status: 'review', error: undefined, candidates: coReadingCandidates(found, chapters, target) },
-    }))
+    end(reading, problem)
+  }
+
+  /** What was found before a failure is paid for, and can be reviewed like the rest. */
+  function end(reading: Reading, problem: string): void {
+    change(reading, ({ found, chapters, target, approved = [] }) => {
+      const candidates = coReadingCandidates(found, chapters, target).filter(({ id }) => !approved.includes(id))
+      if (!problem) return { task: { status: 'review', error: undefined, retryable: undefined, candidates } }
+      return { task: { status: candidates.length ? 'review' : 'failed', error: problem, retryable: true, candidates } }
+    })
   }
 
   return {
@@ -108,9 +121,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     /** The task says how it goes. */
     start(reading: Reading): void {
       run(reading)
-        .catch((error) => {
-          change(reading, () => ({ task: { status: 'failed', retryable: true, error: errorMessage(error) } }))
-        })
+        .catch((error) => end(reading, errorMessage(error, INTERRUPTED)))
         // The books are closed: the next start finds the task interrupted.
         .catch((error) => console.warn(`[co-reading] 进度没有记下：${errorMessage(error)}`))
     },

@@ -1,4 +1,5 @@
 import type { CoReadingTask } from '@shared/co-reading/types'
+import type { CoReadingApproval } from '@shared/co-reading/writes'
 import { type AssetExtractionPayload, emptyExtractionPayload } from '@shared/extraction/candidates'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { isOneOf } from '@shared/values'
@@ -15,6 +16,9 @@ export interface StoredCoReading {
   /** The kinds whose findings are in `found`. */
   done: AssetExtractionType[]
   found: AssetExtractionPayload
+  read?: CoReadingApproval['read']
+  /** The candidates that are cards by now, and must not be offered again after a retry. */
+  approved?: string[]
 }
 
 type Content = Pick<StoredCoReading, 'task' | 'chapters' | 'target'>

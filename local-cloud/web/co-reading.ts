@@ -1,6 +1,7 @@
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { CO_READING_PROTOCOL, coReadingMutationSchema } from '@shared/co-reading/protocol'
 import type { CoReadingMutation, CoReadingOverview, CoReadingTask } from '@shared/co-reading/types'
+import { canRetryCoReading } from '@shared/co-reading/types'
 import { asText, nowIso } from '@shared/values'
 import { Refusal } from '../http'
 import type { Account } from '../state'
@@ -93,15 +94,24 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
     const known = new Set(candidates.map(({ id }) => id))
     if (status !== 'review' || candidateIds.some((id) => !known.has(id)))
       throw new Refusal(409, '候选已有变化，请刷新后重新审核')
-    const cards = { projectId, taskId, found: stored.found, candidateIds, reuse }
-    const written = approved.size ? await ask(account, 'writeCoReadingCards', cards) : undefined
     const left = candidates.filter(({ id }) => !approved.has(id))
+    const isOver = finalize || (!left.length && !stored.task.retryable)
+    const cards = {
+      projectId,
+      taskId,
+      found: stored.found,
+      candidateIds,
+      reuse,
+      read: isOver ? stored.read : undefined,
+    }
+    const written = approved.size || isOver ? await ask(account, 'writeCoReadingCards', cards) : undefined
+    const held = { ...stored, approved: [...(stored.approved ?? []), ...candidateIds] }
     return apply(
       account,
       mutation,
-      stored,
+      held,
     )({
-      status: finalize || !left.length ? 'approved' : 'review',
+      status: isOver ? 'approved' : 'review',
       candidates: left,
       receipt: { operationId, assetIds: written?.result.assetIds ?? [] },
     })
@@ -119,7 +129,7 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
   function retry(account: Account, mutation: MutationOf<'retry'>): StoredCoReading {
     const { projectId, taskId } = mutation
     const stored = require(account, mutation)
-    if (stored.task.status !== 'failed') throw new Refusal(409, '只有失败的共读任务可以重试')
+    if (!canRetryCoReading(stored.task)) throw new Refusal(409, '只有失败的共读任务可以重试')
     if (tasks.list(account, projectId).some(({ task }) => isActive(task)))
       throw new Refusal(409, '这部作品正在共读，请等它结束或先取消')
     const running = apply(account, mutation, stored)({ status: 'running', error: undefined, retryable: undefined })

@@ -13,7 +13,7 @@ import { createTaskRunner, type TaskRunnerOptions } from './runner/task-runner'
 export interface AiServiceOptions
   extends Omit<TaskRunnerOptions, 'work'>,
     Pick<RunRelayOptions, 'storeAiRun' | 'archiveRunOutput'>,
-    Pick<ImageChannelOptions, 'generateImage'>,
+    Pick<ImageChannelOptions, 'generateImage' | 'orders'>,
     ScreenplayArtifactStore {
   channels: HostChannels
 }

@@ -144,6 +144,7 @@ export function startTestAi(
     storeAiRun: (_projectId, run) => void runs.push(run),
     archiveRunOutput: async (output) => output,
     generateImage: vi.fn(),
+    orders: { awaiting: (_order, work) => work() },
     createScreenplayArtifact: vi.fn(),
     createScreenplayArtifactVersion: vi.fn(),
     ...overrides,

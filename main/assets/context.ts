@@ -1,6 +1,7 @@
 import type { AiService } from '@main/ai/service'
 import type { AssetFiles } from '@main/asset-files/files'
 import type { HostChannels } from '@main/channels/types'
+import type { OpenOrders } from '@main/support/open-orders'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ImageLists } from './image-lists'
@@ -14,6 +15,7 @@ export interface AssetContext extends Pick<AiService, 'withCancellableAiTask'> {
   assets: AssetFiles
   lists: ImageLists
   team: TeamImages
+  orders: Pick<OpenOrders, 'awaiting'>
   /** With what pages have published but not saved; nothing when there is no such project. */
   readProject(projectId: string): Promise<ProjectWorkspace | undefined>
   readStoredImages(projectId: string): Promise<StoredImages>

@@ -1,11 +1,13 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { createImageGenerator } from '@main/images/generate'
+import { createOpenOrders } from '@main/support/open-orders'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aPayload } from '@shared/testing/builders'
 import { CHARACTER_ASSET_SHEET_PROMPT } from '@shared/visual-style/character-prompts'
 import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
-import { AN_ORDER, aPicture, startTestAssets } from './testing'
+import { AN_ORDER, aPicture, pngDataUrl, startTestAssets } from './testing'
 
 const { character, prop } = ASSET_KINDS
 const GATEWAY = '/api/desktop/tansy-image'
@@ -49,6 +51,46 @@ test('a stop before the cloud has named its task still bars the picture', async 
   expect(await request).toEqual({ success: false, error: '任务已停止' })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ skipped: 1 })
   expect(listOf(prop)).toEqual([])
+})
+
+test('a picture that another machine of the account has ordered stays with that machine', async () => {
+  const { invoke, cloudImages, listOf } = await startTestAssets()
+  const recoveryContext = {
+    clientTaskId: 'elsewhere',
+    projectId: 'p1',
+    targetType: 'prop_item',
+    targetId: 'prop',
+  } as const
+  await createImageGenerator(cloudImages)(AN_ORDER.settings, AN_ORDER.prompt, AN_ORDER.size, { recoveryContext })
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
+  expect(listOf(prop)).toEqual([])
+})
+
+test('a project stays while one of its pictures is redrawn, and what comes for a record that is gone leaves no file', async () => {
+  const { invoke, cloud, orders, listOf, dataDirectory } = await startTestAssets()
+  const dataUrl = pngDataUrl(await aPicture('red'))
+  const saved = await invoke('savePropAssetImage', { projectId: 'p1', propId: 'prop', dataUrl })
+  expect(saved).toMatchObject({ success: true })
+  const refuse = () => orders.refuseDeletion({ projectId: 'p1' })
+  const [imagePath = ''] = listOf(prop)
+  const line = cloud.fault({ path: `${GATEWAY}/upscale`, stall: 'answer' })
+  const order = { ...AN_ORDER, entityType: 'prop_item', entityId: 'prop', imagePath, storeAs: 'picture' } as const
+  const redrawn = invoke('editGraphAssetImage', order)
+  await cloud.waitForRequest(`${GATEWAY}/upscale`)
+  expect(refuse).toThrow('该项目仍有素材任务运行')
+  expect(orders.refuseClosing).toThrow('道具“铜铃”的图片正在生成')
+  const afterCrash = createOpenOrders(join(dataDirectory, 'orders.json'))
+  expect([afterCrash.takeLost(), afterCrash.takeLost()]).toEqual([['道具“铜铃”的图片'], []])
+  line.release()
+  expect(await redrawn).toMatchObject({ success: true, result: { stored: { images: listOf(prop) } } })
+  expect(listOf(prop)).toHaveLength(2)
+  refuse()
+  orders.refuseClosing()
+
+  expect(await invoke('savePropAssetImage', { projectId: 'p1', propId: 'gone', dataUrl })).toMatchObject({
+    error: '道具已不存在，图片未保存',
+  })
+  expect(readdirSync(join(dataDirectory, 'assets/projects/p1/props'))).toEqual(['prop'])
 })
 
 test('a set of pictures that fails half-way leaves nothing, and comes whole with the next recovery', async () => {

@@ -69,6 +69,8 @@ export function createImageLists(options: ImageListOptions) {
   function saveImage(image: NewImage, pageImages: string[] = []): Promise<SavedImages> {
     const entity = entityOf(image)
     return runQueued(entity, async (db) => {
+      // What comes too late must leave no file behind.
+      if (!readEntityRow(db, entity)) throw new Error(`${image.kind.label}已不存在，图片未保存`)
       const stored = readImageList(db, entity)
       const named = withoutDeletedImages(db, entity.projectId, pageImages.filter(isStoredImageReference), stored)
       const before = new Set([...named, ...stored])

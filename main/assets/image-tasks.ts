@@ -45,7 +45,7 @@ export interface EntityImageTask {
 export interface ImageTaskOptions {
   generateImage: GenerateImage
   lists: Pick<ImageLists, 'saveImage'>
-  ledger: Pick<CloudImages, 'markRecoverableDesktopImageTaskClaimed'>
+  ledger: Pick<CloudImages, 'markRecoverableDesktopImageTaskClaimed' | 'noteImageOrder'>
 }
 
 /** What the kinds need of their task. */
@@ -148,6 +148,7 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
       signal.throwIfAborted()
       const clientTaskId = attempt ? `${taskId}:attempt:${attempt}` : taskId
       orderIds.push(clientTaskId)
+      await ledger.noteImageOrder(clientTaskId, projectId)
       const recoveryContext = { ...target, clientTaskId }
       const onAccepted = (cloudTaskId: string) => void orderIds.push(cloudTaskId)
       return generateImage(settings, prompt, size, { ...order, requestKind, recoveryContext, onAccepted, signal })

@@ -1,13 +1,22 @@
-// Sends pictures that an entity holds to the cloud's upscale line. Nothing is stored: the page saves what it gets.
+// Sends pictures that an entity holds to the cloud's upscale line.
+import { randomUUID } from 'node:crypto'
 import { withBillingProject } from '@main/cloud/headers'
 import type { ImageGatewayFetch } from '@main/cloud/images/gateway'
 import { DEFAULT_IMAGE_FORMAT } from '@main/cloud/images/types'
-import { assetKindOf } from '@shared/assets/kinds'
+import { ASSET_KINDS, type AssetRecord, assetKindOf } from '@shared/assets/kinds'
 import type { RedrawnImage } from '@shared/assets/requests'
 import { REQUEST_CHANNELS } from '@shared/channels'
 import { isImageDataUrl } from '@shared/images/references'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { asRecord, isOneOf, trimmedList, trimmedText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
+import {
+  asRecord,
+  choice,
+  isOneOf,
+  trimmedList,
+  trimmedText,
+  type UnknownRecord,
+  uniqueTrimmedList,
+} from '@shared/values'
 import {
   assertSceneShotUpscaleResult,
   cropSceneNineGridShotDataUrl,
@@ -16,7 +25,9 @@ import {
 } from './boards/nine-grid'
 import type { AssetContext } from './context'
 import { assertCharacterLayout, readImageOrder } from './image-order'
+import type { AssetTarget } from './image-sets'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
+import { saveEntityImage } from './save-channels'
 import { assertAmong } from './stored-images'
 import { parseCloudImageResponseAsDataUrl } from './upscale-answer'
 
@@ -73,6 +84,22 @@ const retouch: Redraw = async (context, { projectId, prompt }, fields, send) => 
 }
 
 export function registerRedrawChannels(context: AssetContext, upscaleLine: ImageGatewayFetch): void {
+  async function nameOf({ kind, projectId, entityId }: AssetTarget): Promise<string> {
+    const records: readonly AssetRecord[] = (await context.readProject(projectId))?.[kind.collection] ?? []
+    const name = records.find(({ id }) => id === entityId)?.name
+    return `${kind.label}${name ? `“${name}”` : ''}的图片`
+  }
+
+  /** The page that asked may have gone, so all hear of it. */
+  async function store({ kind, projectId, entityId }: AssetTarget, dataUrl: string, splitFourView: boolean) {
+    const target = { projectId, [kind.idField]: entityId }
+    const { success: _, ...stored } = await saveEntityImage(context, kind, { ...target, dataUrl, splitFourView })
+    const { images, addedImages } = stored
+    const event = { ...target, projectId, entityType: kind.entityType, entityId, images, addedImages }
+    context.channels.broadcast('onCharacterImageTaskEvent', { ...event, taskId: randomUUID(), status: 'success' })
+    return stored
+  }
+
   function register(member: 'upscaleSceneAssetImage' | 'editGraphAssetImage', redraw: Redraw): void {
     context.channels.handle(member, (request) => {
       const fields = asRecord(request)
@@ -83,12 +110,21 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
           const body = { ...order, prompt, imageDataUrls, outputFormat }
           return parseCloudImageResponseAsDataUrl(await upscaleLine(asRecord(fields.settings), body, signal))
         }
-        const result = await withBillingProject(order.projectId, () => redraw(context, order, fields, send)).catch(
-          (error) => {
-            throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
-          },
-        )
-        signal.throwIfAborted()
+        const { projectId } = order
+        const kind =
+          member === 'upscaleSceneAssetImage' ? ASSET_KINDS.scene : assetKindOf(trimmedText(fields.entityType))
+        const target = { kind, projectId, entityId: trimmedText(fields.sceneId ?? fields.entityId) }
+        const storeAs = choice(fields.storeAs, ['picture', 'four-views'], undefined)
+        async function work(): Promise<RedrawnImage> {
+          const redrawn = await withBillingProject(projectId, () => redraw(context, order, fields, send))
+          signal.throwIfAborted()
+          return storeAs
+            ? { ...redrawn, stored: await store(target, redrawn.dataUrl, storeAs === 'four-views') }
+            : redrawn
+        }
+        const result = await context.orders.awaiting({ projectId, name: await nameOf(target) }, work).catch((error) => {
+          throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
+        })
         return { success: true as const, result }
       })
     })

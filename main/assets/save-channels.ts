@@ -17,7 +17,7 @@ const PUBLISHED_LATER = '图片已保存到本机，团队云端发布正在后�
 const CHANGED_FOR_TEAM = '图片已保存到本机，正在后台同步到团队云。'
 const TEMPORARY_HEAD = /^data:image\/(?:png|jpe?g|webp);base64,/i
 
-async function saveEntityImage({ lists, team }: AssetContext, kind: AssetKind, fields: UnknownRecord) {
+export async function saveEntityImage({ lists, team }: AssetContext, kind: AssetKind, fields: UnknownRecord) {
   const target = { kind, projectId: trimmedText(fields.projectId), entityId: trimmedText(fields[kind.idField]) }
   const dataUrl = trimmedText(fields.dataUrl)
   if (!dataUrl || !target.projectId || !target.entityId) throw new Error(`缺少图片数据、项目 ID 或${kind.label} ID`)

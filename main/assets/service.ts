@@ -17,7 +17,7 @@ import { registerTemplateChannels, type TemplateDesktop } from './template-chann
 import { CHARACTER_TEMPLATES_FOLDER, createImageWorker } from './worker/client'
 
 export interface AssetServiceOptions
-  extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'withCancellableAiTask'>,
+  extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'orders' | 'withCancellableAiTask'>,
     Pick<ImageListOptions, 'cloud'> {
   desktop: TemplateDesktop
   pageRoutes: PageRoutes
@@ -57,5 +57,9 @@ export function createAssetService(options: AssetServiceOptions) {
     },
   })
 
-  return { lists, readStoredImages, lifecycle: { finish: lists.settled, stop: worker.stop } }
+  return {
+    lists,
+    readStoredImages,
+    lifecycle: { finish: lists.settled, stop: worker.stop },
+  }
 }

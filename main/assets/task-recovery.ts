@@ -46,7 +46,8 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
   const ids = trimmedList([taskId, task.clientTaskId])
   // In this order: a request enters its claim before it ends.
   if (ids.some(tasks.isFollowed) || isTaskStatus(task.status, 'running')) return 'left'
-  const { claimed } = await cloud.loadLedger()
+  const { ordered, claimed } = await cloud.loadLedger()
+  if (!ids.some((id) => Object.hasOwn(ordered, id))) return 'skipped'
   if (!taskId || ids.some((id) => Object.hasOwn(claimed, id)) || isTaskStatus(task.status, 'failed')) return 'skipped'
 
   const target = { kind: assetKindOf(asText(task.targetType)), projectId, entityId: trimmedText(task.targetId) }

@@ -1,7 +1,9 @@
+import { join } from 'node:path'
 import { createMemoryDesktop } from '@desktop/memory/memory-desktop'
 import { createRunningWork } from '@main/ai/runner/running-work'
 import { createPageRoutes } from '@main/app/page-routes'
 import { startTestImages } from '@main/images/testing'
+import { createOpenOrders } from '@main/support/open-orders'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { AssetKind } from '@shared/assets/kinds'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
@@ -49,6 +51,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
   const { channels, store } = workspace
   const desktop = createMemoryDesktop()
   const work = createRunningWork()
+  const orders = createOpenOrders(join(workspace.dataDirectory, 'orders.json'))
   const service = createAssetService({
     channels,
     desktop,
@@ -57,6 +60,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
     cloud: client,
     cloudImages: images,
     team: NO_TEAM,
+    orders,
     withCancellableAiTask: work.withCancellableAiTask,
   })
   channels.handle('cancelAiTask', (id) => (work.cancel(id) ? { success: true } : { success: false }))
@@ -69,6 +73,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
     cloudImages: images,
     desktop,
     service,
+    orders,
     invoke: channels.invoke,
     /** Ends what runs, as a quit does. */
     quit: work.stopAll,

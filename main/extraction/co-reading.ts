@@ -5,6 +5,7 @@ import type { AiSettingsInput } from '@shared/ai/types'
 import type { CoReadingAsset, CoReadingRunRequest } from '@shared/co-reading/types'
 import { writeCoReadingCards } from '@shared/co-reading/writes'
 import { KNOWN_ASSETS, projectContext } from '@shared/extraction/context'
+import { unreadChapters } from '@shared/extraction/state'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionView, ExtractionChapter } from '@shared/extraction/view'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -33,8 +34,9 @@ function assetsOf({ characters, sceneLocations, propItems }: ProjectWorkspace): 
 }
 
 /** A search for one asset reads only where it is mentioned, unless it is to read everything. */
-function chosenChapters(chapters: ExtractionChapter[], { chapterIds, target }: CoReadingRunRequest) {
-  const chosen = chapters.filter(({ id }) => chapterIds.includes(id))
+function chosenChapters(held: ProjectWorkspace, { assetType, mode, chapterIds, target }: CoReadingRunRequest) {
+  const chosen = chaptersOf(held).filter(({ id }) => chapterIds.includes(id))
+  if (mode === 'incremental') return unreadChapters(held.assetExtractionState, assetType, chosen)
   if (!target || target.scanAll) return chosen
   const terms = [target.name, ...target.aliases, target.excerpt ?? ''].filter(Boolean)
   const found = chosen.filter(({ text }) => terms.some((term) => text.includes(term)))
@@ -59,7 +61,9 @@ export function registerCoReadingChannels({ channels, workspace, run }: CoReadin
     const { projectId, assetType, mode, model, runId } = request
     const key = { projectId, assetType }
     const { project, workspace: held } = await read(projectId)
-    const chapters = chosenChapters(chaptersOf(held), request)
+    const chapters = chosenChapters(held, request)
+    // An incremental run may find that all was read before, and that is no failure.
+    if (!chapters.length) return { success: true, result: null }
     const context = { ...projectContext(project, held), ...KNOWN_ASSETS[assetType](held) }
     const earlier = runId && (await run({ operation: 'get', ...key }))
     const command: AssetExtractionCommand =

@@ -3,6 +3,7 @@ import { parallelDocumentCodec } from '@main/workspace/rows/chapters'
 import { deleteRow, statement, upsertRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { serializeStoryboardMarkdown } from '@shared/markdown/storyboard-html'
@@ -56,7 +57,7 @@ export function createEpisodeDocuments(
   /** A text that the run has not seen is the author's, and lives on beside the new one. */
   function copyOfChanged(replaced?: ChapterParallelDocument): ChapterParallelDocument | undefined {
     if (!replaced || before.some(({ id, content }) => id === replaced.id && content === replaced.content)) return
-    return { ...replaced, id: uniqueId('parallel'), title: `${replaced.title}（冲突副本）` }
+    return { ...replaced, id: uniqueId('parallel'), title: conflictCopyTitle(replaced.title) }
   }
 
   function change(choose: (held: ChapterParallelDocument[]) => DocumentChange) {

@@ -7,6 +7,7 @@ import { characterVoiceExportExtension, voiceExportName } from '@main/assets/exp
 import { sanitizeExportImageName, writeUnderFreeName } from '@main/assets/export-images'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import type { OpenOrders } from '@main/support/open-orders'
 import { CANCELED } from '@main/transfer/file-answers'
 import type { StoredVoices } from '@shared/channels/voices'
 import type { CharacterVoices } from '@shared/characters/voice-reference'
@@ -25,6 +26,7 @@ interface VoiceOptions {
   dialogs: Dialogs
   workspace: VoiceWorkspace
   cloud: VoiceCloud
+  orders: Pick<OpenOrders, 'awaiting'>
 }
 
 const stored = ({ current, history }: CharacterVoices): StoredVoices => ({
@@ -75,7 +77,7 @@ async function writeDownload(chosenPath: string, bytes: Buffer, ext: string): Pr
   return chosenPath
 }
 
-export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOptions) {
+export function startVoices({ channels, dialogs, workspace, cloud, orders }: VoiceOptions) {
   const library = createVoiceLibrary(workspace)
   const quitting = new AbortController()
 
@@ -100,14 +102,13 @@ export function startVoices({ channels, dialogs, workspace, cloud }: VoiceOption
       voiceDescription,
       line,
     )
-    const speech = await speak(cloud, owner.projectId, prompt, quitting.signal)
-    const { added, voices } = await library.add(owner, {
-      ...speech,
-      ext: 'wav',
-      source: 'generated',
-      sampleText,
-      voiceDescription,
-    })
+    const { added, voices } = await orders.awaiting(
+      { projectId: owner.projectId, name: `角色“${character.name}”的声音` },
+      async () => {
+        const speech = await speak(cloud, owner.projectId, prompt, quitting.signal)
+        return library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription })
+      },
+    )
     return { success: true, ...stored(voices), generatedVoiceReference: added }
   })
 

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { createMemoryDialogs } from '@desktop/memory/memory-desktop'
 import { startSignedIn } from '@main/cloud/testing'
+import { createOpenOrders } from '@main/support/open-orders'
 import { openDatabase } from '@main/support/sqlite'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { DEFAULT_VOICE_SAMPLE } from '@shared/characters/voice-profile'
@@ -25,7 +26,8 @@ async function start(options?: Parameters<typeof startSignedIn>[0]) {
     aPayload({ characters: [{ id: 'c1', name: '林晚' }] }),
   )
   const dialogs = createMemoryDialogs()
-  startVoices({ channels, dialogs, workspace: store, cloud: client })
+  const orders = createOpenOrders(join(dataDirectory, 'orders.json'))
+  startVoices({ channels, dialogs, workspace: store, cloud: client, orders })
   return {
     cloud,
     store,

@@ -1,8 +1,8 @@
 // What a job's summary says about it.
 import { type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'
 import type { LongTextAccess, LongTextJobSummary } from '@shared/long-text-decomposition/records'
-import type { LongTextJobStatus } from '@shared/long-text-decomposition/vocabulary'
-import { asRecord, asText } from '@shared/values'
+import type { LongTextGoal, LongTextJobStatus } from '@shared/long-text-decomposition/vocabulary'
+import { asRecord, asText, isOneOf } from '@shared/values'
 
 /** Jobs with this policy put their certain assets into the project by themselves. */
 export const AUTO_IMPORT_POLICY = 'safe-v1'
@@ -33,9 +33,13 @@ export function acknowledgedResultId(job: LongTextJobSummary, assetType: AssetEx
   return asText(asRecord(job.configuration.reviewAcknowledged)[assetType])
 }
 
-/** The job has no other goals than assets, and all of them were taken over: nothing is left to do about it. */
+/** All that the job was for was taken over: nothing is left to do about it. */
 export function isFullyImported(job: LongTextJobSummary): boolean {
-  return assetGoalsOf(job).filter((type) => acknowledgedResultId(job, type)).length === job.goals.length
+  const assets = assetGoalsOf(job)
+  const isTaken = (goal: LongTextGoal) => assets.some((type) => type === goal && acknowledgedResultId(job, type))
+  // An adaptation fetches its result by itself.
+  const isFetched = isOneOf(job.status, ['awaiting_review', 'completed'])
+  return job.goals.every((goal) => (goal === 'adaptation' ? isFetched : isTaken(goal)))
 }
 
 /** The jobs over a project's own chapters that extract one of these types, the newest first. */

@@ -3,10 +3,9 @@ import type { AssetKit } from '@renderer/assets/kit'
 import { useAssetBatch } from '@renderer/assets/tasks/batch'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { activeStyleReferencePaths, generateImage } from '@renderer/assets/tasks/image-requests'
-import { isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
+import { isStopped, runImageTask, tellImageFailure } from '@renderer/assets/tasks/image-task'
 import { buildPropImagePromptFromProp } from '@shared/props/image-prompt'
 import type { PropItemRecord } from '@shared/props/types'
-import { errorMessage } from '@shared/values'
 import { buildVisualStyleNegativePrompt } from '@shared/visual-style/style-prompts'
 import { computed } from 'vue'
 
@@ -24,14 +23,16 @@ function propImageRequest(kit: AssetKit, prop: PropItemRecord, projectId: string
 }
 
 function generatePropImageForItem(kit: AssetKit, prop: PropItemRecord, projectId: string, parent?: AiTaskCancellation) {
+  const request = propImageRequest(kit, prop, projectId)
   const entry = {
     owner: kit.ownerOf(prop.id, projectId),
     label: 'AI 生成道具图',
     description: `正在为 ${prop.name} 生成图鉴图片`,
+    order: request.prompt,
     failure: '道具图片生成失败',
     parent,
   }
-  return runImageTask(kit, entry, (task) => generateImage(kit, task, propImageRequest(kit, prop, projectId)))
+  return runImageTask(kit, entry, (task) => generateImage(kit, task, request))
 }
 
 export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
@@ -55,7 +56,7 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
       message.success('道具图片已生成')
     } catch (error) {
       if (isStopped(error)) message.info('道具图片生成已停止')
-      else message.error(errorMessage(error))
+      else tellImageFailure(kit, error)
     }
   }
 

@@ -1,7 +1,7 @@
 import type { AssetKit } from '@renderer/assets/kit'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { generateImage } from '@renderer/assets/tasks/image-requests'
-import { type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
+import { type ImageTask, runImageTask, tellImageFailure } from '@renderer/assets/tasks/image-task'
 import { formatSceneImageGenerationError } from '@renderer/store/images/scene-image-error'
 import type { GeneratedAssetImages } from '@shared/assets/requests'
 import { isMwMidjourneyImageModel } from '@shared/images/models'
@@ -30,6 +30,8 @@ export interface SceneImageOrder {
   input: GenerationInput
   /** In place of the cover of the base scene. */
   baseImagePath?: string
+  /** What the author sees in the form. */
+  form?: unknown
   /** Set in a batch. */
   parent?: AiTaskCancellation
 }
@@ -53,7 +55,7 @@ function requestOf({ scene, mode, art, input }: SceneImageOrder, base: { image?:
 
 /** One picture or one board of a scene, as a task of its own. Throws. */
 export function generateSceneImage(kit: AssetKit, order: SceneImageOrder): Promise<SceneGenerationOutcome> {
-  const { scene, mode, input, parent } = order
+  const { scene, mode, input, form, parent } = order
   const baseScene = baseSceneOf(scene, kit.store.sceneLocations)
   const base = baseScene && { image: order.baseImagePath ?? baseScene.sceneImages[0] }
   const referenceSource = sceneReferenceSource(input, base?.image)
@@ -74,7 +76,7 @@ export function generateSceneImage(kit: AssetKit, order: SceneImageOrder): Promi
 
   const owner = kit.ownerOf(scene.id, input.projectId)
   const description = `正在为 ${scene.name || '当前场景'} 生成${mode === 'single' ? single : SCENE_ROUTE_LABELS[referenceSource]}`
-  return runImageTask(kit, { owner, label: 'AI 生成场景图', description, failure, parent }, request)
+  return runImageTask(kit, { owner, label: 'AI 生成场景图', description, order: form, failure, parent }, request)
 }
 
 export function formatSceneGenerationSuccessMessage(
@@ -87,9 +89,6 @@ export function formatSceneGenerationSuccessMessage(
   const model = trimmedText(trace?.model) || trimmedText(trace?.imageModel) || '默认生图模型'
   return `${done}（${model}，参考图 ${finiteNumber(trace?.referenceCount) ?? 0} 张）`
 }
-
-/** What the editor has ordered and still waits for: a double click must not pay for the same picture twice. */
-const openOrders = new Set<string>()
 
 /** The picture shows what the form says, saved or not. */
 export async function handleGenerateSceneImage(kit: AssetKit, editor: SceneEditor, mode: SceneImageMode) {
@@ -107,18 +106,14 @@ export async function handleGenerateSceneImage(kit: AssetKit, editor: SceneEdito
   if (!editor.record) return
 
   const payload = buildSceneFormPayload(form, editor.id)
-  const order = JSON.stringify([editor.owner, mode, payload])
-  if (openOrders.has(order)) return void message.info('同样的场景图正在生成，请稍候')
   const scene = { ...editor.record, ...payload, familyId: editor.record.familyId }
   const input = captureSceneGenerationInput(kit, scene)
-  openOrders.add(order)
   try {
-    const outcome = await generateSceneImage(kit, { scene, mode, input, art: sceneArtGenerationContext(scene, input) })
+    const art = sceneArtGenerationContext(scene, input)
+    const outcome = await generateSceneImage(kit, { scene, mode, input, art, form: payload })
     if (outcome.warning) message.warning(outcome.warning)
     else message.success(formatSceneGenerationSuccessMessage(mode, outcome))
   } catch (error) {
-    if (!isStopped(error)) message.error(errorMessage(error))
-  } finally {
-    openOrders.delete(order)
+    tellImageFailure(kit, error)
   }
 }

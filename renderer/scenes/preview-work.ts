@@ -54,7 +54,7 @@ export function useScenePreviewWork({ preview, kit }: AssetImageList) {
       description: `正在为 ${name} 生成四方向空间视图`,
       prompt: SCENE_FOUR_VIEW_PROMPT,
       size: FOUR_K_LANDSCAPE_IMAGE_SIZE,
-      splitFourView: true,
+      storeAs: 'four-views',
       ...saved('四面图已切分为 a/b/c/d 并保存'),
       failure: '四面图生成失败',
       started: '四面图生成已开始，可继续处理其它图片',

@@ -1,51 +1,58 @@
+import { storeImage } from '@renderer/assets/images/storing'
 import type { AssetKit } from '@renderer/assets/kit'
-import { redrawImage } from '@renderer/assets/tasks/image-requests'
+import { requestRedraw } from '@renderer/assets/tasks/image-requests'
 import { runImageTask } from '@renderer/assets/tasks/image-task'
-import { createImageTaskKey } from '@shared/assets/task-keys'
+import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import { buildSceneStateVariantPrompt } from '@shared/scenes/edit-prompts'
 import { normalizeStateInstruction, sceneStateVariantFields } from '@shared/scenes/state-variant'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref } from 'vue'
-import { findScene } from './generation-input'
 
 export type StateVariants = ReturnType<typeof useStateVariants>
 
-/** The task is an image task of the new scene, whose card shows it; this part of its key names the source. */
-const workOf = (sourceId: string) => `state-variant:${sourceId}`
+/** This part of the task's key tells it from other work on the source's pictures. */
+const WORK = 'state-variant'
 
-/** Makes the scene, has the source's cover redrawn into it, and takes the scene back when that fails. */
+/** Has the source's cover redrawn. The new scene comes with its picture, so nothing ever leaves an empty copy. */
 async function createSceneStateVariant(kit: AssetKit, source: SceneLocationRecord, cover: string, instruction: string) {
   const { store, message } = kit
-  const scenes = store.sceneLocations
-  const fields = sceneStateVariantFields(source, instruction, scenes)
-  const owner = kit.ownerOf(store.createSceneLocation(fields))
-  const existing = scenes.find(({ id }) => id === owner.entityId)
+  const owner = kit.ownerOf(source.id)
+  const { projectId } = owner
+  const fieldsAmong = (scenes: readonly SceneLocationRecord[]) => sceneStateVariantFields(source, instruction, scenes)
+  const { stateLabel } = fieldsAmong([]).assetState
   const entry = {
     owner,
-    key: createImageTaskKey(kit.kind, owner.entityId, workOf(source.id)),
+    key: createImageTaskKey(kit.kind, source.id, WORK),
     label: '生成场景状态变化',
-    description: `正在以 ${source.name} 的封面图生成“${fields.assetState.stateLabel}”状态资产`,
+    description: `正在以 ${source.name} 的封面图生成“${stateLabel}”状态资产`,
     failure: '状态变化资产生成失败',
     isStoppable: false,
   }
-  const request = {
-    imagePath: cover,
-    prompt: buildSceneStateVariantPrompt(source, instruction),
-    failure: '状态变化图片生成失败',
-    saveFailure: '状态变化图片保存失败',
+  const prompt = buildSceneStateVariantPrompt(source, instruction)
+
+  async function make() {
+    const { dataUrl } = await requestRedraw(kit, owner, { imagePath: cover, prompt, failure: '状态变化图片生成失败' })
+    const scenes = store.getProjectWorkspace(projectId).sceneLocations
+    const fields = fieldsAmong(scenes)
+    const target = kit.ownerOf(store.createSceneLocation(fields, projectId), projectId)
+    const existing = scenes.find(({ id }) => id === target.entityId)
+    try {
+      const stored = await storeImage(kit, target, { dataUrl }, { failure: '状态变化图片保存失败' })
+      return { ...stored, name: (existing ?? fields).name }
+    } catch (error) {
+      if (!existing) store.deleteSceneLocationInProject(projectId, target.entityId)
+      throw error
+    }
   }
-  const redraw = () => redrawImage(kit, { ...owner, entityId: source.id }, request, owner)
+
   message.success('状态变化资产已开始生成，可继续处理其它内容')
   try {
-    const { warning } = await runImageTask(kit, entry, redraw, (stored) => stored.warning)
+    const { name, warning } = await runImageTask(kit, entry, make, (stored) => stored.warning)
     store.flushWorkspaceSync()
     if (warning) message.warning(warning)
-    else message.success(`已创建状态变化资产“${(existing ?? fields).name}”`)
+    else message.success(`已创建状态变化资产“${name}”`)
   } catch (error) {
-    // The author may have given it a picture meanwhile.
-    const isEmpty = !findScene(kit, owner)?.sceneImages.length
-    if (isEmpty && !existing) store.deleteSceneLocationInProject(owner.projectId, owner.entityId)
     message.error(`${errorMessage(error)}，未保留空副本`)
   }
 }
@@ -58,7 +65,7 @@ export function useStateVariants(kit: AssetKit) {
   /** One at a time. */
   const isSubmitting = ref(false)
   const source = computed(() => store.sceneLocations.find(({ id }) => id === sourceId.value))
-  const isRunningFor = (sceneId: string) => store.runningAiTasks.some(({ key }) => key.includes(`:${workOf(sceneId)}:`))
+  const isRunningFor = (sceneId: string) => store.isAiTaskRunningWithPrefix(imageTaskKeyPrefix(kit.kind, sceneId, WORK))
 
   function open({ id, sceneImages }: SceneLocationRecord): void {
     if (!sceneImages[0]) return void message.warning('这个场景还没有封面图，请先生成或上传场景图片')

@@ -1,4 +1,5 @@
 import { scriptSplitTaskKey } from '@renderer/store/split-runs'
+import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { resolveSplitTarget, scriptSplitDocumentId } from '@shared/storyboard/split-target'
 import { aParallelDocument } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
@@ -23,6 +24,13 @@ test('a storyboard that another automatic skill has made is made anew, not joine
   expect(resolveSplitTarget([older], place).replaced).toBe(older)
   expect(resolveSplitTarget([older], { ...place, duration: '45' }).replaced).toBeUndefined()
   expect(resolveSplitTarget([older, made('own', skill.id)], place).documentId).toBe('own')
+  // What an author has written on in a copy stands nowhere else.
+  const copy = {
+    ...made('copy', skill.id),
+    title: conflictCopyTitle('自动分镜'),
+    updatedAt: '2999-01-01T00:00:00.000Z',
+  }
+  expect(resolveSplitTarget([copy, made('own', skill.id)], place).documentId).toBe('own')
 })
 
 test('a chosen picture stays chosen when its list changes, and is dropped with it', () => {

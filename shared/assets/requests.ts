@@ -88,6 +88,8 @@ interface RedrawOrder extends Omit<ImageOrder, 'settings' | 'prompt'> {
   /** Pictures from this machine; they follow the stored ones. */
   referenceImageDataUrls?: string[]
   outputFormat?: string
+  /** Stores the result with the entity at once, as it is or cut into the four views of a board. Else the page has to. */
+  storeAs?: 'picture' | 'four-views'
 }
 
 export interface UpscaleSceneImageRequest extends RedrawOrder {
@@ -106,9 +108,10 @@ export interface EditAssetImageRequest extends RedrawOrder {
   imagePath: string
 }
 
-/** Not stored yet: the page sends it to a save channel. */
 export interface RedrawnImage {
   dataUrl: string
+  /** When the request said how. */
+  stored?: SavedImages & TeamPublication
   mimeType?: string
   revisedPrompt?: string
 }

@@ -2,7 +2,7 @@ import type { UpdateCheckResult, UpdateEventPayload } from '../updates/types'
 import { hostEvent, request } from './define'
 
 export interface DataWarning {
-  kind: 'lost' | 'damaged' | 'backup-failed' | 'unwritable'
+  kind: 'lost' | 'lost-orders' | 'damaged' | 'backup-failed' | 'unwritable'
   text: string
 }
 

@@ -17,7 +17,7 @@ export const extractionRequests = {
     '读取作品失败',
   ),
   /** Goes on with the run that is named, if it is still there; its events tell the rest. */
-  runCoReading: request<CoReadingRunRequest, { result: AssetExtractionView }>(
+  runCoReading: request<CoReadingRunRequest, { result: AssetExtractionView | null }>(
     'plotvane:co-reading-run',
     '云端共读失败',
   ),

@@ -1,4 +1,5 @@
 import { emptyExtractionPayload } from '@shared/extraction/candidates'
+import { buildAssetExtractionRecord, unreadChapters } from '@shared/extraction/state'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
 import { expect, it } from 'vitest'
@@ -23,7 +24,11 @@ it('writes approved candidates as new cards, or onto the chosen ones, and the sa
     reuse: { [idOf('林晚')]: 'held' },
   }
 
-  const first = writeCoReadingCards(workspace, approval)
+  const read = { props: [buildAssetExtractionRecord({ id: 'c1', title: '渡口', text: '雾散了。' })] }
+  const first = writeCoReadingCards(workspace, { ...approval, read })
+  const chapter = { id: 'c1', text: '雾散了。' }
+  const unread = (text: string) => unreadChapters(first.workspace.assetExtractionState, 'props', [{ ...chapter, text }])
+  expect([unread(chapter.text), unread('雾又起了。')]).toMatchObject([[], [{ id: 'c1' }]])
   const { characters, sceneLocations, sceneFamilies, propItems } = first.workspace
   expect(characters.map(({ id }) => id)).toEqual(['held'])
   expect(sceneLocations).toMatchObject([{ name: '渡口', familyId: sceneFamilies[0]?.id }])

@@ -22,6 +22,10 @@ export interface CoReadingRunRequest {
   runId?: string
 }
 
+/** One under review may have come to an end before all was read. */
+export const canRetryCoReading = ({ status, retryable }: CoReadingTask): boolean =>
+  status === 'failed' ? retryable !== false : status === 'review' && retryable === true
+
 /** Whether a task shows that the operation has reached it, also when its answer was lost. */
 export function confirmsCoReadingMutation(task: CoReadingTask, mutation: CoReadingMutation): boolean {
   const { operationId } = mutation

@@ -1,7 +1,8 @@
 import { writeReviewedCharacters } from '@shared/characters/review-writes'
 import type { AssetExtractionPayload } from '@shared/extraction/candidates'
 import { extractionAssetId } from '@shared/extraction/review/draft'
-import type { AssetExtractionType } from '@shared/extraction/types'
+import { mergeAssetExtractionRecords } from '@shared/extraction/state'
+import { type AssetExtractionRecord, type AssetExtractionType, assetExtractionTypes } from '@shared/extraction/types'
 import { newPropItem, updatedPropItem } from '@shared/props/editing'
 import { planPropReviewWrites } from '@shared/props/review-writes'
 import {
@@ -23,6 +24,8 @@ export interface CoReadingApproval {
   candidateIds: readonly string[]
   /** Candidate id to the id of the card that it is written onto. */
   reuse: Readonly<Record<string, string>>
+  /** The chapters that a later reading may leave out, once the review is finished. */
+  read?: { [Kind in AssetExtractionType]?: readonly AssetExtractionRecord[] }
 }
 
 /** The scenes are written by the rules of the reviews, but a new card is new even beside one of the same place. */
@@ -82,7 +85,7 @@ function withProps(workspace: ProjectWorkspace, candidates: CoReadingRows['props
 
 /** The approved candidates as cards. Writing the same approval again adds nothing. */
 export function writeCoReadingCards(workspace: ProjectWorkspace, approval: CoReadingApproval) {
-  const { projectId, taskId, found, candidateIds, reuse } = approval
+  const { projectId, taskId, found, candidateIds, reuse, read = {} } = approval
   const scope = { projectId, runId: taskId }
   const approved = new Set(candidateIds)
   const assetIds: string[] = []
@@ -105,7 +108,11 @@ export function writeCoReadingCards(workspace: ProjectWorkspace, approval: CoRea
   const rows = coReadingRows(found)
   const people = { ...scope, candidates: chosen('characters', rows.characters), appearances: [], processedChapters: [] }
   const { characters } = writeReviewedCharacters(people, workspace)
-  const withCast = { ...workspace, characters }
+  const assetExtractionState = assetExtractionTypes.reduce(
+    (state, kind) => mergeAssetExtractionRecords(state, kind, read[kind] ?? []),
+    workspace.assetExtractionState,
+  )
+  const withCast = { ...workspace, characters, assetExtractionState }
   const withPlaces = withScenes(withCast, chosen('scenes', rows.scenes))
   return { workspace: withProps(withPlaces, chosen('props', rows.props)), assetIds }
 }

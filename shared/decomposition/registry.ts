@@ -80,8 +80,13 @@ export function buildAssetRegistry(job: DecompositionJob, records: readonly Deco
   return withNameIndex({ version: 1, updatedAt: nowIso(), editedByUser: false, ...lists, nameIndex: {} })
 }
 
+/** Why a job for one asset cannot go on when its readers have seen nothing of that. */
+export function targetMissingText({ targetedTopic, targetedAsset }: DecompositionJob): string {
+  return `在已定位正文中没有找到“${targetedAsset?.name || '目标资产'}”的${targetedTopic}观察；未写入图鉴`
+}
+
 export function assertTargetObserved(job: DecompositionJob, registry: AssetRegistry): void {
-  const { extractionMode, targetedTopic, targetedAsset } = job
+  const { extractionMode, targetedTopic } = job
   if (extractionMode !== 'gap-fill' || !targetedTopic || registry[targetedTopic].length > 0) return
-  throw new Error(`在已定位正文中没有找到“${targetedAsset?.name || '目标资产'}”的${targetedTopic}观察；未写入图鉴`)
+  throw new Error(targetMissingText(job))
 }

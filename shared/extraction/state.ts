@@ -13,6 +13,15 @@ export function hashAssetExtractionText(text = ''): string {
   return collapsedTextFingerprint(text)
 }
 
+/** The chapters that are new, or have changed since they were read. */
+export function unreadChapters<Chapter extends { id: string; text: string }>(
+  state: AssetExtractionState | undefined,
+  assetType: AssetExtractionType,
+  chapters: readonly Chapter[],
+): Chapter[] {
+  return chapters.filter(({ id, text }) => state?.[assetType][id]?.textHash !== hashAssetExtractionText(text))
+}
+
 export function buildAssetExtractionRecord(
   chapter: { id: string; title: string; text?: string },
   extractedAt = nowIso(),

@@ -1,4 +1,5 @@
 // What the documents of a split say of their making.
+import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { choice } from '@shared/values'
@@ -70,6 +71,7 @@ export function isAbandonedCheckpoint(
     (!duration || document.modelKey === finished.modelKey) &&
     document.generatedAt <= startedAt &&
     !isRecoveryCopy(document.content) &&
+    !isConflictCopy(document) &&
     isIncompleteScriptSplitDocument(document.content)
   )
 }

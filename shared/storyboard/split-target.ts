@@ -1,4 +1,5 @@
 // Which document a split writes.
+import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { SkillDefinition } from '@shared/skills/types'
 import { latestAutomaticStoryboardDocument, latestSplitDocument } from '@shared/storyboard/source-context'
@@ -38,9 +39,11 @@ export function scriptSplitDocumentId(chapterId: string, skillId: string, runTok
 }
 
 export function resolveSplitTarget(
-  documents: readonly ChapterParallelDocument[],
+  held: readonly ChapterParallelDocument[],
   { chapterId, skill, modelKey, duration, resumed }: SplitPlace,
 ): SplitTarget {
+  // A copy holds what an author has written and nothing else keeps.
+  const documents = held.filter((document) => !isConflictCopy(document))
   const newId = scriptSplitDocumentId(chapterId, skill.id, duration ? `${duration}\0${modelKey}` : '')
   const own = documents.filter((document) => document.chapterId === chapterId && document.skillId === skill.id)
   const latestOf = (made: readonly ChapterParallelDocument[]) =>

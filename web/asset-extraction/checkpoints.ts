@@ -41,10 +41,20 @@ function wasDrivenHere(run: Checkpoint): boolean {
   }
 }
 
-/** For a run that says "running" while no loop of this page has it. */
-export function isAbandoned(run: Checkpoint, now = Date.now()): boolean {
+/** Tells all tabs of the browser that one of them has the run, for as long as the work goes on. */
+export function whileDriving(key: AssetExtractionKey, work: () => Promise<void>): Promise<void> {
+  return navigator.locks.request(placeOf(key), work)
+}
+
+async function isDriven(key: AssetExtractionKey): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query()
+  return held.some(({ name }) => name === placeOf(key))
+}
+
+/** For a run that says "running" while no loop of this page has it. A duplicated tab has the notes of the first. */
+export async function isAbandoned(run: Checkpoint, now = Date.now()): Promise<boolean> {
   const age = now - Date.parse(asText(run.updatedAt))
-  return !(age < STALE_AFTER_MS) || wasDrivenHere(run)
+  return !(age < STALE_AFTER_MS) || (wasDrivenHere(run) && !(await isDriven(run)))
 }
 
 function isCheckpointOf({ projectId, assetType }: AssetExtractionKey, run: unknown): run is Checkpoint {

@@ -15,6 +15,7 @@ import {
   CONFLICT_MESSAGE,
   createCheckpoints,
   isAbandoned,
+  whileDriving,
 } from './checkpoints'
 import type { WorkerAnswer, WorkerCommand, WorkerRequest } from './commands'
 import { runExtractionStep } from './step'
@@ -227,7 +228,7 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     const { text } = order.key
     const controller = new AbortController()
     loops.set(text, controller)
-    void runLoop(order, view, settings, controller.signal).finally(() => {
+    void whileDriving(order.key, () => runLoop(order, view, settings, controller.signal)).finally(() => {
       if (loops.get(text) === controller) loops.delete(text)
     })
   }
@@ -238,7 +239,7 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     const reason = stopReasons.get(key.text)
     stopReasons.delete(key.text)
     if (reason) throw new Error(reason)
-    if (run?.status === 'running' && isAbandoned(run))
+    if (run?.status === 'running' && (await isAbandoned(run)))
       return (await commit(order, { operation: 'recover', ...key })).view
     return viewOf(order)
   }

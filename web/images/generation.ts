@@ -29,6 +29,7 @@ const FORM_TEXTS = [
   'imagePath',
   // By it the author can stop the work.
   'requestId',
+  'storeAs',
 ]
 const FORM_LISTS = ['imagePaths', 'referenceImageDataUrls']
 /** What a gateway answers that does not take a retouch in this form. */
@@ -100,8 +101,8 @@ export function createImageGenerationMembers(context: WebContext): Members {
     const answer = asRecord(dataOf(body))
     const dataUrl = extractImageUrl(answer)
     if (!dataUrl) return failed('Image generation returned no image URL')
-    const { revisedPrompt, usage, mimeType } = answer
-    return ok({ dataUrl, revisedPrompt, usage, mimeType } as GeneratedImageResult & RedrawnImage)
+    const { revisedPrompt, usage, mimeType, stored } = answer
+    return ok({ dataUrl, revisedPrompt, usage, mimeType, stored } as GeneratedImageResult & RedrawnImage)
   }
 
   const generateFor =

@@ -1,6 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
 import { TansyImageRequestError } from '@main/cloud/images/errors'
 import type { GenerateImage } from '@main/images/generate'
+import type { OpenOrders } from '@main/support/open-orders'
 import type { GenerateImageRequest } from '@shared/ai/image-generation'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { getErrorMessage } from '@shared/logging/error-message'
@@ -15,6 +16,7 @@ export interface ImageChannelOptions extends Pick<TaskRunnerOptions, 'withBillin
   relay: Pick<RunRelay, 'recordRun'>
   work: Pick<RunningWork, 'run'>
   generateImage: GenerateImage
+  orders: Pick<OpenOrders, 'awaiting'>
 }
 
 function readImageRequest(payload: GenerateImageRequest) {
@@ -43,6 +45,7 @@ export function registerImageChannel({
   relay,
   work,
   generateImage,
+  orders,
   withBillingProject,
 }: ImageChannelOptions) {
   channels.handle('generateImage', (payload, { windowId }) => {
@@ -57,9 +60,10 @@ export function registerImageChannel({
     return work.run(async (signal) => {
       try {
         if (!prompt) throw new Error('图片生成提示词不能为空。')
-        const result = await withBillingProject(projectId, () =>
-          generateImage(settings, prompt, size, { ...options, signal, onAccepted }),
-        )
+        const draw = () => generateImage(settings, prompt, size, { ...options, signal, onAccepted })
+        const paidFor = () => withBillingProject(projectId, draw)
+        // A cover belongs to no project, and is collected later by the id of its task.
+        const result = await (projectId ? orders.awaiting({ projectId, name: '色卡' }, paidFor) : paidFor())
         const text = result.revisedPrompt || '封面图片已生成'
         const image = { kind: 'image', url: result.sourceUrl || result.dataUrl, mimeType: 'image/*', title: '生成图片' }
         // The key names the kind, for an address that has no file extension.

@@ -3,6 +3,7 @@ import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
 import { insertRow, selectRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
+import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asText, nowIso, uniqueId } from '@shared/values'
@@ -25,7 +26,7 @@ function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement
   const row = selectRow(db, TABLES.chapterParallelDocuments, { project_id: projectId, id: entity.entityId })
   if (!row?.content || row.content === asText(payloadRecord(entity)?.content)) return []
   const id = uniqueId('parallel')
-  insertRow(db, TABLES.chapterParallelDocuments, { ...row, id, title: `${cellText(row.title)}（冲突副本）` })
+  insertRow(db, TABLES.chapterParallelDocuments, { ...row, id, title: conflictCopyTitle(cellText(row.title)) })
   return [{ entityType: 'chapter_parallel_document', entityId: id }]
 }
 
@@ -44,7 +45,7 @@ export function keepReplacedTexts(
     if (entity.entityType !== 'chapter' || (entity.deleted && !asCopy)) return []
     const chapter = readStoredChapter(db, projectId, entity.entityId)
     if (!chapter) return []
-    const title = asCopy ? `${chapter.title}（冲突副本）` : chapter.title
+    const title = asCopy ? conflictCopyTitle(chapter.title) : chapter.title
     if (entity.deleted) return copyChapter(db, projectId, chapter.id, title)
     const isSame = chapter.content === asText(payloadRecord(entity)?.content)
     if (getChapterCharacterCount(chapter.content) === 0 || (isSame && !asCopy)) return []

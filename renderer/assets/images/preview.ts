@@ -1,12 +1,11 @@
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { createImageTaskKey } from '@shared/assets/task-keys'
 import { resolveAssetImageReferenceInputs } from '@shared/images/reference-inputs'
-import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetEditor } from '../editor'
 import { type AssetKit, isSameOwner } from '../kit'
 import { type RedrawRequest, redrawImage } from '../tasks/image-requests'
-import { runImageTask } from '../tasks/image-task'
+import { runImageTask, tellImageFailure } from '../tasks/image-task'
 
 /** What the preview showed when a task began. */
 export interface PreviewSource {
@@ -99,6 +98,7 @@ export function useImagePreview(
       key: createImageTaskKey(kit.kind, owner.entityId, work),
       label,
       description,
+      order: [from.image, request],
       failure: task.failure,
       isStoppable: false,
     }
@@ -111,7 +111,7 @@ export function useImagePreview(
       else message.success(editor.shows(owner) ? success : successElsewhere)
       return true
     } catch (error) {
-      message.error(errorMessage(error, task.failure))
+      tellImageFailure(kit, error, task.failure)
       return false
     }
   }

@@ -34,13 +34,25 @@ export async function storeImage(
 ): Promise<StoredImages> {
   const { store, kind } = kit
   const { projectId, entityId } = owner
-  const existingImages = store.getWorkspaceImages(owner) ?? []
+  const existingImages = store.getWorkspaceImages(owner)
+  if (!existingImages) throw new Error(`${kit.label}已不存在，图片未保存`)
+  await kit.ensureSaved()
   const answer = await platformApi[kind.saveMember]({ ...picture, projectId, [kind.idField]: entityId, existingImages })
   if (!answer.success || answer.images.length === 0) throw new Error((!answer.success && answer.error) || failure)
+  return takeStored(kit, owner, answer, { markUnread })
+}
+
+/** Mirrors what the host has just stored. */
+export function takeStored(
+  kit: AssetKit,
+  owner: ImageOwner,
+  answer: SavedImages & TeamPublication,
+  options?: { markUnread?: boolean },
+): StoredImages {
   // A picture that the author deleted and now adds again may get its old name back.
-  store.forgetGeneratedImageRemovals(projectId, answer.addedImages)
+  kit.store.forgetGeneratedImageRemovals(owner.projectId, answer.addedImages)
   const warning = unpublishedWarning(answer, `${kit.label}图片已保存到本机候选`)
-  return { ...mergeStoredImages(kit, owner, answer, { markUnread }), warning }
+  return { ...mergeStoredImages(kit, owner, answer, options), warning }
 }
 
 /** Puts the image in front of the entity's list. Answers a warning while the team has not got the new order. */

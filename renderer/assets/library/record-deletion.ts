@@ -22,10 +22,19 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
     }
   }
 
+  /** What is paid for and will find its record gone. */
+  function openOrdersOf(ids: readonly string[]): string {
+    const isMade = (id: string) => kit.store.runningAiTasks.some(({ key }) => key.split(':').includes(id))
+    const names = existing(ids.filter(isMade)).names.map((name) => `“${name}”`)
+    return names.length > 0 ? `${names.join('、')}还有内容正在生成，删除后就收不到了，费用不退。` : ''
+  }
+
   async function confirmDelete(id: string): Promise<void> {
     const [name] = existing([id]).names
     const { deleteOne } = wording
-    if (name === undefined || !(await kit.confirm({ ...deleteOne, content: deleteOne.content(name) }))) return
+    if (name === undefined) return
+    const content = openOrdersOf([id]) + deleteOne.content(name)
+    if (!(await kit.confirm({ ...deleteOne, content }))) return
     rules.remove([id])
     message.success(`${label}已删除`)
   }
@@ -49,7 +58,7 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
           content: `确定删除 ${preview}${remainder}吗？${wording.goesWithSome}删除后无法恢复。`,
           positiveText: `确认删除 ${count}`,
         }
-    if (!(await kit.confirm(question))) return
+    if (!(await kit.confirm({ ...question, content: openOrdersOf(ids) + question.content }))) return
     rules.remove(ids)
     onDone()
     message.success(isAll ? `已清空${wording.title}，共删除 ${count}` : `已删除 ${count}`)

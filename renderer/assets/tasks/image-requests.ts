@@ -1,11 +1,16 @@
 import { reviewImagePrompt } from '@renderer/images/preferences'
 import { platformApi } from '@renderer/platform/api'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import type { GenerateAssetImageRequest, GeneratedAssetImages, UpscaleSceneImageRequest } from '@shared/assets/requests'
+import type {
+  GenerateAssetImageRequest,
+  GeneratedAssetImages,
+  RedrawnImage,
+  UpscaleSceneImageRequest,
+} from '@shared/assets/requests'
 import { getImageProviderPreset } from '@shared/images/provider-presets'
 import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
 import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
-import { mergeStoredImages, type StoredImages, storeImage, unpublishedWarning } from '../images/storing'
+import { mergeStoredImages, type StoredImages, storeImage, takeStored, unpublishedWarning } from '../images/storing'
 import type { AssetKit } from '../kit'
 import type { ImageTask } from './image-task'
 
@@ -13,10 +18,12 @@ export type GenerationRequest = Omit<GenerateAssetImageRequest, 'settings' | 'pr
   Partial<Pick<GenerateAssetImageRequest, 'settings'>>
 
 export interface RedrawRequest
-  extends Pick<UpscaleSceneImageRequest, 'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber'> {
+  extends Pick<
+    UpscaleSceneImageRequest,
+    'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber' | 'storeAs'
+  > {
   imagePath: string
   prompt: string
-  splitFourView?: boolean
   /** The errors when the host gives none: of the redrawing, and of storing its result. */
   failure: string
   saveFailure?: string
@@ -66,12 +73,12 @@ export async function generateImage(
   return { ...answer, ...merged, warning }
 }
 
-/** Has a stored picture of `owner` redrawn, and answers the data URL of the result. */
+/** Has a stored picture of `owner` redrawn. */
 export async function requestRedraw(
   kit: AssetKit,
   owner: ImageOwner,
-  { failure, task, ...fields }: Omit<RedrawRequest, 'saveFailure' | 'splitFourView'>,
-): Promise<string> {
+  { failure, task, ...fields }: Omit<RedrawRequest, 'saveFailure'>,
+): Promise<RedrawnImage> {
   const { entityType } = kit.kind
   task?.token.throwIfCanceled()
   const prompt = reviewImagePrompt(fields.prompt)
@@ -81,17 +88,17 @@ export async function requestRedraw(
     : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId }))
   task?.token.throwIfCanceled()
   if (!answer.success || !answer.result.dataUrl) throw new Error((!answer.success && answer.error) || failure)
-  return answer.result.dataUrl
+  return answer.result
 }
 
-/** Has a stored picture of `owner` redrawn, and stores the result beside it, or with `target`. */
+/** Has a stored picture of `owner` redrawn, and stores the result beside it. */
 export async function redrawImage(
   kit: AssetKit,
   owner: ImageOwner,
-  { saveFailure = kit.wording.retouch.saveFailure, splitFourView, ...request }: RedrawRequest,
-  target = owner,
+  { saveFailure = kit.wording.retouch.saveFailure, storeAs = 'picture', ...request }: RedrawRequest,
 ): Promise<StoredImages> {
-  if (target !== owner) await kit.ensureSaved()
-  const dataUrl = await requestRedraw(kit, owner, request)
-  return storeImage(kit, target, { dataUrl, splitFourView }, { failure: saveFailure })
+  const { dataUrl, stored } = await requestRedraw(kit, owner, { ...request, storeAs })
+  if (stored) return takeStored(kit, owner, stored)
+  // A backend of an earlier version only draws.
+  return storeImage(kit, owner, { dataUrl, splitFourView: storeAs === 'four-views' }, { failure: saveFailure })
 }

@@ -22,6 +22,24 @@ export interface ImageTaskEntry {
   /** When the entry gives up, by default as set; 0 is never. The request itself goes on. */
   timeoutMs?: number
   isStoppable?: boolean
+  /** What tells it from other orders of its label for the same entity, such as the prompt. */
+  order?: unknown
+  /** Instead, the entity gets one picture of all tasks with such a text at a time, and others are refused with it. */
+  busy?: string
+}
+
+/** A second click must not pay for the same picture twice. Nothing was asked for, so nothing has failed. */
+export class AlreadyOrdered extends Error {}
+
+// Not a panel's: the work goes on when the panel is left, and still holds its entity when it is opened again.
+const openOrders = new Set<string>()
+
+function takeOrder({ owner, label, description, order, busy }: ImageTaskEntry): () => void {
+  const what = busy ? [] : [label, description, order]
+  const key = JSON.stringify([owner.projectId, owner.entityId, ...what])
+  if (openOrders.has(key)) throw new AlreadyOrdered(busy ?? '同样的内容正在生成，请稍候')
+  openOrders.add(key)
+  return () => openOrders.delete(key)
 }
 
 export interface ImageTask {
@@ -45,6 +63,8 @@ export async function runImageTask<Result>(
   const { owner, label, description, failure, timeoutMs, isStoppable = true } = entry
   const key = entry.key ?? createImageTaskKey(kind, owner.entityId)
   const token = createAiTaskCancellation(platformApi.cancelAiTask, entry.parent)
+  token.throwIfCanceled()
+  const closeOrder = takeOrder(entry)
   const release = token.track(key)
   const onCancel = isStoppable ? token.cancel : undefined
   store.registerManualTask({
@@ -69,7 +89,14 @@ export async function runImageTask<Result>(
     throw new Error(text, { cause: error })
   } finally {
     release()
+    closeOrder()
   }
+}
+
+/** A task that was stopped needs no message. */
+export function tellImageFailure({ message }: AssetKit, error: unknown, fallback?: string): void {
+  if (error instanceof AlreadyOrdered) message.info(error.message)
+  else if (!isStopped(error)) message.error(errorMessage(error, fallback))
 }
 
 export const isStopped = (error: unknown) => errorMessage(error) === TASK_STOPPED

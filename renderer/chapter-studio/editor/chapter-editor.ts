@@ -76,7 +76,9 @@ function rewrite(state: EditorState, doc: Node): EditorState {
   const change = findChange(state.doc, doc)
   if (!change) return state
   const { start, heldSize, size } = change
-  return state.apply(closeHistory(state.tr.replace(start, start + heldSize, doc.slice(start, start + size))))
+  const rewritten = state.apply(closeHistory(state.tr.replace(start, start + heldSize, doc.slice(start, start + size))))
+  // What is typed right behind it is a step of its own, too.
+  return rewritten.apply(closeHistory(rewritten.tr))
 }
 
 /** The other text without the old one's history, in which an undo would bring that back. The cursor keeps its place. */

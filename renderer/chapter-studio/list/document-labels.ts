@@ -1,5 +1,6 @@
 import type { ScriptSplitRun } from '@renderer/store/split-runs'
 import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
+import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { resolveAutomaticStoryboardDuration } from '@shared/storyboard/source-context'
@@ -40,13 +41,16 @@ const PUBLICATION_TAGS = {
   'local-checkpoint': { text: '本机检查点', tone: 'warning' },
 } as const
 
+/** It bears the name, length and model of the document that it was taken from. */
+const COPY_TAG = { text: '副本', tone: 'warning' } as const
+
 function durationTag(document: ChapterParallelDocument): DocumentTag | undefined {
   const duration = resolveAutomaticStoryboardDuration(document)
   if (duration) return { text: `${duration}秒` }
   return isAutomaticStoryboardSkillId(document.skillId) ? { text: '旧版', hint: UNKNOWN_DURATION_HINT } : undefined
 }
 
-/** The length of its segments, the model that wrote it, and whether it is finished and in the cloud. */
+/** Whether it is a copy, or finished and in the cloud; else the length of its segments and the model that wrote it. */
 export function parallelDocumentTags(
   document: ChapterParallelDocument,
   waits?: WaitingDocument['state'],
@@ -54,6 +58,7 @@ export function parallelDocumentTags(
   const model = modelLabel(document.modelKey)
   const origin = [durationTag(document) ?? [], model ? { text: model } : []].flat()
   const state = resolveScriptSplitPublicationState(document, waits)
+  const tag = isConflictCopy(document) ? COPY_TAG : state && PUBLICATION_TAGS[state]
   // A narrow list has no room for more.
-  return state ? [{ ...PUBLICATION_TAGS[state], hint: origin.map(({ text }) => text).join(' · ') }] : origin
+  return tag ? [{ ...tag, hint: origin.map(({ text }) => text).join(' · ') }] : origin
 }

@@ -1,7 +1,8 @@
 import type { ScriptSplitRun } from '@renderer/store/split-runs'
+import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { aChapter, aParallelDocument, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { pendingScriptSplitLabel } from './document-labels'
+import { parallelDocumentTags, pendingScriptSplitLabel } from './document-labels'
 import { buildRows, filterGroups, headingsOf } from './rows'
 
 const volumes = [aVolume({ id: 'v1', title: '旧账' }), aVolume({ id: 'v2', title: '盐路' })]
@@ -57,4 +58,15 @@ it.each([
   const before = headingsOf(chapters)
   const changed = chapters.with(1, { ...chapters[1]!, ...change })
   expect(headingsOf(changed, before) === before).toBe(isKept)
+})
+
+it('tells a copy from the storyboard that it was taken from', () => {
+  const storyboard = aParallelDocument({
+    title: '自动分镜',
+    skillId: 'director-storyboard-short-drama',
+    modelKey: 'a::b',
+  })
+  const tagsOf = (title: string) => parallelDocumentTags({ ...storyboard, title }).map(({ text }) => text)
+  expect(tagsOf(conflictCopyTitle(storyboard.title))).toEqual(['副本'])
+  expect(tagsOf(storyboard.title)).not.toContain('副本')
 })

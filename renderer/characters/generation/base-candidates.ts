@@ -2,18 +2,16 @@
 import type { AssetKit } from '@renderer/assets/kit'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { activeStyleReferencePaths, type GenerationRequest, generateImage } from '@renderer/assets/tasks/image-requests'
-import { type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
+import { type ImageTask, runImageTask, tellImageFailure } from '@renderer/assets/tasks/image-task'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { hasCompleteAppearance } from '@shared/characters/appearance-review'
 import { buildCharacterImagePrompt, type CharacterSubject, visualFormOf } from '@shared/characters/image-prompt'
-import { errorMessage } from '@shared/values'
 import { proxyRefs, ref } from 'vue'
 import type { CharacterEditor } from '../editor/character-editor'
 import { buildCharacterFormPayload, type CharacterPayload, lacksBasics } from '../editor/character-form'
 import { type AppearanceText, requireCompleteAppearance } from './appearance-text'
 import { batchWording, editorWording } from './candidate-wording'
 import type { CanvasStyleChoice } from './canvas-style'
-import { withGenerationLock } from './generation-lock'
 
 export type BaseCandidates = ReturnType<typeof useBaseCandidates>
 
@@ -70,18 +68,23 @@ export function useBaseCandidates(
     store.updateCharacter(owner.entityId, { assetKind: payload.assetKind })
     store.flushWorkspaceSync()
 
+    const order = [isPure, payload]
     let subject: CharacterSubject = payload
     const { label, description } = editorWording(subject, isPure)
     try {
-      const { warning } = await runImageTask(kit, { owner, label, description, failure: FAILURE }, async (task) => {
-        if (isPure) return generateImage(kit, task, pureRequest(subject))
-        subject = await withAppearance(task, payload)
-        return generateImage(kit, task, styledRequest(owner, subject))
-      })
+      const { warning } = await runImageTask(
+        kit,
+        { owner, label, description, order, failure: FAILURE },
+        async (task) => {
+          if (isPure) return generateImage(kit, task, pureRequest(subject))
+          subject = await withAppearance(task, payload)
+          return generateImage(kit, task, styledRequest(owner, subject))
+        },
+      )
       if (warning) message.warning(warning)
       else message.success(editorWording(subject, isPure).success)
     } catch (error) {
-      if (!isStopped(error)) message.error(errorMessage(error, '图片生成失败，请检查图片模型配置'))
+      tellImageFailure(kit, error, '图片生成失败，请检查图片模型配置')
     }
   }
 
@@ -96,10 +99,9 @@ export function useBaseCandidates(
     if (store.selectedProjectId !== owner.projectId) throw new Error('当前项目已切换，已完成的结果保存在原项目')
     if (!subject.appearanceDescription.trim()) throw new Error(`${name}缺少基础外型描述，请先生成或填写`)
     requireCompleteAppearance(subject.appearanceDescription, `${name}：`)
-    const entry = { ...batchWording(subject), owner, failure: FAILURE, timeoutMs: 0, parent }
-    await withGenerationLock(owner, new Error(`${name}已有图片正在生成`), () =>
-      runImageTask(kit, entry, (task) => generateImage(kit, task, styledRequest(owner, subject))),
-    )
+    const busy = `${name}已有图片正在生成`
+    const entry = { ...batchWording(subject), owner, busy, failure: FAILURE, timeoutMs: 0, parent }
+    await runImageTask(kit, entry, (task) => generateImage(kit, task, styledRequest(owner, subject)))
   }
 
   return proxyRefs({ isPureMode, handleGenerateCharacterImage, generateCharacterImageForCard })

@@ -3,7 +3,7 @@ import type { AssetKit } from '@renderer/assets/kit'
 import type { AssetBatch, BatchPlan } from '@renderer/assets/tasks/batch'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
-import { type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
+import { AlreadyOrdered, type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { buildCharacterAppearanceEditPrompt } from '@shared/characters/appearance-prompts'
 import { formInputOf } from '@shared/characters/image-prompt'
@@ -11,7 +11,6 @@ import { errorMessage } from '@shared/values'
 import { computed, ref } from 'vue'
 import { type CharacterEditor, characterOf } from '../editor/character-editor'
 import { nameFailures } from '../generation/character-batch'
-import { withGenerationLock } from '../generation/generation-lock'
 import { changeVariantImages } from './variant-editing'
 
 const NO_BASE_IMAGE = '请先在右侧选择候选封面，并点击“确定当前封面为基础形象”'
@@ -19,6 +18,8 @@ const BASE_IS_NOT_DRAWN = '基础形象请在右侧生成或上传候选、选�
 
 /** Nothing was asked for, so nothing has failed. */
 class Skipped extends Error {}
+
+const isSkipped = (error: unknown): error is Error => error instanceof Skipped || error instanceof AlreadyOrdered
 
 // Not the panel's: the work goes on when the panel is left.
 const generatingVariantId = ref('')
@@ -70,10 +71,12 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
       label: `生成形象：${name}`,
       description: `正在修改基础人物图生成 ${name}`,
       failure: '形象图片生成失败',
+      busy: '这个角色已有图片正在生成，请等待完成后再继续',
       parent,
     }
 
     async function draw(task: ImageTask) {
+      generatingVariantId.value = variantId
       await kit.ensureSaved()
       const failures = { failure: '人物状态修改失败', saveFailure: '人物状态图片保存失败' }
       const { addedImages, warning } = await redrawImage(kit, owner, { ...request, ...failures, task })
@@ -82,10 +85,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
       return { name, warning }
     }
 
-    return withGenerationLock(owner, new Skipped('这个角色已有图片正在生成，请等待完成后再继续'), () => {
-      generatingVariantId.value = variantId
-      return runImageTask(kit, entry, draw).finally(() => (generatingVariantId.value = ''))
-    })
+    return runImageTask(kit, entry, (task) => draw(task).finally(() => (generatingVariantId.value = '')))
   }
 
   /** The character in the editor, unless nothing can be drawn for it now. */
@@ -103,7 +103,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
       if (warning) message.warning(warning)
       else message.success(`${name}已按基础人物图修改并保存`)
     } catch (error) {
-      if (error instanceof Skipped) message.warning(error.message)
+      if (isSkipped(error)) message.warning(error.message)
       else if (!isStopped(error)) message.error(errorMessage(error))
     }
   }
@@ -119,7 +119,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
       try {
         if ((await generate(of, variantId, token)).warning) counts.waiting++
       } catch (error) {
-        if (!(error instanceof Skipped)) counts.failed++
+        if (!isSkipped(error)) counts.failed++
         throw error
       }
     }

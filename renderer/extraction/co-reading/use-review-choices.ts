@@ -1,5 +1,5 @@
 import { MAX_CO_READING_ITEMS } from '@shared/co-reading/limits'
-import type { CoReadingCandidate } from '@shared/co-reading/types'
+import { type CoReadingCandidate, canRetryCoReading } from '@shared/co-reading/types'
 import { computed, ref, watch } from 'vue'
 import { resolveReviewReuse } from './reuse'
 import { type CoReading, isActive } from './use-co-reading'
@@ -53,7 +53,7 @@ export function useReviewChoices({ task, checked, isBlocked, send }: CoReading, 
 
   const canApprove = computed(() => !isBlocked.value && task.value?.status === 'review' && !!plan.value.reuse)
   const canCancel = computed(() => !isBlocked.value && (isActive(task.value) || task.value?.status === 'review'))
-  const canRetry = computed(() => !isBlocked.value && task.value?.status === 'failed' && task.value.retryable !== false)
+  const canRetry = computed(() => !isBlocked.value && !!task.value && canRetryCoReading(task.value))
 
   const onTask = () => ({
     projectId: projectId(),

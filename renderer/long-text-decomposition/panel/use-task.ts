@@ -96,7 +96,7 @@ function useControls(job: Job) {
   async function cancel(): Promise<void> {
     const isAgreed = await confirm({
       title: '取消任务并释放占用',
-      content: `“${job.value.title}”取消后不能再继续，尚未入库的候选也不会再入库。已入库的资产保留，已保存的成果仍可在这里查看。`,
+      content: `“${job.value.title}”取消后不能再继续。已入库的资产和等待审核的候选都保留，已保存的成果仍可在这里查看。`,
       positiveText: '取消任务',
       negativeText: '返回',
       danger: true,

@@ -1,8 +1,7 @@
 // Redraws pictures of a scene in the colours of its own palette. The sources stay.
 import type { AssetImageList } from '@renderer/assets/images/image-list'
-import { storeImage } from '@renderer/assets/images/storing'
 import type { AssetKit } from '@renderer/assets/kit'
-import { requestRedraw } from '@renderer/assets/tasks/image-requests'
+import { redrawImage } from '@renderer/assets/tasks/image-requests'
 import { runImageTask } from '@renderer/assets/tasks/image-task'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
@@ -22,22 +21,15 @@ const redrawOf = (palette: string, imagePath: string) => ({
   failure: '同步色卡失败',
 })
 
-/** The pictures are drawn side by side, and each is stored as soon as those before it are. */
 async function syncImages(kit: AssetKit, owner: ImageOwner, palette: string, images: string[], limit: number) {
   const gate = createGate(limit)
-  const drawings = images.map((image) => gate.run(() => requestRedraw(kit, owner, redrawOf(palette, image))))
-  // A later one may fail before the loop has reached it.
-  void Promise.allSettled(drawings)
-  const failures: string[] = []
-  let warning: string | undefined
-  for (const drawing of drawings) {
-    try {
-      const stored = await storeImage(kit, owner, { dataUrl: await drawing }, { failure: '同步色卡结果保存失败' })
-      warning ??= stored.warning
-    } catch (error) {
-      failures.push(errorMessage(error, '同步色卡失败'))
-    }
-  }
+  const sync = (image: string) =>
+    redrawImage(kit, owner, { ...redrawOf(palette, image), saveFailure: '同步色卡结果保存失败' })
+  const outcomes = await Promise.allSettled(images.map((image) => gate.run(() => sync(image))))
+  const failures = outcomes.flatMap((outcome) =>
+    outcome.status === 'rejected' ? errorMessage(outcome.reason, '同步色卡失败') : [],
+  )
+  const warning = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value.warning) || [])[0]
   const saved = images.length - failures.length
   return { saved, warning, flaw: failures[0] && `已完成 ${saved} 张，失败 ${failures.length} 张：${failures[0]}` }
 }

@@ -1,4 +1,4 @@
-import { hashAssetExtractionText, mergeAssetExtractionRecords } from '@shared/extraction/state'
+import { mergeAssetExtractionRecords, unreadChapters } from '@shared/extraction/state'
 import type { AssetExtractionRecord, AssetExtractionType } from '@shared/extraction/types'
 import type { StoreCore } from '../core'
 
@@ -12,8 +12,7 @@ export function createExtractionLedger(core: StoreCore) {
     chapters: readonly Chapter[],
     projectId = selectedProjectId.value,
   ): Chapter[] {
-    const ledger = core.workspaces.getProjectWorkspace(projectId).assetExtractionState?.[assetType]
-    return chapters.filter(({ id, text }) => ledger?.[id]?.textHash !== hashAssetExtractionText(text))
+    return unreadChapters(core.workspaces.getProjectWorkspace(projectId).assetExtractionState, assetType, chapters)
   }
 
   function markAssetExtractionChapters(

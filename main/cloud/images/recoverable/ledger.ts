@@ -13,8 +13,11 @@ export interface ImageClaim {
   suppressed: boolean
 }
 
+/** It outlives the projects: one that comes back from the cloud must not get its old pictures once more. */
 export interface RecoverableImageLedger {
   version: 1
+  /** The project ids by the ids of this machine's own orders. Those of the account's other machines are theirs to collect. */
+  ordered: Record<string, string>
   /** By cloud task id: the tasks whose images were taken, or dropped on purpose. */
   claimed: Record<string, ImageClaim>
   /** By project id: how far the list of new tasks has been scanned. */
@@ -46,10 +49,6 @@ function readMap<Value>(value: unknown, read: (entry: unknown) => Value): Record
   return Object.fromEntries(Object.entries(asRecord(value)).map(([key, entry]) => [key, read(entry)]))
 }
 
-function without<Value>(map: Record<string, Value>, drops: (value: Value, key: string) => boolean) {
-  return Object.fromEntries(Object.entries(map).filter(([key, value]) => !drops(value, key)))
-}
-
 /** A file that cannot be read is not an empty one: overwriting it would bring canceled images back. */
 async function readLedger(file: string): Promise<RecoverableImageLedger> {
   const text = await readFile(file, 'utf8').catch((error: unknown) => {
@@ -58,8 +57,13 @@ async function readLedger(file: string): Promise<RecoverableImageLedger> {
   })
   const stored = parseJson(text)
   if (!isRecord(stored)) await rename(file, `${file}.broken-${Date.now()}`)
-  const { claimed, scanCursors } = asRecord(stored)
-  return { version: 1, claimed: readMap(claimed, toClaim), scanCursors: readMap(scanCursors, asText) }
+  const { ordered, claimed, scanCursors } = asRecord(stored)
+  return {
+    version: 1,
+    ordered: readMap(ordered, asText),
+    claimed: readMap(claimed, toClaim),
+    scanCursors: readMap(scanCursors, asText),
+  }
 }
 
 export function createImageLedger(file: string) {
@@ -80,6 +84,10 @@ export function createImageLedger(file: string) {
   return {
     loadLedger: () => access.run(load),
 
+    /** Before it is sent: afterwards may be too late. */
+    noteImageOrder: (id: string, projectId: string) =>
+      change(({ ordered }) => ({ ordered: { ...ordered, [id]: projectId } })),
+
     async markRecoverableDesktopImageTaskClaimed(input: ClaimInput): Promise<void> {
       const taskId = input.taskId.trim()
       if (!taskId) return
@@ -93,12 +101,6 @@ export function createImageLedger(file: string) {
       if (!projectId.trim() || !cursor.trim()) return
       await change(({ scanCursors }) => ({ scanCursors: { ...scanCursors, [projectId.trim()]: cursor.trim() } }))
     },
-
-    clearRecoverableDesktopImageProject: (projectId: string) =>
-      change(({ claimed, scanCursors }) => ({
-        claimed: without(claimed, (claim) => claim.projectId === projectId),
-        scanCursors: without(scanCursors, (_cursor, id) => id === projectId),
-      })),
 
     /** Resolves when no write is under way. */
     ledgerSettled: () => access.run(() => {}),

@@ -21,10 +21,15 @@ test('a ledger that cannot be read fails the change, and is read again for the n
     ledger.setRecoverableDesktopImageScanCursor('p1', '7'),
     ledger.setRecoverableDesktopImageScanCursor(' p2 ', '9'),
     ledger.markRecoverableDesktopImageTaskClaimed(claim('b', 'p2')),
-    ledger.clearRecoverableDesktopImageProject('p1'),
+    ledger.noteImageOrder('c', 'p1'),
   ])
-  const { claimed, scanCursors } = await createImageLedger(file).loadLedger()
-  expect([Object.keys(claimed), claimed.old?.suppressed, scanCursors]).toEqual([['old', 'b'], true, { p2: '9' }])
+  const { ordered, claimed, scanCursors } = await createImageLedger(file).loadLedger()
+  expect([ordered, Object.keys(claimed), claimed.old?.suppressed, scanCursors]).toEqual([
+    { c: 'p1' },
+    ['old', 'a', 'b'],
+    true,
+    { p1: '7', p2: '9' },
+  ])
 })
 
 test('a broken ledger is set aside before a new one begins', async () => {

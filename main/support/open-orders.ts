@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs'
+import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
+import { parseJson, trimmedList } from '@shared/values'
+import { writeFileAtomicSync } from './atomic-file'
+import { logError } from './log-error'
+
+export interface OpenOrder {
+  projectId: string
+  /** As the author is told of it: 角色“林晚”的声音. */
+  name: string
+}
+
+export type OpenOrders = ReturnType<typeof createOpenOrders>
+
+/** What was paid for and comes only to whoever waits for it. Their names stand in `file`, for the start after a crash. */
+export function createOpenOrders(file: string) {
+  const open = new Set<OpenOrder>()
+  const names = () => [...new Set([...open].map(({ name }) => name))]
+
+  /** The order goes on without the note, which only a crash would miss. */
+  function note(): void {
+    try {
+      writeFileAtomicSync(file, JSON.stringify(names()))
+    } catch (error) {
+      logError('[open-orders] not noted:', error)
+    }
+  }
+
+  return {
+    async awaiting<T>(order: OpenOrder, work: () => Promise<T>): Promise<T> {
+      open.add(order)
+      note()
+      try {
+        return await work()
+      } finally {
+        open.delete(order)
+        note()
+      }
+    },
+    refuseDeletion({ projectId }: Pick<OpenOrder, 'projectId'>): void {
+      if ([...open].some((order) => order.projectId === projectId)) throw new Error(ASSET_TASK_RUNNING)
+    },
+    refuseClosing(): void {
+      if (open.size > 0) throw new Error(`${names().join('、')}正在生成，现在关闭就收不到了，费用不退。`)
+    },
+    /** What the last run of the studio did not live to receive. To be asked before anything is ordered. */
+    takeLost(): string[] {
+      try {
+        const lost = trimmedList(parseJson(readFileSync(file, 'utf8')))
+        if (lost.length > 0) note()
+        return lost
+      } catch {
+        return []
+      }
+    },
+  }
+}

@@ -1,0 +1,6 @@
+const MARK = '冲突副本'
+
+/** For a text that lives on beside the one that took its place. */
+export const conflictCopyTitle = (title: string) => `${title}（${MARK}）`
+
+export const isConflictCopy = ({ title }: { title: string }) => title.includes(`（${MARK}）`)

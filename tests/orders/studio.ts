@@ -1,0 +1,167 @@
+// What the panels of characters and props order: pictures, retouches and voices.
+import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
+import { AUDIO_GENERATION_PATH } from '@main/voices/gateway'
+import { ASSET_KINDS } from '@shared/assets/kinds'
+import { aCharacter, aPayload } from '@shared/testing/builders'
+import {
+  answerQuestion,
+  closeDialog,
+  IMAGE_LINE_ON,
+  imageTiles,
+  openRecord,
+  storedFile,
+  storedImages,
+  writePicture,
+} from '../harness/assets'
+import { desktopBox } from '../harness/driver'
+import { button, field } from '../harness/home'
+import { APP_STORE } from '../harness/interface'
+import type { Studio } from '../harness/studio'
+import { card, openPanel, save } from '../harness/workbench'
+import type { Finding, Order, Road } from './road'
+
+const { prop: PROP } = ASSET_KINDS
+const BELL = '铜铃'
+const HERO = '林晚'
+const BELL_PICTURE = 'assets/projects/p1/props/bell/first.png'
+
+const studio: Road['studio'] = {
+  workspace: aPayload(
+    {
+      characters: [aCharacter({ id: 'lin', name: HERO, description: '雾港邮局的信使' })],
+      propItems: [{ id: 'bell', name: BELL, description: '旧物', propImages: [BELL_PICTURE] }],
+    },
+    IMAGE_LINE_ON,
+  ),
+  prepare: (folder) => writePicture(storedFile(folder, BELL_PICTURE), '#f00'),
+}
+
+interface TaskNote {
+  key: string
+  stage: string
+  error?: string
+}
+
+const tasksOf = (studio: Studio) =>
+  studio.page.evaluate<TaskNote[]>(
+    `(({ runningAiTasks, recentAiTasks }) => JSON.parse(JSON.stringify([...runningAiTasks, ...recentAiTasks])))(${APP_STORE})`,
+  )
+
+async function closeForm({ page }: Studio): Promise<void> {
+  if (await page.getByRole('dialog').count()) await save(page, '取消')
+}
+
+interface Plan {
+  record: string
+  /** In the open form of the record. */
+  press(studio: Studio): Promise<void>
+  /** How many results are there. */
+  count(studio: Studio): number
+  /** Has the studio look for what it may have missed, as it does every few minutes. */
+  collect?(studio: Studio): Promise<unknown>
+}
+
+async function orderFor(studio: Studio, { record, press, count, collect }: Plan): Promise<Order> {
+  const before = count(studio)
+  const lostNote = () => studio.page.getByRole('alert').filter({ hasText: '没有收到' })
+  const hadLostNote = (await lostNote().count()) > 0
+  const known = new Set((await tasksOf(studio)).map(({ key, stage }) => key + stage))
+  await closeForm(studio)
+  await openRecord(studio.page, record)
+  await press(studio)
+  await closeForm(studio)
+
+  async function find(): Promise<Finding> {
+    await collect?.(studio)
+    if (count(studio) > before) return { state: 'made' }
+    const notes = (await tasksOf(studio)).filter(({ key, stage }) => !known.has(key + stage))
+    const failure = notes.find(({ stage }) => stage === 'error')?.error
+    if (failure) return { state: 'told', message: failure }
+    return { state: !hadLostNote && (await lostNote().count()) ? 'told' : 'under way' }
+  }
+  return {
+    find,
+    async removeRecord() {
+      const { page } = studio
+      await card(page, record).getByRole('button', { name: '的更多操作' }).click()
+      await page.locator('.n-dropdown-option').filter({ hasText: '删除' }).click()
+      const warning = page.getByText('还有内容正在生成，删除后就收不到了')
+      await warning.waitFor()
+      await answerQuestion(page, '取消')
+      return false
+    },
+  }
+}
+
+const ofCloud = (path: string): Pick<Road, 'studio' | 'breakConnection'> => ({
+  studio,
+  breakConnection: ({ cloud }, when) =>
+    void cloud.fault({ path, close: when === 'before' ? 'at-once' : 'before-answer' }),
+})
+
+/** Nobody keeps the result for whoever comes back. */
+const asksBeforeQuit: Pick<Road, 'stay'> = {
+  async stay(studio) {
+    await desktopBox(studio.page).getByText('现在关闭就收不到了').waitFor()
+    await studio.pressInBox('返回')
+  },
+}
+
+const countPictures = (studio: Studio) => storedImages(studio, PROP, BELL).length
+const openProps = (studio: Studio) => openPanel(studio, '雾港来信', '道具图谱')
+
+export const recordPicture: Road = {
+  ...ofCloud(`${IMAGE_GATEWAY_PATH}/generate`),
+  open: openProps,
+  order: (studio) =>
+    orderFor(studio, {
+      record: BELL,
+      count: countPictures,
+      press: ({ page }) => button(page, '生成道具图').dblclick(),
+      collect: () => studio.call('recoverWorkspaceImageTasks', undefined),
+    }),
+  charged: ({ cloud }) => cloud.images.billed,
+  hold: ({ cloud }) => cloud.images.hold(),
+}
+
+export const retouch: Road = {
+  ...ofCloud(`${IMAGE_GATEWAY_PATH}/upscale`),
+  ...asksBeforeQuit,
+  open: openProps,
+  order: (studio) =>
+    orderFor(studio, {
+      record: BELL,
+      count: countPictures,
+      async press({ page }) {
+        await imageTiles(page, PROP).first().getByRole('button', { name: '预览', exact: true }).click()
+        await field(page, '修图意见').fill(`第 ${countPictures(studio)} 道裂纹`)
+        await button(page, '按意见修图').dblclick()
+        await closeDialog(page, '道具图片预览')
+      },
+    }),
+  charged: ({ cloud }) => cloud.images.billed,
+  hold: ({ cloud }) => cloud.images.hold(),
+}
+
+export const voice: Road = {
+  ...ofCloud(AUDIO_GENERATION_PATH),
+  ...asksBeforeQuit,
+  open: (studio) => openPanel(studio, '雾港来信', '角色图鉴'),
+  order: (studio) =>
+    orderFor(studio, {
+      record: HERO,
+      count: () =>
+        studio
+          .query<{ voices: string }>(
+            `SELECT voice_reference_json || voice_reference_history_json AS voices FROM characters WHERE id = 'lin'`,
+          )
+          .reduce((sum, { voices }) => sum + voices.split('"audioPath"').length - 1, 0),
+      async press({ page }) {
+        await page.getByRole('tab', { name: '声音', exact: true }).click()
+        await page.getByRole('textbox', { name: '试音台词' }).fill(`第${studio.cloud.speech.billed}声钟响了`)
+        await page.getByRole('button', { name: /^生成(?:角色声音|声音候选)$/ }).dblclick()
+      },
+    }),
+  charged: ({ cloud }) => cloud.speech.billed,
+  hold: ({ cloud }) => cloud.speech.hold(),
+}
