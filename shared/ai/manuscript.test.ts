@@ -15,6 +15,7 @@ describe('a manuscript', () => {
     `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n**创作说明：** 结尾留了钩子。`,
     `《夜渡》\n\n${BODY}\n\n【本章完】`,
     `${BODY}\n\n---\n\n（本章完，约七百三十字）\n\n---\n**修改说明：**\n1. 补。`,
+    `以下是去除AI腔后的稿件：\n\n"${BODY}"\n\n---\n**修改说明**：\n1. 删。`,
     `### 第一章：夜渡\n\n${BODY}\n\n【第一章 完】\n\n---\n\n📊 **字数统计**：约450字\n🔖 **下章预告**：灯又亮了……\n\n以上就是第1章的初稿，如需扩写请告诉我~`,
     `\`\`\`markdown\n## 第1章\n${BODY}\n\`\`\``,
   ])('loses what was said around it (%#)', (reply) => {
@@ -28,6 +29,7 @@ describe('a manuscript', () => {
     '第一章写完那天，天亮了。\n他搁下笔。',
     '船夫说了三千字的故事。\n\n如果需要，他会再说一遍。\n\n（全书完）',
     '第二节课，铃声没响。\n没有人动。',
+    '“走。”\n船离了岸。\n“好。”',
     '他数了三遍。\n\n以上是他记得的一切。',
   ])('keeps prose that resembles it: %j', (text) => {
     expect(readManuscript(text, TITLE)).toBe(text)

@@ -13,7 +13,7 @@ const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*)$/
 /** Around a label, a title or a name. */
 const MARKS = /^(?:[\s#>*_【[]|\p{Extended_Pictographic}\uFE0F?)+|[\s*_】\]]+$/gu
 
-const PROSE = '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|版本|内容|第[^，。\\s]{1,8}[章集回])'
+const PROSE = '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|第[^，。\\s]{1,8}[章集回])'
 const REPORTED = '(?<![写说念问道着])'
 const LABEL = /^(?:(?:完整|修[复改订]后|润色后|本[章集])的?(?:完整)?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)\s*[：:]?$/
 const PREAMBLES = [
@@ -75,6 +75,17 @@ export function readDocument(reply: string): string {
   return lines.slice(Math.max(first, 0), lines.findLastIndex((line) => !isChat(END_NOTES)(line)) + 1).join('\n')
 }
 
+const hasOddMarks = (line = '') => (line.match(/["“”]/g)?.length ?? 0) % 2 === 1
+
+/** Marks around the whole text, which leave its first and its last line with one too many. */
+function withoutOuterQuotes(text: string): string {
+  const lines = text.split('\n')
+  const isQuoted = /^["“][\s\S]*["”]$/.test(text) && lines.length > 1
+  const isOuter =
+    isQuoted && hasOddMarks(lines[0]) && hasOddMarks(lines.at(-1)) && !lines.slice(1, -1).some(hasOddMarks)
+  return isOuter ? text.slice(1, -1) : text
+}
+
 export function readManuscript(reply: string, { own = '', title = '' }: ManuscriptOptions = {}): string {
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))
   const isChat = (patterns: readonly RegExp[]) => (line: string) => {
@@ -91,12 +102,10 @@ export function readManuscript(reply: string, { own = '', title = '' }: Manuscri
   const last = lines.findLastIndex((line) => !isChat(END_NOTES)(line))
 
   // A manuscript knows no Markdown, unless its author does.
-  const text =
-    first < 0
-      ? ''
-      : lines
-          .slice(first, last + 1)
-          .join('\n')
-          .trim()
+  const whole = lines
+    .slice(first < 0 ? lines.length : first, last + 1)
+    .join('\n')
+    .trim()
+  const text = withoutOuterQuotes(own.trim()) === own.trim() ? withoutOuterQuotes(whole) : whole
   return /\*\*|^#/m.test(own) ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1').replace(/^#{1,6}[ \t]+/gm, '')
 }
