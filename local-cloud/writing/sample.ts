@@ -23,6 +23,9 @@ const TEXT_BY_MEMBER: Array<[RegExp, string]> = [
   [/(type|kind|category|role|genre|tags?|keywords?|label)$/i, '示例'],
 ]
 
+/** Whatever stands there enters the memory of the story, and would come back in the prompts of real models. */
+const STORY_FACTS = /^(participants|planted)$/
+
 const CHOICES = /^([^\s|]+)(?: ?\| ?[^\s|]+)+$|^([\w-]+)(?: ?\/ ?[\w-]+)+$/
 
 function fillText(hint: string, member: string): string {
@@ -37,6 +40,7 @@ function fillText(hint: string, member: string): string {
 
 function fill(template: unknown, member = ''): unknown {
   if (typeof template === 'string') return fillText(template, member)
+  if (STORY_FACTS.test(member)) return []
   if (Array.isArray(template)) return template.map((entry) => fill(entry, member)).filter((entry) => entry !== '')
   if (isRecord(template))
     return Object.fromEntries(Object.entries(template).map(([key, value]) => [key, fill(value, key)]))

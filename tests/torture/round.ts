@@ -83,6 +83,7 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
   if (victim === 'browser') studio.killBrowser()
   const ended = victim === 'host' ? studio.killHost() : studio.ended()
   killed.abort()
+  desk.lateAnswer?.release()
   faults.push(...studio.pageErrors.slice(knownErrors).map((error) => `error in the page: ${error}`))
   story.push(`kill the ${victim}`, `kill ${moment}`)
 

@@ -7,7 +7,8 @@ import { singleFlightPerKey } from '../session/single-flight'
 
 const PROOF_LIMIT_MS = 3000
 
-const REPLACED = '本地云已停止，它的端口现在由其他程序占用。为保护账号，没有发送任何内容；请重新启动应用。'
+const REPLACED =
+  '本地云已停止，它的端口现在由其他程序占用，或由旧版本的本地云占用。为保护账号，没有发送任何内容；请结束它并重新启动应用。'
 
 interface Line {
   isProven: boolean
@@ -57,6 +58,8 @@ export function createCloudPresence({ isOwn }: { isOwn: boolean }) {
   const connect = singleFlightPerKey(
     (baseUrl: string) => baseUrl,
     async (baseUrl) => {
+      // Here it is known that none has started, and Node would take port 0 for the usual one.
+      if (new URL(baseUrl).port === '0') throw new TypeError('fetch failed', { cause: new Error('本地云没有启动') })
       const line = await openLine(baseUrl)
       if (!line.isProven && (isOwn || lines.get(baseUrl)?.isProven))
         throw cloudError(REPLACED, { code: 'LOCAL_CLOUD_REPLACED', requestNotSent: true })
