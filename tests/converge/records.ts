@@ -66,11 +66,16 @@ export function differences(work: Work, [one, other]: readonly [Machine, Machine
   )
 }
 
-/** Where a text that another has replaced can be read: in the versions, and in the log of the conflicts. */
+/**
+ * Where a text that another has replaced can be read: in the versions, and in the log of the conflicts. Whoever was asked
+ * about a deletion and let it stand has given his text up.
+ */
 export const keptTexts = (studio: Machine): string[] =>
   studio
     .query<{ text: string | null }>(
       `SELECT content AS text FROM chapter_versions
-        UNION ALL SELECT error AS text FROM cloud_sync_run_log WHERE status = 'conflict'`,
+        UNION ALL SELECT error AS text FROM cloud_sync_run_log WHERE status = 'conflict'
+        UNION ALL SELECT local_payload_json AS text FROM cloud_sync_conflicts
+          WHERE entity_type = 'chapter' AND remote_deleted AND status = 'resolved'`,
     )
     .map(({ text }) => asText(text))

@@ -23,10 +23,13 @@ export const hasCast = (desk: Desk) => castOf(desk).length > 0
 
 const placeIn = ({ book, name }: Card, text: Field) => cardTextPlace(assetPlace(book, CHARACTER, name), text)
 
-/** Leaves the form of any character open. */
+/** Leaves the form of any character open; often the one about which the model thinks, where writers can meet. */
 export async function openAnyCard(desk: Desk): Promise<Card> {
-  const { page } = desk.studio
-  const card = desk.random.pick(castOf(desk))
+  const { studio, random, lateAnswer } = desk
+  const { page } = studio
+  const cast = castOf(desk)
+  const awaited = cast.filter(({ book, name }) => book === lateAnswer?.book && name === lateAnswer.name)
+  const card = random.pick(awaited.length > 0 && random.chance(0.7) ? awaited : cast)
   await inStore(desk, card.book, 'store.openProject(bookId)')
   // Candidates that wait to be reviewed show themselves when their panel opens.
   const review = reviewDialog(page)
@@ -64,14 +67,15 @@ export async function fillInCard(desk: Desk): Promise<void> {
   }
   const isContested = own === foreign
   if (!isContested) ledger.begin([placeIn(card, own), typed])
-  await page.getByRole('dialog').getByRole('button', { name: '保存', exact: true }).click()
+  const form = page.getByRole('dialog', { name: '编辑角色', exact: true })
+  await button(form, '保存').click()
   if (isContested) {
     const takesOwn = random.chance(0.5)
     if (takesOwn) ledger.begin([placeIn(card, own), typed])
     await button(page, takesOwn ? '用我填写的保存' : '返回修改').click()
-    if (!takesOwn) await save(page, '取消')
+    if (!takesOwn) await button(form, '取消').click()
   }
-  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await form.waitFor({ state: 'hidden' })
   await store(desk)
 }
 
@@ -95,7 +99,7 @@ export async function orderAppearance(desk: Desk): Promise<void> {
   )
   await button(studio.page, 'AI 生成外型').click()
   await save(studio.page, '取消')
-  desk.lateAnswer = { ...card, text, release: released.resolve }
+  desk.lateAnswer = { ...card, book, name, text, release: released.resolve }
 }
 
 /** It takes the place of the text that it was asked about. One that was written meanwhile stands. */

@@ -10,6 +10,9 @@ import type { Random } from './random'
 export interface LateAnswer {
   projectId: string
   characterId: string
+  /** Names at that time, since other steps rename books. */
+  book: string
+  name: string
   /** What the card said when the answer was ordered. */
   before: string
   text: string

@@ -52,7 +52,7 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
     random: createRandom(`${name}/steps`),
   }
   const fate = createRandom(`${name}/kill`)
-  const [victim, moment, calmSteps] = [fate.pick(['host', 'browser']), fate.pick(MOMENTS), fate.between(0, 3)]
+  const [victim, moment, calmSteps] = [fate.pick(['host', 'browser']), fate.pick(MOMENTS), fate.between(0, 6)]
   const story: string[] = []
   const faults: string[] = []
   const killed = new AbortController()
