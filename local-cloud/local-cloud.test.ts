@@ -5,6 +5,7 @@ import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { AUTHOR, startSignedIn } from '@main/cloud/testing'
 import { createWritingGateway } from '@main/cloud/writing/gateway'
+import { accessKey, passingWebAddress, webAddress } from '@main/support/local-cloud-key'
 import { temporaryDirectory } from '@main/support/testing'
 import { recordList } from '@shared/values'
 import { generateText, type LanguageModel, stepCountIs, streamText, tool } from 'ai'
@@ -224,6 +225,21 @@ test('another user of the machine can make no account, store no huge name, and u
     ),
   )
   expect([(await signIn('外人')).status, (await signIn('长'.repeat(1000))).status, rebound]).toEqual([403, 400, 403])
+})
+
+test('the address on a command line lets one browser in, and that of the terminal any', async () => {
+  const cloud = await startLocalCloud({ dataDir: temporaryDirectory() })
+  onTestFinished(cloud.stop)
+  const key = accessKey(Number(new URL(cloud.url).port))
+  const letsIn = async (address: string) => (await (await fetch(address)).text()).includes(key)
+  const passing = passingWebAddress(cloud.url)
+  expect(passing).not.toContain(key)
+  expect([await letsIn(passing), await letsIn(passing), await letsIn(`${cloud.url}/?key=x`)]).toEqual([
+    true,
+    false,
+    false,
+  ])
+  expect(await letsIn(webAddress(cloud.url))).toBe(true)
 })
 
 test('a start on the kept port writes nothing, and so works on a full disk', async () => {

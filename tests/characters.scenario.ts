@@ -20,7 +20,7 @@ import {
   writePicture,
 } from './harness/assets'
 import { button, field, shown } from './harness/home'
-import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
+import { card, choosePanel, discard, openPanel, save, shows } from './harness/workbench'
 
 const CHARACTER = ASSET_KINDS.character
 const APPEARANCE = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
@@ -78,7 +78,7 @@ test('a new character gets a face, and its states are made from it while another
   }
   const release = studio.cloud.images.hold()
   await button(page, '生成全部未生成状态').click()
-  await save(page, '取消')
+  await discard(page)
   await openRecord(page, '周叔')
   await field(page, '角色定位').fill('还没保存的改动')
   release()
@@ -98,7 +98,7 @@ test('a new character gets a face, and its states are made from it while another
   const [, winter, wounded] = (await stored(studio, '林晚')).characterImages
   await expect.poll(() => variantImages(studio)).toEqual([[base], [winter], [wounded]])
 
-  await save(page, '取消')
+  await discard(page)
   await openRecord(page, '林晚')
   await showTab(page, '形象版本')
   await variantCard(page, '冬装').getByRole('button', { name: '删除形象版本图片' }).click()
@@ -219,7 +219,7 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   await button(page, '生成基础候选').click()
   await shown(page, '角色图片候选已生成；选定封面后请显式确认为基础形象')
   expect(orders(studio, 'generate').at(-1)?.body.prompt).toBe('一个老船工')
-  await save(page, '取消')
+  await discard(page)
   await expect.poll(async () => (await stored(studio, '周叔')).appearanceDescription).toContain('示例')
   expect((await stored(studio, '周叔')).tags).not.toEqual([])
 

@@ -23,7 +23,7 @@ function withOpener(userDataDir: string) {
 test('the local cloud says that it has no Feishu, and nothing reads as connected', async () => {
   const studio = await openStudio({ workspace: aPayload() })
   await openPanel(studio, BOOK, '项目设置')
-  await shows(studio.page, '本地云没有连接飞书。请用 PLOTVANE_CLOUD_URL 连接带飞书桥接的云端。')
+  await shows(studio.page, '本地云没有连接飞书，需要换用带飞书桥接的云端。')
   await shows(studio.page, '未连接')
   for (const name of ['连接飞书账号', '检查并连接', '同步到飞书', '从飞书导入']) {
     expect(await button(studio.page, name).isDisabled()).toBe(true)

@@ -1,11 +1,14 @@
-// One story on its way through the whole studio, by an author's clicks: from a novel in the library to an episode with a
-// video, and on to a team that goes on writing it.
+// One story on its way through the whole studio, by an author's clicks: from a novel in the library to an episode with an
+// upright video, and on to a team that goes on writing it. What the author has chosen is read in the requests and orders.
 import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import type { LocalCloud } from '@local-cloud/start'
+import { VIDEO_TASKS_PATH } from '@main/cloud/tasks/status-reads'
+import { ASSET_KINDS } from '@shared/assets/kinds'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Studio } from './harness'
-import { answerQuestion, openRecord } from './harness/assets'
+import { answerQuestion, openRecord, storedImages } from './harness/assets'
 import { canvasPage } from './harness/canvas'
 import { clickChapter, manuscript, readyToWrite, typeAtEnd, untilSaved } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
@@ -15,12 +18,20 @@ import { openTeam, publishEpisodes, TEAM_MEMBERS } from './harness/team'
 import { openWeb } from './harness/web'
 import { card, choosePanel, save } from './harness/workbench'
 
-const NOVEL = Array.from({ length: 8 }, (_, at) => `第${at + 1}章 夜航\n沈舟第${at + 1}次上了灯船。\n`).join('')
+const NOVEL = [...'一二三四五六七八'].map((digit) => `第一百零${digit}章 夜航\n沈舟第${digit}次上了灯船。\n`).join('')
 const DRAMA = '灯船｜80集改编'
 const EPISODE = '第2集：新分集'
 
 const work = (page: Page) => page.getByRole('article', { name: DRAMA })
 const episode = (page: Page, number: number) => page.getByRole('article', { name: `第${number}集`, exact: true })
+const material = (page: Page, episodes: string) =>
+  page.getByRole('region', { name: `第${episodes}集的组级素材`, exact: true })
+
+/** Which chapters of the novel each request of this kind was given. */
+const chaptersSent = (cloud: LocalCloud, task: string) =>
+  cloud
+    .requestsTo(({ taskType }) => taskType === task)
+    .map(({ prompt }) => [...new Set(prompt.match(/(?<=沈舟第).(?=次上了灯船)/g))].join(''))
 
 async function chooseInMenu(page: Page, entry: string): Promise<void> {
   await work(page).getByRole('button', { name: '项目菜单' }).click()
@@ -59,16 +70,30 @@ async function adaptNovel(page: Page): Promise<void> {
   await shown(page, '已创建 80 集融合开书项目。')
 }
 
-async function writeFirstEpisode(page: Page): Promise<void> {
-  const plotCard = page.getByRole('region', { name: '待选区' }).getByText('示例剧情卡1', { exact: true }).first()
-  await plotCard.dragTo(episode(page, 1))
-  await button(page, '生成本组集纲').first().click()
+async function planEpisodes(page: Page, episodes: string): Promise<void> {
+  await material(page, episodes).getByRole('button', { name: '生成本组集纲' }).click()
   await button(page, '生成集纲').last().click()
-  await shown(page, '第1-10集集纲已生成。')
+  await shown(page, `第${episodes}集集纲已生成。`)
+}
+
+/** The first card moves on to later episodes once it has been planned with, and another one takes its place. */
+async function writeFirstEpisode(page: Page, cloud: LocalCloud): Promise<void> {
+  const placeFirst = (plotCard: string) =>
+    page.getByRole('region', { name: '待选区' }).getByText(plotCard, { exact: true }).first().dragTo(episode(page, 1))
+  await placeFirst('示例剧情卡1')
+  await planEpisodes(page, '1-10')
+  await button(episode(page, 1), '覆盖第1集 灯船').press('Control+c')
+  await material(page, '21-30').getByRole('button').first().press('Control+v')
+  await placeFirst('示例剧情卡2')
+  await planEpisodes(page, '21-30')
+  await planEpisodes(page, '1-10')
+  expect(chaptersSent(cloud, 'short-drama-fusion-outline-batch')).toEqual(['一', '一', '二'])
+
   await button(episode(page, 1), '同步集纲').click()
   await button(episode(page, 1), '生成正文').click()
   await button(episode(page, 1), '写入正文').click()
   await shown(page, '第1集剧本已确认并写入正式正文。')
+  expect(chaptersSent(cloud, 'short-drama-fusion-script')).toEqual(['二'])
   await button(page, '工作台').click()
 }
 
@@ -99,31 +124,56 @@ async function extract(page: Page, name: string): Promise<void> {
   await card(page, name).waitFor()
 }
 
-async function givePictureAndVoice(page: Page, name: string): Promise<void> {
+async function giveLooksAndVoice(page: Page, name: string): Promise<void> {
   await button(page, '启用云端作图专线').click()
   await openRecord(page, name)
   await button(page, '生成基础候选').click()
+  await page.getByText('当前封面候选').waitFor()
   await button(page, '确定当前封面为基础形象').click()
+  await page.getByRole('tab', { name: '形象版本', exact: true }).click()
+  await button(page, '添加状态版本').click()
+  await field(page, '形象名称').last().fill('冬装')
+  await button(page, '生成全部未生成状态').click()
+  await shown(page, '已生成全部 1 个未生成状态')
   await page.getByRole('tab', { name: '声音', exact: true }).click()
   await button(page, '生成角色声音').click()
   await shown(page, '角色声音已生成并保存')
   await save(page)
 }
 
-async function makeVideo(studio: Studio): Promise<void> {
+async function chooseSecondLook(page: Page, name: string): Promise<void> {
+  await page.getByRole('tab', { name: '资产' }).click()
+  const asset = page.getByRole('tabpanel', { name: '资产' }).getByRole('article', { name })
+  await button(asset, '下一张角色图片').click()
+  await button(asset, '设当前图为参考').click()
+  await save(page)
+}
+
+async function makeVideo(studio: Studio, cloud: LocalCloud): Promise<void> {
   const { page } = studio
   await button(page, '拆分剧本').click()
   await page.getByRole('dialog').getByLabel('片段数量').fill('2')
+  await page.getByRole('dialog').getByText('竖屏', { exact: true }).click()
   await button(page, '开始拆分').click()
   await page.getByText(/^软校验完成/).waitFor()
+  await chooseSecondLook(page, '林晚')
   await button(page, '本集制作').click()
   await shown(page, '砚舟画布 已打开；画布项目和工作流由本机保存')
   await button(page, '注入画布').click()
   await page.getByText('已注入并保存 2 个视频节点，带入').waitFor()
   const canvas = await canvasPage(studio)
   await canvas.getByText(/^视频 1 · /).click()
+  await shown(canvas, '9:16 · 15 秒（分镜 30 秒）')
+  await shown(canvas, '林晚 · 冬装')
   await canvas.getByRole('button', { name: '生成', exact: true }).click()
   await canvas.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+
+  const orders = cloud.requestsTo(({ method, path }) => method === 'POST' && path === VIDEO_TASKS_PATH)
+  const references = [{ kind: 'image' }, { kind: 'audio' }]
+  expect(orders).toMatchObject([{ body: { ratio: '9:16', duration: 15, references } }])
+  const [picture] = cloud.requestsTo('/api/desktop/canvas-pro/api/upload')
+  const [, winter = ''] = storedImages(studio, ASSET_KINDS.character, '林晚')
+  expect(picture?.form.get('file')).toMatchObject({ name: basename(winter) })
 }
 
 /** The work leaves the studio in an archive, and comes back out of it. */
@@ -167,15 +217,15 @@ test('a novel becomes an episode with a video, and a team goes on with it', asyn
   const { page } = author
   await importNovel(author)
   await adaptNovel(page)
-  await writeFirstEpisode(page)
+  await writeFirstEpisode(page, cloud)
 
   await draftAndReview(author)
   for (const name of ['渡口', '林晚']) {
     await extract(page, name)
-    if (name === '林晚') await givePictureAndVoice(page, name)
+    if (name === '林晚') await giveLooksAndVoice(page, name)
     await choosePanel(page, '分集正文')
   }
-  await makeVideo(author)
+  await makeVideo(author, cloud)
 
   await button(page, '返回工作台').click()
   await moveThroughArchive(author)

@@ -1,10 +1,16 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { deferred } from '@shared/async/waits'
 import { aChapter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
 import { chapterRow, expectText, manuscript, openChapter, readyToWrite, typeAtEnd } from './harness/chapter-studio'
 import { button, field } from './harness/home'
 import { APP_STORE } from './harness/interface'
+
+/** What a screen reader says without the focus going there. */
+const heard = (page: Page, text: string) => page.locator('[aria-live]').getByText(text).waitFor({ state: 'attached' })
 
 test('a book is found again where it was left, searched to the word, and written without anything in the way', async () => {
   const body = (text: string) => `${'<p>雾还没有散。</p>'.repeat(60)}<p>${text}</p>`
@@ -70,9 +76,61 @@ test('a book is found again where it was left, searched to the word, and written
   await expect
     .poll(() => page.evaluate(`${APP_STORE}.activeGlobalAssistantSession?.proposal?.worldviewCreates.length`))
     .toBe(1)
+  await heard(page, '助手已回复')
   await typeAtEnd(studio, '没有人拦着。')
   await expectText(studio, `${'雾还没有散。'.repeat(60)}序章没有人拦着。`)
   await button(page, '返回工作台').click()
   await page.getByRole('dialog', { name: '审阅写回提案' }).waitFor()
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a newcomer is told the way, keeps what was typed, and gets along by keyboard, by ear and in a small window', async () => {
+  const chapters = [aChapter({ title: '第1章', content: '' })]
+  const studio = await openStudio({ workspace: aPayload({ chapters }) })
+  const { page } = studio
+  const hasLook = (look: string) => page.evaluate((name) => document.documentElement.classList.contains(name), look)
+  await page.setViewportSize({ width: 1024, height: 680 })
+
+  const manuscriptFile = join(studio.filesDir, '雾港.txt')
+  await writeFile(manuscriptFile, '第1章 夜航\n\n雾还没有散。')
+  await studio.chooseFiles([manuscriptFile], () => button(page, '导入').click())
+  await heard(page, '请先新建作品，再在正文的章节列表上方点“导入正文”')
+
+  await button(page, '设置').press('Enter')
+  await page.getByRole('switch', { name: '深色模式' }).press('Space')
+  await expect.poll(() => hasLook('dark-mode')).toBe(true)
+  await button(page, '取消').press('Enter')
+  await expect.poll(() => hasLook('dark-mode')).toBe(false)
+  await page.keyboard.press('Control+=')
+  await expect.poll(() => page.evaluate(`${APP_STORE}.appSettings.uiScale`)).toBe(1.1)
+  await page.keyboard.press('Control+0')
+  await page.getByRole('button', { name: /^写作 / }).press('Enter')
+  await page.locator('.n-dropdown-menu').waitFor()
+  await page.keyboard.press('ArrowDown')
+  await heard(page, '跟随云端默认')
+  expect(await page.getByRole('menuitem').count()).toBeGreaterThan(1)
+  await page.keyboard.press('Escape')
+
+  await page.evaluate(`${APP_STORE}.openProject('p1')`)
+  await page.getByRole('navigation').getByRole('button', { name: '世界观', exact: true }).click()
+  await button(page, '新建词条').click()
+  const form = page.getByRole('dialog', { name: '新建世界观词条' })
+  await field(page, '词条标题').fill('灯禁')
+  await button(page, '创建词条').press('Enter')
+  await heard(page, '请完整填写词条标题和词条内容')
+  await page.keyboard.type('点灯者逐出港外。')
+  const question = page.getByRole('dialog', { name: '放弃填写的内容？' })
+  for (const leave of [() => page.keyboard.press('Escape'), () => button(page, '取消').click()]) {
+    await leave()
+    await button(page, '继续填写').click()
+    await question.waitFor({ state: 'detached' })
+  }
+  expect(await field(page, '词条内容').inputValue()).toBe('点灯者逐出港外。')
+  await button(page, '创建词条').click()
+  await form.waitFor({ state: 'detached' })
+
+  await openChapter(studio, 'c1')
+  await studio.chooseFiles([manuscriptFile], () => button(page, '导入书稿').click())
+  await page.getByRole('dialog', { name: '导入章节正文' }).waitFor()
   expect(studio.pageErrors).toEqual([])
 })

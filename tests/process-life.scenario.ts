@@ -1,6 +1,8 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, statfsSync, writeFileSync } from 'node:fs'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio } from './harness'
 import { desktopBox } from './harness/driver'
@@ -82,3 +84,34 @@ test('the books open though the local cloud cannot start', async () => {
   expect(studio.output).toContain('作品照常打开')
   await studio.page.getByText('渡口').first().waitFor()
 })
+
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
+  'on a full disk an author finds the books',
+  async () => {
+    const script = 'scripts/start.mjs'
+    const content = '<p>雨停了。</p>'
+    const workspace = aPayload({ chapters: [aChapter({ content })] }, { projects: [aProject({ title: '渡口' })] })
+    const mount = (folder: string) => void execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=512m', 'tmpfs', folder])
+    let disk = ''
+    const env = (userDataDir: string) => {
+      mkdirSync(userDataDir, { recursive: true })
+      mount((disk = userDataDir))
+      return { PLOTVANE_CLOUD_URL: '' }
+    }
+    const studio = await openStudio({ workspace, script, env })
+    onTestFinished(() => void execFileSync('umount', ['--lazy', disk]))
+    await studio.quit()
+    const { bavail, bsize } = statfsSync(disk)
+    writeFileSync(join(disk, 'films'), Buffer.alloc(bavail * bsize))
+
+    await studio.start(script)
+    await studio.page.getByText('渡口').first().waitFor()
+    const chapter = await studio.call('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
+    expect(chapter).toMatchObject({ success: true, result: { content } })
+    const exported = studio.call('exportText', { projectId: 'p1' })
+    const file = join(studio.filesDir, '渡口.txt')
+    await studio.choosePath(file)
+    expect(await exported).toMatchObject({ success: true })
+    expect(await readFile(file, 'utf8')).toContain('雨停了。')
+  },
+)

@@ -22,7 +22,7 @@ import {
   writePicture,
 } from './harness/assets'
 import { button, field, shown } from './harness/home'
-import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
+import { card, choosePanel, discard, openPanel, save, shows } from './harness/workbench'
 
 const SCENE = ASSET_KINDS.scene
 const PREVIEW = '场景图片预览'
@@ -143,7 +143,7 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   await button(page, '保存').click()
   await shown(page, '已有同一场景，现在编辑的是它；再次保存会写入刚才填写的内容')
   expect(await field(page, '场景说明').inputValue()).toBe('重写的说明')
-  await save(page, '取消')
+  await discard(page)
   await button(page, '新增场景').click()
   await studio.chooseFiles([await writePicture(join(studio.filesDir, '客栈.png'), '#123')], () =>
     button(page, '上传图片').click(),

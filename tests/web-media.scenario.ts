@@ -38,6 +38,7 @@ test('pictures and voices that are made in a browser are there after a reload', 
   await field(page, '角色简介').fill('渡口的船工')
   await showTab(page, '外型')
   await field(page, '基础外型描述').fill(APPEARANCE)
+  await page.locator('summary', { hasText: '角色图片' }).click()
   await button(page.getByRole('dialog'), '启用云端作图专线').click()
   // The browser asks again by itself. The picture is still drawn once.
   cloud.fault({ path: `${IMAGE_GATEWAY_PATH}/generate`, close: 'before-answer' })

@@ -142,7 +142,7 @@ export function createFeishuMembers(context: WebContext): Members {
       const data = dataOf(answer.data)
       const job = isRecord(data) && 'job' in data ? data.job : data
       if (!isJob(job)) return answer.ok ? failed('Feishu asset publishing returned an invalid job') : failure(answer)
-      notify('onFeishuPublishingProgress', job, fence)
+      notify('onFeishuPublishingProgress', { ...job, projectId }, fence)
       // As the desktop answers it: the page would take a success for one.
       if (job.status === 'failed') return { success: false, result: job, error: job.errorMessage }
       return ok(job)

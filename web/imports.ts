@@ -97,7 +97,7 @@ export function createImportMembers(context: WebContext): Members {
       const file = files.getStagedBrowserFile(filePath, { ...fence, projectId })
       try {
         if (!file && (filePath.startsWith('web-file://') || files.getStagedBrowserFile(filePath)))
-          throw new Error('Selected archive is missing or expired')
+          throw new Error('选中的归档已经失效，请重新选择。')
         if (file) {
           const { selectedProjectId } = await upload('importProjectArchive', file, fence, payload)
           files.releaseStagedBrowserFile(filePath)

@@ -58,7 +58,7 @@ export function createVideoAnalysisMembers(context: WebContext): Members {
     const known = receipts.get(key)
     if (known) return known
     const file = stagedBrowserFiles.getStagedBrowserFile(filePath, fence)
-    if (!file) throw new Error('Selected video file is missing or expired')
+    if (!file) throw new Error('选中的视频已经失效，请重新选择。')
     const about = {
       fileName: trimmedText(given.fileName) || file.name,
       size: Number(given.size ?? file.size),

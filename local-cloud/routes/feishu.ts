@@ -2,7 +2,7 @@ import { Refusal } from '../http'
 import type { Route } from '../route'
 
 const ROOT = '/api/desktop/feishu'
-const NO_BRIDGE = '本地云没有连接飞书。请用 PLOTVANE_CLOUD_URL 连接带飞书桥接的云端。'
+const NO_BRIDGE = '本地云没有连接飞书，需要换用带飞书桥接的云端。'
 
 /** The local cloud has no Feishu application, and does not pretend to. */
 export function feishuRoutes(): Route[] {

@@ -34,7 +34,7 @@ const SAMPLE_SUMMARY =
   '核心事件：【示例】林晚带着一封匿名信连夜过江。信息增量：对岸的空宅里有人。状态变化：她从躲避转为追查。留存悬念：点灯的人是谁。（本地云的示例，不是模型的创作。）'
 
 const SAMPLE_ADVICE =
-  '【示例】这是本地云的示例回复，没有真正阅读你的项目。在“录入”模式下它会附上一条示例提案，可以借此试用审阅和写回。\n\n设置 `PLOTVANE_MODEL_URL`，连接一个能调用工具的模型后，这里就是针对这部作品的回答。'
+  '【示例】这是本地云的示例回复，没有真正阅读你的项目。在“录入”模式下它会附上一条示例提案，可以借此试用审阅和写回。\n\n连接一个能调用工具的模型后，这里就是针对这部作品的回答。'
 
 /** Not the filled-in template, which would propose a deletion. */
 const SAMPLE_PROPOSAL = JSON.stringify({ summary: '【示例】新增一条世界观设定。', worldviewCreates: [SAMPLE_ENTRY] })

@@ -7,7 +7,7 @@ const SAMPLE_PROSE = [
   '雨停的时候，渡口只剩下最后一条船。林晚把那封没有署名的信按在胸口，踏上了湿滑的跳板。',
   '“这么晚过江，是去找人，还是躲人？”船夫没有抬头。',
   '她正要回答，对岸那座空了三年的宅子里，忽然亮起了一盏灯。',
-  '（示例到此结束。设置 PLOTVANE_MODEL_URL 连接模型后，这里就是真正生成的内容。）',
+  '（示例到此结束。连接写作模型后，这里就是真正生成的内容。）',
 ].join('\n\n')
 
 const SAMPLE_SENTENCE = '示例内容：由本地云填写，不是模型的创作，连接模型后即可得到真正的结果。'
@@ -23,6 +23,9 @@ const TEXT_BY_MEMBER: Array<[RegExp, string]> = [
   [/(type|kind|category|role|genre|tags?|keywords?|label)$/i, '示例'],
 ]
 
+/** Whatever stands there enters the memory of the story, and would come back in the prompts of real models. */
+const STORY_FACTS = /^(participants|planted)$/
+
 const CHOICES = /^([^\s|]+)(?: ?\| ?[^\s|]+)+$|^([\w-]+)(?: ?\/ ?[\w-]+)+$/
 
 function fillText(hint: string, member: string): string {
@@ -37,6 +40,7 @@ function fillText(hint: string, member: string): string {
 
 function fill(template: unknown, member = ''): unknown {
   if (typeof template === 'string') return fillText(template, member)
+  if (STORY_FACTS.test(member)) return []
   if (Array.isArray(template)) return template.map((entry) => fill(entry, member)).filter((entry) => entry !== '')
   if (isRecord(template))
     return Object.fromEntries(Object.entries(template).map(([key, value]) => [key, fill(value, key)]))

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { extname, join } from 'node:path'
 import type { Dialogs } from '@desktop/types'
 import type { LifecycleSteps } from '@main/app/lifecycle'
 import { ARCHIVE_STAGING_FOLDER } from '@main/backups/regenerable'
@@ -7,11 +7,21 @@ import type { Backups } from '@main/backups/service'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { CANCELED, cannotWrite, failureOf } from '@main/transfer/file-answers'
+import { TEXT_FILE_TYPES } from '@main/transfer/reading/file-types'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createGate } from '@shared/async/gate'
 import { isProjectId } from '@shared/projects/id'
 import { toFileStem } from '@shared/transfer/file-names'
-import { asRecord, asText, choice, errorMessage, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
+import {
+  asRecord,
+  asText,
+  choice,
+  errorMessage,
+  isOneOf,
+  isRecord,
+  trimmedText,
+  type UnknownRecord,
+} from '@shared/values'
 
 export interface ArchivesDeps {
   channels: HostChannels
@@ -22,11 +32,14 @@ export interface ArchivesDeps {
 
 const ARCHIVE_FILTERS = [{ name: '砚舟写作项目归档', extensions: ['pvan'] }]
 const JSON_FILTERS = [{ name: 'JSON 文件', extensions: ['json'] }]
+const MANUSCRIPT_HINT = '这是一份书稿。请先新建作品，再在正文的章节列表上方点“导入正文”。'
 const SHOWN_NAMES = 8
 const EXPORT_ANYWAY = 1
 const DONE = { success: true, canceled: false } as const
 
 const listOrAll = (modules: unknown): readonly unknown[] | undefined => (Array.isArray(modules) ? modules : undefined)
+
+const isManuscript = (path: string) => isOneOf(extname(path).slice(1).toLowerCase(), TEXT_FILE_TYPES)
 
 /** With the day, so that a new archive is not offered the name of the last one. */
 function getProjectArchiveDefaultName(title: unknown): string {
@@ -101,6 +114,7 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     const { modules } = asRecord(request)
     const [filePath] = await dialogs.openFiles({ title: '选择项目归档包', filters: ARCHIVE_FILTERS })
     if (!filePath) return CANCELED
+    if (isManuscript(filePath)) throw new Error(MANUSCRIPT_HINT)
     const { inspectProjectArchive } = await import('./inspect')
     return { ...DONE, filePath, preview: await inspectProjectArchive(filePath, listOrAll(modules)) }
   }

@@ -94,7 +94,7 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
       await prepareFeishuPublishingSnapshot(stored, resolveImage, run.signal),
       {
         ...run,
-        onJob: (job) => channels.send(windowId, 'onFeishuPublishingProgress', job),
+        onJob: (job) => channels.send(windowId, 'onFeishuPublishingProgress', { ...job, projectId }),
       },
     )
   }

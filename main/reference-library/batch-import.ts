@@ -61,6 +61,7 @@ export function createBatchImports(reader: SourceReader, storage: BookStorage) {
         sourceTitle,
         percent: 100,
         status: 'success',
+        result,
       })
       return { bookId, success: true, result, fileName }
     } catch (cause) {

@@ -131,9 +131,22 @@ describe('the story state', () => {
     })
   })
 
+  it('names new threads and relationships by their own words, and takes one entry for a list', () => {
+    const { apply, read } = openState()
+    for (const _draft of [1, 2]) {
+      apply(1, {
+        relationships_delta: { relationship_id: '', participants: ['沈砚', '林晚'], status_change: '设防' },
+        foreshadowing_delta: { planted: [{ description: '剑上的刻字' }, { id: '', description: '脚是肿的' }] },
+      })
+    }
+    expect(read()).toMatchObject({
+      relationships: [{ relationshipId: '沈砚-林晚', currentStatus: '设防' }],
+      activeForeshadowing: [{ foreshadowingId: '剑上的刻字' }, { foreshadowingId: '脚是肿的' }],
+    })
+  })
+
   it.each([
     ['a character without a name', { characters_updated: [{ character_id: '林晚' }, { changes: {} }] }],
-    ['a thread without a name', { foreshadowing_delta: { planted: [{ description: '剑上的刻字' }] } }],
     ['a relationship of one', { relationships_delta: [{ relationship_id: '沈-', participants: ['沈砚'] }] }],
   ])('stores nothing of a delta with %s', (_case, broken) => {
     const { apply, read } = openState()

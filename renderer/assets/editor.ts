@@ -1,3 +1,4 @@
+import { refuse } from '@renderer/design/refusal'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { followRecord } from '@renderer/workbench/cards/follow-record'
 import type { AssetRecord } from '@shared/assets/kinds'
@@ -84,7 +85,7 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   async function submit(): Promise<void> {
     if (!visible.value) return
     const problem = rules.problem?.(form.value)
-    if (problem) return void message.warning(problem)
+    if (problem) return refuse(message, problem)
     const question = followed.question()
     if (question && !((await kit.confirm({ ...question, danger: false })) && visible.value)) return
     const [isNew, count] = [!record.value, kit.records().length]

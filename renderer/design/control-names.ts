@@ -14,6 +14,8 @@ const KIT_CONTROLS = [
  */
 export function nameControls(within: Element): void {
   for (const control of within.querySelectorAll(KIT_CONTROLS)) {
+    // Its arrow is a stopped spinner, which would be read as "loading".
+    control.querySelector('.n-base-suffix')?.setAttribute('aria-hidden', 'true')
     const group = control.closest('fieldset')
     const caption = control.closest('.n-select[aria-label]') ?? group?.querySelector('legend')
     if (caption) caption.id ||= uniqueId('caption')

@@ -22,6 +22,7 @@ it('offers a linked picture once for each node', () => {
     },
     expect.objectContaining({ nodeId: 'gone', name: 'm' }),
   ])
+  expect(rows(media({ url: '/m/a?ticket=1.f' }))[0]?.preview).toBe('/m/a?ticket=1.f')
   expect(rows(media({ url: 'https://example.com/m/a' }))[0]?.preview).toBe('')
 })
 

@@ -20,7 +20,7 @@ export interface EpisodeCloudLibraryRow {
 }
 
 const KIND_LABELS: Record<AssetEntityType, string> = { character: '角色', scene: '场景', prop: '道具' }
-const MEDIA_PATH = /^\/m\/[\w-]{1,191}$/
+const MEDIA_PATH = /^\/m\/[\w-]{1,191}(?:\?ticket=[\w.]+)?$/
 
 const byId = (records: readonly UnknownRecord[]) => new Map(records.map((record) => [asText(record.id), record]))
 

@@ -92,7 +92,9 @@ export function useFeishuBinding(projectId: string, isShown: Ref<boolean>) {
       return message.warning('当前项目还没有可导出的角色、场景或道具图谱数据')
     }
     await saveFirst(store, '同步前保存当前项目失败')
-    const stopListening = platformApi.onFeishuPublishingProgress((job) => (latestJob.value = job))
+    const stopListening = platformApi.onFeishuPublishingProgress(
+      (job) => job.projectId === projectId && (latestJob.value = job),
+    )
     const answer = await platformApi.publishFeishuGraphAssets({ projectId }).finally(stopListening)
     if (answer.result) latestJob.value = answer.result
     const { text, isPartial } = describePublish(accepted(answer, '同步飞书制作协作表失败').result)

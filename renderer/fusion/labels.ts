@@ -23,11 +23,11 @@ export const REVERSE_STATUS_LABELS: Record<FusionReverseStage['status'], string>
   stale: '待更新',
 }
 
-/** How far an adapted group is. Its outlines are confirmed with the scripts, not as a group. */
+/** How much of an adapted group is written. What of it is confirmed stands with each episode. */
 export function groupProgress(episodes: readonly FusionEpisodeSlot[]): string {
   const count = (isThere: (episode: FusionEpisodeSlot) => unknown) =>
     `${episodes.filter(isThere).length}/${episodes.length}`
-  return `集纲 ${count(({ draft }) => draft)} · 正文 ${count(({ scriptDraft }) => scriptDraft?.status === 'confirmed')}`
+  return `集纲 ${count(({ draft }) => draft)} · 正文 ${count(({ scriptDraft }) => scriptDraft)}`
 }
 
 /** `progress` is that of an adapted group. */

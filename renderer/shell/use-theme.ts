@@ -1,6 +1,7 @@
 import { createThemeOverrides } from '@renderer/design/theme/chosen-overrides'
 import { createHouseOverrides } from '@renderer/design/theme/house-overrides'
 import { createRootVariables } from '@renderer/design/theme/root-variables'
+import { type Look, triedLook } from '@renderer/design/theme/tried-look'
 import { isOffered, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { darkTheme } from 'naive-ui'
@@ -9,9 +10,10 @@ import { computed, watch, watchEffect } from 'vue'
 export function useTheme() {
   const store = useAppStore()
   // Computed one by one, so that a change of any other setting restyles nothing.
-  const dark = computed(() => store.appSettings.darkMode)
+  const storedDark = computed(() => store.appSettings.darkMode)
   const darkStyle = computed(() => store.appSettings.darkModeStyle)
-  const look = computed(() => [store.theme, dark.value, darkStyle.value] as const)
+  const look = computed<Look>(() => triedLook.value ?? [store.theme, storedDark.value, darkStyle.value])
+  const dark = computed(() => look.value[1])
 
   // On the document's root, since menus and dialogs are attached to the body.
   watchEffect(() => {

@@ -52,3 +52,10 @@ export function profileTexts(profile: VisualStyleProfile): ProfileText[] {
     own('negativePrompt', '负面约束'),
   ]
 }
+
+/** What the author has changed of the texts that the form opened with. Others may have been written elsewhere since. */
+export function changedTexts(opened: readonly ProfileText[], form: readonly ProfileText[]): VisualStyleTextEdits {
+  const edits: VisualStyleTextEdits = {}
+  for (const [index, { text, writeTo }] of form.entries()) if (text !== opened[index]?.text) writeTo(edits, text)
+  return edits
+}

@@ -3,8 +3,8 @@ import { readScore, readSeverity, readVerdict } from './audit'
 
 it.each([
   ['critical', ['Critical', ' 严重 ', '致命', 'HIGH', '严重问题']],
-  ['warning', ['Warning', '警告', '中等', '一般', 'medium', '🟡', '', undefined]],
-  ['hint', ['Hint', '提示', '轻微', '建议', 'low', '不严重']],
+  ['warning', ['Warning', '警告', '建议', '中等', '一般', 'medium', '🟡', '', undefined]],
+  ['hint', ['Hint', '提示', '轻微', 'low', '不严重']],
 ])('takes for %s', (severity, words) => {
   expect(words.map(readSeverity)).toEqual(words.map(() => severity))
 })
@@ -19,5 +19,14 @@ it.each([
 })
 
 it('reads scores of ten', () => {
-  expect([7, '7/10', '7分', '85/100', 12, '-', null].map(readScore)).toEqual([7, 7, 7, 9, 10, undefined, undefined])
+  expect([7, '7/10', '7分', '七分', '85/100', 12, '-', null].map(readScore)).toEqual([
+    7,
+    7,
+    7,
+    7,
+    9,
+    10,
+    undefined,
+    undefined,
+  ])
 })

@@ -1,3 +1,4 @@
+import { parseChineseInteger } from '@shared/text/unit-numbers'
 import { clamp, trimmedText } from '@shared/values'
 
 export const AUDIT_SEVERITIES = ['critical', 'warning', 'hint'] as const
@@ -73,9 +74,9 @@ export const AUDIT_FAILURE_CATEGORY = 'audit-failure'
 
 const TOLERATED_WARNINGS = 2
 
-/** The first that matches decides, so that "不严重" is no grave fault. */
+/** The first that matches decides, so that "不严重" is no grave fault. 建议 is what pages call the middle one. */
 const SEVERITY_WORDS: readonly [RegExp, AuditSeverity][] = [
-  [/hint|info|minor|low|trivial|suggest|nit|提示|建议(?!修改)|轻|低|不严重|可选/i, 'hint'],
+  [/hint|info|minor|low|trivial|suggest|nit|提示|轻|低|不严重|可选/i, 'hint'],
   [/critical|fatal|severe|serious|major|high|block|error|严重|致命|重大|关键|高|必须|硬伤/i, 'critical'],
 ]
 
@@ -98,7 +99,10 @@ export function readVerdict(value: unknown): QualityStatus | undefined {
 
 /** From 0 to 10, also out of "7/10", "7 分" or "85/100". */
 export function readScore(value: unknown): number | undefined {
-  const [, score, best = 10] = /^\s*(-?\d+(?:\.\d+)?)\s*分?\s*(?:\/\s*(\d+))?/.exec(String(value)) ?? []
+  const text = String(value).replace(/^\s*([零一二两三四五六七八九十]+)/, (word) =>
+    String(parseChineseInteger(word.trim()) ?? word),
+  )
+  const [, score, best = 10] = /^\s*(-?\d+(?:\.\d+)?)\s*分?\s*(?:\/\s*(\d+))?/.exec(text) ?? []
   return score === undefined ? undefined : clamp(Math.round((Number(score) * 10) / (Number(best) || 10)), 0, 10)
 }
 

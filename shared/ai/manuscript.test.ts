@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { readManuscript } from './manuscript'
+import { readDocument, readManuscript } from './manuscript'
 
 const BODY = '船到江心，灯灭了。\n\n“谁？”林晚按住船舷。\n\n没有人答她。'
 const TITLE = { title: '第1章 夜渡' }
@@ -14,6 +14,9 @@ describe('a manuscript', () => {
     `第一章　夜渡\n\n${BODY}\n\n---\n*（正文完，约 210 字。如需扩写，请告诉我）*`,
     `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n**创作说明：** 结尾留了钩子。`,
     `《夜渡》\n\n${BODY}\n\n【本章完】`,
+    `${BODY}\n\n---\n\n（本章完，约七百三十字）\n\n---\n**修改说明：**\n1. 补。`,
+    `以下是去除AI腔后的稿件：\n\n"${BODY}"\n\n---\n**修改说明**：\n1. 删。`,
+    `### 第一章：夜渡\n\n${BODY}\n\n【第一章 完】\n\n---\n\n📊 **字数统计**：约450字\n🔖 **下章预告**：灯又亮了……\n\n以上就是第1章的初稿，如需扩写请告诉我~`,
     `\`\`\`markdown\n## 第1章\n${BODY}\n\`\`\``,
   ])('loses what was said around it (%#)', (reply) => {
     expect(readManuscript(reply, TITLE)).toBe(BODY)
@@ -26,6 +29,8 @@ describe('a manuscript', () => {
     '第一章写完那天，天亮了。\n他搁下笔。',
     '船夫说了三千字的故事。\n\n如果需要，他会再说一遍。\n\n（全书完）',
     '第二节课，铃声没响。\n没有人动。',
+    '“走。”\n船离了岸。\n“好。”',
+    '他数了三遍。\n\n以上是他记得的一切。',
   ])('keeps prose that resembles it: %j', (text) => {
     expect(readManuscript(text, TITLE)).toBe(text)
   })
@@ -42,5 +47,17 @@ describe('a manuscript', () => {
   it('of a screenplay has its title and names in plain text', () => {
     const reply = '以下是完整剧本：\n\n# 第3集：夜渡\n**3-1 夜 外 渡口**\n**林晚**（冷着脸）：过江。'
     expect(readManuscript(reply)).toBe('第3集：夜渡\n3-1 夜 外 渡口\n林晚（冷着脸）：过江。')
+  })
+})
+
+describe('a document', () => {
+  const DOCUMENT = '# 第1集 自动分镜\n\n**画幅**：9:16\n\n```json\n{}\n```\n\n## 视频编号 01｜夜渡\n- [x] 尾帧：灯灭了'
+
+  it.each([
+    `好的，以下是第1集的自动分镜稿：\n\n\`\`\`markdown\n${DOCUMENT}\n\`\`\`\n\n如需调整节奏，请告诉我！`,
+    `以下是第1集的自动分镜：\n\n${DOCUMENT}\n\n---\n希望这个版本符合您的要求。`,
+    DOCUMENT,
+  ])('keeps its Markdown, and nothing around it (%#)', (reply) => {
+    expect(readDocument(reply)).toBe(DOCUMENT)
   })
 })

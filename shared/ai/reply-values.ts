@@ -6,6 +6,20 @@ export function readTags(value: unknown, maxItems?: number): string[] {
   return scalarTextList(typeof value === 'string' ? value.split(/[、，,；;|/#\n]+/) : value, maxItems)
 }
 
+/** A list of texts, also where one stands for it. */
+export const readTexts = (value: unknown, maxItems?: number): string[] => scalarTextList([value].flat(), maxItems)
+
+/** One text, also out of a list of lines or a record of named ones. */
+export function readLines(value: unknown): string {
+  if (!isRecord(value)) return readTexts(value).join('\n')
+  return Object.entries(value)
+    .map(([name, text]) => `${name}：${readLines(text)}`)
+    .join('\n')
+}
+
+/** A flag, also in words. */
+export const readFlag = (value: unknown): boolean => /^(?:true|yes|1|是|有)/i.test(String(value).trim())
+
 /** Records, also where a plain text stands for one: "甲：乙" gives both members, any other text the second. */
 export function readRecords(value: unknown, heading: string, body: string): UnknownRecord[] {
   return (isRecord(value) ? [value] : asList(value)).flatMap((entry) => {

@@ -1,5 +1,6 @@
 import type { WorkflowDocumentKey } from '@shared/outline/types'
-import { asRecord, scalarText } from '@shared/values'
+import { asRecord } from '@shared/values'
+import { readLines } from './reply-values'
 
 /** The workflow documents as they travel between a model's reply and the project: one Markdown text per key. */
 export type WorkflowDocumentTexts = Record<WorkflowDocumentKey, string>
@@ -7,7 +8,7 @@ export type WorkflowDocumentTexts = Record<WorkflowDocumentKey, string>
 /** Always all eight keys; an absent text is empty. */
 export function normalizeWorkflowDocumentTexts(value?: unknown): WorkflowDocumentTexts {
   const texts = asRecord(value)
-  const textOf = (key: WorkflowDocumentKey) => scalarText(texts[key])
+  const textOf = (key: WorkflowDocumentKey) => readLines(texts[key])
   return {
     task_plan: textOf('task_plan'),
     findings: textOf('findings'),

@@ -1,6 +1,6 @@
 // What the author lets the chapter assistant consult. What is not ticked reaches neither its prompt nor its tools.
 
-/** With the members of a turn's context and of a project's material that belong to each. */
+/** With the members of a turn's context, of a project's material and of its story state that belong to each. */
 const MODULES = {
   chapter: [
     'chapters',
@@ -18,9 +18,16 @@ const MODULES = {
     'chapterVolumeSummary',
     'workflowDocuments',
   ],
-  characters: ['characters', 'organizations', 'characterRelationships', 'organizationMemberships'],
-  worldview: ['worldviewEntries'],
-  plotThreads: ['plotThreads', 'inspirationEntries'],
+  characters: [
+    'characters',
+    'organizations',
+    'characterRelationships',
+    'organizationMemberships',
+    'characterStates',
+    'relationships',
+  ],
+  worldview: ['worldviewEntries', 'worldRules'],
+  plotThreads: ['plotThreads', 'inspirationEntries', 'activeForeshadowing', 'recentTimeline', 'activeClocks'],
   knowledge: ['knowledgeDocuments'],
   deconstructionLibrary: ['selectedReferenceWorks', 'referenceStyleContext', 'referenceBeatPoolContext'],
 } as const

@@ -108,6 +108,13 @@ const CASES: Case[] = [
     },
   },
   {
+    what: 'the cards that an episode shows',
+    base: { overrides: { includedCharacterIds: ['a'], excludedPropItemIds: [] } },
+    own: { overrides: { includedCharacterIds: ['a', 'b'], excludedPropItemIds: [] } },
+    now: { overrides: { includedCharacterIds: ['c'], excludedPropItemIds: ['p'] } },
+    value: { overrides: { includedCharacterIds: ['c', 'b'], excludedPropItemIds: ['p'] } },
+  },
+  {
     what: 'any other list, as one field',
     base: { aliases: ['甲'] },
     own: { aliases: ['甲', '乙'] },

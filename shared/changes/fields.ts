@@ -6,6 +6,7 @@ import type {
   CharacterProfileGrounds,
   CharacterRecord,
 } from '@shared/characters/types'
+import { CHAPTER_ASSET_ID_KEYS } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneAssetState, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { asRecord, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
@@ -69,6 +70,8 @@ const PICTURES: FieldsOf<{
   prop: ['propImages'],
 }
 const pictures = new Set<string>(Object.values(PICTURES).flat())
+/** Lists of texts from which each writer adds and removes single ones. */
+const sets = new Set<string>(['tags', ...pictures, ...CHAPTER_ASSET_ID_KEYS])
 
 /** They follow from what else was done: no author's work, and nothing to argue about. */
 const FOLLOWING = new Set(['createdAt', 'updatedAt', 'lastEdited', 'sortOrder', 'wordCount', 'isBase'])
@@ -76,7 +79,7 @@ export const isFollowing = (field: string | undefined) => field !== undefined &&
 
 function nameOf(field: string | undefined, entry: unknown): unknown {
   if (isRecord(entry)) return entry.id ?? entry.key ?? (field === 'tags' ? entry.label : undefined)
-  return field === 'tags' || (field && pictures.has(field)) ? entry : undefined
+  return field && sets.has(field) ? entry : undefined
 }
 
 /** The entries of such a field by id, path or value; nothing when the list is one value, or no list. */

@@ -5,6 +5,7 @@ import type {
   FeishuAuthSession,
   FeishuPublishingStatus,
   FeishuPublishJob,
+  FeishuPublishProgress,
 } from '../feishu/types'
 import { hostEvent, request } from './define'
 
@@ -47,6 +48,6 @@ export const feishuRequests = {
 }
 
 export const feishuEvents = {
-  onFeishuPublishingProgress: hostEvent<FeishuPublishJob>('plotvane:feishu-publishing-progress'),
+  onFeishuPublishingProgress: hostEvent<FeishuPublishProgress>('plotvane:feishu-publishing-progress'),
   onFeishuAssetImportProgress: hostEvent<FeishuAssetImportProgress>('plotvane:feishu-asset-import-progress'),
 }

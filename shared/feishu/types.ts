@@ -26,6 +26,11 @@ export interface FeishuPublishJob {
   result?: { tables: FeishuPublishCounts[] }
 }
 
+/** Told to every page, of which each shows one project. */
+export interface FeishuPublishProgress extends FeishuPublishJob {
+  projectId: string
+}
+
 export const isFeishuJobRunning = (job: FeishuPublishJob | null) =>
   ['preparing', 'awaiting_assets', 'queued', 'publishing'].includes(job?.status ?? '')
 

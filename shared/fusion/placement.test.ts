@@ -69,6 +69,9 @@ test('a card takes its plan along, and its copy in an episode stands for the who
   const moved = dropOnGroup(planned, 'fusion-group-11-20', { episodeNumber: 6, blockId: 'card' })
   expect(plannedIn(ensureGroupAllocation('fusion-group-1-10', moved))).toEqual([])
   expect(groupsWith(moved, 'card')).toEqual([[11, 'stale', 11, 20]])
+
+  const removed = removeMacroSource(planned, 'fusion-group-1-10', 'card')
+  expect(removed.episodes.filter(({ sourceBlocks }) => sourceBlocks.length > 0)).toEqual([])
 })
 
 test('a range is brought into the project', () => {

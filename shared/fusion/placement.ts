@@ -108,9 +108,17 @@ function withoutMacroSource(group: FusionEpisodeGroup, blockId: string): FusionE
   return { ...group, macroSources: withoutSource(group.macroSources, blockId), allocationPlan: emptyAllocationPlan() }
 }
 
+/** A card takes along the copies of it that the plan has put into the group's episodes. */
 export function removeMacroSource(board: FusionWorkspaceState, groupId: string, blockId: string): FusionWorkspaceState {
+  const numbers = episodeNumbersOfGroup(board, groupId)
+  const isCopy = ({ id, cardId }: FusionSourceSnapshot) => id === blockId && Boolean(cardId)
   const removed = changeGroup(board, groupId, (group) => withoutMacroSource(group, blockId))
-  return invalidateEpisodes(removed, episodeNumbersOfGroup(board, groupId))
+  const episodes = removed.episodes.map((episode) =>
+    numbers.includes(episode.episodeNumber) && episode.sourceBlocks.some(isCopy)
+      ? { ...episode, sourceBlocks: withoutSource(episode.sourceBlocks, blockId) }
+      : episode,
+  )
+  return invalidateEpisodes({ ...removed, episodes }, numbers)
 }
 
 /** A card stands on every group that its episodes touch, and nowhere else. Without a target it keeps its range. */

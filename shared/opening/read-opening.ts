@@ -1,14 +1,26 @@
-import { readRecords, readTags } from '@shared/ai/reply-values'
+import { readInForm } from '@shared/ai/reply-form'
+import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
-import { asRecord, numberInRange, recordList, scalarText, scalarTextList } from '@shared/values'
+import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord } from '@shared/values'
 import type { StoryOpeningResult } from './types'
 
 const DEFAULT_INTENSITY = 60
 
+const FORM = {
+  worldviewEntries: [{ type: '', title: '', content: '' }],
+  characters: [{ name: '', role: '', description: '', tags: [] }],
+  organizations: [{ name: '', type: '', description: '', motto: '' }],
+  characterRelationships: [{ fromName: '', toName: '', type: '', description: '', intensity: 0 }],
+  outlineVolumes: [{ title: '', wordTarget: '', summary: '' }],
+  outlineItems: [{ volumeTitle: '', title: '', wordTarget: '', conflict: '', summary: '' }],
+  chapters: [{ outlineTitle: '', title: '', summary: '', wordTarget: '' }],
+  plotThreads: [{ title: '', description: '', openedInChapterTitle: '', tags: [] }],
+}
+
 const text = (value: unknown, fallback: string) => scalarText(value) || fallback
 
-function readCast({ characters, organizations, characterRelationships }: Record<string, unknown>) {
+function readCast({ characters, organizations, characterRelationships }: UnknownRecord) {
   return {
     characters: readRecords(characters, 'name', 'description').map(({ name, role, description, tags }) => ({
       name: text(name, '角色'),
@@ -34,7 +46,17 @@ function readCast({ characters, organizations, characterRelationships }: Record<
   }
 }
 
-function readOutline({ outlineVolumes, outlineItems, chapters, plotThreads }: Record<string, unknown>) {
+/** The drafts follow the outline one by one, so a reply that leaves them out has still told them. */
+function chaptersOf({ chapters, outlineItems }: UnknownRecord): UnknownRecord[] {
+  const given = readRecords(chapters, 'title', 'summary')
+  if (given.length > 0) return given
+  return readRecords(outlineItems, 'title', 'summary')
+    .filter(({ title }) => scalarText(title))
+    .map((item) => ({ ...item, outlineTitle: item.title }))
+}
+
+function readOutline(opening: UnknownRecord) {
+  const { outlineVolumes, outlineItems, plotThreads } = opening
   return {
     outlineVolumes: readRecords(outlineVolumes, 'title', 'summary').map(({ title, wordTarget, summary }) => ({
       title: text(title, DEFAULT_VOLUME_TITLE),
@@ -50,7 +72,7 @@ function readOutline({ outlineVolumes, outlineItems, chapters, plotThreads }: Re
         summary: text(summary, DEFAULT_PLOT_SUMMARY),
       }),
     ),
-    chapters: readRecords(chapters, 'title', 'summary').map(({ outlineTitle, title, summary, wordTarget }) => ({
+    chapters: chaptersOf(opening).map(({ outlineTitle, title, summary, wordTarget }) => ({
       outlineTitle: scalarText(outlineTitle),
       title: text(title, '章节草稿'),
       summary: text(summary, '待补充章节摘要。'),
@@ -69,7 +91,7 @@ function readOutline({ outlineVolumes, outlineItems, chapters, plotThreads }: Re
 
 /** Gives a model's opening its shape, with a novel's placeholders in blank fields. A second pass changes nothing. */
 export function readStoryOpeningResult(value: unknown): StoryOpeningResult {
-  const opening = asRecord(value)
+  const opening = readInForm(asRecord(value), FORM)
   return {
     workflowDocuments: normalizeWorkflowDocumentTexts(opening.workflowDocuments),
     worldviewEntries: readRecords(opening.worldviewEntries, 'title', 'content').map(({ type, title, content }) => ({
@@ -79,6 +101,6 @@ export function readStoryOpeningResult(value: unknown): StoryOpeningResult {
     })),
     ...readCast(opening),
     ...readOutline(opening),
-    notes: scalarTextList(opening.notes),
+    notes: readTexts(opening.notes),
   }
 }

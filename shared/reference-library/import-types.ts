@@ -69,4 +69,6 @@ export interface ReferenceImportProgress {
   bookTotal?: number
   status?: ReferenceBookStatus
   chunkTotal?: number
+  /** Of a book that is stored, so that it can be filed before the others are. */
+  result?: ReferenceImportResult
 }

@@ -1,6 +1,7 @@
 // The basis of a review: gathered from a project, edited by the author, and cut down to what goes into prompts.
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { resolveGenreEmotionRhythmBaseline } from '@shared/short-drama/emotion-baselines'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
@@ -43,6 +44,7 @@ export function gatherReviewBasis(
 ): Required<Basis> {
   const workflowDocuments = collectWorkflowDocuments(workspace)
   const storyOverview = workflowDocuments
+    .filter((document) => !isPlaceholderWorkflowDocument(document))
     .filter((document) => TELLS_THE_STORY.test(`${document.key} ${document.title}`))
     .map((document) => `【${document.title}】\n${document.content}`)
     .join('\n\n')

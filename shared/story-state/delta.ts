@@ -1,13 +1,6 @@
 // What one chapter changed, under the keys in which a model reports it.
-import {
-  asRecord,
-  finiteNumber,
-  isRecord,
-  recordList,
-  scalarText,
-  scalarTextList,
-  type UnknownRecord,
-} from '@shared/values'
+import { readTexts } from '@shared/ai/reply-values'
+import { asRecord, finiteNumber, isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
 
 /** A text that is absent leaves the value as it was; an empty one replaces it. */
 export interface CharacterChanges {
@@ -82,17 +75,24 @@ export const STATE_DELTA_SKELETON = {
 const givenText = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? scalarText(value) : undefined
 
-/** Models write a list of one as a bare text. */
-const texts = (value: unknown) => scalarTextList(typeof value === 'string' ? [value] : value)
-
-/** And a change without its origin as its bare outcome. */
+/** Models write a change without its origin as its bare outcome. */
 function transition(value: unknown): { from?: string; to?: string } | undefined {
   if (isRecord(value)) return { from: givenText(value.from), to: givenText(value.to) }
   return scalarText(value) ? { to: scalarText(value) } : undefined
 }
 
+/** Also where one entry stands for the list. */
+const entries = (value: unknown) => (isRecord(value) ? [value] : recordList(value))
+
 /** An entry whose key is blank is the skeleton's own, copied back. */
-const entries = (value: unknown, key: string) => recordList(value).filter((entry) => givenText(entry[key]) !== '')
+const keyed = (value: unknown, key: string) => entries(value).filter((entry) => givenText(entry[key]) !== '')
+
+/** Models leave the key of what is new to the reader; then its own words name it. */
+const named = (value: unknown, key: string, ownName: (entry: UnknownRecord) => string) =>
+  entries(value).flatMap((entry) => {
+    const name = givenText(entry[key]) || ownName(entry)
+    return name ? [{ ...entry, [key]: name }] : []
+  })
 
 function readChanges(changes: UnknownRecord): CharacterChanges {
   const { added, removed } = asRecord(changes.inventory_delta)
@@ -103,15 +103,19 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
     mental_state: givenText(changes.mental_state),
     arc_progression: givenText(changes.arc_progression),
     power_level: givenText(changes.power_level),
-    inventory_delta: { added: texts(added), removed: texts(removed) },
-    new_knowledge: texts(changes.new_knowledge),
-    goals_update: isRecord(goals) ? { completed: texts(goals.completed), added: texts(goals.added) } : undefined,
+    inventory_delta: { added: readTexts(added), removed: readTexts(removed) },
+    new_knowledge: readTexts(changes.new_knowledge),
+    goals_update: isRecord(goals)
+      ? { completed: readTexts(goals.completed), added: readTexts(goals.added) }
+      : undefined,
   }
 }
 
+const pairName = ({ participants }: UnknownRecord) => readTexts(participants).join('-')
+
 function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): ForeshadowingDelta {
   return {
-    planted: entries(planted, 'id').map((thread) => {
+    planted: named(planted, 'id', ({ description }) => scalarText(description)).map((thread) => {
       const payoff = finiteNumber(thread.payoff_chapter)
       return {
         id: givenText(thread.id),
@@ -121,12 +125,12 @@ function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): Fore
         payoff_chapter: Number.isSafeInteger(payoff) ? payoff : undefined,
       }
     }),
-    advanced: entries(advanced, 'id').map(({ id, clue, method }) => ({
+    advanced: keyed(advanced, 'id').map(({ id, clue, method }) => ({
       id: givenText(id),
       clue: scalarText(clue),
       method: scalarText(method),
     })),
-    resolved: entries(resolved, 'id').map(({ id }) => ({ id: givenText(id) })),
+    resolved: keyed(resolved, 'id').map(({ id }) => ({ id: givenText(id) })),
   }
 }
 
@@ -134,21 +138,21 @@ function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): Fore
 export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
   const timeline = asRecord(answer.timeline)
   return {
-    characters_updated: entries(answer.characters_updated, 'character_id').map((update) => ({
+    characters_updated: keyed(answer.characters_updated, 'character_id').map((update) => ({
       character_id: givenText(update.character_id),
       changes: readChanges(asRecord(update.changes)),
     })),
-    relationships_delta: entries(answer.relationships_delta, 'relationship_id').map((update) => ({
+    relationships_delta: named(answer.relationships_delta, 'relationship_id', pairName).map((update) => ({
       relationship_id: givenText(update.relationship_id),
-      participants: Array.isArray(update.participants) ? texts(update.participants) : undefined,
+      participants: Array.isArray(update.participants) ? readTexts(update.participants) : undefined,
       status_change: transition(update.status_change),
-      new_tension_points: texts(update.new_tension_points),
+      new_tension_points: readTexts(update.new_tension_points),
     })),
     foreshadowing_delta: readForeshadowing(asRecord(answer.foreshadowing_delta)),
     timeline: {
       current_story_date: scalarText(timeline.current_story_date),
-      events: texts(timeline.events),
-      world_state_changes: texts(timeline.world_state_changes),
+      events: readTexts(timeline.events),
+      world_state_changes: readTexts(timeline.world_state_changes),
     },
   }
 }

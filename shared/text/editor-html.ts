@@ -9,9 +9,10 @@ export function escapeHtml(text: string): string {
 /** Without the blanks, two wide or four narrow, that open a paragraph elsewhere: the editor indents by itself. */
 export const withoutIndents = (text: string): string => text.replace(/^(?:\u3000{2}|[ \u00a0]{4})(?=.*\S)/gm, '')
 
-/** Where every paragraph is followed by an empty line, those lines are a habit and mark no scene break. */
+/** Where nearly every paragraph is followed by an empty line, those lines are a habit and mark no scene break. */
 export function withoutParagraphGaps(text: string): string {
-  return /[^\n]\n[^\n]/.test(text) ? text : text.replaceAll('\n\n', '\n')
+  const [gaps, closeLines] = [/\n{2}/g, /[^\n]\n(?!\n)/g].map((pattern) => text.match(pattern)?.length ?? 0)
+  return closeLines! * 4 > gaps! ? text : text.replaceAll('\n\n', '\n')
 }
 
 /** One paragraph per line. For every text known to be plain: drafts, imports, inserts. */

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { describe, expect, it } from 'vitest'
-import { ensureEditorHtmlContent, serializePlainTextToHtml } from './editor-html'
+import { ensureEditorHtmlContent, serializePlainTextToHtml, withoutParagraphGaps } from './editor-html'
 import { fnv1aHex, hashNormalizedEditorContent } from './fingerprint'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from './plain-text'
 import { sha256Hex } from './sha256'
@@ -36,6 +36,12 @@ describe('plain text', () => {
     expect(getPlainTextFromEditorContent(`${'<table><tr><td>'.repeat(70_000)}甲`)).toBe('甲')
     expect(getPlainTextFromEditorContent(`<table>${'<tr><td>'.repeat(100_000)}</table>甲`)).toBe('甲')
     expect(getPlainTextFromEditorContent(`<p>${'<a'.repeat(500_000)}`)).toHaveLength(1_000_000)
+  })
+
+  it('takes gaps for a habit where nearly every paragraph has one', () => {
+    const letter = '甲\n\n乙\n\n丙\n\n丁\n\n戊\n己'
+    expect(withoutParagraphGaps(letter)).toBe('甲\n乙\n丙\n丁\n戊\n己')
+    expect(withoutParagraphGaps('甲\n乙\n\n丙\n丁')).toBe('甲\n乙\n\n丙\n丁')
   })
 
   it('carries plain text through the editor, tags and references included', () => {

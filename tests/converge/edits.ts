@@ -1,13 +1,13 @@
 // What authors do at their desks.
 import { APP_STORE } from '../harness/interface'
-import type { Studio } from '../harness/studio'
 import type { Random } from '../torture/random'
-import type { Entry, Kind, Ledger } from './ledger'
+import { type Entry, KINDS, type Kind, type Ledger } from './ledger'
+import type { Machine } from './machines'
 import type { Work } from './records'
 
 export interface Desk {
   author: number
-  studio: Studio
+  studio: Machine
   ledger: Ledger
   random: Random
   work: Work
@@ -26,37 +26,42 @@ export function inStore<T>(
   })(${APP_STORE})`)
 }
 
+/** A work that somebody else has is not here before this studio has opened it. */
+export const hasWork = ({ studio, work: { projectId } }: Pick<Desk, 'studio' | 'work'>): Promise<boolean> =>
+  studio.page.evaluate(`${APP_STORE}.projects.some(({ id }) => id === ${JSON.stringify(projectId)})`)
+
 interface Hand {
   list: string
-  /** Each takes JavaScript for the id, or the id and the value. */
-  create(id: string, value: string): string
-  update(id: string, value: string): string
+  /** Each takes JavaScript for the id, and for a record of the fields to write. */
+  create(id: string, fields: string): string
+  update(id: string, fields: string): string
   remove(id: string): string
+  /** Its texts, with the body of a chapter. */
   read(id: string): string
 }
 
 const HANDS: Record<Kind, Hand> = {
   character: {
     list: 'characters',
-    create: (id, value) => `store.createCharacter({ id: ${id}, name: ${id}, description: ${value} })`,
-    update: (id, value) => `store.updateCharacter(${id}, { description: ${value} })`,
+    create: (id, fields) => `store.createCharacter({ id: ${id}, name: ${id}, description: '', ...${fields} })`,
+    update: (id, fields) => `store.updateCharacter(${id}, ${fields})`,
     remove: (id) => `store.deleteCharacters([${id}])`,
-    read: (id) => `held.characters.find(({ id }) => id === ${id})?.description`,
+    read: (id) => `held.characters.find(({ id }) => id === ${id})`,
   },
   prop: {
     list: 'propItems',
-    create: (id, value) => `store.createPropItem({ id: ${id}, name: ${id}, description: ${value} })`,
-    update: (id, value) => `store.updatePropItemInProject(store.selectedProjectId, ${id}, { description: ${value} })`,
+    create: (id, fields) => `store.createPropItem({ id: ${id}, name: ${id}, description: '', ...${fields} })`,
+    update: (id, fields) => `store.updatePropItemInProject(store.selectedProjectId, ${id}, ${fields})`,
     remove: (id) => `store.deletePropItem(${id})`,
-    read: (id) => `held.propItems.find(({ id }) => id === ${id})?.description`,
+    read: (id) => `held.propItems.find(({ id }) => id === ${id})`,
   },
   chapter: {
     list: 'chapters',
-    create: (_, value) =>
-      `(() => { const made = store.createChapter(); store.updateChapter(made, { content: ${value} }); return made })()`,
-    update: (id, value) => `store.updateChapter(${id}, { content: ${value} })`,
+    create: (_, fields) =>
+      `(() => { const made = store.createChapter(); store.updateChapter(made, ${fields}); return made })()`,
+    update: (id, fields) => `store.updateChapter(${id}, ${fields})`,
     remove: (id) => `store.deleteChapters([${id}])`,
-    read: (id) => `(await store.readChapterWithBody(${id}))?.content`,
+    read: (id) => `await store.readChapterWithBody(${id})`,
   },
 }
 
@@ -64,26 +69,30 @@ const textFor = (kind: Kind, random: Random) => (kind === 'chapter' ? `<p>${rand
 
 async function add(desk: Desk, kind: Kind): Promise<void> {
   const { ledger, random, author, work } = desk
+  const [field] = KINDS[kind].texts
   const value = textFor(kind, random)
   const id = `${kind}-${random.between(1e8, 1e9)}`
-  const made = await inStore<string>(desk, `return ${HANDS[kind].create(JSON.stringify(id), JSON.stringify(value))}`)
-  ledger.add(work.projectId, kind, made).writes.push({ author, value, before: undefined })
+  const act = HANDS[kind].create(JSON.stringify(id), JSON.stringify({ [field]: value }))
+  const made = await inStore<string>(desk, `return ${act}`)
+  ledger.add(work.projectId, kind, made).writes.push({ author, field, value, before: undefined })
 }
 
-/** A record that has not come to this desk is left alone. */
-async function change(desk: Desk, { kind, id, writes }: Entry, value: string | undefined): Promise<void> {
-  const hand = HANDS[kind]
-  const name = JSON.stringify(id)
-  const write = { author: desk.author, value, before: undefined as string | undefined }
-  const act = value === undefined ? hand.remove(name) : hand.update(name, JSON.stringify(value))
-  const before = await inStore<string | null>(
+/** Writes one of its texts, or deletes it. A record that has not come to this desk is left alone. */
+async function change(desk: Desk, { kind, id, writes }: Entry, isDeletion: boolean): Promise<void> {
+  const { author, random } = desk
+  const [hand, name, texts] = [HANDS[kind], JSON.stringify(id), KINDS[kind].texts]
+  const written = isDeletion ? texts : [random.pick<string>(texts)]
+  const value = isDeletion ? undefined : textFor(kind, random)
+  const act = isDeletion ? hand.remove(name) : hand.update(name, JSON.stringify({ [written[0]!]: value }))
+  const before = await inStore<Record<string, string> | null>(
     desk,
     `if (!held.${hand.list}.some((record) => record.id === ${name})) return null
-    const before = ${hand.read(name)}
+    const record = ${hand.read(name)}
+    const before = Object.fromEntries(${JSON.stringify(texts)}.map((field) => [field, record?.[field] ?? '']))
     ${act}
-    return before ?? ''`,
+    return before`,
   )
-  if (before !== null) writes.push({ ...write, before })
+  if (before) writes.push(...written.map((field) => ({ author, field, value, before: before[field] })))
 }
 
 async function reorder(desk: Desk): Promise<void> {
@@ -103,12 +112,12 @@ export async function editSomething(desk: Desk): Promise<string> {
   const act = random.pick(['add', 'change', 'change', 'change', 'change', 'delete', 'reorder'] as const)
   if (act === 'reorder') await reorder(desk)
   else if (act === 'add' || known.length === 0) await add(desk, kind)
-  else await change(desk, random.pick(known), act === 'delete' ? undefined : textFor(kind, random))
+  else await change(desk, random.pick(known), act === 'delete')
   return act === 'reorder' ? 'reorder the chapters' : `${act} a ${kind}`
 }
 
 /** Episodes are published only when their numbers follow one another, whoever has added or deleted some. */
-export async function numberEpisodes(studio: Studio, work: Work): Promise<void> {
+export async function numberEpisodes(studio: Machine, work: Work): Promise<void> {
   await inStore(
     { studio, work },
     `for (const [index, { id, title }] of held.chapters.entries()) {
@@ -120,12 +129,12 @@ export async function numberEpisodes(studio: Studio, work: Work): Promise<void> 
 }
 
 /** Resolves when the host has answered the save. */
-export async function save(desk: Desk): Promise<void> {
+export async function save(desk: Pick<Desk, 'studio' | 'ledger' | 'author'>): Promise<void> {
   await flush(desk.studio)
   desk.ledger.settle(desk.author, true)
 }
 
-async function flush({ page }: Studio): Promise<void> {
+async function flush({ page }: Machine): Promise<void> {
   const error = await page.evaluate<string>(`(async (store) => {
     for (let tries = 0; ; tries++) {
       const saved = await store.flushBeforeClose()

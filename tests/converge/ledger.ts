@@ -1,16 +1,19 @@
 // What the studios were told, kept outside them.
+import { asText } from '@shared/values'
 import type { Records } from './records'
 
+/** The texts of each kind are fields of their own: whoever writes one leaves the others as they are. */
 export const KINDS = {
-  character: { entityType: 'character', member: 'description' },
-  prop: { entityType: 'prop_item', member: 'description' },
-  chapter: { entityType: 'chapter', member: 'content' },
+  character: { entityType: 'character', texts: ['description', 'appearanceDescription'] },
+  prop: { entityType: 'prop_item', texts: ['description', 'visualDescription'] },
+  chapter: { entityType: 'chapter', texts: ['content'] },
 } as const
 export type Kind = keyof typeof KINDS
 
 interface Write {
   author: number
-  /** Undefined deletes the record. */
+  field: string
+  /** Undefined when the record was deleted. */
   value: string | undefined
   /** What the author had before him. */
   before: string | undefined
@@ -29,7 +32,7 @@ export interface Entry {
 
 export const keyOf = ({ kind, id }: Pick<Entry, 'kind' | 'id'>) => `${KINDS[kind].entityType}:${id}`
 
-/** Where a chapter's text may be found when another has won. */
+/** Where a text may be found when another has won: in a version, or in the log that tells of conflicts. */
 export interface Archive {
   holds(text: string): boolean
 }
@@ -37,31 +40,36 @@ export interface Archive {
 export function createLedger() {
   const entries: Entry[] = []
 
-  function faultOf(entry: Entry, found: string | undefined, archive: Archive): string[] {
-    const { writes, kind } = entry
+  function faultsOf(entry: Entry, field: string, found: string | undefined, archive: Archive): string[] {
+    const writes = entry.writes.filter((write) => write.field === field)
     const authors = new Set(writes.map(({ author }) => author))
     const lastAcknowledged = writes.findLastIndex(({ acknowledged }) => acknowledged)
-    const allowed = authors.size > 1 ? writes : writes.slice(Math.max(0, lastAcknowledged))
+    if (lastAcknowledged < 0) return []
+    const allowed = authors.size > 1 ? writes : writes.slice(lastAcknowledged)
     const faults: string[] = []
-    if (writes.length > 0 && lastAcknowledged >= 0 && !allowed.some(({ value }) => value === found)) {
+    if (!allowed.some(({ value }) => value === found)) {
       const by = authors.size > 1 ? `${authors.size} authors` : 'one author'
-      faults.push(
-        `written by ${by}, holds ${found ?? 'nothing'}, not ${allowed.map(({ value }) => value).join(' or ')}`,
-      )
+      const values = allowed.map(({ value }) => value).join(' or ')
+      faults.push(`written by ${by}, holds ${found ?? 'nothing'}, not ${values}`)
     }
-    if (kind !== 'chapter') return faults
-    const replaced = writes.filter(
-      ({ value, acknowledged }, index) =>
-        acknowledged &&
-        value !== undefined &&
-        value !== found &&
-        !writes.slice(index + 1).some(({ before }) => before === value),
+
+    /** An author may replace what he has before him, once that has reached his disk. */
+    const wasStored = ({ value, acknowledged }: Write, index: number) =>
+      acknowledged ||
+      value === found ||
+      (value !== undefined && archive.holds(value)) ||
+      writes.slice(index + 1).some(({ before }) => before === value)
+    const isOutdated = (value: string, since: number) =>
+      writes.some((write, index) => index > since && write.before === value && wasStored(write, index))
+    const replaced = writes.flatMap(({ value, author, acknowledged }, index) =>
+      acknowledged && value && value !== found && !isOutdated(value, index) ? [{ value, author }] : [],
     )
-    const isKept = ({ value = '' }: Write) => archive.holds(value)
+    const kept = replaced.filter(({ value }) => archive.holds(value)).map(({ value }) => value)
     const wasDeleted = writes.some(({ value }) => value === undefined)
-    const wentWithIt = ({ value = '' }: Write) => wasDeleted && entry.versions?.includes(value)
-    const lost = replaced.filter((write) => !isKept(write) && !wentWithIt(write))
-    entry.versions = [...(entry.versions ?? []), ...replaced.filter(isKept).map(({ value = '' }) => value)]
+    const lost = replaced.filter(
+      ({ value }) => !kept.includes(value) && !(wasDeleted && entry.versions?.includes(value)),
+    )
+    if (entry.kind === 'chapter') entry.versions = [...(entry.versions ?? []), ...kept]
     return [...faults, ...lost.map(({ value, author }) => `the text ${value} of author ${author} is nowhere`)]
   }
 
@@ -77,13 +85,17 @@ export function createLedger() {
       const open = entries.flatMap(({ writes }) => writes).filter((write) => write.acknowledged === undefined)
       for (const write of open) if (write.author === author) write.acknowledged = acknowledged
     },
+    /** Every acknowledged text stands in its record, or in the archive, unless somebody who saw it replaced it. */
     faultsIn: (projectId: string, records: Records, archive: Archive): string[] =>
       entries
         .filter((entry) => entry.projectId === projectId)
         .flatMap((entry) => {
-          const found = records.get(keyOf(entry))?.payload[KINDS[entry.kind].member]
-          const value = typeof found === 'string' ? found : undefined
-          return faultOf(entry, value, archive).map((fault) => `${projectId} ${keyOf(entry)}: ${fault}`)
+          const payload = records.get(keyOf(entry))?.payload
+          return KINDS[entry.kind].texts.flatMap((field) =>
+            faultsOf(entry, field, payload && asText(payload[field]), archive).map(
+              (fault) => `${projectId} ${keyOf(entry)}, ${field}: ${fault}`,
+            ),
+          )
         }),
   }
 }

@@ -1,5 +1,6 @@
-// `npm run converge [-- --seed S --rounds N --studios N]`: studios work on the same books while connections break and
-// studios and cloud are killed. In the end all must hold the same, and nothing that was acknowledged may be lost.
+// `npm run converge [-- --seed S --rounds N --studios N --tabs N]`: an author's studios, and the tabs of his browser, share
+// works and edit them while connections break and studios, tabs and the cloud are killed. In the end all must hold the
+// same, and every text that was acknowledged must stand in its record, in a version or in the log of the conflicts.
 import { randomInt } from 'node:crypto'
 import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -14,31 +15,41 @@ import { errorMessage } from '@shared/values'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
 import { Studio, TEST_ACCOUNT } from '../harness/studio'
 import { CloudProcess } from '../harness/team'
+import { launchWeb } from '../harness/web'
 import { createRandom, type Random } from '../torture/random'
-import { type Desk, editSomething, save } from './edits'
+import { type Desk, editSomething, hasWork, save } from './edits'
 import { createLedger, type Ledger } from './ledger'
+import { type Machine, openTab } from './machines'
 import { changePictures, type Pictures, pictureFaults } from './pictures'
-import { differences, readRecords, versionTexts, type Work } from './records'
+import { differences, keptTexts, readRecords, type Work } from './records'
 import { type Relay, startRelay, WEATHERS } from './relay'
-import { noise, settle } from './settle'
+import { noise, settle, settleConflicts } from './settle'
+import { takePart } from './sharing'
 
 const text = { type: 'string' } as const
-const { values: options } = parseArgs({ options: { seed: text, rounds: text, studios: text } })
+const { values: options } = parseArgs({ options: { seed: text, rounds: text, studios: text, tabs: text } })
 const seed = options.seed ?? String(randomInt(1e9))
-const [rounds, members] = [Number(options.rounds ?? 10), Number(options.studios ?? 2)]
+const count = (option: 'rounds' | 'studios' | 'tabs', otherwise: number) => Number(options[option] ?? otherwise)
+const [rounds, members, tabs] = [count('rounds', 10), count('studios', 2), count('tabs', 2)]
 
-const WORKS: readonly (Work & { projectKind: ProjectKind })[] = [
-  { projectId: 'own', ownerType: 'personal', projectKind: 'novel' },
-  { projectId: 'team', ownerType: 'team', projectKind: 'short-drama' },
+/** So many rounds are played on the same works. They begin on the first studio, before anybody shares them. */
+const ROUNDS_PER_SERIES = 3
+
+const worksOf = (series: number): (Work & { projectKind: ProjectKind })[] => [
+  { projectId: `own${series}`, ownerType: 'personal', projectKind: 'novel' },
+  { projectId: `team${series}`, ownerType: 'team', projectKind: 'short-drama' },
 ]
+const ALL_WORKS = Array.from({ length: Math.ceil(rounds / ROUNDS_PER_SERIES) }, (_, series) => worksOf(series)).flat()
 
 const library = () =>
   aPayload(
     {},
     {
-      projects: WORKS.map(({ projectId, projectKind }) => aProject({ id: projectId, title: projectId, projectKind })),
+      projects: ALL_WORKS.map(({ projectId, projectKind }) =>
+        aProject({ id: projectId, title: projectId, projectKind }),
+      ),
       workspaces: Object.fromEntries(
-        WORKS.map(({ projectId }) => [
+        ALL_WORKS.map(({ projectId }) => [
           projectId,
           aWorkspace({
             outlineVolumes: [{ id: `${projectId}-v1`, title: '第一卷' }],
@@ -60,9 +71,12 @@ const library = () =>
 interface Scene {
   cloud: CloudProcess
   relays: Relay[]
-  studios: Studio[]
+  /** Those in front have a way of their own to the cloud; the tabs follow. */
+  studios: Machine[]
   ledger: Ledger
   pictures: Pictures
+  /** Uploads and joins that nobody has waited for. */
+  underWay: Promise<void>[]
 }
 
 /** A relay has another port than the cloud, for which no studio can prove that it may make accounts. */
@@ -77,43 +91,27 @@ async function createAccount({ url }: CloudProcess): Promise<void> {
   if (!answer.ok) throw new Error(await answer.text())
 }
 
-async function open(studio: Studio, ownerType: Work['ownerType']): Promise<void> {
-  const previews = await studio.call('getWorkspaceCloudProjectPreviews', { ownerType })
-  if (!previews.success) throw new Error(previews.error)
-  for (const { cloudProjectId } of previews.result.projects) {
-    const opened = await studio.call('pullWorkspaceCloudProject', { cloudProjectId, ownerType })
-    if (!opened.success) throw new Error(opened.error)
-  }
-}
-
 /** One author at several machines, each with a way of its own to the cloud. */
-async function addStudio({ cloud, relays, studios }: Scene): Promise<Studio> {
+async function addStudio({ cloud, relays, studios }: Scene): Promise<Machine> {
   const relay = await startRelay(() => cloud.url)
   relays.push(relay)
   const workspace = studios.length === 0 ? library() : undefined
   const studio = await Studio.open({ workspace, cloud: { shared: true, url: relay.url }, account: TEST_ACCOUNT })
   studios.push(studio)
-  for (const { projectId, ownerType } of WORKS) {
-    if (!workspace) await open(studio, ownerType)
-    else {
-      const imported = await studio.call('importLocalCloudProject', { projectId, userConfirmed: true, ownerType })
-      if (!imported.success) throw new Error(imported.error)
-    }
-    if (ownerType === 'team') await studio.call('startWorkspaceCloudRealtime', { projectId })
-  }
   return studio
 }
 
-async function step(scene: Scene, random: Random): Promise<string> {
+async function step(scene: Scene, works: readonly Work[], random: Random): Promise<string> {
   const { cloud, relays, studios, ledger } = scene
   const author = random.between(0, studios.length - 1)
   const studio = studios[author]!
-  const desk: Desk = { author, studio, ledger, random, work: random.pick(WORKS) }
+  const work = random.pick(works)
+  const desk: Desk = { author, studio, ledger, random, work }
   const chance = random.between(1, 100)
   const who = `${author}: `
   if (chance <= 12) {
     const weather = random.pick(WEATHERS)
-    relays[author]!.turn(weather)
+    relays[author]?.turn(weather)
     return `${who}the connection is ${weather}`
   }
   if (chance <= 16) {
@@ -121,9 +119,19 @@ async function step(scene: Scene, random: Random): Promise<string> {
     await cloud.start()
     return 'the cloud is killed'
   }
+  const isHere = await hasWork(desk)
+  if (!isHere || chance <= 22) {
+    // The author does not wait for it, and whatever fails is made up for in the end.
+    scene.underWay.push(takePart(studio, work).catch(() => {}))
+    return `${who}${work.projectId}, take part`
+  }
+  if (chance <= 27) {
+    const settled = await Promise.race([settleConflicts(studio, work, random).catch(() => 0), delay(2000)])
+    return `${who}${work.projectId}, settle ${settled || 'no'} conflicts`
+  }
   const drawn = chance > 85 && (await changePictures(desk, scene.pictures))
-  const done = `${who}${desk.work.projectId}, ${drawn || (await editSomething(desk))}`
-  if (chance <= 24) {
+  const done = `${who}${work.projectId}, ${drawn || (await editSomething(desk))}`
+  if (chance <= 35) {
     const moment = random.between(0, 600)
     const saving = save(desk).catch(() => {})
     await delay(moment)
@@ -148,16 +156,18 @@ function cloudTexts({ dataDir }: CloudProcess): string[] {
   }
 }
 
-async function playRound(scene: Scene, name: string, story: string[]): Promise<string[]> {
+async function playRound(scene: Scene, works: readonly Work[], name: string, story: string[]): Promise<string[]> {
   const { relays, studios, ledger, cloud } = scene
   const random = createRandom(name)
-  for (let steps = random.between(10, 20); steps > 0; steps--) story.push(await step(scene, random))
+  for (let steps = random.between(10, 20); steps > 0; steps--) story.push(await step(scene, works, random))
   for (const relay of relays) relay.turn('fair')
-  for (const [author, studio] of studios.entries()) await save({ author, studio, ledger, random, work: WORKS[0]! })
-  const faults = [...(await settle(studios, WORKS, random)), ...(await noise(studios, WORKS))]
-  const kept = [...studios.flatMap(versionTexts), ...cloudTexts(cloud)]
+  for (const [author, studio] of studios.entries()) await save({ author, studio, ledger })
+  await Promise.all(scene.underWay.splice(0))
+  for (const studio of studios) for (const work of works) await takePart(studio, work)
+  const faults = [...(await settle(studios, works, random)), ...(await noise(studios, works))]
+  const kept = [...studios.flatMap(keptTexts), ...cloudTexts(cloud)]
   const archive = { holds: (value: string) => kept.some((each) => each.includes(value)) }
-  for (const work of WORKS) {
+  for (const work of works) {
     faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
     faults.push(...(await pictureFaults(studios, work, scene.pictures, scene.ledger)))
   }
@@ -177,20 +187,30 @@ async function keepTraces({ studios, cloud }: Scene, story: string[], faults: st
   return folder
 }
 
-console.log(`Seed ${seed}: ${rounds} rounds with ${members} studios`)
+console.log(`Seed ${seed}: ${rounds} rounds with ${members} studios and ${tabs} tabs`)
 await ensureBuild()
 const cloud = new CloudProcess(await mkdtemp(join(tmpdir(), 'plotvane-cloud-')))
-const scene: Scene = { cloud, relays: [], studios: [], ledger: createLedger(), pictures: [] }
+const scene: Scene = { cloud, relays: [], studios: [], ledger: createLedger(), pictures: [], underWay: [] }
+let web: Awaited<ReturnType<typeof launchWeb>> | undefined
 try {
   await cloud.start()
   await createAccount(cloud)
   while (scene.studios.length < members) await addStudio(scene)
+  if (tabs > 0) {
+    web = await launchWeb(cloud)
+    const browser = await web.openBrowser()
+    while (scene.studios.length < members + tabs) scene.studios.push(await openTab(browser, cloud))
+  }
   for (let round = 1; round <= rounds && !process.exitCode; round++) {
+    const works = worksOf(Math.floor((round - 1) / ROUNDS_PER_SERIES))
     const story: string[] = []
-    const faults = await playRound(scene, `${seed}/${round}`, story).catch((error) => [errorMessage(error)])
+    const faults = await playRound(scene, works, `${seed}/${round}`, story).catch((error) => [errorMessage(error)])
     if (faults.length === 0 && round === rounds) {
       const fresh = await addStudio(scene)
-      for (const work of WORKS) faults.push(...differences(work, [scene.studios[0]!, fresh]))
+      for (const work of ALL_WORKS) {
+        await takePart(fresh, work)
+        faults.push(...differences(work, [scene.studios[0]!, fresh]))
+      }
     }
     console.log(`Round ${round} ${faults.length > 0 ? 'FAILED' : 'passed'}: ${story.length} steps`)
     if (faults.length === 0) continue
@@ -200,6 +220,7 @@ try {
   }
 } finally {
   for (const studio of scene.studios) await studio.dispose()
+  await web?.close()
   for (const relay of scene.relays) relay.stop()
   await cloud.kill()
   await rm(cloud.dataDir, { recursive: true, force: true })

@@ -3,9 +3,9 @@ import { readFile } from 'node:fs/promises'
 import { trimmedList } from '@shared/values'
 import sharp from 'sharp'
 import { storedFile } from '../harness/assets'
-import type { Studio } from '../harness/studio'
 import { type Desk, inStore } from './edits'
 import type { Entry, Ledger } from './ledger'
+import type { Machine } from './machines'
 import { type Records, readRecords, type Work } from './records'
 
 interface Picture {
@@ -28,23 +28,21 @@ async function newPicture({ random }: Desk): Promise<string> {
 }
 
 async function addPicture(desk: Desk, pictures: Pictures, { projectId, id: characterId }: Entry): Promise<void> {
-  const owner = ownerOf({ projectId, characterId })
-  const added = await inStore<string[]>(
+  const find = `held.characters.find(({ id }) => id === ${JSON.stringify(characterId)})`
+  const existingImages = await inStore<string[] | null>(desk, `return ${find}?.characterImages ?? null`)
+  if (!existingImages) return
+  const dataUrl = await newPicture(desk)
+  const order = { projectId, characterId, dataUrl, existingImages }
+  const answer = await desk.studio.call('saveCharacterAssetImage', order)
+  if (!answer.success) throw new Error(answer.error)
+  await inStore(
     desk,
-    `const character = held.characters.find(({ id }) => id === ${JSON.stringify(characterId)})
-    if (!character) return []
-    const answer = await plotVane.saveCharacterAssetImage({
-      projectId: ${JSON.stringify(projectId)},
-      characterId: character.id,
-      dataUrl: ${JSON.stringify(await newPicture(desk))},
-      existingImages: character.characterImages,
-    })
-    if (!answer.success) throw new Error(answer.error)
-    store.applyGeneratedWorkspaceImageCandidates(${owner}, answer.images, { markUnread: false })
-    store.schedulePersist('fast', { isWork: false })
-    return answer.addedImages`,
+    `if (!${find}) return
+    const images = ${JSON.stringify(answer.images)}
+    store.applyGeneratedWorkspaceImageCandidates(${ownerOf({ projectId, characterId })}, images, { markUnread: false })
+    store.schedulePersist('fast', { isWork: false })`,
   )
-  pictures.push(...added.map((path) => ({ projectId, characterId, path })))
+  pictures.push(...answer.addedImages.map((path) => ({ projectId, characterId, path })))
 }
 
 async function deletePicture(desk: Desk, picture: Picture): Promise<void> {
@@ -61,14 +59,6 @@ async function deletePicture(desk: Desk, picture: Picture): Promise<void> {
   picture.deletion = 'done'
 }
 
-/** Whoever changes the pictures writes the whole record, with the description that he has. */
-async function noteWrite(desk: Desk, characterId: string): Promise<void> {
-  const entry = desk.ledger.entries.find(({ id }) => id === characterId)
-  const statement = `return held.characters.find(({ id }) => id === ${JSON.stringify(characterId)})?.description`
-  const value = await inStore<string | undefined>(desk, statement)
-  if (value !== undefined) entry?.writes.push({ author: desk.author, value, before: value })
-}
-
 /** Answers what was done, or nothing while there is no character. */
 export async function changePictures(desk: Desk, pictures: Pictures): Promise<string | undefined> {
   const { ledger, random, work } = desk
@@ -78,14 +68,10 @@ export async function changePictures(desk: Desk, pictures: Pictures): Promise<st
   if (characters.length === 0) return undefined
   const known = pictures.filter(({ projectId, deletion }) => projectId === work.projectId && !deletion)
   if (known.length > 0 && random.chance(0.3)) {
-    const picture = random.pick(known)
-    await deletePicture(desk, picture)
-    await noteWrite(desk, picture.characterId)
+    await deletePicture(desk, random.pick(known))
     return 'delete a picture'
   }
-  const character = random.pick(characters)
-  await addPicture(desk, pictures, character)
-  await noteWrite(desk, character.id)
+  await addPicture(desk, pictures, random.pick(characters))
   return 'add a picture'
 }
 
@@ -95,14 +81,14 @@ const imagesOf = (records: Records, characterId: string) => {
 }
 
 /** A studio fetches a picture when it is first shown. */
-async function readBytes(studio: Studio, path: string): Promise<string> {
+async function readBytes(studio: Machine, path: string): Promise<string> {
   const answer = await studio.call('readAssetImage', { path })
   if (!answer.success) throw new Error(`${path} cannot be read: ${answer.error}`)
   return (await readFile(storedFile(studio.userDataDir, path))).toString('base64')
 }
 
 export async function pictureFaults(
-  studios: readonly Studio[],
+  studios: readonly Machine[],
   work: Work,
   pictures: Pictures,
   { entries }: Ledger,

@@ -6,7 +6,7 @@ import { semanticHashOf } from '@main/cloud-sync/entities/model'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import { AUTOMATIC_TEAM_GRAPH_TYPES } from '@shared/cloud-sync/entity-types'
 import { asRecord, asText } from '@shared/values'
-import type { Studio } from '../harness/studio'
+import type { Machine } from './machines'
 
 export interface Work {
   projectId: string
@@ -21,7 +21,7 @@ export interface StoredRecord {
 /** By type and id. */
 export type Records = Map<string, StoredRecord>
 
-function withDatabase<T>(studio: Studio, read: (db: SqliteDatabase) => T): T {
+function withDatabase<T>(studio: Machine, read: (db: SqliteDatabase) => T): T {
   const db = openDatabase(join(studio.userDataDir, 'data', 'workspace.db'), { readonly: true })
   try {
     return read(db)
@@ -33,7 +33,7 @@ function withDatabase<T>(studio: Studio, read: (db: SqliteDatabase) => T): T {
 /** The rest of a team's work went with the first upload, and stays as each member keeps it. */
 const TEAM_TYPES = [...AUTOMATIC_TEAM_GRAPH_TYPES, 'chapter']
 
-export function readRecords(studio: Studio, { projectId, ownerType }: Work): Records {
+export function readRecords(studio: Machine, { projectId, ownerType }: Work): Records {
   const wanted = ownerType === 'team' ? { types: TEAM_TYPES } : undefined
   const entities = withDatabase(studio, (db) => buildWorkspaceCloudEntities(db, projectId, wanted))
   return new Map(
@@ -44,7 +44,7 @@ export function readRecords(studio: Studio, { projectId, ownerType }: Work): Rec
   )
 }
 
-export const readOrder = (studio: Studio, { projectId }: Work) =>
+export const readOrder = (studio: Machine, { projectId }: Work) =>
   withDatabase(studio, (db) => readListOrder(db, projectId).chapters ?? [])
 
 const changedMembers = (one: StoredRecord, other: StoredRecord) =>
@@ -53,7 +53,7 @@ const changedMembers = (one: StoredRecord, other: StoredRecord) =>
   )
 
 /** Nothing when the two studios hold the same work. */
-export function differences(work: Work, [one, other]: readonly [Studio, Studio]): string[] {
+export function differences(work: Work, [one, other]: readonly [Machine, Machine]): string[] {
   const [left, right] = [readRecords(one, work), readRecords(other, work)]
   const records = [...new Set([...left.keys(), ...right.keys()])].flatMap((key) => {
     const [here, there] = [left.get(key), right.get(key)]
@@ -66,5 +66,16 @@ export function differences(work: Work, [one, other]: readonly [Studio, Studio])
   )
 }
 
-export const versionTexts = (studio: Studio): string[] =>
-  studio.query<{ content: string }>('SELECT content FROM chapter_versions').map(({ content }) => asText(content))
+/**
+ * Where a text that another has replaced can be read: in the versions, and in the log of the conflicts. Whoever was asked
+ * about a deletion and let it stand has given his text up.
+ */
+export const keptTexts = (studio: Machine): string[] =>
+  studio
+    .query<{ text: string | null }>(
+      `SELECT content AS text FROM chapter_versions
+        UNION ALL SELECT error AS text FROM cloud_sync_run_log WHERE status = 'conflict'
+        UNION ALL SELECT local_payload_json AS text FROM cloud_sync_conflicts
+          WHERE entity_type = 'chapter' AND remote_deleted AND status = 'resolved'`,
+    )
+    .map(({ text }) => asText(text))

@@ -1,12 +1,13 @@
 // When all faults are over: every studio settles its conflicts and publishes, until nobody has anything left to do.
-import type { Studio } from '../harness/studio'
+
 import type { Random } from '../torture/random'
 import { numberEpisodes } from './edits'
+import type { Machine } from './machines'
 import { differences, type Work } from './records'
 
 const MOST_TURNS = 8
 
-async function syncNow(studio: Studio, { projectId }: Work) {
+async function syncNow(studio: Machine, { projectId }: Work) {
   const answer = await studio.call('runWorkspaceCloudAutoSync', { reason: 'user-retry', projectId })
   if (!answer.success) throw new Error(answer.error)
   const { pushed, errors, warnings, overview } = answer.result
@@ -18,11 +19,12 @@ async function syncNow(studio: Studio, { projectId }: Work) {
   }
 }
 
-async function settleConflicts(studio: Studio, { projectId }: Work, random: Random): Promise<number> {
+/** In any order and way. Answers how many there were. */
+export async function settleConflicts(studio: Machine, { projectId }: Work, random: Random): Promise<number> {
   const answer = await studio.call('getWorkspaceCloudConflicts', { projectId })
   if (!answer.success) throw new Error(answer.error)
-  for (const { id } of answer.result) {
-    const resolution = random.pick(['copy', 'local'] as const)
+  for (const { id } of random.shuffle(answer.result)) {
+    const resolution = random.pick(['copy', 'local', 'remote'] as const)
     const settled = await studio.call('resolveWorkspaceCloudConflict', { conflictId: id, resolution })
     if (!settled.success) throw new Error(`A conflict cannot be settled with "${resolution}": ${settled.error}`)
   }
@@ -30,7 +32,7 @@ async function settleConflicts(studio: Studio, { projectId }: Work, random: Rand
 }
 
 /** Answers whether there was anything to publish. */
-async function publish(studio: Studio, work: Work): Promise<boolean> {
+async function publish(studio: Machine, work: Work): Promise<boolean> {
   const { projectId } = work
   await numberEpisodes(studio, work)
   const preview = await studio.call('previewCanonicalChapterPublication', { projectId })
@@ -44,12 +46,12 @@ async function publish(studio: Studio, work: Work): Promise<boolean> {
 }
 
 /** Answers what is still wrong at the end. */
-export async function settle(studios: readonly Studio[], works: readonly Work[], random: Random): Promise<string[]> {
+export async function settle(studios: readonly Machine[], works: readonly Work[], random: Random): Promise<string[]> {
   let open: string[] = []
   for (let turn = 0; turn < MOST_TURNS; turn++) {
     open = []
     for (const work of works) {
-      for (const [author, studio] of studios.entries()) {
+      for (const [author, studio] of random.shuffle([...studios.entries()])) {
         const { pushed, troubles } = await syncNow(studio, work)
         const note = (what: string) => open.push(`${work.projectId}, author ${author}: ${what}`)
         if (pushed > 0) note(`sent ${pushed} records in the last turn`)
@@ -65,7 +67,7 @@ export async function settle(studios: readonly Studio[], works: readonly Work[],
 }
 
 /** Five more runs must send nothing. */
-export async function noise(studios: readonly Studio[], works: readonly Work[]): Promise<string[]> {
+export async function noise(studios: readonly Machine[], works: readonly Work[]): Promise<string[]> {
   const faults: string[] = []
   for (const work of works) {
     const revisions = new Set<number | undefined>()

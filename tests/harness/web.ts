@@ -40,14 +40,9 @@ export interface WebBrowser {
   openTab(path?: string): Promise<Page>
 }
 
-/**
- * A cloud, and browsers on it. `openTeamWithCloudProcess` gives one that can be killed, and studios beside it;
- * `openTeam` one in this process, with its faults and records.
- */
-export async function openWeb<Team extends { cloud: { url: string } }>(team: Team) {
+/** Whoever calls this calls `close`. */
+export async function launchWeb(cloud: { url: string }) {
   const browser = await chromium.launch({ executablePath: await ensureBrowser(), args: ARGS })
-  onTestFinished(() => browser.close())
-  const { cloud } = team
 
   /** Without an account it stays at the gate. */
   async function openBrowser(account: typeof TEST_ACCOUNT | null = TEST_ACCOUNT): Promise<WebBrowser> {
@@ -75,6 +70,16 @@ export async function openWeb<Team extends { cloud: { url: string } }>(team: Tea
     }
   }
 
+  return { openBrowser, close: () => browser.close() }
+}
+
+/**
+ * A cloud, and browsers on it until the test ends. `openTeamWithCloudProcess` gives one that can be killed, and studios
+ * beside it; `openTeam` one in this process, with its faults and records.
+ */
+export async function openWeb<Team extends { cloud: { url: string } }>(team: Team) {
+  const { openBrowser, close } = await launchWeb(team.cloud)
+  onTestFinished(close)
   return { ...team, openBrowser }
 }
 

@@ -22,6 +22,16 @@ export async function save(page: Page, name = '保存'): Promise<void> {
   await page.getByRole('dialog').waitFor({ state: 'hidden' })
 }
 
+/** 取消, once something was typed. */
+export async function discard(page: Page): Promise<void> {
+  await page.getByRole('dialog').getByRole('button', { name: '取消', exact: true }).click()
+  await page
+    .getByRole('dialog', { name: '放弃填写的内容？' })
+    .getByRole('button', { name: '放弃', exact: true })
+    .click()
+  await page.getByRole('dialog').first().waitFor({ state: 'hidden' })
+}
+
 export async function pressOnCard(page: Page, title: string, name: string): Promise<void> {
   await card(page, title).hover()
   await card(page, title).getByRole('button', { name }).click()

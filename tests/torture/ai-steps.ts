@@ -91,7 +91,7 @@ const FOUND = [
 ] as const
 const foundIn = (book: string) => FOUND.map(([kind, name]) => assetPlace(book, kind, name))
 /** They come whenever their book is open and its job has finished. */
-export const isExtracted = (place: string) => FOUND.some(([, name]) => place.endsWith(name))
+export const isExtracted = (place: string) => FOUND.some(([, name]) => place.split(' / ')[2] === name)
 
 const unreadBooks = ({ ledger }: Desk) =>
   ledger.namesIn().filter((book) => foundIn(book).some((place) => !ledger.valueAt(place)))

@@ -6,10 +6,24 @@ import { PRESENT, versionPlace } from './inspection'
 import { type Ledger, placeOf } from './ledger'
 import type { Random } from './random'
 
+/** A text for a card that the model still thinks about. */
+export interface LateAnswer {
+  projectId: string
+  characterId: string
+  /** Names at that time, since other steps rename books. */
+  book: string
+  name: string
+  /** What the card said when the answer was ordered. */
+  before: string
+  text: string
+  release(): void
+}
+
 export interface Desk {
   studio: Studio
   ledger: Ledger
   random: Random
+  lateAnswer?: LateAnswer
 }
 
 export interface OpenChapter {

@@ -3,32 +3,26 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { expectNotice, exportArchive, openSettings, pickArchive, startImport } from '../harness/archives'
-import { openRecord, uploadImages, writePicture } from '../harness/assets'
-import { closeReview, reviewDialog } from '../harness/reviews'
-import { choosePanel, save } from '../harness/workbench'
+import { uploadImages, writePicture } from '../harness/assets'
+import { button } from '../harness/home'
+import { save } from '../harness/workbench'
+import { openAnyCard } from './card-steps'
 import { beginReplacement, type Desk, inStore, isDrama, openAnyChapter, typeInto, untilAcknowledged } from './desk'
 import { assetPlace, PRESENT, picturePlace } from './inspection'
 import { type Change, placeOf } from './ledger'
 
 const CHARACTER = ASSET_KINDS.character
 
-const castOf = ({ ledger }: Desk) =>
-  ledger.namesIn().flatMap((book) => ledger.namesIn(book, CHARACTER.label).map((name) => ({ book, name })))
-export const hasCast = (desk: Desk) => castOf(desk).length > 0
-
 export async function addPicture(desk: Desk): Promise<void> {
   const { studio, ledger, random } = desk
   const { page } = studio
-  const { book, name } = random.pick(castOf(desk))
   const colour = `#${random.between(0x100000, 0xffffff).toString(16)}`
   const file = await writePicture(join(studio.filesDir, '画像.png'), colour)
-  await inStore(desk, book, 'store.openProject(bookId)')
-  // Candidates that wait to be reviewed show themselves when their panel opens.
-  const review = reviewDialog(page)
-  await page.addLocatorHandler(review, () => closeReview(page, '稍后审核'))
-  await choosePanel(page, '角色图鉴')
-  await openRecord(page, name)
-  await page.removeLocatorHandler(review)
+  const { book, name } = await openAnyCard(desk)
+  // Where no picture was ever wanted, they are folded away.
+  const fold = page.locator('summary', { hasText: '角色图片' })
+  await fold.or(button(page, '上传图片')).first().waitFor()
+  if (await fold.isVisible()) await fold.click()
   const stored = ledger.begin([picturePlace(assetPlace(book, CHARACTER, name), await readFile(file)), PRESENT])
   await expectNotice(studio, '已上传 1 张角色图片', () => uploadImages(studio, [file]))
   stored()

@@ -23,8 +23,14 @@ export const storyboardPlace = (chapter: string) => placeOf(chapter, 'storyboard
 export const assetPlace = (book: string, { label }: AssetKind, name: string) => placeOf(book, label, name)
 export const picturePlace = (asset: string, bytes: Buffer) =>
   placeOf(asset, `picture ${createHash('sha256').update(bytes).digest('hex').slice(0, 12)}`)
+/** What a character's form calls its texts, and where they stand. */
+export const CARD_TEXTS = {
+  角色简介: { field: 'description', column: 'description' },
+  基础外型描述: { field: 'appearanceDescription', column: 'appearance_description' },
+} as const
+export const cardTextPlace = (asset: string, text: keyof typeof CARD_TEXTS) => placeOf(asset, `text ${text}`)
 /** What the pages have in their memory from the start. */
-const isInPage = (place: string) => !/ \/ (?:version|picture) /.test(place)
+const isInPage = (place: string) => !/ \/ (?:version|picture|text) /.test(place)
 
 const CHAPTERS = 'chapters JOIN projects ON projects.id = chapters.project_id'
 const NAMES = 'projects.title AS book, chapters.title AS chapter'
@@ -47,6 +53,21 @@ function readAssets(studio: Studio, kind: AssetKind): Facts {
   return facts
 }
 
+function readCardTexts(studio: Studio): Facts {
+  const texts = Object.entries(CARD_TEXTS) as [keyof typeof CARD_TEXTS, (typeof CARD_TEXTS)[keyof typeof CARD_TEXTS]][]
+  const found = texts.flatMap(([label, { column }]) =>
+    studio
+      .query<{ book: string; name: string; text: string | null }>(
+        `SELECT projects.title AS book, name, card.${column} AS text
+          FROM characters AS card JOIN projects ON projects.id = card.project_id`,
+      )
+      .flatMap(({ book, name, text }) =>
+        text ? [[cardTextPlace(assetPlace(book, ASSET_KINDS.character, name), label), text] as const] : [],
+      ),
+  )
+  return new Map(found)
+}
+
 export function readFacts(studio: Studio): Facts {
   const facts: Facts = new Map()
   for (const { title } of studio.query<{ title: string }>('SELECT title FROM projects')) facts.set(title, PRESENT)
@@ -67,7 +88,7 @@ export function readFacts(studio: Studio): Facts {
     facts.set(storyboardPlace(placeOf(book, chapter)), getPlainTextFromEditorContent(content))
   }
   const assets = Object.values(ASSET_KINDS).flatMap((kind) => [...readAssets(studio, kind)])
-  return new Map([...facts, ...assets])
+  return new Map([...facts, ...assets, ...readCardTexts(studio)])
 }
 
 /** Each query answers what is wrong, and nothing for a sound database. */

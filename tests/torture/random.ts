@@ -11,6 +11,11 @@ export function createRandom(name: string) {
   return {
     between,
     chance: (share: number) => fraction() < share,
+    shuffle: <T>(list: readonly T[]): T[] =>
+      list
+        .map((entry) => [fraction(), entry] as const)
+        .sort(([one], [other]) => one - other)
+        .map(([, entry]) => entry),
     pick: <T>(choices: readonly T[]): T => choices[between(0, choices.length - 1)]!,
     /** Common Chinese characters in an order that no other text has. */
     text: (length: number) => String.fromCharCode(...Array.from({ length }, () => between(0x4e00, 0x5dff))),

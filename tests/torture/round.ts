@@ -52,7 +52,7 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
     random: createRandom(`${name}/steps`),
   }
   const fate = createRandom(`${name}/kill`)
-  const [victim, moment, calmSteps] = [fate.pick(['host', 'browser']), fate.pick(MOMENTS), fate.between(0, 3)]
+  const [victim, moment, calmSteps] = [fate.pick(['host', 'browser']), fate.pick(MOMENTS), fate.between(0, 6)]
   const story: string[] = []
   const faults: string[] = []
   const killed = new AbortController()
@@ -83,6 +83,7 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
   if (victim === 'browser') studio.killBrowser()
   const ended = victim === 'host' ? studio.killHost() : studio.ended()
   killed.abort()
+  desk.lateAnswer?.release()
   faults.push(...studio.pageErrors.slice(knownErrors).map((error) => `error in the page: ${error}`))
   story.push(`kill the ${victim}`, `kill ${moment}`)
 

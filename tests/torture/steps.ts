@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { button } from '../harness/home'
 import { acceptAssistantEdit, acceptReviewCard, extractAssets, hasUnreadBook } from './ai-steps'
+import { fillInCard, hasCast, orderAppearance, releaseAnswer } from './card-steps'
 import {
   anyBook,
   beginReplacement,
@@ -16,7 +17,7 @@ import {
   untilShown,
   untilTextShown,
 } from './desk'
-import { addPicture, hasCast, importArchive } from './file-steps'
+import { addPicture, importArchive } from './file-steps'
 import { PRESENT, storyboardPlace } from './inspection'
 import { type Change, placeOf } from './ledger'
 
@@ -165,6 +166,14 @@ export const STEPS: Step[] = [
     isPossible: ({ ledger }) => ledger.namesIn().some((book) => isDrama({ book })),
   },
   { name: 'add a picture', weight: 3, run: addPicture, isPossible: hasCast },
+  { name: 'fill in a card', weight: 3, run: fillInCard, isPossible: hasCast },
+  {
+    name: 'order a text for a card',
+    weight: 3,
+    run: orderAppearance,
+    isPossible: (desk) => hasCast(desk) && !desk.lateAnswer,
+  },
+  { name: 'the late answer comes', weight: 4, run: releaseAnswer, isPossible: ({ lateAnswer }) => Boolean(lateAnswer) },
   { name: 'extract the assets', weight: 2, run: extractAssets, isPossible: hasUnreadBook },
   { name: 'import an archive', weight: 2, run: importArchive, isPossible: (desk) => books(desk) < MOST_BOOKS },
   { name: 'add a chapter', weight: 2, run: addChapter, isPossible: hasNovel },

@@ -6,9 +6,10 @@ import type { OpenDatabase } from '@main/story-state/save'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { DRAFT_TASKS } from '@shared/ai/task-kinds'
 import type { AiTaskContext, AiTaskPayload } from '@shared/ai/types'
+import { withoutUnticked } from '@shared/assistant/context-modules'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
-import { isOneOf, trimmedText } from '@shared/values'
+import { finiteNumber, isOneOf, trimmedText } from '@shared/values'
 import type { EmbedTexts } from './embeddings'
 import { formatSemanticSegmentsForPrompt, retrieveSemanticSegments } from './semantic-search'
 
@@ -26,8 +27,16 @@ function usesStoryState({ task, context }: AiTaskPayload): boolean {
   return task === 'short-drama-director-script' || (task !== 'short-drama-episode-draft' && !isShortDrama(context))
 }
 
-const storyStateBlock = (db: SqliteDatabase, projectId: string, context: AiTaskContext) =>
-  formatStoryStateForPrompt(buildStoryStateContext(db, projectId, extractCharacterIds(context)))
+/** What later chapters bring about binds no earlier one. */
+function storyStateBlock(db: SqliteDatabase, projectId: string, context: AiTaskContext): string {
+  const state = buildStoryStateContext(
+    db,
+    projectId,
+    extractCharacterIds(context),
+    finiteNumber(context.chapterIndex ?? context.chapterSortOrder),
+  )
+  return formatStoryStateForPrompt(withoutUnticked(state, context.enabledContextModules))
+}
 
 /** An empty block also takes away what a page may have sent under its name. */
 function setBlock(context: AiTaskContext, field: keyof AiTaskContext, block: string): void {

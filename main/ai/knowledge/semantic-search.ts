@@ -1,6 +1,7 @@
 // Finds passages of other chapters and of reference novels that are close in meaning to a task.
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { AiTaskContext, AiTaskSettings } from '@shared/ai/types'
+import { isTicked } from '@shared/assistant/context-modules'
 import { type EmbedTexts, providerSupportsEmbedding } from './embeddings'
 import type { SegmentSourceType } from './segment-index'
 import { buildSemanticQueryPlan, type SemanticQueryPlan } from './semantic-query'
@@ -62,7 +63,9 @@ export async function retrieveSemanticSegments(
 ): Promise<SemanticSegment[]> {
   if (!providerSupportsEmbedding(settings)) return []
   const plan = buildSemanticQueryPlan(context)
-  const segments = plan.queries.length ? readSegments(db, projectId, plan) : []
+  const isWanted = ({ sourceType }: IndexedSegment) =>
+    isTicked(context.enabledContextModules, sourceType === 'reference_novel' ? 'deconstructionLibrary' : 'chapter')
+  const segments = plan.queries.length ? readSegments(db, projectId, plan).filter(isWanted) : []
   if (segments.length === 0) return []
   return selectSegments(segments, plan, await embedTexts(settings, plan.queries, signal))
 }

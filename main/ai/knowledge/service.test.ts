@@ -113,12 +113,24 @@ describe('after a draft', () => {
     expect(first.report).toMatchObject({ projectId: 'p1', chapterId: 'c1', chapterIndex: 1, issues: [] })
     expect(first.prompt).not.toContain('### 角色当前状态')
     // Shown the sword of the discarded draft, a model would not report it as found.
-    expect((await draft(1, FOUND_SWORD)).extractionPrompt).toContain('当前世界状态：\n（空）')
+    const second = await draft(1, FOUND_SWORD)
+    expect(second.extractionPrompt).toContain('当前世界状态：\n（空）')
+    expect(second.prompt).not.toContain('青霜剑')
 
     const { prompt } = await draft(2)
     expect(prompt).toContain('### 角色当前状态\n- 沈砚: 位置[桥洞], 持有[青霜剑]')
     expect(prompt.match(/青霜剑/g)).toHaveLength(1)
     expect(requests().map(({ body }) => body.projectId)).toEqual(Array(6).fill('p1'))
+  })
+
+  it('an assistant that may not consult the characters is not told how they stand', async () => {
+    const { draft, requests, startStream } = await start()
+    await draft(1, { json: { ...FOUND_SWORD.json, timeline: { events: ['捡剑'] } } })
+    const context = { chapterId: 'c2', chapterIndex: 2, userPrompt: '润色', enabledContextModules: ['plotThreads'] }
+    await startStream(aTaskRequest('chapter-assistant', { settings, context }))
+    const { prompt } = await waitUntil(() => requests().find(({ prompt }) => prompt.includes('作者的请求：润色')))
+    expect(prompt).toContain('- 第1章: 捡剑')
+    expect(prompt).not.toContain('青霜剑')
   })
 
   it.each([

@@ -32,7 +32,7 @@ describe('reading and repairing a reply', () => {
 
   it('tells the repair pass what was wrong, and answers its finalized result', async () => {
     const handler = aJsonHandler('outline-item', {
-      buildPrompt: () => ({ system: '任务规则', user: '字'.repeat(401) }),
+      buildPrompt: () => ({ system: '任务规则', user: `${'字'.repeat(401)}返回格式：{"title":""}` }),
       finalizeWithInput: (result, { context }) => ({ ...result, projectId: context.projectId }),
       validateWithInput: () => undefined,
       describeValidationErrors: () => ['title 缺失'],
@@ -45,6 +45,7 @@ describe('reading and repairing a reply', () => {
     })
     expect(requests[1]).toMatchObject({ effort: 'low', maxTokens: requests[0]?.maxTokens })
     expect(requests[1]?.user).toContain(`\n${'字'.repeat(400)}\n…（已截断）`)
+    expect(requests[1]?.user).toContain('返回格式：{"title":""}')
     expect(requests[1]?.user).toContain('校验失败的具体原因：\n1. title 缺失')
   })
 

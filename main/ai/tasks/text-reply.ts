@@ -1,4 +1,4 @@
-import { readManuscript, withoutFence } from '@shared/ai/manuscript'
+import { readDocument, readManuscript, withoutFence } from '@shared/ai/manuscript'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { TextResult } from '@shared/ai/writing-results'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
@@ -15,6 +15,12 @@ export const TEXT_REPLY = {
   repairOnValidationFailure: false,
   normalize: normalizeAssistantText,
   validate: ({ content }: TextResult) => content !== '',
+} as const
+
+/** A document in Markdown. */
+export const DOCUMENT_REPLY = {
+  ...TEXT_REPLY,
+  normalize: (reply: string): TextResult => ({ content: readDocument(reply) }),
 } as const
 
 /** A chapter's text. Its title stands above the editor already. */

@@ -24,6 +24,12 @@ describe('an edit of prose', () => {
       replace('乙\n\n丙(\r\n丁', '一\n二'),
       paragraphs('乙丙(丁', '甲一', '二戊'),
     ],
+    [
+      'quoted with other marks',
+      paragraphs('“谁?”她问。', '他说，“没少。”', '丙'),
+      replace('"谁？"她问。\n\n他说,"没少。"', '新'),
+      paragraphs('新', '丙'),
+    ],
     ['after quoted lines', paragraphs('甲', '乙', '丙'), insert('甲\n乙\n', '新'), paragraphs('甲', '乙', '新', '丙')],
     [
       'quoted with a dash',

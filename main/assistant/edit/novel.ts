@@ -1,4 +1,5 @@
-// Edits of prose: the text is found word for word, and only the paragraphs that it touches are written anew.
+// Edits of prose: the text is found by its words, and only the paragraphs that it touches are written anew.
+import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import {
   type BodyParent,
   isElement,
@@ -129,7 +130,10 @@ export function computeNovelEdit(stored: string, edit: ChapterEditRequest): Edit
   function find(wanted: string, role: 'target' | 'anchor') {
     const sought = wanted.replaceAll('\u00a0', ' ')
     const start = text.indexOf(sought)
-    const range = start < 0 ? findAcrossLines(blocks, sought) : { start, end: start + sought.length }
+    const range =
+      start < 0
+        ? (findAcrossLines(blocks, sought) ?? findFlexibleTextRange(text, sought))
+        : { start, end: start + sought.length }
     if (!range) throw new Error(`Could not find ${role} text: ${quoted(wanted, 50)}`)
     return { from: cutAt(blocks, range.start, 'before'), to: cutAt(blocks, range.end - 1, 'after') }
   }

@@ -1,5 +1,6 @@
-// Finds the scene, shot or line of a script that a model names, whatever quotation marks and widths it used.
+// Finds the scene, shot or line of a script that a model names.
 import { DOMESTIC_SCENE_NUMBER_RE } from '@shared/short-drama/script-lines'
+import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { toAsciiDigits } from '@shared/text/unit-numbers'
 import type { TextRange } from './request'
 
@@ -10,46 +11,8 @@ interface Line extends TextRange {
   text: string
 }
 
-/** The first character of each group stands for all of it. */
-const LOOK_ALIKES = [
-  '"“”„‟＂「」『』',
-  "'‘’‚‛＇",
-  ':：﹕︰',
-  '(（〔【',
-  ')）〕】',
-  '.。．',
-  ',，',
-  ';；',
-  '!！',
-  '?？',
-  '-－—–',
-]
-const MATCH_FORMS = new Map(LOOK_ALIKES.flatMap((group) => [...group].map((one) => [one, group.charAt(0)] as const)))
-
 const OTHER_SCENE_HEADING = /^(?:(?:\d[\d.-]*\s*)?(?:INT|EXT|I\/E)[./\s]|(?:场景?|scene)\s*\d|第\s*\S{1,6}\s*场)/i
 const SHOT_NUMBER = /^(?:△\s*)?(?:分?镜头?|shot)\s*(\d+)/i
-
-/** White space is left out. `offsets` leads from each place in `text` back to the source. */
-function buildFlexibleSearchIndex(source: string) {
-  let text = ''
-  const offsets: number[] = []
-  for (let offset = 0; offset < source.length; offset++) {
-    const character = source.charAt(offset)
-    text += MATCH_FORMS.get(character) ?? toAsciiDigits(character).toLowerCase().trim()
-    while (offsets.length < text.length) offsets.push(offset)
-  }
-  return { text, offsets }
-}
-
-function findFlexibleTextRange(source: string, target: string): TextRange | undefined {
-  const exact = source.indexOf(target)
-  if (exact >= 0) return { start: exact, end: exact + target.length }
-  const { text, offsets } = buildFlexibleSearchIndex(source)
-  const wanted = buildFlexibleSearchIndex(target).text
-  const at = text.indexOf(wanted)
-  const [start, last] = [offsets[at], offsets[at + wanted.length - 1]]
-  return start === undefined || last === undefined ? undefined : { start, end: last + 1 }
-}
 
 const bare = (line: string) => toAsciiDigits(line).replace(/^[#*【\s]+/, '')
 const shotNumberOf = (line: string) => SHOT_NUMBER.exec(bare(line))?.[1]

@@ -34,8 +34,11 @@ function* candidatesOfCharacter(character: CharacterRecord): Generator<AssetCand
   const base = appearanceVariants.find((variant) => variant.id === baseAppearanceId)
   const baseAppearance = base ? appearanceOf('appearance', base.name, base.id) : appearanceOf('unassigned', '普通图片')
 
+  // The list has the pictures of every look. What another look has is none of the base.
+  const ofLooks = new Set(appearanceVariants.flatMap(({ images }) => images))
   for (const source of characterImages) {
-    yield { ...candidate, label: `角色 · ${name}`, source, appearance: baseAppearance }
+    const appearance = ofLooks.has(source) ? undefined : baseAppearance
+    yield { ...candidate, label: `角色 · ${name}`, source, appearance }
   }
   for (const variant of appearanceVariants) {
     const appearance = appearanceOf('appearance', variant.name || '未命名外观', variant.id)

@@ -15,10 +15,10 @@ it('lists every file of a project once, with all that it shows', () => {
       {
         id: 'hero',
         name: '林舟',
-        characterImages: [image('face')],
+        characterImages: [image('face'), image('coat')],
         appearanceVariants: [
           { id: 'young', name: '少年', isBase: true, images: [image('face'), image('young'), image('young')] },
-          { id: 'wet', name: '', images: [image('young')] },
+          { id: 'wet', name: '', images: [image('young'), image('coat')] },
         ],
         avatar: image('face'),
         voiceReference: { audioPath: 'assets/projects/p1/characters/hero/voices/v.wav' },
@@ -43,6 +43,7 @@ it('lists every file of a project once, with all that it shows', () => {
 
   expect(assets.map(({ kind, category, label, graphEntityIds }) => [kind, category, label, graphEntityIds])).toEqual([
     ['image', 'character', '角色 · 林舟', ['hero', 'quay']],
+    ['image', 'character', '角色 · 林舟', ['hero']],
     ['image', 'character', '角色外观 · 林舟', ['hero']],
     ['audio', 'character', '角色声音 · 林舟', ['hero']],
     ['image', 'character', '角色 · 单雄', ['plain']],
@@ -52,15 +53,16 @@ it('lists every file of a project once, with all that it shows', () => {
   const appearances = assets.map(({ characterAppearances = [] }) =>
     characterAppearances.map(({ appearanceName, role }) => `${role} ${appearanceName}`),
   )
-  expect(appearances.slice(0, 4)).toEqual([
+  expect(appearances.slice(0, 5)).toEqual([
     ['appearance 少年', 'avatar 头像'],
+    ['appearance 形象 2'],
     ['appearance 少年', 'appearance 形象 2'],
     [],
     ['unassigned 普通图片'],
   ])
   expect(assets[0]?.searchAliases).toEqual(expect.arrayContaining(['林舟', 'linzhou', 'lz', 'shaonian']))
-  expect(assets[3]?.searchAliases).toContain('shanxiong')
-  expect(byId.get(assets[1]!.assetId)?.source).toBe(image('young'))
+  expect(assets[4]?.searchAliases).toContain('shanxiong')
+  expect(byId.get(assets[2]!.assetId)?.source).toBe(image('young'))
 })
 
 it('is built anew only when a medium has changed, and keeps the ids', () => {

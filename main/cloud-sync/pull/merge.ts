@@ -167,9 +167,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     noteConflict(entity, local, false)
     const isKeptAsText = KEPT_AS_TEXTS.includes(entity.entityType)
     const lost = contested.filter(({ path }) => !isKeptAsText || (path.length > 0 && path[0] !== 'content'))
-    if (lost.length === 0) return
-    merge.replaced.push({ payload: joined.payload, lost })
-    merge.news.push({ kind: 'replaced', payload: joined.payload })
+    if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
   }
 
   function decide(entity: WorkspaceCloudEntity, row: SyncRow | undefined): void {

@@ -131,7 +131,7 @@ function takeIn(
     { isPulling: true },
   )
   for (const conflict of merge.conflicts) if (conflict.isOpen) recordOpenChapterConflict(db, conflict)
-  for (const replaced of merge.replaced) logReplacedRecord(db, localProjectId, replaced)
+  const replaced = merge.replaced.filter((record) => logReplacedRecord(db, localProjectId, record))
   markWorkspaceEntitiesSynced(db, localProjectId, revision, merge.confirmed, nowIso())
   closePublishedConflicts(db, localProjectId, merge.confirmed)
   const settled = new Set(merge.conflicts.filter(({ isOpen }) => !isOpen).map(entityKey))
@@ -143,7 +143,10 @@ function takeIn(
     localProjectId,
     merge.incoming.filter((entity) => isPublished(entity) || settled.has(entityKey(entity))),
   )
-  const notice = tellNews(db, localProjectId, merge.news)
+  const notice = tellNews(db, localProjectId, [
+    ...merge.news,
+    ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
+  ])
   const listOrder = project?.listOrder
   const { applied, skipped, patch } = applyWorkspaceEntityPatches(
     db,

@@ -22,8 +22,8 @@ function textsIn(value: unknown, field = ''): string[] {
   return isRecord(value) ? Object.entries(value).flatMap(([name, member]) => textsIn(member, name)) : []
 }
 
-/** What was written here and is gone from the record can be read in the sync log. */
-export function logReplacedRecord(db: SqliteDatabase, projectId: string, { payload, lost }: ReplacedRecord): void {
+/** What was written here and is gone from the record can be read in the sync log. False when there is nothing of that. */
+export function logReplacedRecord(db: SqliteDatabase, projectId: string, { payload, lost }: ReplacedRecord): boolean {
   const shownName = nameOfRecord(payload) || '未命名'
   const stays = new Set(textsIn(payload))
   const texts = new Set(lost.flatMap(({ path, own }) => textsIn(own, path.at(-1))))
@@ -38,4 +38,5 @@ export function logReplacedRecord(db: SqliteDatabase, projectId: string, { paylo
     const error = `“${shownName}”在两处都改过，已采用云端的版本。本机原来的内容${place}：${piece}`
     recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
   }
+  return pieces.length > 0
 }

@@ -25,7 +25,7 @@ export function toPublicSession(session: StoredSession): PublicSession {
 
 export function resolveDuskmereCloudBaseUrl(value: string, defaultUrl: string): string {
   const address = value.trim() || defaultUrl.trim()
-  if (!address) throw new Error('尚未设置云服务地址，请通过 PLOTVANE_CLOUD_URL 指定后重新启动。')
+  if (!address) throw new Error('尚未设置云服务地址，请设置后重新启动。')
   return secureServiceUrl(address, '云服务')
 }
 

@@ -1,13 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { get } from 'node:http'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { IDENTITY_PATH, isLocalProof } from '@main/support/local-cloud-key'
 import { isLoopbackUrl } from '@shared/cloud/service-url'
 import { cloudError } from '../errors'
 import { singleFlightPerKey } from '../session/single-flight'
 
-const PROOF_LIMIT_MS = 3000
+const PROOF_LIMIT_MS = 30_000
 
-const REPLACED = '本地云已停止，它的端口现在由其他程序占用。为保护账号，没有发送任何内容；请重新启动应用。'
+const REPLACED =
+  '本地云已停止，它的端口现在由其他程序占用，或由旧版本的本地云占用。为保护账号，没有发送任何内容；请结束它并重新启动应用。'
 
 interface Line {
   isProven: boolean
@@ -29,18 +31,20 @@ function openLine(baseUrl: string): Promise<Line> {
       else close()
       resolve({ isProven, isOpen: () => isOpen, close })
     }
-    const timer = setTimeout(() => settle(false), PROOF_LIMIT_MS)
+    const timer = setTimeout(() => request.destroy(new Error('没有应答')), PROOF_LIMIT_MS)
     request.once('response', (answer) => {
       answer.on('error', close)
       answer.once('data', (proof) => settle(isLocalProof(proof, 'presence', Number(new URL(baseUrl).port), challenge)))
       answer.once('end', () => settle(false))
     })
-    request.on('error', (cause) => {
+    // As `fetch` tells it.
+    const fail = (cause?: Error) => reject(new TypeError('fetch failed', { cause }))
+    request.on('error', fail)
+    request.once('close', () => {
+      isOpen = false
       clearTimeout(timer)
-      // As `fetch` tells it.
-      reject(new TypeError('fetch failed', { cause }))
+      fail()
     })
-    request.once('close', () => (isOpen = false))
   })
 }
 
@@ -57,6 +61,8 @@ export function createCloudPresence({ isOwn }: { isOwn: boolean }) {
   const connect = singleFlightPerKey(
     (baseUrl: string) => baseUrl,
     async (baseUrl) => {
+      // Here it is known that none has started, and Node would take port 0 for the usual one.
+      if (new URL(baseUrl).port === '0') throw new TypeError('fetch failed', { cause: new Error('本地云没有启动') })
       const line = await openLine(baseUrl)
       if (!line.isProven && (isOwn || lines.get(baseUrl)?.isProven))
         throw cloudError(REPLACED, { code: 'LOCAL_CLOUD_REPLACED', requestNotSent: true })
@@ -67,6 +73,8 @@ export function createCloudPresence({ isOwn }: { isOwn: boolean }) {
   return {
     async assert(baseUrl: string): Promise<void> {
       if (!isLoopbackUrl(baseUrl)) return
+      // After a busy moment the end of the connection may still wait to be heard.
+      for (let turn = 0; turn < 2; turn++) await nextTurn()
       const line = lines.get(baseUrl)
       if (!line || (line.isProven && !line.isOpen())) await connect(baseUrl)
     },

@@ -63,6 +63,17 @@ describe('an agent run', () => {
     expect(parseJson(answers[0])).toMatchObject({ receipts, remaining: ['b'] })
   })
 
+  it('takes single entries, lists in one text and unknown words as they are meant', async () => {
+    const save = vi.fn(async () => true)
+    const person = z.object({ name: z.string(), aliases: z.array(z.string()), form: z.enum(['human']).optional() })
+    const schema = z.object({ cards: z.array(z.object({ people: z.array(person) })) })
+    const cards = { people: { name: '林晚', aliases: '晚晚、小晚', form: '人类' } }
+    const { ended } = run(saving({ schema, pending: ['a'], submit: save }), submit({ unitId: 'a', data: { cards } }))
+    expect(await ended).toEqual(['a'])
+    const meant = { cards: [{ people: [{ name: '林晚', aliases: ['晚晚', '小晚'] }] }] }
+    expect(save).toHaveBeenCalledWith('a', meant, undefined)
+  })
+
   it('stops at once when the storage fails, and after twelve turns when the model does', async () => {
     const broken = run(
       saving({ submit: () => Promise.reject(new TansyPersistenceError('磁盘已满')) }),

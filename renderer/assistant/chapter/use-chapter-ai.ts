@@ -1,6 +1,7 @@
 import { type AiStreamProgress, isAiCanceled, streamAi } from '@renderer/ai/client'
 import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { trackAi } from '@renderer/ai/tracked'
+import { announce } from '@renderer/design/announcements'
 import { useChapterHumanize } from '@renderer/humanize/use-chapter-humanize'
 import { useAppStore } from '@renderer/store'
 import { continueFineStoryboard } from '@renderer/storyboard/continue-fine-storyboard'
@@ -74,6 +75,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
       reply = breakOffReply(reply, isAiCanceled(error) ? undefined : errorMessage(error, '未知错误'))
     }
     push(withBrokenOffCalls(reply))
+    announce(reply.isError ? '助手没能答完' : '助手已回复')
     streamingReply.value = undefined
     agentStatus.value = ''
   }

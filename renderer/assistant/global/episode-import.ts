@@ -4,7 +4,12 @@ import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import {
+  extractNumberedUnit,
+  NO_OTHER_WORD,
+  parseUnitNumberToken,
+  UNIT_NUMBER_TOKEN_PATTERN,
+} from '@shared/text/unit-numbers'
 import { cutText, groupBy } from '@shared/values'
 
 type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
@@ -62,11 +67,20 @@ export function pastedEpisodes(input: string, project: Project): OutlineCreate[]
   return items.length >= 2 || isEpisodeOutlineIngestPrompt(input, project) ? items : []
 }
 
-/** The first item of that title, or of that episode. */
+const BARE_CHAPTER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章$`)
+
+/** The first item of that title, or of that episode. A chapter's number names it where no other has the same. */
 export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], title: string): Item | undefined {
   const key = extractEpisodeKey(title)
   const isEpisode = key.startsWith('episode:')
-  return items.find((item) => (isEpisode ? extractEpisodeKey(item.title) === key : item.title.trim() === title.trim()))
+  const titled = items.find((item) =>
+    isEpisode ? extractEpisodeKey(item.title) === key : item.title.trim() === title.trim(),
+  )
+  if (titled || !BARE_CHAPTER.test(title.trim())) return titled
+  const [only, ...others] = items.filter(
+    (item) => extractNumberedUnit(item.title, '章') === extractNumberedUnit(title, '章'),
+  )
+  return others.length === 0 ? only : undefined
 }
 
 export function buildRawEpisodeOutlineProposal(

@@ -36,10 +36,14 @@ const splitList = (text = '') => trimmedList(text.split(/[、,，\n]/))
 const titled = (record: { id: string; title: string }): Target => ({ id: record.id, title: record.title, record })
 const named = (record: { id: string; name: string }): Target => ({ id: record.id, title: record.name, record })
 
+/** 沈舟（船夫） */
+const ADDED_NOTE = /\s*[（(][^（()）]*[）)]$/
+
 /** Never by a part of the name: 林晚 must not overwrite 林晚的母亲. */
 function findByName(targets: Target[], name: string): Target | undefined {
+  const isNamed = (wanted: string) => (target: Target) => target.title.trim().toLowerCase() === wanted.toLowerCase()
   const exact = targets.find(({ title }) => title.trim() === name)
-  return exact ?? targets.find(({ title }) => title.trim().toLowerCase() === name.toLowerCase())
+  return exact ?? targets.find(isNamed(name)) ?? targets.find(isNamed(name.replace(ADDED_NOTE, '')))
 }
 
 const constraints: Category = {

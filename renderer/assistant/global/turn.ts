@@ -1,6 +1,7 @@
 // One exchange with the agent.
 import { isAiCanceled, streamAi } from '@renderer/ai/client'
 import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
+import { announce } from '@renderer/design/announcements'
 import { errorMessage, pickFields } from '@shared/values'
 import { shallowReactive } from 'vue'
 import { projectMaterial } from './contexts'
@@ -88,10 +89,12 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
     const { text, truncated } = await trackAi(task, answer)
     reply = text
     store.finalizeAssistantStreamingMessage(replyId, { content: () => text }, at)
+    announce('助手已回复')
     if (truncated) toast.warning('回复达到长度上限，可能没有写完；可以让助手接着写。')
   } catch (error) {
     wasStopped = isAiCanceled(error) && !hasTimedOut
     store.finalizeAssistantStreamingMessage(replyId, endingOf(error), at)
+    announce('助手没能答完')
   } finally {
     clearTimeout(limit)
     streamingMessageIds.delete(replyId)

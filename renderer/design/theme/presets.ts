@@ -76,14 +76,14 @@ const signals = {
     success: '#2f6b3f',
     warning: '#855608',
     danger: '#b0342a',
-    control: '#b9b3a8',
+    control: '#8b857a',
   },
   dark: {
     pencil: '#b4c6d8',
     success: '#a9c794',
     warning: '#e6c583',
     danger: '#eda8ac',
-    control: '#657189',
+    control: '#8390a8',
   },
 }
 

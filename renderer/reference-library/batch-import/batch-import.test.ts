@@ -67,7 +67,10 @@ test('a batch goes on when its dialog is closed, and its works arrive', async ()
   batch.openModal()
   expect(batch.bookList).toMatchObject([{ fileName: '甲', status: 'running' }, { status: 'queued' }, {}])
 
-  for (const bookId of ['a', 'b']) tell(bookId, { status: 'success', phase: 'done' })
+  tell('a', { status: 'success', phase: 'done', result: imported('a').result })
+  expect(worksOf(opened)).toEqual(['work-a'])
+  opened.store.removeReferenceWork('work-a')
+  tell('b', { status: 'success', phase: 'done' })
   tell('c', { status: 'error', phase: 'done', message: '空白' })
   const failed = { bookId: 'c', success: false, error: '空白', fileName: 'c.txt' }
   answers[0]!.resolve({ success: true, results: [imported('a'), imported('b'), failed] })
@@ -75,7 +78,13 @@ test('a batch goes on when its dialog is closed, and its works arrive', async ()
   expect(describeUnsaved()).toBeUndefined()
   expect(statuses()).toEqual(['success', 'success', 'error'])
   expect([batch.stage, batch.overallPercent, toasts]).toEqual(['done', 100, ['error: 1 本未完成']])
-  expect(worksOf(opened)).toEqual(['work-a', 'work-b'])
+  expect(worksOf(opened)).toEqual(['work-b'])
+})
+
+test('a page that was loaded anew files the books that are still on their way', async () => {
+  const opened = await open()
+  opened.tell('a', { status: 'success', phase: 'done', result: imported('a').result })
+  expect([worksOf(opened), opened.statuses()]).toEqual([['work-a'], []])
 })
 
 test.each([

@@ -7,6 +7,7 @@ import type {
   ReferenceBookResult,
   ReferenceBookStatus,
   ReferenceImportProgress,
+  ReferenceImportResult,
 } from '@shared/reference-library/import-types'
 import { errorMessage, uniqueBy } from '@shared/values'
 import { defineStore } from 'pinia'
@@ -46,6 +47,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
   const pending = new Map<string, BatchImportBook>()
   /** As they were last shown. The host goes on telling of books whose batch was closed here. */
   const closedBooks = new Map<string, BatchImportBook>()
+  const filedBooks = new Set<string>()
   let batchGeneration = 0
   let canceledGeneration = 0
   let frame = 0
@@ -70,6 +72,19 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
     books.value = new Map([...books.value, ...pending])
     pending.clear()
   }
+
+  /** Once: the author may have changed the work, or deleted it, when the whole batch is answered. */
+  function fileWork(bookId: string, { referenceWork, knowledgeDocuments }: ReferenceImportResult): void {
+    if (filedBooks.has(bookId)) return
+    filedBooks.add(bookId)
+    store.upsertReferenceWork(referenceWork)
+    if (knowledgeDocuments.length > 0) store.mergeKnowledgeDocuments(knowledgeDocuments)
+  }
+
+  // Not only while a batch runs: a page that was loaded anew takes what the one before it has asked for.
+  platformApi.onReferenceImportProgress(({ bookId, result }) => {
+    if (bookId && result && !closedBooks.has(bookId)) fileWork(bookId, result)
+  })
 
   function handleProgress(progress: ReferenceImportProgress): void {
     const { bookId } = progress
@@ -134,11 +149,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
   }
 
   function storeWorks(results: readonly ReferenceBookResult[]): void {
-    for (const { success, result } of results) {
-      if (!success || !result) continue
-      store.upsertReferenceWork(result.referenceWork)
-      if (result.knowledgeDocuments.length > 0) store.mergeKnowledgeDocuments(result.knowledgeDocuments)
-    }
+    for (const { bookId, success, result } of results) if (success && result) fileWork(bookId, result)
   }
 
   /** `messages` outlives the page: the end is told also when the page was left. */

@@ -1,4 +1,5 @@
 import { useConfirm } from '@renderer/design/confirm'
+import { refuse } from '@renderer/design/refusal'
 import { useAppStore } from '@renderer/store'
 import { useMessage } from 'naive-ui'
 import { computed, ref, watch } from 'vue'
@@ -44,7 +45,7 @@ export function useRecordEditor<Entity extends { id: string }, Form extends obje
     // A dialog that is fading out still takes a second click.
     if (!show.value) return
     const reason = refusal(form.value)
-    if (reason) return void message.warning(reason)
+    if (reason) return refuse(message, reason)
     const question = followed.question()
     if (question && !((await confirm(question)) && show.value)) return
     // A record that went while its form was open is made again: what was typed must not be lost.

@@ -24,11 +24,15 @@ test('incomplete items are dropped before the caps apply, and blank fields chang
       { matchName: '甲', reason: '因', role: ' ', tags: [] },
       { matchName: '乙', reason: '因', role: '', tags: ['狠'] },
       { matchName: '丙', role: '反派' },
+      { role: '无名' },
     ],
   })
   expect(proposal.characterCreates.map(({ name }) => name).join('')).toBe('012345')
   expect(proposal.outlineCreates).toHaveLength(11)
-  expect(proposal.characterUpdates).toEqual([{ matchName: '乙', reason: '因', tags: ['狠'] }])
+  expect(proposal.characterUpdates).toEqual([
+    { matchName: '乙', reason: '因', tags: ['狠'] },
+    { matchName: '丙', reason: '助手没有说明理由。', role: '反派' },
+  ])
   expect(handler.validate(proposal)).toBe(true)
 })
 

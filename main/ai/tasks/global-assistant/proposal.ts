@@ -15,7 +15,8 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import { readTags } from '@shared/ai/reply-values'
+import { readInForm } from '@shared/ai/reply-form'
+import { readTags, readTexts } from '@shared/ai/reply-values'
 import { hasProposalContent, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { recordList, scalarTextList, type UnknownRecord } from '@shared/values'
@@ -28,6 +29,7 @@ const MAX_CONSTRAINTS = 5
 const MAX_ITEMS = 6
 const MAX_NOTES = 8
 const MAX_TAGS = 8
+const NO_REASON = '助手没有说明理由。'
 
 const readWorldview = ({ type, title, content }: UnknownRecord) => ({
   type: textOf(type),
@@ -65,21 +67,21 @@ function complete<Item>(list: unknown, read: (item: UnknownRecord) => Item, ...r
     .filter((item) => required.every((name) => item[name]))
 }
 
-/** An update stays when it names its target and its reason, and changes something. */
+/** An update stays when it names its target and changes something. */
 function updates<Match extends object, Fields extends Record<string, string | string[] | undefined>>(
   list: unknown,
   readMatch: (item: UnknownRecord) => Match,
   readFields: (item: UnknownRecord) => Fields,
 ) {
   return recordList(list).flatMap((item) => {
-    const match = readMatch(item)
+    const match = readMatch({ ...item, reason: textOf(item.reason) || NO_REASON })
     const changed = withoutEmptyFields(readFields(item))
     return Object.values(match).every(Boolean) && Object.keys(changed).length > 0 ? [{ ...match, ...changed }] : []
   })
 }
 
 function normalize(text: string): GlobalAssistantProposal {
-  const reply = extractJsonObject(text)
+  const reply = readInForm(extractJsonObject(text), TEMPLATE)
   const capped = <Item>(items: Item[], max = MAX_ITEMS) => items.slice(0, max)
   return {
     summary: textOf(reply.summary) || DEFAULT_SUMMARY,
@@ -96,7 +98,7 @@ function normalize(text: string): GlobalAssistantProposal {
     organizationUpdates: capped(updates(reply.organizationUpdates, byName, readOrganization)),
     outlineCreates: complete(reply.outlineCreates, readOutline, 'title', 'summary'),
     outlineUpdates: updates(reply.outlineUpdates, byTitle, readOutline),
-    notes: scalarTextList(reply.notes, MAX_NOTES),
+    notes: readTexts(reply.notes, MAX_NOTES),
   }
 }
 

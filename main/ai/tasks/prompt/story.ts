@@ -1,6 +1,7 @@
 // Outline, neighbouring chapters and story material, as every prompt shows them.
 
 import { blocks, bullets, field, lines, optionalField, textOf } from '@shared/ai/prompt-layout'
+import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import { asRecord, finiteNumber, isRecord, recordList } from '@shared/values'
 import { formatTags } from './cast'
 
@@ -26,7 +27,7 @@ export function formatOpenPlotThreads(threads: unknown): string {
 export function formatWorkflowDocuments(documents: unknown, maxLength = 2200): string {
   const shown = recordList(documents)
     .slice(0, 8)
-    .filter(({ content }) => textOf(content))
+    .filter(({ content }) => textOf(content) && !isPlaceholderWorkflowDocument({ content: textOf(content) }))
   return blocks(
     ...shown.map(({ key, title, content }) =>
       lines(`【${textOf(title) || textOf(key) || '流程文档'}】`, textOf(content).slice(0, maxLength)),

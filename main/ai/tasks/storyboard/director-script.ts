@@ -4,7 +4,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { readManuscript } from '@shared/ai/manuscript'
 import { block, blocks, lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
 import { asText, trimmedText } from '@shared/values'
-import { TEXT_REPLY } from '../text-reply'
+import { DOCUMENT_REPLY } from '../text-reply'
 
 const MAX_REQUEST_LENGTH = 4000
 
@@ -59,7 +59,7 @@ function buildPrompt(input: PromptInput<'short-drama-director-script'>) {
 }
 
 export const directorScriptHandler: AiTaskHandler<'short-drama-director-script'> = {
-  ...TEXT_REPLY,
+  ...DOCUMENT_REPLY,
   name: 'short-drama-director-script',
   normalize: (reply, { context }) => ({
     content: readManuscript(reply, { own: asText(context.chapterContentSnapshot) }),

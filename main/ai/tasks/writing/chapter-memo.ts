@@ -14,6 +14,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { readTexts } from '@shared/ai/reply-values'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { ChapterMemo } from '@shared/ai/writing-results'
 import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
@@ -63,20 +64,20 @@ export function formatWritingJournals(journals: unknown): string {
   return entries.length > 0 ? `\n\n${block('近期写作日志（参考前几章的经验）', bullets(entries))}` : ''
 }
 
-// Models answer a single item as text, and several sentences as a list.
-const listOf = (value: unknown) => scalarTextList([value].flat())
-const sentenceOf = (value: unknown) => listOf(value).join('；')
+/** Models answer several sentences as a list, and an arc as a record of its stages. */
+const sentenceOf = (value: unknown) =>
+  isRecord(value) ? scalarTextList(Object.values(value)).join('→') : readTexts(value).join('；')
 
 function normalizeMemo(memo: UnknownRecord): ChapterMemo {
   return {
     currentTask: sentenceOf(memo.currentTask),
     readerExpectation: sentenceOf(memo.readerExpectation),
-    payoffs: listOf(memo.payoffs),
-    holds: listOf(memo.holds),
+    payoffs: readTexts(memo.payoffs),
+    holds: readTexts(memo.holds),
     transitionFunctions: sentenceOf(memo.transitionFunctions),
-    decisionChecks: listOf(memo.decisionChecks),
+    decisionChecks: readTexts(memo.decisionChecks),
     endingChanges: [memo.endingChanges].flat().map(changeOf).filter(Boolean),
-    doNotDo: listOf(memo.doNotDo),
+    doNotDo: readTexts(memo.doNotDo),
     emotionArc: sentenceOf(memo.emotionArc),
   }
 }

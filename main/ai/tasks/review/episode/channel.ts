@@ -32,8 +32,8 @@ export const CARD_TASK = {
   resolveStructuredSchema: resolveCardSchema,
   resolveLocalReviewPacket: () => ({ kind: 'episode' as const, isPresent: isWholeReview }),
   // A placeholder would not do: the merge keeps its "fail", which would be saved over the last valid review.
-  normalize(reply: string): ShortDramaReviewResult {
-    const result = readEpisodeReview(reply)
+  normalize(reply: string, { context }: ChannelInput): ShortDramaReviewResult {
+    const result = readEpisodeReview(reply, episodeText(context))
     if (!result) throw new Error(NO_REVIEW)
     return result
   },

@@ -1,11 +1,13 @@
 // From what a model suggests to a card that can be applied safely.
 import { readSeverity } from '@shared/ai/audit'
+import { readFlag } from '@shared/ai/reply-values'
 import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
 import {
   isShortDramaReviewCategory,
   isShortDramaReviewRepairRole,
   type ReviewCategory,
 } from '@shared/review/vocabulary'
+import { quotedAsWritten } from '@shared/text/flexible-range'
 import { sha256Hex } from '@shared/text/sha256'
 import { asRecord, asText, isRecord, trimmedList, trimmedText } from '@shared/values'
 
@@ -65,16 +67,20 @@ function isSafeRewrite(source: string, replacement: string, isDeletion: boolean)
   return replacement.length <= MAX_REPLACEMENT_LENGTH && !BLANK_LINE.test(source) && !BLANK_LINE.test(replacement)
 }
 
-/** `index` is the candidate's place in the reply. Nothing for a candidate that is no finished rewrite. */
-export function normalizeFinding(candidate: unknown, index: number): ShortDramaReviewFinding | undefined {
+/** `index` is the candidate's place in the reply. Nothing for a candidate that is no finished rewrite of the episode. */
+export function normalizeFinding(
+  candidate: unknown,
+  index: number,
+  episode: string,
+): ShortDramaReviewFinding | undefined {
   if (!isRecord(candidate)) return undefined
   const severity = readSeverity(candidate.severity)
   const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
   const explanation = trimmedText(candidate.explanation)
-  const sourceText = asText(candidate.sourceText)
+  const sourceText = quotedAsWritten(episode, asText(candidate.sourceText))
   const replacementText = asText(candidate.replacementText)
   if (kind !== 'replace' || !explanation) return undefined
-  if (!isSafeRewrite(sourceText, replacementText, candidate.deleteSuggestion === true)) return undefined
+  if (!isSafeRewrite(sourceText, replacementText, readFlag(candidate.deleteSuggestion))) return undefined
 
   const crossChapter = normalizeCrossChapter(candidate.crossChapter)
   const givenTitle = trimmedText(candidate.title) || '审阅建议'

@@ -1,6 +1,7 @@
 // Reads a model's review of one episode. Every candidate that makes no card leaves an audit event.
 import { type AuditSeverity, type DimensionScore, readScore, readVerdict } from '@shared/ai/audit'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
+import { readFlag } from '@shared/ai/reply-values'
 import { normalizeExecutionChecks } from '@shared/review/guards'
 import { isNonActionableReviewFormatFinding } from '@shared/review/layout-findings'
 import type { ShortDramaReviewResult } from '@shared/review/results'
@@ -91,13 +92,13 @@ function surplusEvent(finding: ShortDramaReviewFinding, index: number) {
 export const NO_REVIEW = '缺少 review 对象，上一轮有效审阅不会被此结果覆盖。'
 
 /** Nothing for a reply without a review; throws for one without JSON. */
-export function readEpisodeReview(reply: string): ShortDramaReviewResult | undefined {
+export function readEpisodeReview(reply: string, episode: string): ShortDramaReviewResult | undefined {
   const { data, salvaged } = extractJsonObjectWithMeta(reply)
   const { review } = data
   if (!isRecord(review)) return undefined
 
   const candidates = asList(Array.isArray(review.candidates) ? review.candidates : review.findings)
-  const read = candidates.map(normalizeFinding)
+  const read = candidates.map((candidate, index) => normalizeFinding(candidate, index, episode))
   const cards = read.filter((card) => card !== undefined)
   const actionable = cards.filter((card) => !isNonActionableReviewFormatFinding(card))
   const findings = actionable.slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS)
@@ -110,7 +111,7 @@ export function readEpisodeReview(reply: string): ShortDramaReviewResult | undef
       qualityStatus: findings.some(({ severity }) => severity === 'critical') ? 'fail' : withCards,
       dimensionScores: normalizeReviewDimensionScores(review.dimensionScores, findings),
       findings,
-      truncated: Boolean(review.truncated) || salvaged || surplus.length > 0,
+      truncated: readFlag(review.truncated) || salvaged || surplus.length > 0,
     },
     auditEvents: [
       ...cards.filter(isNonActionableReviewFormatFinding).map(layoutEvent),

@@ -5,7 +5,7 @@ import type { ShortDramaReviewResult } from '@shared/review/results'
 import { REVIEW_CATEGORIES } from '@shared/review/vocabulary'
 import { basisBlock, MATERIAL_IS_DATA, REVIEW_TASK } from '../basis'
 import { isWholeReview, resolveCardSchema } from './channel'
-import { cardBudget, dutyName, finalizeCrossChapterMetadata, unansweredDuties } from './duties'
+import { cardBudget, dutyName, episodeText, finalizeCrossChapterMetadata, unansweredDuties } from './duties'
 import { FILMABILITY_CHECK_ORDER } from './filmability'
 import { LANGUAGE_CHECK_ORDER } from './language'
 import { resolveReviewDeterministicReport } from './local-report'
@@ -94,7 +94,7 @@ export const episodeReviewHandler: AiTaskHandler<'short-drama-review'> = {
     const rerun = resolveSingleFindingRerun(input)
     return rerun ? buildSingleFindingRerunPrompt(input, rerun) : buildWholeEpisodePrompt(input)
   },
-  normalize: (reply) => readEpisodeReview(reply) ?? buildInvalidReview(NO_REVIEW),
+  normalize: (reply, { context }) => readEpisodeReview(reply, episodeText(context)) ?? buildInvalidReview(NO_REVIEW),
   finalizeWithInput: finalize,
   validate: isWholeReview,
   validateWithInput: (result, input) => describeErrors(result, input).length === 0,

@@ -2,14 +2,14 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { withoutSplitBlockTags } from '@shared/storyboard/split-prompt'
-import { TEXT_REPLY } from '../../text-reply'
+import { DOCUMENT_REPLY } from '../../text-reply'
 import { assertStoryboardDelivery } from './delivery'
 import { buildSplitPrompt } from './prompt'
 import { readSplitOptions, resolveSplitStep } from './step'
 
 /** Turns an episode into a production document under the one cloud skill that the author chose. */
 export const scriptSplitHandler: AiTaskHandler<typeof SCRIPT_SPLIT_TASK> = {
-  ...TEXT_REPLY,
+  ...DOCUMENT_REPLY,
   name: SCRIPT_SPLIT_TASK,
   maxSkills: 1,
   defaultCapabilities: ['project-skills'],

@@ -1,0 +1,17 @@
+import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { editVisualStyleTexts } from '@shared/visual-style/profile-changes'
+import { expect, it } from 'vitest'
+import { changedTexts, profileTexts } from './profile-texts'
+
+it('leaves the texts alone that another window has changed while the form was open', () => {
+  const profile = createBuiltInVisualStyleProfile(BUILT_IN_VISUAL_STYLE_PRESETS[0]!.id)
+  const opened = profileTexts(profile)
+  const write = (label: string, text: string) =>
+    changedTexts(
+      opened,
+      opened.map((entry) => (entry.label === label ? { ...entry, text } : entry)),
+    )
+  const elsewhere = editVisualStyleTexts(profile, write('光线', '逆光'))
+  const saved = editVisualStyleTexts(elsewhere, write('色彩', '青灰'))
+  expect(saved.scene).toEqual({ ...profile.scene, lighting: '逆光', palette: '青灰' })
+})

@@ -1,0 +1,42 @@
+// Where an author works: a studio, or one of the tabs of a browser, which share a host.
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { openDatabase } from '@main/support/sqlite'
+import type { Studio } from '../harness/studio'
+import type { CloudProcess } from '../harness/team'
+import { callWeb, type WebBrowser } from '../harness/web'
+
+export type Machine = Pick<
+  Studio,
+  'page' | 'call' | 'query' | 'userDataDir' | 'killHost' | 'start' | 'dispose' | 'output' | 'pageErrors'
+>
+
+/** The tab alone dies of a kill, with all that it has not saved. */
+export async function openTab({ openTab, errors }: WebBrowser, { dataDir }: CloudProcess): Promise<Machine> {
+  let page = await openTab()
+  const [account = ''] = await readdir(join(dataDir, 'web'))
+  const userDataDir = join(dataDir, 'web', account)
+  const close = () => page.close()
+  return {
+    get page() {
+      return page
+    },
+    userDataDir,
+    output: '',
+    pageErrors: errors,
+    call: (member, request) => callWeb(page, member, request),
+    query<Row>(sql: string, ...parameters: unknown[]): Row[] {
+      const db = openDatabase(join(userDataDir, 'data', 'workspace.db'), { readonly: true })
+      try {
+        return db.prepare<unknown[], Row>(sql).all(...parameters)
+      } finally {
+        db.close()
+      }
+    },
+    killHost: close,
+    async start() {
+      page = await openTab()
+    },
+    dispose: close,
+  }
+}
