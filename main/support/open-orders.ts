@@ -27,6 +27,7 @@ export function createOpenOrders(file: string) {
   }
 
   return {
+    /** As long as `work` runs, the project cannot be deleted, and whoever closes the studio is asked. */
     async awaiting<T>(order: OpenOrder, work: () => Promise<T>): Promise<T> {
       open.add(order)
       note()
