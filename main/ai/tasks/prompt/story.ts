@@ -101,11 +101,10 @@ export function formatRelatedChapters(chapters: unknown, unit = '内容'): strin
     .join('\n\n')
 }
 
-export function formatVolumeChapterSummaries(chapters: unknown, unit = '节'): string {
+/** By their titles alone: with a prologue in front, the first of the list is not 第1章. */
+export function formatVolumeChapterSummaries(chapters: unknown): string {
   return recordList(chapters)
-    .map(({ title, summary }, index) =>
-      lines(field(`第${index + 1}${unit}`, title), field('  摘要', summary, '暂无摘要')),
-    )
+    .map(({ title, summary }) => lines(field('标题', title), field('  摘要', summary, '暂无摘要')))
     .join('\n\n')
 }
 
