@@ -155,9 +155,6 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     await ports.stop()
     throw error
   })
-  // Not earlier: until now the folder might have been another process's.
-  videoJobs.resume()
-  canvas.videoTasks.resume()
 
   async function stop(): Promise<void> {
     // What they still have to send goes through this server.
@@ -170,6 +167,9 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
 
   // On a full disk the books must still open; the next sign-in writes the state, or tells why not.
   await store.save().catch((error) => console.warn(`[local-cloud] 端口没有记下：${errorMessage(error)}`))
+  // Not earlier: until now the folder might have been another process's.
+  videoJobs.resume()
+  canvas.videoTasks.resume()
 
   return {
     url: loopbackUrl(servedPort),
