@@ -3,6 +3,7 @@ import type { PlatformApi } from '@shared/channels'
 import { resultFromEvent } from '@shared/updates/check-result'
 import type { ReleaseEvent } from '@shared/updates/types'
 import { waitFor } from '@tests/waits'
+import { NDialogProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, h } from 'vue'
 import UpdateCheckModal from './UpdateCheckModal.vue'
@@ -33,7 +34,7 @@ test('an update is offered once downloaded, and asked for only after the workspa
   const app = createApp({
     setup() {
       const update = useAppUpdate()
-      return () => h(UpdateCheckModal, { update, show: true })
+      return () => h(NDialogProvider, () => h(UpdateCheckModal, { update, show: true }))
     },
   })
   app.use(pinia).mount(document.createElement('div'))

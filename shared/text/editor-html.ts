@@ -11,7 +11,7 @@ export const withoutIndents = (text: string): string => text.replace(/^(?:\u3000
 
 /** Where nearly every paragraph is followed by an empty line, those lines are a habit and mark no scene break. */
 export function withoutParagraphGaps(text: string): string {
-  const [gaps, closeLines] = [/\n{2}/g, /[^\n]\n(?!\n)/g].map((pattern) => text.match(pattern)?.length ?? 0)
+  const [gaps, closeLines] = [/\n{2}/g, /[^\n]\n(?=[^\n])/g].map((pattern) => text.match(pattern)?.length ?? 0)
   return closeLines! * 4 > gaps! ? text : text.replaceAll('\n\n', '\n')
 }
 
