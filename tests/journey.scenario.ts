@@ -28,6 +28,8 @@ const material = (page: Page, episodes: string) =>
   page.getByRole('region', { name: `第${episodes}集的组级素材`, exact: true })
 
 /** Which chapters of the novel each request of this kind was given. */
+const OUTLINES = 'short-drama-fusion-outline-batch'
+
 const chaptersSent = (cloud: LocalCloud, task: string) =>
   cloud
     .requestsTo(({ taskType }) => taskType === task)
@@ -70,9 +72,13 @@ async function adaptNovel(page: Page): Promise<void> {
   await shown(page, '已创建 80 集融合开书项目。')
 }
 
-async function planEpisodes(page: Page, episodes: string): Promise<void> {
+async function planEpisodes(page: Page, cloud: LocalCloud, episodes: string): Promise<void> {
+  const before = chaptersSent(cloud, OUTLINES).length
   await material(page, episodes).getByRole('button', { name: '生成本组集纲' }).click()
   await button(page, '生成集纲').last().click()
+  // The message of an earlier time may still be on show.
+  await expect.poll(() => chaptersSent(cloud, OUTLINES)).toHaveLength(before + 1)
+  await button(page, '停止').waitFor({ state: 'hidden' })
   await shown(page, `第${episodes}集集纲已生成。`)
 }
 
@@ -81,13 +87,13 @@ async function writeFirstEpisode(page: Page, cloud: LocalCloud): Promise<void> {
   const placeFirst = (plotCard: string) =>
     page.getByRole('region', { name: '待选区' }).getByText(plotCard, { exact: true }).first().dragTo(episode(page, 1))
   await placeFirst('示例剧情卡1')
-  await planEpisodes(page, '1-10')
+  await planEpisodes(page, cloud, '1-10')
   await button(episode(page, 1), '覆盖第1集 灯船').press('Control+c')
   await material(page, '21-30').getByRole('button').first().press('Control+v')
   await placeFirst('示例剧情卡2')
-  await planEpisodes(page, '21-30')
-  await planEpisodes(page, '1-10')
-  expect(chaptersSent(cloud, 'short-drama-fusion-outline-batch')).toEqual(['一', '一', '二'])
+  await planEpisodes(page, cloud, '21-30')
+  await planEpisodes(page, cloud, '1-10')
+  expect(chaptersSent(cloud, OUTLINES)).toEqual(['一', '一', '二'])
 
   await button(episode(page, 1), '同步集纲').click()
   await button(episode(page, 1), '生成正文').click()
