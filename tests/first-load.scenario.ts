@@ -13,8 +13,8 @@ test('the host starts without the libraries of its subjects', () => {
       else if (!target.startsWith('node:')) packages.add(target)
     }
   }
-  // The database and the skills' links.
-  expect([...packages].sort()).toEqual(['better-sqlite3', 'markdown-it'])
+  // The database, the skills' links, and the mending of replies, which is small.
+  expect([...packages].sort()).toEqual(['better-sqlite3', 'jsonrepair', 'markdown-it'])
 })
 
 test('the first page comes without the editor, the graph and the Markdown renderer', () => {

@@ -3,6 +3,7 @@ import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { AUDIO_GENERATION_PATH } from '@main/voices/gateway'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aCharacter, aPayload } from '@shared/testing/builders'
+import { expect } from 'vitest'
 import {
   answerQuestion,
   closeDialog,
@@ -17,7 +18,7 @@ import { desktopBox } from '../harness/driver'
 import { button, field } from '../harness/home'
 import { APP_STORE } from '../harness/interface'
 import type { Studio } from '../harness/studio'
-import { card, openPanel, save } from '../harness/workbench'
+import { card, openPanel } from '../harness/workbench'
 import type { Finding, Order, Road } from './road'
 
 const { prop: PROP } = ASSET_KINDS
@@ -38,9 +39,13 @@ const studio: Road['studio'] = {
 
 interface TaskNote {
   key: string
+  startedAt: number
   stage: string
   error?: string
 }
+
+/** Several runs of one kind have the same key. */
+const nameOf = ({ key, startedAt, stage }: TaskNote) => `${key} ${startedAt} ${stage}`
 
 const tasksOf = (studio: Studio) =>
   studio.page.evaluate<TaskNote[]>(
@@ -48,7 +53,14 @@ const tasksOf = (studio: Studio) =>
   )
 
 async function closeForm({ page }: Studio): Promise<void> {
-  if (await page.getByRole('dialog').count()) await save(page, '取消')
+  const dialog = page.getByRole('dialog')
+  if (!(await dialog.count())) return
+  await button(dialog.first(), '取消').click()
+  const question = dialog.filter({ hasText: '放弃填写的内容？' })
+  // The form closes at once, or asks about what was typed.
+  await expect.poll(async () => (await question.count()) || !(await dialog.count())).toBeTruthy()
+  if (await question.count()) await button(question, '放弃').click()
+  await dialog.first().waitFor({ state: 'hidden' })
 }
 
 interface Plan {
@@ -63,9 +75,10 @@ interface Plan {
 
 async function orderFor(studio: Studio, { record, press, count, collect }: Plan): Promise<Order> {
   const before = count(studio)
+  const { billed } = studio.cloud.images
   const lostNote = () => studio.page.getByRole('alert').filter({ hasText: '没有收到' })
   const hadLostNote = (await lostNote().count()) > 0
-  const known = new Set((await tasksOf(studio)).map(({ key, stage }) => key + stage))
+  const known = new Set((await tasksOf(studio)).map(nameOf))
   await closeForm(studio)
   await openRecord(studio.page, record)
   await press(studio)
@@ -74,9 +87,11 @@ async function orderFor(studio: Studio, { record, press, count, collect }: Plan)
   async function find(): Promise<Finding> {
     await collect?.(studio)
     if (count(studio) > before) return { state: 'made' }
-    const notes = (await tasksOf(studio)).filter(({ key, stage }) => !known.has(key + stage))
+    const notes = (await tasksOf(studio)).filter((note) => !known.has(nameOf(note)))
     const failure = notes.find(({ stage }) => stage === 'error')?.error
-    if (failure) return { state: 'told', message: failure }
+    // What was paid for and can be collected still comes, whatever the page was told.
+    const isStillSought = collect !== undefined && studio.cloud.images.billed > billed
+    if (failure && !isStillSought) return { state: 'told', message: failure }
     return { state: !hadLostNote && (await lostNote().count()) ? 'told' : 'under way' }
   }
   return {
