@@ -2,7 +2,8 @@ import { posix } from 'node:path'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
-import { asRecord, groupBy, trimmedText } from '@shared/values'
+import { groupBy } from '@shared/values'
+import { nameOfRecord } from '../pull/news'
 
 /** A record that waits for a file which is neither here nor in the cloud, so that only its author can go on. */
 export interface HeldBackRecord {
@@ -23,8 +24,7 @@ export function readHeldBackRecords(
   return changes.flatMap(({ op, entityType, entityId, payload }) => {
     const files = lost.get(entityKey({ entityType, entityId }))
     if (op === 'delete' || !files) return []
-    const { name, title } = asRecord(payload)
-    const shown = trimmedText(name, 60) || trimmedText(title, 60)
+    const shown = nameOfRecord(payload)
     const names = [...new Set(files.map(({ localPath }) => posix.basename(localPath)))].join('、')
     const message = `${shown && `“${shown}”的`}修改还没有同步：本机没有原始文件 ${names}，云端也没有。补上或移除它后会继续同步`
     return [{ entityType, entityId, message }]
