@@ -22,12 +22,13 @@ export async function storeNewState(
       (stored) => ({ ...stored, workspace: { ...stored.workspace, ...next(stored.workspace) } }),
       { quiet: true },
     )
-  let [scene, isNew] = [source, false]
+  let made = { scene: source, isNew: false }
   await change((held) => {
-    const made = withNewScene(held, sceneStateVariantFields(source, state, held.sceneLocations))
-    ;[scene, isNew] = [made.scene, made.lists !== undefined]
-    return made.lists ?? {}
+    const { scene, lists } = withNewScene(held, sceneStateVariantFields(source, state, held.sceneLocations))
+    made = { scene, isNew: lists !== undefined }
+    return lists ?? {}
   })
+  const { scene, isNew } = made
   try {
     const { success: _, ...stored } = await saveEntityImage(context, ASSET_KINDS.scene, {
       projectId,
