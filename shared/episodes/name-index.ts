@@ -1,3 +1,4 @@
+import { aliasesInTags } from '@shared/characters/aliases'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { AssetKind, EpisodeAssets, NamedAsset } from './types'
@@ -34,7 +35,7 @@ export function normalizeSearchValue(text: string): string {
 }
 
 export function episodeAssetNames(asset: NamedAsset): string[] {
-  return [asset.name, ...(asset.aliases ?? [])]
+  return [asset.name, ...(asset.aliases ?? []), ...aliasesInTags(asset.tags)]
 }
 
 export function episodeAssetGroups({ characters, scenes, props = [] }: EpisodeAssets): EpisodeAssetGroups {

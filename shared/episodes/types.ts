@@ -25,6 +25,8 @@ export interface NamedAsset {
   id: string
   name: string
   aliases?: readonly string[]
+  /** Of a character, which has its other names there. */
+  tags?: readonly { label: string }[]
 }
 
 type Passages = readonly { chapterTitle: string }[]
