@@ -53,7 +53,11 @@ function withListedProjects(payload: WorkspacePayload): WorkspacePayload {
 function unchangedWorkspaces(received: UnknownRecord, base: WorkspacePayload): WorkspacePayload['workspaces'] {
   const kinds = new Map(base.projects.map(({ id, projectKind }) => [id, projectKind]))
   const isOfOtherKind = ({ id, projectKind }: UnknownRecord) => projectKind !== kinds.get(idText(id))
-  const otherKinds = new Set(recordList(received.projects).filter(isOfOtherKind).map(({ id }) => id))
+  const otherKinds = new Set(
+    recordList(received.projects)
+      .filter(isOfOtherKind)
+      .map(({ id }) => id),
+  )
   const workspaces = asRecord(received.workspaces)
   return Object.fromEntries(
     Object.entries(base.workspaces).filter(([id, known]) => workspaces[id] === known && !otherKinds.has(id)),
