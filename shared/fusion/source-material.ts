@@ -23,9 +23,7 @@ export interface FusionEpisodeEvidence {
   forbiddenCharacters: string[]
 }
 
-function mergedAwayText(
-  merge: Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>,
-): string {
+function mergedAwayText(merge: Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>): string {
   return `${merge.sourceCharacterName}（已合并至${merge.targetCharacterName}）`
 }
 
