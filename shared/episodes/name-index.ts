@@ -35,11 +35,16 @@ export function normalizeSearchValue(text: string): string {
 }
 
 export function episodeAssetNames(asset: NamedAsset): string[] {
-  return [asset.name, ...(asset.aliases ?? []), ...aliasesInTags(asset.tags)]
+  return [asset.name, ...(asset.aliases ?? [])]
 }
 
 export function episodeAssetGroups({ characters, scenes, props = [] }: EpisodeAssets): EpisodeAssetGroups {
-  return { character: characters, scene: scenes, prop: props }
+  const cast = characters.map(({ id, name, aliases = [], tags }) => ({
+    id,
+    name,
+    aliases: [...aliases, ...aliasesInTags(tags)],
+  }))
+  return { character: cast, scene: scenes, prop: props }
 }
 
 function entriesByName(kind: AssetKind, assets: readonly NamedAsset[]): Map<string, AssetNameEntry> {

@@ -25,8 +25,6 @@ export interface NamedAsset {
   id: string
   name: string
   aliases?: readonly string[]
-  /** Of a character, which has its other names there. */
-  tags?: readonly { label: string }[]
 }
 
 type Passages = readonly { chapterTitle: string }[]
@@ -40,8 +38,13 @@ export interface TitledAsset extends NamedAsset {
   evidence?: Passages
 }
 
+interface NamedCharacter extends NamedAsset {
+  /** They hold the character's other names. */
+  tags?: readonly { label: string }[]
+}
+
 export interface EpisodeAssets {
-  characters: readonly NamedAsset[]
+  characters: readonly NamedCharacter[]
   scenes: readonly TitledAsset[]
   props?: readonly TitledAsset[]
 }
