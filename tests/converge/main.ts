@@ -20,6 +20,7 @@ import { createRandom, type Random } from '../torture/random'
 import { type Desk, editSomething, hasWork, save } from './edits'
 import { createLedger, type Ledger } from './ledger'
 import { type Machine, openTab } from './machines'
+import { pauseOrResume, resumeAll } from './pauses'
 import { changePictures, type Pictures, pictureFaults } from './pictures'
 import { differences, keptTexts, readRecords, type Work } from './records'
 import { type Relay, startRelay, WEATHERS } from './relay'
@@ -129,9 +130,11 @@ async function step(scene: Scene, works: readonly Work[], random: Random): Promi
     const settled = await Promise.race([settleConflicts(studio, work, random).catch(() => 0), delay(2000)])
     return `${who}${work.projectId}, settle ${settled || 'no'} conflicts`
   }
+  const paused = chance <= 32 && (await pauseOrResume(studio, work))
+  if (paused) return `${who}${work.projectId}, ${paused}`
   const drawn = chance > 85 && (await changePictures(desk, scene.pictures))
   const done = `${who}${work.projectId}, ${drawn || (await editSomething(desk))}`
-  if (chance <= 35) {
+  if (chance <= 40) {
     const moment = random.between(0, 600)
     const saving = save(desk).catch(() => {})
     await delay(moment)
@@ -146,6 +149,7 @@ async function step(scene: Scene, works: readonly Work[], random: Random): Promi
   return done
 }
 
+/** What was published, or kept as a version. */
 function cloudTexts({ dataDir }: CloudProcess): string[] {
   const db = openDatabase(join(dataDir, 'cloud.db'), { readonly: true })
   try {
@@ -163,10 +167,11 @@ async function playRound(scene: Scene, works: readonly Work[], name: string, sto
   for (const relay of relays) relay.turn('fair')
   for (const [author, studio] of studios.entries()) await save({ author, studio, ledger })
   await Promise.all(scene.underWay.splice(0))
+  await resumeAll(studios, works)
   for (const studio of studios) for (const work of works) await takePart(studio, work)
   const faults = [...(await settle(studios, works, random)), ...(await noise(studios, works))]
-  const kept = [...studios.flatMap(keptTexts), ...cloudTexts(cloud)]
-  const archive = { holds: (value: string) => kept.some((each) => each.includes(value)) }
+  const holdIn = (texts: string[]) => (value: string) => texts.some((each) => each.includes(value))
+  const archive = { holds: holdIn(studios.flatMap(keptTexts)), recalls: holdIn(cloudTexts(cloud)) }
   for (const work of works) {
     faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
     faults.push(...(await pictureFaults(studios, work, scene.pictures, scene.ledger)))
