@@ -4,13 +4,8 @@ import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { type ChapterSource, createChapterDraftFromOutlineItem } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
-import {
-  insertIntoVolumeSection,
-  inVolumeOrder,
-  moveItemWithinVolume,
-  type VolumePlacement,
-} from '@shared/outline/items'
-import { nextUnitNumber } from '@shared/outline/next-number'
+import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
+import { insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import type { StoreCore } from '../core'
 import { moveOnto, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
@@ -30,7 +25,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     core.editorFlushes.call()
     const chapter = normalizeChapterDraft(fields, projectKind())
     const { chapters, outlineVolumes } = workspace()
-    if (!setChapters(inVolumeOrder(insertIntoVolumeSection(chapters, chapter), outlineVolumes))) return ''
+    if (!setChapters(inVolumeOrder(insertByNumber(chapters, chapter), outlineVolumes))) return ''
     // Selected first, so that leaving the old chapter does not force the save that was just scheduled.
     selectedChapterId.value = chapter.id
     navigation.focusChapter(chapter.id)
