@@ -183,9 +183,9 @@ describe('the list', () => {
       wordTarget: '3000',
     })
 
-    store.updateChapter(added, { title: '第21章：回响' })
+    store.updateChapter(added, { title: '第二十一章 回响' })
     const next = store.createChapter()
-    expect([store.selectedChapter?.title, store.deleteChapter(next)]).toEqual(['第22章：新章节', 1])
+    expect([store.selectedChapter?.title, store.deleteChapter(next)]).toEqual(['第二十二章：新章节', 1])
 
     store.moveChapter('p1-c1', 'p1-c3')
     expect([store.repositionChapter(added, 'up'), store.repositionChapter('p1-c2', 'first')]).toEqual([true, false])
