@@ -17,6 +17,8 @@ describe('a manuscript', () => {
     `${BODY}\n\n---\n\n（本章完，约七百三十字）\n\n---\n**修改说明：**\n1. 补。`,
     `以下是去除AI腔后的稿件：\n\n"${BODY}"\n\n---\n**修改说明**：\n1. 删。`,
     `### 第一章：夜渡\n\n${BODY}\n\n【第一章 完】\n\n---\n\n📊 **字数统计**：约450字\n🔖 **下章预告**：灯又亮了……\n\n以上就是第1章的初稿，如需扩写请告诉我~`,
+    `好的，以下是续写内容：\n\n${BODY}\n\n⚠ 自检发现：末句重复，已修正如下：没有人答她。\n\n（约120字）需要我继续往下写吗？`,
+    `${BODY}\n\n（约120字）需要我继续往下写吗？`,
     `\`\`\`markdown\n## 第1章\n${BODY}\n\`\`\``,
   ])('loses what was said around it (%#)', (reply) => {
     expect(readManuscript(reply, TITLE)).toBe(BODY)
