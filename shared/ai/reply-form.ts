@@ -36,13 +36,17 @@ function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unkn
 const fits = (reply: unknown, form: unknown): reply is UnknownRecord =>
   isRecord(reply) && isRecord(form) && Object.keys(form).some((name) => memberOf(reply, form, name) !== undefined)
 
+const HEADINGS = ['name', 'title', 'dimension']
+
 /** A list's entries, also where one stands for it, or a record of them by name or number. */
 function entriesOf(value: unknown, form: UnknownRecord): unknown {
   if (!isRecord(value) || fits(value, form)) return isRecord(value) ? [value] : value
-  const heading = ['name', 'title'].find((name) => name in form)
+  const heading = HEADINGS.find((name) => name in form)
+  const amount = Object.keys(form).find((name) => typeof form[name] === 'number')
   return Object.entries(value).map(([key, entry]) => {
-    if (!isRecord(entry)) return `${key}：${readLines(entry)}`
-    return heading && memberOf(entry, form, heading) === undefined ? { [heading]: key, ...entry } : entry
+    if (isRecord(entry))
+      return heading && memberOf(entry, form, heading) === undefined ? { [heading]: key, ...entry } : entry
+    return heading && amount ? { [heading]: key, [amount]: entry } : `${key}：${readLines(entry)}`
   })
 }
 
