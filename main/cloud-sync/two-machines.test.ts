@@ -88,7 +88,7 @@ it('a published text takes the place of another one only where a version of that
   const { chapters, chapterVersions } = (await a.stored()).workspaces.p1!
   expect(chapters.map(({ content }) => content)).toEqual(['<p>乙一</p>'])
   expect(chapterVersions.map(({ content }) => content)).toEqual(['<p>甲一</p>'])
-  expect(notices(a)).toEqual(['“第2章”已在别处删除，可以从“云端历史版本”找回'])
+  expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
 })
 
 it.each<CloudOwnerType>(['team', 'personal'])(
@@ -109,7 +109,7 @@ it.each<CloudOwnerType>(['team', 'personal'])(
       expect(characterRelationships).toHaveLength(ownerType === 'personal' ? 1 : 0)
     }
     expect(notices(b)).toEqual([expect.stringMatching('“苏然”已在别处删除；')])
-    expect(notices(a)).toEqual([expect.stringMatching('“苏然”曾在本机删除，')])
+    expect(notices(a)).toEqual([expect.stringMatching('“苏然”曾被删除，')])
   },
 )
 

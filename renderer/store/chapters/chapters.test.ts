@@ -135,6 +135,13 @@ describe('editing', () => {
     expect(store.chapters.map(({ volumeId }) => volumeId)).toEqual([first, first, middle, last])
   })
 
+  it('brings chapters that move to another volume one by one into the order of their numbers', async () => {
+    const { store } = await startStore()
+    const last = store.createOutlineVolume()
+    for (const id of ['p1-c1', 'p1-c3', 'p1-c2']) store.updateChapter(id, { volumeId: last })
+    expect(ids(store)).toEqual(['p1-c1', 'p1-c2', 'p1-c3'])
+  })
+
   it('ties a renamed chapter to the outline item of its old title', async () => {
     const { store } = await startStore()
     const outlineItemId = store.createOutlineItem({ title: '第1章' })
