@@ -7,8 +7,10 @@ import { openStudio, type Studio } from './harness'
 import { chooseFromMore, manuscript, openChapter, storedBody } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { waitFor } from './waits'
 
 const PATH = '/api/desktop/humanize'
+const UNUSED = "SELECT output_json ->> 'text' AS text FROM ai_runs WHERE task = 'chapter-humanize'"
 const versionsOf = (studio: Studio) =>
   studio
     .query<{ text: string }>('SELECT humanized_content AS text FROM chapters ORDER BY sort_order')
@@ -89,6 +91,8 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   await shown(page, '批量去 AI 已完成 12/12 集（成功 8，失败 3，跳过 1）')
   expect(versionsOf(studio).slice(0, 3)).toEqual(['我改过的', '我改过的', '【示例】台词2'])
   expect(cloud.requestsTo(PATH)).toHaveLength(19)
+  // The one that was paid for before can still be read.
+  await waitFor(() => expect(studio.query(UNUSED)).toEqual([{ text: '【示例】台词0' }]))
 
   cloud.fault({ path: PATH, status: 200, body: '第二遍', times: 2 })
   cloud.fault({ path: PATH, stall: 'headers' })
