@@ -157,7 +157,13 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   function announceVersions(db: SqliteDatabase, projectId: string, versionIds: readonly string[] = []): void {
     const versions = versionIds.flatMap((id) => readStoredChapterVersion(db, projectId, id) ?? [])
     const changes = versions.map((payload) => {
-      return { op: 'upsert', entityType: 'chapter_version', entityId: payload.id, payload, updatedAt: nowIso() } as const
+      return {
+        op: 'upsert',
+        entityType: 'chapter_version',
+        entityId: payload.id,
+        payload,
+        updatedAt: nowIso(),
+      } as const
     })
     if (changes.length > 0) announcePatch({ projectId, changes })
     for (const version of versions) steps.afterUnseenText(db, projectId, version)
