@@ -57,6 +57,9 @@ export default defineConfig({
           name: 'scenarios',
           include: ['tests/**/*.scenario.ts'],
           globalSetup: ['tests/harness/global-setup.ts'],
+          // Everything under test runs in processes of its own; what drives it is loaded once for all files.
+          isolate: false,
+          unstubEnvs: true,
         },
       },
     ],

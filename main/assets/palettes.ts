@@ -27,7 +27,14 @@ const withPalette =
     const { visualStyleProfile: profile } = workspace
     if (!profile) throw new Error(OWNER_GONE)
     const sourceReferenceCount = profile.references.filter(({ enabled }) => enabled).length
-    const projectPalette = { prompt, imagePath, enabled: false, sourceReferenceCount, updatedAt: nowIso() }
+    const projectPalette = {
+      // A plan that was made anew meanwhile stays.
+      prompt: profile.projectPalette?.prompt || prompt,
+      imagePath,
+      enabled: false,
+      sourceReferenceCount,
+      updatedAt: nowIso(),
+    }
     return { ...stored, workspace: { ...workspace, visualStyleProfile: { ...profile, projectPalette } } }
   }
 

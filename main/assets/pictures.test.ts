@@ -33,7 +33,7 @@ test('a cover is recorded, and again under the same id once its picture is archi
 test('a palette and a scene in a new state are kept by the host, and reach a page that did not ask for them', async () => {
   const visualStyleProfile = normalizeVisualStyleProfile({
     renderMode: 'live-action',
-    projectPalette: { prompt: '旧方案' },
+    projectPalette: { prompt: '11 种颜色' },
   })
   const { invoke, load, stored, channels } = await startTestAssets(aPayload({ ...ONE_OF_EACH, visualStyleProfile }))
   const dataUrl = pngDataUrl(await aPicture('red'))
@@ -52,7 +52,7 @@ test('a palette and a scene in a new state are kept by the host, and reach a pag
   expect(variant).toMatchObject({ result: { sceneName: '客栈-雨夜' } })
 
   const { sceneLocations, visualStyleProfile: profile } = (await stored()).workspaces.p1!
-  const projectPalette = { prompt: '雾港', enabled: false, imagePath: palette.success && palette.result.savedPath }
+  const projectPalette = { prompt: '11 种颜色', enabled: false, imagePath: palette.success && palette.result.savedPath }
   expect(profile).toMatchObject({ projectPalette })
   expect(sceneLocations).toMatchObject([{ sceneImages: [imagePath] }, { name: '客栈-雨夜', sceneImages: [/task/] }])
   const records = channels.events('onWorkspacePatch').flatMap(({ changes }) => changes.map(({ payload }) => payload))

@@ -45,6 +45,7 @@ export function workspaceAssetCatalogChanges(
 ): AssetCatalogChange[] {
   const projectIds = new Set([...Object.keys(previous?.workspaces ?? {}), ...Object.keys(next.workspaces)])
   return [...projectIds].flatMap((projectId) => {
+    if (previous?.workspaces[projectId] === next.workspaces[projectId]) return []
     const before = imagePathsById(previous, projectId)
     const after = imagePathsById(next, projectId)
     const changed = [...new Set([...before.keys(), ...after.keys()])].filter(

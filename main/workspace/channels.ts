@@ -23,6 +23,7 @@ import {
 } from './page-state'
 import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
+import { projectReadOptions } from './snapshot/project'
 import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
 import { withoutDeletedLocalProjects } from './tombstones'
@@ -71,21 +72,26 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       try {
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
           if (canWrite(db)) core.writePublications(db)
-          const stored = readWorkspaceSnapshot(db, { coldChapterBodies, skipsDamage: db.readonly })
+          const { partial, projectId: named } = asRecord(request)
+          const projectId = partial === true ? trimmedText(named) : ''
+          const part = projectId ? projectReadOptions(projectId, { bodies: !coldChapterBodies }) : { coldChapterBodies }
+          const stored = readWorkspaceSnapshot(db, { ...part, skipsDamage: db.readonly })
           // The connection would keep the library's pages in its cache, beside the records.
           db.pragma('shrink_memory')
           const payload = core.steps.filterLoaded(db, stored)
-          if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
-          const { partial, projectId } = asRecord(request)
-          if (partial === true) noteProjectGiven(page, payload, trimmedText(projectId))
+          if (projectId) noteProjectGiven(page, payload, projectId)
           else {
+            if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
+            setDarkMode(payload.appSettings.darkMode)
+          }
+          if (partial !== true) {
             // A page that loads anew while the author types still goes on from the texts that it has read.
             page.base = baseOf(payload, page.base)
             page.lastPassed = payload
+            page.shared = payload.workspaces
             page.earlier = undefined
             page.patches = undefined
           }
-          setDarkMode(payload.appSettings.darkMode)
           return {
             success: true,
             payload,
@@ -215,15 +221,17 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     return core.database.use((db) => {
       let repaired = false
       const { __explicitCloudDeletes, ...published } = payload
+      const changed = Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] !== page.shared?.[id])
       const shared = protectWorkspaceImagesFromStaleSnapshot(
         // The other windows may be ahead of this one.
         withoutDeletedLocalProjects(db, withMissingPatches(page, published)),
-        readStoredAssets(db),
+        { workspaces: readStoredAssets(db, changed) },
         {
-          explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, Object.keys(payload.workspaces)),
+          explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, changed),
           onChanged: () => (repaired = true),
         },
       )
+      page.shared = payload.workspaces
       channels.broadcast('onWorkspaceSync', shared, repaired ? {} : { exceptWindowId: windowId })
       return { success: true as const }
     })

@@ -20,6 +20,8 @@ export interface PageState {
   publication?: { serial: number; payload: WorkspacePayload }
   /** The last workspace that the page sent, or was given as a new base: what it abridges the next one against. */
   lastPassed?: WorkspacePayload
+  /** What of it the other windows have been sent. The pictures of the rest are still to be looked through. */
+  shared?: WorkspacePayload['workspaces']
   /**
    * By generation, its states before the deletions that it may not have heard of yet. A page that reloads in that
    * moment cannot send its changes again, and they can only be told against the base that it had.
@@ -86,11 +88,14 @@ export function dropTakenPatches(page: PageState, received: unknown): void {
 /** Oldest first. */
 export const statesOf = (page: PageState): PageState[] => [...(page.earlier?.values() ?? []), page]
 
-/** The page takes this one project over from a payload that it was given. */
+/**
+ * The page takes this one project over from a payload that it was given. One that it holds already stays as it was: of
+ * that the page takes single records, and the others would pass for deleted.
+ */
 export function noteProjectGiven({ base }: PageState, given: WorkspacePayload, projectId: string): void {
   const project = given.projects.find(({ id }) => id === projectId)
   const workspace = given.workspaces[projectId]
-  if (!base || !project || !workspace) return
+  if (!base || !project || !workspace || base.payload.workspaces[projectId]) return
   const { projects, workspaces } = base.payload
   base.payload = {
     ...base.payload,

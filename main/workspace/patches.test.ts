@@ -124,7 +124,9 @@ it('counts a patch as taken in only once the page holds its project', async () =
   expect(works()).toEqual(['w1'])
 
   const { payload } = accepted(await channels.invoke('loadWorkspace', { partial: true, projectId: 'p2' }))
-  await save({ ...page, projects: payload.projects, workspaces: { ...page.workspaces, p2: payload.workspaces.p2! } })
+  expect(payload.projects).toHaveLength(1)
+  const projects = [...page.projects, ...payload.projects]
+  await save({ ...page, projects, workspaces: { ...page.workspaces, ...payload.workspaces } })
   expect(works()).toEqual([])
 })
 

@@ -92,7 +92,7 @@ describe('a whole save', () => {
     await save(other, 'window-2')
     await store.writeChapter('p1', 'c1', { content: '<p>助手改的</p>' })
     // A load of which the page takes only a part must not make it answer for the rest.
-    await channels.invoke('loadWorkspace', { partial: true })
+    await channels.invoke('loadWorkspace', { partial: true, projectId: 'p1' })
     await save(page)
 
     const after = await stored()

@@ -66,6 +66,14 @@ export function findWholeRecord(text: string): { data: JsonRecord; rest: string 
   return readBalanced(quoted) ?? readMended(quoted) ?? readMended(source)
 }
 
+/** The same, or the list that stands in its place. */
+export function findWholeReply(text: string): JsonRecord | unknown[] | undefined {
+  const source = fromFirstRecord(text)
+  if (!source.startsWith('[')) return findWholeRecord(text)?.data
+  const list = findWholeRecord(`{"list":${source.slice(0, source.lastIndexOf(']') + 1)}}`)?.data.list
+  return Array.isArray(list) ? list : undefined
+}
+
 /** Whether the reply's record could only be read by cutting it back. */
 export function needsSalvage(text: string): boolean {
   try {

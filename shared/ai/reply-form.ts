@@ -1,5 +1,10 @@
-// Lays a model's reply into the form that it was asked for: one entry for a list, and members under other names.
-import { isRecord, type UnknownRecord } from '@shared/values'
+// Lays a model's reply into the form that its prompt has shown: members under other names, one entry for a list, a
+// record too many or too few around it. What the form lacks stays as it is.
+import { withDigits } from '@shared/text/unit-numbers'
+import { isRecord, scalarText, type UnknownRecord } from '@shared/values'
+import { findWholeRecord, findWholeReply } from './extract-json'
+import { readLines } from './reply-values'
+import type { PromptPair } from './types'
 
 /** What hurried models call the members of a form, in either script. */
 const OTHER_NAMES: Record<string, readonly string[]> = {
@@ -18,24 +23,96 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   toName: ['to'],
 }
 
+/** "word_target" and "WordTarget" mean wordTarget. */
+const spelling = (name: string) => name.replace(/[\s_-]/g, '').toLowerCase()
+
 /** A name that the form gives to another member means that one. */
 function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unknown {
-  const names = [name, ...(OTHER_NAMES[name] ?? []).filter((other) => !(other in form))]
-  return names.map((one) => reply[one]).find((value) => value !== undefined && value !== null)
+  const names = [name, ...(OTHER_NAMES[name] ?? []).filter((other) => !(other in form))].map(spelling)
+  const given = Object.entries(reply).filter(([, value]) => value !== undefined && value !== null)
+  return names.flatMap((one) => given.filter(([key]) => spelling(key) === one)).at(0)?.[1]
+}
+
+const fits = (reply: unknown, form: unknown): reply is UnknownRecord =>
+  isRecord(reply) && isRecord(form) && Object.keys(form).some((name) => memberOf(reply, form, name) !== undefined)
+
+const HEADINGS = ['name', 'title', 'dimension']
+
+/** A list's entries, also where one stands for it, or a record of them by name or number. */
+function entriesOf(value: unknown, form: UnknownRecord): unknown {
+  if (!isRecord(value) || fits(value, form)) return isRecord(value) ? [value] : value
+  const heading = HEADINGS.find((name) => name in form)
+  const amount = Object.keys(form).find((name) => typeof form[name] === 'number')
+  return Object.entries(value).map(([key, entry]) => {
+    if (isRecord(entry))
+      return heading && memberOf(entry, form, heading) === undefined ? { [heading]: key, ...entry } : entry
+    return heading && amount ? { [heading]: key, [amount]: entry } : `${key}：${readLines(entry)}`
+  })
+}
+
+/** Of a label or a short text; in a longer one the author may want the marks. */
+const withoutBold = (value: unknown) =>
+  typeof value === 'string' ? value.replace(/^\s*\*\*([^*\n]+)\*\*\s*$/, '$1') : value
+
+/** Of a list whose form is empty, a record may be what belongs there, unless it merely names a text. */
+function textOrRecord(entry: unknown): unknown {
+  const [text, ...others] = isRecord(entry) ? Object.values(entry) : [entry]
+  return others.length === 0 && typeof text === 'string' ? text : entry
+}
+
+/** "85%" and 八十五 for a number. What says more than a number is left to its reader. */
+function numberOrGiven(value: unknown): unknown {
+  const number = /^约?(\d+(?:\.\d+)?)(?:%|分|字)?$/.exec(withDigits(scalarText(value)))?.[1]
+  return number === undefined ? value : Number(number)
 }
 
 function laidInto(value: unknown, form: unknown): unknown {
+  if (typeof form === 'number') return numberOrGiven(value)
   if (isRecord(form)) return isRecord(value) ? readInForm(value, form) : value
-  if (!Array.isArray(form) || !isRecord(form[0])) return value
-  const entries = isRecord(value) ? [value] : value
-  return Array.isArray(entries) ? entries.map((entry) => laidInto(entry, form[0])) : entries
+  if (typeof form === 'string') return typeof value === 'object' ? readLines(value) : withoutBold(value)
+  if (!Array.isArray(form)) return value
+  const [part] = form
+  const entries = isRecord(part) ? entriesOf(value, part) : typeof value === 'string' ? [value] : value
+  if (!Array.isArray(entries)) return entries
+  return entries.map((entry) => (part === undefined ? textOrRecord(entry) : laidInto(entry, part)))
 }
 
-/** Members that the form lacks stay as they are. */
 export function readInForm(reply: UnknownRecord, form: object): UnknownRecord {
   const read = Object.entries(form).flatMap(([name, part]) => {
     const given = memberOf(reply, { ...form }, name)
     return given === undefined ? [] : [[name, laidInto(given, part)]]
   })
   return { ...reply, ...Object.fromEntries(read) }
+}
+
+/** The record that the form describes, from within another one, or with the one around it that the model left out. */
+function recordFor(reply: unknown, form: UnknownRecord): unknown {
+  if (fits(reply, form)) return reply
+  const parts = Object.entries(form)
+  if (Array.isArray(reply)) {
+    const [list] = parts.find(([, part]) => Array.isArray(part) && reply.some((entry) => fits(entry, part[0]))) ?? []
+    return list ? { [list]: reply } : reply.find((entry) => fits(entry, form))
+  }
+  const [only, part] = parts.length === 1 ? (parts[0] ?? []) : []
+  if (only && fits(reply, Array.isArray(part) ? part[0] : part)) return { [only]: reply }
+  return Object.values(isRecord(reply) ? reply : {})
+    .filter((inner) => typeof inner === 'object')
+    .map((inner) => recordFor(inner, form))
+    .find(Boolean)
+}
+
+/** What stands before a form in every prompt. */
+const FORM_LABEL = /(?:返回|输出必须完整包含|globalReview 结构)[^{}\n]{0,40}[：:]\s*(?=\{)/g
+
+/** The last form that a prompt shows. */
+function formShownIn({ system, user }: PromptPair): UnknownRecord | undefined {
+  const shown = `${system}\n${user}`.split(FORM_LABEL)
+  return shown.length > 1 ? findWholeRecord((shown.at(-1) ?? '').replace('true|false', 'true'))?.data : undefined
+}
+
+/** A reply as the prompt's form has it. One that was cut, or holds no record, stays as it is. */
+export function replyInForm(text: string, prompt: PromptPair): string {
+  const form = formShownIn(prompt)
+  const record = form && recordFor(findWholeReply(text), form)
+  return isRecord(record) && form ? JSON.stringify(readInForm(record, form)) : text
 }

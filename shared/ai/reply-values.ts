@@ -3,17 +3,22 @@ import { asList, isRecord, scalarText, scalarTextList, type UnknownRecord } from
 
 /** Short labels, also out of one text that joins them. */
 export function readTags(value: unknown, maxItems?: number): string[] {
-  return scalarTextList(typeof value === 'string' ? value.split(/[、，,；;|/#\n]+/) : value, maxItems)
+  return scalarTextList(
+    readTexts(value).flatMap((text) => text.split(/[、，,；;|/#\n]+/)),
+    maxItems,
+  )
 }
 
 /** A list of texts, also where one stands for it. */
 export const readTexts = (value: unknown, maxItems?: number): string[] => scalarTextList([value].flat(), maxItems)
 
-/** One text, also out of a list of lines or a record of named ones. */
+/** One text, also out of a list of lines or a record of them. Names in Latin letters are not for readers. */
 export function readLines(value: unknown): string {
-  if (!isRecord(value)) return readTexts(value).join('\n')
+  if (Array.isArray(value)) return value.map(readLines).filter(Boolean).join('\n')
+  if (!isRecord(value)) return scalarText(value)
   return Object.entries(value)
-    .map(([name, text]) => `${name}：${readLines(text)}`)
+    .map(([name, part]) => [readLines(part), name])
+    .flatMap(([text, name = '']) => (text ? (/^\w+$/.test(name) ? text : `${name}：${text}`) : []))
     .join('\n')
 }
 

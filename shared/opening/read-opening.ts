@@ -1,4 +1,3 @@
-import { readInForm } from '@shared/ai/reply-form'
 import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
@@ -6,17 +5,6 @@ import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord } f
 import type { StoryOpeningResult } from './types'
 
 const DEFAULT_INTENSITY = 60
-
-const FORM = {
-  worldviewEntries: [{ type: '', title: '', content: '' }],
-  characters: [{ name: '', role: '', description: '', tags: [] }],
-  organizations: [{ name: '', type: '', description: '', motto: '' }],
-  characterRelationships: [{ fromName: '', toName: '', type: '', description: '', intensity: 0 }],
-  outlineVolumes: [{ title: '', wordTarget: '', summary: '' }],
-  outlineItems: [{ volumeTitle: '', title: '', wordTarget: '', conflict: '', summary: '' }],
-  chapters: [{ outlineTitle: '', title: '', summary: '', wordTarget: '' }],
-  plotThreads: [{ title: '', description: '', openedInChapterTitle: '', tags: [] }],
-}
 
 const text = (value: unknown, fallback: string) => scalarText(value) || fallback
 
@@ -91,7 +79,7 @@ function readOutline(opening: UnknownRecord) {
 
 /** Gives a model's opening its shape, with a novel's placeholders in blank fields. A second pass changes nothing. */
 export function readStoryOpeningResult(value: unknown): StoryOpeningResult {
-  const opening = readInForm(asRecord(value), FORM)
+  const opening = asRecord(value)
   return {
     workflowDocuments: normalizeWorkflowDocumentTexts(opening.workflowDocuments),
     worldviewEntries: readRecords(opening.worldviewEntries, 'title', 'content').map(({ type, title, content }) => ({

@@ -1,5 +1,6 @@
 import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
+import { insertIntoVolumeSection } from './items'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
 
@@ -17,6 +18,13 @@ export function titledRange({ title }: Pick<NamedVolume, 'title'>) {
 
 export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
   units.flatMap(({ title }) => unitNumberOf(title) ?? [])
+
+/** Inserts before the first unit of the volume with a higher number, else at the volume's end. */
+export function insertByNumber<T extends Unit>(units: readonly T[], unit: T): T[] {
+  const number = unitNumberOf(unit.title) ?? Number.POSITIVE_INFINITY
+  const next = units.findIndex((other) => other.volumeId === unit.volumeId && (unitNumberOf(other.title) ?? 0) > number)
+  return next < 0 ? insertIntoVolumeSection(units, unit) : units.toSpliced(next, 0, unit)
+}
 
 export function resolveNextShortDramaEpisodeNumber(volume: NamedVolume, allUnits: readonly Unit[]): number {
   const own = unitNumbers(allUnits.filter(({ volumeId }) => volumeId === volume.id))

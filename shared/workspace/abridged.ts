@@ -1,6 +1,6 @@
 // A library is tens of megabytes, and sending it holds a page up for seconds. So a page names what is the same as in
 // the last workspace that passed between it and the host, and the host puts that back before it does anything else.
-import { splitChapterKey } from '@shared/chapters/chapter-key'
+import { chapterKey, ofProjects } from '@shared/chapters/chapter-key'
 import { asList, asRecord, isRecord, isSameValue } from '@shared/values'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
 
@@ -31,21 +31,23 @@ export interface AbridgedPayload extends WorkspacePayload {
 
 type Workspaces = WorkspacePayload['workspaces']
 
-/** The members of a payload that hold something of single projects, cut down to some of them. */
-function partOf(payload: Partial<WorkspacePayload>, takes: (projectId: string) => boolean) {
-  const takesChapter = (key: unknown) => takes(splitChapterKey(String(key)).projectId)
-  const kept = <T>(members: Record<string, T>, takesKey: (key: string) => boolean) =>
-    Object.fromEntries(
-      Object.keys(members)
-        .filter(takesKey)
-        .map((key) => [key, members[key]!]),
-    )
-  return {
-    workspaces: kept(payload.workspaces ?? {}, takes),
-    __coldChapterIds: asList(payload.__coldChapterIds).map(String).filter(takesChapter),
-    __chapterWordCounts: kept(payload.__chapterWordCounts ?? {}, takesChapter),
-  }
-}
+const kept = (workspaces: Workspaces, takes: (projectId: string) => boolean): Workspaces =>
+  Object.fromEntries(Object.entries(workspaces).filter(([projectId]) => takes(projectId)))
+
+/** Going through the counts themselves would take as long as the library is large. */
+const countsOf = ({ __chapterWordCounts: counts = {} }: Partial<WorkspacePayload>, workspaces: Workspaces) =>
+  Object.fromEntries(
+    Object.entries(workspaces)
+      .flatMap(([projectId, { chapters }]) => chapters.map(({ id }) => chapterKey(projectId, id)))
+      .flatMap((key) => (key in counts ? [[key, counts[key]!]] : [])),
+  )
+
+/** The count of a chapter that is gone may stay: nobody asks for it. */
+const withCounts = (held: Record<string, number> = {}, arrived: Record<string, number> = {}) =>
+  Object.keys(arrived).every((key) => held[key] === arrived[key]) ? held : { ...held, ...arrived }
+
+const coldKeysOf = ({ __coldChapterIds }: Partial<WorkspacePayload>, takes: (projectId: string) => boolean) =>
+  asList(__coldChapterIds).map(String).filter(ofProjects(takes))
 
 function placesIn(held: unknown[], list: unknown[]): number[] {
   const places = new Map(held.map((record, place) => [asRecord(record).id, place]))
@@ -94,14 +96,16 @@ export function abridge(
   const unchanged = new Set(
     Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] === last.workspaces?.[id]),
   )
-  const changed = partOf(payload, (projectId) => !unchanged.has(projectId))
-  const abridged = Object.entries(changed.workspaces).map(
+  const isChanged = (projectId: string) => !unchanged.has(projectId)
+  const changed = kept(payload.workspaces, isChanged)
+  const abridged = Object.entries(changed).map(
     ([projectId, workspace]) => [projectId, abridgeWorkspace(workspace, held[projectId])] as const,
   )
   return {
     ...payload,
     ...Object.fromEntries(lists.map((name) => [name, []])),
-    ...changed,
+    __coldChapterIds: coldKeysOf(payload, isChanged),
+    __chapterWordCounts: countsOf(payload, changed),
     workspaces: Object.fromEntries(abridged.map(([projectId, { travelling }]) => [projectId, travelling])),
     __unchanged: {
       after: last.__number,
@@ -121,7 +125,7 @@ export function restore(received: AbridgedPayload, last: AbridgedPayload | undef
   // Put together from anything else, it would bring back what the author has changed since.
   if (after !== last.__number) throw Object.assign(new Error('这次保存没有完成，马上会重试'), { code: OUT_OF_STEP })
   const unchanged = new Set(asList(projectIds))
-  const kept = partOf(last, (projectId) => unchanged.has(projectId))
+  const isHeld = (projectId: string) => unchanged.has(projectId)
   const changed = Object.entries(asRecord(payload.workspaces)).map(([projectId, workspace]) => [
     projectId,
     restoreWorkspace(asRecord(workspace), asRecord(asRecord(members)[projectId]), asRecord(last.workspaces[projectId])),
@@ -129,8 +133,8 @@ export function restore(received: AbridgedPayload, last: AbridgedPayload | undef
   return {
     ...payload,
     ...Object.fromEntries(LONG_LISTS.filter((name) => asList(lists).includes(name)).map((name) => [name, last[name]])),
-    workspaces: { ...kept.workspaces, ...Object.fromEntries(changed) },
-    __coldChapterIds: [...kept.__coldChapterIds, ...asList(payload.__coldChapterIds).map(String)],
-    __chapterWordCounts: { ...kept.__chapterWordCounts, ...payload.__chapterWordCounts },
+    workspaces: { ...kept(last.workspaces, isHeld), ...Object.fromEntries(changed) },
+    __coldChapterIds: [...coldKeysOf(last, isHeld), ...coldKeysOf(payload, () => true)],
+    __chapterWordCounts: withCounts(last.__chapterWordCounts, payload.__chapterWordCounts),
   }
 }

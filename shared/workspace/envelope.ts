@@ -1,4 +1,5 @@
 // Readers of the members that travel with a payload beside its records.
+import { ofProjects } from '@shared/chapters/chapter-key'
 import { asList, asRecord, finiteNumber, recordList, trimmedText } from '@shared/values'
 import type { ExplicitCloudDelete } from './types'
 
@@ -12,9 +13,10 @@ export function readCloudSyncGeneration(payload: unknown): number | undefined {
 /** A sender that knows no patches has taken none. */
 export const readPatchSerial = (payload: unknown): number => finiteNumber(asRecord(payload).__patchSerial) ?? 0
 
-/** The keys of the chapters whose body is not in the payload. */
-export function readColdChapterKeys(payload: unknown): Set<string> {
-  return new Set(asList(asRecord(payload).__coldChapterIds).map(String))
+/** The keys of the chapters whose body is not in the payload, of all projects or of some. */
+export function readColdChapterKeys(payload: unknown, takes?: (projectId: string) => boolean): Set<string> {
+  const keys = asList(asRecord(payload).__coldChapterIds).map(String)
+  return new Set(takes ? keys.filter(ofProjects(takes)) : keys)
 }
 
 /** The stored character counts by chapter key. */

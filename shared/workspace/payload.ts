@@ -51,7 +51,14 @@ export function buildWorkspaceMapFromLegacy(
   )
 }
 
-function normalizeWorkspaceOf({ id: projectId, projectKind }: ProjectRecord, stored: unknown): ProjectWorkspace {
+type Taken = Readonly<Record<string, ProjectWorkspace>>
+
+function normalizeWorkspaceOf(
+  { id: projectId, projectKind }: ProjectRecord,
+  stored: unknown,
+  taken: ProjectWorkspace | undefined,
+): ProjectWorkspace {
+  if (taken) return taken
   const owner = `${projectKind}:${projectId}`
   const known = isRecord(stored) ? normalizedWorkspaces.get(stored) : undefined
   if (known?.owner === owner) return known.workspace
@@ -61,19 +68,26 @@ function normalizeWorkspaceOf({ id: projectId, projectKind }: ProjectRecord, sto
 }
 
 /** One workspace per project. One whose project is not listed is kept, without the rules of a kind. */
-function normalizeWorkspaces(stored: UnknownRecord, projects: ProjectRecord[]): Record<string, ProjectWorkspace> {
-  const workspaces = new Map(projects.map((project) => [project.id, normalizeWorkspaceOf(project, stored[project.id])]))
+function normalizeWorkspaces(
+  stored: UnknownRecord,
+  projects: ProjectRecord[],
+  taken: Taken,
+): Record<string, ProjectWorkspace> {
+  const workspaces = new Map(
+    projects.map((project) => [project.id, normalizeWorkspaceOf(project, stored[project.id], taken[project.id])]),
+  )
   for (const [projectId, workspace] of Object.entries(stored)) {
-    if (!workspaces.has(projectId)) workspaces.set(projectId, normalizeWorkspace(workspace, projectId))
+    if (!workspaces.has(projectId))
+      workspaces.set(projectId, taken[projectId] ?? normalizeWorkspace(workspace, projectId))
   }
   return Object.fromEntries(workspaces)
 }
 
 /**
  * Any stored or received payload as the host holds it. The explicit deletions belong to one save request
- * and are left out: read them from the request with `readExplicitCloudDeletes`.
+ * and are left out: read them from the request with `readExplicitCloudDeletes`. Workspaces in `taken` stay as they are.
  */
-export function normalizeWorkspacePayload(value: unknown): WorkspacePayload {
+export function normalizeWorkspacePayload(value: unknown, taken: Taken = {}): WorkspacePayload {
   const stored = asRecord(value)
   const known = normalizedPayloads.get(stored)
   if (known) return known
@@ -91,12 +105,12 @@ export function normalizeWorkspacePayload(value: unknown): WorkspacePayload {
     ...(isRecord(stored.__chapterWordCounts) && { __chapterWordCounts: readChapterWordCounts(stored) }),
     selectedProjectId,
     projects,
-    workspaces: normalizeWorkspaces(workspaces, projects),
+    workspaces: normalizeWorkspaces(workspaces, projects, taken),
     knowledgeDocuments: normalizeStoredKnowledgeDocuments(stored.knowledgeDocuments),
     referenceWorks: normalizeReferenceWorks(stored.referenceWorks),
     appSettings: normalizeStoredAppSettings(stored.appSettings),
     coverWorkbenchHistory: normalizeCoverWorkbenchHistory(stored.coverWorkbenchHistory),
   }
-  normalizedPayloads.set(payload, payload)
+  if (Object.keys(taken).length === 0) normalizedPayloads.set(payload, payload)
   return payload
 }

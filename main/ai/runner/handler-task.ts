@@ -4,6 +4,7 @@ import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
+import { replyInForm } from '@shared/ai/reply-form'
 import { ASSET_EXTRACTION_TASKS } from '@shared/ai/task-kinds'
 import { isOneOf } from '@shared/values'
 import { createTaskGenerator } from './generate'
@@ -18,8 +19,12 @@ const MAX_NAMED_ERRORS = 3
 
 type Reading = { result: object; isValid: boolean } | { result?: undefined; isValid?: undefined; error: unknown }
 
-export function normalizeReply({ handler, input }: PreparedTask, text: string): object {
-  const result = handler.normalize(text, input)
+const inForm = ({ handler, prompt }: PreparedTask, text: string) =>
+  handler.outputType === 'json' ? replyInForm(text, prompt) : text
+
+export function normalizeReply(prepared: PreparedTask, text: string): object {
+  const { handler, input } = prepared
+  const result = handler.normalize(inForm(prepared, text), input)
   return handler.finalizeWithInput?.(result, input) ?? result
 }
 
@@ -31,7 +36,7 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
   let result: object
   try {
     result = isExtraction
-      ? normalizeAssetExtractionResult(handler, generation, input)
+      ? normalizeAssetExtractionResult(handler, { ...generation, text: inForm(prepared, generation.text) }, input)
       : normalizeReply(prepared, generation.text)
   } catch (error) {
     if (isExtraction && generation.finishReason === 'length') throw error

@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { aTaskRequest, startTestAi } from '@main/ai/testing'
+import { findJsonObject } from '@shared/ai/extract-json'
 import { AI_TASK_KINDS, type AiTaskKind, ONE_SHOT_AGENT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
 import { asRecord, isRecord, parseJson, scalarTextList } from '@shared/values'
 import { expect, test } from 'vitest'
@@ -34,12 +35,23 @@ test('every kind of task has answers', () => {
   expect(missing.join()).toBe('')
 })
 
+/** The same answer from a model that minds the form less. */
+function respelled(value: unknown): unknown {
+  if (Array.isArray(value)) return value.length === 1 ? respelled(value[0]) : value.map(respelled)
+  if (!isRecord(value)) return value
+  const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [snake(name), respelled(part)]))
+}
+
 test.each(readdirSync(FOLDER))('%s', async (name) => {
   const kind = AI_TASK_KINDS.find((one) => name === `${one}.txt`)!
   const [head = '', ...answers] = readFileSync(join(FOLDER, name), 'utf8').trimEnd().split(DIVIDER)
   const { context, keeps, drops } = asRecord(parseJson(head))
+  const handler = await getTaskHandler(kind)
+  const record = handler.outputType === 'json' && findJsonObject(answers[0] ?? '')
+  if (record) answers.push(JSON.stringify({ data: respelled(record) }))
   for (const text of answers) {
-    const ai = startTestAi([await getTaskHandler(kind)], [text])
+    const ai = startTestAi([handler], [text])
     const answer = await ai.channels.invoke('generateAi', aTaskRequest(kind, { context: asRecord(context) }))
     expect(answer).toMatchObject({ success: true })
     expect(ai.requests).toHaveLength(1)

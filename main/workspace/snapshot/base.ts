@@ -1,5 +1,5 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { asRecord } from '@shared/values'
+import { asRecord, idText, recordList, type UnknownRecord } from '@shared/values'
 import { readColdChapterKeys } from '@shared/workspace/envelope'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
@@ -11,12 +11,22 @@ export interface WorkspaceBase {
   bodies: Map<string, string>
 }
 
+/** The projects that the writer may have changed. The workspace of any other is the very object of its base. */
+export function touchedProjects({ workspaces }: WorkspacePayload, base: WorkspaceBase | undefined): string[] {
+  return Object.keys(workspaces).filter((id) => workspaces[id] !== base?.payload.workspaces[id])
+}
+
 /** The base after `payload` was given or saved. A body that is cold in it stays known as it was. */
 export function baseOf(payload: WorkspacePayload, previous?: WorkspaceBase): WorkspaceBase {
-  const cold = readColdChapterKeys(payload)
-  const bodies = new Map<string, string>()
-  for (const [projectId, { chapters }] of Object.entries(payload.workspaces)) {
-    for (const { id, content } of chapters) {
+  const touched = new Set(touchedProjects(payload, previous))
+  const cold = readColdChapterKeys(payload, (projectId) => touched.has(projectId))
+  const bodies = new Map(previous?.bodies)
+  for (const [projectId, { chapters }] of Object.entries(previous?.payload.workspaces ?? {})) {
+    if (payload.workspaces[projectId] && !touched.has(projectId)) continue
+    for (const { id } of chapters) bodies.delete(chapterKey(projectId, id))
+  }
+  for (const projectId of touched) {
+    for (const { id, content } of payload.workspaces[projectId]!.chapters) {
       const key = chapterKey(projectId, id)
       const body = cold.has(key) ? previous?.bodies.get(key) : content
       if (body !== undefined) bodies.set(key, body)
@@ -39,7 +49,22 @@ function withListedProjects(payload: WorkspacePayload): WorkspacePayload {
   return { ...payload, workspaces: Object.fromEntries(payload.projects.map(({ id }) => [id, payload.workspaces[id]!])) }
 }
 
-// The unchanged projects of an abridged payload are the very objects that came before.
+/** The unchanged projects of an abridged payload are the very objects that came before. */
+function unchangedWorkspaces(received: UnknownRecord, base: WorkspacePayload): WorkspacePayload['workspaces'] {
+  const kinds = new Map(base.projects.map(({ id, projectKind }) => [id, projectKind]))
+  const isOfOtherKind = ({ id, projectKind }: UnknownRecord) => projectKind !== kinds.get(idText(id))
+  const otherKinds = new Set(
+    recordList(received.projects)
+      .filter(isOfOtherKind)
+      .map(({ id }) => id),
+  )
+  const workspaces = asRecord(received.workspaces)
+  return Object.fromEntries(
+    Object.entries(base.workspaces).filter(([id, known]) => workspaces[id] === known && !otherKinds.has(id)),
+  )
+}
+
+// The same goes for a project that has changed since the base, but not since the last payload.
 const normalizedForms = new WeakMap<object, ProjectWorkspace>()
 
 export function normalizeReceivedPayload(received: unknown, base: WorkspaceBase | undefined): WorkspacePayload {
@@ -50,7 +75,11 @@ export function normalizeReceivedPayload(received: unknown, base: WorkspaceBase 
     (id) => [id, completed(asRecord(payload.workspaces)[id], base.payload.workspaces[id])] as const,
   )
   const workspaces = whole.map(([id, workspace]) => [id, normalizedForms.get(workspace) ?? workspace])
-  const normalized = normalizeWorkspacePayload({ ...payload, workspaces: Object.fromEntries(workspaces) })
+  const normalized = normalizeWorkspacePayload(
+    // The counts are for pages, and the store makes its own.
+    { ...payload, workspaces: Object.fromEntries(workspaces), __chapterWordCounts: undefined },
+    unchangedWorkspaces(payload, base.payload),
+  )
   for (const [id, workspace] of whole) normalizedForms.set(workspace, normalized.workspaces[id]!)
   return withListedProjects(normalized)
 }

@@ -1,10 +1,11 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { isSameValue } from '@shared/values'
+import { readColdChapterKeys } from '@shared/workspace/envelope'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
 import type { Row } from '../rows/codec'
 import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
 import { sharedRowsOf, workspaceRowsOf } from '../rows/to-rows'
-import type { WorkspaceBase } from './base'
+import { touchedProjects, type WorkspaceBase } from './base'
 
 export interface ChangedRow {
   table: Table
@@ -75,7 +76,8 @@ export function differenceOf(
   base: WorkspaceBase | undefined,
   explicitDeletes: readonly ExplicitCloudDelete[] = [],
 ): Difference {
-  const cold = new Set(payload.__coldChapterIds)
+  const touched = touchedProjects(payload, base)
+  const cold = readColdChapterKeys(payload, (projectId) => touched.includes(projectId))
   const isKnownBody = (key: string, content: unknown) => cold.has(key) || content === base?.bodies.get(key)
   const columnsOf = (table: Table, key: string, row: Row, before?: Row) => {
     const columns = changedColumns(row, before)
@@ -87,7 +89,8 @@ export function differenceOf(
   const difference: Difference = { changed: [], removed: [] }
   const shared = sharedRowsOf(payload)
   compareRows(shared, base && sharedRowsOf(base.payload), columnsOf, difference)
-  for (const [projectId, workspace] of Object.entries(payload.workspaces)) {
+  for (const projectId of touched) {
+    const workspace = payload.workspaces[projectId]!
     const before = base?.payload.workspaces[projectId]
     // A save mostly concerns one project, and the others need not be encoded.
     const hasKnownBodies = workspace.chapters.every(({ id, content }) =>

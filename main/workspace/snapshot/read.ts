@@ -72,8 +72,9 @@ export function readWorkspaceSnapshot(db: SqliteDatabase, options: ReadOptions =
   return payloadFromRows(readTableRows(db, options), options.coldChapterBodies === true)
 }
 
-/** A snapshot whose workspaces hold only the records that have images. */
-export function readStoredAssets(db: SqliteDatabase): WorkspacePayload {
+/** The workspaces of some projects, with only the records that have images. */
+export function readStoredAssets(db: SqliteDatabase, projectIds: readonly string[]): WorkspacePayload['workspaces'] {
   const tables = [TABLES.projects, TABLES.characters, TABLES.sceneFamilies, TABLES.sceneLocations, TABLES.propItems]
-  return payloadFromRows(readTableRows(db, { tables }), false)
+  const read = (projectId: string) => payloadFromRows(readTableRows(db, { tables, projectId }), false).workspaces
+  return Object.assign({}, ...projectIds.map(read))
 }

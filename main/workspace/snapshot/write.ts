@@ -13,7 +13,7 @@ import { deleteRow, insertRow, selectRow, statement, updateRow, upsertRow } from
 import { TABLES } from '../rows/tables'
 import type { WorkspaceStepList } from '../steps'
 import { withoutDeletedLocalProjects } from '../tombstones'
-import type { WorkspaceBase } from './base'
+import { touchedProjects, type WorkspaceBase } from './base'
 import { differenceOf } from './difference'
 import { moveInlineImagesToFiles } from './inline-images'
 import { planWrites, type RowWrite } from './plan'
@@ -30,7 +30,7 @@ export interface SnapshotWrite {
 /** The statements that would write a snapshot, with every guard applied. Reads only. */
 export function planSnapshot(db: SqliteDatabase, write: SnapshotWrite, steps: WorkspaceStepList): RowWrite[] {
   const payload = withoutDeletedLocalProjects(db, write.payload)
-  const removedImages = steps.readRemovedImages(db, Object.keys(payload.workspaces))
+  const removedImages = steps.readRemovedImages(db, touchedProjects(payload, write.base))
   return planWrites(db, differenceOf(payload, write.base, write.explicitDeletes), {
     removedImages,
     isCurrent: write.isCurrent,
@@ -103,7 +103,7 @@ export function writeWorkspaceSnapshotAttempt(
     const lastEdited = new Map(payload.projects.map((project) => [project.id, project.lastEdited]))
     const kept = writes.flatMap((rowWrite) => keepUnseenText(db, rowWrite, write.base))
     for (const rowWrite of writes) applyWrite(db, rowWrite, lastEdited)
-    for (const { id } of payload.projects) refreshWordCount(db, id)
+    for (const projectId of touchedProjects(payload, write.base)) refreshWordCount(db, projectId)
     moveInlineImagesToFiles(db, context.assets)
     clearDeliveredPendingAssets(db, payload)
     return [...writes, ...kept]

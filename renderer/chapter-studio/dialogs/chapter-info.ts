@@ -1,6 +1,7 @@
 import type { AppStore } from '@renderer/store'
 import {
   isPlaceholderSummary,
+  resolveChapterOutlineItem,
   resolveChapterOutlineSummaryFromItems,
   tellsChapterAlone,
 } from '@shared/chapters/outline-summary'
@@ -64,23 +65,25 @@ export function bindOutlineItem(form: ChapterInfoForm, item: OutlineItem | undef
   form.summaryTyped = false
 }
 
-/** An item left behind in the old group would take its episode back, or get a blank one. */
-function itemThatMovesAlong(store: AppStore, chapterId: string, form: ChapterInfoForm): OutlineItem | undefined {
-  const item = itemBehindEpisode(store, chapterId)
+/** An item left behind in the old volume would seem unwritten and soon get a second chapter, or take its episode back. */
+function itemThatMovesAlong(store: AppStore, held: ChapterRecord, form: ChapterInfoForm): OutlineItem | undefined {
+  const isEpisode = store.currentProject?.projectKind === 'short-drama'
+  const item = isEpisode ? itemBehindEpisode(store, held.id) : resolveChapterOutlineItem(held, store.outlineItems)
   const isLeftBehind = item && !form.outlineItemId && item.volumeId !== form.volumeId
-  return isLeftBehind && otherChaptersBoundTo(store, item, chapterId) === 0 ? item : undefined
+  return isLeftBehind && otherChaptersBoundTo(store, item, held.id) === 0 ? item : undefined
 }
 
 export function saveChapterInfo(store: AppStore, chapterId: string, form: ChapterInfoForm): void {
   const held = store.chapters.find(({ id }) => id === chapterId)
   if (!held) return
-  const moved = itemThatMovesAlong(store, chapterId, form)
+  const moved = itemThatMovesAlong(store, held, form)
   const { summaryTyped, summary, ...fields } = { ...form, outlineItemId: moved?.id ?? form.outlineItemId }
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
   // The field may show the item's summary, which is no reason to put it over the chapter's.
   const isNewSummary = summary !== readChapterInfo(store, held).summary
   store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
-  carryEditToItem(store, chapterId, moved)
+  if (store.currentProject?.projectKind === 'short-drama') carryEditToItem(store, chapterId, moved)
+  else if (moved) store.updateOutlineItem(moved.id, { volumeId: fields.volumeId })
   const item = store.outlineItems.find(({ id }) => id === fields.outlineItemId)
   if (item && summaryTyped && isNewSummary && tellsChapterAlone(item, { ...fields, id: chapterId }, store.chapters))
     store.updateOutlineItem(item.id, { summary })

@@ -4,8 +4,10 @@ import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { inVolumeOrder } from '@shared/outline/items'
+import { insertByNumber } from '@shared/outline/next-number'
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
+import { removeById } from '../core/lists'
 
 export type ChapterChanges = Partial<Omit<ChapterRecord, 'id'>>
 
@@ -89,7 +91,10 @@ export function createChapterEditing({ state, ledger, revision, workspaces, bodi
     if (!moved) return
     workspaces.updateProjectWorkspace(projectId, (workspace) => ({
       ...workspace,
-      chapters: inVolumeOrder(workspace.chapters, workspace.outlineVolumes),
+      chapters: inVolumeOrder(
+        insertByNumber(removeById(workspace.chapters, chapterId), next),
+        workspace.outlineVolumes,
+      ),
     }))
     persistence.schedulePersist('fast')
   }

@@ -1,6 +1,6 @@
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { insertIntoVolumeSection } from '@shared/outline/items'
-import { nextUnitNumber } from '@shared/outline/next-number'
+import { insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
   normalizeVolumeSummaryForProject,
   resolveFallbackChapterSummary,
@@ -137,7 +137,7 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     const placed =
       item.volumeId === held.volumeId
         ? updateById(items, itemId, () => item)
-        : insertIntoVolumeSection(removeById(items, itemId), item)
+        : insertByNumber(removeById(items, itemId), item)
     setItems(projectId, placed, [item])
   }
 

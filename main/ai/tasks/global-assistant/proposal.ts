@@ -15,7 +15,6 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import { readInForm } from '@shared/ai/reply-form'
 import { readTags, readTexts } from '@shared/ai/reply-values'
 import { hasProposalContent, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
@@ -81,7 +80,7 @@ function updates<Match extends object, Fields extends Record<string, string | st
 }
 
 function normalize(text: string): GlobalAssistantProposal {
-  const reply = readInForm(extractJsonObject(text), TEMPLATE)
+  const reply = extractJsonObject(text)
   const capped = <Item>(items: Item[], max = MAX_ITEMS) => items.slice(0, max)
   return {
     summary: textOf(reply.summary) || DEFAULT_SUMMARY,

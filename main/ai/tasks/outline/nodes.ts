@@ -1,5 +1,4 @@
 import { isShortDrama, textOf } from '@shared/ai/prompt-layout'
-import { readInForm } from '@shared/ai/reply-form'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { OutlineEntriesResult, OutlineNodeDraft } from '@shared/ai/writing-results'
 import type { PromptCapabilityId } from '@shared/skills/types'
@@ -34,7 +33,7 @@ export function readNodeField(node: UnknownRecord, key: keyof OutlineNodeDraft):
 
 export function normalizeOutline(value: unknown): OutlineNodeDraft {
   if (value === null) throw new Error('AI 返回了空的大纲节点')
-  const node = readInForm(asRecord(value), EMPTY_NODE)
+  const node = asRecord(value)
   return {
     title: readNodeField(node, 'title') || '新剧情节点',
     wordTarget: readNodeField(node, 'wordTarget'),

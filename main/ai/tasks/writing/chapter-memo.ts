@@ -14,7 +14,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
-import { readTexts } from '@shared/ai/reply-values'
+import { readLines, readTexts } from '@shared/ai/reply-values'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { ChapterMemo } from '@shared/ai/writing-results'
 import { isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
@@ -76,15 +76,20 @@ function normalizeMemo(memo: UnknownRecord): ChapterMemo {
     holds: readTexts(memo.holds),
     transitionFunctions: sentenceOf(memo.transitionFunctions),
     decisionChecks: readTexts(memo.decisionChecks),
-    endingChanges: [memo.endingChanges].flat().map(changeOf).filter(Boolean),
+    endingChanges: changesOf(memo.endingChanges),
     doNotDo: readTexts(memo.doNotDo),
     emotionArc: sentenceOf(memo.emotionArc),
   }
 }
 
-/** A change has a type, which invites a record such as { type, change }. */
-function changeOf(change: unknown): string {
-  return isRecord(change) ? scalarTextList(Object.values(change)).join('：') : textOf(change)
+/** A change has a type, which invites records such as { type, change }, or one of all changes by their types. */
+function changesOf(changes: unknown): string[] {
+  if (isRecord(changes) && Object.keys(changes).some((name) => name.endsWith('变化'))) {
+    return readLines(changes).split('\n')
+  }
+  const changeOf = (change: unknown) =>
+    isRecord(change) ? scalarTextList(Object.values(change)).join('：') : textOf(change)
+  return [changes].flat().map(changeOf).filter(Boolean)
 }
 
 function memoRequest(context: AiTaskContext): string {

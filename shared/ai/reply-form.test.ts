@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import { replyInForm } from './reply-form'
+
+const CAST = { entries: [{ name: '', role: '', tags: [''] }], notes: [''] }
+const WHOLE = { entries: [{ name: '沈砚', role: '账房', tags: ['记仇'] }] }
+
+it.each<[string, unknown, object, object]>([
+  ['a list alone', [{ 姓名: '沈砚', 身份: '账房', 标签: '记仇' }], CAST, WHOLE],
+  ['entries by their names', { entries: { 沈砚: { role: '账房', tags: ['记仇'] } } }, CAST, WHOLE],
+  ['a record within another', { code: 0, data: { ...WHOLE } }, CAST, WHOLE],
+  ['an entry without its list', { name: '沈砚' }, { entries: CAST.entries }, { entries: [{ name: '沈砚' }] }],
+  ['texts by their names', { entries: { 沈砚: '账房' } }, CAST, { entries: ['沈砚：账房'] }],
+  [
+    'lines and bold print for a text',
+    { name: '**沈砚**', role: ['账房', '船东'] },
+    { name: '', role: '' },
+    { name: '沈砚', role: '账房\n船东' },
+  ],
+  [
+    'amounts by their names',
+    { scores: { 节奏: '8分', 台词: 7 } },
+    { scores: [{ dimension: '', score: 0 }] },
+    {
+      scores: [
+        { dimension: '节奏', score: 8 },
+        { dimension: '台词', score: 7 },
+      ],
+    },
+  ],
+  ['numbers in words', { tension: '八十五', score: '7/10' }, { tension: 50, score: 0 }, { tension: 85, score: '7/10' }],
+  ['what the form has no place for', { name: '沈砚', mood: ['冷'] }, { name: '' }, { name: '沈砚', mood: ['冷'] }],
+])('reads %s', (_, reply, form, read) => {
+  const prompt = { system: '先读：{"id":1}', user: `要求：一条。\n\n返回格式：${JSON.stringify(form)}` }
+  expect(JSON.parse(replyInForm(`好的：\n${JSON.stringify(reply)}`, prompt))).toMatchObject(read)
+})
