@@ -1,6 +1,7 @@
 // Episodes as the AI reads them: frozen, with the author's last words.
 import type { AppStore } from '@renderer/store'
 import type { ScopeChapter } from '@shared/ai/tasks/review'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { FrozenEpisode } from '@shared/review/resume'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
@@ -36,10 +37,11 @@ async function saveTypedText(store: AppStore): Promise<void> {
 async function freezeEpisode(store: AppStore, projectId: string, chapter: ChapterRecord): Promise<FrozenEpisode> {
   const body = await store.peekChapterBody(chapter, projectId)
   if (body === undefined) throw new Error(`“${chapter.title}”正文读取失败`)
+  const { outlineItems = [], chapters = [] } = store.projectWorkspaces[projectId] ?? {}
   return {
     chapterId: chapter.id,
     title: chapter.title,
-    summary: chapter.summary,
+    summary: resolveChapterPlot(chapter, outlineItems, chapters),
     // Models write a hard space as a plain one, and every quotation must stand in the text to the letter.
     sourceText: getPlainTextFromEditorContent(body).replaceAll('\u00a0', ' '),
     sourceContentHash: hashNormalizedEditorContent(body),
