@@ -77,7 +77,7 @@ test('a removal reaches variants and palettes, and a new palette survives the sa
   const page = await load()
   async function drawPalette(entityType: 'scene_location' | 'scene_family', entityId: string) {
     const answer = await invoke('generateImage', { ...AN_ORDER, paletteOf: { entityType, entityId } })
-    return answer.success ? answer.result.savedPath : ''
+    return (answer.success && answer.result.savedPath) || ''
   }
   const first = await drawPalette('scene_location', 'scene')
   const second = await drawPalette('scene_location', 'scene')

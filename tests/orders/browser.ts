@@ -36,6 +36,10 @@ async function openBrowser(): Promise<Browser> {
   await page.keyboard.insertText('△ 林晚踏上跳板。')
   await page.locator('footer').getByText('已保存').waitFor()
   const { pathname } = new URL(page.url())
+  async function restart() {
+    await page.close()
+    page = await openTab(pathname)
+  }
   return {
     cloud,
     projectId: await page.evaluate<string>(`${APP_STORE}.selectedProjectId`),
@@ -43,16 +47,13 @@ async function openBrowser(): Promise<Browser> {
       return page
     },
     call: (member, request) => callWeb(page, member, request),
-    async signIn(account) {
+    async signIn(account = TEST_ACCOUNT) {
       await page.goto(cloud.url)
       await signInAtGate(page, account)
       await page.getByText('我的作品').waitFor()
-      if (account === TEST_ACCOUNT) await this.restart()
+      if (account === TEST_ACCOUNT) await restart()
     },
-    async restart() {
-      await page.close()
-      page = await openTab(pathname)
-    },
+    restart,
     killHost: async () => killWebHosts(),
     start: async () => {},
   }
