@@ -96,7 +96,8 @@ test('requests that do not come from the page of a signed-in author are refused,
     modelWithoutCsrfToken: 403,
   })
   // The ticket opens pictures and the stream of changes.
-  const ticketFor = async (headers: object) => (await send('GET', '/api/vq-web/exports', headers)).headers[TICKET_HEADER]
+  const ticketFor = async (headers: object) =>
+    (await send('GET', '/api/vq-web/exports', headers)).headers[TICKET_HEADER]
   expect([await ticketFor({}), await ticketFor({ [PAGE_KEY_HEADER]: '' })]).toEqual([expect.any(String), undefined])
   expect(await callWeb(page, 'listSessions', projectId)).toEqual({ success: true, result: [] })
   expect(await callWeb(page, 'readChapterFromDb', { projectId, chapterId: 'none' })).toMatchObject({ success: false })
