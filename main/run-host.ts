@@ -26,18 +26,22 @@ const { userDataDir, appDataDir } = chooseUserDataPlace()
 const freezesRecords = env.PLOTVANE_FREEZE_RECORDS === '1'
 if (freezesRecords) freezeRecordsFromNowOn()
 
-async function assembleApplication(): Promise<Application> {
+/** Runs once the data folder is this process's alone, while the browser starts. It may still set the environment. */
+type Preparation = (userDataDir: string) => Promise<void>
+
+async function assembleApplication(prepare: Preparation | undefined): Promise<Application> {
   const crashLog = createAppCrashEventLogger(join(userDataDir, 'logs', 'crash-events.jsonl'))
   const recordAppCrashEvent: RecordCrashEvent = (event) => crashLog.record(event, { appVersion: APP_VERSION })
   surviveStrayErrors(recordAppCrashEvent)
 
   const pageRoutes = createPageRoutes()
   serveInterface(pageRoutes, env.PLOTVANE_UI_DEV_URL)
-  // The subjects' code loads while the browser starts.
+  // The browser takes longest to start, and all the rest is done beside it.
   const [desktop, bridgeScript, { wireServices }] = await Promise.all([
     startDesktop(userDataDir, env, pageRoutes.serve),
     readFile(builtPath('page', 'bridge.js'), 'utf8'),
     import('./services'),
+    prepare?.(userDataDir),
   ])
   const channels = createHostChannels(desktop)
   const lifecycle = createLifecycle()
@@ -68,9 +72,6 @@ async function assembleApplication(): Promise<Application> {
   return createApplication({ desktop, lifecycle, windows, recordAppCrashEvent, platform, exit })
 }
 
-/** Runs once the data folder is this process's alone, before the studio is put together. */
-type Preparation = (userDataDir: string) => Promise<void>
-
 async function start(prepare?: Preparation) {
   writeStartupLog(appDataDir, `selected userData: ${userDataDir}`)
   let application: Application | undefined
@@ -85,8 +86,7 @@ async function start(prepare?: Preparation) {
     console.log(`${PRODUCT_NAME}已在运行，已切换到它的窗口。`)
     process.exit(0)
   }
-  await prepare?.(userDataDir)
-  application = await assembleApplication()
+  application = await assembleApplication(prepare)
   quitOnSignals(application.quit)
   await application.start()
   console.log(`${PRODUCT_NAME}已启动，数据目录：${userDataDir}`)

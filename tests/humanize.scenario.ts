@@ -7,8 +7,10 @@ import { openStudio, type Studio } from './harness'
 import { chooseFromMore, manuscript, openChapter, storedBody } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { waitFor } from './waits'
 
 const PATH = '/api/desktop/humanize'
+const UNUSED = "SELECT output_json ->> 'text' AS text FROM ai_runs WHERE task = 'chapter-humanize'"
 const versionsOf = (studio: Studio) =>
   studio
     .query<{ text: string }>('SELECT humanized_content AS text FROM chapters ORDER BY sort_order')
@@ -50,6 +52,12 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await chooseFromMenu(studio, '查看去 AI 版本')
   await page.getByText('编辑结果').click()
   expect(await field(page, '去 AI 版正文').inputValue()).toBe('雨停了。\n她笑不出来。\n船开了。')
+  await field(page, '去 AI 版正文').fill('雨停了。\n她没有笑。\n船开了。')
+  await page.evaluate(`${APP_STORE}.updateChapter('c1', { humanizedContent: '别处改写的' })`)
+  await button(page, '保存修改').click()
+  await button(page, '替换').click()
+  await shown(page, '去 AI 版人工修改已保存')
+  await waitFor(() => expect(studio.query(UNUSED)).toEqual([{ text: '别处改写的' }]))
   await page.keyboard.press('Escape')
 
   const file = join(studio.filesDir, 'book.txt')
@@ -57,7 +65,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.getByText('导出去 AI 版').click()
   await studio.choosePath(file)
   await page.getByText('全本去AI版已导出').waitFor()
-  expect(await readFile(file, 'utf8')).toContain('雨停了。\n她笑不出来。\n船开了。')
+  expect(await readFile(file, 'utf8')).toContain('雨停了。\n她没有笑。\n船开了。')
   expect(studio.pageErrors).toEqual([])
 })
 
@@ -89,6 +97,8 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   await shown(page, '批量去 AI 已完成 12/12 集（成功 8，失败 3，跳过 1）')
   expect(versionsOf(studio).slice(0, 3)).toEqual(['我改过的', '我改过的', '【示例】台词2'])
   expect(cloud.requestsTo(PATH)).toHaveLength(19)
+  // The one that was paid for before can still be read.
+  await waitFor(() => expect(studio.query(UNUSED)).toEqual([{ text: '【示例】台词0' }]))
 
   cloud.fault({ path: PATH, status: 200, body: '第二遍', times: 2 })
   cloud.fault({ path: PATH, stall: 'headers' })

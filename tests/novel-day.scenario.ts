@@ -5,7 +5,15 @@ import { aChapter, anOutlineItem, aPayload, aVolume } from '@shared/testing/buil
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { chapterRow, expectText, manuscript, openChapter, readyToWrite, typeAtEnd } from './harness/chapter-studio'
+import {
+  chapterRow,
+  clickChapter,
+  expectText,
+  manuscript,
+  openChapter,
+  readyToWrite,
+  typeAtEnd,
+} from './harness/chapter-studio'
 import { button, field } from './harness/home'
 import { APP_STORE } from './harness/interface'
 
@@ -92,7 +100,7 @@ test('a newcomer is told the way, keeps what was typed, and gets along by keyboa
   await page.setViewportSize({ width: 1024, height: 680 })
 
   const manuscriptFile = join(studio.filesDir, '雾港.txt')
-  await writeFile(manuscriptFile, '第1章 夜航\n\n雾还没有散。')
+  await writeFile(manuscriptFile, '第一卷 夜航\n第1章\n\n雾还没有散。\n第二卷 归航\n第2章 灯\n灯亮了。\n尾声\n天亮了。')
   await studio.chooseFiles([manuscriptFile], () => button(page, '导入').click())
   await heard(page, '请先新建作品，再在正文的章节列表上方点“导入正文”')
 
@@ -131,6 +139,19 @@ test('a newcomer is told the way, keeps what was typed, and gets along by keyboa
 
   await openChapter(studio, 'c1')
   await studio.chooseFiles([manuscriptFile], () => button(page, '导入书稿').click())
-  await page.getByRole('dialog', { name: '导入章节正文' }).waitFor()
+  const preview = page.getByRole('dialog', { name: '导入章节正文' })
+  await expect.poll(() => preview.getByRole('radio', { name: '覆盖导入' }).and(page.locator(':focus')).count()).toBe(1)
+  await button(page, '确认导入').click()
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await page.getByRole('treeitem', { name: '归航' }).waitFor()
+  await clickChapter(studio, '尾声')
+  await expectText(studio, '天亮了。')
+
+  await button(page, '历史版本').click()
+  await button(page, '保存当前版本').click()
+  await button(page, '全文').click()
+  await page.getByRole('dialog', { name: '章节历史版本' }).locator('.manuscript').getByText('天亮了。').waitFor()
+  await page.keyboard.press('Escape')
+  await readyToWrite(studio)
   expect(studio.pageErrors).toEqual([])
 })

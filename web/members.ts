@@ -239,6 +239,7 @@ const services = {
   getWorkspaceCloudSyncOverview: '/workspace',
   getWorkspaceCloudSyncLogs: 'own',
   listWaitingDocuments: '/workspace',
+  readUnsharedWork: '/workspace',
   getWorkspaceCloudConflicts: 'own',
   scheduleWorkspaceCloudSync: '/workspace',
   runWorkspaceCloudAutoSync: '/workspace',

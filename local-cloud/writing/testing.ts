@@ -33,9 +33,10 @@ async function trickle(response: ServerResponse, text: string, type = 'text/even
   response.end()
 }
 
-export async function startModelServer(
-  answer: (body: UnknownRecord, key: string) => ServerReply | Promise<ServerReply>,
-) {
+type Answer = (body: UnknownRecord, key: string) => ServerReply | Promise<ServerReply>
+
+/** Whoever calls this calls `close`. */
+export async function serveModel(answer: Answer) {
   const bodies: UnknownRecord[] = []
   const server = createServer(async (request, response) => {
     if (request.url !== '/v1/chat/completions') return response.writeHead(404).end()
@@ -58,7 +59,11 @@ export async function startModelServer(
     const text = chunks.map(event).join('') + (tail ?? `${ending.map(event).join('')}data: [DONE]\n\n`)
     await trickle(response, text, contentType)
   })
-  const url = loopbackUrl(await listen(server, 0))
-  onTestFinished(() => void server.close())
-  return { url, bodies }
+  return { url: loopbackUrl(await listen(server, 0)), bodies, close: () => void server.close() }
+}
+
+export async function startModelServer(answer: Answer) {
+  const server = await serveModel(answer)
+  onTestFinished(server.close)
+  return server
 }

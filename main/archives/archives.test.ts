@@ -209,7 +209,7 @@ test('volumes and characters that an overwrite removes take no chapter and no pr
   const { exportBook, importBook, edit } = await openLibrary()
   await exportBook()
   await edit((held) => ({
-    outlineVolumes: [...held.outlineVolumes, aVolume({ id: 'later' })],
+    outlineVolumes: [...held.outlineVolumes, aVolume({ id: 'later', title: '归航' })],
     outlineItems: [...held.outlineItems, anOutlineItem({ id: 'plan', volumeId: 'later' })],
     chapters: [
       ...held.chapters,
@@ -222,7 +222,8 @@ test('volumes and characters that an overwrite removes take no chapter and no pr
   }))
   const { workspace } = await importBook(overwriting('outline', 'characters'))
   expect(workspace).toMatchObject({
-    chapters: [{}, {}, {}, { content: '<p>新</p>', volumeId: workspace.outlineVolumes[1]?.id }],
+    outlineVolumes: [{}, { id: 'later', title: '归航' }],
+    chapters: [{}, {}, {}, { content: '<p>新</p>', volumeId: 'later', outlineItemId: '' }],
     chapterVersions: [{ id: 'draft' }],
     propItems: [{ characterIds: [] }],
   })

@@ -128,7 +128,10 @@ test('the way back from a publish costs imported records no variant, and fills n
 
 test('a match keeps the author’s words and pictures; a record of the import follows its row', async () => {
   const { base, importBase, book, lists, store } = await start(
-    { characters: [lin([`${folder}/own.png`])] },
+    {
+      characters: [lin([`${folder}/own.png`])],
+      sceneLocations: normalizeSceneLocations([{ id: 'inn', name: '客栈' }]),
+    },
     { [`${folder}/own.png`]: await aPicture('red') },
   )
   const images = [base.attach('a.png', await aPicture('blue')), base.attach('b.png', await aPicture('green'))]
@@ -136,11 +139,13 @@ test('a match keeps the author’s words and pictures; a record of the import fo
     row('c1', '林岚', { originalDescription: '表里的简介', notes: '青衣', images }),
     row('v1', '林岚-冬装', { rowRole: 'variant', parentSyncKey: 'v1' }),
   ]
+  base.state.rows.scene = [row('s1', '客栈', { originalDescription: '临河的两层木楼' })]
   base.state.rows.prop = [row('p1', '铜镜', { notes: '旧', episodes: '第1集、第2集' }), 7]
   await importBase()
   const [own, first, second] = (await book()).characters[0]!.characterImages
   expect(await book()).toMatchObject({
     characters: [{ description: '作者写的简介', appearanceDescription: '青衣' }],
+    sceneLocations: [{ description: '临河的两层木楼' }],
     propItems: [{ name: '铜镜', chapterTitles: ['第1集', '第2集'] }, { name: '未命名道具' }],
   })
   expect((await book()).characters[0]?.appearanceVariants.at(-1)).toMatchObject({ name: '林岚-冬装', isBase: false })
@@ -222,16 +227,19 @@ test('a file that fails costs only itself', async () => {
   expect([(await book()).characters[0]?.characterImages.length, downloads()]).toEqual([1, 10])
 })
 
-test('only a Base that was read whole removes anything, and only empty shells', async () => {
+test('only a Base that was read whole removes anything, and only empty shells of earlier imports', async () => {
+  const tags = ['飞书·00000000']
   const shells = [
-    { id: 'shell', name: '空壳' },
-    { id: 'told', name: '有字', description: '一句话' },
+    { id: 'shell', name: '空壳', tags },
+    { id: 'told', name: '有字', tags, description: '一句话' },
+    { id: 'own', name: '作者记下的' },
   ]
   const characters = [
     {},
+    { tags: [] },
     { identityAnchors: { face: '左眉有疤' } },
     { defaultVoiceProfile: { description: '沙哑' } },
-  ].map((fields, index) => normalizeCharacter({ id: `extra-${index}`, name: `路人${index}`, ...fields }))
+  ].map((fields, index) => normalizeCharacter({ id: `extra-${index}`, name: `路人${index}`, tags, ...fields }))
   const { base, cloud, importBase, tryImport, book } = await start({
     propItems: normalizePropItems(shells),
     characters,
@@ -248,7 +256,7 @@ test('only a Base that was read whole removes anything, and only empty shells', 
   base.state.rows.prop = [row('p1', '铜镜')]
   base.state.rows.character = [row('c1', '林岚')]
   expect(await importBase()).toMatchObject({ removedProps: 1, removedCharacters: 1 })
-  expect((await book()).propItems.map(({ name }) => name)).toEqual(['铜镜', '有字'])
+  expect((await book()).propItems.map(({ name }) => name)).toEqual(['铜镜', '有字', '作者记下的'])
 })
 
 test('an import that is cut off changes nothing, and the next fetches only the rest', async () => {

@@ -6,7 +6,7 @@ import { extractUnitHeading } from '@shared/transfer/headings'
 import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
-import { parseOutlineUnits, readManuscript, type TextUnit } from '@shared/transfer/units'
+import { parseOutlineUnits, parseTextUnits, type TextUnit } from '@shared/transfer/units'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
 import { visibleSection } from './reading/visible-text'
 
@@ -33,10 +33,11 @@ function describeUnits(units: readonly TextUnit[], unitLabel: string) {
 
 export async function previewChapterText(filePath: string, request: Request) {
   const { text, file } = await readSource(filePath, request)
-  const { units, volumeTitles: omittedVolumeTitles } = readManuscript(text, request.projectKind)
+  const units = parseTextUnits(text, request.projectKind)
   if (units.length === 0) throw new Error(BLANK_FILE_MESSAGE)
   const payload = buildChapterTextImportPayload(request, file.fileName, units)
-  return { ...file, ...describeUnits(units, unitWordsOf(request.projectKind).unit), omittedVolumeTitles, payload }
+  const volumeTitles = payload.outlineVolumes.map(({ title }) => title)
+  return { ...file, ...describeUnits(units, unitWordsOf(request.projectKind).unit), volumeTitles, payload }
 }
 
 export async function previewOutlineText(filePath: string, request: Request) {
@@ -47,7 +48,7 @@ export async function previewOutlineText(filePath: string, request: Request) {
   return {
     ...file,
     ...describeUnits(units, request.projectKind === 'short-drama' ? '集纲' : '大纲节点'),
-    omittedVolumeTitles: [],
+    volumeTitles: [],
     payload,
   }
 }

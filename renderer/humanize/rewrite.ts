@@ -2,9 +2,11 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { isRichTextDocument } from '@shared/text/plain-text'
+import { cutText } from '@shared/values'
 
 /** An expected failure, which the view shows as a warning. Without a reason there is nothing to tell. */
 export type Outcome = { ok: true; reason?: undefined } | { ok: false; reason?: string }
@@ -31,4 +33,21 @@ export async function storeHumanizedText(store: AppStore, projectId: string, cha
   store.updateChapter(chapterId, { humanizedContent }, { projectId })
   await store.flushChapterMutations()
   return store.persistenceError
+}
+
+const PREVIEW_LENGTH = 240
+
+/** For a de-AI text that found no place in its chapter, or has lost it: the author may still want to read it. */
+export function logUnusedText(store: AppStore, projectId: string, chapterId: string, text: string): void {
+  const now = new Date().toISOString()
+  const run = {
+    task: 'chapter-humanize',
+    model: '雾刃',
+    chapterId,
+    startedAt: now,
+    finishedAt: now,
+    responsePreview: cutText(text, PREVIEW_LENGTH, '…'),
+    output: { text },
+  }
+  store.appendAiRun(projectId, normalizeAiRun(run))
 }

@@ -9,7 +9,7 @@ import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { type HumanizeBatchConfig, laneCountOf, resolveHumanizeBatchTargets } from './batch-targets'
-import { type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+import { logUnusedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
 
 const TASK_KEY = 'chapter-humanize-batch'
 
@@ -73,7 +73,12 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       throw new Error(`正文超过 ${MAX_HUMANIZE_CHARACTERS} 字单次上限，未截断也未调用接口`)
     }
     const text = await rewriteInCloud(source, projectKind, '云端去 AI 接口未返回可用结果')
-    await saves.run(() => saveChapterResult(projectId, chapterId, text))
+    await saves
+      .run(() => saveChapterResult(projectId, chapterId, text))
+      .catch((error) => {
+        logUnusedText(store, projectId, chapterId, text)
+        throw new Error(`${errorMessage(error)}。AI 写的在“AI 调用记录”里`)
+      })
     return true
   }
 

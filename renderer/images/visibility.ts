@@ -7,10 +7,6 @@ let observer: IntersectionObserver | undefined
 
 /** Tells whenever the element comes near the view or leaves it. One observer serves the whole page. */
 export function observeAssetImageVisibility(element: Element, listener: (isVisible: boolean) => void): () => void {
-  if (typeof IntersectionObserver === 'undefined') {
-    listener(true)
-    return () => {}
-  }
   // Panels scroll inside the page, and the root's margin does not reach into them.
   const margins = { rootMargin: MARGIN, scrollMargin: MARGIN }
   observer ??= new IntersectionObserver((entries) => {

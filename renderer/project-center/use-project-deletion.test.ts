@@ -1,5 +1,7 @@
+import { sharedCloudSyncOverview } from '@renderer/store/cloud-projects'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
+import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { waitFor } from '@tests/waits'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -9,12 +11,9 @@ import { useProjectDeletion } from './use-project-deletion'
 const shows = (text: string) => waitFor(() => expect(document.body.textContent).toContain(text))
 const confirmButton = () => [...document.querySelectorAll('button')].find((button) => button.textContent === '确认删除')
 
-test('a failed deletion keeps the work and the question, and the next try can succeed', async () => {
-  const deleteLocalProject = vi
-    .fn<PlatformApi['deleteLocalProject']>()
-    .mockResolvedValueOnce({ success: false, error: 'EBUSY: resource busy' })
-    .mockResolvedValueOnce({ success: true, pendingSessionCleanup: true })
-  const { store, pinia } = await startStore(libraryOf(1, 1), { deleteLocalProject })
+/** Asks for the deletion of the first work. */
+async function requestDeletion(host: Partial<PlatformApi>) {
+  const { store, pinia } = await startStore(libraryOf(1, 1), host)
   let answer: Promise<boolean> | undefined
   const Page = {
     setup() {
@@ -25,7 +24,15 @@ test('a failed deletion keeps the work and the question, and the next try can su
   const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Page))))
   app.use(pinia).mount(document.createElement('div'))
   onTestFinished(() => app.unmount())
+  return { store, isDeleted: () => answer }
+}
 
+test('a failed deletion keeps the work and the question, and the next try can succeed', async () => {
+  const deleteLocalProject = vi
+    .fn<PlatformApi['deleteLocalProject']>()
+    .mockResolvedValueOnce({ success: false, error: 'EBUSY: resource busy' })
+    .mockResolvedValueOnce({ success: true, pendingSessionCleanup: true })
+  const { store, isDeleted } = await requestDeletion({ deleteLocalProject })
   await shows('确定要删除“p1”吗？')
   confirmButton()?.click()
   await shows('部分文件仍被占用')
@@ -33,6 +40,14 @@ test('a failed deletion keeps the work and the question, and the next try can su
 
   confirmButton()?.click()
   await shows('已删除项目并清理本机资产，会话文件将在下次启动时自动清理')
-  expect(await answer).toBe(true)
+  expect(await isDeleted()).toBe(true)
   expect(store.projects.map(({ id }) => id)).toEqual(['p2'])
+})
+
+test('whoever removes the copy of a team’s work learns what the team has not got', async () => {
+  const project = { localProjectId: 'p1', cloudProjectId: 'cloud-1', ownerType: 'team' } as WorkspaceCloudSyncProject
+  sharedCloudSyncOverview.value = { schemaVersion: 1, projects: [project] }
+  onTestFinished(() => void (sharedCloudSyncOverview.value = null))
+  await requestDeletion({ readUnsharedWork: async () => ({ success: true, result: { chapters: 2, others: 3 } }) })
+  await shows('团队云里没有本机最新的 2 章正文和 3 项资料，删除后无法找回。')
 })

@@ -3,12 +3,25 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview, loadWorkspaceCloudProjectPreviews } from '@renderer/store/cloud-projects'
 import type { ProjectRecord } from '@shared/projects/types'
+import { unitWordsOf } from '@shared/projects/unit-words'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import { useMessage } from 'naive-ui'
 
 const LONG_NOTICE = { duration: 4000 }
 const GOES_WITH_IT = '本机项目资料、任务记录、审核草稿、受管图片/音视频、项目专属 Skill，以及当前和历史画布与缓存'
 const AND_BACKUPS = '并清理仅包含已删除项目的自动备份'
+
+/** What the team has not got, and nobody could bring back. Says nothing where the host cannot tell. */
+async function warnOfUnshared({ id, projectKind }: ProjectRecord): Promise<string> {
+  const answer = await platformApi.readUnsharedWork({ projectId: id }).catch(() => undefined)
+  if (!answer?.success) return ''
+  const { chapters, others } = answer.result
+  const parts = [
+    chapters > 0 && `${chapters} ${unitWordsOf(projectKind).counter}正文`,
+    others > 0 && `${others} 项资料`,
+  ].filter(Boolean)
+  return parts.length > 0 ? `\n\n团队云里没有本机最新的 ${parts.join('和 ')}，删除后无法找回。` : ''
+}
 
 /** Asks, then deletes. The question stays open when the deletion fails. */
 export function useProjectDeletion() {
@@ -40,10 +53,12 @@ export function useProjectDeletion() {
   }
 
   /** A team's copy outlives the local one, unless it is put away as well. */
-  async function requestDeleteTeamProject({ id, title }: ProjectRecord): Promise<boolean> {
+  async function requestDeleteTeamProject(project: ProjectRecord): Promise<boolean> {
+    const { id, title } = project
+    const warning = await warnOfUnshared(project)
     const isDeleted = await confirm({
       title: '删除团队云作品',
-      content: `“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站。`,
+      content: `“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站。${warning}`,
       positiveText: '移到团队回收站',
       negativeText: '仅从本机移除',
       danger: true,

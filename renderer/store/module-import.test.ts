@@ -23,6 +23,30 @@ test('an overwriting import changes nothing when an old text cannot be read', as
   ])
 })
 
+test('the chapters of a manuscript stand in its volumes, and later ones join them', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：开篇', content: '' })] }))
+  const list = () =>
+    store.outlineVolumes.map(({ id, title }) => [
+      title,
+      ...store.chapters.filter(({ volumeId }) => volumeId === id).map((chapter) => chapter.title),
+    ])
+  const book = '序章\n甲\n第一卷 夜航\n第一章\n乙\n第二卷 归航\n第二章\n丙'
+  await store.importModuleData('chapters', chaptersOf(book, 'novel'), 'overwrite')
+  expect(list()).toEqual([
+    ['第一卷 夜航', '序章', '第一章'],
+    ['第二卷 归航', '第二章'],
+  ])
+
+  store.updateOutlineVolume(store.outlineVolumes[1]!.id, { title: '归航' })
+  await store.importModuleData('chapters', chaptersOf(`${book}\n第三章\n丁\n第三卷\n第四章\n戊`, 'novel'), 'overwrite')
+  await store.importModuleData('chapters', chaptersOf('第二卷 归航\n第五章\n己', 'novel'), 'copy')
+  expect(list()).toEqual([
+    ['第一卷 夜航', '序章', '第一章'],
+    ['归航', '第二章', '第三章', '第五章'],
+    ['第三卷', '第四章'],
+  ])
+})
+
 test('script and outline of a short drama find each other by episode number', async () => {
   const chapters = [aChapter({ title: '第1集：重逢' })]
   const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }))

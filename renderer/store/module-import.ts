@@ -79,13 +79,13 @@ export function createModuleImport(core: StoreCore) {
     return importedChapterIds
   }
 
-  const importChapters: Importer<'chapters'> = ({ chapters: imported }, mode, projectId) =>
+  const importChapters: Importer<'chapters'> = (payload, mode, projectId) =>
     runChapterImport(projectId, (book) => {
       const kind = workspaces.getProjectKind(projectId)
-      const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, imported, kind).values()] : []
+      const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, payload.chapters, kind).values()] : []
       return {
         replacedIds: replaced.flatMap((chapter) => chapter?.id ?? []),
-        merge: (held) => mergeImportedChapters(held, imported, mode, workspaces.getChapterContext(projectId)),
+        merge: (held) => mergeImportedChapters(held, payload, mode, workspaces.getChapterContext(projectId)),
       }
     })
 

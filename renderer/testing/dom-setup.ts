@@ -18,6 +18,18 @@ Object.assign(window, {
     unobserve = ignore
     disconnect = ignore
   },
+  // Everything is in view.
+  IntersectionObserver: class {
+    readonly #tell: (entries: object[]) => void
+    constructor(tell: (entries: object[]) => void) {
+      this.#tell = tell
+    }
+    observe(target: Element): void {
+      this.#tell([{ target, isIntersecting: true }])
+    }
+    unobserve = ignore
+    disconnect = ignore
+  },
 })
 
 // A page's timers end with it. Node's would go on while a busy machine ends the worker, and find no window.

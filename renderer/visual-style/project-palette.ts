@@ -41,7 +41,8 @@ export function useProjectPalette() {
       return {
         ...profile,
         projectPalette: {
-          prompt,
+          // A plan that was made anew meanwhile stays.
+          prompt: profile.projectPalette?.prompt || prompt,
           imagePath: saved.relativePath,
           enabled: false,
           sourceReferenceCount,

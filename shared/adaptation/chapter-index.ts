@@ -13,9 +13,10 @@ export interface AdaptationChapter {
 
 /**
  * How new runs read the headings. A run and its jobs keep to the reading they began with: without one that is the first,
- * which knows no 千 and takes 第一百零五章 for chapter 100.
+ * which knows no 千 and takes 第一百零五章 for chapter 100. The first and the second leave out what stands before the
+ * first heading, a prologue for example.
  */
-export const CHAPTER_READING = 2
+export const CHAPTER_READING = 3
 
 const PIECE_LENGTH = 6000
 const FIRST_HEADING = /^\s*(?:#{1,6}\s*)?第\s*([\d０-９零一二三四五六七八九十百两]+)\s*[章节回卷部].{0,80}$/gm
@@ -47,9 +48,9 @@ function stretch(startOffset: number, endOffset: number) {
 /** The text that the offsets of an index refer to. */
 export const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '\n')
 
-export function buildAdaptationChapterIndex(source: string, reading?: number): AdaptationChapter[] {
+export function buildAdaptationChapterIndex(source: string, reading = 1): AdaptationChapter[] {
   const text = withLineFeeds(source)
-  const isFirst = reading !== CHAPTER_READING
+  const isFirst = reading < 2
   const headings = [...text.matchAll(isFirst ? FIRST_HEADING : HEADING)]
   const numberOf = isFirst ? adaptationChineseNumber : parseUnitNumberToken
   if (headings.length < 2) {
@@ -66,7 +67,7 @@ export function buildAdaptationChapterIndex(source: string, reading?: number): A
       id: `chapter-${number}-${index + 1}`,
       number,
       title: heading[0].trim(),
-      ...stretch(heading.index, headings[index + 1]?.index ?? text.length),
+      ...stretch(index === 0 && reading > 2 ? 0 : heading.index, headings[index + 1]?.index ?? text.length),
     }
   })
 }

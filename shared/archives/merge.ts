@@ -35,12 +35,18 @@ function mergeProject(current: ProjectRecord, incoming: ProjectRecord, selected:
   return { ...current, ...Object.fromEntries(fields.map((field) => [field, incoming[field]])), lastEdited: nowIso() }
 }
 
+/** Where two share an id, the first stays. */
+const mergeById = <T extends { id: string }>(first: T[], others: T[]) => uniqueBy([...first, ...others], ({ id }) => id)
+
 /** `current` comes with its chapter bodies: a text that is replaced stays as a version. */
 function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, selected: ModuleSelection) {
   const merged = withSelectedFields(current, incoming, selected)
   const held = new Map(current.chapters.map((chapter) => [chapter.id, chapter]))
+  const items = new Set(merged.outlineItems.map(({ id }) => id))
+  const usedVolumes = new Set(merged.chapters.map(({ volumeId }) => volumeId))
   const lostTexts: ChapterVersionRecord[] = []
-  const chapters = merged.chapters.map((archived) => {
+  const chapters = merged.chapters.map((taken) => {
+    const archived = items.has(taken.outlineItemId) ? taken : { ...taken, outlineItemId: '' }
     const before = held.get(archived.id)
     if (!before) return archived
     const after = withoutEmptying(before, archived)
@@ -50,14 +56,15 @@ function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, s
   return {
     ...merged,
     chapters,
+    // A volume stays as long as chapters stand in it.
+    outlineVolumes: mergeById(
+      merged.outlineVolumes,
+      [...current.outlineVolumes, ...incoming.outlineVolumes].filter(({ id }) => usedVolumes.has(id)),
+    ),
     chapterVersions: [...lostTexts, ...merged.chapterVersions],
     activeGlobalAssistantSessionId: merged.activeGlobalAssistantSessionId || current.activeGlobalAssistantSessionId,
   }
 }
-
-/** Where two share an id, the local record stays. */
-const mergeById = <T extends { id: string }>(local: T[], incoming: T[]) =>
-  uniqueBy([...local, ...incoming], ({ id }) => id)
 
 function mergeDocuments(library: WorkspacePayload, incoming: ArchiveRecords): KnowledgeDocument[] {
   const targetId = incoming.project.id

@@ -16,6 +16,7 @@ import type {
   WorkspaceCloudAutoSyncSummary,
 } from '../cloud-sync/outcomes'
 import type { CanonicalChapterPublicationResult, CanonicalChapterPublicationSummary } from '../cloud-sync/publication'
+import type { UnsharedWork } from '../cloud-sync/unshared-work'
 import type { CloudProjectHistory, CloudReportedConflict } from '../cloud-sync/wire'
 import { hostEvent, request } from './define'
 
@@ -36,6 +37,10 @@ export const cloudSyncRequests = {
   ),
   listWaitingDocuments: request<{ projectId: string }, { result: WaitingDocument[] }>(
     'plotvane:workspace-cloud-sync-waiting-documents',
+    '读取同步状态失败',
+  ),
+  readUnsharedWork: request<{ projectId: string }, { result: UnsharedWork }>(
+    'plotvane:workspace-cloud-sync-unshared-work',
     '读取同步状态失败',
   ),
   /** The open ones, oldest first. */

@@ -18,13 +18,13 @@ import {
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
+import { aliasesInTags } from './aliases'
 import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'
 import { fullerCharacterDescription } from './dossier'
 import { type AppearanceOwner, buildCharacterAliasIndex, buildCharacterAppearanceLookup } from './name-index'
 import type { CharacterRecord } from './types'
 import { mergeCharacterVoiceProfiles, normalizeCharacterVoiceProfile } from './voice-profile'
 
-export const ALIAS_TAG_PREFIX = '别名：'
 export const CANDIDATE_LIMITS = { aliases: 10, tags: 12, evidence: 40, appearanceEvidence: 10 }
 const MIN_SELECTED_CONFIDENCE = 0.55
 
@@ -44,9 +44,8 @@ export function uniqueNames(texts: readonly string[], limit: number): string[] {
   return uniqueBy(trimmedList(texts), canonical).slice(0, limit)
 }
 
-/** A character's other names stand in its tags. */
 export function asAppearanceOwner({ id, name, tags }: Pick<CharacterRecord, 'id' | 'name' | 'tags'>): AppearanceOwner {
-  return { id, name, aliases: tags.flatMap(({ label }) => /^别名[:：](.+)/.exec(label)?.[1] ?? []) }
+  return { id, name, aliases: aliasesInTags(tags) }
 }
 
 /** A name that exactly one other lists as an alias is that one. In a ring of such names, the batch's first leads. */

@@ -8,11 +8,11 @@ import type { EvidenceSnippet } from '@shared/scenes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
+import { ALIAS_TAG_PREFIX } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
 import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from './editing'
 import { type AppearanceOwner, buildCharacterAppearanceLookup } from './name-index'
 import {
-  ALIAS_TAG_PREFIX,
   type AppearanceReviewCandidate,
   asAppearanceOwner,
   type CharacterReviewCandidate,

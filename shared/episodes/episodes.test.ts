@@ -65,6 +65,12 @@ describe('the assets of an episode', () => {
     expect(ids([...visualReferences.characters, ...visualReferences.props])).toEqual(['林晚', '手机'])
   })
 
+  it('knows a character by the other names in its tags', () => {
+    const characters = [{ id: '老何', name: '老何', tags: [{ label: '别名：鉴定师何伯' }] }]
+    const result = resolveEpisodeAssetAssociations({ ...episode, characters, chapterPlainText: '人物：鉴定师何伯' })
+    expect(ids(result.visualReferences.characters)).toEqual(['老何'])
+  })
+
   it('applies a choice made by hand to both lists', () => {
     const overrides = { excludedPropItemIds: ['手机'], includedCharacterIds: ['路人', 'gone'] }
     const result = resolveEpisodeAssetAssociations({ ...episode, overrides })

@@ -1,3 +1,4 @@
+import { aliasesInTags } from '@shared/characters/aliases'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { AssetKind, EpisodeAssets, NamedAsset } from './types'
@@ -38,7 +39,12 @@ export function episodeAssetNames(asset: NamedAsset): string[] {
 }
 
 export function episodeAssetGroups({ characters, scenes, props = [] }: EpisodeAssets): EpisodeAssetGroups {
-  return { character: characters, scene: scenes, prop: props }
+  const cast = characters.map(({ id, name, aliases = [], tags }) => ({
+    id,
+    name,
+    aliases: [...aliases, ...aliasesInTags(tags)],
+  }))
+  return { character: cast, scene: scenes, prop: props }
 }
 
 function entriesByName(kind: AssetKind, assets: readonly NamedAsset[]): Map<string, AssetNameEntry> {

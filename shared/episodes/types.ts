@@ -38,8 +38,13 @@ export interface TitledAsset extends NamedAsset {
   evidence?: Passages
 }
 
+interface NamedCharacter extends NamedAsset {
+  /** They hold the character's other names. */
+  tags?: readonly { label: string }[]
+}
+
 export interface EpisodeAssets {
-  characters: readonly NamedAsset[]
+  characters: readonly NamedCharacter[]
   scenes: readonly TitledAsset[]
   props?: readonly TitledAsset[]
 }

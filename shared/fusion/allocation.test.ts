@@ -20,6 +20,15 @@ test.each([
   expect(plan.status).toBe('confirmed')
 })
 
+test('a card with more beats than episodes plays all of them', () => {
+  const playedOn = (startUnit: number, endUnit: number) =>
+    buildFusionGroupAllocationPlan(group(aBlock('卡', { content: beats(4), startUnit, endUnit })))
+      .allocations.slice(startUnit - 1, endUnit)
+      .map(({ requiredBeats }) => requiredBeats.join())
+  expect(playedOn(2, 3)).toEqual(['节拍1,节拍2', '节拍3,节拍4'])
+  expect(playedOn(5, 5)).toEqual(['节拍1,节拍2,节拍3,节拍4'])
+})
+
 test('a card that reaches into the next group goes on there', () => {
   const card = aBlock('卡', { content: beats(4), startUnit: 8, endUnit: 14 })
   const played = [1, 11].map((startEpisode) =>

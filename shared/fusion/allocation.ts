@@ -43,16 +43,20 @@ interface Episodes {
 
 const lengthOf = ({ first, last }: Episodes) => last - first + 1
 
+/** Few beats reach from the first episode to the last; many share the episodes, so that none is left out. */
+function spreadBeats(beats: number, episodes: Episodes) {
+  const length = lengthOf(episodes)
+  const placeOf = (beat: number) =>
+    beats > length ? Math.floor((beat * length) / beats) : Math.round((beat * (length - 1)) / (beats - 1))
+  return Array.from({ length: beats }, (_, beat) => ({ beat, episode: episodes.first + placeOf(beat) }))
+}
+
 /**
  * The beats of the source at `position` of `count` that are played `here`, which is a part of the episodes `all` that it
  * covers: one that reaches into the next group goes on there, and does not begin again.
  */
 function placeBeats(beats: number, all: Episodes, here: Episodes, position: number, count: number) {
-  const placed = Math.min(lengthOf(all), beats)
-  const spread = Array.from({ length: placed > 1 ? placed : 0 }, (_, beat) => ({
-    beat,
-    episode: all.first + Math.round((beat * (lengthOf(all) - 1)) / (placed - 1)),
-  }))
+  const spread = beats > 1 ? spreadBeats(beats, all) : []
   const own = spread.filter(({ episode }) => episode >= here.first && episode <= here.last)
   if (own.length > 0) return own
   // A single beat, or one that goes on through all these episodes.

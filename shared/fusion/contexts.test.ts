@@ -88,6 +88,7 @@ function writtenBoard(): FusionWorkspaceState {
       bond('乙', '路人'),
     ],
     adaptationCharacterMergeLedger: [merge('甲', '乙', 12), merge('丙', '丁', 40)],
+    adaptationOmittedCharacters: ['戊'],
   }
   const draft = aDraft({ title: '第9集：夜渡', summary: '渡口。', endingHook: '灯亮了。' })
   const scriptDraft = aScript({ title: '夜渡', screenplay: '老周：走。\n△ 船离岸', status: 'confirmed' })
@@ -122,7 +123,7 @@ test('a script gets who takes part, the most concerned first, and is warned of w
   expect(context).toMatchObject({
     adaptationCharacterLedger: [{ id: '乙' }, { id: '旧人' }, { id: '同段' }],
     adaptationRelationshipLedger: [{ id: '乙同段' }, { id: '乙旧人' }],
-    forbiddenCharacters: ['甲（已合并至乙）'],
+    forbiddenCharacters: ['戊（改编中不使用）', '甲（已合并至乙）'],
     characterMergeLedger: [{ affectsCurrentEpisode: true }],
     sourceEvidence: [{ excerpt: '第三章\n江上起雾。' }],
     previousCandidate: null,
@@ -144,7 +145,7 @@ test('an outline gets the merges nearby, and the names of all who are gone', () 
     })
   expect(contextOf(10)).toMatchObject({
     characterMergeLedger: [{ sourceCharacterName: '甲', affectedEpisodeNumbers: [12] }],
-    forbiddenCharacters: ['甲（已合并至乙）', '丙（已合并至丁）'],
+    forbiddenCharacters: ['戊（改编中不使用）', '甲（已合并至乙）', '丙（已合并至丁）'],
     neighborEpisodes: [
       { episodeNumber: 9, screenplayTail: '老周：走。 △ 船离岸' },
       { episodeNumber: 11 },

@@ -12,7 +12,7 @@ import {
   compactFusionPreviousEpisodes,
 } from './prompt-material'
 import { compactEpisodeOutline, compactSource } from './script-context'
-import { allocationOfEpisode, type FusionEpisodeEvidence, mergedAwayText, rangeKey } from './source-material'
+import { allocationOfEpisode, type FusionEpisodeEvidence, forbiddenTexts, rangeKey } from './source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SOURCE_LENGTH = 1200
@@ -110,7 +110,7 @@ function projectMaterial(
       board.activeContinuitySnapshot,
     ),
     characterMergeLedger: mergesAround(merges, range, sourceText),
-    forbiddenCharacters: merges.slice(0, FORBIDDEN_LIMIT).map(mergedAwayText),
+    forbiddenCharacters: forbiddenTexts(merges, board).slice(0, FORBIDDEN_LIMIT),
     continuityLedger: compactText(board.continuityLedger, 1800),
     continuitySnapshot: compactFusionContinuityForPrompt(board.activeContinuitySnapshot, range[0]),
     globalInstruction: compactText(board.globalInstruction, 2000),

@@ -12,7 +12,7 @@ import { findEpisode } from './board'
 import { compactFields, compactTail, compactText, compactTexts, mentionsCharacter } from './compact'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
-import { type FusionEpisodeEvidence, mergedAwayText } from './source-material'
+import { type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
 import type { FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const SCRIPT_EVIDENCE_CHAR_BUDGET = 8000
@@ -323,7 +323,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     sourceEvidence,
     sourceDialogueQuotes: sourceDialogueQuotes.slice(0, SCRIPT_DIALOGUE_LIMIT),
     characterMergeLedger: merges,
-    forbiddenCharacters: merges.map(mergedAwayText),
+    forbiddenCharacters: forbiddenTexts(merges, board),
     neighborEpisodes: compactNeighbors(board.episodes, episodeNumber),
     continuityLedger: compactText(board.continuityLedger, 1200),
     continuitySnapshot: compactContinuity(snapshot, characterIds),

@@ -23,11 +23,15 @@ export interface FusionEpisodeEvidence {
   forbiddenCharacters: string[]
 }
 
-export function mergedAwayText(
-  merge: Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>,
-): string {
+function mergedAwayText(merge: Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>): string {
   return `${merge.sourceCharacterName}（已合并至${merge.targetCharacterName}）`
 }
+
+/** Those whom the book has and no episode may show. */
+export const forbiddenTexts = (
+  merges: readonly Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>[],
+  { adaptationOmittedCharacters = [] }: FusionWorkspaceState,
+): string[] => [...adaptationOmittedCharacters.map((name) => `${name}（改编中不使用）`), ...merges.map(mergedAwayText)]
 
 /** One and the same for every episode without an entry, or their fingerprints would differ. */
 const NO_ALLOCATION: FusionEpisodeAllocation = {
@@ -106,7 +110,7 @@ export function episodeEvidenceOf(
     sourceDialogueQuotes: sourceEvidence.flatMap(({ dialogueQuotes }) => dialogueQuotes),
     sourceContentHash,
     characterMergeLedger: merges,
-    forbiddenCharacters: merges.map(mergedAwayText),
+    forbiddenCharacters: forbiddenTexts(merges, board),
   }
 }
 

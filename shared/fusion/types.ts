@@ -160,6 +160,8 @@ export interface FusionWorkspaceState {
   adaptationCharacterLedger: AdaptationCharacter[]
   adaptationRelationshipLedger: AdaptationRelationship[]
   adaptationCharacterMergeLedger?: AdaptationCharacterMerge[]
+  /** The names of those whom the author has left out of the adaptation. */
+  adaptationOmittedCharacters?: string[]
   adaptationSourceContentHash?: string
   continuitySnapshots: FusionContinuitySnapshot[]
   activeContinuitySnapshot: FusionContinuitySnapshot | null

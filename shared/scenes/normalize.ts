@@ -1,3 +1,4 @@
+import { DEFAULT_SCENE_DESCRIPTION } from '@shared/extraction/candidates'
 import {
   asRecord,
   finiteNumber,
@@ -80,7 +81,7 @@ export function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number)
     id,
     name,
     type: scalarText(stored.type) || '场景',
-    description: scalarText(stored.description) || '从正文中提取的场景节点。',
+    description: scalarText(stored.description) || DEFAULT_SCENE_DESCRIPTION,
     visualDescription: scalarText(stored.visualDescription),
     sceneImages: scalarTextList(stored.sceneImages),
     colorPaletteImages: scalarTextList(stored.colorPaletteImages),

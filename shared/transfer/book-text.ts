@@ -57,19 +57,19 @@ export function buildBookExportText({ projectTitle, projectKind, version, volume
 export function readBookExportText(text: string) {
   const head = FILE_HEAD.exec(text)?.[0]
   if (!head) return undefined
-  const volumeTitles: string[] = []
+  let volumeTitle: string | undefined
   const blocks = text.slice(head.length).split(new RegExp(`^${CHAPTER_END}$`, 'm'))
   const rest = (blocks.pop() ?? '').trim()
   const chapters = blocks.flatMap((block) => {
     const [title = '', ...lines] = block
       .trim()
       .replace(/^## (.*)\n+/, (_, title: string) => {
-        volumeTitles.push(title.trim())
+        volumeTitle = title.trim()
         return ''
       })
       .split('\n')
     const content = lines.join('\n').trim()
-    return title ? [{ title: title.trim(), content: content === NO_TEXT ? '' : content }] : []
+    return title ? [{ title: title.trim(), content: content === NO_TEXT ? '' : content, volumeTitle }] : []
   })
-  return { chapters, volumeTitles, rest }
+  return { chapters, rest }
 }

@@ -19,11 +19,17 @@ const LEADING_SEPARATORS = /^[：:、.\-—–\s]+/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
 const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*${NO_OTHER_WORD}[集章回节话]`)
 const ENGLISH_EPISODE = /^Episode\s+(\d+)/i
-const PRELUDE_NAME = /^(?:序章|楔子|前言|引子|序幕|Prologue)(?:$|[：:、.\-—–\s])/i
+const PRELUDE_NAMES = '序章|楔子|前言|引子|序幕'
+const PRELUDE = new RegExp(`^(?:${PRELUDE_NAMES}|Prologue)(?:$|[：:、.\\-—–\\s])`, 'i')
 const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
   novel: new RegExp(`^(?:第\\s*${NUMBER}\\s*卷|卷\\s*${NUMBER})`),
   'short-drama': new RegExp(`^(?:第\\s*${NUMBER}\\s*组|组\\s*${NUMBER}|(?:Act|Block)\\s+\\d+)`, 'i'),
 }
+
+/** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
+const UNIT_NAME = new RegExp(
+  `^[\\s#*]*(?:${PRELUDE_NAMES}|尾声|终章|后记|番外篇?\\s*(?:${NUMBER})?)(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s*]*$`,
+)
 
 const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
 /** A clause that ends as speech does, even where nobody set a mark behind it. */
@@ -38,6 +44,10 @@ const MAX_VOLUME_HEADING_LENGTH = 80
 const MAX_RUN_ON_TITLE_LENGTH = 30
 const MAX_RUN_ON_EXCLAMATION_LENGTH = 8
 const LAST_INLINE_MARK_POSITION = 36
+
+/** Whether the line opens a chapter of a novel that has a name in place of a number, such as 序章 or 番外一：旧灯. */
+export const isNamedUnitHeading = (line: string): boolean =>
+  line.length <= MAX_VOLUME_HEADING_LENGTH && UNIT_NAME.test(line)
 
 /** The line without Markdown heading, list and bold marks. */
 export function stripImportedLinePrefix(line: string): string {
@@ -120,6 +130,11 @@ export function classifyVolumeHeading(line: string, kind: ProjectKind): VolumeHe
   return Object.values(VOLUME_PREFIXES).some((prefix) => prefix.test(text)) ? 'named' : 'doubtful'
 }
 
+/** 归航 of 第二卷 归航. */
+export function volumeNameOf(title: string, kind: ProjectKind): string {
+  return title.trim().replace(VOLUME_PREFIXES[kind], '').replace(LEADING_SEPARATORS, '')
+}
+
 export function isPreludeHeading(line: string): boolean {
-  return PRELUDE_NAME.test(stripImportedLinePrefix(line))
+  return PRELUDE.test(stripImportedLinePrefix(line))
 }

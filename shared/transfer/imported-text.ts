@@ -12,7 +12,7 @@ export function normalizeNovelText(text: string): string {
 
 /**
  * A unit's text as the editor wants it. It indents paragraphs and sets them apart by itself, so indentation goes,
- * and so do the blank lines that stand between all paragraphs alike. A wider gap stays as one blank line.
+ * and so do the blank lines that stand between nearly all paragraphs. A wider gap stays as one blank line.
  */
 export function normalizeImportedUnitContent(unitText: string): string {
   const paragraphs: { text: string; gap: number }[] = []
@@ -22,7 +22,8 @@ export function normalizeImportedUnitContent(unitText: string): string {
     if (text) paragraphs.push({ text, gap })
     gap = text ? 0 : gap + 1
   }
-  const usualGap = paragraphs.slice(1).reduce((least, next) => Math.min(least, next.gap), Number.POSITIVE_INFINITY)
+  const gaps = paragraphs.slice(1).map((paragraph) => paragraph.gap)
+  const usualGap = gaps.toSorted((a, b) => a - b)[Math.floor(gaps.length / 5)] ?? 0
   return paragraphs.map(({ text, gap }, index) => (index > 0 && gap > usualGap ? `\n${text}` : text)).join('\n')
 }
 

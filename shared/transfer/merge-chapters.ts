@@ -15,15 +15,18 @@ import {
   overwriteChaptersFromImport,
 } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { inVolumeOrder } from '@shared/outline/items'
 import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isPreludeHeading } from './headings'
-import type { ImportedChapter, ImportMode } from './types'
+import { isStarterVolume, placeVolumes } from './merge-volumes'
+import type { ChapterTextImportPayload, ImportedChapter, ImportMode } from './types'
 
-type Book = ChapterCollections & Pick<ProjectWorkspace, 'outlineVolumes'>
+type Volumes = Pick<ProjectWorkspace, 'outlineVolumes'>
+type Book = ChapterCollections & Volumes & Pick<ProjectWorkspace, 'outlineItems'>
 
 const NAMELESS_EPISODE = '导入正文'
 const NAMELESS_PRELUDE = '导入前置正文'
@@ -67,7 +70,7 @@ export function findReplacedChapters(book: Book, imported: readonly ImportedChap
 }
 
 /** The volume in which the book ends so far. */
-function lastWrittenVolumeId({ outlineVolumes, chapters }: Book): string {
+function lastWrittenVolumeId({ outlineVolumes, chapters }: Volumes & ChapterCollections): string {
   const used = new Set(chapters.map(({ volumeId }) => volumeId))
   return (outlineVolumes.findLast(({ id }) => used.has(id)) ?? outlineVolumes[0])?.id ?? ''
 }
@@ -83,20 +86,42 @@ function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | unde
   }
 }
 
+/** A replaced chapter has kept its volume, so only the added ones still name one of the file's. */
+function placeInVolumes(
+  { outlineVolumes: held, outlineItems }: Book,
+  { outlineVolumes: imported }: Pick<ChapterTextImportPayload, 'outlineVolumes'>,
+  merged: ChapterOverwrite,
+  kind: ProjectKind,
+): ChapterOverwrite & Volumes {
+  const used = new Set([...merged.chapters, ...outlineItems].map(({ volumeId }) => volumeId))
+  const needed = imported.filter(({ id }) => used.has(id))
+  const { volumes, ids } = placeVolumes(held, needed, kind, {
+    reusable: held,
+    isVacant: (volume) => isStarterVolume(volume) && !used.has(volume.id),
+  })
+  if (needed.length === 0) return { ...merged, outlineVolumes: held }
+  const chapters = merged.chapters.map((chapter) => {
+    const volumeId = ids.get(chapter.volumeId)
+    return volumeId ? { ...chapter, volumeId } : chapter
+  })
+  return { ...merged, outlineVolumes: volumes, chapters: inVolumeOrder(chapters, volumes) }
+}
+
 /** For "overwrite", the chapters that `findReplacedChapters` names must come with their bodies. */
 export function mergeImportedChapters(
   book: Book,
-  imported: readonly ImportedChapter[],
+  payload: Pick<ChapterTextImportPayload, 'chapters' | 'outlineVolumes'>,
   mode: ImportMode,
   context: ChapterContext,
-): ChapterOverwrite {
+): ChapterOverwrite & Volumes {
   const kind = context.projectKind
-  const volumeId = lastWrittenVolumeId(book)
-  const replaced = mode === 'overwrite' ? findReplacedChapters(book, imported, kind) : undefined
+  const lastVolumeId = lastWrittenVolumeId(book)
+  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload.chapters, kind) : undefined
   const matches = new Map<string, string>()
-  const chapters = imported.map(({ isHeadless: _, ...chapter }, position) => {
+  const chapters = payload.chapters.map(({ isHeadless: _, ...chapter }, position) => {
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
+    const volumeId = chapter.volumeId || lastVolumeId
     const record = normalizeChapterDraft({ ...chapter, id: uniqueId('chapter'), volumeId, title, content }, kind)
     const match = replaced?.get(chapter.id)
     if (match) matches.set(record.id, match.id)
@@ -104,15 +129,16 @@ export function mergeImportedChapters(
   })
   if (mode === 'overwrite') {
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
-    return overwriteChaptersFromImport(book, collections, context, matches)
+    return placeInVolumes(book, payload, overwriteChaptersFromImport(book, collections, context, matches), kind)
   }
 
-  const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === volumeId) + 1
-  return {
+  const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === lastVolumeId) + 1
+  const added = {
     chapters: [...book.chapters.slice(0, end), ...chapters, ...book.chapters.slice(end)],
     chapterVersions: book.chapterVersions,
     chapterParallelDocuments: book.chapterParallelDocuments,
     importedChapterIds: chapters.map(({ id }) => id),
     removedChapterIds: [],
   }
+  return placeInVolumes(book, payload, added, kind)
 }

@@ -2,69 +2,24 @@
 
 import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
 import { fitToProjectKind } from '@shared/chapters/normalize'
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { insertIntoVolumeSection } from '@shared/outline/items'
-import {
-  DEFAULT_VOLUME_TITLE,
-  isPlaceholderVolumeSummary,
-  normalizeShortDramaVolumeTitle,
-  SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
-} from '@shared/outline/placeholders'
-import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
-import { createOutlineVolume, type VolumeCollections } from '@shared/outline/volumes'
-import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import type { OutlineItem } from '@shared/outline/types'
+import type { VolumeCollections } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
-import type { ImportedVolume, ImportMode, OutlineTextImportPayload } from './types'
+import { placeVolumes } from './merge-volumes'
+import type { ImportMode, OutlineTextImportPayload } from './types'
 import { extractOutlineConflict, findLabelledConflict, isHeadlessOutlineTitle } from './units'
 
 type Outline = VolumeCollections<OutlineItem, ChapterRecord>
 type Titled = { id: string; title: string }
 
-const STARTER_TITLES = [DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE]
-
 /** Imported id → existing id, by episode number or title. */
 function matchByTitle(existing: readonly Titled[], imported: readonly Titled[], kind: ProjectKind) {
   const unbound = ({ id, title }: Titled) => ({ id, title, outlineItemId: '' })
   return matchStableChapterImportIds(existing.map(unbound), imported.map(unbound), kind)
-}
-
-function newVolume({ title, wordTarget, summary }: ImportedVolume, position: number, kind: ProjectKind) {
-  return createOutlineVolume({
-    title: kind === 'short-drama' ? normalizeShortDramaVolumeTitle(title, position) : title,
-    wordTarget: normalizeVolumeWordTarget(wordTarget, kind),
-    summary,
-  })
-}
-
-/** Only what the author has left as it came gives way. */
-function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: OutlineVolume): OutlineVolume {
-  return {
-    ...held,
-    ...(STARTER_TITLES.includes(held.title) && { title, wordTarget }),
-    ...(isPlaceholderVolumeSummary(held.summary) && { summary }),
-  }
-}
-
-/** Overwriting uses the volume of the same title, or the one at the same place while the outline is still empty. */
-function placeVolumes(outline: Outline, imported: readonly ImportedVolume[], mode: ImportMode, kind: ProjectKind) {
-  const volumes = [...outline.outlineVolumes]
-  const reusable = mode === 'overwrite' ? outline.outlineVolumes : []
-  const ids = new Map<string, string>()
-  for (const [position, volume] of imported.entries()) {
-    const key = normalizeLookupKey(volume.title)
-    const free = reusable.filter(({ id }) => ![...ids.values()].includes(id))
-    const held =
-      free.find(({ title }) => normalizeLookupKey(title) === key) ??
-      free.find((candidate) => outline.outlineItems.length === 0 && candidate === reusable[position])
-    const index = held ? volumes.indexOf(held) : volumes.length
-    const fresh = newVolume(volume, index, kind)
-    volumes[index] = held ? fillVolume(held, fresh) : fresh
-    ids.set(volume.id, (held ?? fresh).id)
-  }
-  return { volumes, ids }
 }
 
 /** A script that was there before its outline: its episodes take the new items, or each would get an empty twin. */
@@ -111,7 +66,10 @@ export function mergeImportedOutline(
   const unmatched = imported.filter(({ id }) => !matches.has(id))
 
   const neededVolumes = payload.outlineVolumes.filter(({ id }) => unmatched.some((item) => item.volumeId === id))
-  const { volumes, ids } = placeVolumes(outline, neededVolumes, mode, kind)
+  const { volumes, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
+    reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
+    isVacant: () => outline.outlineItems.length === 0,
+  })
   const added = unmatched.map((item) => ({ ...item, volumeId: ids.get(item.volumeId) ?? volumes[0]?.id ?? '' }))
 
   const held = outline.outlineItems.map((item) => {

@@ -15,12 +15,14 @@ export function buildChapterTextImportPayload(
   fileName: string,
   units: readonly TextUnit[],
 ): ChapterTextImportPayload {
-  const chapters = units.map(({ title, content, isHeadless }, index) => {
+  const volumeTitles = [...new Set(units.flatMap(({ volumeTitle }) => volumeTitle || []))]
+  const volumeIdOf = (title = '') => (title ? `import-volume-${volumeTitles.indexOf(title) + 1}` : '')
+  const chapters = units.map(({ title, content, volumeTitle, isHeadless }, index) => {
     const count = getChapterCharacterCount(content)
     return {
       id: `import-chapter-${index + 1}`,
       outlineItemId: '',
-      volumeId: '',
+      volumeId: volumeIdOf(volumeTitle),
       title,
       summary: `从《${fileName}》导入，约 ${count.toLocaleString('zh-CN')} 字。`,
       status: 'draft',
@@ -29,7 +31,18 @@ export function buildChapterTextImportPayload(
       ...(isHeadless && { isHeadless }),
     }
   })
-  return { project: projectOf(projectTitle.trim() || '导入正文', projectKind), chapters, chapterVersions: [] }
+  return {
+    project: projectOf(projectTitle.trim() || '导入正文', projectKind),
+    outlineVolumes: volumeTitles.map((title, sortOrder) => ({
+      id: volumeIdOf(title),
+      title,
+      wordTarget: '',
+      summary: '',
+      sortOrder,
+    })),
+    chapters,
+    chapterVersions: [],
+  }
 }
 
 export function buildOutlineTextImportPayload(

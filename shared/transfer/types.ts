@@ -26,6 +26,8 @@ export type ImportedVolume = Omit<OutlineVolume, 'workflowDocuments'> & { sortOr
 
 export interface ChapterTextImportPayload {
   project: ImportedProject
+  /** Those that the chapters name by `volumeId`. */
+  outlineVolumes: ImportedVolume[]
   chapters: ImportedChapter[]
   chapterVersions: ChapterVersionRecord[]
 }
@@ -61,8 +63,8 @@ export interface ImportPreview<Payload = unknown> {
   previewTitles: string[]
   /** The documents of an EPUB that could not be read; their text is missing from the payload. */
   failedDocuments: string[]
-  /** The headings of volumes that a manuscript holds. They go into no chapter. */
-  omittedVolumeTitles: string[]
+  /** The volumes of a manuscript's chapters. */
+  volumeTitles: string[]
   payload: Payload
 }
 

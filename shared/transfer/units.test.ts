@@ -31,6 +31,26 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { '楔子：雨夜': '甲\n乙', '第一章：始': '丙' },
   ],
   [
+    'a title page, and chapters that have names',
+    'novel',
+    '《雾港》\n序章\n甲\n第一章 始\n她翻到后记。\n第二卷 归航\n卷首语\n楔子\n乙\n第二章 末\n丙\n## 尾声\n丁\n番外一 旧灯\n戊',
+    {
+      '序章：导入前置正文': '《雾港》',
+      序章: '甲',
+      '第一章：始': '她翻到后记。',
+      楔子: '卷首语\n乙',
+      '第二章：末': '丙',
+      尾声: '丁',
+      '番外一 旧灯': '戊',
+    },
+  ],
+  [
+    'a blank line between all paragraphs but two',
+    'novel',
+    `第1章\n${'甲\n\n'.repeat(5)}乙\n丙\n\n\n丁`,
+    { 第1章: `${'甲\n'.repeat(5)}乙\n丙\n\n丁` },
+  ],
+  [
     'scene headings inside an episode',
     'short-drama',
     '## 第1集\n### 场景一\n#### 内景\n甲\n## 下半季\n---\n## 第2集\n乙',
@@ -39,8 +59,8 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
     'text under a volume heading',
     'novel',
-    '第1章\n甲\n第二卷 云涌\n卷首语\n第2章\n乙\n第三卷\n尾声',
-    { 第1章: '甲', 第2章: '卷首语\n乙\n尾声' },
+    '第1章\n甲\n第二卷 云涌\n卷首语\n第2章\n乙\n第三卷\n待续',
+    { 第1章: '甲', 第2章: '卷首语\n乙\n待续' },
   ],
   [
     'sentences that look like headings',
@@ -139,7 +159,7 @@ test('an exported book is read back as it was, whatever its titles and first wor
     volumes: [],
     chapters: stored,
   })
-  expect(parseTextUnits(`${text}\n第4章 后补\n甲`, 'novel')).toEqual([
+  expect(parseTextUnits(`${text}\n第4章 后补\n甲`, 'novel')).toMatchObject([
     ...chapters,
     { title: '第4章：后补', content: '甲' },
   ])

@@ -8,6 +8,7 @@ import {
   classifyVolumeHeading,
   extractUnitHeading,
   IMPORT_SEPARATORS,
+  isNamedUnitHeading,
   isPreludeHeading,
   normalizeOutlineHeadingForImport,
   POSSIBLE_HEADINGS,
@@ -20,6 +21,8 @@ import { normalizeImportedUnitContent, normalizeNovelText } from './imported-tex
 export interface TextUnit {
   title: string
   content: string
+  /** As its heading reads; missing where the text names no volume before the unit. */
+  volumeTitle?: string
   /** The text had no heading at all: the title is the importer's, and says nothing of which unit this is. */
   isHeadless?: true
 }
@@ -83,18 +86,31 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
   return [{ type: 'start', title: '', text: text.slice(0, end) }, ...sections.reverse()]
 }
 
+/** What stands before the first chapter that has a name in place of a number, and these chapters. */
+function cutAtNames(text: string, kind: ProjectKind): { opening: string; named: TextUnit[] } {
+  const parts = [{ title: '', lines: [] as string[] }]
+  for (const line of text.split('\n')) {
+    if (kind === 'novel' && isNamedUnitHeading(line)) parts.push({ title: stripImportedLinePrefix(line), lines: [] })
+    else parts.at(-1)?.lines.push(line)
+  }
+  const [opening, ...named] = parts.map(({ title, lines }) => ({
+    title,
+    content: normalizeImportedUnitContent(lines.join('\n')),
+  }))
+  return { opening: opening?.content ?? '', named }
+}
+
 function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
-  const kept = prelude
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
+  const { opening, named } = cutAtNames(prelude, kind)
+  const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept[start]
   // A Markdown file's title alone makes no chapter.
-  if (!first) return []
-  return isPreludeHeading(first)
-    ? [{ title: stripImportedLinePrefix(first), content: kept.toSpliced(start, 1).join('\n') }]
-    : [{ title: WORDS[kind].prelude, content: kept.join('\n') }]
+  if (!first) return named
+  const unit = isPreludeHeading(first)
+    ? { title: stripImportedLinePrefix(first), content: kept.toSpliced(start, 1).join('\n') }
+    : { title: WORDS[kind].prelude, content: opening }
+  return [unit, ...named]
 }
 
 /** Without the leader and page number that a table of contents adds. */
@@ -121,26 +137,31 @@ interface CutText {
   prelude: string
   /** None when the text has no heading. */
   units: TextUnit[]
-  volumeTitles: string[]
 }
 
 function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const sections = splitSections(text, kind, extractUnitHeading)
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
-  if (firstUnit < 0) return { prelude: '', units: [], volumeTitles: [] }
+  if (firstUnit < 0) return { prelude: '', units: [] }
+  const before = sections.slice(0, firstUnit)
   const units: TextUnit[] = []
+  let volumeTitle = before.findLast(({ type }) => type === 'volume')?.title
   // What stands under a volume's heading opens the next unit, or ends the last one.
   let carried = ''
   for (const { type, title, text: own } of sections.slice(firstUnit)) {
-    const content = joinTexts(carried, normalizeImportedUnitContent(own))
-    carried = type === 'volume' ? content : ''
-    if (type === 'unit') units.push({ title, content })
+    const { opening, named } = cutAtNames(own, kind)
+    if (type === 'volume') {
+      volumeTitle = title
+      carried = joinTexts(carried, opening)
+    }
+    for (const unit of type === 'unit' ? [{ title, content: opening }, ...named] : named) {
+      units.push({ ...unit, content: joinTexts(carried, unit.content), volumeTitle })
+      carried = ''
+    }
   }
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, carried)
-  const prelude = sections.slice(0, firstUnit).map((section) => section.text)
-  const volumeTitles = sections.filter(({ type }) => type === 'volume').map(({ title }) => title)
-  return { prelude: prelude.join(''), units, volumeTitles }
+  return { prelude: before.map((section) => section.text).join(''), units }
 }
 
 function cutManuscript(text: string, kind: ProjectKind): CutText {
@@ -148,35 +169,20 @@ function cutManuscript(text: string, kind: ProjectKind): CutText {
   return cut.units.length > 0 ? cut : cutAtHeadings(withoutRepeatedHeadingPrefix(text, kind), kind)
 }
 
-export interface Manuscript {
-  /** None only for a blank text. */
-  units: TextUnit[]
-  /** Of the volumes, whose headings are in no unit. */
-  volumeTitles: string[]
-}
-
-export function readManuscript(rawText: string, kind: ProjectKind): Manuscript {
+/** No unit only for a blank text. */
+export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
   const normalized = normalizeNovelText(rawText)
-  const exported = readBookExportText(normalized) ?? { chapters: [], volumeTitles: [], rest: normalized }
-  const { chapters, rest } = exported
-  if (!rest) return { units: chapters, volumeTitles: exported.volumeTitles }
-  const cut = cutManuscript(rest, kind)
-  const wholeText = {
-    title: WORDS[kind].wholeText,
-    content: normalizeImportedUnitContent(rest),
-    isHeadless: true as const,
+  const { chapters, rest } = readBookExportText(normalized) ?? { chapters: [], rest: normalized }
+  if (!rest) return chapters
+  const { prelude, units } = cutManuscript(rest, kind)
+  if (units.length === 0) {
+    const content = normalizeImportedUnitContent(rest)
+    return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
   }
-  const units =
-    cut.units.length > 0
-      ? withoutRepeatedHeadings([...buildPreludeUnits(cut.prelude, kind), ...cut.units])
-      : [wholeText]
-  return {
-    units: [...chapters, ...units],
-    volumeTitles: [...new Set([...exported.volumeTitles, ...cut.volumeTitles])],
-  }
+  const volumeTitle = units[0]?.volumeTitle
+  const preludes = buildPreludeUnits(prelude, kind).map((unit) => ({ ...unit, volumeTitle }))
+  return [...chapters, ...withoutRepeatedHeadings([...preludes, ...units])]
 }
-
-export const parseTextUnits = (rawText: string, kind: ProjectKind): TextUnit[] => readManuscript(rawText, kind).units
 
 /** The units that have a heading of their own, and what stands before the first of them. None without any heading. */
 export function parseHeadedUnits(rawText: string, kind: ProjectKind): { preface: string; units: TextUnit[] } {

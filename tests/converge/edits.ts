@@ -78,7 +78,7 @@ async function add(desk: Desk, kind: Kind): Promise<void> {
 }
 
 /** Writes one of its texts, or deletes it. A record that has not come to this desk is left alone. */
-async function change(desk: Desk, { kind, id, writes }: Entry, isDeletion: boolean): Promise<void> {
+export async function change(desk: Desk, { kind, id, writes }: Entry, isDeletion = false): Promise<void> {
   const { author, random } = desk
   const [hand, name, texts] = [HANDS[kind], JSON.stringify(id), KINDS[kind].texts]
   const written = isDeletion ? texts : [random.pick<string>(texts)]

@@ -35,6 +35,8 @@ export const keyOf = ({ kind, id }: Pick<Entry, 'kind' | 'id'>) => `${KINDS[kind
 /** Where a text may be found when another has won: in a version, or in the log that tells of conflicts. */
 export interface Archive {
   holds(text: string): boolean
+  /** The versions of a chapter go with it when somebody deletes it. What the cloud had can be brought back. */
+  recalls(text: string): boolean
 }
 
 export function createLedger() {
@@ -47,6 +49,8 @@ export function createLedger() {
     if (lastAcknowledged < 0) return []
     const allowed = authors.size > 1 ? writes : writes.slice(lastAcknowledged)
     const faults: string[] = []
+    const wasDeleted = writes.some(({ value }) => value === undefined)
+    const isKept = (text: string) => archive.holds(text) || (wasDeleted && archive.recalls(text))
     if (!allowed.some(({ value }) => value === found)) {
       const by = authors.size > 1 ? `${authors.size} authors` : 'one author'
       const values = allowed.map(({ value }) => value).join(' or ')
@@ -57,15 +61,14 @@ export function createLedger() {
     const wasStored = ({ value, acknowledged }: Write, index: number) =>
       acknowledged ||
       value === found ||
-      (value !== undefined && archive.holds(value)) ||
+      (value !== undefined && isKept(value)) ||
       writes.slice(index + 1).some(({ before }) => before === value)
     const isOutdated = (value: string, since: number) =>
       writes.some((write, index) => index > since && write.before === value && wasStored(write, index))
     const replaced = writes.flatMap(({ value, author, acknowledged }, index) =>
       acknowledged && value && value !== found && !isOutdated(value, index) ? [{ value, author }] : [],
     )
-    const kept = replaced.filter(({ value }) => archive.holds(value)).map(({ value }) => value)
-    const wasDeleted = writes.some(({ value }) => value === undefined)
+    const kept = replaced.filter(({ value }) => isKept(value)).map(({ value }) => value)
     const lost = replaced.filter(
       ({ value }) => !kept.includes(value) && !(wasDeleted && entry.versions?.includes(value)),
     )

@@ -17,14 +17,16 @@ import { Studio, TEST_ACCOUNT } from '../harness/studio'
 import { CloudProcess } from '../harness/team'
 import { launchWeb } from '../harness/web'
 import { createRandom, type Random } from '../torture/random'
-import { type Desk, editSomething, hasWork, save } from './edits'
+import { change, type Desk, editSomething, hasWork, save } from './edits'
 import { createLedger, type Ledger } from './ledger'
 import { type Machine, openTab } from './machines'
+import { pauseOrResume, resumeAll } from './pauses'
 import { changePictures, type Pictures, pictureFaults } from './pictures'
 import { differences, keptTexts, readRecords, type Work } from './records'
 import { type Relay, startRelay, WEATHERS } from './relay'
 import { noise, settle, settleConflicts } from './settle'
 import { takePart } from './sharing'
+import { answerAll, askModel, fillInForm, type LateModel, startLateModel, typeInEditor } from './writers'
 
 const text = { type: 'string' } as const
 const { values: options } = parseArgs({ options: { seed: text, rounds: text, studios: text, tabs: text } })
@@ -75,6 +77,7 @@ interface Scene {
   studios: Machine[]
   ledger: Ledger
   pictures: Pictures
+  model: LateModel
   /** Uploads and joins that nobody has waited for. */
   underWay: Promise<void>[]
 }
@@ -99,6 +102,33 @@ async function addStudio({ cloud, relays, studios }: Scene): Promise<Machine> {
   const studio = await Studio.open({ workspace, cloud: { shared: true, url: relay.url }, account: TEST_ACCOUNT })
   studios.push(studio)
   return studio
+}
+
+/** What takes its time, while another author may write on the same record. Answers what was done, or nothing. */
+async function writeSlowly(scene: Scene, desk: Desk): Promise<string | undefined> {
+  const { studios, ledger, model } = scene
+  const { author, random, work } = desk
+  const act = random.pick(['form', 'form', 'editor', 'editor', 'order', 'answer'] as const)
+  if (act === 'answer') {
+    if (model.thoughts.length === 0) return undefined
+    random.pick(model.thoughts).release()
+    return 'an answer comes'
+  }
+  const kind = act === 'editor' ? 'chapter' : 'character'
+  const known = ledger.entries.filter((entry) => entry.kind === kind && entry.projectId === work.projectId)
+  if (known.length === 0) return undefined
+  const entry = random.pick(known)
+  if (act === 'order') return (await askModel(desk, entry, model)) ? 'ask the model' : undefined
+  const other = random.pick([...studios.keys()].filter((each) => each !== author))
+  const rival: Desk = { ...desk, author: other, studio: studios[other]! }
+  async function meanwhile(): Promise<void> {
+    if (!(await hasWork(rival))) return
+    await change(rival, entry)
+    await save(rival)
+    await delay(random.between(0, 1500))
+  }
+  const isDone = await (act === 'form' ? fillInForm : typeInEditor)(desk, entry, meanwhile)
+  return isDone ? `${act === 'form' ? 'fill in a form' : 'type in the editor'}, and ${other} writes as well` : undefined
 }
 
 async function step(scene: Scene, works: readonly Work[], random: Random): Promise<string> {
@@ -129,9 +159,12 @@ async function step(scene: Scene, works: readonly Work[], random: Random): Promi
     const settled = await Promise.race([settleConflicts(studio, work, random).catch(() => 0), delay(2000)])
     return `${who}${work.projectId}, settle ${settled || 'no'} conflicts`
   }
+  const paused = chance <= 32 && (await pauseOrResume(studio, work))
+  if (paused) return `${who}${work.projectId}, ${paused}`
   const drawn = chance > 85 && (await changePictures(desk, scene.pictures))
-  const done = `${who}${work.projectId}, ${drawn || (await editSomething(desk))}`
-  if (chance <= 35) {
+  const written = chance > 40 && chance <= 65 && (await writeSlowly(scene, desk))
+  const done = `${who}${work.projectId}, ${drawn || written || (await editSomething(desk))}`
+  if (chance <= 40) {
     const moment = random.between(0, 600)
     const saving = save(desk).catch(() => {})
     await delay(moment)
@@ -146,6 +179,7 @@ async function step(scene: Scene, works: readonly Work[], random: Random): Promi
   return done
 }
 
+/** What was published, or kept as a version. */
 function cloudTexts({ dataDir }: CloudProcess): string[] {
   const db = openDatabase(join(dataDir, 'cloud.db'), { readonly: true })
   try {
@@ -161,12 +195,14 @@ async function playRound(scene: Scene, works: readonly Work[], name: string, sto
   const random = createRandom(name)
   for (let steps = random.between(10, 20); steps > 0; steps--) story.push(await step(scene, works, random))
   for (const relay of relays) relay.turn('fair')
+  await answerAll(scene.model)
   for (const [author, studio] of studios.entries()) await save({ author, studio, ledger })
   await Promise.all(scene.underWay.splice(0))
+  await resumeAll(studios, works)
   for (const studio of studios) for (const work of works) await takePart(studio, work)
   const faults = [...(await settle(studios, works, random)), ...(await noise(studios, works))]
-  const kept = [...studios.flatMap(keptTexts), ...cloudTexts(cloud)]
-  const archive = { holds: (value: string) => kept.some((each) => each.includes(value)) }
+  const holdIn = (texts: string[]) => (value: string) => texts.some((each) => each.includes(value))
+  const archive = { holds: holdIn(studios.flatMap(keptTexts)), recalls: holdIn(cloudTexts(cloud)) }
   for (const work of works) {
     faults.push(...ledger.faultsIn(work.projectId, readRecords(studios[0]!, work), archive))
     faults.push(...(await pictureFaults(studios, work, scene.pictures, scene.ledger)))
@@ -189,8 +225,10 @@ async function keepTraces({ studios, cloud }: Scene, story: string[], faults: st
 
 console.log(`Seed ${seed}: ${rounds} rounds with ${members} studios and ${tabs} tabs`)
 await ensureBuild()
+const model = await startLateModel()
+Object.assign(process.env, { PLOTVANE_MODEL_URL: model.url, PLOTVANE_MODEL: 'late' })
 const cloud = new CloudProcess(await mkdtemp(join(tmpdir(), 'plotvane-cloud-')))
-const scene: Scene = { cloud, relays: [], studios: [], ledger: createLedger(), pictures: [], underWay: [] }
+const scene: Scene = { cloud, relays: [], studios: [], ledger: createLedger(), pictures: [], model, underWay: [] }
 let web: Awaited<ReturnType<typeof launchWeb>> | undefined
 try {
   await cloud.start()
@@ -223,5 +261,6 @@ try {
   await web?.close()
   for (const relay of scene.relays) relay.stop()
   await cloud.kill()
+  model.close()
   await rm(cloud.dataDir, { recursive: true, force: true })
 }

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import type { TEST_ACCOUNT } from './studio'
 
 export const button = (page: Pick<Page, 'getByRole'>, name: string) => page.getByRole('button', { name, exact: true })
-export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
+export const field = (page: Pick<Page, 'getByRole'>, name: string) => page.getByRole('textbox', { name, exact: true })
 export const shown = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor()
 
 export async function signInAtGate(page: Page, { username, password }: typeof TEST_ACCOUNT): Promise<void> {

@@ -1,127 +1,108 @@
-// The card of a character: its form, who else writes on it meanwhile, and an answer of the AI that comes late.
+// The cards of characters and scenes: their forms, and who else writes on them meanwhile.
 import { ASSET_KINDS } from '@shared/assets/kinds'
-import { deferred, delay } from '@shared/async/waits'
 import { openRecord } from '../harness/assets'
 import { button, field } from '../harness/home'
 import { closeReview, reviewDialog } from '../harness/reviews'
-import { choosePanel, save } from '../harness/workbench'
-import { PATIENCE_MS } from '../patience'
-import { answerWith, type Desk, inStore, type LateAnswer } from './desk'
-import { assetPlace, CARD_TEXTS, cardTextPlace } from './inspection'
+import { card, choosePanel, discard } from '../harness/workbench'
+import { type Desk, inStore, saveAll, writeElsewhere } from './desk'
+import { assetPlace, type FormText, formTextPlace } from './inspection'
 
-const CHARACTER = ASSET_KINDS.character
-type Field = keyof typeof CARD_TEXTS
+export const CARDS = {
+  character: { panel: '角色图鉴', texts: ['角色简介', '基础外型描述'] },
+  scene: { panel: '场景图谱', texts: ['场景说明', '视觉描述'] },
+} as const satisfies Record<string, { panel: string; texts: FormText[] }>
 
-interface Card {
+export interface Card {
+  kind: keyof typeof CARDS
   book: string
   name: string
 }
 
-const castOf = ({ ledger }: Desk): Card[] =>
-  ledger.namesIn().flatMap((book) => ledger.namesIn(book, CHARACTER.label).map((name) => ({ book, name })))
-export const hasCast = (desk: Desk) => castOf(desk).length > 0
+const cardsOf = ({ ledger }: Desk, kinds: Card['kind'][]): Card[] =>
+  ledger
+    .namesIn()
+    .flatMap((book) =>
+      kinds.flatMap((kind) => ledger.namesIn(book, ASSET_KINDS[kind].label).map((name) => ({ kind, book, name }))),
+    )
+const ALL_KINDS = Object.keys(CARDS) as Card['kind'][]
+export const hasCard = (desk: Desk, ...kinds: Card['kind'][]) =>
+  cardsOf(desk, kinds.length > 0 ? kinds : ALL_KINDS).length > 0
 
-const placeIn = ({ book, name }: Card, text: Field) => cardTextPlace(assetPlace(book, CHARACTER, name), text)
+export const cardTextPlace = ({ kind, book, name }: Card, text: FormText) =>
+  formTextPlace(assetPlace(book, ASSET_KINDS[kind], name), text)
 
-/** Leaves the form of any character open; often the one about which the model thinks, where writers can meet. */
-export async function openAnyCard(desk: Desk): Promise<Card> {
-  const { studio, random, lateAnswer } = desk
-  const { page } = studio
-  const cast = castOf(desk)
-  const awaited = cast.filter(({ book, name }) => book === lateAnswer?.book && name === lateAnswer.name)
-  const card = random.pick(awaited.length > 0 && random.chance(0.7) ? awaited : cast)
-  await inStore(desk, card.book, 'store.openProject(bookId)')
+/** A scene has its card inside its family, and the panel may still show another one. */
+async function openFamilyOf(desk: Desk, book: string, scene: string): Promise<void> {
+  const { page } = desk.studio
+  const family = await inStore<string>(
+    desk,
+    book,
+    `const { familyId } = store.sceneLocations.find(({ name }) => name === ${JSON.stringify(scene)})
+    return store.sceneFamilies.find(({ id }) => id === familyId).name`,
+  )
+  const back = button(page, '全部族组')
+  await back.or(card(page, family)).first().waitFor()
+  if (await back.isVisible()) await back.click()
+  await openRecord(page, family)
+  await back.waitFor()
+}
+
+/** Leaves its form open. */
+export async function openCard(desk: Desk, { kind, book, name }: Card): Promise<void> {
+  const { page } = desk.studio
+  await inStore(desk, book, 'store.openProject(bookId)')
   // Candidates that wait to be reviewed show themselves when their panel opens.
   const review = reviewDialog(page)
   await page.addLocatorHandler(review, () => closeReview(page, '稍后审核'))
-  await choosePanel(page, '角色图鉴')
-  await openRecord(page, card.name)
+  await choosePanel(page, CARDS[kind].panel)
+  if (kind === 'scene') await openFamilyOf(desk, book, name)
+  await openRecord(page, name)
   await page.removeLocatorHandler(review)
-  return card
 }
 
-/** Resolves when the host has answered. */
-async function store(desk: Desk): Promise<void> {
-  await inStore(desk, '', 'await store.persistWorkspace()')
-  desk.ledger.acknowledge()
+/** Often one about which the model thinks, where writers can meet. */
+export async function openAnyCard(desk: Desk, ...kinds: Card['kind'][]): Promise<Card> {
+  const cards = cardsOf(desk, kinds.length > 0 ? kinds : ALL_KINDS)
+  const awaited = cards.filter(({ name }) => desk.lateAnswers.some((answer) => answer.name === name))
+  const chosen = desk.random.pick(awaited.length > 0 && desk.random.chance(0.7) ? awaited : cards)
+  await openCard(desk, chosen)
+  return chosen
 }
 
-const showTab = ({ studio: { page } }: Desk, name: string) => page.getByRole('tab', { name, exact: true }).click()
+/** Brings the field to the front. */
+export async function fieldFor({ studio: { page } }: Desk, text: FormText) {
+  if (text === '基础外型描述') await page.getByRole('tab', { name: '外型', exact: true }).click()
+  return field(page, text)
+}
+
+/** Where somebody else has changed the same text, the author is asked about it, and may leave it as it is. */
+export async function saveForm(
+  desk: Desk,
+  card: Card,
+  text: FormText,
+  typed: string,
+  isContested: boolean,
+): Promise<void> {
+  const { page } = desk.studio
+  const form = page.getByRole('dialog', { name: `编辑${ASSET_KINDS[card.kind].label}`, exact: true })
+  const takesOwn = !isContested || desk.random.chance(0.5)
+  if (takesOwn) desk.ledger.begin([cardTextPlace(card, text), typed])
+  await button(form, '保存').click()
+  if (isContested) await button(page, takesOwn ? '用我填写的保存' : '返回修改').click()
+  if (!takesOwn) await discard(page)
+  await form.waitFor({ state: 'hidden' })
+  await saveAll(desk)
+}
 
 /** Somebody else writes on the same card while its form is open. Whoever saves after him sees it, and decides. */
 export async function fillInCard(desk: Desk): Promise<void> {
-  const { studio, ledger, random } = desk
-  const { page } = studio
+  const { random } = desk
   const card = await openAnyCard(desk)
-  const fields = Object.keys(CARD_TEXTS) as Field[]
-  const [own, foreign] = [random.pick(fields), random.chance(0.6) ? random.pick(fields) : undefined]
-  const [typed, written] = [random.text(12), random.text(12)]
+  const { texts } = CARDS[card.kind]
+  const [own, foreign] = [random.pick<FormText>(texts), random.chance(0.6) ? random.pick<FormText>(texts) : undefined]
+  const typed = random.text(12)
 
-  if (own === '基础外型描述') await showTab(desk, '外型')
-  await field(page, own).fill(typed)
-  if (foreign) {
-    ledger.begin([placeIn(card, foreign), written])
-    const change = JSON.stringify({ [CARD_TEXTS[foreign].field]: written })
-    const isKnown = `({ name }) => name === ${JSON.stringify(card.name)}`
-    await inStore(desk, card.book, `store.updateCharacter(store.characters.find(${isKnown}).id, ${change})`)
-  }
-  const isContested = own === foreign
-  if (!isContested) ledger.begin([placeIn(card, own), typed])
-  const form = page.getByRole('dialog', { name: '编辑角色', exact: true })
-  await button(form, '保存').click()
-  if (isContested) {
-    const takesOwn = random.chance(0.5)
-    if (takesOwn) ledger.begin([placeIn(card, own), typed])
-    await button(page, takesOwn ? '用我填写的保存' : '返回修改').click()
-    if (!takesOwn) await button(form, '取消').click()
-  }
-  await form.waitFor({ state: 'hidden' })
-  await store(desk)
-}
-
-/** The model thinks for as long as the author does other things. */
-export async function orderAppearance(desk: Desk): Promise<void> {
-  const { random, studio } = desk
-  const { book, name } = await openAnyCard(desk)
-  await showTab(desk, '外型')
-  const released = deferred<void>()
-  const text = random.text(12)
-  answerWith(desk, 'character-appearance', {
-    json: { appearanceDescription: text },
-    stall: 'answer',
-    until: released.promise,
-  })
-  const card = await inStore<Pick<LateAnswer, 'projectId' | 'characterId' | 'before'>>(
-    desk,
-    book,
-    `const { id, appearanceDescription } = store.characters.find(({ name }) => name === ${JSON.stringify(name)})
-    return { projectId: bookId, characterId: id, before: appearanceDescription ?? '' }`,
-  )
-  await button(studio.page, 'AI 生成外型').click()
-  await save(studio.page, '取消')
-  desk.lateAnswer = { ...card, book, name, text, release: released.resolve }
-}
-
-/** It takes the place of the text that it was asked about. One that was written meanwhile stands. */
-export async function releaseAnswer(desk: Desk): Promise<void> {
-  const { studio, ledger, lateAnswer } = desk
-  if (!lateAnswer) return
-  desk.lateAnswer = undefined
-  const { projectId, characterId, before, text, release } = lateAnswer
-  // Books are renamed by other steps.
-  const card = await inStore<(Card & { now: string }) | null>(
-    desk,
-    '',
-    `const book = store.projects.find(({ id }) => id === ${JSON.stringify(projectId)})
-    const found = book && store.getProjectWorkspace(book.id).characters.find(({ id }) => id === '${characterId}')
-    return found ? { book: book.title, name: found.name, now: found.appearanceDescription ?? '' } : null`,
-  )
-  if (card?.now === before) ledger.begin([placeIn(card, '基础外型描述'), text])
-  release()
-  const patience = AbortSignal.timeout(PATIENCE_MS)
-  const isRunning = `return store.isAiTaskRunning('character-appearance:${characterId}')`
-  while (await inStore<boolean>(desk, '', isRunning)) await delay(25, patience)
-  await store(desk)
-  const runs = studio.query('SELECT id FROM ai_runs WHERE project_id = ? AND instr(output_json, ?)', projectId, text)
-  if (card && runs.length === 0) throw new Error(`The answer ${text} is not in the run log`)
+  await (await fieldFor(desk, own)).fill(typed)
+  if (foreign) await writeElsewhere(desk, card, foreign, cardTextPlace(card, foreign))
+  await saveForm(desk, card, own, typed, own === foreign)
 }

@@ -2,18 +2,18 @@
 import type { Reply } from '@local-cloud/writing/replies'
 import { APP_STORE } from '../harness/interface'
 import type { Studio } from '../harness/studio'
-import { PRESENT, versionPlace } from './inspection'
+import { FORM_TEXTS, type FormText, PRESENT, versionPlace } from './inspection'
 import { type Ledger, placeOf } from './ledger'
 import type { Random } from './random'
 
-/** A text for a card that the model still thinks about. */
+/** A text that the model still thinks about. */
 export interface LateAnswer {
+  label: FormText
   projectId: string
-  characterId: string
-  /** Names at that time, since other steps rename books. */
-  book: string
+  recordId: string
+  /** Of the record at that time; other steps rename books, and chapters by importing them. */
   name: string
-  /** What the card said when the answer was ordered. */
+  /** What the record said when the answer was ordered. */
   before: string
   text: string
   release(): void
@@ -23,7 +23,7 @@ export interface Desk {
   studio: Studio
   ledger: Ledger
   random: Random
-  lateAnswer?: LateAnswer
+  lateAnswers: LateAnswer[]
 }
 
 export interface OpenChapter {
@@ -38,6 +38,31 @@ export function inStore<T>({ studio }: Desk, book: string, statements: string): 
     const bookId = store.projects.find(({ title }) => title === ${JSON.stringify(book)})?.id
     ${statements}
   })(${APP_STORE})`)
+}
+
+/** Resolves when the host has answered. */
+export async function saveAll(desk: Desk): Promise<void> {
+  await inStore(desk, '', 'await store.persistWorkspace()')
+  desk.ledger.acknowledge()
+}
+
+/** Another writer changes a text of a record whose form is open. */
+export async function writeElsewhere(
+  desk: Desk,
+  { book, name }: { book: string; name: string },
+  text: FormText,
+  place: string,
+): Promise<void> {
+  const { list, field } = FORM_TEXTS[text]
+  const written = desk.random.text(12)
+  desk.ledger.begin([place, written])
+  const update = {
+    characters: 'store.updateCharacter',
+    sceneLocations: 'store.updateSceneLocation',
+    chapters: 'store.updateChapter',
+  }[list]
+  const isMeant = `({ name, title }) => (name ?? title) === ${JSON.stringify(name)}`
+  await inStore(desk, book, `${update}(store.${list}.find(${isMeant}).id, { ${field}: '${written}' })`)
 }
 
 const answers = new WeakMap<Studio, Map<string, Reply[]>>()
@@ -73,8 +98,13 @@ export async function untilShown(desk: Desk, { title, place }: OpenChapter): Pro
   await untilTextShown(desk, place)
 }
 
-export async function openAnyChapter(desk: Desk, book = anyBook(desk)): Promise<OpenChapter> {
-  const title = desk.random.pick(desk.ledger.namesIn(book))
+export const openAnyChapter = (desk: Desk, book = anyBook(desk)): Promise<OpenChapter> =>
+  openChapter(desk, { book, title: desk.random.pick(desk.ledger.namesIn(book)) })
+
+export async function openChapter(
+  desk: Desk,
+  { book, title }: Pick<OpenChapter, 'book' | 'title'>,
+): Promise<OpenChapter> {
   await inStore(
     desk,
     book,

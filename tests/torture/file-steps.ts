@@ -18,7 +18,7 @@ export async function addPicture(desk: Desk): Promise<void> {
   const { page } = studio
   const colour = `#${random.between(0x100000, 0xffffff).toString(16)}`
   const file = await writePicture(join(studio.filesDir, '画像.png'), colour)
-  const { book, name } = await openAnyCard(desk)
+  const { book, name } = await openAnyCard(desk, 'character')
   // Where no picture was ever wanted, they are folded away.
   const fold = page.locator('summary', { hasText: '角色图片' })
   await fold.or(button(page, '上传图片')).first().waitFor()

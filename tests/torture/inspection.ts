@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { storedFile } from '../harness/assets'
@@ -23,12 +24,28 @@ export const storyboardPlace = (chapter: string) => placeOf(chapter, 'storyboard
 export const assetPlace = (book: string, { label }: AssetKind, name: string) => placeOf(book, label, name)
 export const picturePlace = (asset: string, bytes: Buffer) =>
   placeOf(asset, `picture ${createHash('sha256').update(bytes).digest('hex').slice(0, 12)}`)
-/** What a character's form calls its texts, and where they stand. */
-export const CARD_TEXTS = {
-  角色简介: { field: 'description', column: 'description' },
-  基础外型描述: { field: 'appearanceDescription', column: 'appearance_description' },
+/** Texts beside those that are read as books, by what their forms call them. */
+export const FORM_TEXTS = {
+  角色简介: { list: 'characters', table: 'characters', field: 'description', column: 'description' },
+  基础外型描述: {
+    list: 'characters',
+    table: 'characters',
+    field: 'appearanceDescription',
+    column: 'appearance_description',
+  },
+  场景说明: { list: 'sceneLocations', table: 'scene_locations', field: 'description', column: 'description' },
+  视觉描述: {
+    list: 'sceneLocations',
+    table: 'scene_locations',
+    field: 'visualDescription',
+    column: 'visual_description',
+  },
+  章节摘要: { list: 'chapters', table: 'chapters', field: 'summary', column: 'summary' },
+  '去 AI 版正文': { list: 'chapters', table: 'chapters', field: 'humanizedContent', column: 'humanized_content' },
 } as const
-export const cardTextPlace = (asset: string, text: keyof typeof CARD_TEXTS) => placeOf(asset, `text ${text}`)
+export type FormText = keyof typeof FORM_TEXTS
+/** In a card or a chapter. */
+export const formTextPlace = (record: string, text: FormText) => placeOf(record, `text ${text}`)
 /** What the pages have in their memory from the start. */
 const isInPage = (place: string) => !/ \/ (?:version|picture|text) /.test(place)
 
@@ -53,19 +70,20 @@ function readAssets(studio: Studio, kind: AssetKind): Facts {
   return facts
 }
 
-function readCardTexts(studio: Studio): Facts {
-  const texts = Object.entries(CARD_TEXTS) as [keyof typeof CARD_TEXTS, (typeof CARD_TEXTS)[keyof typeof CARD_TEXTS]][]
-  const found = texts.flatMap(([label, { column }]) =>
-    studio
-      .query<{ book: string; name: string; text: string | null }>(
-        `SELECT projects.title AS book, name, card.${column} AS text
-          FROM characters AS card JOIN projects ON projects.id = card.project_id`,
-      )
-      .flatMap(({ book, name, text }) =>
-        text ? [[cardTextPlace(assetPlace(book, ASSET_KINDS.character, name), label), text] as const] : [],
-      ),
-  )
-  return new Map(found)
+function readFormTexts(studio: Studio): Facts {
+  const facts: Facts = new Map()
+  for (const [label, { table, column }] of Object.entries(FORM_TEXTS) as [FormText, (typeof FORM_TEXTS)[FormText]][]) {
+    const kind = Object.values(ASSET_KINDS).find((each) => each.table === table)
+    const rows = studio.query<{ book: string; name: string; text: string | null }>(
+      `SELECT projects.title AS book, record.${kind ? 'name' : 'title'} AS name, record.${column} AS text
+        FROM ${table} AS record JOIN projects ON projects.id = record.project_id`,
+    )
+    for (const { book, name, text } of rows) {
+      const record = kind ? assetPlace(book, kind, name) : placeOf(book, name)
+      if (text && !isPlaceholderSummary(text)) facts.set(formTextPlace(record, label), text)
+    }
+  }
+  return facts
 }
 
 export function readFacts(studio: Studio): Facts {
@@ -88,7 +106,7 @@ export function readFacts(studio: Studio): Facts {
     facts.set(storyboardPlace(placeOf(book, chapter)), getPlainTextFromEditorContent(content))
   }
   const assets = Object.values(ASSET_KINDS).flatMap((kind) => [...readAssets(studio, kind)])
-  return new Map([...facts, ...assets, ...readCardTexts(studio)])
+  return new Map([...facts, ...assets, ...readFormTexts(studio)])
 }
 
 /** Each query answers what is wrong, and nothing for a sound database. */

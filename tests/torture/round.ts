@@ -50,6 +50,7 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
     studio,
     ledger: createLedger(readFacts(studio), isExtracted),
     random: createRandom(`${name}/steps`),
+    lateAnswers: [],
   }
   const fate = createRandom(`${name}/kill`)
   const [victim, moment, calmSteps] = [fate.pick(['host', 'browser']), fate.pick(MOMENTS), fate.between(0, 6)]
@@ -83,7 +84,7 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
   if (victim === 'browser') studio.killBrowser()
   const ended = victim === 'host' ? studio.killHost() : studio.ended()
   killed.abort()
-  desk.lateAnswer?.release()
+  for (const { release } of desk.lateAnswers) release()
   faults.push(...studio.pageErrors.slice(knownErrors).map((error) => `error in the page: ${error}`))
   story.push(`kill the ${victim}`, `kill ${moment}`)
 

@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { button } from '../harness/home'
 import { acceptAssistantEdit, acceptReviewCard, extractAssets, hasUnreadBook } from './ai-steps'
-import { fillInCard, hasCast, orderAppearance, releaseAnswer } from './card-steps'
+import { fillInCard, hasCard } from './card-steps'
+import { correctHumanizedText, fillInChapter } from './chapter-forms'
 import {
   anyBook,
   beginReplacement,
@@ -19,6 +20,7 @@ import {
 } from './desk'
 import { addPicture, importArchive } from './file-steps'
 import { PRESENT, storyboardPlace } from './inspection'
+import { canAsk, orderText, releaseAnswer } from './late-answers'
 import { type Change, placeOf } from './ledger'
 
 export interface Step {
@@ -165,15 +167,22 @@ export const STEPS: Step[] = [
     run: acceptReviewCard,
     isPossible: ({ ledger }) => ledger.namesIn().some((book) => isDrama({ book })),
   },
-  { name: 'add a picture', weight: 3, run: addPicture, isPossible: hasCast },
-  { name: 'fill in a card', weight: 3, run: fillInCard, isPossible: hasCast },
   {
-    name: 'order a text for a card',
+    name: 'add a picture',
     weight: 3,
-    run: orderAppearance,
-    isPossible: (desk) => hasCast(desk) && !desk.lateAnswer,
+    run: addPicture,
+    isPossible: (desk) => hasCard(desk, 'character'),
   },
-  { name: 'the late answer comes', weight: 4, run: releaseAnswer, isPossible: ({ lateAnswer }) => Boolean(lateAnswer) },
+  { name: 'fill in a card', weight: 4, run: fillInCard, isPossible: (desk) => hasCard(desk) },
+  { name: "fill in a chapter's information", weight: 3, run: fillInChapter },
+  { name: 'correct a de-AI version', weight: 2, run: correctHumanizedText },
+  { name: 'order a text', weight: 5, run: orderText, isPossible: canAsk },
+  {
+    name: 'a late answer comes',
+    weight: 5,
+    run: releaseAnswer,
+    isPossible: ({ lateAnswers }) => lateAnswers.length > 0,
+  },
   { name: 'extract the assets', weight: 2, run: extractAssets, isPossible: hasUnreadBook },
   { name: 'import an archive', weight: 2, run: importArchive, isPossible: (desk) => books(desk) < MOST_BOOKS },
   { name: 'add a chapter', weight: 2, run: addChapter, isPossible: hasNovel },

@@ -2,7 +2,7 @@ import type { AssetExtractionKey } from '@shared/extraction/view'
 import { asRecord, asText, isRecord } from '@shared/values'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
-import type { RunSnapshot } from './commands'
+import type { RunSnapshot, SavedRun } from './commands'
 
 const REVIEWS = '/api/vq-web/reviews'
 const STALE_AFTER_MS = 360_000
@@ -25,7 +25,7 @@ const placeOf = ({ projectId, assetType }: AssetExtractionKey) => `${DRIVEN_RUNS
 const versionOf = ({ id, revision }: Pick<RunSnapshot, 'id' | 'revision'>) => `${id}:${revision}`
 
 /** This tab has saved the state, and outlives its pages: after a reload it knows that nobody goes on with the run. */
-function noteDriven(run: RunSnapshot): void {
+function noteDriven(run: SavedRun): void {
   try {
     sessionStorage.setItem(placeOf(run), versionOf(run))
   } catch {
@@ -78,10 +78,11 @@ export function createCheckpoints({ request, dataOf, queryString }: WebContext) 
     },
 
     /** `replaces` is the revision that the backend must still have. Without it the run takes the place of any other. */
-    async save(run: RunSnapshot, replaces: number | undefined, fence: Fence): Promise<void> {
-      const { projectId, assetType } = run
+    async save(run: SavedRun, replaces: number | undefined, fence: Fence): Promise<void> {
+      const { projectId, assetType, json } = run
       const terms = replaces === undefined ? { allowNewRun: true } : { expectedRevision: replaces }
-      const body = { action: 'saveAssetExtractionRun', projectId, assetType, run, ...terms }
+      const others = JSON.stringify({ action: 'saveAssetExtractionRun', projectId, assetType, ...terms })
+      const body = new Blob([others.slice(0, -1), ',"run":', json, '}'])
       const answer = await request(REVIEWS, 'POST', body, projectId, fence)
       if (answer.ok) return noteDriven(run)
       if (answer.status === 409) throw new CheckpointConflictError()

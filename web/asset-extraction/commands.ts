@@ -9,6 +9,14 @@ import type {
 /** A run as it was saved. Its chapters, the bulk of it, come with the first save that has them only. */
 export type RunSnapshot = Omit<AssetExtractionRun, 'chapters'> & Partial<Pick<AssetExtractionRun, 'chapters'>>
 
+/** A state that a command has saved. */
+export interface SavedRun extends AssetExtractionKey {
+  id: string
+  revision: number
+  /** The snapshot in JSON: of a long novel that is many megabytes, and no text of that size passes the page's thread. */
+  json: Blob
+}
+
 export type WorkerCommand =
   | { operation: 'start'; input: AssetExtractionInput }
   | (AssetExtractionKey &
@@ -23,13 +31,13 @@ export type WorkerCommand =
 
 export interface WorkerRequest {
   command: WorkerCommand
-  /** The first snapshot of the answer is to carry the chapters. */
+  /** The first state of the answer is to carry the chapters. */
   includeChapters?: boolean
 }
 
 export interface WorkerAnswer {
-  /** Every state that the command has saved, in order, also when it has failed after that. */
-  snapshots: RunSnapshot[]
+  /** In order, also when the command has failed after them. */
+  saved: SavedRun[]
   view?: AssetExtractionView | null
   step?: AssetExtractionStep | null
   error?: string

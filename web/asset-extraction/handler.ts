@@ -2,20 +2,22 @@ import { AssetExtractionEngine } from '@shared/extraction/run/engine'
 import type { AssetExtractionRun } from '@shared/extraction/run/types'
 import type { AssetExtractionKey } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
-import type { RunSnapshot, WorkerAnswer, WorkerCommand, WorkerRequest } from './commands'
+import type { SavedRun, WorkerAnswer, WorkerCommand, WorkerRequest } from './commands'
 
 const keyOf = ({ projectId, assetType }: AssetExtractionKey) => `${projectId}:${assetType}`
 
-/** The engine over runs in memory. Whoever sends the commands keeps the snapshots: nothing is stored here. */
+/** The engine over runs in memory. Whoever sends the commands stores the saved states: nothing is kept here. */
 export function createExtractionWorkerHandler(): (request: WorkerRequest) => WorkerAnswer {
   const runs = new Map<string, AssetExtractionRun>()
-  let snapshots: RunSnapshot[] = []
+  let saved: SavedRun[] = []
   let carriesChapters = false
 
   function write(run: AssetExtractionRun): void {
     runs.set(keyOf(run), run)
     const { chapters, ...rest } = run
-    snapshots.push(structuredClone(carriesChapters ? run : rest))
+    const { id, revision, projectId, assetType } = run
+    const json = new Blob([JSON.stringify(carriesChapters ? run : rest)])
+    saved.push({ id, revision, projectId, assetType, json })
     carriesChapters = false
   }
 
@@ -24,7 +26,7 @@ export function createExtractionWorkerHandler(): (request: WorkerRequest) => Wor
     write,
   })
 
-  function execute(command: WorkerCommand): Omit<WorkerAnswer, 'snapshots'> {
+  function execute(command: WorkerCommand): Omit<WorkerAnswer, 'saved'> {
     if (command.operation === 'start') return { view: engine.start(command.input) }
     const { projectId, assetType } = command
     const held = runs.get(keyOf(command))
@@ -66,13 +68,13 @@ export function createExtractionWorkerHandler(): (request: WorkerRequest) => Wor
   }
 
   return ({ command, includeChapters = false }) => {
-    snapshots = []
+    saved = []
     carriesChapters = includeChapters
     try {
       // The engine goes on changing what it has answered.
-      return { snapshots, ...structuredClone(execute(command)) }
+      return { saved, ...structuredClone(execute(command)) }
     } catch (error) {
-      return { snapshots, error: errorMessage(error, String(error)) }
+      return { saved, error: errorMessage(error, String(error)) }
     }
   }
 }

@@ -144,10 +144,10 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     return run
   }
 
-  async function saveSnapshots(order: Order, command: WorkerCommand): Promise<WorkerAnswer> {
+  async function saveStates(order: Order, command: WorkerCommand): Promise<WorkerAnswer> {
     const { key, fence } = order
     const { answer, assertHeld } = await askWorker({ command, includeChapters: bringsChapters(command) }, fence)
-    for (const run of answer.snapshots) {
+    for (const run of answer.saved) {
       assertHeld()
       const isNew = command.operation === 'start' && run.revision === 1
       const known = held.get(key.text)
@@ -179,7 +179,7 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
   async function commit(order: Order, command: WorkerCommand): Promise<WorkerAnswer> {
     let answer: WorkerAnswer
     try {
-      answer = await saveSnapshots(order, command)
+      answer = await saveStates(order, command)
     } catch (error) {
       if (error instanceof CheckpointConflictError) await takeOthersState(order, command)
       // The next command reads what the backend has.

@@ -12,6 +12,7 @@ export type WebFetch = (address: string, init: RequestInit) => Promise<Response>
 export interface WebFetchOptions {
   method?: string
   headers?: Record<string, string>
+  /** A blob is JSON already. */
   body?: unknown
   /** In place of the page's own client. */
   fetchImpl?: WebFetch
@@ -88,7 +89,7 @@ export async function vqWebFetchJson(path: string, options: WebFetchOptions = {}
         headers: sent,
         credentials: 'include',
         redirect: 'error',
-        ...(body !== undefined && { body: JSON.stringify(body) }),
+        ...(body !== undefined && { body: body instanceof Blob ? body : JSON.stringify(body) }),
       }),
     )
   } catch (cause) {

@@ -5,8 +5,8 @@ import { recordWorkspaceSyncRunLog } from '../state/logs'
 /** What a pull has done with a record that its author would not expect. */
 export interface PullNews {
   /**
-   * Deleted elsewhere and kept for what was written here; deleted here and kept elsewhere; deleted here since a colleague
-   * has deleted it; overwritten in a field that was changed here, too.
+   * Deleted elsewhere and kept for what was written here; deleted by anybody and brought back by another; deleted here
+   * since the team has deleted it; overwritten in a field that was changed here, too.
    */
   kind: 'kept' | 'returned' | 'deleted' | 'replaced'
   payload: unknown
@@ -14,8 +14,8 @@ export interface PullNews {
 
 const SENTENCES: Record<PullNews['kind'], (names: string) => string> = {
   kept: (names) => `${names}已在别处删除；本机还有未同步的修改，因此保留下来并重新同步`,
-  returned: (names) => `${names}曾在本机删除，但在别处仍有修改，已恢复`,
-  deleted: (names) => `${names}已在别处删除，可以从“云端历史版本”找回`,
+  returned: (names) => `${names}曾被删除，现已按云端的版本恢复`,
+  deleted: (names) => `${names}已从团队云删除，可以从“云端历史版本”找回`,
   replaced: (names) => `${names}的同一处内容在别处也改过，已采用云端的版本；本机原来的内容在“同步日志”里`,
 }
 const MOST_NAMES = 3

@@ -5,6 +5,7 @@ import { readOpenCloudWorkspaceConflicts, resolveNonActionableWorkspaceCloudConf
 import { readWaitingDocuments } from './documents'
 import { readWorkspaceCloudSyncLogs } from './logs'
 import { readWorkspaceCloudSyncOverview } from './overview'
+import { readUnsharedWork } from './unshared-work'
 
 const NO_PROJECT = { success: false, error: '缺少本地项目 ID' } as const
 
@@ -25,6 +26,12 @@ export function registerSyncStateChannels({ channels, workspace }: CloudSyncCont
     const projectId = trimmedText(request.projectId)
     if (!projectId) return NO_PROJECT
     return { success: true, result: readWaitingDocuments(await workspace.ensureWorkspaceDb(), projectId) }
+  })
+
+  channels.handle('readUnsharedWork', async (request) => {
+    const projectId = trimmedText(request.projectId)
+    if (!projectId) return NO_PROJECT
+    return { success: true, result: await workspace.inTurn((db) => readUnsharedWork(db, projectId)) }
   })
 
   channels.handle('getWorkspaceCloudConflicts', async (request) => {

@@ -3,6 +3,7 @@ import { normalizeCharacterAppearanceState } from '@shared/characters/appearance
 import { normalizeCharacter } from '@shared/characters/normalize'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { replaceCharacterVoiceReference } from '@shared/characters/voice-reference'
+import { DEFAULT_CHARACTER_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION } from '@shared/extraction/candidates'
 import { normalizePropItem } from '@shared/props/normalize'
 import type { PropItemRecord } from '@shared/props/types'
 import { normalizeSceneFamilySpatialBlueprint } from '@shared/scenes/blueprint'
@@ -23,6 +24,10 @@ export interface FetchedRow {
 
 type Cell = string | string[]
 
+/** The studio's own words for what nobody has written yet count as empty. */
+const isUnwritten = (value: unknown) =>
+  ['', DEFAULT_CHARACTER_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION].includes(String(value ?? '').trim())
+
 /** A publish writes summaries into the Base, which must not come back over the author's texts. */
 function withCells<Cells extends Record<string, Cell>, T extends Record<keyof Cells, Cell>>(
   record: T,
@@ -32,7 +37,7 @@ function withCells<Cells extends Record<string, Cell>, T extends Record<keyof Ce
   const held = new Map<string, unknown>(Object.entries(record))
   const taken = Object.entries<Cell>(cells).filter(([field, cell]) => {
     const value = held.get(field)
-    return cell.length > 0 && !isSameValue(cell, value) && (followsRow || !String(value ?? '').trim())
+    return cell.length > 0 && !isSameValue(cell, value) && (followsRow || isUnwritten(value))
   })
   return taken.length > 0 ? { ...record, ...Object.fromEntries(taken) } : record
 }

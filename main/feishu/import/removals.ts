@@ -1,4 +1,4 @@
-// What an import clears away: nothing in which the author has left a word, a picture or a link.
+// What an import clears away: what an earlier one has made, unless the author has left a word, a picture or a link in it.
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { FeishuRemovals } from '@shared/feishu/types'
@@ -7,6 +7,7 @@ import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { FEISHU_FAMILY_PREFIX, FEISHU_VARIANT_PREFIX } from './match'
+import { hasFeishuSourceTag, type Tagged, tagLabelsOf } from './rows'
 
 interface Judgement {
   completeTables: ReadonlySet<AssetEntityType>
@@ -19,7 +20,7 @@ interface Judgement {
 const isBlank = (...values: (string | readonly unknown[])[]) => values.every(({ length }) => length === 0)
 
 const isBlankCharacter = (character: CharacterRecord) =>
-  isBlank(character.role, character.description, character.appearanceDescription, character.tags) &&
+  isBlank(character.role, character.description, character.appearanceDescription) &&
   isBlank(character.characterImages, character.appearanceVariants, character.voiceReferenceHistory) &&
   isBlank(character.sourceEvidence, character.chapterTitles, character.ageProfile.ageDescription) &&
   isBlank(character.englishName, character.firstSeenScene, character.firstSeenTitle) &&
@@ -28,14 +29,7 @@ const isBlankCharacter = (character: CharacterRecord) =>
   !character.voiceReference
 
 const hasNoTexts = (record: SceneLocationRecord | PropItemRecord) =>
-  isBlank(
-    record.description,
-    record.visualDescription,
-    record.tags,
-    record.evidence,
-    record.chapterTitles,
-    record.firstSeenTitle,
-  )
+  isBlank(record.description, record.visualDescription, record.evidence, record.chapterTitles, record.firstSeenTitle)
 
 const hasNoState = ({ assetState: state, sceneFacts }: SceneLocationRecord) =>
   isBlank(state.plotPhase, state.timeState, state.spatialArrangement, state.livingStandard, state.productionUse) &&
@@ -74,13 +68,16 @@ function collectMentions(value: unknown, mentions: Set<string>, ownId?: unknown)
 export function removeLeftovers(workspace: ProjectWorkspace, judgement: Judgement) {
   const { completeTables, knownIds, importedIds, publishedIds } = judgement
   const mentions = collectMentions({ ...workspace, sceneFamilies: [] }, new Set())
-  function withoutShells<T extends { id: string }>(
+  function withoutShells<T extends { id: string } & Tagged>(
     kind: AssetEntityType,
     records: T[],
     isShell: (record: T) => boolean,
   ) {
     const isUnwanted = ({ id }: T) => knownIds.has(id) && !importedIds.has(id) && !mentions.has(id)
-    return completeTables.has(kind) ? records.filter((record) => !isUnwanted(record) || !isShell(record)) : records
+    const isOfImport = (record: T) => hasFeishuSourceTag(record) && tagLabelsOf(record).length === 1
+    return completeTables.has(kind)
+      ? records.filter((record) => !(isUnwanted(record) && isOfImport(record) && isShell(record)))
+      : records
   }
 
   let removedCharacterVariants = 0

@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
-import { buildAdaptationChapterIndex } from '@shared/adaptation/chapter-index'
+import { buildAdaptationChapterIndex, CHAPTER_READING } from '@shared/adaptation/chapter-index'
 import { expect, test } from 'vitest'
 import { modelsWith } from '../store/testing'
 import { readReferenceSource, splitLongTextChapters } from './reference-source'
@@ -22,6 +22,14 @@ test('the index of an adaptation reads the numbers of headings, and cuts a text 
   expect(buildAdaptationChapterIndex(headings).map(({ number }) => number)).toEqual([123, 15, 20, 10, 5])
   const pieces = buildAdaptationChapterIndex('第一章\n'.padEnd(12_001, '雨'))
   expect(pieces.map(({ characterCount }) => characterCount)).toEqual([6000, 6000, 1])
+})
+
+test('a new adaptation reads the prologue with the first chapter', () => {
+  const text = '楔子\n仓库起火。\n第一章 归来\n她回来了。\n第二章 宴\n'
+  const read = (reading?: number) =>
+    buildAdaptationChapterIndex(text, reading).map((chapter) => text.slice(chapter.startOffset, chapter.endOffset))
+  expect(read(CHAPTER_READING).join('')).toBe(text)
+  expect(read(2).join('')).toBe(text.slice(text.indexOf('第一章')))
 })
 
 test('a link out of the reference folder is not followed', async () => {

@@ -2,6 +2,7 @@ import { acceptLongTextJob, forgetLongTextJobs } from '@renderer/long-text-decom
 import { aJob } from '@renderer/long-text-decomposition/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { buildAdaptationChapterIndex, hashAdaptationSource } from '@shared/adaptation/chapter-index'
+import { normalizeCharacter } from '@shared/adaptation/characters'
 import { normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
 import type { AdaptationCheckpoint, AdaptationRun } from '@shared/adaptation/run-types'
 import { deferred } from '@shared/async/waits'
@@ -141,9 +142,20 @@ test('an author without a project gets one, and the cards go into that', async (
   end('job-1', { stages: [stageAnswer('入局')] })
   await expect.poll(() => driver.run.value?.status).toBe('waiting-user')
   const card = normalizePlotCardCandidate({ id: 'card', title: '上船' }, 0, driver.run.value!.stages)
-  driver.updateRun((run) => ({ ...run, plotCards: [card] }))
+  const lead = { id: 'c1', name: '沈舟', gender: '男', age: '青年，约28岁', aliases: ['舟哥'], userDecision: 'keep' }
+  const characters = [lead, { id: 'c2', name: '老六', userDecision: 'omit' }].map(normalizeCharacter)
+  driver.updateRun((run) => ({ ...run, plotCards: [card], characters }))
   await driver.enterFusion()
   expect([store.projects.length, store.currentView]).toEqual([1, 'fusion-studio'])
+  expect(store.characters).toMatchObject([
+    {
+      name: '沈舟',
+      description: expect.stringContaining('性别：男'),
+      ageProfile: { lifeStage: 'young-adult', ageDescription: '青年，约28岁' },
+      tags: [{ label: '改编资产' }, { label: '别名：舟哥' }],
+    },
+  ])
+  expect(store.fusionWorkspace?.adaptationOmittedCharacters).toEqual(['老六'])
   expect(store.fusionWorkspace?.stagedSources).toMatchObject([{ label: '上船' }])
 })
 

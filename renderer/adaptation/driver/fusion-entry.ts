@@ -8,6 +8,8 @@ import type {
   AdaptationRun,
 } from '@shared/adaptation/run-types'
 import { toneInstruction } from '@shared/adaptation/tone'
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
+import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { isOneOf } from '@shared/values'
 
 const isUsed = ({ userDecision }: AdaptationCharacter) => isOneOf(userDecision, ['keep', 'split'])
@@ -38,13 +40,18 @@ const characterFields = (character: AdaptationCharacter) => ({
   name: character.name,
   role: [character.identity, character.socialStatus].filter(Boolean).join(' · ') || '改编角色',
   description: [
+    ...(character.gender ? [`性别：${character.gender}`] : []),
     character.background,
     `身份地位：${character.socialStatus || '待补充'}`,
     `性格：${character.personality}`,
     `目标：${character.goal}`,
     `弱点：${character.fearOrWeakness}`,
   ].join('\n'),
-  tags: [{ label: '改编资产', tone: 'success' as const }],
+  ageProfile: normalizeCharacterAgeProfile({ lifeStage: character.age, ageDescription: character.age }),
+  tags: [
+    { label: '改编资产', tone: 'success' as const },
+    ...character.aliases.map((alias) => ({ label: ALIAS_TAG_PREFIX + alias })),
+  ],
 })
 
 function createCast(store: AppStore, { characters, relationships }: AdaptationRun): void {
@@ -112,6 +119,9 @@ export function createAdaptedProject(store: AppStore, run: AdaptationRun, source
       adaptationCharacterLedger: run.characters.filter(isUsed),
       adaptationRelationshipLedger: run.relationships.filter(isRelevant),
       adaptationCharacterMergeLedger: run.characterMergeLedger,
+      adaptationOmittedCharacters: run.characters.flatMap(({ name, userDecision }) =>
+        userDecision === 'omit' ? name : [],
+      ),
       adaptationSourceContentHash: run.sourceContentHash,
       adaptationRunId: run.id,
       globalInstruction: fusionInstruction(run),

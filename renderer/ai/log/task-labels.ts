@@ -85,7 +85,10 @@ const TASK_LABELS: Record<AiTaskKind, string> = {
   'short-drama-fusion-script': '融合：剧本',
 }
 
+/** Done by other services than the writing models. */
+const OTHER_LABELS: Record<string, string> = { 'cover-generate': '封面生成', 'chapter-humanize': '去 AI' }
+
 export function taskLabel(task: string): string {
   if (isAiTaskKind(task)) return TASK_LABELS[task]
-  return task === 'cover-generate' ? '封面生成' : task || '未知任务'
+  return OTHER_LABELS[task] ?? (task || '未知任务')
 }

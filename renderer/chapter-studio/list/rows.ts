@@ -3,6 +3,7 @@ import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/ty
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
+import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { groupBy } from '@shared/values'
 
 /** What the list shows of a chapter, apart from its length. */
@@ -96,10 +97,13 @@ export function buildRows(
   })
 }
 
-/** 第12章：夜航 as 12 and 夜航, so that numbers and names line up down the list. */
+const NUMBERED_TITLE = new RegExp(`^第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章集][：:\\s]+(\\S.*)$`)
+
+/** 第十二章：夜航 as 12 and 夜航, so that numbers and names line up down the list. */
 export function splitNumberedTitle(title: string): { number: string; name: string } {
-  const [, number = '', name = title] = /^第\s*(\d{1,4})\s*[章集][：:\s]+(\S.*)$/.exec(title) ?? []
-  return { number, name }
+  const [, token = '', name = title] = NUMBERED_TITLE.exec(title) ?? []
+  const number = parseUnitNumberToken(token) ?? 0
+  return number > 0 && number < 10_000 ? { number: String(number), name } : { number: '', name: title }
 }
 
 /** Answers `previous` while only texts have changed, so that a pause in typing does not rebuild the list. */

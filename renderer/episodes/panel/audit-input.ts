@@ -1,5 +1,6 @@
 import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { aliasesInTags } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneLocationRecord } from '@shared/scenes/types'
@@ -12,9 +13,10 @@ export function assetInventory(
   props: readonly PropItemRecord[],
 ): EpisodeAssetInventoryItem[] {
   return [
-    ...characters.map(({ id, name, characterImages, appearanceVariants }) => ({
+    ...characters.map(({ id, name, tags, characterImages, appearanceVariants }) => ({
       id,
       name,
+      aliases: aliasesInTags(tags),
       kind: 'character' as const,
       hasImage: characterImages.length > 0,
       appearances: appearanceVariants.map((variant) => ({

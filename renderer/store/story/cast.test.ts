@@ -1,5 +1,8 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { normalizePropItems } from '@shared/props/normalize'
+import { BUILT_IN_VISUAL_STYLE_PRESETS } from '@shared/visual-style/built-in-presets'
+import { canvasImageStyles } from '@shared/visual-style/canvas-styles'
+import { applyVisualStylePreset } from '@shared/visual-style/profile-changes'
 import { expect, it } from 'vitest'
 import { settle, useFakeClock } from '../testing'
 
@@ -63,4 +66,16 @@ it('holds an intensity between 0 and 100, and keeps it over what is no number', 
   for (const intensity of [Number.NaN, 72.5, -3, 150]) store.createCharacterRelationship({ intensity })
   store.updateCharacterRelationship(store.characterRelationships[0]!.id, { intensity: Number.NaN })
   expect(store.characterRelationships.map(({ intensity }) => intensity)).toEqual([100, 0, 72.5, 50])
+})
+
+it('takes the style of character pictures over into the first visual style profile', async () => {
+  const { store } = await startStore()
+  const style = canvasImageStyles.at(-1)!
+  store.chooseCharacterCanvasStyle(style)
+  expect(store.characterCanvasStyleOf()).toEqual(style)
+  const profile = applyVisualStylePreset(null, BUILT_IN_VISUAL_STYLE_PRESETS[0]!.id)
+  store.updateVisualStyleProfile(profile)
+  expect([store.visualStyleProfile?.characterCanvasStyle, store.characterCanvasStyleOf()]).toEqual([style, style])
+  store.updateVisualStyleProfile(null)
+  expect(store.characterCanvasStyleOf()).not.toEqual(style)
 })

@@ -1,8 +1,11 @@
 import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
 import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
+import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
 import { trimmedList } from '@shared/values'
+import type { CanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { CloudEntityType, ProjectWorkspace } from '@shared/workspace/types'
+import { shallowRef } from 'vue'
 import type { StoreCore } from '../core'
 import { updateById } from '../core/lists'
 import type { ImageUnread } from '../images/unread'
@@ -15,6 +18,8 @@ const withFields = (id: string, fields: CharacterFields) => (held: ProjectWorksp
 export function createCharacters({ state, workspaces, persistence, changeProject }: StoreCore, unread: ImageUnread) {
   const { selectedProjectId } = state
   const charactersOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).characters
+  /** The styles of character pictures in projects without a visual style profile. The first profile takes them over. */
+  const unfiledStyles = shallowRef<ReadonlyMap<string, CanvasImageStyle>>(new Map())
 
   /** An id that is taken is answered as it is, and nothing changes. */
   function createCharacter(fields: CharacterFields = {}, projectId = selectedProjectId.value): string {
@@ -71,7 +76,26 @@ export function createCharacters({ state, workspaces, persistence, changeProject
 
   function updateVisualStyleProfile(profile: VisualStyleProfile | null, projectId = selectedProjectId.value): void {
     if (!profile && projectId) persistence.queueExplicitCloudDelete(projectId, 'visual_style_profile', projectId)
-    changeProject(projectId, (held) => ({ ...held, visualStyleProfile: profile }))
+    const unfiled = unfiledStyles.value.get(projectId)
+    const visualStyleProfile = profile && unfiled ? { characterCanvasStyle: { ...unfiled }, ...profile } : profile
+    changeProject(projectId, (held) => ({ ...held, visualStyleProfile }))
+    if (profile) keepUnfiled(projectId)
+  }
+
+  function keepUnfiled(projectId: string, style?: CanvasImageStyle): void {
+    const others = [...unfiledStyles.value].filter(([id]) => id !== projectId)
+    unfiledStyles.value = new Map(style ? [...others, [projectId, style]] : others)
+  }
+
+  function chooseCharacterCanvasStyle(style: CanvasImageStyle, projectId = selectedProjectId.value): void {
+    const profile = workspaces.getProjectWorkspace(projectId).visualStyleProfile
+    if (profile) updateVisualStyleProfile({ ...profile, characterCanvasStyle: { ...style } }, projectId)
+    else keepUnfiled(projectId, style)
+  }
+
+  function characterCanvasStyleOf(projectId = selectedProjectId.value): CanvasImageStyle | undefined {
+    const profile = workspaces.getProjectWorkspace(projectId).visualStyleProfile
+    return characterCanvasStyleForPrompt(profile, profile ? undefined : unfiledStyles.value.get(projectId))
   }
 
   return {
@@ -83,5 +107,7 @@ export function createCharacters({ state, workspaces, persistence, changeProject
     deleteCharacters,
     deleteCharacter: (id: string, projectId?: string) => deleteCharacters([id], projectId),
     updateVisualStyleProfile,
+    chooseCharacterCanvasStyle,
+    characterCanvasStyleOf,
   }
 }

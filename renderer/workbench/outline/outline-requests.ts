@@ -4,6 +4,7 @@ import { castFor } from '@renderer/ai/context/cast'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
+import { chapterWithin } from '@shared/ai/context-budget'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
@@ -76,7 +77,7 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
       chapterTitle: chapter?.title ?? '',
       chapterWordTarget: chapter?.wordTarget ?? '',
       chapterSummary: chapter ? resolveChapterPlot(chapter, outlineItems, store.chapters) : '',
-      chapterContent: getPlainTextFromEditorContent(chapter?.content).slice(0, CHAPTER_TEXT_LIMIT),
+      chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter?.content), CHAPTER_TEXT_LIMIT),
     },
   }
 }

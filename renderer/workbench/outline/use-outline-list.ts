@@ -1,6 +1,11 @@
 import { useProject } from '@renderer/store/use-project'
+import type { OutlineVolume } from '@shared/outline/types'
 import { computed, nextTick, type Ref, ref, shallowReactive, watch } from 'vue'
 import { itemsOfVolume, linkChapters, linkedChapterLabel } from './outline-rules'
+
+/** Of rows and heads that nobody has seen yet. */
+export const ROW_HEIGHT = 32
+const HEAD_HEIGHT = 40
 
 /** The outline as rows: which are folded away, which is chosen, and their reordering. */
 export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
@@ -28,7 +33,15 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
     sections.value.flatMap(({ volume, items }) => (folded.has(volume.id) ? [] : items.map(({ id }) => id))),
   )
   const tabStopId = computed(() => (shownIds.value.includes(chosenId.value) ? chosenId.value : shownIds.value[0]))
+  /** A row that left the page would take the keyboard or a drag along. */
+  const heldIds = computed(() => [tabStopId.value, draggedId.value])
+  const heldVolumeIds = computed(() =>
+    heldIds.value.map((itemId) => store.outlineItems.find(({ id }) => id === itemId)?.volumeId),
+  )
   const positionOf = (itemId: string) => store.outlineItems.findIndex(({ id }) => id === itemId)
+
+  const heightOfSection = ({ volume, rows }: { volume: OutlineVolume; rows: unknown[] }) =>
+    HEAD_HEIGHT + (folded.has(volume.id) ? 0 : Math.max(1, rows.length) * ROW_HEIGHT)
 
   function toggle(volumeId: string): void {
     if (!folded.delete(volumeId)) folded.add(volumeId)
@@ -89,6 +102,9 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
     chosenId,
     tabStopId,
     dropTargetId,
+    heldIds,
+    heldVolumeIds,
+    heightOfSection,
     toggle,
     reveal,
     moveBy,

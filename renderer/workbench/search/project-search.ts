@@ -1,7 +1,7 @@
 import type { ActivePanel } from '@renderer/store/places'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { UnitWords } from '@shared/projects/unit-words'
-import { excerptAround, foldCase, matchesQuery } from '@shared/text/search'
+import { excerptAround, foldCase } from '@shared/text/search'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const SUMMARY_LENGTH = 140
@@ -10,7 +10,8 @@ export interface SearchHit {
   id: string
   meta: string
   title: string
-  summary: string
+  /** Cut out when it is asked for: only the rows in view show theirs. */
+  readonly summary: string
 }
 
 export interface SearchGroup {
@@ -36,18 +37,35 @@ interface SearchSource {
   chapterText(chapter: ChapterRecord): string
 }
 
-/** `query` is normalized. Groups without a hit are left out. */
-export function searchProject(query: string, { workspace, words, chapterText }: SearchSource): SearchGroup[] {
+/** Folded once, since every letter that is typed asks for all of them. */
+const foldTexts = ({ title, texts, ...hit }: Searched) => ({
+  hit: { ...hit, title },
+  texts,
+  foldedTitle: foldCase(title),
+  foldedTexts: texts.map(foldCase),
+})
+
+/** Answers the hits of a normalized query. Groups without one are left out. */
+export function createProjectSearch({ workspace, words, chapterText }: SearchSource): (query: string) => SearchGroup[] {
   const volumeTitles = new Map(workspace.outlineVolumes.map(({ id, title }) => [id, title]))
   const volumeOf = (volumeId: string) => volumeTitles.get(volumeId) ?? ''
 
-  function group(panel: ActivePanel, label: string, records: Searched[]): SearchGroup {
-    const items = records.flatMap(({ texts, ...hit }) => {
-      const text = texts.find((candidate) => matchesQuery(query, candidate))
-      if (text === undefined && !matchesQuery(query, hit.title)) return []
-      return { ...hit, summary: excerptAround(text ?? texts.find(Boolean) ?? '', query, SUMMARY_LENGTH) }
-    })
-    return { panel, label, items }
+  function group(panel: ActivePanel, label: string, searched: Searched[]): (query: string) => SearchGroup {
+    const records = searched.map(foldTexts)
+    return (query) => {
+      const items = records.flatMap(({ hit, texts, foldedTitle, foldedTexts }) => {
+        const at = foldedTexts.findIndex((text) => text.includes(query))
+        if (at < 0 && !foldedTitle.includes(query)) return []
+        const text = texts[at] ?? texts.find(Boolean) ?? ''
+        return {
+          ...hit,
+          get summary() {
+            return excerptAround(text, query, SUMMARY_LENGTH)
+          },
+        }
+      })
+      return { panel, label, items }
+    }
   }
 
   const { worldviewEntries, characters, sceneLocations, inspirationEntries, outlineItems, chapters } = workspace
@@ -108,7 +126,7 @@ export function searchProject(query: string, { workspace, words, chapterText }: 
       })),
     ),
   ]
-  return query ? groups.filter(({ items }) => items.length > 0) : []
+  return (query) => (query ? groups.map((find) => find(query)).filter(({ items }) => items.length > 0) : [])
 }
 
 /** The text in pieces; those at odd places are what was searched for. */

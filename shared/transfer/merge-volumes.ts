@@ -1,0 +1,64 @@
+// How the volumes of a file join those of a project.
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import {
+  DEFAULT_VOLUME_TITLE,
+  isPlaceholderVolumeSummary,
+  normalizeShortDramaVolumeTitle,
+  SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
+} from '@shared/outline/placeholders'
+import type { OutlineVolume } from '@shared/outline/types'
+import { createOutlineVolume } from '@shared/outline/volumes'
+import { normalizeVolumeWordTarget } from '@shared/outline/word-targets'
+import type { ProjectKind } from '@shared/projects/types'
+import { volumeNameOf } from './headings'
+import type { ImportedVolume } from './types'
+
+const STARTER_TITLES = [DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE]
+
+export const isStarterVolume = ({ title }: OutlineVolume) => STARTER_TITLES.includes(title)
+
+function newVolume({ title, wordTarget, summary }: ImportedVolume, position: number, kind: ProjectKind) {
+  return createOutlineVolume({
+    title: kind === 'short-drama' ? normalizeShortDramaVolumeTitle(title, position) : title,
+    wordTarget: normalizeVolumeWordTarget(wordTarget, kind),
+    summary,
+  })
+}
+
+/** Only what the author has left as it came gives way. */
+function fillVolume(held: OutlineVolume, { title, wordTarget, summary }: OutlineVolume): OutlineVolume {
+  return {
+    ...held,
+    ...(isStarterVolume(held) && { title, wordTarget }),
+    ...(isPlaceholderVolumeSummary(held.summary) && { summary }),
+  }
+}
+
+interface ReusableVolumes {
+  reusable: readonly OutlineVolume[]
+  /** Whether a volume at the same place may be used in spite of its title. */
+  isVacant(volume: OutlineVolume): boolean
+}
+
+/** Uses the volume of the same title, or a vacant one at the same place. `ids` leads from the imported to the final id. */
+export function placeVolumes(
+  held: readonly OutlineVolume[],
+  imported: readonly ImportedVolume[],
+  kind: ProjectKind,
+  { reusable, isVacant }: ReusableVolumes,
+) {
+  const volumes = [...held]
+  const ids = new Map<string, string>()
+  for (const [position, volume] of imported.entries()) {
+    const keys = [volume.title, volumeNameOf(volume.title, kind)].map(normalizeLookupKey)
+    const free = reusable.filter(({ id }) => ![...ids.values()].includes(id))
+    const match =
+      free.find(({ title }) => title.trim() && keys.includes(normalizeLookupKey(title))) ??
+      free.find((candidate) => candidate === reusable[position] && isVacant(candidate))
+    const index = match ? volumes.indexOf(match) : volumes.length
+    const fresh = newVolume(volume, index, kind)
+    volumes[index] = match ? fillVolume(match, fresh) : fresh
+    ids.set(volume.id, (match ?? fresh).id)
+  }
+  return { volumes, ids }
+}
