@@ -151,5 +151,7 @@ test('a newcomer is told the way, keeps what was typed, and gets along by keyboa
   await button(page, '保存当前版本').click()
   await button(page, '全文').click()
   await page.getByRole('dialog', { name: '章节历史版本' }).locator('.manuscript').getByText('天亮了。').waitFor()
+  await page.keyboard.press('Escape')
+  await readyToWrite(studio)
   expect(studio.pageErrors).toEqual([])
 })

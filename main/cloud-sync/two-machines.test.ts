@@ -56,7 +56,10 @@ it.each(['the answer waits', 'the answer is lost'])(
     const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
     const joining = a.channels.invoke('importLocalCloudProject', request)
     await cloud.waitForRequest(path)
-    if (isLost) expect(await joining).toMatchObject({ success: false })
+    if (isLost) {
+      expect(await joining).toMatchObject({ success: false })
+      expect(a.channels.events('onWorkspaceCloudSyncStatus').at(-1)).toMatchObject({ importStage: 'failed' })
+    }
     await edit(a, (page) => {
       cast(page)[0]!.description = '新的简介'
       cast(page).splice(1, 1)
