@@ -38,7 +38,7 @@ afterEach(() => {
 
 test('a picture on a foreign server is not fetched, one on the own server is', async () => {
   const own = `${location.origin}/api/media/1`
-  for (const foreign of ['https://example.invalid/a.png', '//example.invalid/a.png'])
+  for (const foreign of ['https://example.invalid/a.png', '//example.invalid/a.png', 'https:/\\example.invalid/a.png'])
     expect(await resolveAssetImage(foreign)).toBe('')
   expect(await resolveAssetImage(own)).toBe(own)
 })

@@ -33,15 +33,20 @@ async function saveTypedText(store: AppStore): Promise<void> {
   if (store.persistenceError) throw new Error(`正文保存失败：${store.persistenceError}`)
 }
 
+/** Its outline tells it, where the episode has no summary of its own. */
+export function plotOfEpisode(store: AppStore, projectId: string, chapter: ChapterRecord): string {
+  const { outlineItems = [], chapters = [] } = store.projectWorkspaces[projectId] ?? {}
+  return resolveChapterPlot(chapter, outlineItems, chapters)
+}
+
 /** Its text may be empty. The body stays out of the store, so that reading a book does not push the open one out. */
 async function freezeEpisode(store: AppStore, projectId: string, chapter: ChapterRecord): Promise<FrozenEpisode> {
   const body = await store.peekChapterBody(chapter, projectId)
   if (body === undefined) throw new Error(`“${chapter.title}”正文读取失败`)
-  const { outlineItems = [], chapters = [] } = store.projectWorkspaces[projectId] ?? {}
   return {
     chapterId: chapter.id,
     title: chapter.title,
-    summary: resolveChapterPlot(chapter, outlineItems, chapters),
+    summary: plotOfEpisode(store, projectId, chapter),
     // Models write a hard space as a plain one, and every quotation must stand in the text to the letter.
     sourceText: getPlainTextFromEditorContent(body).replaceAll('\u00a0', ' '),
     sourceContentHash: hashNormalizedEditorContent(body),
