@@ -5,7 +5,7 @@ import { normalizeProjectRecord } from '@shared/projects/normalize'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, idText, isRecord, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
-import { DEFAULT_THEME, readChapterWordCounts, readCloudSyncGeneration, readColdChapterKeys } from './envelope'
+import { DEFAULT_THEME, readChapterWordCounts, readCloudSyncGeneration } from './envelope'
 import { normalizeProjectWorkspaceData, normalizeWorkspace } from './normalize'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
 
@@ -101,7 +101,7 @@ export function normalizeWorkspacePayload(value: unknown, taken: Taken = {}): Wo
   const payload: WorkspacePayload = {
     theme: asText(stored.theme, DEFAULT_THEME),
     ...(generation !== undefined && { __cloudSyncGeneration: generation }),
-    ...(Array.isArray(stored.__coldChapterIds) && { __coldChapterIds: [...readColdChapterKeys(stored)] }),
+    ...(Array.isArray(stored.__coldChapterIds) && { __coldChapterIds: stored.__coldChapterIds.map(String) }),
     ...(isRecord(stored.__chapterWordCounts) && { __chapterWordCounts: readChapterWordCounts(stored) }),
     selectedProjectId,
     projects,

@@ -9,6 +9,7 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import { APP_STORE } from '../harness/interface'
 import { type Studio, withStudio } from '../harness/studio'
 import { openStore, writeLibrary } from './library'
+import { heldMemory } from './memory'
 import { processorTimeOf, workOf } from './processor'
 import type { Figure } from './table'
 import { sideBySide } from './timing'
@@ -65,12 +66,16 @@ async function afterStart(dataDirectory: string, work: 'save' | 'refresh'): Prom
   const { store, ask } = openStore(dataDirectory)
   try {
     const loaded: WorkspacePayload = JSON.parse(await ask('loadWorkspace')).payload
-    if (work === 'refresh') return await workOf(() => ask('loadWorkspace', { partial: true, projectId: 'book-0' }))
+    if (work === 'refresh') {
+      heldMemory()
+      return await workOf(() => ask('loadWorkspace', { partial: true, projectId: 'book-0' }))
+    }
     const book = loaded.workspaces['book-0']!
     const [character, ...others] = book.characters
     const characters = [{ ...character!, name: `林晚 ${Date.now()}` }, ...others]
     const page = { ...loaded, workspaces: { ...loaded.workspaces, 'book-0': { ...book, characters } } }
     const sent = JSON.parse(JSON.stringify(abridge(page, loaded)))
+    heldMemory()
     return await workOf(() => ask('saveWorkspace', sent))
   } finally {
     await store.close()
