@@ -50,6 +50,7 @@ async function serve(
   const head = readHead(incoming)
   dispatch.admit(head)
   const found = findRoute(dispatch.routes, head)
+  if (!found?.route.isInterface) answer.headers['content-security-policy'] = "default-src 'none'; sandbox"
   const body = bodyOf(incoming)
   const { streamed, maxBytes } = found?.route ?? {}
   const isStreamed = streamed === 'forms' ? isForm(head) : streamed

@@ -24,6 +24,8 @@ export type Route = {
   maxBytes?: number
   /** Part of the connection: tests neither see nor disturb it. */
   unseen?: boolean
+  /** What it answers is part of the interface. Nothing else may act as a page of the studio, whoever has uploaded it. */
+  isInterface?: boolean
   /** Answers browsers only. What a host asks for under the same path goes on to the next route. */
   browserOnly?: boolean
 } & (

@@ -41,7 +41,6 @@ import { startExternalJobs } from './external-jobs/start'
 import { startExtraction } from './extraction/start'
 import { startFeishu } from './feishu/start'
 import { registerHumanizeChannel } from './humanize/cloud'
-import { createImageGenerator } from './images/generate'
 import { startIpMonitor } from './ip-monitor/start'
 import { startJimeng } from './jimeng/start'
 import { startLongText } from './long-text-decomposition/start'
@@ -209,8 +208,6 @@ export function wireServices(host: Host): WiredServices {
     withBillingProject,
     storeAiRun: (projectId, run) => appendAiRun(workspace.getWorkspaceDbIfInitialized(), projectId, run),
     archiveRunOutput: (output) => archiveDuskmereAiRunOutput(cloud.duskmereCloudFetch, output),
-    generateImage: createImageGenerator(cloudImages),
-    orders,
     runSplitWithImages: codingAgent.runSplitWithImages,
     ...screenplayArtifacts,
   })

@@ -97,7 +97,10 @@ test('a storyboard becomes video cards, and an author makes a picture and a vide
   const isAskedAgain = () => requests.some(({ url }) => url.searchParams.get('retry') === '1')
   await waitFor(() => expect(isAskedAgain()).toBe(true))
   const bodyFor = (path: string) => requests.find(({ url }) => url.pathname === path)?.body
-  expect(bodyFor('/api/v2/proxy/image')).toMatchObject({ prompt: '林舟提灯', images: ['tidewren-asset:asset-1'] })
+  expect(bodyFor('/api/v2/proxy/image')).toMatchObject({
+    prompt: '林舟提灯\n\n@图片1：角色 · 林舟',
+    images: ['tidewren-asset:asset-1'],
+  })
   expect(bodyFor('/api/v2/dreamina/multimodal2video')).toMatchObject({
     images: ['tidewren-asset:asset-1', expect.stringMatching(/^\/library\/media\/project-1\/images\/vq-image-/)],
   })

@@ -31,7 +31,7 @@ it('a picture is fetched when it is shown, and bad answers of the cloud change n
   cloud.fault({ path: '/media/', status: 200, body: 'a page of a proxy' })
   expect(await b.call('readAssetImage', { path: BACK, variant: 'full' })).toEqual({
     success: false,
-    errorCode: 'asset-unavailable',
+    errorCode: 'cloud-asset-unavailable',
     error: '云端资源校验失败，内容 hash 不一致',
   })
   expect(filesAt(BACK)).toBe(false)

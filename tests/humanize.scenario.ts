@@ -52,6 +52,12 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await chooseFromMenu(studio, '查看去 AI 版本')
   await page.getByText('编辑结果').click()
   expect(await field(page, '去 AI 版正文').inputValue()).toBe('雨停了。\n她笑不出来。\n船开了。')
+  await field(page, '去 AI 版正文').fill('雨停了。\n她没有笑。\n船开了。')
+  await page.evaluate(`${APP_STORE}.updateChapter('c1', { humanizedContent: '别处改写的' })`)
+  await button(page, '保存修改').click()
+  await button(page, '替换').click()
+  await shown(page, '去 AI 版人工修改已保存')
+  await waitFor(() => expect(studio.query(UNUSED)).toEqual([{ text: '别处改写的' }]))
   await page.keyboard.press('Escape')
 
   const file = join(studio.filesDir, 'book.txt')
@@ -59,7 +65,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.getByText('导出去 AI 版').click()
   await studio.choosePath(file)
   await page.getByText('全本去AI版已导出').waitFor()
-  expect(await readFile(file, 'utf8')).toContain('雨停了。\n她笑不出来。\n船开了。')
+  expect(await readFile(file, 'utf8')).toContain('雨停了。\n她没有笑。\n船开了。')
   expect(studio.pageErrors).toEqual([])
 })
 

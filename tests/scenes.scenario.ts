@@ -317,10 +317,13 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
 test('a state variant is a further scene of the family, and a refused one leaves nothing', async () => {
   const studio = await openTwoFamilies()
   const { page } = studio
-  async function vary(instruction: string, outcome: string) {
+  async function order(instruction: string) {
     await card(page, '客栈').getByRole('button', { name: '状态变化' }).click()
     await field(page, '天气或场景变化').fill(instruction)
     await save(page, '开始生成')
+  }
+  async function vary(instruction: string, outcome: string) {
+    await order(instruction)
     await shows(page, outcome)
   }
 
@@ -335,6 +338,16 @@ test('a state variant is a further scene of the family, and a refused one leaves
   studio.cloud.images.queueOutcome({ error: '内容未通过审核' })
   await vary('被大火烧毁', '，未保留空副本')
   await shown(page, '3 个图鉴资产 · 基础 1 · 状态 2')
+
+  const { images } = studio.cloud
+  const [release, billed] = [images.hold(), images.billed]
+  await order('初雪')
+  await expect.poll(() => images.billed).toBe(billed + 1)
+  await studio.reload()
+  await openScenes(studio)
+  await openRecord(page, '悦来老店')
+  release()
+  await card(page, '客栈-初雪').getByRole('img').waitFor()
   expect(studio.pageErrors).toEqual([])
 
   await studio.restart()
@@ -344,6 +357,6 @@ test('a state variant is a further scene of the family, and a refused one leaves
   expect(studio.query(`SELECT * FROM scene_families WHERE id = 'f-inn'`)).toMatchObject([
     { shared_visual_rules: '乌木梁柱', spatial_blueprint_json: expect.stringContaining('"presetId":"facts"') },
   ])
-  expect(names).toEqual(['客栈', '码头', '客栈-雨夜', '客栈-雨夜-2'])
-  expect(names.map((name) => storedImages(studio, SCENE, name).length)).toEqual([1, 0, 1, 1])
+  expect(names).toEqual(['客栈', '码头', '客栈-雨夜', '客栈-雨夜-2', '客栈-初雪'])
+  expect(names.map((name) => storedImages(studio, SCENE, name).length)).toEqual([1, 0, 1, 1, 1])
 })

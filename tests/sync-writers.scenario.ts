@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { aPicture, ONE_OF_EACH, pngDataUrl } from '@main/assets/testing'
+import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { differences, type Work } from './converge/records'
@@ -25,13 +26,12 @@ const WRITERS: { find: string; write: (studio: Studio) => Promise<{ success: boo
   },
   {
     find: "SELECT id FROM scene_locations WHERE color_palette_images_json <> '[]'",
-    write: async (studio) =>
-      studio.call('saveAssetImage', {
+    write: (studio) =>
+      studio.call('generateImage', {
         projectId,
-        kind: 'scene-palette',
-        entityId: 'scene',
-        dataUrl: await picture('blue'),
-        paletteOf: 'scene_location',
+        settings: { imageProvider: CLOUD_IMAGE_PROVIDER },
+        prompt: '雾港的颜色',
+        paletteOf: { entityType: 'scene_location', entityId: 'scene' },
       }),
   },
   {

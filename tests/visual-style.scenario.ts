@@ -63,13 +63,14 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   await save(page, '保存视觉圣经')
   await shows(page, '分析生成的视觉圣经')
 
-  // The palette arrives while another book is open.
+  // The palette arrives although its page was reloaded, and another book is open.
   const release = cloud.images.hold()
   await button(page, '生成色卡资产图').click()
   await expect.poll(() => cloud.images.billed).toBe(1)
+  await studio.reload()
   await openProps(studio, '另一本')
   release()
-  await shown(page, '色卡资产图已生成；确认后可点击启用为项目通用色卡')
+  await expect.poll(async () => (await storedProfile(studio))?.projectPalette?.imagePath).toBeTruthy()
   await studio.restart()
 
   const profile = (await storedProfile(studio))!

@@ -1,5 +1,5 @@
-import { request as sendRequest } from 'node:http'
-import { PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
+import { type IncomingMessage, request as sendRequest } from 'node:http'
+import { PAGE_KEY_HEADER, TICKET_HEADER } from '@shared/web-edition/page-proof'
 import { expect, test } from 'vitest'
 import { button, createBlankProject, shown, signInAtGate } from './harness/home'
 import { waitForInterface } from './harness/interface'
@@ -56,15 +56,17 @@ test('requests that do not come from the page of a signed-in author are refused,
     'x-vq-csrf-token': csrfToken,
     'x-vq-page-id': 'another page',
   }
-  function post(path: string, body: object, headers: object = {}): Promise<number | undefined> {
+  function send(method: string, path: string, headers: object, body = ''): Promise<IncomingMessage> {
     return new Promise((resolve, reject) => {
-      const sent = sendRequest(cloud.url + path, { method: 'POST', headers: { ...own, ...headers } }, (answer) => {
+      const sent = sendRequest(cloud.url + path, { method, headers: { ...own, ...headers } }, (answer) => {
         answer.resume()
-        resolve(answer.statusCode)
+        resolve(answer)
       })
-      sent.once('error', reject).end(JSON.stringify(body))
+      sent.once('error', reject).end(body)
     })
   }
+  const post = async (path: string, body: object, headers: object = {}) =>
+    (await send('POST', path, headers, JSON.stringify(body))).statusCode
   const [, projectId = ''] = /projects\/([^/]+)/.exec(page.url()) ?? []
   const deletion = { action: 'deleteLocalProject', projectId }
   const workspace = '/api/vq-web/workspace'
@@ -93,6 +95,10 @@ test('requests that do not come from the page of a signed-in author are refused,
     importOfServerFile: 400,
     modelWithoutCsrfToken: 403,
   })
+  // The ticket opens pictures and the stream of changes.
+  const ticketFor = async (headers: object) =>
+    (await send('GET', '/api/vq-web/exports', headers)).headers[TICKET_HEADER]
+  expect([await ticketFor({}), await ticketFor({ [PAGE_KEY_HEADER]: '' })]).toEqual([expect.any(String), undefined])
   expect(await callWeb(page, 'listSessions', projectId)).toEqual({ success: true, result: [] })
   expect(await callWeb(page, 'readChapterFromDb', { projectId, chapterId: 'none' })).toMatchObject({ success: false })
   // A page that was never given the works knows nothing of what it would overwrite.

@@ -73,15 +73,19 @@ test('an extraction survives a reload, asks for nothing twice, and belongs to on
   expect(asked().filter(({ prompt }) => prompt === first)).toHaveLength(1)
   expect(asked().length).toBeGreaterThan(3)
 
-  // The backend reads the same chapter by itself, and an approval that arrives twice is written once.
+  // The backend reads the same chapter by itself. What it has found before a stop can be approved, and an approval that
+  // arrives twice is written once.
   await page.reload()
   await closeReview(page, '稍后审核')
-  cloud.queueReply(PROPS, NAMES.slice(0, 2).map(propOf).join('\n'))
+  cloud.queueReply(PROPS, NAMES.slice(0, 2).map(propOf).join('\n'), { stall: 'answer' })
+  const before = asked().length
   await button(page, '从正文提取').click()
   await page.getByRole('tab', { name: '云端共读' }).click()
   await chooseOption(page, '模型')
   await button(page, '全选').click()
   await button(page, '开始共读').click()
+  await untilAsked(before + 2)
+  await button(page, '取消任务').click()
   for (const name of NAMES.slice(0, 2)) await page.getByRole('checkbox', { name: `${name} · 道具` }).check()
   await page.getByText('· 待审核').waitFor()
   await page.route('**/api/vq-web/co-reading', async (route) => {

@@ -50,6 +50,34 @@ test('a card asks for what its storyboard wants, and says where the model falls 
   }
 })
 
+test('a card tells the model what the storyboard fixes for the film and for its people', () => {
+  const locks = [
+    '## 视觉与连续性锁定',
+    '画幅：9:16 竖屏',
+    '载体：真人实拍质感',
+    '',
+    '| 对象 | 固定状态 |',
+    '| --- | --- |',
+    '| 林晚 | 左眉有疤 |',
+    '| 路人 | 撑伞 |',
+  ]
+  const { videos } = parseStoryboardVideos(
+    [...locks, '', TEXT.replace('- 总时长', '- 人物：林晚\n- 总时长')].join('\n'),
+  )
+  const { prompt, segment } = cardOf(importStoryboard(EMPTY_BOARD, {}, { ...IMPORT, videos }).content)
+  expect(prompt).toMatch(/^载体：真人实拍质感\n固定状态：林晚：左眉有疤\n\n- \*\*画幅/)
+  expect(segment?.people).toEqual(['林晚', '周屿'])
+
+  // A card that has made something is not joined by a second one.
+  const earlier = importStoryboard(
+    EMPTY_BOARD,
+    {},
+    { ...IMPORT, videos: videos.map(({ look, ...rest }) => rest) },
+  ).content
+  const worked = { ...earlier, cards: earlier.cards.map((card) => ({ ...card, isUntouched: false })) }
+  expect(importStoryboard(worked, {}, { ...IMPORT, videos }).content.cards).toEqual(worked.cards)
+})
+
 test('a segment gets the picture that was chosen for it, also when the choice came later', () => {
   const first = importStoryboard(EMPTY_BOARD, {}, IMPORT).content
   const labels = (content: BoardContent) => cardOf(content).references.map(({ url, label }) => [url.slice(-4), label])

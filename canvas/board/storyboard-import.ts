@@ -58,12 +58,12 @@ export function importStoryboard(
     isUntouched && segment?.documentId === documentId && !outputs[id]?.results.length && !outputs[id]?.run
 
   const made = segments.map((segment): CanvasCard => {
-    const { video, title, prompt, duration, ratio = commonRatio } = segment
+    const { video, title, prompt, look, duration, ratio = commonRatio } = segment
     const references = picturesFor(segment, episodeAssets, chosenImages)
     const named = people.filter((name) => `${title}\n${prompt}`.includes(name))
     const content = {
       title: `视频 ${video}${title && ` · ${title}`}`,
-      prompt,
+      prompt: look && prompt ? `${look}\n\n${prompt}` : prompt,
       duration,
       ratio: ratio ?? '',
       references,
@@ -77,7 +77,10 @@ export function importStoryboard(
     isSameSegment(card, next) && settingsOf(card) === settingsOf(next)
   const isKept = (card: CanvasCard) => !isReplaceable(card) || made.some((next) => isCurrent(card, next))
   const kept = content.cards.filter(isKept)
-  const fresh = made.filter((next) => !kept.some((card) => isSameSegment(card, next)))
+  // Earlier imports brought the segment alone.
+  const isKnown = (card: CanvasCard, next: CanvasCard) =>
+    isOf(card, next.segment!.video) && card.prompt !== '' && next.prompt.endsWith(card.prompt)
+  const fresh = made.filter((next) => !kept.some((card) => isSameSegment(card, next) || isKnown(card, next)))
 
   // In the place of the card that makes room; what is new stands at the end.
   const cards = content.cards.flatMap((card) => {

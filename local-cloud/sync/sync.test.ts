@@ -269,6 +269,8 @@ test('files travel over signed addresses and are checked; a lost one is not foun
   const { signedUrl } = await b.get(download)
   const file = await other.duskmereFetchSignedUrl(String(signedUrl), {})
   expect([file.headers.get('content-type'), await file.text()]).toEqual(['image/png', 'picture'])
+  // Its address is also one of the browser edition's, and the file may be a page with scripts.
+  expect(file.headers.get('content-security-policy')).toMatch(/default-src 'none'.*sandbox/)
   const forged = String(signedUrl).replace(content.sha256, picture('another').content.sha256)
   expect((await other.duskmereFetchSignedUrl(forged, {})).status).toBe(403)
 

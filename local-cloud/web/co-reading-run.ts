@@ -78,8 +78,9 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
       const request = { projectId, assetType: kind, mode, model, chapterIds, target, runId: runs[kind]?.id }
       const { result: view } = await ask(account, 'runCoReading', request)
       if (!view) return undefined
-      // Canceled before there was a run to stop.
-      if (!noteProgress(reading, kind, view)) await stop(account, projectId, [kind])
+      const noted = noteProgress(reading, kind, view)
+      // Stopped before there was a run that could be.
+      if (!noted || noted.isStopping) await stop(account, projectId, [kind])
       return view.status === 'running' ? await ended.promise : view
     } finally {
       unfollow()
@@ -92,6 +93,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     for (const kind of tasks.find(account, projectId, taskId)?.task.kinds ?? []) {
       const stored = tasks.find(account, projectId, taskId)
       if (stored?.task.status !== 'running') return
+      if (stored.isStopping) break
       if (stored.done.includes(kind)) continue
       const view = await readKind(reading, kind, stored)
       const isDone = !view || view.status === 'completed'
@@ -107,10 +109,16 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     end(reading, problem)
   }
 
-  /** What was found before a failure is paid for, and can be reviewed like the rest. */
+  /** What was found before a stop or a failure is paid for, and can be reviewed like the rest. */
   function end(reading: Reading, problem: string): void {
-    change(reading, ({ found, chapters, target, approved = [] }) => {
+    change(reading, ({ found, chapters, target, approved = [], isStopping }) => {
       const candidates = coReadingCandidates(found, chapters, target).filter(({ id }) => !approved.includes(id))
+      if (isStopping) {
+        const ending = candidates.length
+          ? { status: 'review' as const, retryable: true }
+          : { status: 'canceled' as const }
+        return { isStopping: false, task: { ...ending, error: undefined, candidates } }
+      }
       if (!problem) return { task: { status: 'review', error: undefined, retryable: undefined, candidates } }
       return { task: { status: candidates.length ? 'review' : 'failed', error: problem, retryable: true, candidates } }
     })

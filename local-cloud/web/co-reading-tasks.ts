@@ -17,6 +17,8 @@ export interface StoredCoReading {
   done: AssetExtractionType[]
   found: AssetExtractionPayload
   read?: CoReadingApproval['read']
+  /** The author wants no more of it read. */
+  isStopping?: boolean
   /** The candidates that are cards by now, and must not be offered again after a retry. */
   approved?: string[]
 }

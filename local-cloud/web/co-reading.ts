@@ -121,9 +121,10 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
     const stored = require(account, mutation)
     const { task } = stored
     if (!isActive(task) && task.status !== 'review') throw new Refusal(409, '共读任务已经结束')
-    const canceled = apply(account, mutation, stored)({ status: 'canceled' })
-    if (isActive(task)) await stop(account, mutation.projectId, task.kinds)
-    return canceled
+    if (!isActive(task)) return apply(account, mutation, stored)({ status: 'canceled' })
+    apply(account, mutation, { ...stored, isStopping: true })({})
+    await stop(account, mutation.projectId, task.kinds)
+    return require(account, mutation)
   }
 
   function retry(account: Account, mutation: MutationOf<'retry'>): StoredCoReading {

@@ -18,6 +18,7 @@ export function interfaceRoute(): Route {
     method: 'GET',
     path: '/(?!api/).*',
     open: true,
+    isInterface: true,
     async handle({ request: { path, query, headers, port, remotePort }, answer }) {
       const key = query.get(ACCESS_KEY)
       if (key !== null) {

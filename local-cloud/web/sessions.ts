@@ -44,19 +44,29 @@ const tokenOf = ({ headers, port }: Pick<SessionRequest, 'headers' | 'port'>) =>
   cookiesOf(headers).get(webSessionCookie(port)) ?? ''
 
 /** The cookie alone may come from whoever listens on another port. */
-function comesFromOwnPage({ method, path, port, query, headers }: SessionRequest, token: string): boolean {
+function provesItself({ port, headers }: Pick<SessionRequest, 'headers' | 'port'>, token: string): boolean {
   if (isLocalProof(headers[PAGE_KEY_HEADER], 'web-page', port, token)) return true
   // The studio's host, which does a page's jobs.
-  if (isSigned(asText(headers[LOCAL_PROOF_HEADER]), 'web-host', port, token)) return true
+  return isSigned(asText(headers[LOCAL_PROOF_HEADER]), 'web-host', port, token)
+}
+
+function comesFromOwnPage(request: SessionRequest, token: string): boolean {
+  if (provesItself(request, token)) return true
+  const { method, path, port, query } = request
   if (method !== 'GET') return false
   const hasTicket = () => query.getAll(TICKET).some((ticket) => isSigned(ticket, 'web-ticket', port, token))
   return HAS_SECRET_ID.test(path) || (TAKES_TICKET.test(path) && hasTicket())
 }
 
-/** For the addresses of pictures and streams. It stays the same for hours, and so do they. */
+/**
+ * For the addresses of pictures and streams. It stays the same for hours, and so do they. A request that only knew an id
+ * gets none: with it, the cookie would open all else.
+ */
 export function newTicket(request: Pick<SessionRequest, 'headers' | 'port'>): string {
+  const token = tokenOf(request)
+  if (!provesItself(request, token)) return ''
   const expires = (Math.floor(Date.now() / TICKET_MS) + 2) * TICKET_MS
-  return signUntil(expires, 'web-ticket', request.port, tokenOf(request))
+  return signUntil(expires, 'web-ticket', request.port, token)
 }
 
 export type WebSessions = ReturnType<typeof createWebSessions>

@@ -83,7 +83,8 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     path: /^\/(?:api|m)\//.test(path) ? path : API + path,
     async handle(exchange, account) {
       const { request, body, answer } = exchange
-      answer.headers[TICKET_HEADER] = newTicket(request)
+      const ticket = newTicket(request)
+      if (ticket) answer.headers[TICKET_HEADER] = ticket
       const takesForm = !route.streamed && isForm(request)
       const form = takesForm
         ? await receiveForm(body(MAX_UPLOAD_BYTES), request.headers['content-type'] ?? '')

@@ -10,12 +10,7 @@ import { Refusal } from '../http'
 import { sendStoredFile } from '../stored-file'
 import type { WebBackend, WebHandler, WebRoute } from './backend'
 
-/** What lies under the studio's own address must not be able to act as one of its pages. */
-const MEDIA_HEADERS = {
-  'content-security-policy': "default-src 'none'; sandbox",
-  'x-content-type-options': 'nosniff',
-  'cache-control': 'private, no-cache',
-}
+const MEDIA_HEADERS = { 'x-content-type-options': 'nosniff', 'cache-control': 'private, no-cache' }
 
 function mediaTypeOf(value: unknown): string {
   const type = bareMimeType(asText(value))

@@ -1,6 +1,5 @@
 import type { HostChannels } from '@main/channels/types'
 import { registerAuxiliaryChannels } from './channels/auxiliary-channels'
-import { type ImageChannelOptions, registerImageChannel } from './channels/image-channel'
 import { registerPromptChannel } from './channels/prompt-channel'
 import type { ScreenplayArtifactStore } from './channels/screenplay-artifacts'
 import { registerSpiralChannels } from './channels/spiral-channels'
@@ -13,7 +12,6 @@ import { createTaskRunner, type TaskRunnerOptions } from './runner/task-runner'
 export interface AiServiceOptions
   extends Omit<TaskRunnerOptions, 'work'>,
     Pick<RunRelayOptions, 'storeAiRun' | 'archiveRunOutput'>,
-    Pick<ImageChannelOptions, 'generateImage' | 'orders'>,
     ScreenplayArtifactStore {
   channels: HostChannels
 }
@@ -30,7 +28,6 @@ export function createAiService(options: AiServiceOptions) {
   registerTaskChannels(shared)
   registerPromptChannel(shared)
   registerStreamChannels(shared)
-  registerImageChannel(shared)
   registerAuxiliaryChannels(shared)
   registerSpiralChannels(shared)
 

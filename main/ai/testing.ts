@@ -143,8 +143,6 @@ export function startTestAi(
     withBillingProject: (_projectId, action) => action(),
     storeAiRun: (_projectId, run) => void runs.push(run),
     archiveRunOutput: async (output) => output,
-    generateImage: vi.fn(),
-    orders: { awaiting: (_order, work) => work() },
     createScreenplayArtifact: vi.fn(),
     createScreenplayArtifactVersion: vi.fn(),
     ...overrides,

@@ -27,8 +27,7 @@ async function start(characters?: CharacterRecord[]) {
   const assets = createAssetFiles(directory)
   const worker = createImageWorker(directory)
   onTestFinished(worker.stop)
-  const lists = { putPaletteInFront: async () => {} }
-  registerAssetChannels({ channels, dialogs, assets, worker, lists, readCharacters: async () => characters })
+  registerAssetChannels({ channels, dialogs, assets, worker, readCharacters: async () => characters })
   await assets.saveBufferToAsset(PNG, COVER)
   return { directory, dialogs, assets, invoke: channels.invoke }
 }

@@ -1,20 +1,20 @@
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { Dialogs } from '@desktop/types'
-import { bufferFromDataUrl, imageExtensionFromDataUrl } from '@main/asset-files/data-urls'
+import { bufferFromDataUrl } from '@main/asset-files/data-urls'
 import type { AssetFiles } from '@main/asset-files/files'
-import { buildProjectAssetRelativePath, projectAssetKindOf, sanitizeSegment } from '@main/asset-files/paths'
+import { projectAssetKindOf, sanitizeSegment } from '@main/asset-files/paths'
 import type { HostChannels } from '@main/channels/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { assetMimeFromExtension } from '@main/support/media-types'
 import { CANCELED } from '@main/transfer/file-answers'
 import type { CharacterRecord } from '@shared/characters/types'
-import { asRecord, isOneOf, recordList, trimmedText } from '@shared/values'
+import { asRecord, recordList, trimmedText } from '@shared/values'
 import { exportCharacterAssets, planCharacterExport } from './export-characters'
 import { exportImages } from './export-images'
-import type { ImageLists } from './image-lists'
-import { resolveGeneratedImageValueToDataUrl, resolveWorkspaceImageValueToDataUrl } from './image-values'
+import { resolveWorkspaceImageValueToDataUrl } from './image-values'
 import { readAssetImage } from './read-image'
+import { saveImageFile } from './save-image-file'
 import type { ImageWorker } from './worker/client'
 
 const IMAGE_FILTER_NAME = '图片文件'
@@ -25,7 +25,6 @@ export interface AssetChannelOptions {
   dialogs: Dialogs
   assets: AssetFiles
   worker: Pick<ImageWorker, 'thumbnail'>
-  lists: Pick<ImageLists, 'putPaletteInFront'>
   /** Nothing when there is no such project. */
   readCharacters(projectId: string): Promise<CharacterRecord[] | undefined>
 }
@@ -42,7 +41,7 @@ function answerExport<Outcome extends { exportedCount: number; failures: { error
   return { success: false as const, ...facts, error: outcome.failures[0]?.error }
 }
 
-function registerWaysIn({ channels, dialogs, assets, lists }: AssetChannelOptions): void {
+function registerWaysIn({ channels, dialogs, assets }: AssetChannelOptions): void {
   channels.handle('pickCoverImage', async () => {
     const filters = [{ name: IMAGE_FILTER_NAME, extensions: COVER_EXTENSIONS }]
     const [filePath] = await dialogs.openFiles({ title: '选择项目封面', filters })
@@ -56,21 +55,9 @@ function registerWaysIn({ channels, dialogs, assets, lists }: AssetChannelOption
     const value = trimmedText(fields.dataUrl)
     const projectId = trimmedText(fields.projectId)
     if (!value || !projectId) return { success: false, error: '缺少图片数据或项目 ID' }
-    const dataUrl = await resolveGeneratedImageValueToDataUrl(value)
-    const ext = imageExtensionFromDataUrl(dataUrl)
-    const entityId = trimmedText(fields.entityId)
-    const path = buildProjectAssetRelativePath({
-      projectId,
-      kind: projectAssetKindOf(fields.kind),
-      entityId,
-      fileName: trimmedText(fields.fileName).replace(/\.[^.]+$/, `.${ext}`),
-      ext,
-    })
-    const relativePath = await assets.saveDataUrlToAsset(dataUrl, path)
-    // A page's save would drop a path that the row does not know.
-    if (isOneOf(fields.paletteOf, ['scene_location', 'scene_family'])) {
-      await lists.putPaletteInFront({ projectId, entityType: fields.paletteOf, entityId }, relativePath)
-    }
+    const kind = projectAssetKindOf(fields.kind)
+    const place = { projectId, kind, entityId: trimmedText(fields.entityId), fileName: trimmedText(fields.fileName) }
+    const relativePath = await saveImageFile(assets, value, place)
     return { success: true, relativePath }
   })
 }

@@ -4,7 +4,7 @@ import { ASSET_KINDS } from '@shared/assets/kinds'
 import type { ImageListOperation } from '@shared/images/list-operations'
 import { aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
-import { aPicture, ONE_OF_EACH, pngDataUrl, startTestAssets } from './testing'
+import { AN_ORDER, aPicture, ONE_OF_EACH, pngDataUrl, startTestAssets } from './testing'
 
 const { character, scene, prop } = ASSET_KINDS
 const [RED, BLUE] = [pngDataUrl(await aPicture('red')), pngDataUrl(await aPicture('blue'))]
@@ -75,14 +75,13 @@ test('a removal reaches variants and palettes, and a new palette survives the sa
   const sceneFamilies = [{ id: 'family', name: '客栈' }]
   const { invoke, load, save, stored } = await startTestAssets(aPayload({ ...ONE_OF_EACH, characters, sceneFamilies }))
   const page = await load()
-  async function savePalette(paletteOf: 'scene_location' | 'scene_family', entityId: string, fileName: string) {
-    const request = { projectId: 'p1', kind: 'scene', dataUrl: RED, paletteOf, entityId, fileName }
-    const answer = await invoke('saveAssetImage', request)
-    return answer.success ? answer.relativePath : ''
+  async function drawPalette(entityType: 'scene_location' | 'scene_family', entityId: string) {
+    const answer = await invoke('generateImage', { ...AN_ORDER, paletteOf: { entityType, entityId } })
+    return (answer.success && answer.result.savedPath) || ''
   }
-  const first = await savePalette('scene_location', 'scene', '1.png')
-  const second = await savePalette('scene_location', 'scene', '2.png')
-  const shared = await savePalette('scene_family', 'family', '3.png')
+  const first = await drawPalette('scene_location', 'scene')
+  const second = await drawPalette('scene_location', 'scene')
+  const shared = await drawPalette('scene_family', 'family')
   for (const [{ kind, entityType }, image] of [
     [scene, first],
     [character, portrait],

@@ -19,6 +19,7 @@ import {
   readImageList,
   withoutDeletedImages,
   writeEntityColumns,
+  writePalettePrompt,
 } from './rows'
 import type { TeamImages } from './team-images'
 
@@ -97,12 +98,11 @@ export function createImageLists(options: ImageListOptions) {
     persistWorkspaceImageEntityOperation: (change: ImageListChange) =>
       changeRow(change, (db) => changeList(db, change)),
     /** Of a scene or a scene family. */
-    putPaletteInFront: (entity: ImageEntity, path: string) =>
+    putPaletteInFront: (entity: ImageEntity, path: string, prompt: string) =>
       changeRow(entity, (db) => {
         const palettes = new Set([path, ...readImageList(db, entity, PALETTE_COLUMN)])
-        if (!writeEntityColumns(db, entity, { [PALETTE_COLUMN]: [...palettes] })) {
-          console.warn('[image-save] palette saved but SQL row was not found yet:', { ...entity, path })
-        }
+        writeEntityColumns(db, entity, { [PALETTE_COLUMN]: [...palettes] })
+        writePalettePrompt(db, entity, prompt)
         if (mainColumnOf(entity) === PALETTE_COLUMN) noteAddition(db, entity, [path])
       }),
     settled: queue.settled,

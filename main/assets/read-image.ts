@@ -23,9 +23,9 @@ export async function readAssetImage(
   try {
     filePath = await assets.localFile(path)
   } catch (error) {
-    if (isCloudAssetMediaReference(path)) return failure('cloud-asset-unavailable', errorMessage(error))
-    if (errorCode(error) !== CLOUD_FILE_UNAVAILABLE) throw error
-    return failure('asset-unavailable', errorMessage(error))
+    const isOfCloud = isCloudAssetMediaReference(path) || errorCode(error) === CLOUD_FILE_UNAVAILABLE
+    if (!isOfCloud) throw error
+    return failure('cloud-asset-unavailable', errorMessage(error))
   }
   if (variant === 'thumbnail') {
     try {

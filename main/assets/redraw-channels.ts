@@ -8,8 +8,10 @@ import type { RedrawnImage } from '@shared/assets/requests'
 import { REQUEST_CHANNELS } from '@shared/channels'
 import { isImageDataUrl } from '@shared/images/references'
 import { getErrorMessage } from '@shared/logging/error-message'
+import { normalizeStateInstruction } from '@shared/scenes/state-variant'
 import {
   asRecord,
+  asText,
   choice,
   isOneOf,
   trimmedList,
@@ -27,6 +29,7 @@ import type { AssetContext } from './context'
 import { assertCharacterLayout, readImageOrder } from './image-order'
 import type { AssetTarget } from './image-sets'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
+import { storeNewState } from './new-state'
 import { saveEntityImage } from './save-channels'
 import { assertAmong } from './stored-images'
 import { parseCloudImageResponseAsDataUrl } from './upscale-answer'
@@ -114,10 +117,17 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
         const kind =
           member === 'upscaleSceneAssetImage' ? ASSET_KINDS.scene : assetKindOf(trimmedText(fields.entityType))
         const target = { kind, projectId, entityId: trimmedText(fields.sceneId ?? fields.entityId) }
+        const isTarget = ({ id }: AssetRecord) => id === target.entityId
         const storeAs = choice(fields.storeAs, ['picture', 'four-views'], undefined)
+        const newState = member === 'upscaleSceneAssetImage' ? normalizeStateInstruction(asText(fields.newState)) : ''
         async function work(): Promise<RedrawnImage> {
+          // As it was when the author ordered: it may be gone by then, and the picture is paid for.
+          const source = newState && (await context.readProject(projectId))?.sceneLocations.find(isTarget)
           const redrawn = await withBillingProject(projectId, () => redraw(context, order, fields, send))
           signal.throwIfAborted()
+          if (source) {
+            return { ...redrawn, ...(await storeNewState(context, projectId, source, newState, redrawn.dataUrl)) }
+          }
           return storeAs
             ? { ...redrawn, stored: await store(target, redrawn.dataUrl, storeAs === 'four-views') }
             : redrawn

@@ -3,6 +3,9 @@ import { createHash } from 'node:crypto'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { TABLES, type Table } from '@main/workspace/rows/tables'
+import type { WorkspaceStore } from '@main/workspace/store'
+import { patchesOfWrites } from '@main/workspace/written-records'
 import { assetKindOf } from '@shared/assets/kinds'
 import { applyWorkspaceImageListOperation, type ImageListOperation } from '@shared/images/list-operations'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
@@ -58,6 +61,19 @@ export function writeEntityColumns(db: SqliteDatabase, entity: ImageEntity, valu
   const cells = Object.fromEntries(Object.entries(values).map(([column, value]) => [column, JSON.stringify(value)]))
   const time = entity.entityType === 'character' ? {} : { updated_at: nowIso() }
   return updateRow(db, tableOf(entity), { ...keyOf(entity), ...cells, ...time })
+}
+
+/** The text that goes with the newest palette. A family uses it only once the author has seen it. */
+export function writePalettePrompt(db: SqliteDatabase, entity: ImageEntity, prompt: string): void {
+  const mode = entity.entityType === 'scene_family' && { color_palette_mode: 'inherit' }
+  updateRow(db, tableOf(entity), { ...keyOf(entity), color_palette_prompt: prompt, ...mode })
+}
+
+/** A page that was opened while the picture was drawn has nothing else to learn of it by. */
+export function announceEntity(workspace: Pick<WorkspaceStore, 'writeRecords'>, entity: ImageEntity): Promise<unknown> {
+  const table = Object.values<Table>(TABLES).find(({ entityType }) => entityType === entity.entityType)
+  const writes = table ? [{ kind: 'update' as const, table, row: keyOf(entity) }] : []
+  return workspace.writeRecords((db) => ({ patches: patchesOfWrites(db, writes) }))
 }
 
 /** What the author has deleted from the lists of a project. The files stay, so nothing else could tell. */

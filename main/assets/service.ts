@@ -1,3 +1,4 @@
+import type { AiService } from '@main/ai/service'
 import { folderRoute, type PageRoutes } from '@main/app/page-routes'
 import type { CloudImages } from '@main/cloud/images/service'
 import { createImageGenerator } from '@main/images/generate'
@@ -9,6 +10,8 @@ import { registerGenerationChannels } from './generation-channels'
 import { createImageLists, type ImageListOptions } from './image-lists'
 import { createImageTasks } from './image-tasks'
 import { registerLocalRecovery } from './local-recovery'
+import { createPaletteStore } from './palettes'
+import { registerPictureChannel } from './picture-channel'
 import { registerRedrawChannels } from './redraw-channels'
 import { registerSaveChannels } from './save-channels'
 import { storedImagesOf } from './stored-images'
@@ -18,6 +21,7 @@ import { CHARACTER_TEMPLATES_FOLDER, createImageWorker } from './worker/client'
 
 export interface AssetServiceOptions
   extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'orders' | 'withCancellableAiTask'>,
+    Pick<AiService, 'recordRun'>,
     Pick<ImageListOptions, 'cloud'> {
   desktop: TemplateDesktop
   pageRoutes: PageRoutes
@@ -30,7 +34,8 @@ export function createAssetService(options: AssetServiceOptions) {
   const { assets } = workspace
   const worker = createImageWorker(workspace.dataDirectory)
   const lists = createImageLists({ workspace, assets, worker, cloud, team })
-  const tasks = createImageTasks({ generateImage: createImageGenerator(cloudImages), lists, ledger: cloudImages })
+  const generateImage = createImageGenerator(cloudImages)
+  const tasks = createImageTasks({ generateImage, lists, ledger: cloudImages })
   const readProject = async (projectId: string) => (await workspace.readProject(projectId))?.workspace
   const readStoredImages = async (projectId: string) => storedImagesOf(projectId, await readProject(projectId))
   const context: AssetContext = { ...options, assets, lists, readProject, readStoredImages }
@@ -40,11 +45,11 @@ export function createAssetService(options: AssetServiceOptions) {
     dialogs: desktop.dialogs,
     assets,
     worker,
-    lists,
     readCharacters: async (projectId) => (await readProject(projectId))?.characters,
   })
   registerSaveChannels(context)
   registerGenerationChannels(context, tasks)
+  registerPictureChannel({ ...options, generateImage, storePalette: createPaletteStore(context) })
   registerRedrawChannels(context, cloudImages.duskmereImageUpscaleGatewayFetch)
   registerTaskRecovery(context, cloudImages, tasks)
   registerLocalRecovery(context)

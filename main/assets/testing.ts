@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { createMemoryDesktop } from '@desktop/memory/memory-desktop'
 import { createRunningWork } from '@main/ai/runner/running-work'
@@ -6,6 +7,7 @@ import { startTestImages } from '@main/images/testing'
 import { createOpenOrders } from '@main/support/open-orders'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { AssetKind } from '@shared/assets/kinds'
+import type { AiRunRecord } from '@shared/knowledge/types'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aPayload } from '@shared/testing/builders'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -51,6 +53,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
   const { channels, store } = workspace
   const desktop = createMemoryDesktop()
   const work = createRunningWork()
+  const runs: AiRunRecord[] = []
   const orders = createOpenOrders(join(workspace.dataDirectory, 'orders.json'))
   const service = createAssetService({
     channels,
@@ -62,6 +65,11 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
     team: NO_TEAM,
     orders,
     withCancellableAiTask: work.withCancellableAiTask,
+    recordRun(meta) {
+      const run = { id: randomUUID(), ...meta }
+      runs.push(run)
+      return run
+    },
   })
   channels.handle('cancelAiTask', (id) => (work.cancel(id) ? { success: true } : { success: false }))
   onTestFinished(() => work.stopAll().then(service.lifecycle.stop))
@@ -74,6 +82,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
     desktop,
     service,
     orders,
+    runs,
     invoke: channels.invoke,
     /** Ends what runs, as a quit does. */
     quit: work.stopAll,

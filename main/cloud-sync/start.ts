@@ -2,6 +2,7 @@ import type { LifecycleSteps } from '@main/app/lifecycle'
 import { readAppSettingsRow } from '@main/workspace/snapshot/write'
 import { registerCanonicalChapterChannels } from './chapters/channels'
 import { letPublishedChaptersReturn } from './chapters/returning'
+import { askAboutUnseenTeamText } from './chapters/unseen-text'
 import { type CloudSyncDeps, createCloudSyncContext } from './context'
 import { startImageReconciliation } from './deleted-images/start'
 import { startCloudFiles } from './files/start'
@@ -47,6 +48,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
       const requests = db ? projectIds.map((projectId) => requestAfterMarks(db, projectId)) : []
       for (const request of requests) if (request) schedule(request)
     },
+    afterUnseenText: (db, projectId, version) => askAboutUnseenTeamText(channels, db, projectId, version),
     async afterOverwrite(projectId, removedChapterIds) {
       const isAwaited = await workspace.inTurn((db) => letPublishedChaptersReturn(db, projectId, removedChapterIds))
       if (isAwaited) schedule({ reason: 'archive-import', projectId, immediate: true })

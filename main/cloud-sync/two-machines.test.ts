@@ -1,7 +1,8 @@
 // What one studio has written outlives whatever the other one does at the same time.
-import { editChapter } from '@main/workspace/testing'
+import { aMutation, editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { textFingerprint } from '@shared/text/fingerprint'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, it } from 'vitest'
 import { readWorkspaceCloudSyncLogs } from './state/logs'
@@ -55,7 +56,10 @@ it.each(['the answer waits', 'the answer is lost'])(
     const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
     const joining = a.channels.invoke('importLocalCloudProject', request)
     await cloud.waitForRequest(path)
-    if (isLost) expect(await joining).toMatchObject({ success: false })
+    if (isLost) {
+      expect(await joining).toMatchObject({ success: false })
+      expect(a.channels.events('onWorkspaceCloudSyncStatus').at(-1)).toMatchObject({ importStage: 'failed' })
+    }
     await edit(a, (page) => {
       cast(page)[0]!.description = '新的简介'
       cast(page).splice(1, 1)
@@ -89,6 +93,22 @@ it('a published text takes the place of another one only where a version of that
   expect(chapters.map(({ content }) => content)).toEqual(['<p>乙一</p>'])
   expect(chapterVersions.map(({ content }) => content)).toEqual(['<p>甲一</p>'])
   expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
+})
+
+it('a published text that came while somebody was typing is not overwritten without a question', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  await edit(b, (page) => editChapter(page, 'c1', { content: '<p>乙发布的</p>' }))
+  await publish(b)
+  await retrySync(a)
+  const typed = { ...aMutation('c1', { content: '<p>一，甲正在写</p>' }), replaces: textFingerprint('<p>一</p>') }
+  await a.channels.invoke('mutateWorkspaceBatch', { mutations: [typed] })
+  const conflicts = await a.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
+  const [conflict, ...others] = (conflicts.success && conflicts.result) || []
+  expect(others).toEqual([])
+  const request = { conflictId: conflict?.id ?? '', resolution: 'copy' } as const
+  expect(await a.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({ success: true })
+  expect((await a.stored()).workspaces.p1!.chapters[0]).toMatchObject({ content: '<p>乙发布的</p>' })
+  expect(await retrySync(a)).toMatchObject({ pushed: 0, conflicts: 0, state: { conflictCount: 0 } })
 })
 
 it.each<CloudOwnerType>(['team', 'personal'])(

@@ -52,7 +52,7 @@ export function createPageFlush(
   }
 
   async function flush(window: AppWindow): Promise<boolean> {
-    const problem = (await requestFlush(window)) || (await writeWhatHostHolds())
+    const problem = (await requestFlush(window)) + (await writeWhatHostHolds())
     if (!problem) return true
     const button = await dialogs.message({
       type: 'warning',

@@ -153,14 +153,20 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     return receipt
   }
 
+  /** They keep texts that a page has replaced without having read them. */
   function announceVersions(db: SqliteDatabase, projectId: string, versionIds: readonly string[] = []): void {
-    const changes = versionIds.flatMap((entityId) => {
-      const payload = readStoredChapterVersion(db, projectId, entityId)
-      return payload
-        ? [{ op: 'upsert', entityType: 'chapter_version', entityId, payload, updatedAt: nowIso() } as const]
-        : []
+    const versions = versionIds.flatMap((id) => readStoredChapterVersion(db, projectId, id) ?? [])
+    const changes = versions.map((payload) => {
+      return {
+        op: 'upsert',
+        entityType: 'chapter_version',
+        entityId: payload.id,
+        payload,
+        updatedAt: nowIso(),
+      } as const
     })
     if (changes.length > 0) announcePatch({ projectId, changes })
+    for (const version of versions) steps.afterUnseenText(db, projectId, version)
   }
 
   function writeSnapshot(db: SqliteDatabase, write: SnapshotWrite): SavedSnapshot {

@@ -1,6 +1,7 @@
 // The doors through which other subjects take part in a load, a save, the reading of files and the deletion of a project.
 import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import type { ChapterVersionRecord } from '@shared/chapters/types'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
 import type { RemovedImages } from './image-protection'
@@ -39,6 +40,8 @@ export interface SaveSteps {
   beforeSaveAnswer?(saved: SavedSnapshot): Promise<SaveRemarks | undefined>
   /** When a batch of chapter changes is durable. Nobody waits for a promise. */
   afterMutations?(db: SqliteDatabase, mutations: readonly WorkspaceMutation[]): unknown
+  /** A page has replaced a text that it had not read. It is kept as this version. Nobody waits for a promise. */
+  afterUnseenText?(db: SqliteDatabase, projectId: string, version: ChapterVersionRecord): unknown
   /** After any write that left something to send in these projects. Nobody waits for a promise. */
   afterSyncMarks?(projectIds: readonly string[]): unknown
 }
@@ -122,6 +125,8 @@ export function createWorkspaceSteps() {
     },
     afterMutations: (db: SqliteDatabase, mutations: readonly WorkspaceMutation[]) =>
       tellAll('afterMutations', (steps) => steps.afterMutations?.(db, mutations)),
+    afterUnseenText: (db: SqliteDatabase, projectId: string, version: ChapterVersionRecord) =>
+      tellAll('afterUnseenText', (steps) => steps.afterUnseenText?.(db, projectId, version)),
     afterSyncMarks: (projectIds: readonly string[]) =>
       tellAll('afterSyncMarks', (steps) => steps.afterSyncMarks?.(projectIds)),
 

@@ -27,12 +27,12 @@ import {
 import { readWorkspaceSnapshot } from './snapshot/read'
 import { readLibrary, rewriteOf } from './snapshot/rewrite'
 import type { WorkspaceStepList } from './steps'
-import { writeOfMutation } from './written-records'
+import { patchesOfWrites, writeOfMutation } from './written-records'
 
 const QUIT_FLUSH_TIMEOUT_MS = 3000
 
 export interface ProjectRewriteOptions extends ProjectParts {
-  /** The pages keep their workspace and their saves stay valid: the caller tells them what changed. */
+  /** The pages keep their workspace and their saves stay valid: they take in what was written, record by record. */
   quiet?: boolean
 }
 
@@ -139,8 +139,12 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   ): Promise<void> {
     return core.inTurn((db) => {
       core.writePublications(db)
-      core.announceSaved(core.writeSnapshot(db, rewriteOf(read(db), change)))
-      if (quiet) return
+      const saved = core.writeSnapshot(db, rewriteOf(read(db), change))
+      core.announceSaved(saved)
+      if (quiet) {
+        for (const patch of patchesOfWrites(db, saved.writes)) core.announcePatch(patch)
+        return
+      }
       for (const page of pages.values()) page.earlier = undefined
       replaceInPages(db)
     })

@@ -7,6 +7,7 @@ import { deferred } from '@shared/async/waits'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { uniqueId } from '@shared/values'
 import { SESSION_CHANGED } from '@shared/web-edition/session-changed'
+import { whileAwaited } from './awaited'
 
 const AI_CALL_FAILED = 'AI 调用失败'
 
@@ -72,6 +73,8 @@ export interface AiStreamOptions {
   /** A text that it is aborted with goes to the host as the reason of the stop. */
   signal?: AbortSignal
   onProgress?: (event: AiStreamProgress) => void
+  /** Begun by the studio itself: the author has not asked for it, and need not wait. */
+  isUnasked?: boolean
   /** The model may use tools. Its calls and the edits that it proposes arrive as progress. */
   agent?: boolean
 }
@@ -95,7 +98,7 @@ async function generate<Kind extends TypedTaskKind>(request: AiRequest<Kind>, ru
   const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
   signal?.addEventListener('abort', cancel)
   try {
-    const answer = await platformApi.generateAi({ ...payloadOf(request), clientTaskId })
+    const answer = await whileAwaited(request, platformApi.generateAi({ ...payloadOf(request), clientTaskId }))
     const isOfEarlierSession = !answer.success && answer.code === SESSION_CHANGED
     if (signal?.aborted || isOfEarlierSession) throw new AiCanceledError()
     return answer
@@ -130,7 +133,7 @@ export async function requestAnyResult<Kind extends TypedTaskKind>(
 /** Like `requestAi`, with the text as it is written. An abort also stops a stream that is only just starting. */
 export async function streamAi<Kind extends TypedTaskKind>(
   request: AiRequest<Kind>,
-  { signal, onProgress, agent }: AiStreamOptions = {},
+  { signal, onProgress, isUnasked, agent }: AiStreamOptions = {},
 ): Promise<AiStreamOutcome<AiResultOf<Kind>>> {
   if (signal?.aborted) throw new AiCanceledError()
   const outcome = deferred<AiStreamOutcome<AiResultOf<Kind>>>()
@@ -175,7 +178,7 @@ export async function streamAi<Kind extends TypedTaskKind>(
     if (signal?.aborted) stop()
     signal?.addEventListener('abort', stop)
     early.splice(0).forEach(receive)
-    return await outcome.promise
+    return await (isUnasked ? outcome.promise : whileAwaited(request, outcome.promise))
   } finally {
     unsubscribe()
     signal?.removeEventListener('abort', stop)

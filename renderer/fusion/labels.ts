@@ -69,14 +69,17 @@ export function coverageLabel(
 
 const MAX_NAMED_SOURCES = 6
 
-/** What a generation is about to be paid for. */
-export function materialNote(sources: readonly FusionSourceSnapshot[], unplacedCount: number, unit: string): string {
-  if (sources.length > 0) {
-    const names = sources.slice(0, MAX_NAMED_SOURCES).map(({ label }) => `“${label}”`)
-    return `会用到 ${sources.length} 个剧情块：${names.join('、')}${sources.length > MAX_NAMED_SOURCES ? '等' : ''}`
-  }
+/** What a generation is about to be paid for. `bareCount` episodes have no plot to go by. */
+export function materialNote(
+  sources: readonly FusionSourceSnapshot[],
+  { unplacedCount, bareCount }: { unplacedCount: number; bareCount: number },
+  unit: string,
+): string {
   const unplaced = unplacedCount > 0 ? `待选区里有 ${unplacedCount} 个，拖到分组或单${unit}上才会用到。` : ''
-  return `这里还没有放上剧情块，只会按创作要求来写。${unplaced}`
+  if (sources.length === 0) return `这里还没有放上剧情块，只会按创作要求来写。${unplaced}`
+  const names = sources.slice(0, MAX_NAMED_SOURCES).map(({ label }) => `“${label}”`)
+  const used = `会用到 ${sources.length} 个剧情块：${names.join('、')}${sources.length > MAX_NAMED_SOURCES ? '等' : ''}`
+  return bareCount > 0 ? `${used}。其中 ${bareCount} ${unit}没有剧情块，只会按创作要求来写。${unplaced}` : used
 }
 
 /** The plot first: a card begins with what it is for. */

@@ -45,9 +45,12 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
 
   function materialOf(start: number, end: number): string {
     if (!studio.board) return ''
-    const placed = placedSourceIds(studio.board)
-    const unplaced = studio.board.stagedSources.filter(({ id }) => !placed.has(id))
-    return materialNote(sourcesOfEpisodes(studio.board, start, end), unplaced.length, words.value.unit)
+    const { board } = studio
+    const placed = placedSourceIds(board)
+    const unplacedCount = board.stagedSources.filter(({ id }) => !placed.has(id)).length
+    const asked = board.episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)
+    const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
+    return materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, words.value.unit)
   }
 
   /** For one group, or for all. */

@@ -37,7 +37,7 @@ export async function storeHumanizedText(store: AppStore, projectId: string, cha
 
 const PREVIEW_LENGTH = 240
 
-/** It is paid for, and the author may still want to read it. */
+/** For a de-AI text that found no place in its chapter, or has lost it: the author may still want to read it. */
 export function logUnusedText(store: AppStore, projectId: string, chapterId: string, text: string): void {
   const now = new Date().toISOString()
   const run = {

@@ -8,7 +8,7 @@ import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+import { logUnusedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
 
 const TASK_KEY = 'chapter-humanize'
 const SOURCE_CHANGED = '原文或选区已变化，请重新选择文本并再次降低 AI 感'
@@ -28,6 +28,8 @@ export interface HumanizeReview {
   /** The revised text as it was last saved. */
   persistedText: string
   saved: boolean
+  /** The chapter's de-AI version as this review has shown or saved it. */
+  version?: string
 }
 
 /** Nothing when the selection was made in an older text and its place in the present one is not certain. */
@@ -50,6 +52,11 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
   const isRunning = computed(() => store.isAiTaskRunning(TASK_KEY))
   const selection = computed(() =>
     store.currentChapterSelection?.chapterId === store.selectedChapterId ? store.currentChapterSelection : null,
+  )
+  const hasSavedVersion = computed(() => !!store.selectedChapter && hasHumanizedContent(store.selectedChapter))
+  /** A version that was there before a new review, or that a batch or another window has written since. */
+  const replacesOther = computed(
+    () => hasSavedVersion.value && store.selectedChapter?.humanizedContent !== review.value?.version,
   )
   const unit = () => unitWordsOf(store.currentProject?.projectKind).unit
 
@@ -94,11 +101,15 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     if (!open.saved && !matchesSource) return refused(SOURCE_CHANGED)
 
     isSaving.value = true
+    const projectId = store.selectedProjectId
+    const replaced = replacesOther.value ? store.selectedChapter?.humanizedContent : undefined
     try {
       const whole = open.prefixText + open.revisedText + open.suffixText
-      const error = await storeHumanizedText(store, store.selectedProjectId, open.chapterId, whole)
+      const error = await storeHumanizedText(store, projectId, open.chapterId, whole)
       if (error) return refused(`保存去 AI 版本失败：${error}`)
-      if (review.value === open) review.value = { ...open, saved: true, persistedText: open.revisedText }
+      if (replaced) logUnusedText(store, projectId, open.chapterId, replaced)
+      const version = store.selectedChapter?.humanizedContent
+      if (review.value === open) review.value = { ...open, saved: true, persistedText: open.revisedText, version }
       return { ok: true }
     } finally {
       isSaving.value = false
@@ -121,6 +132,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       suffixText: '',
       persistedText: revisedText,
       saved: true,
+      version: chapter.humanizedContent,
     }
     return { ok: true }
   }
@@ -131,7 +143,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     isRunning,
     selection,
     hasSelection: computed(() => !!selection.value),
-    hasSavedVersion: computed(() => !!store.selectedChapter && hasHumanizedContent(store.selectedChapter)),
+    hasSavedVersion,
+    replacesOther,
     isReviewDirty: computed(() => !!review.value && review.value.revisedText !== review.value.persistedText),
     run,
     stop: () => store.cancelAiTask(TASK_KEY),

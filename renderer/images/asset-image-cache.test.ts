@@ -9,11 +9,14 @@ import {
   resolveAssetImage,
 } from '@renderer/store/images/asset-image-cache'
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
 import type { AssetImageRead } from '@shared/images/types'
 import { waitFor } from '@tests/waits'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { createApp, defineComponent, h, KeepAlive, nextTick, ref } from 'vue'
+import { useAssetImage } from './use-asset-image'
 
 const pathOf = (name: string | number) => `assets/projects/p1/covers/${name}.png`
 const A = pathOf('a')
@@ -35,7 +38,7 @@ afterEach(() => {
 
 test('a picture on a foreign server is not fetched, one on the own server is', async () => {
   const own = `${location.origin}/api/media/1`
-  for (const foreign of ['https://example.invalid/a.png', '//example.invalid/a.png'])
+  for (const foreign of ['https://example.invalid/a.png', '//example.invalid/a.png', 'https:/\\example.invalid/a.png'])
     expect(await resolveAssetImage(foreign)).toBe('')
   expect(await resolveAssetImage(own)).toBe(own)
 })
@@ -106,4 +109,26 @@ test('a failure is told by its code until it is reset', async () => {
   expect(getAssetImageResolution(A)).toMatchObject({ errorCode: 'image-decode-failed' })
   expect(resetAssetImageFailure(A)).toBe(true)
   expect(getAssetImageResolution(A).status).toBe('idle')
+})
+
+test('a picture that has failed is read again once its kept page is opened anew', async () => {
+  const readAssetImage = vi
+    .fn<PlatformApi['readAssetImage']>()
+    .mockResolvedValueOnce({ success: false, error: '没有网络' })
+    .mockResolvedValue({ success: true, url: 'data:image/png;base64,AAAA' })
+  const { pinia } = await startStore(libraryOf(1, 1), { readAssetImage })
+  const Picture = defineComponent(() => {
+    const { source, error } = useAssetImage(() => A, 'full')
+    return () => source.value || error.value
+  })
+  const isOpen = ref(true)
+  const app = createApp(() => h(KeepAlive, () => h(isOpen.value ? Picture : 'hr')))
+  const page = document.createElement('div')
+  app.use(pinia).mount(page)
+  onTestFinished(() => app.unmount())
+  await waitFor(() => expect(page.textContent).toBe('没有网络'))
+  isOpen.value = false
+  await nextTick()
+  isOpen.value = true
+  await waitFor(() => expect(page.textContent).toBe('data:image/png;base64,AAAA'))
 })

@@ -11,7 +11,7 @@ import {
 } from '@renderer/store/images/asset-image-cache'
 import type { AssetImageVariant } from '@shared/images/types'
 import { isImageCover } from '@shared/projects/cover-display'
-import { computed, onScopeDispose, onWatcherCleanup, ref, shallowRef, watch } from 'vue'
+import { computed, onActivated, onScopeDispose, onWatcherCleanup, ref, shallowRef, watch } from 'vue'
 
 /**
  * One stored image for one view. The view keeps what it shows, also when the cache lets it go.
@@ -58,6 +58,10 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
     show('')
   }
 
+  // A kept page that is opened again asks like a new one, for the connection may be back.
+  onActivated(() => {
+    if (error.value) retry()
+  })
   onScopeDispose(
     useAppStore().onWorkspaceImagesArrived((paths) => {
       if (!error.value || !paths.includes(reference())) return

@@ -1,3 +1,4 @@
+import { describeAwaited } from '@renderer/ai/awaited'
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
@@ -58,7 +59,7 @@ export function useProjectDeletion() {
     const warning = await warnOfUnshared(project)
     const isDeleted = await confirm({
       title: '删除团队云作品',
-      content: `“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站。${warning}`,
+      content: `${describeAwaited(id) ?? ''}“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站。${warning}`,
       positiveText: '移到团队回收站',
       negativeText: '仅从本机移除',
       danger: true,
@@ -74,7 +75,7 @@ export function useProjectDeletion() {
     if (sync?.ownerType === 'team' && sync.cloudProjectId) return requestDeleteTeamProject(project)
     return confirm({
       title: '确认删除项目',
-      content: `确定要删除“${project.title}”吗？${GOES_WITH_IT}将永久删除，${AND_BACKUPS}，无法撤销；包含未删除项目的共用备份保留。`,
+      content: `${describeAwaited(project.id) ?? ''}确定要删除“${project.title}”吗？${GOES_WITH_IT}将永久删除，${AND_BACKUPS}，无法撤销；包含未删除项目的共用备份保留。`,
       positiveText: '确认删除',
       danger: true,
       accept: () => deleteLocally(project.id, '已删除项目并清理本机资产'),

@@ -1,4 +1,4 @@
-import { storeImage } from '@renderer/assets/images/storing'
+import { unpublishedWarning } from '@renderer/assets/images/storing'
 import type { AssetKit } from '@renderer/assets/kit'
 import { requestRedraw } from '@renderer/assets/tasks/image-requests'
 import { runImageTask } from '@renderer/assets/tasks/image-task'
@@ -16,11 +16,9 @@ const WORK = 'state-variant'
 
 /** Has the source's cover redrawn. The new scene comes with its picture, so nothing ever leaves an empty copy. */
 async function createSceneStateVariant(kit: AssetKit, source: SceneLocationRecord, cover: string, instruction: string) {
-  const { store, message } = kit
+  const { message } = kit
   const owner = kit.ownerOf(source.id)
-  const { projectId } = owner
-  const fieldsAmong = (scenes: readonly SceneLocationRecord[]) => sceneStateVariantFields(source, instruction, scenes)
-  const { stateLabel } = fieldsAmong([]).assetState
+  const { stateLabel } = sceneStateVariantFields(source, instruction, []).assetState
   const entry = {
     owner,
     key: createImageTaskKey(kit.kind, source.id, WORK),
@@ -31,27 +29,18 @@ async function createSceneStateVariant(kit: AssetKit, source: SceneLocationRecor
   }
   const prompt = buildSceneStateVariantPrompt(source, instruction)
 
+  /** The host makes the scene, whoever waits for it by then. */
   async function make() {
-    const { dataUrl } = await requestRedraw(kit, owner, { imagePath: cover, prompt, failure: '状态变化图片生成失败' })
-    const scenes = store.getProjectWorkspace(projectId).sceneLocations
-    const fields = fieldsAmong(scenes)
-    const target = kit.ownerOf(store.createSceneLocation(fields, projectId), projectId)
-    const existing = scenes.find(({ id }) => id === target.entityId)
-    try {
-      const stored = await storeImage(kit, target, { dataUrl }, { failure: '状态变化图片保存失败' })
-      return { ...stored, name: (existing ?? fields).name }
-    } catch (error) {
-      if (!existing) store.deleteSceneLocationInProject(projectId, target.entityId)
-      throw error
-    }
+    const order = { imagePath: cover, prompt, newState: instruction, failure: '状态变化图片生成失败' }
+    const { sceneName, stored } = await requestRedraw(kit, owner, order)
+    return { sceneName, warning: unpublishedWarning({ ...stored }, `${kit.label}图片已保存到本机候选`) }
   }
 
   message.success('状态变化资产已开始生成，可继续处理其它内容')
   try {
-    const { name, warning } = await runImageTask(kit, entry, make, (stored) => stored.warning)
-    store.flushWorkspaceSync()
+    const { sceneName, warning } = await runImageTask(kit, entry, make, (made) => made.warning)
     if (warning) message.warning(warning)
-    else message.success(`已创建状态变化资产“${name}”`)
+    else message.success(`已创建状态变化资产“${sceneName}”`)
   } catch (error) {
     message.error(`${errorMessage(error)}，未保留空副本`)
   }

@@ -1,3 +1,4 @@
+import { describeAwaited } from '@renderer/ai/awaited'
 import { describeUnsaved, EMPTIED_CHAPTER_NOTE } from '@renderer/design/unsaved'
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
@@ -28,20 +29,22 @@ export function useSaveGuards(): void {
     else message.success('当前章节已保存')
   }
 
+  const describeLoss = () => [describeUnsaved(), describeAwaited()].join('') || undefined
+
   // Nothing can be awaited here. The desktop's window waits through `handleFlushRequest` instead, a browser asks.
   function handleBeforeUnload(event: BeforeUnloadEvent) {
     store.flushEditorContent()
     void store.flushChapterMutations()
     store.flushWorkspaceSync()
     void store.persistWorkspace()
-    if (!hasDesktopBridge() && (store.hasUnsavedWork || describeUnsaved())) event.preventDefault()
+    if (!hasDesktopBridge() && (store.hasUnsavedWork || describeLoss())) event.preventDefault()
   }
 
   async function handleFlushRequest({ requestId }: { requestId: string }) {
     const { success, error } = await store
       .flushBeforeClose()
       .catch((cause: unknown) => ({ success: false, error: errorMessage(cause) }))
-    await platformApi.confirmFlush({ requestId, error: success ? describeUnsaved() : error || '保存失败' })
+    await platformApi.confirmFlush({ requestId, error: success ? describeLoss() : error || '保存失败' })
   }
 
   const listening = new AbortController()

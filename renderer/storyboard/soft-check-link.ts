@@ -49,6 +49,7 @@ export function createSoftCheckLink(
     try {
       const { text: output, meta } = await streamAi(buildSoftCheckRequest(start, document, question), {
         agent: true,
+        isUnasked: !isRepair,
         signal: stopping.signal,
         onProgress: () => guard.isCurrent() || abort(new Error('稿件已变化，后台复核已停止。')),
       })

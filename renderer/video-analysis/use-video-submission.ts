@@ -27,6 +27,8 @@ export const useVideoSubmission = defineStore('video-submission', () => {
   const selectedVideoModel = ref(store.appSettings.videoModel)
   const isPicking = ref(false)
   const isSubmitting = ref(false)
+  /** By archive the jobs that it had before a submission whose fate nobody knows. */
+  const unanswered = new Map<string, ReadonlySet<string>>()
 
   function rememberModel(): void {
     store.updateAppSetting('videoProvider', CLOUD_VIDEO_PROVIDER)
@@ -62,6 +64,21 @@ export const useVideoSubmission = defineStore('video-submission', () => {
     pickedFiles.value = pickedFiles.value.filter((file) => file.filePath !== filePath)
   }
 
+  async function listJobs(archiveId: string): Promise<VideoAnalysisJob[]> {
+    const request = platformApi.listVideoAnalysisJobs(toJsonText({ archiveId }))
+    return (await resultOf(request, '读取任务失败')).jobs ?? []
+  }
+
+  /** The jobs that a submission without an answer has made after all: sending it again would be paid for twice. */
+  async function findSubmitted(archiveId: string, files: readonly PickedVideoFile[]): Promise<VideoAnalysisJob[]> {
+    const earlier = unanswered.get(archiveId)
+    if (!earlier) return []
+    const names = new Set(files.map(({ fileName }) => fileName))
+    const jobs = await listJobs(archiveId)
+    unanswered.delete(archiveId)
+    return jobs.filter(({ jobId, originalName }) => !earlier.has(jobId) && names.has(originalName))
+  }
+
   /** Asks what the page said when it began, whatever the author writes there during the upload. */
   async function send(archiveId: string, files: readonly PickedVideoFile[]): Promise<VideoAnalysisJob[]> {
     const question = {
@@ -70,11 +87,23 @@ export const useVideoSubmission = defineStore('video-submission', () => {
       videoModelId: selectedVideoModel.value || CLOUD_VIDEO_MODEL,
       generateOptions: ['video_url'],
     }
-    const uploads = platformApi.createVideoAnalysisUploads(toJsonText({ archiveId, files: [...files] }))
+    const submitted = await findSubmitted(archiveId, files)
+    const left = files.filter(({ fileName }) => !submitted.some(({ originalName }) => originalName === fileName))
+    if (left.length === 0) return submitted
+    const uploads = platformApi.createVideoAnalysisUploads(toJsonText({ archiveId, files: left }))
     const receipts = await resultOf(uploads.catch(namedAs('创建上传任务')), '创建上传任务或上传视频失败')
-    const submission = platformApi.submitVideoAnalysisJobs(toJsonText({ ...question, files: receipts }))
-    const { jobs } = await resultOf(submission.catch(namedAs('提交分析任务')), '提交分析任务失败')
-    return jobs ?? []
+    const earlier = await listJobs(archiveId)
+    unanswered.set(archiveId, new Set(earlier.map(({ jobId }) => jobId)))
+    try {
+      const submission = platformApi.submitVideoAnalysisJobs(toJsonText({ ...question, files: receipts }))
+      const { jobs } = await resultOf(submission.catch(namedAs('提交分析任务')), '提交分析任务失败')
+      unanswered.delete(archiveId)
+      return [...submitted, ...(jobs ?? [])]
+    } catch (error) {
+      const made = await findSubmitted(archiveId, left).catch(() => [])
+      if (made.length > 0) return [...submitted, ...made]
+      throw error
+    }
   }
 
   async function submitJobs(messages: PageMessages): Promise<void> {

@@ -152,6 +152,30 @@ test('videos stay picked until their jobs are made', async () => {
   expect(store.appSettings).toMatchObject({ videoProvider: 'duskmere-cloud-video', videoModel: 'other' })
 })
 
+test('a submission whose answer was lost is found among the jobs, and not made again', async () => {
+  const made: VideoAnalysisJob[] = [job('old', 'succeeded', '01.mp4')]
+  let isOnline = true
+  const { library, messages, toasts } = await open({
+    pickVideoFiles: async () => ({ success: true, files: [file('01.mp4')] }),
+    createVideoAnalysisUploads: async () => ({ success: true, result: [] }),
+    async submitVideoAnalysisJobs() {
+      made.push(job('new', 'queued', '01.mp4'))
+      isOnline = false
+      return { success: false, error: '连接中断' }
+    },
+    listVideoAnalysisJobs: async () => (isOnline ? listing([...made]) : { success: false, error: '没有网络' }),
+  })
+  const submission = useVideoSubmission()
+  await library.openArchive('a', messages)
+  await submission.pickFiles(messages)
+  await submission.submitJobs(messages)
+  await submission.submitJobs(messages)
+  isOnline = true
+  await submission.submitJobs(messages)
+  expect(toasts).toEqual(['连接中断', '没有网络', '已提交 1 个视频分析任务，结果会在右侧接收区自动出现'])
+  expect([made.length, submission.pickedFiles]).toEqual([2, []])
+})
+
 test('a model is offered once, and one that the account does not list is not chosen', async () => {
   const line = { value: 'openai-compatible:line::Qwen3.6-Plus', label: '线路' }
   const other = { value: 'other', label: '别的' }

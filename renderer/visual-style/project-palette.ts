@@ -6,7 +6,7 @@ import { errorMessage, nowIso } from '@shared/values'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleRenderMode } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
-import { drawPalettePicture } from './palette-picture'
+import { drawPalette } from './draw-palette'
 
 const taskKeyOf = (projectId: string) => `project-palette:${projectId}`
 
@@ -24,32 +24,10 @@ export function useProjectPalette() {
   ) {
     signal.addEventListener('abort', () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined))
     const order = { settings: store.appSettings, projectId, prompt, renderMode, clientTaskId }
-    const dataUrl = await drawPalettePicture(order, '图片模型没有返回色卡图片').finally(() => {
+    const paletteOf = { entityType: 'visual_style_profile', entityId: '' } as const
+    await drawPalette({ ...order, paletteOf }, '图片模型没有返回色卡图片').finally(() => {
       if (signal.aborted) throw new AiCanceledError()
     })
-
-    const place = {
-      projectId,
-      kind: 'visual-style',
-      entityId: 'project-palette',
-      fileName: `project-palette-${Date.now()}.png`,
-    }
-    const saved = await platformApi.saveAssetImage({ dataUrl, ...place })
-    if (!saved.success) throw new Error(saved.error || '项目通用色卡保存失败')
-    const isKept = store.updateVisualStyleProfileInProject(projectId, (profile) => {
-      const sourceReferenceCount = profile.references.filter(({ enabled }) => enabled).length
-      return {
-        ...profile,
-        projectPalette: {
-          prompt,
-          imagePath: saved.relativePath,
-          enabled: false,
-          sourceReferenceCount,
-          updatedAt: nowIso(),
-        },
-      }
-    })
-    if (!isKept) throw new Error('项目或其视觉风格已不存在，色卡未加入')
   }
 
   async function generateProjectPalette(): Promise<void> {

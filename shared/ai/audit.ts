@@ -99,9 +99,9 @@ export function readVerdict(value: unknown): QualityStatus | undefined {
 
 /** From 0 to 10, also out of "7/10", "7 分" or "85/100". */
 export function readScore(value: unknown): number | undefined {
-  const text = String(value).replace(/^\s*([零一二两三四五六七八九十]+)/, (word) =>
-    String(parseChineseInteger(word.trim()) ?? word),
-  )
+  const text = String(value)
+    .replace(/^[^\d：:]*[：:]\s*(?=\d)/, '')
+    .replace(/^\s*([零一二两三四五六七八九十]+)/, (word) => String(parseChineseInteger(word.trim()) ?? word))
   const [, score, best = 10] = /^\s*(-?\d+(?:\.\d+)?)\s*分?\s*(?:\/\s*(\d+))?/.exec(text) ?? []
   return score === undefined ? undefined : clamp(Math.round((Number(score) * 10) / (Number(best) || 10)), 0, 10)
 }

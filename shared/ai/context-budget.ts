@@ -10,3 +10,11 @@ export function nearestWithin<Entry>(entries: readonly Entry[], place: number, c
   }
   return entries.filter((entry) => kept.has(entry))
 }
+
+/** A long chapter's beginning, and more of its end, where the writing goes on. */
+export function chapterWithin(text: string, characters: number): string {
+  if (text.length <= characters) return text
+  const opening = Math.round(characters / 4)
+  const [head, tail] = [text.slice(0, opening), text.slice(opening - characters)]
+  return `${head}\n\n（中间约 ${text.length - characters} 字没有列出）\n\n${tail}`
+}

@@ -12,12 +12,20 @@ export interface ImageRequestOptions {
   cloudTaskId?: string
 }
 
+/** Whose palette a picture becomes. A project has one visual style, so that needs no id. */
+export interface PaletteOwner {
+  entityType: 'scene_location' | 'scene_family' | 'visual_style_profile'
+  entityId: string
+}
+
 export interface GenerateImageRequest extends ImageRequestOptions {
   /** With a project, the run stands in its log. */
   projectId?: string
   settings: AiSettingsInput
   prompt: string
   size?: string
+  /** The host keeps the picture there at once, and answers `savedPath`. */
+  paletteOf?: PaletteOwner
   /** `cancelAiTask` stops the request by it, and `onImageTaskAccepted` names it. */
   clientTaskId?: string
 }
@@ -53,4 +61,5 @@ export interface GeneratedImageResult {
   usage?: AiRunUsage
   providerTrace?: ImageProviderTrace
   cloudImageOutputs?: CloudImageOutput[]
+  savedPath?: string
 }

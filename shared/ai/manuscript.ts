@@ -13,13 +13,14 @@ const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*)$/
 /** Around a label, a title or a name. */
 const MARKS = /^(?:[\s#>*_【[]|\p{Extended_Pictographic}\uFE0F?)+|[\s*_】\]]+$/gu
 
-const PROSE = '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|第[^，。\\s]{1,8}[章集回])'
+const PROSE =
+  '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|文字|文本|段落|片段|第[^，。\\s]{1,8}[章集回])'
 const REPORTED = '(?<![写说念问道着])'
 const LABEL = /^(?:(?:完整|修[复改订]后|润色后|本[章集])的?(?:完整)?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)\s*[：:]?$/
 const PREAMBLES = [
   LABEL,
   new RegExp(
-    `^(?:好的?|当然|没问题|明白|收到|以下|下面|这是|根据|按照?|我?已|修[复改订]后)[^“”"「]{0,80}${PROSE}[^“”"「]{0,40}${REPORTED}[：:]$`,
+    `^(?:好的?|当然|没问题|明白|收到|以下|下面|这是|根据|按照?|我?已|(?:修[复改订]|改写|润色|优化|调整)后)[^“”"「]{0,80}${PROSE}[^“”"「]{0,40}${REPORTED}[：:]$`,
   ),
   /^(?:好的|当然|没问题|明白|收到)[^“”"「]{0,60}(?:您|以下|如下|为你|按要求|创作|撰写|修复)[^“”"「]{0,40}[。！!]$/,
 ]
@@ -27,14 +28,17 @@ const PREAMBLES = [
 const COUNT = '(?:\\d[\\d,]*|[一二三四五六七八九十百千万两零]+)'
 const LENGTH = `(?:全文|正文|本[章集])?(?:总?字数|统计|共计?|约)*[约为：:*\\s]*${COUNT}\\s*字(?:左右)?`
 const END_NOTES = [
-  new RegExp(`^[（(【[]?(?:本[章集回]|第[^）]{1,8}[章集回])\\s*[完终](?:[，,；;。\\s]*${LENGTH})?[）)】\\]]?$`),
+  new RegExp(
+    `^[（(【[]?(?:本[章集回]|全文|正文|第[^）]{1,8}[章集回])\\s*[完终](?:[，,；;。\\s]*${LENGTH})?[）)】\\]]?$`,
+  ),
   new RegExp(`^[（(【[]?(?:${LENGTH}|未完待续|字数[：:]\\s*\\d[\\d,]*)[。]?[）)】\\]]?$`),
   /^以上(?:就?是|为)[^“”]*(?:正文|初稿|剧本|第[^，。\s]{1,8}[章集回])[^“”]*$/,
   /^[（(【[][^“”]*\d\s*字[^“”]*[）)】\]]$/,
+  /^(?:[（(][^）)]*字[）)]\s*)?需要我(?:继续|接着)[^“”"]*[？?]$/,
   /^(?:希望|如果?需要?|如有|若需|需要我|是否需要)[^“”"]*(?:修改|调整|润色|续写|下一[章集]|版本|要求)[^“”"]*$/,
 ]
 const REMARKS =
-  /^(?:(?:修改|修复|修订|改动|调整|优化|润色|创作|写作)(?:说明|要点|清单|总结|思路|记录)|下一?章预告)(?=[：:*】\s]|$)/
+  /^(?:(?:修改|修复|修订|改动|调整|优化|润色|创作|写作)(?:说明|要点|清单|总结|思路|记录)|下一?章预告|自检(?:发现|结果|说明))(?=[：:*】\s]|$)/
 
 const NUMBERED = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章回节集](?=[\\s：:·《]|$)`)
 const keyOf = (line: string) => line.replace(/[\s#*：:《》【】]/g, '')
@@ -102,10 +106,9 @@ export function readManuscript(reply: string, { own = '', title = '' }: Manuscri
   const last = lines.findLastIndex((line) => !isChat(END_NOTES)(line))
 
   // A manuscript knows no Markdown, unless its author does.
-  const whole = lines
-    .slice(first < 0 ? lines.length : first, last + 1)
-    .join('\n')
-    .trim()
+  const told = lines.slice(first < 0 ? lines.length : first, last + 1)
+  const isBlockquote = told.every((line) => /^\s*(?:>|$)/.test(line))
+  const whole = (isBlockquote ? told.map((line) => line.replace(/^\s*> ?/, '')) : told).join('\n').trim()
   const text = withoutOuterQuotes(own.trim()) === own.trim() ? withoutOuterQuotes(whole) : whole
   return /\*\*|^#/m.test(own) ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1').replace(/^#{1,6}[ \t]+/gm, '')
 }

@@ -1,6 +1,7 @@
 // Lays a model's reply into the form that its prompt has shown: members under other names, one entry for a list, a
 // record too many or too few around it. What the form lacks stays as it is.
-import { isRecord, type UnknownRecord } from '@shared/values'
+import { withDigits } from '@shared/text/unit-numbers'
+import { isRecord, scalarText, type UnknownRecord } from '@shared/values'
 import { findWholeRecord, findWholeReply } from './extract-json'
 import { readLines } from './reply-values'
 import type { PromptPair } from './types'
@@ -35,13 +36,17 @@ function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unkn
 const fits = (reply: unknown, form: unknown): reply is UnknownRecord =>
   isRecord(reply) && isRecord(form) && Object.keys(form).some((name) => memberOf(reply, form, name) !== undefined)
 
+const HEADINGS = ['name', 'title', 'dimension']
+
 /** A list's entries, also where one stands for it, or a record of them by name or number. */
 function entriesOf(value: unknown, form: UnknownRecord): unknown {
   if (!isRecord(value) || fits(value, form)) return isRecord(value) ? [value] : value
-  const heading = ['name', 'title'].find((name) => name in form)
+  const heading = HEADINGS.find((name) => name in form)
+  const amount = Object.keys(form).find((name) => typeof form[name] === 'number')
   return Object.entries(value).map(([key, entry]) => {
-    if (!isRecord(entry)) return `${key}：${readLines(entry)}`
-    return heading && memberOf(entry, form, heading) === undefined ? { [heading]: key, ...entry } : entry
+    if (isRecord(entry))
+      return heading && memberOf(entry, form, heading) === undefined ? { [heading]: key, ...entry } : entry
+    return heading && amount ? { [heading]: key, [amount]: entry } : `${key}：${readLines(entry)}`
   })
 }
 
@@ -49,18 +54,28 @@ function entriesOf(value: unknown, form: UnknownRecord): unknown {
 const withoutBold = (value: unknown) =>
   typeof value === 'string' ? value.replace(/^\s*\*\*([^*\n]+)\*\*\s*$/, '$1') : value
 
+const SAYS_NONE = /^\s*(?:无|没有|暂无|none|null)?[。.]?\s*$/i
+
 /** Of a list whose form is empty, a record may be what belongs there, unless it merely names a text. */
 function textOrRecord(entry: unknown): unknown {
   const [text, ...others] = isRecord(entry) ? Object.values(entry) : [entry]
   return others.length === 0 && typeof text === 'string' ? text : entry
 }
 
+/** "85%" and 八十五 for a number. What says more than a number is left to its reader. */
+function numberOrGiven(value: unknown): unknown {
+  const number = /^约?(\d+(?:\.\d+)?)(?:%|分|字)?$/.exec(withDigits(scalarText(value)))?.[1]
+  return number === undefined ? value : Number(number)
+}
+
 function laidInto(value: unknown, form: unknown): unknown {
+  if (typeof form === 'number') return numberOrGiven(value)
   if (isRecord(form)) return isRecord(value) ? readInForm(value, form) : value
   if (typeof form === 'string') return typeof value === 'object' ? readLines(value) : withoutBold(value)
   if (!Array.isArray(form)) return value
   const [part] = form
-  const entries = isRecord(part) ? entriesOf(value, part) : typeof value === 'string' ? [value] : value
+  const given = typeof value === 'string' ? (SAYS_NONE.test(value) ? [] : [value]) : value
+  const entries = isRecord(part) ? entriesOf(given, part) : given
   if (!Array.isArray(entries)) return entries
   return entries.map((entry) => (part === undefined ? textOrRecord(entry) : laidInto(entry, part)))
 }

@@ -100,6 +100,8 @@ export interface UpscaleSceneImageRequest extends RedrawOrder {
   imagePaths?: string[]
   /** 1 to 9: only this cell of the board is sent. */
   nineGridShotNumber?: number
+  /** What is to change, in the author's words: the result becomes the picture of a new scene that differs in this. */
+  newState?: string
 }
 
 export interface EditAssetImageRequest extends RedrawOrder {
@@ -112,6 +114,8 @@ export interface RedrawnImage {
   dataUrl: string
   /** When the request said how. */
   stored?: SavedImages & TeamPublication
+  /** The name of the scene for a new state. */
+  sceneName?: string
   mimeType?: string
   revisedPrompt?: string
 }

@@ -11,6 +11,11 @@ export const MAX_SEARCH_ALIASES = 32
 /** Before an asset's id, where a request of the canvas names media by their addresses. */
 export const MANAGED_ASSET_SCHEME = 'tidewren-asset:'
 
+const MANAGED_ASSET = new RegExp(`^${MANAGED_ASSET_SCHEME}([\\w:-]+)$`)
+
+/** Undefined when the address names no asset. */
+export const managedAssetIdOf = (source: string): string | undefined => MANAGED_ASSET.exec(source.trim())?.[1]
+
 /** Every id that a workspace can hold, those of old imports included. */
 export const scopedId = z
   .string()

@@ -2,6 +2,7 @@ import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks
 import { parseStoryboardPromptHeader } from '@shared/storyboard/segment-header'
 import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
 import { storyboardDuration } from '@shared/storyboard/timeline'
+import { readLockSection } from '@shared/storyboard/units/lock-section'
 import { asRecord, asText, finiteNumber, uniqueBy } from '@shared/values'
 
 /** One video segment of an automatic storyboard, ready to become a card. */
@@ -10,6 +11,8 @@ export interface StoryboardVideo {
   title: string
   /** The segment without its heading. */
   prompt: string
+  /** What the storyboard fixes for all segments, and for those whom this one names. */
+  look?: string
   /** In seconds. */
   duration?: number
   /** Such as "9:16", where the segment names it. */
@@ -32,12 +35,22 @@ function ratioOf(text: string): string | undefined {
 export function parseStoryboardVideos(text: string): ParsedStoryboard {
   const blocks = splitStoryboardVideoBlocks(text)
   const common = ratioOf(text.slice(0, blocks[0]?.offset))
+  const { anchors, locksFor } = readLockSection(text)
+  // A card has a choice of its own for the ratio.
+  const filmLook = anchors.filter((line) => !line.startsWith('画幅'))
   const videos = uniqueBy(blocks, ({ video }) => video).map(({ video, block }): StoryboardVideo => {
     const [heading = '', ...lines] = block.split(/\r\n|\r|\n/)
-    const duration = storyboardDuration(parseStoryboardPromptHeader(block).totalDuration)
+    const header = parseStoryboardPromptHeader(block)
+    const duration = storyboardDuration(header.totalDuration)
+    const look = [...filmLook, ...locksFor(header).map((lock) => `固定状态：${lock}`)].join('\n')
     const title = parseStoryboardSegmentHeading(heading.replace(/^#+/, ''))?.title ?? ''
     const ratio = ratioOf(block) ?? common
-    return { video, title, prompt: lines.join('\n').trim(), ...(duration && { duration }), ...(ratio && { ratio }) }
+    return {
+      ...{ video, title, prompt: lines.join('\n').trim() },
+      ...(look && { look }),
+      ...(duration && { duration }),
+      ...(ratio && { ratio }),
+    }
   })
   const repeated = blocks.length - videos.length
   const empty = videos.filter(({ prompt }) => !prompt).map(({ video }) => video)
@@ -50,12 +63,13 @@ export function parseStoryboardVideos(text: string): ParsedStoryboard {
 
 /** The host hands the videos on without knowing their form. */
 export function readStoryboardVideo(value: unknown): StoryboardVideo | undefined {
-  const { video, title, prompt, duration, ratio } = asRecord(value)
+  const { video, title, prompt, look, duration, ratio } = asRecord(value)
   const number = finiteNumber(video)
   if (!number) return undefined
   const seconds = finiteNumber(duration)
   return {
     ...{ video: number, title: asText(title), prompt: asText(prompt) },
+    ...(asText(look) && { look: asText(look) }),
     ...(seconds && { duration: seconds }),
     ...(asText(ratio) && { ratio: asText(ratio) }),
   }

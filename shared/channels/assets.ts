@@ -10,8 +10,6 @@ export interface SaveAssetImageRequest {
   entityId?: string
   /** Its extension gives way to that of the bytes. A file of this name is replaced. */
   fileName?: string
-  /** Also puts the file in front of the palette list of the scene or family `entityId`. */
-  paletteOf?: 'scene_location' | 'scene_family'
 }
 
 export const assetsRequests = {

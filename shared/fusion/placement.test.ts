@@ -61,6 +61,15 @@ test('a card that is placed again leaves its old groups and episodes, and stays 
   expect(findEpisode(edited, 9)?.dirty).toBe(false)
 })
 
+test('a card keeps its episodes on the group in which they begin, and begins anew on any other', () => {
+  const card = aCard('card', 14, 22)
+  const on = (group: string) => groupsWith(dropOnGroup(aBoard(), group, { block: card }), 'card')[0]?.slice(2)
+  expect(['fusion-group-11-20', 'fusion-group-21-30'].map(on)).toEqual([
+    [14, 22],
+    [21, 29],
+  ])
+})
+
 test('a card takes its plan along, and its copy in an episode stands for the whole card', () => {
   const plannedIn = ({ groups }: FusionWorkspaceState) =>
     groups.flatMap(({ startEpisode, allocationPlan }) => (allocationPlan.allocations.length ? [startEpisode] : []))

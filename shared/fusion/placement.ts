@@ -178,11 +178,15 @@ export function placeTenBlock(
   )
 }
 
+/** A card whose episodes begin in the group keeps them. */
 export function dropOnGroup(board: FusionWorkspaceState, groupId: string, drag: FusionDrag): FusionWorkspaceState {
   const block = draggedBlock(board, drag)
   const group = board.groups.find(({ id }) => id === groupId)
   if (!block || !group) return board
-  if (block.cardId) return placeAdaptationCard(board, block, group.startEpisode)
+  if (block.cardId) {
+    const isAtHome = block.startUnit >= group.startEpisode && block.startUnit <= group.endEpisode
+    return placeAdaptationCard(board, block, isAtHome ? undefined : group.startEpisode)
+  }
   if (holdsSource(group.macroSources, block.id)) return board
   const left = 'block' in drag ? board : removeSource(board, drag.episodeNumber, drag.blockId)
   return addMacroSource(left, groupId, block)

@@ -19,7 +19,7 @@ export function titledRange({ title }: Pick<NamedVolume, 'title'>) {
 export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
   units.flatMap(({ title }) => unitNumberOf(title) ?? [])
 
-/** For a unit that comes from another volume: before the first one with a higher number, else at the volume's end. */
+/** Inserts before the first unit of the volume with a higher number, else at the volume's end. */
 export function insertByNumber<T extends Unit>(units: readonly T[], unit: T): T[] {
   const number = unitNumberOf(unit.title) ?? Number.POSITIVE_INFINITY
   const next = units.findIndex((other) => other.volumeId === unit.volumeId && (unitNumberOf(other.title) ?? 0) > number)

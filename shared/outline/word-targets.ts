@@ -1,4 +1,5 @@
 import type { ProjectKind } from '@shared/projects/types'
+import { withDigits } from '@shared/text/unit-numbers'
 import { clamp, scalarText } from '@shared/values'
 
 export const DEFAULT_CHAPTER_WORD_TARGET = '3000'
@@ -16,12 +17,12 @@ function wordTargetRangeStart(target: unknown): string | undefined {
 export function normalizeChapterWordTarget(target: unknown): string {
   if (typeof target === 'string' && PLAIN_TARGET.test(target)) return target
   // Without its thousands separator, or 3,000 would be read as 000.
-  const text = scalarText(target).replace(/(?<=\d),(?=\d{3}(?!\d))/g, '')
+  const text = withDigits(scalarText(target).replace(/(?<=\d),(?=\d{3}(?!\d))/g, ''))
   return wordTargetRangeStart(text) ?? /\d{3,6}/.exec(text)?.[0] ?? DEFAULT_CHAPTER_WORD_TARGET
 }
 
 function normalizeEpisodeWordTarget(target: unknown): string {
-  const text = scalarText(target).replaceAll(',', '')
+  const text = withDigits(scalarText(target).replaceAll(',', ''))
   const words = Number(/\d{1,6}/.exec(text)?.[0])
   const countsEpisodes = text.includes('集') && !text.includes('字')
   // 3000 is the novel default that older episodes were created with.
@@ -42,7 +43,7 @@ export function resolveFallbackChapterWordTarget(kind: ProjectKind): string {
 export function normalizeVolumeWordTarget(target: unknown, kind: ProjectKind = 'novel'): string {
   if (kind !== 'short-drama') return scalarText(target) || DEFAULT_VOLUME_WORD_TARGET
   const text = scalarText(target).replace(/[,\s]/g, '')
-  const episodes = Number(/\d{1,4}/.exec(text)?.[0])
+  const episodes = Number(/\d{1,4}/.exec(withDigits(text))?.[0])
   if (!episodes || text.includes('字') || text.endsWith('万')) return DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET
   return `${clamp(episodes, 1, 300)}集`
 }

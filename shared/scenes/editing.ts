@@ -1,6 +1,6 @@
 // What an edit makes of a scene family or a scene location. The stored form is that of the workspace's normalizers.
 import { givenFields } from '@shared/assets/given-fields'
-import { nowIso } from '@shared/values'
+import { nowIso, trimmedText, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { automaticSceneFamilyId } from './automatic-family'
 import { buildSceneIdentityKey, isSamePlace, scenePlace } from './identity'
@@ -10,7 +10,7 @@ import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from './types
 export type SceneFamilyFields = Partial<SceneFamilyRecord>
 export type SceneLocationFields = Partial<SceneLocationRecord>
 
-export const NEW_SCENE_NAME = '新场景'
+const NEW_SCENE_NAME = '新场景'
 const KEPT_IF_BLANK = ['name', 'type', 'description', 'familyId', 'familyRole', 'assetCode'] as const
 
 const sceneCode = (position: number) => `SCENE-${String(position + 1).padStart(2, '0')}`
@@ -26,7 +26,7 @@ export function updatedSceneFamily(family: SceneFamilyRecord, fields: SceneFamil
 }
 
 /** The family that a new scene gets when it names none, or one that does not exist. */
-export function familyOfNewScene(scene: SceneLocationRecord, description = '', sortOrder = 0): SceneFamilyRecord {
+function familyOfNewScene(scene: SceneLocationRecord, description = '', sortOrder = 0): SceneFamilyRecord {
   const { name, colorPaletteMode, colorPaletteImages, colorPalettePrompt, sourceRefs, createdAt, updatedAt } = scene
   const palette = { colorPaletteMode, colorPaletteImages, colorPalettePrompt }
   const baseSceneId = scene.assetState.isBaseState ? scene.id : ''
@@ -43,7 +43,7 @@ export function sceneIdentityKeyIn(
 }
 
 /** The scene that is the same place in the same state as a new one of this key and family. */
-export function findSamePlace(
+function findSamePlace(
   { sceneFamilies, sceneLocations }: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
   identityKey: string,
   familyId: string,
@@ -88,4 +88,33 @@ export function updatedSceneLocation(
     ...(fields.sceneFacts && { sceneFacts: copiedFacts(fields.sceneFacts) }),
     identityKey: sceneIdentityKeyIn(families, next),
   }
+}
+
+function familiesWith(
+  scene: SceneLocationRecord,
+  { sceneFamilies: families, sceneLocations: scenes }: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
+  description?: string,
+): SceneFamilyRecord[] {
+  const family = families.find(({ id }) => id === scene.familyId)
+  if (!family) return [...families, familyOfNewScene(scene, description, families.length)]
+  const hasBase = scenes.some(({ id }) => id === family.baseSceneId)
+  if (hasBase || !scene.assetState.isBaseState) return families
+  const led = { ...family, baseSceneId: scene.id, updatedAt: scene.updatedAt }
+  return families.map((each) => (each === family ? led : each))
+}
+
+/** A new scene with the lists that hold it; or the one that is the same place in the same state, or has the given id. */
+export function withNewScene(
+  held: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
+  fields: SceneLocationFields,
+): { scene: SceneLocationRecord; lists?: typeof held } {
+  const { sceneFamilies, sceneLocations } = held
+  const [name, familyId] = [trimmedText(fields.name) || NEW_SCENE_NAME, trimmedText(fields.familyId)]
+  const identityKey = sceneIdentityKeyIn(sceneFamilies, { name, familyId, assetState: fields.assetState })
+  const id = trimmedText(fields.id) || uniqueId('scene')
+  const existing = findSamePlace(held, identityKey, familyId) ?? sceneLocations.find((scene) => scene.id === id)
+  if (existing) return { scene: existing }
+  const scene = { ...newSceneLocation(fields, id, sceneLocations.length), identityKey }
+  const families = familiesWith(scene, held, fields.description)
+  return { scene, lists: { sceneFamilies: families, sceneLocations: [...sceneLocations, scene] } }
 }

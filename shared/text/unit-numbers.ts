@@ -52,6 +52,16 @@ export function toAsciiDigits(text: string): string {
   return text.replace(/[０-９]/g, (digit) => String(digit.charCodeAt(0) - 0xff10))
 }
 
+/** Amounts in digits: 约两千五百字 as 约2500字, 1.2万 as 12000. */
+export function withDigits(text: string): string {
+  const units = { 千: 1000, 万: 10_000 }
+  return text
+    .replace(/(\d+(?:\.\d+)?)\s*([千万])/g, (_, number, unit: keyof typeof units) =>
+      String(Math.round(Number(number) * units[unit])),
+    )
+    .replace(/[零〇一二两三四五六七八九十百千万]{2,}/g, (token) => String(parseChineseInteger(token)))
+}
+
 /** A positive whole number written in ASCII digits, full-width digits or Chinese numerals. */
 export function parseUnitNumberToken(token: string): number | undefined {
   const text = toAsciiDigits(token.trim())

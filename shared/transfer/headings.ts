@@ -28,7 +28,7 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
 
 /** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
 const UNIT_NAME = new RegExp(
-  `^[\\s#*]*(?:${PRELUDE_NAMES}|尾声|终章|后记|番外篇?\\s*(?:${NUMBER})?)(?:[：:、.\\-—–\\s]+[^\\n，,。！？!?；;…～~“”]{1,20})?[\\s*]*$`,
+  `^[\\s#*]*(?:${PRELUDE_NAMES}|尾声|终章|后记|番外篇?\\s*(?:${NUMBER})?)(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s*]*$`,
 )
 
 const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
@@ -46,7 +46,8 @@ const MAX_RUN_ON_EXCLAMATION_LENGTH = 8
 const LAST_INLINE_MARK_POSITION = 36
 
 /** Whether the line opens a chapter of a novel that has a name in place of a number, such as 序章 or 番外一：旧灯. */
-export const isNamedUnitHeading = (line: string): boolean => UNIT_NAME.test(line)
+export const isNamedUnitHeading = (line: string): boolean =>
+  line.length <= MAX_VOLUME_HEADING_LENGTH && UNIT_NAME.test(line)
 
 /** The line without Markdown heading, list and bold marks. */
 export function stripImportedLinePrefix(line: string): string {

@@ -4,14 +4,16 @@ import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 import type { BoardState } from '../../canvas/board/outputs'
+import { openStudio } from '../harness'
 import { canvasPage, openCanvas } from '../harness/canvas'
 import { desktopBox } from '../harness/driver'
 import type { startJimengService } from '../harness/jimeng-service'
 import type { Studio } from '../harness/studio'
+import { requestQuit } from './moments'
 import type { Finding, Order, Road } from './road'
 
 const { workspaces } = aPayload({ chapters: [aChapter({ title: '第1集：重逢', content: '<p>林舟提着马灯。</p>' })] })
-const studio = { workspace: aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })], workspaces }) }
+const STUDIO = { workspace: aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })], workspaces }) }
 
 const readBoard = (canvas: Page) =>
   canvas.evaluate<BoardState>(`fetch('/api/vq/board').then((answer) => answer.json())`)
@@ -49,8 +51,8 @@ async function orderCard(studio: Studio, kind: string, model?: string): Promise<
 
 const open = async (studio: Studio) => void (await openCanvas(studio))
 
-const ofCloud = (path: string): Pick<Road, 'studio' | 'open' | 'breakConnection' | 'isOfAccount'> => ({
-  studio,
+const ofCloud = (path: string): Pick<Road, 'begin' | 'open' | 'breakConnection' | 'isOfAccount'> => ({
+  begin: () => openStudio(STUDIO),
   open,
   breakConnection: ({ cloud }, when) =>
     void cloud.fault({ path, close: when === 'before' ? 'at-once' : 'before-answer' }),
@@ -86,6 +88,7 @@ export const canvasSpeech: Road = {
   charged: ({ cloud }) => cloud.speech.billed,
   hold: ({ cloud }) => cloud.speech.hold(),
   async stay(studio) {
+    requestQuit(studio)
     const box = desktopBox(await canvasPage(studio))
     await box.getByText(/音频“.+”正在生成/).waitFor()
     await box.getByRole('button', { name: '返回画布' }).click()
@@ -96,7 +99,7 @@ const SUBMISSION_PATH = '/mweb/v1/aigc_draft/generate'
 
 /** On the author's own account with another service. */
 export const canvasOnJimeng = (service: Awaited<ReturnType<typeof startJimengService>>): Road => ({
-  studio: { ...studio, env: service.env },
+  begin: () => openStudio({ ...STUDIO, env: service.env }),
   async open(studio) {
     const canvas = await openCanvas(studio)
     await canvas.getByRole('button', { name: '设置' }).click()

@@ -1,4 +1,4 @@
-import type { Studio, StudioOptions } from '../harness/studio'
+import type { Studio } from '../harness/studio'
 
 /** What the author sees of an order: that it is on its way, what it has made, or why there is nothing. */
 export interface Finding {
@@ -14,20 +14,26 @@ export interface Order {
   removeRecord(): Promise<boolean>
 }
 
+/** Where the author works: the program, or a browser. */
+export interface Place extends Pick<Studio, 'call' | 'signIn' | 'restart' | 'killHost' | 'start'> {
+  /** The work that the orders are for, by default "p1". */
+  projectId?: string
+}
+
 /** One way of the studio to order what costs money. A new one joins the table in `orders.scenario.ts`. */
-export interface Road {
-  studio: StudioOptions
-  /** Makes the studio ready to order, and brings back what was ordered before a start. */
-  open(studio: Studio): Promise<void>
-  order(studio: Studio): Promise<Order>
+export interface Road<At extends Place = Studio> {
+  begin(): Promise<At>
+  /** Makes the place ready to order, and brings back what was ordered before a start. */
+  open(at: At): Promise<void>
+  order(at: At): Promise<Order>
   /** How many orders were charged until now. */
-  charged(studio: Studio): number
+  charged(at: At): number
   /** Leaves new orders unfinished until the returned function is called. */
-  hold(studio: Studio): () => void
+  hold(at: At): () => void
   /** Breaks the connection of the next order, before it has arrived or after. */
-  breakConnection(studio: Studio, when: 'before' | 'after'): void
-  /** Where the studio asks before it quits: waits for the question, and stays. */
-  stay?(studio: Studio): Promise<void>
+  breakConnection(at: At, when: 'before' | 'after'): void
+  /** Where the studio asks before it quits: quits, waits for the question, and stays. */
+  stay?(at: At): Promise<void>
   /** Another account can do nothing for an order, which then says so. */
   isOfAccount?: boolean
 }

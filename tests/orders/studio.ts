@@ -4,6 +4,7 @@ import { AUDIO_GENERATION_PATH } from '@main/voices/gateway'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aCharacter, aPayload } from '@shared/testing/builders'
 import { expect } from 'vitest'
+import { openStudio } from '../harness'
 import {
   answerQuestion,
   closeDialog,
@@ -17,8 +18,9 @@ import {
 import { desktopBox } from '../harness/driver'
 import { button, field } from '../harness/home'
 import { APP_STORE } from '../harness/interface'
-import type { Studio } from '../harness/studio'
+import type { Studio, StudioOptions } from '../harness/studio'
 import { card, openPanel } from '../harness/workbench'
+import { requestQuit } from './moments'
 import type { Finding, Order, Road } from './road'
 
 const { prop: PROP } = ASSET_KINDS
@@ -26,7 +28,7 @@ const BELL = '铜铃'
 const HERO = '林晚'
 const BELL_PICTURE = 'assets/projects/p1/props/bell/first.png'
 
-const studio: Road['studio'] = {
+const STUDIO: StudioOptions = {
   workspace: aPayload(
     {
       characters: [aCharacter({ id: 'lin', name: HERO, description: '雾港邮局的信使' })],
@@ -108,8 +110,8 @@ async function orderFor(studio: Studio, { record, press, count, collect }: Plan)
   }
 }
 
-const ofCloud = (path: string): Pick<Road, 'studio' | 'breakConnection'> => ({
-  studio,
+const ofCloud = (path: string): Pick<Road, 'begin' | 'breakConnection'> => ({
+  begin: () => openStudio(STUDIO),
   breakConnection: ({ cloud }, when) =>
     void cloud.fault({ path, close: when === 'before' ? 'at-once' : 'before-answer' }),
 })
@@ -117,6 +119,7 @@ const ofCloud = (path: string): Pick<Road, 'studio' | 'breakConnection'> => ({
 /** Nobody keeps the result for whoever comes back. */
 const asksBeforeQuit: Pick<Road, 'stay'> = {
   async stay(studio) {
+    requestQuit(studio)
     await desktopBox(studio.page).getByText('现在关闭就收不到了').waitFor()
     await studio.pressInBox('返回')
   },

@@ -30,6 +30,7 @@ const FORM_TEXTS = [
   // By it the author can stop the work.
   'requestId',
   'storeAs',
+  'newState',
 ]
 const FORM_LISTS = ['imagePaths', 'referenceImageDataUrls']
 /** What a gateway answers that does not take a retouch in this form. */
@@ -101,8 +102,9 @@ export function createImageGenerationMembers(context: WebContext): Members {
     const answer = asRecord(dataOf(body))
     const dataUrl = extractImageUrl(answer)
     if (!dataUrl) return failed('Image generation returned no image URL')
-    const { revisedPrompt, usage, mimeType, stored } = answer
-    return ok({ dataUrl, revisedPrompt, usage, mimeType, stored } as GeneratedImageResult & RedrawnImage)
+    const { revisedPrompt, usage, mimeType, stored, sceneName, savedPath } = answer
+    return ok({ dataUrl, revisedPrompt, usage, mimeType, stored, sceneName, savedPath } as GeneratedImageResult &
+      RedrawnImage)
   }
 
   const generateFor =

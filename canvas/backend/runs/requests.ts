@@ -13,6 +13,16 @@ const gatewaySource = (url: string) =>
 const sourcesOf = ({ references }: CanvasCard, kind: CardKind, sourceOf = gatewaySource) =>
   references.filter((reference) => reference.kind === kind).map(({ url }) => sourceOf(url))
 
+/** The pictures travel without names: the prompt says whom or what each shows, unless the author has done so. */
+function promptOf({ prompt, references }: CanvasCard): string {
+  const pictures = references.filter(({ kind }) => kind === 'image')
+  const names = pictures.flatMap(({ label }, at) => {
+    const mark = `图片${at + 1}`
+    return label && !prompt.includes(mark) ? `@${mark}：${label}` : []
+  })
+  return [prompt, names.join('\n')].filter(Boolean).join('\n\n')
+}
+
 export function imageRequest(card: CanvasCard, choices: CardChoices, clientTaskId: string, projectId: string) {
   const { modelValue: model, mode, ratio, resolution, params } = choices
   return {
@@ -20,7 +30,7 @@ export function imageRequest(card: CanvasCard, choices: CardChoices, clientTaskI
     clientTaskId,
     projectId,
     model,
-    prompt: card.prompt,
+    prompt: promptOf(card),
     ...(mode && { imageMode: mode }),
     ...(ratio && { aspectRatio: ratio }),
     ...(resolution && { resolution }),
@@ -58,7 +68,7 @@ export function videoRequest(
     requestId,
     model,
     mode,
-    prompt: card.prompt,
+    prompt: taskType === TASK_TYPES.multimodal ? promptOf(card) : card.prompt,
     ...(duration && { duration }),
     ...(ratio && { ratio }),
     ...(resolution && { resolution }),
@@ -89,7 +99,7 @@ export function jimengRequest(
   const images = sourcesOf(card, 'image', asServed)
   return {
     path: `/api/v2/jimeng-local/${images.length ? 'image2image' : 'text2image'}`,
-    body: { requestId, model, prompt: card.prompt, ratio, resolution, images },
+    body: { requestId, model, prompt: promptOf(card), ratio, resolution, images },
   }
 }
 

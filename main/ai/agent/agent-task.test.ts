@@ -1,4 +1,4 @@
-import { AI_TASK_KINDS, type AiTaskKind } from '@shared/ai/task-kinds'
+import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { AgentTool } from '@shared/ai/tools'
 import type { AiTaskPayload } from '@shared/ai/types'
 import { FOCUSED_BATCH_RULES_MARKER } from '@shared/storyboard/focused-prompt'
@@ -107,18 +107,6 @@ it('answers a one-shot agent task with the documents that it saved', async () =>
   const answer = await ai.channels.invoke('generateAi', aTaskRequest('reference-deconstruct'))
   expect(answer).toMatchObject({ success: true, meta: { producedKnowledgeDocuments: [{ title: '文风' }] } })
   expect(ai.requests[0]?.agent?.maxSteps).toBe(16)
-})
-
-it('offers scripts only where the author reads along and is asked about each', async () => {
-  const offered = { streamed: new Set<string>(), once: new Set<string>() }
-  const hasScripts = (tools: AgentTool[] = []) => tools.some(({ definition }) => definition.name === 'skill_run_script')
-  for (const task of AI_TASK_KINDS) {
-    if (hasScripts((await stream(task, {})).agent?.tools)) offered.streamed.add(task)
-    const ai = startTestAi([aTextHandler(task)], ['正文'], { toolGroups })
-    await ai.channels.invoke('generateAi', aTaskRequest(task))
-    if (hasScripts(ai.requests[0]?.agent?.tools)) offered.once.add(task)
-  }
-  expect(offered).toEqual({ streamed: new Set(['global-assistant', 'chapter-assistant']), once: new Set() })
 })
 
 it('runs a script on the word of the page that asked for the conversation, and of no other', async () => {

@@ -162,21 +162,3 @@ it('stops and records all running work before the studio quits', async () => {
   await ai.service.closeAiBackgroundForQuit()
   expect(ai.runs.map(({ status }) => status)).toEqual(['error', 'error'])
 })
-
-it('records a cover, and again under the same id once its picture is archived', async () => {
-  const sourceUrl = 'https://example.test/images/42'
-  const ai = startTestAi([], [], {
-    generateImage: async () => ({ dataUrl: 'data:image/png;base64,AAAA', sourceUrl }),
-    archiveRunOutput: async (output) => ({ ...output, media: [{ kind: 'image', url: 'cloud-asset://42' }] }),
-  })
-  const paint = (prompt: string) =>
-    ai.channels.invoke('generateImage', { projectId: 'p1', prompt, settings: { imageModel: 'painter' } })
-  await paint('雪夜')
-  await waitUntil(() => ai.runs.length === 2)
-  expect(await paint(' ')).toEqual({ success: false, error: '图片生成提示词不能为空。', refused: false })
-  expect(ai.runs).toMatchObject([
-    { task: 'cover-generate', model: 'painter', output: { text: '封面图片已生成', media: [{ url: sourceUrl }] } },
-    { id: ai.runs[0]?.id, output: { media: [{ url: 'cloud-asset://42' }] } },
-    { status: 'error', diagnostic: { stage: 'local-preparation' } },
-  ])
-})

@@ -3,7 +3,7 @@ import type { JimengLocalSidecarManager } from '@main/jimeng/types'
 import { canvasScopeFile } from '@main/projects/canvas-users'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { APP_VERSION } from '@main/support/installation'
-import { MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
+import { managedAssetIdOf } from '@shared/canvas/asset-reference'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { VqCanvasEvent } from '@shared/canvas/session'
 import { asRecord, recordList } from '@shared/values'
@@ -20,7 +20,6 @@ import { keepStoryboardComposite } from './composites'
 import { requestNativeSkill } from './native-skills'
 
 const DEFAULT_PRODUCT_VERSION = '2.0.7'
-const MANAGED_ASSET = new RegExp(`^${MANAGED_ASSET_SCHEME}([\\w:-]+)$`)
 const NOWHERE: CanvasChapterScope = { projectId: '', chapterId: '' }
 
 export interface CanvasSessionOptions {
@@ -63,7 +62,7 @@ export function createCanvasSession(options: CanvasSessionOptions & Surroundings
   }
 
   async function resolveExistingReference(source: string, projectId: string) {
-    const [, assetId] = MANAGED_ASSET.exec(source.trim()) ?? []
+    const assetId = managedAssetIdOf(source)
     return assetId && assets.resolveManagedAssetReference(assetId, projectId)
   }
 

@@ -13,7 +13,7 @@ import type {
   CloudImportOutcome,
   WorkspaceCloudAssetIntegrityIssue,
 } from '@shared/cloud-sync/outcomes'
-import { asText, errorMessage, finiteNumber, nowIso, trimmedText } from '@shared/values'
+import { asText, errorMessage, finiteNumber, isOneOf, nowIso, trimmedText } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
@@ -90,7 +90,9 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
   function progressOf(projectId: string) {
     const operationId = randomUUID()
     let counts = { completed: 0, total: 0, failed: 0 }
+    let stage: CloudImportProgress['importStage'] | undefined
     const report = (importStage: CloudImportProgress['importStage'], progress: Partial<UploadProgress> = {}) => {
+      stage = importStage
       const { completed, total, failed, ...rest } = { ...counts, ...progress }
       counts = { completed, total, failed }
       channels.broadcast('onWorkspaceCloudSyncStatus', {
@@ -102,7 +104,11 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
         ...rest,
       })
     }
-    return { operationId, report }
+    /** The files tell of their own end. */
+    function endBeforeFiles(error: string): void {
+      if (isOneOf(stage, ['preparing', 'structure-uploaded'])) report('failed', { error })
+    }
+    return { operationId, report, endBeforeFiles }
   }
 
   /** The cloud is read back whole: only then does the user hear that everything has arrived. */
@@ -166,10 +172,13 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     return { success: false, error, result }
   }
 
-  async function importProject(projectId: string, ownerType: CloudOwnerType): Promise<Answer> {
+  async function importProject(
+    projectId: string,
+    ownerType: CloudOwnerType,
+    progress: ReturnType<typeof progressOf>,
+  ): Promise<Answer> {
     await client.assertCloudWorkspaceSyncContractCompatible()
     await backUpBeforeCloudSync(context)
-    const progress = progressOf(projectId)
     progress.report('preparing')
 
     const { entities, listOrder, title, projectKind } = await workspace.inTurn((db) => {
@@ -230,6 +239,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     return context.withWorkspaceCloudProjectOperationLock(projectId, async () => {
       await workspace.flushWorkspace()
       const db = await workspace.ensureWorkspaceDb()
+      const progress = progressOf(projectId)
       try {
         const ownerType = await resolveRequestedWorkspaceCloudOwnerType(request.ownerType)
         if (!statement(db, 'SELECT 1 FROM projects WHERE id = ?').get(projectId)) return refusal('未找到本地项目')
@@ -239,9 +249,10 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
           )
         }
         if (readWorkspaceCloudProjectBinding(db, projectId)) return refusal('该作品已绑定云端，请使用推送变更')
-        return await importProject(projectId, ownerType)
+        return await importProject(projectId, ownerType, progress)
       } catch (error) {
         const message = errorMessage(error, '上传本地作品到云端失败')
+        progress.endBeforeFiles(message)
         markProjectSyncError(db, projectId, message)
         return refusal(message)
       }

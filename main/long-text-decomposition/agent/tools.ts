@@ -1,6 +1,6 @@
 import { textResult } from '@main/ai/model/tool-agent/agent'
 import type { AgentTool, ToolDeclaration } from '@main/ai/model/tool-agent/types'
-import { asRecord, asText, errorMessage, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, errorMessage, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { z } from 'zod'
 import { parseSubmission } from './parse-submission'
 import { type Dispatch, FinalDispatchError, type Submission, schemaText, TansyPersistenceError } from './request'
@@ -32,7 +32,9 @@ const listOf = (name: string, items: UnknownRecord) => ({
 })
 
 function readList(args: UnknownRecord, name: string): UnknownRecord[] {
-  const list = args[name]
+  // Models also send one item alone, or the list as JSON text.
+  const given = typeof args[name] === 'string' ? parseJson(args[name]) : args[name]
+  const list = isRecord(given) ? [given] : given
   if (Array.isArray(list) && list.length > 0 && list.length <= MAX_ITEMS) return list.map(asRecord)
   throw new Error(`${name} 必须是含 1 到 ${MAX_ITEMS} 项的数组`)
 }

@@ -2,6 +2,7 @@ import type {
   AdaptationCharacter,
   AdaptationLeadRole,
   AdaptationMergeSuggestion,
+  AdaptationPlotCard,
   AdaptationReuseMode,
   AdaptationRun,
   AdaptationStageId,
@@ -37,6 +38,9 @@ export const DECISIONS = [
   { value: 'omit', label: '不使用' },
 ] as const
 
+export const chaptersOf = ({ sourceChapterStart: start, sourceChapterEnd: end }: AdaptationPlotCard): string =>
+  `第${start === end ? start : `${start}～${end}`}章`
+
 /** Whoever is neither merged nor left out is kept. */
 export const shownDecision = ({ userDecision }: AdaptationCharacter) =>
   userDecision === 'merge' || userDecision === 'omit' ? userDecision : 'keep'
@@ -55,7 +59,7 @@ const STATUS_LABELS: Readonly<Record<AdaptationStageStatus, string>> = {
   running: '分析中',
   'waiting-user': '待确认',
   confirmed: '已确认',
-  stale: '需重跑',
+  stale: '需重新确认',
   failed: '失败，可恢复',
 }
 

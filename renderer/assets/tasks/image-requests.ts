@@ -20,7 +20,7 @@ export type GenerationRequest = Omit<GenerateAssetImageRequest, 'settings' | 'pr
 export interface RedrawRequest
   extends Pick<
     UpscaleSceneImageRequest,
-    'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber' | 'storeAs'
+    'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber' | 'storeAs' | 'newState'
   > {
   imagePath: string
   prompt: string

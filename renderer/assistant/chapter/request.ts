@@ -5,6 +5,7 @@ import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-conte
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
+import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterAssistantMessage } from '@shared/assistant/chapter-sessions'
 import { withoutUnticked } from '@shared/assistant/context-modules'
 import { createChapterAssistantSettingsSnapshot } from '@shared/assistant/models'
@@ -61,7 +62,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,
     knowledgeDocuments: store.getProjectConstraints(project.id),
     workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, chapter.volumeId),
-    chapterContent: getPlainTextFromEditorContent(chapter.content).slice(0, CHAPTER_TEXT_LIMIT),
+    chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter.content), CHAPTER_TEXT_LIMIT),
     recentMessages: turn.history
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)

@@ -108,6 +108,17 @@ describe('insertions', () => {
     expect([reports.at(-1), consumed]).toEqual([['main:a', expected], ['i']])
   })
 
+  it('leaves finished paragraphs apart from what is inserted beside them', () => {
+    const { editor, insert, html } = openEditor('<p>甲。</p>')
+    const insertAt = (place: number, content: string) => {
+      editor.commands.setTextSelection(place)
+      insert({ id: `${place}`, chapterId: 'a', mode: 'cursor', content })
+    }
+    insertAt(3, '乙。\n\n丙')
+    insertAt(1, '序。')
+    expect(html()).toBe('<p>序。</p><p>甲。</p><p>乙。</p><p>丙</p>')
+  })
+
   it('consumes a request while read-only, and leaves one for another chapter alone', () => {
     const { show, insert, html, consumed } = openEditor('')
     show(chapterDocument('a', '<p>甲</p>', true))

@@ -77,7 +77,18 @@ function insertionTarget(state: EditorState, mode: InsertionRequest['mode']): Se
   return TextSelection.between(doc.resolve(saved.from), doc.resolve(saved.to))
 }
 
+const isFinished = (text: string) => /[。！？…”’』」.!?"]\s*$/.test(text)
+
+/** Behind a finished paragraph, or ahead of one, whole sentences are paragraphs of their own. */
+function besideParagraph({ $from: { parent, parentOffset }, empty }: Selection, content: string): string {
+  if (!empty || !parent.textContent) return content
+  if (parentOffset === 0 && isFinished(content)) return `${content}\n`
+  return parentOffset === parent.content.size && isFinished(parent.textContent) ? `\n${content}` : content
+}
+
 export function insertionStep(state: EditorState, { mode, content }: InsertionRequest): Transaction {
   const step = closeHistory(mode === 'replace-selection' ? forgetSavedSelection(state) : state.tr)
-  return replaceSelectionByText(step.setSelection(insertionTarget(state, mode)), content).scrollIntoView()
+  const target = insertionTarget(state, mode)
+  const text = mode === 'cursor' ? besideParagraph(target, content) : content
+  return replaceSelectionByText(step.setSelection(target), text).scrollIntoView()
 }

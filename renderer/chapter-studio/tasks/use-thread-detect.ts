@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { chapterWithin } from '@shared/ai/context-budget'
 import type { DetectedPlotThread } from '@shared/ai/writing-results'
 import { ref } from 'vue'
 import { useChapterTask } from './chapter-task'
@@ -33,7 +34,7 @@ export function useChapterThreadDetect() {
           context: {
             ...subject.context,
             chapterTitle: title,
-            chapterContent: text.slice(0, SCANNED_LENGTH),
+            chapterContent: chapterWithin(text, SCANNED_LENGTH),
             existingThreads: workspace.plotThreads
               .filter(({ status }) => status === 'open')
               .map((thread) => thread.title),

@@ -1,5 +1,7 @@
 import { useAppStore } from '@renderer/store'
 import type { EpisodeTexts } from '@shared/episodes/types'
+import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
+import type { ScriptSplitAssetBinding } from '@shared/storyboard/units/bindings'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { errorMessage } from '@shared/values'
 import { computed, onWatcherCleanup, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
@@ -34,6 +36,25 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
     if (!segment.value || !document.value) return undefined
     const episodeSegments = segments.value.map(({ rawBlock }) => rawBlock)
     return { documentId: document.value.id, segmentText: segment.value.rawBlock, episodeSegments }
+  })
+
+  /** The look that the author has chosen for the segment or the episode, else the suggested one. */
+  function shownLook({ assetId, appearanceName }: ScriptSplitAssetBinding): string {
+    const character = store.characters.find(({ id }) => id === assetId)
+    const overrides = store.chapters.find(({ id }) => id === store.selectedChapterId)?.assetAssociationOverrides
+    const query = {
+      assetKey: `character:${assetId}`,
+      images: character?.characterImages ?? [],
+      ...segmentContext.value,
+    }
+    const chosen = resolveEpisodeImageOverride(overrides, query)
+    const look = chosen && character?.appearanceVariants.find(({ images }) => images.includes(chosen))
+    return look ? look.name : appearanceName
+  }
+  const matched = computed(() => {
+    const bindings = segment.value?.suggestedAssetBindings ?? []
+    const names = bindings.map((binding) => ({ name: binding.assetName, look: shownLook(binding) }))
+    return [...new Set(names.map(({ name, look }) => (look ? `${name}（${look}）` : name)))]
   })
 
   async function run(episode: EpisodeTexts, signal: AbortSignal): Promise<void> {
@@ -75,5 +96,8 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
     { immediate: true },
   )
 
-  return proxyRefs({ pending, result, error, document, inventory, segments, segment, segmentId, segmentContext, scope })
+  return proxyRefs({
+    ...{ pending, result, error, document, inventory },
+    ...{ segments, segment, segmentId, segmentContext, matched, scope },
+  })
 }

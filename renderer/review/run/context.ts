@@ -1,4 +1,5 @@
 // What the three channels are told about one episode.
+import { plotOfEpisode } from '@renderer/store/chapters/episode-text'
 import { isGpt56SolModel } from '@shared/ai/model-families'
 import type { EpisodeReviewContext } from '@shared/ai/tasks/review'
 import type { ShortDramaLightReviewBaseline } from '@shared/review/basis'
@@ -32,7 +33,7 @@ function handoffOf({ chapterId, title, summary, sourceText }: FrozenEpisode) {
 }
 
 export function buildContext(run: Run, groundwork: Groundwork, episode: FrozenEpisode): EpisodeReviewContext {
-  const { basis, book, episodes } = run
+  const { store, project, basis, book, episodes } = run
   const { globalReview, lightBaseline, predecessors } = groundwork
   const { chapterId, sourceText } = episode
   const index = book.findIndex(({ id }) => id === chapterId)
@@ -61,7 +62,11 @@ export function buildContext(run: Run, groundwork: Groundwork, episode: FrozenEp
     lightReviewBaselineStatus: lightBaseline ? 'available' : 'missing',
     lightReviewBaseline: lightBaseline && filterShortDramaLightReviewBaseline(lightBaseline, chapterId),
     previousEpisodeHandoff: previous && handoffOf(previous),
-    nextEpisodeBoundary: next && { chapterId: next.id, title: next.title, summary: next.summary },
+    nextEpisodeBoundary: next && {
+      chapterId: next.id,
+      title: next.title,
+      summary: plotOfEpisode(store, project.id, next),
+    },
     outlineAdherenceMode: 'strict',
   }
 }

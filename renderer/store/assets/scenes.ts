@@ -1,20 +1,15 @@
 import { omitSupersededSceneFamilies } from '@shared/scenes/automatic-family'
 import { resolveFamilyBaseScene } from '@shared/scenes/batch-plan'
 import {
-  familyOfNewScene,
-  findSamePlace,
-  NEW_SCENE_NAME,
   newSceneFamily,
-  newSceneLocation,
   type SceneFamilyFields,
   type SceneLocationFields,
-  sceneIdentityKeyIn,
   updatedSceneFamily,
   updatedSceneLocation,
+  withNewScene,
 } from '@shared/scenes/editing'
-import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import type { SceneFamilyRecord } from '@shared/scenes/types'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
-import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
 import type { ImageUnread } from '../images/unread'
@@ -74,39 +69,15 @@ export function createSceneFamilies(core: StoreCore, unread: ImageUnread) {
   }
 }
 
-function familiesWith(
-  scene: SceneLocationRecord,
-  { sceneFamilies: families, sceneLocations: scenes }: ProjectWorkspace,
-  description?: string,
-) {
-  const family = families.find(({ id }) => id === scene.familyId)
-  if (!family) return [...families, familyOfNewScene(scene, description, families.length)]
-  const hasBase = scenes.some(({ id }) => id === family.baseSceneId)
-  if (hasBase || !scene.assetState.isBaseState) return families
-  return updateById(families, family.id, () => ({ ...family, baseSceneId: scene.id, updatedAt: scene.updatedAt }))
-}
-
 export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
   const { selectedProjectId } = core.state
   const scenesOf = (projectId: string) => core.workspaces.getProjectWorkspace(projectId).sceneLocations
 
   /** May answer a scene that exists: the one that is the same place in the same state, or has the given id. */
   function createSceneLocation(fields: SceneLocationFields = {}, projectId = selectedProjectId.value): string {
-    const workspace = core.workspaces.getProjectWorkspace(projectId)
-    const { sceneFamilies, sceneLocations } = workspace
-    const [name, familyId] = [trimmedText(fields.name) || NEW_SCENE_NAME, trimmedText(fields.familyId)]
-    const identityKey = sceneIdentityKeyIn(sceneFamilies, { name, familyId, assetState: fields.assetState })
-    const id = trimmedText(fields.id) || uniqueId('scene')
-    const existing = findSamePlace(workspace, identityKey, familyId) ?? sceneLocations.find((scene) => scene.id === id)
-    if (existing) return existing.id
-
-    const scene = { ...newSceneLocation(fields, id, sceneLocations.length), identityKey }
-    core.changeProject(projectId, (held) => ({
-      ...held,
-      sceneFamilies: familiesWith(scene, workspace, fields.description),
-      sceneLocations: [...sceneLocations, scene],
-    }))
-    return id
+    const { scene, lists } = withNewScene(core.workspaces.getProjectWorkspace(projectId), fields)
+    if (lists) core.changeProject(projectId, (held) => ({ ...held, ...lists }))
+    return scene.id
   }
 
   function updateSceneLocationInProject(

@@ -135,11 +135,17 @@ describe('editing', () => {
     expect(store.chapters.map(({ volumeId }) => volumeId)).toEqual([first, first, middle, last])
   })
 
-  it('brings chapters that move to another volume one by one into the order of their numbers', async () => {
+  it('puts chapters that move to another volume or are written from the outline in the order of their numbers', async () => {
     const { store } = await startStore()
     const last = store.createOutlineVolume()
     for (const id of ['p1-c1', 'p1-c3', 'p1-c2']) store.updateChapter(id, { volumeId: last })
     expect(ids(store)).toEqual(['p1-c1', 'p1-c2', 'p1-c3'])
+
+    const [sixth, fifth] = ['第6章', '第5章'].map((title) => {
+      const id = store.createOutlineItem({ title, volumeId: last })
+      return store.createChapterFromOutlineItem(store.outlineItems.find((item) => item.id === id)!)
+    })
+    expect(ids(store).slice(3)).toEqual([fifth, sixth])
   })
 
   it('ties a renamed chapter to the outline item of its old title', async () => {
@@ -177,9 +183,9 @@ describe('the list', () => {
       wordTarget: '3000',
     })
 
-    store.updateChapter(added, { title: '第21章：回响' })
+    store.updateChapter(added, { title: '第二十一章 回响' })
     const next = store.createChapter()
-    expect([store.selectedChapter?.title, store.deleteChapter(next)]).toEqual(['第22章：新章节', 1])
+    expect([store.selectedChapter?.title, store.deleteChapter(next)]).toEqual(['第二十二章：新章节', 1])
 
     store.moveChapter('p1-c1', 'p1-c3')
     expect([store.repositionChapter(added, 'up'), store.repositionChapter('p1-c2', 'first')]).toEqual([true, false])

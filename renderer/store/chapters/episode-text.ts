@@ -1,6 +1,7 @@
 // Episodes as the AI reads them: frozen, with the author's last words.
 import type { AppStore } from '@renderer/store'
 import type { ScopeChapter } from '@shared/ai/tasks/review'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { FrozenEpisode } from '@shared/review/resume'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
@@ -32,6 +33,12 @@ async function saveTypedText(store: AppStore): Promise<void> {
   if (store.persistenceError) throw new Error(`正文保存失败：${store.persistenceError}`)
 }
 
+/** Its outline tells it, where the episode has no summary of its own. */
+export function plotOfEpisode(store: AppStore, projectId: string, chapter: ChapterRecord): string {
+  const { outlineItems = [], chapters = [] } = store.projectWorkspaces[projectId] ?? {}
+  return resolveChapterPlot(chapter, outlineItems, chapters)
+}
+
 /** Its text may be empty. The body stays out of the store, so that reading a book does not push the open one out. */
 async function freezeEpisode(store: AppStore, projectId: string, chapter: ChapterRecord): Promise<FrozenEpisode> {
   const body = await store.peekChapterBody(chapter, projectId)
@@ -39,7 +46,7 @@ async function freezeEpisode(store: AppStore, projectId: string, chapter: Chapte
   return {
     chapterId: chapter.id,
     title: chapter.title,
-    summary: chapter.summary,
+    summary: plotOfEpisode(store, projectId, chapter),
     // Models write a hard space as a plain one, and every quotation must stand in the text to the letter.
     sourceText: getPlainTextFromEditorContent(body).replaceAll('\u00a0', ' '),
     sourceContentHash: hashNormalizedEditorContent(body),

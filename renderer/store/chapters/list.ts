@@ -4,16 +4,19 @@ import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { type ChapterSource, createChapterDraftFromOutlineItem } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
-import {
-  insertIntoVolumeSection,
-  inVolumeOrder,
-  moveItemWithinVolume,
-  type VolumePlacement,
-} from '@shared/outline/items'
-import { nextUnitNumber } from '@shared/outline/next-number'
+import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
+import { insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
+import { formatChineseNumber } from '@shared/text/unit-numbers'
 import type { StoreCore } from '../core'
 import { moveOnto, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
+
+/** 第九章 where the book counts so, else 第9章. */
+function newChapterTitle(number: number, chapters: readonly ChapterRecord[]): string {
+  const last = chapters.findLast(({ title }) => /^第.+章/.test(title))
+  const isInWords = last && /^第\s*[一二三四五六七八九十百]/.test(last.title)
+  return `第${isInWords ? formatChineseNumber(number) : number}章：新章节`
+}
 
 /** Making, ordering and deleting the chapters of the open project. */
 export function createChapterList(core: StoreCore, navigation: Navigation) {
@@ -30,7 +33,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     core.editorFlushes.call()
     const chapter = normalizeChapterDraft(fields, projectKind())
     const { chapters, outlineVolumes } = workspace()
-    if (!setChapters(inVolumeOrder(insertIntoVolumeSection(chapters, chapter), outlineVolumes))) return ''
+    if (!setChapters(inVolumeOrder(insertByNumber(chapters, chapter), outlineVolumes))) return ''
     // Selected first, so that leaving the old chapter does not force the save that was just scheduled.
     selectedChapterId.value = chapter.id
     navigation.focusChapter(chapter.id)
@@ -44,7 +47,9 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
     const number = nextUnitNumber(outlineVolumes, volumeId, chapters, projectKind())
     const title =
-      projectKind() === 'novel' ? `第${number}章：新章节` : resolveShortDramaChapterFallbackTitle(number, '新分集')
+      projectKind() === 'novel'
+        ? newChapterTitle(number, chapters)
+        : resolveShortDramaChapterFallbackTitle(number, '新分集')
     return addAndOpen({ volumeId, title })
   }
 

@@ -50,8 +50,11 @@ export function requiresVerifiedRead(value: string): boolean {
   return isAssetRelativePath(value.trim()) || isCloudAssetMediaReference(value)
 }
 
-/** Showing it would tell its owner who has opened the card, and when. */
-const isForeignAddress = (value: string) => /^(?:https?:)?\/\//i.test(value) && !value.startsWith(`${location.origin}/`)
+/** Showing it would tell its owner who has opened the page, and when, and whatever a model has put into the address. */
+export function isForeignAddress(value: string): boolean {
+  const { protocol, origin } = URL.canParse(value, location.href) ? new URL(value, location.href) : location
+  return /^https?:$/.test(protocol) && origin !== location.origin
+}
 
 function pruneAssetImageCache(): void {
   const now = Date.now()

@@ -4,19 +4,25 @@ import { castFor } from '@renderer/ai/context/cast'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
+import { chapterWithin } from '@shared/ai/context-budget'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
-import { resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { isPlaceholderSummary, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { getChapterPreviewText, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { pickFields } from '@shared/values'
-import { itemsOfVolume } from './outline-rules'
+import { itemsOfVolume, linkChapters } from './outline-rules'
 
 const CHAPTER_TEXT_LIMIT = 6000
+const UNPLANNED_CHAPTERS = 8
+const UNPLANNED_TEXT_LIMIT = 160
 const BEAT_POOL_RULE =
   '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
+
+type Plot = Pick<OutlineItem, 'title' | 'volumeId' | 'conflict' | 'summary' | 'status'>
 
 const titlesOf = (records: readonly { title: string }[]) => records.map(({ title }) => title)
 const volumeNoun = (store: AppStore) => unitWordsOf(store.currentProject?.projectKind).volume
@@ -51,20 +57,40 @@ function projectContext(store: AppStore, request: string) {
   } satisfies OutlineContext
 }
 
-function volumeContext(store: AppStore, volume: OutlineVolume, request: string) {
-  const items = itemsOfVolume(store.outlineItems, volume.id)
+/** The latest chapters that no item has planned. Without them, the AI would plan a manuscript that was brought in anew. */
+async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promise<Plot[]> {
+  const chapterOf = linkChapters(store.outlineItems, store.chapters)
+  const planned = new Set(store.outlineItems.map((item) => chapterOf(item)?.id))
+  const unplanned = store.chapters.filter(({ id, volumeId }) => volumeId === volume.id && !planned.has(id))
+  const latest = await store.ensureChapterBodiesLoaded(unplanned.slice(-UNPLANNED_CHAPTERS).map(({ id }) => id))
+  return latest.flatMap(({ title, volumeId, summary, content }) => {
+    const text = getChapterPreviewText(content).slice(0, UNPLANNED_TEXT_LIMIT)
+    const plot = isPlaceholderSummary(summary) ? text : summary
+    return text ? { title, volumeId, conflict: '', summary: plot, status: 'done' } : []
+  })
+}
+
+async function volumeContext(store: AppStore, volume: OutlineVolume, request: string) {
+  const written = await writtenWithoutPlan(store, volume)
+  const plots = written.reduce<Plot[]>((list, chapter) => insertByNumber(list, chapter), store.outlineItems)
   return {
     ...projectContext(store, request),
     chapterVolumeTitle: volume.title,
     chapterVolumeSummary: volume.summary,
     chapterVolumeWordTarget: volume.wordTarget,
-    outlineTitles: titlesOf(store.outlineItems),
-    currentVolumeOutlineItems: pickFields(items, 'title', 'conflict', 'summary', 'status'),
+    outlineTitles: titlesOf(plots),
+    currentVolumeOutlineItems: pickFields(
+      plots.filter(({ volumeId }) => volumeId === volume.id),
+      'title',
+      'conflict',
+      'summary',
+      'status',
+    ),
   } satisfies OutlineContext
 }
 
 export async function buildItemRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-item'>> {
-  const context = volumeContext(store, volume, `请为当前${volumeNoun(store)}补充一个能承接已有内容的新剧情节点。`)
+  const context = await volumeContext(store, volume, `请为当前${volumeNoun(store)}补充一个能承接已有内容的新剧情节点。`)
   const { outlineItems, selectedChapter } = store
   const [chapter] =
     selectedChapter?.volumeId === volume.id ? await store.ensureChapterBodiesLoaded([selectedChapter.id]) : []
@@ -76,14 +102,14 @@ export async function buildItemRequest(store: AppStore, volume: OutlineVolume): 
       chapterTitle: chapter?.title ?? '',
       chapterWordTarget: chapter?.wordTarget ?? '',
       chapterSummary: chapter ? resolveChapterPlot(chapter, outlineItems, store.chapters) : '',
-      chapterContent: getPlainTextFromEditorContent(chapter?.content).slice(0, CHAPTER_TEXT_LIMIT),
+      chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter?.content), CHAPTER_TEXT_LIMIT),
     },
   }
 }
 
 export async function buildBatchRequest(store: AppStore, volume: OutlineVolume): Promise<AiRequest<'outline-batch'>> {
   const noun = volumeNoun(store)
-  const context = volumeContext(store, volume, `请优先补足当前${noun}从现有节点往后最需要的 3 到 5 个剧情节点。`)
+  const context = await volumeContext(store, volume, `请优先补足当前${noun}从现有节点往后最需要的 3 到 5 个剧情节点。`)
   const skills = await loadEnabledProjectSkillsContext(store.currentProject, 'outline')
   return {
     task: 'outline-batch',

@@ -6,22 +6,14 @@ import { parseStoryboardPlanAShots } from '../shots'
 import { parseStoryboardTimeline, storyboardDuration } from '../timeline'
 import {
   extractStoryboardTransitionAnchors,
-  markdownFieldLines,
-  markdownSection,
-  normalizeStoryboardName,
   parseStoryboardShots,
   type StoryboardTableShot,
   type StoryboardTransitionAnchors,
-  storyboardContinuityLocks,
   stripStoryboardSelfCheck,
 } from './automatic-readers'
+import { readLockSection } from './lock-section'
 import { judged, type LayoutCompiler, makeUnit } from './make-unit'
-import { readRoleCodes, roleCodeOf, tokenizeTypedNames } from './mentions'
-import { parseMarkdownTable } from './tables'
 
-const LOCK_SECTION = '视觉与连续性锁定'
-/** The fields of the lock section that go into every prompt. */
-const GLOBAL_ANCHOR_LABELS = ['画幅', '载体', '画风', '视觉风格', '视觉基线', '色调', '光影', '光影基调', '光影与摄像']
 const FIXED_RED_LINE =
   '保持人物外观、服装、空间左右与轴线连续；严禁生成画面字幕、水印、Logo或未声明人物；按镜头时间轴顺序完整演绎。'
 
@@ -90,20 +82,11 @@ function readTimeline(block: string, declaredTotal: string): { timeline: string[
   return { timeline: shots.map(tableShotLine), count: shots.length, issues }
 }
 
-function lockedNames({ characters, props, references }: StoryboardPromptHeader): string[] {
-  const roleCodes = readRoleCodes(labelled('指代', references))
-  return tokenizeTypedNames(normalizeStoryboardName(`${characters}、${props}`)).map((name) => {
-    const code = roleCodeOf(name)
-    return roleCodes.get(code) ?? name.slice(code.length)
-  })
-}
-
 export const compileAutomaticStoryboardSegments: LayoutCompiler = (document, profile) => {
   const content = document.contentText
   const start = maskMarkdownFencedCode(content).search(/^##[ \t]+视频编号[ \t]*\d/m)
   const segments = start < 0 ? [] : splitStoryboardVideoBlocks(stripStoryboardSelfCheck(content, start).slice(start))
-  const { rows, sourceWithoutTable } = parseMarkdownTable(markdownSection(content, LOCK_SECTION))
-  const globalAnchors = markdownFieldLines(sourceWithoutTable.replaceAll('**', ''), GLOBAL_ANCHOR_LABELS)
+  const { anchors: globalAnchors, locksFor } = readLockSection(content)
 
   const warnings = segments.length ? [] : ['自动分镜正文没有识别到“视频编号”段落。']
   const units = segments.map(({ video, block: text }, index) => {
@@ -111,7 +94,7 @@ export const compileAutomaticStoryboardSegments: LayoutCompiler = (document, pro
     const header = parseStoryboardPromptHeader(text)
     const { timeline, count, issues } = readTimeline(text, header.totalDuration)
     warnings.push(...issues.map((issue) => `${externalUnitId}：${issue}`))
-    const locks = storyboardContinuityLocks(rows, lockedNames(header))
+    const locks = locksFor(header)
     const anchors = extractStoryboardTransitionAnchors(text)
     const prompt = storyboardPromptSections(header, anchors, globalAnchors, locks, timeline)
     const title = /^##\s+(.*)/.exec(text)?.[1] ?? ''

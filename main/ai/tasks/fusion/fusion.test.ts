@@ -161,6 +161,12 @@ test.each<[string, AiTaskKind, string, object]>([
     { script: { screenplay: '[音效] 雨声\n△ 门开了' } },
   ],
   [
+    'a script below its own title',
+    SCRIPT,
+    '{"script":{"screenplay":"第7集：夜渡\\n△ 门开了"}}',
+    { script: { screenplay: '△ 门开了' } },
+  ],
+  [
     'a script with measures',
     SCRIPT,
     '{"script":{"screenplay":"△ 门开了","durationSeconds":95.6,"sceneCount":-2,"episodeNumber":8}}',

@@ -155,7 +155,8 @@ export const episodeScriptHandler: AiTaskHandler<typeof TASK> = {
       script: {
         episodeNumber: finiteNumber(script.episodeNumber) ?? 0,
         title: scalarText(script.title),
-        screenplay: readManuscript(scalarText(script.screenplay)),
+        // The episode shows its title above the text.
+        screenplay: readManuscript(scalarText(script.screenplay), { title: scalarText(script.title) || '第1集' }),
         durationSeconds: finiteNumber(script.durationSeconds) ?? 0,
         sceneCount: finiteNumber(script.sceneCount) ?? 0,
         continuityLedger: scalarText(script.continuityLedger),

@@ -14,7 +14,9 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
+import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, recordList } from '@shared/values'
+import { formatTags } from '../prompt/cast'
 import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
 import { jsonListField } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
@@ -51,7 +53,13 @@ function referenceWorksBlock(context: AiTaskContext, spansNodes = false): string
 
 /** How they speak matters only to an episode's key lines, whose rules tell it. */
 const charactersToRefer = ({ characters }: AiTaskContext) =>
-  recordList(characters).map(({ defaultVoiceProfile: _, ...character }) => character)
+  recordList(characters).map((character) => ({
+    name: character.name,
+    role: character.role,
+    description: character.description,
+    tags: formatTags(character.tags) || undefined,
+    age: characterAgeProfileLabel(character) || undefined,
+  }))
 
 export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest): PromptPair {
   const { context } = input

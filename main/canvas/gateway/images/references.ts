@@ -3,19 +3,20 @@ import { toDataUrl } from '@main/cloud/images/image-data'
 import { readCanvasMediaContext } from '../canvas-origin'
 import type { GatewayExchange } from '../exchange'
 import { withDetails } from '../failure-details'
-import { loadCanvasMedium } from '../video/load-reference'
+import { loadCanvasMedium, loadLocalAsset } from '../video/load-reference'
 
 /** The references of an image as data URLs, the one form that the cloud takes. */
 export async function loadImageReferences(exchange: GatewayExchange, sources: readonly string[]): Promise<string[]> {
-  const { resolveExistingReference, managedReferenceDownload } = exchange.gateway.options
+  const { options } = exchange.gateway
   const context = readCanvasMediaContext(exchange)
 
   /** An address that anybody may read, or the image itself. */
   async function publicForm(source: string, index: number): Promise<string> {
     if (source.startsWith('data:')) return source
-    const address = await resolveExistingReference(source, context.projectId)
+    const local = await loadLocalAsset(source, 'image', context, options)
+    const address = local ? undefined : await options.resolveExistingReference(source, context.projectId)
     if (address) return address
-    const own = await loadCanvasMedium(source, 'image', index, context)
+    const own = local ?? (await loadCanvasMedium(source, 'image', index, context))
     return own ? toDataUrl(own.mimeType, own.bytes.toString('base64')) : source
   }
 
@@ -28,5 +29,5 @@ export async function loadImageReferences(exchange: GatewayExchange, sources: re
       throw withDetails(error, { referenceIndex: index + 1, referenceKind: 'image' })
     }
   }
-  return normalizeManagedCanvasReferenceImages(images, managedReferenceDownload)
+  return normalizeManagedCanvasReferenceImages(images, options.managedReferenceDownload)
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord, asText, recordList, type UnknownRecord } from '@shared/values'
@@ -213,6 +213,17 @@ test('references go up in turn, each voice behind its character', async () => {
   // To an address that is not the running canvas's, its token does not go.
   const elsewhere = await order(request, { ...headers, 'x-vq-canvas-origin': 'http://127.0.0.1:1' })
   expect([elsewhere.success, read.length]).toEqual([false, 2])
+})
+
+test('an asset whose file lies here goes up once', async () => {
+  const rootPath = temporaryDirectory()
+  writeFileSync(join(rootPath, 'lin.jpg'), Buffer.from('\x89PNG\r\n\x1a\n a', 'latin1'))
+  const resolveLocalAssetSource = async () => ({ rootPath, relativePath: 'lin.jpg' })
+  const { cloud, order, catalog } = await startFilming({ options: { resolveLocalAssetSource } })
+  catalog.video = [aVideoModel({ managedVideo: { ...aVideoModel().managedVideo, capabilities: { maxImages: 1 } } })]
+  expect(await order({ images: ['tidewren-asset:lin'] })).toMatchObject({ success: true })
+  const uploads = cloud.requestsTo('/api/desktop/canvas-pro/api/upload')
+  expect(uploads.map(({ form }) => form.get('file'))).toMatchObject([{ name: 'lin.png', type: 'image/png' }])
 })
 
 test('many tasks are looked at together, and only managed ones', async () => {

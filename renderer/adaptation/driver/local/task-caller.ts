@@ -1,3 +1,4 @@
+import { whileAwaited } from '@renderer/ai/awaited'
 import { AiCanceledError } from '@renderer/ai/client'
 import { platformApi } from '@renderer/platform/api'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
@@ -26,7 +27,8 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
     const project = { projectId, projectTitle: title, projectGenre: genre, projectKind }
     const context = { ...project, sourceTitle: referenceWork.value?.title ?? '', ...fields }
     try {
-      const answer = await platformApi.generateAi({ task, settings: { ...store.appSettings }, clientTaskId, context })
+      const request = { task, settings: { ...store.appSettings }, clientTaskId, context }
+      const answer = await whileAwaited(request, platformApi.generateAi(request))
       if (signal.aborted) throw new AiCanceledError()
       if (!answer.success && !answer.result) throw new Error(answer.error || `${task} 执行失败`)
       // The draft that the result was read from would fill checkpoints and the next requests a second time.

@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { withPlainLabels } from '@shared/storyboard/markdown'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { withoutSplitBlockTags } from '@shared/storyboard/split-prompt'
@@ -18,7 +19,7 @@ export const scriptSplitHandler: AiTaskHandler<typeof SCRIPT_SPLIT_TASK> = {
     const options = resolveStoryboardSoftCheckPhase(context) ? undefined : readSplitOptions(context)
     // Pages have a message of their own for an empty reply, and ask again.
     if (!options || !result.content) return result
-    const content = withoutSplitBlockTags(result.content).trim()
+    const content = withPlainLabels(withoutSplitBlockTags(result.content).trim())
     assertStoryboardDelivery(content, options, resolveSplitStep(context), context)
     return { ...result, content }
   },

@@ -194,6 +194,7 @@ describe('a delivery', () => {
   it.each<[string, AiTaskContext, string, string]>([
     ['ten shots of three seconds', novel, segment(1, threes(10)), 'accepted'],
     ['nine', novel, segment(1, threes(9)), '自动分镜视频01镜数须为10–10镜且编号连续。'],
+    ['nine in bold print', novel, segment(1, threes(9)).replace(/^(#+ )(.*)$/gm, '$1**$2**'), '自动分镜视频01镜数'],
     [
       'wrong lengths in two segments',
       novel,

@@ -1,22 +1,23 @@
-import type { HostChannels } from '@main/channels/types'
+// Pictures that stand in no list of a character, scene or prop: covers and palettes.
+
+import { buildAiRunDiagnostic, buildRunMeta, type RunFacts } from '@main/ai/runner/run-meta'
+import type { AiService } from '@main/ai/service'
+import { withBillingProject } from '@main/cloud/headers'
 import { TansyImageRequestError } from '@main/cloud/images/errors'
 import type { GenerateImage } from '@main/images/generate'
-import type { OpenOrders } from '@main/support/open-orders'
+import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import type { GenerateImageRequest } from '@shared/ai/image-generation'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, isRecord, nowIso, trimmedText } from '@shared/values'
-import { buildAiRunDiagnostic, buildRunMeta, type RunFacts } from '../runner/run-meta'
-import type { RunRelay } from '../runner/run-relay'
-import type { RunningWork } from '../runner/running-work'
-import type { TaskRunnerOptions } from '../runner/task-runner'
+import type { AssetContext } from './context'
+import { type PaletteStore, readPaletteOwner } from './palettes'
 
-export interface ImageChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
-  channels: HostChannels
-  relay: Pick<RunRelay, 'recordRun'>
-  work: Pick<RunningWork, 'run'>
+export interface PictureChannelOptions
+  extends Pick<AssetContext, 'channels' | 'orders' | 'withCancellableAiTask'>,
+    Pick<AiService, 'recordRun'> {
   generateImage: GenerateImage
-  orders: Pick<OpenOrders, 'awaiting'>
+  storePalette: PaletteStore
 }
 
 function readImageRequest(payload: GenerateImageRequest) {
@@ -29,6 +30,7 @@ function readImageRequest(payload: GenerateImageRequest) {
     clientTaskId: trimmedText(fields.clientTaskId),
     prompt: trimmedText(fields.prompt),
     size: optional('size'),
+    palette: readPaletteOwner(fields.paletteOf),
     options: {
       aspectRatio: optional('aspectRatio'),
       quality: optional('quality'),
@@ -40,28 +42,28 @@ function readImageRequest(payload: GenerateImageRequest) {
   }
 }
 
-export function registerImageChannel({
-  channels,
-  relay,
-  work,
-  generateImage,
-  orders,
-  withBillingProject,
-}: ImageChannelOptions) {
+export function registerPictureChannel(options: PictureChannelOptions): void {
+  const { channels, orders, withCancellableAiTask, recordRun, generateImage, storePalette } = options
+
   channels.handle('generateImage', (payload, { windowId }) => {
-    const { settings, projectId, clientTaskId, prompt, size, options } = readImageRequest(payload)
+    const { settings, projectId, clientTaskId, prompt, size, palette, options } = readImageRequest(payload)
     const startedAt = nowIso()
     const line = { provider: settings.provider, model: trimmedText(settings.imageModel) || settings.model }
     const record = (ending: Omit<RunFacts, 'task' | 'projectId' | 'settings' | 'startedAt'>) =>
-      relay.recordRun(buildRunMeta({ task: 'cover-generate', projectId, settings: line, startedAt, ...ending }))
+      recordRun(buildRunMeta({ task: 'cover-generate', projectId, settings: line, startedAt, ...ending }))
     const onAccepted = (cloudTaskId: string) =>
       channels.send(windowId, 'onImageTaskAccepted', { clientTaskId, cloudTaskId })
 
-    return work.run(async (signal) => {
+    return withCancellableAiTask(clientTaskId, async (signal) => {
       try {
         if (!prompt) throw new Error('图片生成提示词不能为空。')
         const draw = () => generateImage(settings, prompt, size, { ...options, signal, onAccepted })
-        const paidFor = () => withBillingProject(projectId, draw)
+        async function paidFor() {
+          const drawn = await withBillingProject(projectId, draw)
+          if (!palette) return drawn
+          if (isStoppedByAuthor(signal)) throw signal.reason
+          return { ...drawn, savedPath: await storePalette(projectId, palette, prompt, drawn.dataUrl) }
+        }
         // A cover belongs to no project, and is collected later by the id of its task.
         const result = await (projectId ? orders.awaiting({ projectId, name: '色卡' }, paidFor) : paidFor())
         const text = result.revisedPrompt || '封面图片已生成'
@@ -75,6 +77,6 @@ export function registerImageChannel({
         record({ status: 'error', error, diagnostic })
         return { success: false as const, error, refused: cause instanceof TansyImageRequestError }
       }
-    }, clientTaskId)
+    })
   })
 }
