@@ -1,6 +1,7 @@
+import { readInForm } from '@shared/ai/reply-form'
 import type { AgentTool, AgentToolContext, AgentToolResult } from '@shared/ai/tools'
 import { getErrorMessage } from '@shared/logging/error-message'
-import type { UnknownRecord } from '@shared/values'
+import { asRecord, dropUndefined, type UnknownRecord } from '@shared/values'
 
 type ToolAnswer = string | AgentToolResult
 
@@ -14,12 +15,19 @@ export interface ToolSpec {
   run(args: UnknownRecord, context: AgentToolContext): ToolAnswer | Promise<ToolAnswer>
 }
 
+/** What a schema asks for, as a form that arguments can be laid into. */
+function formOf({ type, items }: UnknownRecord): unknown {
+  if (type === 'array') return [formOf(asRecord(items))]
+  return type === 'string' ? '' : undefined
+}
+
 export function defineTool({ name, description, properties = {}, required, run }: ToolSpec): AgentTool {
+  const form = dropUndefined(Object.fromEntries(Object.entries(properties).map(([key, part]) => [key, formOf(part)])))
   return {
     definition: { name, description, inputSchema: { type: 'object', properties, ...(required && { required }) } },
     async handler(args, context) {
       try {
-        const answer = await run(args, context)
+        const answer = await run(readInForm(args, form), context)
         return typeof answer === 'string' ? { content: answer } : answer
       } catch (error) {
         return { content: getErrorMessage(error), isError: true }

@@ -1,6 +1,6 @@
 import { type AnswerOf, type Failure, REQUEST_CHANNELS, type RequestMember, type RequestOf } from '@shared/channels'
 import { sanitizeLog } from '@shared/logging/redact'
-import { errorCode, errorMessage } from '@shared/values'
+import { asRecord, errorCode, errorMessage } from '@shared/values'
 import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { ChannelHandler, ChannelSender } from './types'
 
@@ -10,6 +10,9 @@ const NETWORK_ADVICE: readonly [RegExp, string][] = [
   [/\bECONNREFUSED\b/, '无法连接服务，它可能没有启动，请检查后重试。'],
   [/ is not valid JSON$|^Unexpected end of JSON input$/, '收到的内容无法识别，请稍后重试。'],
 ]
+
+/** That error is a log line about a request's attempts. What ended the last one stands in its cause. */
+const reasonOf = (error: unknown) => (errorCode(error) === 'CLOUD_TRANSPORT_ERROR' && asRecord(error).cause) || error
 
 function inWords(message: string): string {
   const [, advice] = NETWORK_ADVICE.find(([pattern]) => pattern.test(message)) ?? []
@@ -28,7 +31,7 @@ export async function answerRequest<M extends RequestMember>(
     return await handler(request as RequestOf<M>, sender)
   } catch (error) {
     const code = errorCode(error)
-    const message = sanitizeLog(inWords(errorMessage(error, REQUEST_CHANNELS[member].fallback)))
+    const message = sanitizeLog(inWords(errorMessage(reasonOf(error), REQUEST_CHANNELS[member].fallback)))
     return { success: false, error: message, ...(code && { code }) }
   }
 }

@@ -28,6 +28,7 @@ it.each<[string, unknown, object, object]>([
     },
   ],
   ['numbers in words', { tension: '八十五', score: '7/10' }, { tension: 50, score: 0 }, { tension: 85, score: '7/10' }],
+  ['a text for a list, and none', { entries: '沈砚：账房', notes: '无' }, CAST, { entries: ['沈砚：账房'], notes: [] }],
   ['what the form has no place for', { name: '沈砚', mood: ['冷'] }, { name: '' }, { name: '沈砚', mood: ['冷'] }],
 ])('reads %s', (_, reply, form, read) => {
   const prompt = { system: '先读：{"id":1}', user: `要求：一条。\n\n返回格式：${JSON.stringify(form)}` }

@@ -162,7 +162,7 @@ async function step(scene: Scene, works: readonly Work[], random: Random): Promi
   const paused = chance <= 32 && (await pauseOrResume(studio, work))
   if (paused) return `${who}${work.projectId}, ${paused}`
   const drawn = chance > 85 && (await changePictures(desk, scene.pictures))
-  const written = chance > 40 && chance <= 65 && (await writeSlowly(scene, desk))
+  const written = chance > 40 && chance <= 80 && (await writeSlowly(scene, desk))
   const done = `${who}${work.projectId}, ${drawn || written || (await editSomething(desk))}`
   if (chance <= 40) {
     const moment = random.between(0, 600)

@@ -71,6 +71,7 @@ export async function fillInForm(desk: Desk, entry: Entry, meanwhile: () => Prom
     if (await question.isVisible()) {
       before = /^现在的内容：\n(.*?)\n\n你填写的内容：/s.exec((await question.textContent()) ?? '')?.[1] ?? ''
       await button(page, '用我填写的保存').click()
+      await question.waitFor({ state: 'hidden' })
     }
     await delay(50)
   }

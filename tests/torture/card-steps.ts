@@ -96,10 +96,12 @@ export async function saveForm(
 
 /** Somebody else writes on the same card while its form is open. Whoever saves after him sees it, and decides. */
 export async function fillInCard(desk: Desk): Promise<void> {
-  const { random } = desk
+  const { random, lateAnswers } = desk
   const card = await openAnyCard(desk)
   const { texts } = CARDS[card.kind]
-  const [own, foreign] = [random.pick<FormText>(texts), random.chance(0.6) ? random.pick<FormText>(texts) : undefined]
+  const awaited = lateAnswers.find(({ name, label }) => name === card.name && texts.some((text) => text === label))
+  const own = awaited && random.chance(0.5) ? awaited.label : random.pick<FormText>(texts)
+  const foreign = random.chance(0.6) ? random.pick<FormText>(texts) : undefined
   const typed = random.text(12)
 
   await (await fieldFor(desk, own)).fill(typed)

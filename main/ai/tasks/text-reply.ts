@@ -34,8 +34,10 @@ export const CHAPTER_REPLY = {
 /** An episode's text, which begins with its title. */
 export const EPISODE_REPLY = {
   ...TEXT_REPLY,
-  // What was said around it goes first: a preview section at the end would take its closing line along.
-  normalize: (reply: string, { context }: Input): TextResult => ({
-    content: stripShortDramaHookPreviewLabels(readManuscript(reply, { own: asText(context.chapterContent) })),
-  }),
+  // What was said around it goes first: a preview section at the end would take its closing line along. Ahead of that
+  // section there may be more of it.
+  normalize(reply: string, { context }: Input): TextResult {
+    const read = (text: string) => readManuscript(text, { own: asText(context.chapterContent) })
+    return { content: read(stripShortDramaHookPreviewLabels(read(reply))) }
+  },
 } as const

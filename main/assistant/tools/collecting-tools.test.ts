@@ -73,6 +73,11 @@ test.each<[string, UnknownRecord, string | object]>([
     { match_name: '甲', reason: '因', role: '', description: '乙' },
     { characterUpdates: [{ matchName: '甲', reason: '因', description: '乙' }] },
   ],
+  [
+    'propose_character',
+    { 姓名: '甲', description: ['乙', '丙'], tags: '丁、戊' },
+    { characterCreates: [{ name: '甲', role: '', description: '乙\n丙', tags: ['丁', '戊'] }] },
+  ],
   ['propose_character_delete', { match_name: '甲' }, '删除角色需要提供 reason'],
   [
     'propose_outline',

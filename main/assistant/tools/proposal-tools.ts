@@ -1,6 +1,7 @@
 // The global assistant cannot write to the project. These tools record what it would change, for the author's review.
 
 import type { AgentToolGroup } from '@main/ai/agent/tool-groups'
+import { readTags } from '@shared/ai/reply-values'
 import type { AgentTool } from '@shared/ai/tools'
 import {
   createEmptySettingProposalDraft,
@@ -9,7 +10,7 @@ import {
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
-import { scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { scalarText, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
 import { requiredText, textListParameter, textParameter } from './arguments'
 
@@ -120,7 +121,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
         name: scalarText(args.name),
         role: scalarText(args.role),
         description: scalarText(args.description, MAX_CONTENT_LENGTH),
-        tags: scalarTextList(args.tags, MAX_TAGS),
+        tags: readTags(args.tags, MAX_TAGS),
       }
       if (matchName) {
         const item = { matchName, ...changeOf('角色', args, fields) }

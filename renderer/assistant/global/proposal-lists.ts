@@ -151,7 +151,7 @@ export const PROPOSAL_LISTS: readonly ProposalList[] = [
     does: 'create',
     card: { tag: 'scope', text: 'reason', details: { content: '约束内容', keywords: '关键词' } },
   },
-  { key: 'worldviewCreates', category: worldview, does: 'create', card: { tag: 'type', text: 'content' } },
+  { key: 'worldviewCreates', category: worldview, does: 'upsert', card: { tag: 'type', text: 'content' } },
   {
     key: 'worldviewUpdates',
     category: worldview,
@@ -161,7 +161,7 @@ export const PROPOSAL_LISTS: readonly ProposalList[] = [
   {
     key: 'characterCreates',
     category: characters,
-    does: 'create',
+    does: 'upsert',
     card: { tag: 'role', text: 'description', details: { tags: '标签' } },
   },
   {
@@ -174,7 +174,7 @@ export const PROPOSAL_LISTS: readonly ProposalList[] = [
   {
     key: 'organizationCreates',
     category: organizations,
-    does: 'create',
+    does: 'upsert',
     card: { tag: 'type', text: 'description', details: { motto: '口号' } },
   },
   {

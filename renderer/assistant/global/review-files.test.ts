@@ -57,9 +57,13 @@ test('one bad edit stops the whole write-back', async () => {
   expect(heroine()).toBeDefined()
 })
 
-test('a new item for an episode that exists is shown as the update that it is', async () => {
-  const { files } = await review({ outlineCreates: [{ title: '第三集：新', summary: '新梗概' }] })
-  expect(createUnifiedPatch(files[0]!)).toMatch(
+test('a new item for what exists is shown as the update that it is', async () => {
+  const { files } = await review({
+    outlineCreates: [{ title: '第三集：新', summary: '新梗概' }],
+    characterCreates: [{ name: '林晚', description: '新人设' }],
+  })
+  expect(files.map(({ action }) => action)).toEqual(['update', 'update'])
+  expect(createUnifiedPatch(files[1]!)).toMatch(
     /^diff --git a\/大纲\/1-第三集：新\.md.*\n-摘要：旧梗概\n.*\n\+摘要：新梗概\n$/s,
   )
 })
