@@ -32,6 +32,7 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   const owner = shallowRef<ImageOwner>()
   /** Rises whenever the editor opens, so that a late answer can tell that it was meant for another form. */
   const session = ref(0)
+  const saves = ref(0)
   const record = computed(() => owner.value && rules.find(owner.value.entityId))
 
   function markSeen(): void {
@@ -62,6 +63,7 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     // A record that went while its form was open is made again: what was typed must not be lost.
     if (record.value) rules.update(record.value.id, form.value)
     else owner.value = kit.ownerOf(rules.create(form.value))
+    saves.value++
     return kit.ownerOf(record.value?.id ?? '')
   }
 
@@ -102,6 +104,7 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     form,
     owner,
     session,
+    saves,
     record,
     id: computed(() => record.value?.id ?? ''),
     name: computed(() => form.value.name.trim()),

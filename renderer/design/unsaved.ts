@@ -1,4 +1,4 @@
-import { onScopeDispose } from 'vue'
+import { type InjectionKey, inject, onScopeDispose } from 'vue'
 
 export const EMPTIED_CHAPTER_NOTE = '空白正文不会保存，写入新内容前仍保留原文'
 
@@ -11,6 +11,11 @@ export function useUnsaved(name: NameUnsaved): void {
   sources.add(name)
   onScopeDispose(() => sources.delete(name))
 }
+
+export const FORM_EDITED: InjectionKey<() => void> = Symbol('form edited')
+
+/** For what changes the form of the dialog around it without being typed there. */
+export const useFormEdited = () => inject(FORM_EDITED, () => {})
 
 /** What would be lost now, in a sentence. */
 export function describeUnsaved(): string | undefined {

@@ -1,6 +1,7 @@
 import type { LateWriter } from './types'
 
-function isReordered(before: readonly string[], after: readonly string[]): boolean {
+/** Whether what both lists have stands in another order. */
+export function isReordered(before: readonly string[], after: readonly string[]): boolean {
   const [kept, held] = [new Set(after), new Set(before)]
   const order = after.filter((name) => held.has(name))
   return before.filter((name) => kept.has(name)).some((name, index) => name !== order[index])

@@ -3,6 +3,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
+import { isReordered, joinedOrder } from '@shared/changes/joined-order'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
 import { asRecord, isSameValue, parseJson, trimmedList, uniqueTrimmedList } from '@shared/values'
@@ -78,6 +79,14 @@ export function placeReturnedRecords(db: SqliteDatabase, projectId: string, befo
   }
 }
 
+/** The cloud's order, unless the list was arranged here while others have only added and deleted. */
+function joinOrders(before: readonly string[], ids: readonly string[], ofCloud: readonly string[]): readonly string[] {
+  if (!isReordered(before, ids) || isReordered(before, ofCloud)) return ofCloud
+  const [known, named] = [new Set(before), new Set(ofCloud)]
+  const arrangedHere = ids.filter((id) => known.has(id) || !named.has(id))
+  return joinedOrder(before, arrangedHere, ofCloud, 'yields')
+}
+
 /**
  * Sorts the lists of a project by an order from the cloud, once the records of the pull are written. One whose order there
  * is not new stays as it was arranged here.
@@ -86,7 +95,8 @@ export function applyListOrderOfCloud(db: SqliteDatabase, projectId: string, ord
   const known = readListOrderOfCloud(db, projectId)
   for (const [name, table] of Object.entries(LISTS)) {
     if (isSameValue(known[name], order[name])) continue
-    arrange(db, projectId, table, inListOrder(readIds(db, projectId, table), uniqueTrimmedList(order[name])))
+    const ids = readIds(db, projectId, table)
+    arrange(db, projectId, table, inListOrder(ids, joinOrders(known[name] ?? [], ids, uniqueTrimmedList(order[name]))))
   }
   noteListOrderOfCloud(db, projectId, order)
 }

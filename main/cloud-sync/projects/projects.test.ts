@@ -134,7 +134,8 @@ it('a project goes into the recycle bin and comes back', async () => {
   })
   expect(await b.channels.invoke('unarchiveWorkspaceCloudProject', { cloudProjectId })).toMatchObject({ success: true })
   expect(await archivedOnes()).toEqual([])
-  expect(await retrySync(b)).toMatchObject({ errors: [], state: { status: 'synced' } })
+  for (const machine of [b, a])
+    expect(await retrySync(machine)).toMatchObject({ errors: [], warnings: [], state: { status: 'synced' } })
 })
 
 it('an earlier version of a team’s project comes back everywhere', async () => {

@@ -128,7 +128,10 @@ const SOURCES: { table: string; time: string; entryOf(row: Row): WorkspaceCloudS
   },
 ]
 
-/** Patches, pushes and runs of a project in one history, newest first. */
+/** It tells what the author had written in a place that the cloud's version has taken. */
+const holdsText = ({ status, phase }: WorkspaceCloudSyncLogEntry) => phase !== undefined && status === 'conflict'
+
+/** Patches, pushes and runs of a project in one history, newest first. Texts that stand nowhere else are not crowded out. */
 export function readWorkspaceCloudSyncLogs(
   db: SqliteDatabase,
   projectId: string,
@@ -140,5 +143,7 @@ export function readWorkspaceCloudSyncLogs(
       .all(projectId, limit)
       .map(entryOf),
   )
-  return entries.sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt)).slice(0, limit)
+  const newestFirst = entries.sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
+  const shown = [...new Set([...newestFirst.filter(holdsText), ...newestFirst])].slice(0, limit)
+  return newestFirst.filter((entry) => shown.includes(entry))
 }

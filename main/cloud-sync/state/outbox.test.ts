@@ -81,3 +81,12 @@ it('the history joins patches, pushes and runs, and keeps the newest 200 of each
   )
   expect(readWorkspaceCloudSyncLogs(db, 'p1', 0)).toHaveLength(100)
 })
+
+it('a text that was replaced can be read after a day of pulls', async () => {
+  const { db } = await openBoundWorkspace('team')
+  recordWorkspaceSyncRunLog(db, { projectId: 'p1', phase: '', status: 'conflict', error: '本机原来的内容' })
+  for (let pull = 0; pull < 150; pull++) recordPatchLog(db, { projectId: 'p1', direction: 'pull', changeCount: 1 })
+  const entries = readWorkspaceCloudSyncLogs(db, 'p1', 100)
+  expect(entries).toHaveLength(100)
+  expect(entries.at(-1)).toMatchObject({ error: '本机原来的内容' })
+})
