@@ -24,3 +24,14 @@ it.each([
   channels.handle('openExternalUrl', () => Promise.reject(new Error(text)))
   expect(await channels.invoke('openExternalUrl', '')).toEqual({ success: false, error: `${advice}（${text}）` })
 })
+
+it('tells why the cloud was out of reach, and not how it was asked', async () => {
+  const channels = createMemoryChannels()
+  const cause = new TypeError('fetch failed')
+  const error = Object.assign(new Error('云端请求失败（GET /a requestId=1）', { cause }), {
+    code: 'CLOUD_TRANSPORT_ERROR',
+  })
+  channels.handle('openExternalUrl', () => Promise.reject(error))
+  const answer = await channels.invoke('openExternalUrl', '')
+  expect(answer).toMatchObject({ code: error.code, error: '网络连接失败或中断，请检查网络后重试。（fetch failed）' })
+})

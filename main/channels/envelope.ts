@@ -1,6 +1,6 @@
 import { type AnswerOf, type Failure, REQUEST_CHANNELS, type RequestMember, type RequestOf } from '@shared/channels'
 import { sanitizeLog } from '@shared/logging/redact'
-import { errorCode, errorMessage } from '@shared/values'
+import { asRecord, errorCode, errorMessage } from '@shared/values'
 import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { ChannelHandler, ChannelSender } from './types'
 
@@ -11,12 +11,19 @@ const NETWORK_ADVICE: readonly [RegExp, string][] = [
   [/ is not valid JSON$|^Unexpected end of JSON input$/, '收到的内容无法识别，请稍后重试。'],
 ]
 
+/** That error is a log line about a request's attempts. What ended the last one stands in its cause. */
+const reasonOf = (error: unknown) => (errorCode(error) === 'CLOUD_TRANSPORT_ERROR' && asRecord(error).cause) || error
+
 function inWords(message: string): string {
   const [, advice] = NETWORK_ADVICE.find(([pattern]) => pattern.test(message)) ?? []
   return advice ? `${advice}（${message}）` : withStorageAdvice(message)
 }
 
-/** Runs a handler and turns whatever it throws into the failure envelope, which pages show: so without secrets. */
+/** For pages, and so without secrets. */
+export const failureText = (error: unknown, fallback: string) =>
+  sanitizeLog(inWords(errorMessage(reasonOf(error), fallback)))
+
+/** Runs a handler and turns whatever it throws into the failure envelope, which pages show. */
 export async function answerRequest<M extends RequestMember>(
   member: M,
   handler: ChannelHandler<M>,
@@ -28,7 +35,7 @@ export async function answerRequest<M extends RequestMember>(
     return await handler(request as RequestOf<M>, sender)
   } catch (error) {
     const code = errorCode(error)
-    const message = sanitizeLog(inWords(errorMessage(error, REQUEST_CHANNELS[member].fallback)))
+    const message = failureText(error, REQUEST_CHANNELS[member].fallback)
     return { success: false, error: message, ...(code && { code }) }
   }
 }

@@ -5,7 +5,7 @@ import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 
-/** By then every late report of the editor has been written too. */
+/** By then every late report of the editor has come. */
 const SETTLE_MS = 750
 const LAST_SETTLE_MS = 120
 
@@ -43,6 +43,7 @@ export async function replaceWithDirectorScript(
   }
   async function isStillThere(afterMs: number): Promise<boolean> {
     await delay(afterMs)
+    await store.flushChapterMutations()
     return isScript(await readStoredBody(address))
   }
 

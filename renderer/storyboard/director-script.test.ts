@@ -51,9 +51,10 @@ async function openDrama(texts: string[], replies: Reply[]) {
       return { success: true, result: { streamId } }
     },
   })
-  const convert = (chapterId: string, signal?: AbortSignal) =>
-    untilDone(convertToDirectorScript(store, { projectId: 'p1', chapterId, ...ORDER }, signal))
-  return { store, host, requests, convert, stored: (id: string) => host.chapter('p1', id)?.content }
+  const begin = (chapterId: string, signal?: AbortSignal) =>
+    convertToDirectorScript(store, { projectId: 'p1', chapterId, ...ORDER }, signal)
+  const convert: typeof begin = (chapterId, signal) => untilDone(begin(chapterId, signal))
+  return { store, host, requests, begin, convert, stored: (id: string) => host.chapter('p1', id)?.content }
 }
 
 test.each([
@@ -118,10 +119,10 @@ test('a text that was changed meanwhile is not written over', async () => {
 
 test('a late write of the old text does not undo the script', async () => {
   const drama = await openDrama(['旧稿'], [done('新稿')])
-  const conversion = drama.convert('c1')
-  await waitUntil(() => drama.stored('c1') === '<p>新稿</p>')
+  const conversion = drama.begin('c1')
+  while (drama.stored('c1') !== '<p>新稿</p>') await vi.advanceTimersByTimeAsync(1)
   drama.store.updateChapter('c1', { content: '<p>旧稿</p>' })
-  await conversion
+  await untilDone(conversion)
   expect(drama.stored('c1')).toBe('<p>新稿</p>')
 })
 

@@ -20,7 +20,7 @@ export interface Place extends Pick<Studio, 'call' | 'signIn' | 'restart' | 'kil
   projectId?: string
 }
 
-/** One way of the studio to order what costs money. A new one joins the table in `orders.scenario.ts`. */
+/** One way of the studio to order what costs money. A new one gets its row in `orders-*.scenario.ts`. */
 export interface Road<At extends Place = Studio> {
   begin(): Promise<At>
   /** Makes the place ready to order, and brings back what was ordered before a start. */

@@ -19,3 +19,27 @@ it('an open form takes in the entry that a teammate adds to a list in which it h
   scope.stop()
   expect(form.value.looks).toEqual([look('winter', '我写的'), look('torn', '队友写的')])
 })
+
+it('a form that stays open after it was saved asks once about what somebody else has written', () => {
+  const record = shallowRef({ id: 'p1', prompt: '旧' })
+  const form = ref({ prompt: '旧' })
+  const scope = effectScope()
+  const { question } = scope.run(() =>
+    followRecord(
+      form,
+      () => record.value,
+      ({ prompt }) => ({ prompt }),
+    ),
+  )!
+  const isAsked = () => question() !== undefined
+  const asked: boolean[] = []
+  form.value.prompt = '我写的'
+  asked.push(isAsked())
+  record.value = { id: 'p1', prompt: '别处写的' }
+  asked.push(isAsked())
+  record.value = { id: 'p1', prompt: '我写的' }
+  form.value.prompt = '我又写的'
+  asked.push(isAsked())
+  scope.stop()
+  expect(asked).toEqual([false, true, false])
+})

@@ -26,10 +26,14 @@ export function followRecord<Entity extends { id: string }, Form extends object>
     if (!now || before?.id !== now.id) return
     const shown = form.value
     const change = { base: formOf(before), own: shown }
-    const merged = applyChange<Form, keyof Form>(formOf(now), change, { late: 'stands' })
+    const record = formOf(now)
+    const merged = applyChange<Form, keyof Form>(record, change, { late: 'stands' })
     for (const field of merged.contested) {
       if (!isSameText(field.own, field.now)) contested.set(field.path.join('\n'), field)
     }
+    // The author has decided: the form was saved.
+    for (const [key, { path }] of contested)
+      if (isSameText(valueAt(shown, path), valueAt(record, path))) contested.delete(key)
     const { value } = merged
     for (const field in value) if (!isSameValue(value[field], shown[field])) shown[field] = value[field]
   }
