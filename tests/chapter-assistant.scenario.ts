@@ -40,6 +40,8 @@ test('edits wait for the author, are stored with a version, and never go over ne
   expect(requests(studio)[0]?.prompt).toContain('船夫没有抬头。灯亮')
   expect(requests(studio)[2]?.prompt).toContain('雨还在下。船夫抬起了头。灯亮')
   for (const card of ['读取当前章节', '编辑章节']) expect(await studio.page.getByText(card).count()).toBe(2)
+  await studio.page.getByText('编辑章节').first().click()
+  await shown(studio.page, '已提出修改，采纳之后才会写入正文。')
   const before = '<p>雨停了。</p><p>船夫没有抬头。灯亮</p>'
   expect(storedBody(studio, 'c1')).toBe(before)
 

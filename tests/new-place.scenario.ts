@@ -48,7 +48,7 @@ const OF_THE_MOMENT: readonly RequestMember[] = [
 const FACTS_OF_THE_MOMENT = /"(?:updatedAt|cloudSyncGeneration|patchSerial)":(?:"[^"]*"|\d+),?/g
 
 /** They have nothing to tell of this project. For any other that comes, `openWholeProject` makes what it reads. */
-const SILENT: readonly RequestMember[] = [
+const SILENT = new Set<string>([
   'getDataWarnings',
   'getVqCanvasJimengStatus',
   'listWaitingDocuments',
@@ -63,7 +63,8 @@ const SILENT: readonly RequestMember[] = [
   'listVideoAnalysisArchives',
   'listVideoAnalysisJobs',
   'readChapterAssetAssociations',
-]
+  'readUnsharedWork',
+] satisfies RequestMember[])
 
 function isTelling(answer: unknown): boolean {
   if (!isRecord(answer)) return Array.isArray(answer) ? answer.some(isTelling) : Boolean(answer)
@@ -97,7 +98,7 @@ async function worksOf(studio: Studio) {
     (row) => !/^(?:performance_events|cloud_sync_\w+) /.test(row),
   )
   return {
-    silent: Object.keys(answers).filter((member) => !isTelling(answers[member])),
+    silent: new Set(Object.keys(answers).filter((member) => !isTelling(answers[member]))),
     told,
     rows,
     files: filesUnder(dataFolder),

@@ -19,7 +19,11 @@ function inWords(message: string): string {
   return advice ? `${advice}（${message}）` : withStorageAdvice(message)
 }
 
-/** Runs a handler and turns whatever it throws into the failure envelope, which pages show: so without secrets. */
+/** For pages, and so without secrets. */
+export const failureText = (error: unknown, fallback: string) =>
+  sanitizeLog(inWords(errorMessage(reasonOf(error), fallback)))
+
+/** Runs a handler and turns whatever it throws into the failure envelope, which pages show. */
 export async function answerRequest<M extends RequestMember>(
   member: M,
   handler: ChannelHandler<M>,
@@ -31,7 +35,7 @@ export async function answerRequest<M extends RequestMember>(
     return await handler(request as RequestOf<M>, sender)
   } catch (error) {
     const code = errorCode(error)
-    const message = sanitizeLog(inWords(errorMessage(reasonOf(error), REQUEST_CHANNELS[member].fallback)))
+    const message = failureText(error, REQUEST_CHANNELS[member].fallback)
     return { success: false, error: message, ...(code && { code }) }
   }
 }

@@ -110,6 +110,22 @@ test('a signed address gets no account header and is tried on every transport', 
     await expect(client.duskmereFetchSignedUrl(address, {}), address).rejects.toThrow('不安全')
 })
 
+test('a signed address can lead on within the cloud, and to no other port of this machine', async () => {
+  const { cloud, client } = await startSignedIn()
+  const { cloud: stranger } = await startCloudAndClient()
+  const leadTo = (location: string, times = 1) =>
+    cloud.fault({ path: '/file', status: 307, headers: { location }, times })
+  leadTo('/moved')
+  cloud.fault({ path: '/moved', status: 200, body: 'picture' })
+  expect(await (await client.duskmereFetchSignedUrl(`${cloud.url}/file`, {})).text()).toBe('picture')
+  leadTo(`${stranger.url}/private`, 3)
+  await expect(client.duskmereFetchSignedUrl(`${cloud.url}/file`, {})).rejects.toThrow('不安全')
+  leadTo(`${stranger.url}/private`)
+  const upload = client.duskmereUploadToSignedUrl(`${cloud.url}/file`, { method: 'PUT', body: 'bytes' })
+  await expect(upload).rejects.toThrow('不安全')
+  expect(stranger.requestsTo('/private')).toEqual([])
+})
+
 test.each([
   ['gzip', gzipSync('正文')],
   ['deflate', deflateSync('正文')],

@@ -60,11 +60,12 @@ export function formatToolArgs(given: unknown): string {
   return shown.map(([key, value]) => `${key}=${argumentText(value)}`).join(' · ') || '无参数'
 }
 
-export function formatToolResultPreview(
+/** What the model was told in English, as the author is told it. Nothing for any other answer. */
+export function explainToolResult(
   result: string | undefined,
   { toolName }: Pick<AssistantToolCall, 'toolName'>,
   isShortDrama = false,
-): string {
+): string | undefined {
   const text = collapseWhitespace(asText(result))
   const { unit, counter } = wordsOf(isShortDrama)
   if (toolName === 'knowledge_save_document' && text.includes('已落库')) {
@@ -80,7 +81,10 @@ export function formatToolResultPreview(
     const isStored = text.includes('Snapshot version saved')
     return isStored ? '已写入正文，原来的正文已存入历史版本。' : '已提出修改，采纳之后才会写入正文。'
   }
-  return cutText(text, 160, '...') || '无返回内容'
+}
+
+export function formatToolResultPreview(...[result, ...call]: Parameters<typeof explainToolResult>): string {
+  return explainToolResult(result, ...call) ?? (cutText(collapseWhitespace(asText(result)), 160, '...') || '无返回内容')
 }
 
 export function toolScopeLabel(key: string, isShortDrama = false): string {

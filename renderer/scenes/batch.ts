@@ -1,5 +1,5 @@
 import type { AssetKit } from '@renderer/assets/kit'
-import { type BatchRun, useAssetBatch } from '@renderer/assets/tasks/batch'
+import { type BatchRun, nameFailures, useAssetBatch } from '@renderer/assets/tasks/batch'
 import { createGate } from '@shared/async/gate'
 import { sceneArtGenerationContext } from '@shared/scenes/art-context'
 import { resolveExplicitSceneBaseId } from '@shared/scenes/asset-state'
@@ -142,9 +142,9 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
         subject: scope,
         nothing: scope + (isFilling ? '都已有视觉描述和场景图片' : '没有可生成的图鉴资产'),
         success: `${scope}视觉和图片已批量生成完成`,
-        failed: ({ length }) => ({
-          entry: `${length} 个任务生成失败或被跳过`,
-          warning: `${scope}批量生成完成，${length} 个任务失败或被跳过`,
+        failed: (failures) => ({
+          entry: `${failures.length} 个任务生成失败或被跳过`,
+          warning: `${scope}批量生成完成，${failures.length} 个任务失败或被跳过。${nameFailures(failures)}`,
         }),
       },
       runPlans,

@@ -88,20 +88,24 @@ export function readInForm(reply: UnknownRecord, form: object): UnknownRecord {
   return { ...reply, ...Object.fromEntries(read) }
 }
 
-/** The record that the form describes, from within another one, or with the one around it that the model left out. */
+/** A list alone is the form's only list of records, or holds the one record that was asked for. */
+function recordOfList(reply: unknown[], form: UnknownRecord): unknown {
+  const lists = Object.entries(form).flatMap(([name, part]) =>
+    Array.isArray(part) && isRecord(part[0]) ? [[name, part[0]] as const] : [],
+  )
+  const [[name, entryForm] = []] = lists
+  if (name === undefined) return reply.length === 1 && fits(reply[0], form) ? reply[0] : undefined
+  return lists.length === 1 && reply.some((entry) => fits(entry, entryForm)) ? { [name]: reply } : undefined
+}
+
+/** The record that the form describes, out of the only one around it, or with the one that the model left out. */
 function recordFor(reply: unknown, form: UnknownRecord): unknown {
-  if (fits(reply, form)) return reply
-  const parts = Object.entries(form)
-  if (Array.isArray(reply)) {
-    const [list] = parts.find(([, part]) => Array.isArray(part) && reply.some((entry) => fits(entry, part[0]))) ?? []
-    return list ? { [list]: reply } : reply.find((entry) => fits(entry, form))
-  }
-  const [only, part] = parts.length === 1 ? (parts[0] ?? []) : []
-  if (only && fits(reply, Array.isArray(part) ? part[0] : part)) return { [only]: reply }
-  return Object.values(isRecord(reply) ? reply : {})
-    .filter((inner) => typeof inner === 'object')
-    .map((inner) => recordFor(inner, form))
-    .find(Boolean)
+  if (Array.isArray(reply)) return recordOfList(reply, form)
+  if (!isRecord(reply) || fits(reply, form)) return reply
+  const [[name, part] = [], ...others] = Object.entries(form)
+  if (name && others.length === 0 && fits(reply, Array.isArray(part) ? part[0] : part)) return { [name]: reply }
+  const [inner, ...more] = Object.values(reply).filter((value) => isRecord(value) || Array.isArray(value))
+  return more.length === 0 ? recordFor(inner, form) : undefined
 }
 
 /** What stands before a form in every prompt. */

@@ -46,8 +46,8 @@ const countsOf = ({ __chapterWordCounts: counts = {} }: Partial<WorkspacePayload
 const withCounts = (held: Record<string, number> = {}, arrived: Record<string, number> = {}) =>
   Object.keys(arrived).every((key) => held[key] === arrived[key]) ? held : { ...held, ...arrived }
 
-const coldKeysOf = ({ __coldChapterIds }: Partial<WorkspacePayload>, takes: (projectId: string) => boolean) =>
-  asList(__coldChapterIds).map(String).filter(ofProjects(takes))
+const coldKeysOf = ({ __coldChapterIds = [] }: Partial<WorkspacePayload>, takes: (projectId: string) => boolean) =>
+  __coldChapterIds.filter(ofProjects(takes))
 
 function placesIn(held: unknown[], list: unknown[]): number[] {
   const places = new Map(held.map((record, place) => [asRecord(record).id, place]))
@@ -134,7 +134,7 @@ export function restore(received: AbridgedPayload, last: AbridgedPayload | undef
     ...payload,
     ...Object.fromEntries(LONG_LISTS.filter((name) => asList(lists).includes(name)).map((name) => [name, last[name]])),
     workspaces: { ...kept(last.workspaces, isHeld), ...Object.fromEntries(changed) },
-    __coldChapterIds: [...coldKeysOf(last, isHeld), ...coldKeysOf(payload, () => true)],
+    __coldChapterIds: coldKeysOf(last, isHeld).concat(asList(payload.__coldChapterIds).map(String)),
     __chapterWordCounts: withCounts(last.__chapterWordCounts, payload.__chapterWordCounts),
   }
 }

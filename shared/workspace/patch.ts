@@ -8,7 +8,7 @@ import { normalizeCoverWorkbenchHistory } from '@shared/projects/cover-history'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, groupBy, parseIsoTime, recordList, type UnknownRecord } from '@shared/values'
-import { normalizeProjectWorkspaceData } from './normalize'
+import { normalizeWorkspaceOf } from './payload'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
 
 export type PatchedRecord = Pick<WorkspaceEntityChange, 'op' | 'entityType' | 'entityId' | 'payload' | 'updatedAt'>
@@ -149,7 +149,7 @@ export function withPagePatch(payload: WorkspacePayload, patch: PagePatch): Work
     projects,
     workspaces: {
       ...payload.workspaces,
-      [projectId]: normalizeProjectWorkspaceData(workspace, { projectKind: project.projectKind, projectId }),
+      [projectId]: normalizeWorkspaceOf(project, workspace),
     },
     ...ofLibrary('knowledge_document', normalizeStoredKnowledgeDocuments),
     ...ofLibrary('reference_work', normalizeReferenceWorks),

@@ -5,7 +5,7 @@ import { normalizeProjectRecord } from '@shared/projects/normalize'
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, idText, isRecord, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
-import { DEFAULT_THEME, readChapterWordCounts, readCloudSyncGeneration, readColdChapterKeys } from './envelope'
+import { DEFAULT_THEME, readChapterWordCounts, readCloudSyncGeneration } from './envelope'
 import { normalizeProjectWorkspaceData, normalizeWorkspace } from './normalize'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
 
@@ -51,14 +51,11 @@ export function buildWorkspaceMapFromLegacy(
   )
 }
 
-type Taken = Readonly<Record<string, ProjectWorkspace>>
-
-function normalizeWorkspaceOf(
-  { id: projectId, projectKind }: ProjectRecord,
+/** What came out of here before is answered as it is. */
+export function normalizeWorkspaceOf(
+  { id: projectId, projectKind }: Pick<ProjectRecord, 'id' | 'projectKind'>,
   stored: unknown,
-  taken: ProjectWorkspace | undefined,
 ): ProjectWorkspace {
-  if (taken) return taken
   const owner = `${projectKind}:${projectId}`
   const known = isRecord(stored) ? normalizedWorkspaces.get(stored) : undefined
   if (known?.owner === owner) return known.workspace
@@ -67,6 +64,8 @@ function normalizeWorkspaceOf(
   return workspace
 }
 
+type Taken = Readonly<Record<string, ProjectWorkspace>>
+
 /** One workspace per project. One whose project is not listed is kept, without the rules of a kind. */
 function normalizeWorkspaces(
   stored: UnknownRecord,
@@ -74,7 +73,7 @@ function normalizeWorkspaces(
   taken: Taken,
 ): Record<string, ProjectWorkspace> {
   const workspaces = new Map(
-    projects.map((project) => [project.id, normalizeWorkspaceOf(project, stored[project.id], taken[project.id])]),
+    projects.map((project) => [project.id, taken[project.id] ?? normalizeWorkspaceOf(project, stored[project.id])]),
   )
   for (const [projectId, workspace] of Object.entries(stored)) {
     if (!workspaces.has(projectId))
@@ -101,7 +100,7 @@ export function normalizeWorkspacePayload(value: unknown, taken: Taken = {}): Wo
   const payload: WorkspacePayload = {
     theme: asText(stored.theme, DEFAULT_THEME),
     ...(generation !== undefined && { __cloudSyncGeneration: generation }),
-    ...(Array.isArray(stored.__coldChapterIds) && { __coldChapterIds: [...readColdChapterKeys(stored)] }),
+    ...(Array.isArray(stored.__coldChapterIds) && { __coldChapterIds: stored.__coldChapterIds.map(String) }),
     ...(isRecord(stored.__chapterWordCounts) && { __chapterWordCounts: readChapterWordCounts(stored) }),
     selectedProjectId,
     projects,

@@ -12,6 +12,7 @@ import { measureFeishu } from './feishu'
 import { measureFusion } from './fusion'
 import { measureIpReports } from './ip-reports'
 import { measureJobOutputs } from './job-outputs'
+import { measureLongLists } from './long-lists'
 import { measureLongText } from './long-text'
 import { measurePictures } from './pictures'
 import { measureProps } from './props'
@@ -20,6 +21,7 @@ import { measureRecords } from './records'
 import { measureReferenceLibrary } from './reference-library'
 import { measureReview } from './review'
 import { measureSearch } from './search'
+import { measureSmallSteps } from './small-steps'
 import { measureStart } from './start'
 import { measureStore } from './store'
 import { measureStoryboards } from './storyboards'
@@ -36,6 +38,8 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   pictures: measurePictures,
   props: measureProps,
   start: measureStart,
+  'small-steps': measureSmallSteps,
+  'long-lists': measureLongLists,
   writing: measureWriting,
   assistants: measureAssistants,
   review: measureReview,

@@ -51,9 +51,23 @@ async function measureStartWith(name: string, library: WorkspacePayload): Promis
   })
 }
 
+/** Until its window holds the works. The script checks the set-up first, and brings a cloud. */
+function measureStartScript(): Promise<Figure> {
+  const script = 'scripts/start.mjs'
+  return withStudio({ signIn: false, script, env: { PLOTVANE_CLOUD_URL: '' } }, async (studio) => {
+    async function start(started?: string): Promise<number> {
+      await studio.quit()
+      return timed(() => studio.start(started))
+    }
+    const times = await sideBySide(ROUNDS, { reference: () => start(), measured: () => start(script) })
+    return { name: 'npm start to its window', ...times, against: 'for the host alone', atMost: 1.1 }
+  })
+}
+
 export async function measureStart(): Promise<Figure[]> {
   return [
     await measureStartWith('Start to usable page, one book', createLargeWorkspace({ books: 1 })),
     await measureStartWith('Start to usable page, 50 × 200 chapters', createLibrary()),
+    await measureStartScript(),
   ]
 }

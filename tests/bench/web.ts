@@ -4,16 +4,21 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startLocalCloud } from '@local-cloud/start'
 import { accessKey, webAddress } from '@main/support/local-cloud-key'
+import { delay } from '@shared/async/waits'
 import { ACCESS_KEY_HEADER, PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
-import { chromium } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 import { ensureBrowser } from '../../scripts/browser.mjs'
 import { signInAtGate } from '../harness/home'
+import { APP_STORE, waitForInterface } from '../harness/interface'
+import { recordFrames } from './frames'
 import { openStore, writeLibrary } from './library'
 import type { Figure } from './table'
 import { sideBySide, timed } from './timing'
 import { libraryWithLongBook, measureTyping, openLongBook } from './writing'
 
 const ROUNDS = 11
+/** Everything that a change sets going is over by then. */
+const SETTLED_MS = 3000
 const AUTHOR = { username: '作者', password: 'bench-password' }
 
 /** A browser as far as the backend can tell: it keeps its cookies, and names its page. */
@@ -43,14 +48,36 @@ function createVisitor(cloudUrl: string) {
   }
 }
 
+/** In another tab of the same book, while the author writes in this one. */
+async function measureWatching(writer: Page, watcher: Page): Promise<Figure> {
+  await watcher.goto(new URL('/', writer.url()).href)
+  await waitForInterface(watcher)
+  await openLongBook(watcher)
+  await delay(SETTLED_MS)
+  const frames = await recordFrames(watcher, async () => {
+    for (let round = 0; round < 3; round++) {
+      await writer.locator('.manuscript p').first().click()
+      await writer.keyboard.type('雨停了。', { delay: 80 })
+      await writer.evaluate(`void ${APP_STORE}.updateCharacter('book-0-character-0', { name: '林晚 ${round}' })`)
+      await delay(SETTLED_MS)
+    }
+  })
+  return {
+    name: '  longest frame of another tab meanwhile',
+    value: Math.max(...frames.map(({ workMs }) => workMs)),
+    atMost: 50,
+  }
+}
+
 /** In a plain tab, with the whole library behind the chapter. */
 async function measureTab(cloudUrl: string): Promise<Figure[]> {
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const browser = await chromium.launch({ executablePath: await ensureBrowser(), args })
   try {
-    const page = await browser.newPage({ viewport: { width: 1440, height: 900 }, locale: 'zh-CN' })
+    const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: 'zh-CN' })
     // tsx wraps named functions in a helper, which a function handed to the page would miss there.
-    await page.addInitScript('globalThis.__name = (value) => value')
+    await context.addInitScript('globalThis.__name = (value) => value')
+    const page = await context.newPage()
     await page.goto(webAddress(cloudUrl))
     await signInAtGate(page, AUTHOR)
     await page.getByText('我的作品').waitFor()
@@ -64,6 +91,7 @@ async function measureTab(cloudUrl: string): Promise<Figure[]> {
       ...typing.map((figure) => ({ ...figure, name: figure.name.replace(/^(?=Typing)/, 'In a browser: ') })),
       // The chapter itself has about 90.
       { name: '  largest request meanwhile', value: largest / 1024, unit: 'KB', atMost: 200 },
+      await measureWatching(page, await context.newPage()),
     ]
   } finally {
     await browser.close()

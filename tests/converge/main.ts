@@ -1,6 +1,7 @@
 // `npm run converge [-- --seed S --rounds N --studios N --tabs N]`: an author's studios, and the tabs of his browser, share
-// works and edit them while connections break and studios, tabs and the cloud are killed. In the end all must hold the
-// same, and every text that was acknowledged must stand in its record, in a version or in the log of the conflicts.
+// works and edit them, also in forms and with a model that answers late, while connections break and studios, tabs and the
+// cloud are killed. In the end all must hold the same, and every text that was acknowledged must stand in its record, in a
+// version or in the log of the conflicts.
 import { randomInt } from 'node:crypto'
 import { copyFile, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'

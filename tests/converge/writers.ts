@@ -129,8 +129,10 @@ export async function askModel(desk: Desk, entry: Entry, { thoughts }: LateModel
 export async function answerAll({ thoughts }: LateModel): Promise<void> {
   const patience = AbortSignal.timeout(PATIENCE_MS)
   for (const { release } of thoughts) release()
-  for (const { studio, name } of thoughts.splice(0)) {
+  for (const { studio, name } of thoughts) {
     while (await studio.page.evaluate(`${APP_STORE}.isAiTaskRunning('character-appearance:${name}')`))
       await delay(50, patience)
   }
+  // Not before: a request can still be on its way to the model.
+  thoughts.length = 0
 }

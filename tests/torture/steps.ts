@@ -179,7 +179,7 @@ export const STEPS: Step[] = [
   { name: 'order a text', weight: 5, run: orderText, isPossible: canAsk },
   {
     name: 'a late answer comes',
-    weight: 5,
+    weight: 15,
     run: releaseAnswer,
     isPossible: ({ lateAnswers }) => lateAnswers.length > 0,
   },

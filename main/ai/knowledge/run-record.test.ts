@@ -45,6 +45,7 @@ it('ties the documents that an agent saves to its run', () => {
   const document = { title: '角色：李三', sourceType: 'reference-contract', content: '正文' } as const
   collectDocument(document)
   collectDocument({ ...document, sourceLabel: '自拟', metadata: { documentKey: 'own', projectId: 'p2' } })
+  collectDocument({ ...document, sourceType: 'canon-fact', sourceLabel: 'global-constraint' })
   const origin = { ...context, projectId: 'p1' }
   expect(documents).toMatchObject([
     {
@@ -53,5 +54,6 @@ it('ties the documents that an agent saves to its run', () => {
       metadata: { ...origin, documentKey: 'agent::p1::w9::reference-deconstruct::角色：李三' },
     },
     { sourceLabel: '自拟', metadata: { ...origin, documentKey: 'own' } },
+    { sourceLabel: 'agent' },
   ])
 })

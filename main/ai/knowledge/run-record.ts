@@ -2,6 +2,7 @@
 
 import type { DocumentCollector } from '@main/ports/knowledge'
 import type { AiTaskContext, AiTaskPayload, RetrievedKnowledgeItem } from '@shared/ai/types'
+import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
 import type { KnowledgeDocumentDraft, KnowledgeSourceType } from '@shared/knowledge/types'
 import { stripSkillFrontmatter } from '@shared/skills/frontmatter'
 import type { PickedSkill } from '@shared/skills/types'
@@ -103,10 +104,12 @@ export function createDocumentCollector({ task, context }: AiTaskPayload): Docum
     const source = referenceWorkId || sourceTitle || document.sourceLabel || 'unknown-source'
     const defaultKey = ['agent', projectId || 'global', source, task, document.title].join('::')
     const documentKey = trimmedText(document.metadata?.documentKey) || defaultKey
+    const label = document.sourceLabel || referenceFileName || sourceTitle
     documents.push({
       ...document,
       ...(projectId && { projectId }),
-      sourceLabel: document.sourceLabel || referenceFileName || sourceTitle || 'agent',
+      // A stranger's book may be called so, and only the author lays down what all later texts must obey.
+      sourceLabel: (label !== CONSTRAINT_MARK.sourceLabel && label) || 'agent',
       metadata: { ...document.metadata, documentKey, agentTask: task, ...knownOrigin },
     })
   }

@@ -79,7 +79,7 @@ it('reads what was announced, then all that is new, and nothing twice', async ()
 })
 
 it('opens the stream again after a failed pull, from where the project stands, and pulls then', async () => {
-  const { send, pull, pulls, opened, realtime, db } = await follow()
+  const { send, pull, pulls, opened, realtime, db, channels } = await follow()
   pull.mockRejectedValueOnce(new Error('断网'))
   await send({ eventId: 'a', cursor: '9' })
   expect(opened).toEqual(['1'])
@@ -96,6 +96,7 @@ it('opens the stream again after a failed pull, from where the project stands, a
 
   await send({ eventId: 'c', payload: { archived: true } })
   expect(readWorkspaceCloudProjectBinding(db, 'p1')?.syncStatus).toBe('archived')
+  expect(channels.events('onWorkspacePatch')).toMatchObject([{ notice: expect.stringContaining('团队回收站') }])
   await vi.advanceTimersByTimeAsync(100_000)
   expect([pulls(), opened.length]).toEqual([[], 2])
 })

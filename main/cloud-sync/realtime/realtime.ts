@@ -2,6 +2,7 @@
 import { readServerEvents } from '@main/cloud/tasks/event-stream'
 import { logWarning } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readProjectTitle } from '@main/workspace/project-title'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import { TEAM_PRODUCTION_EVENT_TYPES, type WorkspaceRealtimeEvent } from '@shared/cloud-sync/wire'
 import { asRecord, isOneOf, recordList, trimmedText } from '@shared/values'
@@ -145,11 +146,14 @@ export function createWorkspaceRealtime({ channels, workspace, client, cloud, pu
   }
 
   /** The project here stays as it is, and its pages say why nothing more arrives. */
-  function followNoLonger(db: SqliteDatabase, subscription: Subscription, refusal?: unknown): void {
+  async function followNoLonger(db: SqliteDatabase, subscription: Subscription, refusal?: unknown): Promise<void> {
     const projectId = subscription.localProjectId
     markProjectCloudArchived(db, projectId, refusal)
     stopWorkspaceRealtimeSubscription(subscription)
     emitProjectSyncStatus(channels, db, { projectId, phase: 'finished' })
+    if (readWorkspaceCloudProjectBinding(db, projectId)?.syncStatus !== 'archived') return
+    const notice = `“${readProjectTitle(db, projectId)}”已移到团队回收站；本机副本保留，恢复后会继续同步`
+    await workspace.writeRecords(() => ({ patches: [{ projectId, changes: [], notice }] }))
   }
 
   async function handlePatchAnnouncement(subscription: Subscription, event: Partial<WorkspaceRealtimeEvent>) {

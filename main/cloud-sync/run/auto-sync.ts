@@ -1,3 +1,4 @@
+import { failureText } from '@main/channels/envelope'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readProjectTitle } from '@main/workspace/project-title'
 import type { PublicSession } from '@shared/cloud/types'
@@ -100,7 +101,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
 
   /** Sees to it that the project is tried again, where that can help. Answers the message for the user. */
   function noteFailure(db: SqliteDatabase, projectId: string, error: unknown): string {
-    const message = errorMessage(error, '云端同步失败')
+    const message = failureText(error, '云端同步失败')
     if (isCloudWorkspaceProjectArchivedError(error)) {
       markProjectCloudArchived(db, projectId, error)
       stopRealtime(projectId)

@@ -1,9 +1,10 @@
+import { failureText } from '@main/channels/envelope'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { assertSyncActive } from '@shared/cloud-sync/binding'
 import { supportsChapterAssetAssociations, WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import type { CloudPushOutcome } from '@shared/cloud-sync/outcomes'
 import type { PatchAnswer, PatchRequest } from '@shared/cloud-sync/wire'
-import { asText, errorMessage, finiteNumber, nowIso } from '@shared/values'
+import { asText, finiteNumber, nowIso } from '@shared/values'
 import { CloudWorkspaceHttpError } from '../answers'
 import type { CloudSyncContext } from '../context'
 import { noteListOrderOfCloud } from '../entities/list-order'
@@ -91,7 +92,7 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
     try {
       return noteAnswer(db, operation, await client.pushCloudWorkspaceProjectPatch(cloudProjectId, request))
     } catch (error) {
-      const message = errorMessage(error, PUSH_FAILED)
+      const message = failureText(error, PUSH_FAILED)
       if (isPermanentCloudWorkspaceOutboxError(error)) markCloudWorkspaceOutboxBlocked(db, operationId, message)
       else {
         const { nextAttemptAt } = markCloudWorkspaceOutboxRetry(db, operationId, message)
@@ -188,9 +189,9 @@ export function createProjectPush(context: CloudSyncContext, retries: RetryTimer
         dropsMissingFiles: true,
         forgetsRefusals: true,
       })
-      return failure ? { ...result, error: errorMessage(failure, PUSH_FAILED) } : result
+      return failure ? { ...result, error: failureText(failure, PUSH_FAILED) } : result
     } catch (error) {
-      return { pushed: 0, conflicts: [], error: errorMessage(error, PUSH_FAILED) }
+      return { pushed: 0, conflicts: [], error: failureText(error, PUSH_FAILED) }
     }
   }
 

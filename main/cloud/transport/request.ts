@@ -7,8 +7,8 @@ export interface CloudRequestInit {
   headers?: RequestInit['headers']
   body?: CloudBody | null
   signal?: AbortSignal | null
-  /** For an answer that must come from the address itself. */
-  redirect?: 'error'
+  /** "error" is for an answer that must come from the address itself, "manual" for whoever checks where it leads. */
+  redirect?: 'error' | 'manual'
 }
 
 export type Transport = (url: string, init: CloudRequestInit) => Promise<Response>

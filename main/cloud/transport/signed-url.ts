@@ -4,7 +4,10 @@ import { getErrorMessage } from '@shared/logging/error-message'
 import { standardFetch } from './clients'
 import type { CloudPresence } from './presence'
 import { RAW_TRANSPORT_LABEL, rawHttpRequest } from './raw'
-import { isStreamBody, type Transport } from './request'
+import { type CloudRequestInit, isStreamBody, type Transport } from './request'
+
+const REDIRECTIONS = [301, 302, 303, 307, 308]
+const MAX_REDIRECTIONS = 5
 
 /** The cloud names where a file goes. That can be its storage, or itself on this machine, but no other port of it. */
 function signedAddress(address: string, cloudUrl: string): string {
@@ -27,12 +30,24 @@ export function createSignedUrlTransports(
     return url
   }
 
+  /** Each address on the way is checked like the first. */
+  async function follow(send: Transport, start: string, init: CloudRequestInit): Promise<Response> {
+    let url = start
+    for (let hop = 0; ; hop++) {
+      const response = await send(url, { ...init, redirect: 'manual' })
+      const next = REDIRECTIONS.includes(response.status) && response.headers.get('location')
+      if (!next || hop === MAX_REDIRECTIONS || isStreamBody(init.body)) return response
+      await response.body?.cancel()
+      url = await checkedAddress(new URL(next, url).href)
+    }
+  }
+
   const duskmereFetchSignedUrl: Transport = async (address, init) => {
     const url = await checkedAddress(address)
     const failures: string[] = []
     for (const send of [pooledFetch, standardFetch, rawHttpRequest]) {
       try {
-        return await send(url, init)
+        return await follow(send, url, init)
       } catch (error) {
         if (init.signal?.aborted || isStreamBody(init.body)) throw error
         failures.push(getErrorMessage(error))
@@ -44,7 +59,8 @@ export function createSignedUrlTransports(
   }
 
   // The pool's wait for an answer begins when the upload has ended, so a large file on a slow line is no time-out.
-  const duskmereUploadToSignedUrl: Transport = async (address, init) => pooledFetch(await checkedAddress(address), init)
+  const duskmereUploadToSignedUrl: Transport = async (address, init) =>
+    follow(pooledFetch, await checkedAddress(address), init)
 
   return { duskmereFetchSignedUrl, duskmereUploadToSignedUrl }
 }

@@ -8,6 +8,7 @@ import { publicationsOf } from '../library/publication'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
 
 export const BATCH_CONCURRENCIES = [1, 2, 3, 4, 5]
+const NAMED_FAILURES = 3
 
 export interface BatchPlan {
   label: string
@@ -26,6 +27,9 @@ export interface BatchPlan {
   /** Opens "…图片已生成，<n> 个等待团队同步"; by default the kind's label. */
   subject?: string
 }
+
+/** The first failures of a batch, for its closing message. */
+export const nameFailures = (failures: readonly string[]) => failures.slice(0, NAMED_FAILURES).join('；')
 
 export interface BatchRun {
   projectId: string

@@ -1,5 +1,5 @@
 import type { AssetKit } from '@renderer/assets/kit'
-import type { AssetBatch, BatchRun } from '@renderer/assets/tasks/batch'
+import { type AssetBatch, type BatchRun, nameFailures } from '@renderer/assets/tasks/batch'
 import { withCharacterBatchRetry } from '@renderer/assets/tasks/batch-retry'
 import { hasCompleteAppearance, resolveCharacterBatchTargetIds } from '@shared/characters/appearance-review'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -7,11 +7,6 @@ import { computed } from 'vue'
 import { characterOf } from '../editor/character-editor'
 import type { AppearanceText } from './appearance-text'
 import type { BaseCandidates } from './base-candidates'
-
-const NAMED_FAILURES = 3
-
-/** The first failures of a batch, for its closing message. */
-export const nameFailures = (failures: readonly string[]) => failures.slice(0, NAMED_FAILURES).join('；')
 
 interface Steps {
   appearance: AppearanceText

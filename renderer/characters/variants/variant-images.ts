@@ -1,6 +1,6 @@
 // A variant's picture is the confirmed base picture, edited, so that every state keeps the same face.
 import type { AssetKit } from '@renderer/assets/kit'
-import type { AssetBatch, BatchPlan } from '@renderer/assets/tasks/batch'
+import { type AssetBatch, type BatchPlan, nameFailures } from '@renderer/assets/tasks/batch'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
 import { AlreadyOrdered, type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
@@ -10,7 +10,6 @@ import { formInputOf } from '@shared/characters/image-prompt'
 import { errorMessage } from '@shared/values'
 import { computed, ref } from 'vue'
 import { type CharacterEditor, characterOf } from '../editor/character-editor'
-import { nameFailures } from '../generation/character-batch'
 import { changeVariantImages } from './variant-editing'
 
 const NO_BASE_IMAGE = '请先在右侧选择候选封面，并点击“确定当前封面为基础形象”'

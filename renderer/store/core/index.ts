@@ -16,24 +16,28 @@ import { createWorkspaces, type WorkspaceUpdater } from './workspaces'
 export type StoreCore = ReturnType<typeof createStoreCore>
 
 /** The store's own collections, not copies of them. */
+const recordsOf = (state: StoreState): WorkspacePayload => ({
+  theme: state.theme.value,
+  selectedProjectId: state.selectedProjectId.value,
+  projects: state.projects.value,
+  workspaces: state.projectWorkspaces.value,
+  knowledgeDocuments: state.knowledgeDocuments.value,
+  referenceWorks: state.referenceWorks.value,
+  appSettings: state.appSettings.value,
+  coverWorkbenchHistory: state.coverWorkbenchHistory.value,
+})
+
 function serializeWorkspace(state: StoreState, ledger: BodyLedger): WorkspacePayload {
   const counts: Record<string, number> = {}
   for (const [projectId, { chapters }] of Object.entries(state.projectWorkspaces.value)) {
     for (const chapter of chapters) counts[chapterKey(projectId, chapter.id)] = ledger.wordCount(projectId, chapter)
   }
   return {
-    theme: state.theme.value,
+    ...recordsOf(state),
     __cloudSyncGeneration: state.cloudSyncGeneration.value,
     __patchSerial: state.patchSerial.value,
     __coldChapterIds: [...ledger.cold],
     __chapterWordCounts: counts,
-    selectedProjectId: state.selectedProjectId.value,
-    projects: state.projects.value,
-    workspaces: state.projectWorkspaces.value,
-    knowledgeDocuments: state.knowledgeDocuments.value,
-    referenceWorks: state.referenceWorks.value,
-    appSettings: state.appSettings.value,
-    coverWorkbenchHistory: state.coverWorkbenchHistory.value,
   }
 }
 
@@ -69,6 +73,7 @@ export function createStoreCore() {
     host: abridging.host,
     canSave: () => state.hasLoadedWorkspace.value,
     serializeWorkspaceState,
+    heldRecords: () => recordsOf(state),
     snapshotRevision: revision.current,
     getSettingsSnapshot: () => ({
       theme: state.theme.value,

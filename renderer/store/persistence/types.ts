@@ -41,6 +41,8 @@ export interface PersistenceDeps {
   /** False until a load has succeeded: what the page holds before is not the user's workspace. */
   canSave(): boolean
   serializeWorkspaceState(): WorkspacePayload
+  /** The same without what travels beside the records, which takes as long as the library is large. */
+  heldRecords(): WorkspacePayload
   /** Rises with every change that only a snapshot carries. */
   snapshotRevision(): number
   getSettingsSnapshot(): AppSettingsRecord

@@ -87,7 +87,9 @@ function withOwnChanges<Part extends Works>(base: Part, own: Part, now: Part): P
  * Remembers what the host has heard from this page. A snapshot from the host is always a moment older than the page,
  * and taken as it is, it would drop the newest records and bring deleted ones back.
  */
-export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorkspaceState' | 'bodies'>) {
+export function createUnsavedChanges(
+  deps: Pick<PersistenceDeps, 'serializeWorkspaceState' | 'heldRecords' | 'bodies'>,
+) {
   /** What was last received or saved. */
   let agreed: WorkspacePayload | undefined
   /** The publications since then that a snapshot may hold. A change back to the agreed value shows only against them. */
@@ -168,7 +170,7 @@ export function createUnsavedChanges(deps: Pick<PersistenceDeps, 'serializeWorks
     },
     /** Answers the patched project with what the page has changed and not saved. */
     receivePatch(patch: PagePatch): WorkspacePayload {
-      const own = deps.serializeWorkspaceState()
+      const own = deps.heldRecords()
       if (!agreed) return withPagePatch(own, patch)
       // The other projects are the same, and going through them would take long.
       const part = (payload: WorkspacePayload) => patchedPart(payload, patch)

@@ -17,6 +17,8 @@ import {
 import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
 import type { SplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
+import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
+import { productionInput } from '@shared/storyboard/units/document-input'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage, nowIso, uniqueId } from '@shared/values'
 
@@ -86,6 +88,16 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     return stored
   }
 
+  /** A refusal, or an answer to something else, takes no finished document's place. */
+  function assertIsRemake(text: string): void {
+    const { replaced } = target
+    if (!replaced) return
+    const [held, made] = [replaced.content, text].map(
+      (contentText) => compileScriptSplitProductionDocument({ ...productionInput(replaced), contentText }).units.length,
+    )
+    if (held && !made) throw new Error('AI 的回答里没有分镜，原来的拆分稿保持不变。')
+  }
+
   function hold(documentId: string): void {
     updateActiveScriptSplitRun(run.taskKey, (held) => ({ ...held, documentId }))
   }
@@ -145,6 +157,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       author: SplitAuthor,
       report?: StoryboardSoftCheckReport,
     ): Promise<ChapterParallelDocument> {
+      assertIsRemake(text)
       const saved = write(target.documentId, text, author, {
         report,
         aiRunId: author.meta?.id ?? target.replaced?.aiRunId,

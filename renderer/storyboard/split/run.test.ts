@@ -64,6 +64,18 @@ async function startDrama(...replies: Reply[]) {
   return { ...started, requests, messages, split, texts }
 }
 
+test('a refusal replaces no finished storyboard, and is kept beside it', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const refusal = '抱歉，我只能写到这里。'
+  const drama = await startDrama(storyboard, refusal)
+  const options = { storyboardAutoSoftCheckEnabled: false }
+  const text = await drama.split(AUTO, options)
+  await drama.split(AUTO, options)
+  expect(drama.messages.at(-1)).toMatch(/^AI 的回答里没有分镜，原来的拆分稿保持不变；/)
+  expect(drama.texts()[0]).toBe(text)
+  expect(drama.texts()[1]).toContain(refusal)
+})
+
 const units = (from: number, to: number) =>
   range(from, to)
     .map((unit) => `## B${two(unit)} — 段落\n\n画面`)
