@@ -4,13 +4,15 @@ import { ACCESS_KEY_ITEM } from '@shared/web-edition/page-proof'
 
 const hexPort = (port: number) => port.toString(16).toUpperCase().padStart(4, '0')
 
-/** Whether another user of the machine holds the other end of a connection, as far as the system tells. */
+/**
+ * Whether another user of the machine holds the other end of a connection, as far as the system tells. That end may have
+ * any address of this machine, in the old form or the new one.
+ */
 async function isOfAnotherUser(remotePort: number, port: number): Promise<boolean> {
-  const connections = await readFile('/proc/net/tcp', 'utf8').catch(() => '')
-  const [, uid] =
-    new RegExp(`: 0100007F:${hexPort(remotePort)} 0100007F:${hexPort(port)}(?: +\\S+){4} +(\\d+)`).exec(connections) ??
-    []
-  return uid !== undefined && Number(uid) !== process.getuid?.()
+  const lists = ['/proc/net/tcp', '/proc/net/tcp6'].map((file) => readFile(file, 'utf8').catch(() => ''))
+  const ends = new RegExp(`: \\w+:${hexPort(remotePort)} \\w*0100007F:${hexPort(port)}(?: +\\S+){4} +(\\d+)`, 'g')
+  const owners = [...(await Promise.all(lists)).join('\n').matchAll(ends)].map(([, uid]) => Number(uid))
+  return owners.some((uid) => uid !== process.getuid?.())
 }
 
 /** Lets browsers in that come with the key of an address. */
