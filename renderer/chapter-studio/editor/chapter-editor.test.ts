@@ -179,6 +179,11 @@ it.each([
     `<p>${'他走了。'.repeat(7500)}</p>`,
     `<p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p>`,
   ],
+  [
+    'a book in one quotation',
+    `<blockquote><p>${'他走了。'.repeat(7500)}</p></blockquote>`,
+    `<blockquote><p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p></blockquote>`,
+  ],
 ])('keeps all text of %s, in a form that can be written on', (_, pasted, expected) => {
   const { editor, html } = openEditor('')
   editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)

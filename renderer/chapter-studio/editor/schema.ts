@@ -87,12 +87,12 @@ export function tamePastedHtml(source: string): string {
 const LONGEST_PARAGRAPH = 20_000
 
 /** The browser sets a paragraph as a whole, so one of a whole book would hold the window at every key. */
-function parted(paragraph: Node): Node[] {
-  const { size } = paragraph.content
-  if (!paragraph.isTextblock || paragraph.type.spec.code || size <= LONGEST_PARAGRAPH) return [paragraph]
-  const head = paragraph.textBetween(0, LONGEST_PARAGRAPH, undefined, ' ')
+function parted(node: Node): Node[] {
+  if (!node.isTextblock) return [node.isLeaf ? node : node.copy(Fragment.from(node.children.flatMap(parted)))]
+  if (node.type.spec.code || node.content.size <= LONGEST_PARAGRAPH) return [node]
+  const head = node.textBetween(0, LONGEST_PARAGRAPH, undefined, ' ')
   const end = /^.*[。！？…”.!?]/s.exec(head)?.[0].length || LONGEST_PARAGRAPH
-  return [paragraph.cut(0, end), ...parted(paragraph.cut(end))]
+  return [node.cut(0, end), ...parted(node.cut(end))]
 }
 
 export function withoutEndlessParagraphs({ content, openStart, openEnd }: Slice): Slice {
