@@ -190,6 +190,15 @@ it.each([
   expect(html()).toBe(expected)
 })
 
+it('opens an imported book of one paragraph in parts, and reports nothing by that', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { html, reports } = openEditor(`<p>${'他走了。'.repeat(7500)}</p>`)
+  vi.runAllTimers()
+  expect(html()).toBe(`<p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p>`)
+  expect(reports).toEqual([])
+})
+
 it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks between scenes', () => {
   const { editor, html } = openEditor('<p>甲</p><p>乙</p><p></p><p>丙</p>')
   editor.commands.selectAll()
