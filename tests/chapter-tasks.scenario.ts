@@ -7,7 +7,7 @@ import { clickChapter, openChapter, typeAtEnd } from './harness/chapter-studio'
 import { button } from './harness/home'
 import { APP_STORE } from './harness/interface'
 
-const LONG_TEXT = `${'雨'.repeat(5998)}界内界外${'风'.repeat(3998)}`
+const LONG_TEXT = '雨'.repeat(6000) + '风'.repeat(4000)
 const FOUND = ['没有署名的信', '船夫的旧伤', '空宅里的灯', '少收的船钱', '吃水深了一寸'].map((title) => ({
   title,
   description: `${title}，正文只提了一句，没有交代来历。`,
@@ -60,7 +60,8 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
   await clickChapter(studio, '第1章：夜渡')
   await choose(studio, '识别伏笔')
   const { prompt } = await requestOf('plot-thread-detect')
-  expect(prompt).toContain(`${LONG_TEXT.slice(0, 6000)}\n`)
+  const [opening, end] = [LONG_TEXT.slice(0, 1500), LONG_TEXT.slice(-4500)]
+  expect(prompt).toContain(`${opening}\n\n（中间约 4000 字没有列出）\n\n${end}\n`)
   expect(prompt).toContain('- 断剑\n- 婚书')
   expect(prompt).not.toContain('旧案')
   await clickChapter(studio, '第2章：空宅')

@@ -87,6 +87,6 @@ export async function tryMoment<At extends Place>(at: At, road: Road<At>, name: 
   const said = await strike?.({ at, road, order, release })
   release()
   if (isLost) await order.cancel?.()
-  await expect.poll(() => stateOf(order), { timeout: 60_000, message: name }).not.toBe('under way')
+  await expect.poll(() => stateOf(order), { message: name }).not.toBe('under way')
   return [said, await stateOf(order), `charged ${road.charged(at) - before}`].filter(Boolean).join(', ')
 }
