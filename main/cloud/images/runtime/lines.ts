@@ -165,7 +165,7 @@ function requestRuntimeImageEditTarget(target: RuntimeImageTarget, asked: CloudI
 }
 
 export function createRuntimeImageLines(
-  { desktopConfigReadToken, fallbackBaseUrl }: RuntimeLineSettings,
+  { desktopConfigReadToken = '', fallbackBaseUrl }: RuntimeLineSettings,
   { assertCloudPresent }: Pick<CloudClient, 'assertCloudPresent'>,
 ) {
   const fetchDesktopRuntimeConfig = createRuntimeConfigReader(desktopConfigReadToken, assertCloudPresent)
