@@ -7,6 +7,7 @@ import { createSystemShell } from '@desktop/system/shell'
 import { chooseUserDataPlace } from '@main/app/user-data'
 import { passingWebAddress, webAddress } from '@main/support/local-cloud-key'
 import { errorMessage, finiteNumber } from '@shared/values'
+import { withStorageAdvice } from '@shared/workspace/storage-error'
 import { AlreadyRunningError } from './listen'
 import { mediaUpstreamFromEnvironment } from './media-model'
 import { startLocalCloud } from './start'
@@ -48,6 +49,6 @@ main().catch((error: unknown) => {
     console.log(error.message)
     return showWebEdition(error.url)
   }
-  console.error(`本地云启动失败：${errorMessage(error)}`)
+  console.error(`本地云启动失败：${withStorageAdvice(errorMessage(error))}`)
   process.exitCode = 1
 })

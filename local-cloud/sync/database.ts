@@ -12,7 +12,9 @@ export function openSyncDatabase(dataDir?: string): SqliteDatabase {
   try {
     return openTables(file)
   } catch (error) {
-    if (sqliteErrorKind(error) !== 'damaged') throw error
+    const kind = sqliteErrorKind(error)
+    if (kind === 'full') throw new Error('磁盘可用空间不足，请先释放一些空间后重试', { cause: error })
+    if (kind !== 'damaged') throw error
     const aside = `${file}.damaged-${Date.now()}`
     // The database last: a log that stayed behind would be played into the new one.
     for (const ending of [...SQLITE_COMPANIONS, ''])
