@@ -3,6 +3,7 @@ import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, errorMessage, parseJson } from '@shared/values'
 import type { Delivery } from './faults'
 import { Answer, bodyOf, Refusal, readBody, readForm } from './http'
+import { peerUserOf } from './peer-user'
 import type { RecordedRequest } from './recorder'
 import { findRoute, isForm, type Route } from './route'
 import type { Account } from './state'
@@ -23,12 +24,12 @@ export type Head = ReturnType<typeof readHead>
 
 function readHead(incoming: IncomingMessage) {
   const { method = 'GET', headers } = incoming
-  const { localPort: port = 0, remotePort = 0 } = incoming.socket
+  const { localPort: port = 0 } = incoming.socket
   // Another name for this address is a web page's, pointed here.
   if (![`127.0.0.1:${port}`, `localhost:${port}`].includes(headers.host ?? ''))
     throw new Refusal(403, '本地云只接受本机地址')
   const { pathname: path, searchParams: query } = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-  return { method, port, remotePort, path, query, headers }
+  return { method, port, peerUser: peerUserOf(incoming.socket), path, query, headers }
 }
 
 async function readContent(bytes: Buffer, contentType?: string) {

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process'
 import { cpSync, readFileSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { AUTHOR, startSignedIn } from '@main/cloud/testing'
@@ -241,6 +243,28 @@ test('the address on a command line lets one browser in, and that of the termina
   ])
   expect(await letsIn(webAddress(cloud.url))).toBe(true)
 })
+
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
+  'the address on a command line is of no use to another user, from whichever address of the machine',
+  async () => {
+    const cloud = await startLocalCloud({ dataDir: temporaryDirectory() })
+    onTestFinished(cloud.stop)
+    const visit = `const { port, search: path } = new URL(process.argv[1])
+      const options = { ...JSON.parse(process.argv[2]), port, path: '/' + path, headers: { host: '127.0.0.1:' + port } }
+      require('node:http').get(options, (answer) => answer.pipe(process.stdout))`
+    const nobody = { uid: 65_534, gid: 65_534, cwd: '/' }
+    for (const way of [
+      { host: '127.0.0.1' },
+      { host: '127.0.0.1', localAddress: '127.0.0.2' },
+      { host: '::ffff:127.0.0.1' },
+    ]) {
+      const args = ['-e', visit, passingWebAddress(cloud.url), JSON.stringify(way)]
+      const { stdout } = await promisify(execFile)(process.execPath, args, nobody)
+      expect(stdout).toContain('location.replace')
+      expect(stdout).not.toContain('localStorage')
+    }
+  },
+)
 
 test('a start on the kept port writes nothing, and so works on a full disk', async () => {
   const dataDir = temporaryDirectory()

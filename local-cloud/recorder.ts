@@ -5,8 +5,8 @@ export interface RecordedRequest {
   method: string
   /** The port at which it arrived. */
   port: number
-  /** The port of the client's end. */
-  remotePort: number
+  /** The user of this machine whose program asks, where the system tells. */
+  peerUser: number | undefined
   /** Without the query. */
   path: string
   query: URLSearchParams

@@ -137,7 +137,7 @@ test('an image is kept under the name that the gateway expects, and reported onc
     body: {
       model: 'line::image',
       projectId: 'project-1',
-      prompt: '林舟推门',
+      prompt: '林舟推门\n\n@图片1：林舟',
       aspectRatio: '9:16',
       images: ['tidewren-asset:asset-1'],
     },

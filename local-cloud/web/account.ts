@@ -57,7 +57,7 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
           mayRegister: mayRegister(headers, port),
           setsPassword: body.setsPassword === true,
         })
-        const { cookie, pageKey } = sessions.open(account.id, port)
+        const { cookie, pageKey } = sessions.open(account.id, exchange.request)
         await answerSession(exchange, account, [cookie, newCsrfCookie()], { login: { username, password }, pageKey })
       },
     },

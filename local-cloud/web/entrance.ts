@@ -1,37 +1,28 @@
-import { readFile } from 'node:fs/promises'
 import { accessKey, isLocalProof, isSigned } from '@main/support/local-cloud-key'
 import { ACCESS_KEY_ITEM } from '@shared/web-edition/page-proof'
+import type { SessionRequest } from './sessions'
 
-const hexPort = (port: number) => port.toString(16).toUpperCase().padStart(4, '0')
-
-/** Whether another user of the machine holds the other end of a connection, as far as the system tells. */
-async function isOfAnotherUser(remotePort: number, port: number): Promise<boolean> {
-  const connections = await readFile('/proc/net/tcp', 'utf8').catch(() => '')
-  const [, uid] =
-    new RegExp(`: 0100007F:${hexPort(remotePort)} 0100007F:${hexPort(port)}(?: +\\S+){4} +(\\d+)`).exec(connections) ??
-    []
-  return uid !== undefined && Number(uid) !== process.getuid?.()
-}
+type Visit = Pick<SessionRequest, 'port' | 'peerUser'>
 
 /** Lets browsers in that come with the key of an address. */
 export function createEntrance() {
   const used = new Set<string>()
 
-  async function isGood(key: string, port: number, remotePort: number): Promise<boolean> {
+  function isGood(key: string, { port, peerUser }: Visit): boolean {
     if (isLocalProof(key, 'web', port)) return true
     const [code = '', ...signed] = key.split('.')
-    const isFresh = isSigned(signed.join('.'), 'web-once', port, code) && !used.has(code)
-    if (!isFresh || (await isOfAnotherUser(remotePort, port))) return false
+    const isOfAnotherUser = peerUser !== undefined && peerUser !== process.getuid?.()
+    if (isOfAnotherUser || used.has(code) || !isSigned(signed.join('.'), 'web-once', port, code)) return false
     used.add(code)
     return true
   }
 
   return {
     /** A page that keeps the access key where its origin alone can read it, and out of the address and the history. */
-    async open(key: string, path: string, { port, remotePort }: { port: number; remotePort: number }): Promise<string> {
+    open(key: string, path: string, visit: Visit): string {
       const [item, value, next] = [
         ACCESS_KEY_ITEM,
-        (await isGood(key, port, remotePort)) ? accessKey(port) : '',
+        isGood(key, visit) ? accessKey(visit.port) : '',
         path.replace(/^\/+/, '/'),
       ].map((text) => JSON.stringify(text).replaceAll('<', '\\u003c'))
       const keep = value === '""' ? '' : `try { localStorage.setItem(${item}, ${value}) } catch {}`

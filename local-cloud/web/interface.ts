@@ -19,10 +19,10 @@ export function interfaceRoute(): Route {
     path: '/(?!api/).*',
     open: true,
     isInterface: true,
-    async handle({ request: { path, query, headers, port, remotePort }, answer }) {
+    async handle({ request: { path, query, headers, port, peerUser }, answer }) {
       const key = query.get(ACCESS_KEY)
       if (key !== null) {
-        const page = await entrance.open(key, path, { port, remotePort })
+        const page = entrance.open(key, path, { port, peerUser })
         return answer.send(200, 'text/html; charset=utf-8', page, { 'cache-control': 'no-store' })
       }
       const read = (pathname: string) =>

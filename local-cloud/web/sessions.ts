@@ -37,11 +37,22 @@ export interface SessionRequest {
   port: number
   query: URLSearchParams
   headers: IncomingHttpHeaders
+  /** The user of this machine whose program asks, where the system tells. */
+  peerUser: number | undefined
 }
 
 // Cookies do not tell ports apart, and another cloud may run beside this one.
 const tokenOf = ({ headers, port }: Pick<SessionRequest, 'headers' | 'port'>) =>
   cookiesOf(headers).get(webSessionCookie(port)) ?? ''
+
+/**
+ * While the cloud is down, another user can listen on its port, and a page that is still open tells all its keys there. So
+ * a sign-in is good for the programs of one user, whom its token names.
+ */
+function isOfOtherUser({ peerUser }: SessionRequest, token: string): boolean {
+  const [, owner] = /^u(\d+)-/.exec(token) ?? []
+  return owner !== undefined && peerUser !== undefined && Number(owner) !== peerUser
+}
 
 /** The cookie alone may come from whoever listens on another port. */
 function provesItself({ port, headers }: Pick<SessionRequest, 'headers' | 'port'>, token: string): boolean {
@@ -86,12 +97,15 @@ export function createWebSessions(db: SqliteDatabase) {
   return {
     accountIdOf(request: SessionRequest): string | undefined {
       const token = tokenOf(request)
-      if (!token || !comesFromOwnPage(request, token)) return undefined
+      if (!token || isOfOtherUser(request, token) || !comesFromOwnPage(request, token)) return undefined
       return find.get(hashOf(token), Date.now() - YEAR_SECONDS * 1000)?.account_id
     },
     /** Answers the cookie, and the key of the pages that may use it. */
-    open(accountId: string, port: number): { cookie: string; pageKey: string } {
-      const token = randomBytes(32).toString('base64url')
+    open(
+      accountId: string,
+      { port, peerUser }: Pick<SessionRequest, 'port' | 'peerUser'>,
+    ): { cookie: string; pageKey: string } {
+      const token = (peerUser === undefined ? '' : `u${peerUser}-`) + randomBytes(32).toString('base64url')
       add.run(hashOf(token), accountId, Date.now())
       return { cookie: cookie(webSessionCookie(port), token), pageKey: proveLocally('web-page', port, token) }
     },

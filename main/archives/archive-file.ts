@@ -11,9 +11,9 @@ const FILE_TYPE_BITS = 0o170000
 const REGULAR_FILE = 0o100000
 /** All JSON entries together: they are held in memory. */
 const MAX_JSON_BYTES = 500 * 2 ** 20
-/** Books shrink to a tenth at best. What is large and shrinks to next to nothing was made to fill the memory. */
-const LARGE_JSON_BYTES = 32 * 2 ** 20
-const MAX_JSON_RATIO = 100
+/** Books shrink to a tenth at best. Much that shrinks to next to nothing was made to fill the memory. */
+const MAX_INFLATED_BYTES = 32 * 2 ** 20
+const INFLATED_RATIO = 100
 
 export interface ArchiveFile {
   /** The listed size of each regular file, by name. Links and folders are absent. */
@@ -67,15 +67,16 @@ export async function withArchiveFile<T>(filePath: string, work: (archive: Archi
     const entries = await listEntries(zip).catch(unreadable)
     const bytesOf = (name: string) => checkedBytes(zip, entries.get(name), name)
     let jsonBytes = 0
+    let inflatedBytes = 0
     return await work({
       sizes: new Map([...entries].map(([name, entry]) => [name, entry.uncompressedSize])),
       async readJson(name) {
         const entry = entries.get(name)
         if (!entry) return undefined
         jsonBytes += entry.uncompressedSize
-        const isInflated =
-          entry.uncompressedSize > LARGE_JSON_BYTES && entry.uncompressedSize > entry.compressedSize * MAX_JSON_RATIO
-        if (jsonBytes > MAX_JSON_BYTES || isInflated) throw new Error(`归档包内的文件过大，无法读取：${name}`)
+        if (entry.uncompressedSize > entry.compressedSize * INFLATED_RATIO) inflatedBytes += entry.uncompressedSize
+        if (jsonBytes > MAX_JSON_BYTES || inflatedBytes > MAX_INFLATED_BYTES)
+          throw new Error(`归档包内的文件过大，无法读取：${name}`)
         const value = parseJson(new TextDecoder().decode(await buffer(bytesOf(name))))
         if (value === undefined) throw damagedEntry(name)
         return value

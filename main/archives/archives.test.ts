@@ -267,6 +267,14 @@ test.each<[string, () => Promise<Buffer | string>, string]>([
     () => anArchive({ 'workspace/chapters.json': `[${' '.repeat(2 ** 26)}]` }),
     '过大，无法读取：workspace/chapters.json',
   ],
+  [
+    'is blown up in several places',
+    () => {
+      const blank = `[${' '.repeat(2 ** 24)}]`
+      return anArchive({ 'project.json': blank, 'workspace/outline.json': blank, 'workspace/chapters.json': blank })
+    },
+    '过大，无法读取',
+  ],
   ['has a wrong checksum', () => withListed(16, 1), '已损坏：assets/projects/p/misc/b'],
   ['inflates beyond its listed size', () => withListed(24, 10), '已损坏：assets/projects/p/misc/b'],
 ])('an archive that %s changes nothing', async (_, build, error) => {

@@ -83,17 +83,28 @@ export function findBackupOfReplacedLibrary(userDataDir: string): BackupWithBook
     .find((backup) => !isBroughtBack(databaseOf(backup)))
 }
 
-/** The newest backup of each book that is neither in the library nor was deleted there, and of a library that was replaced. Nothing may remove these. */
-export function findLastBackups(userDataDir: string): string[] {
-  const library = join(userDataDir, WORKSPACE_DATABASE_KEY)
-  const accountedFor = new Set([...readIds(library, 'projects'), ...readIds(library, 'deleted_local_projects')])
-  const replaced = findBackupOfReplacedLibrary(userDataDir)
-  return listBackups(userDataDir).flatMap((backup) => {
+/** Of backups in their order, the first of each book that is not accounted for. */
+function firstOfEachBook(backups: BackupWithBooks[], accounted: Iterable<string>): string[] {
+  const accountedFor = new Set(accounted)
+  return backups.flatMap((backup) => {
     const database = databaseOf(backup)
     const lost = readIds(database, 'projects').filter((id) => !accountedFor.has(id))
     for (const id of [...lost, ...readIds(database, 'deleted_local_projects')]) accountedFor.add(id)
-    return lost.length > 0 || backup.path === replaced?.path ? [backup.path] : []
+    return lost.length > 0 ? [backup.path] : []
   })
+}
+
+/**
+ * The newest backup of each book that is neither in the library nor was deleted there. Nothing may remove these. What came
+ * back from an old `workspace.json` stands for no book that was written on after that.
+ */
+export function findLastBackups(userDataDir: string): string[] {
+  const library = join(userDataDir, WORKSPACE_DATABASE_KEY)
+  const inLibrary = [...readIds(library, 'projects'), ...readIds(library, 'deleted_local_projects')]
+  const backups = listBackups(userDataDir)
+  const old = new Set(backups.filter((backup) => isBroughtBack(databaseOf(backup))))
+  const written = backups.filter((backup) => !old.has(backup))
+  return [...firstOfEachBook([...old], inLibrary), ...firstOfEachBook(written, isBroughtBack(library) ? [] : inLibrary)]
 }
 
 export function describeWayBack(userDataDir: string, backup: BackupWithBooks | undefined): string {

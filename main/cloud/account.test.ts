@@ -7,6 +7,7 @@ import { createAccountScope } from '@main/long-text-decomposition/host/account-s
 import { temporaryDirectory } from '@main/support/testing'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type ReadImageModels, registerAccountChannels } from './channels'
+import { createRuntimeConfigReader } from './images/runtime/config'
 import { AUTHOR, startCloudAndClient, startSignedIn } from './testing'
 
 const LOGIN = '/api/desktop/auth/login'
@@ -224,6 +225,8 @@ test('a stranger on the port of a local cloud that has ended hears neither token
   await expect(client.duskmereCloudFetch('/api/user/balance')).rejects.toThrow('本地云已停止')
   await expect(client.ensureDuskmereSession({ forceRefresh: true })).rejects.toThrow('本地云已停止')
   await expect(client.loginDuskmere(AUTHOR)).rejects.toThrow('本地云已停止')
+  const readRuntimeConfig = createRuntimeConfigReader('token', client.assertCloudPresent)
+  await expect(readRuntimeConfig(cloud.url)).rejects.toThrow('本地云已停止')
   expect(heard.filter((path) => !path.startsWith('/api/local-cloud/identity'))).toEqual([])
 
   stranger.closeAllConnections()

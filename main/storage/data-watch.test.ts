@@ -46,12 +46,22 @@ test('an old workspace.json in the place of a lost database is told of, and the 
   rmSync(join(root, 'data', 'workspace.db'))
   put('data/workspace.json', JSON.stringify(aPayload()))
 
-  const { warnings, backUp, load } = startOn(root)
+  const { warnings, backUp, load, store } = startOn(root)
   expect((await load()).projects).toHaveLength(1)
   await backUp()
   expect(warnings.get('lost')).toMatch(/workspace\.json/)
   expect(warnings.get('lost')).toContain(path)
   for (const hour of [7, 14, 21]) await backUpAt(hour, { reason: 'startup', maxBackups: 2 })
+  expect(existsSync(path)).toBe(true)
+
+  // The old state is lost as well.
+  await store.close()
+  for (const name of ['workspace.db', 'workspace.json']) rmSync(join(root, 'data', name))
+  await startOn(root).save(
+    aPayload({}, { projects: [aProject({ id: 'p2' })], workspaces: { p2: aWorkspace() } }),
+    'new',
+  )
+  for (const hour of [28, 35, 42]) await backUpAt(hour, { reason: 'startup', maxBackups: 2 })
   expect(existsSync(path)).toBe(true)
 })
 

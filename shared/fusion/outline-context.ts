@@ -20,7 +20,6 @@ const FUTURE_SOURCE_LENGTH = 800
 const BATCH_SOURCE_LIMIT = 10
 const BATCH_EVIDENCE_CHAR_BUDGET = 20_000
 const MERGE_LIMIT = 20
-const FORBIDDEN_LIMIT = 100
 /** A merge is worth telling so many episodes before and after it shows. */
 const MERGE_REACH = 2
 
@@ -110,7 +109,7 @@ function projectMaterial(
       board.activeContinuitySnapshot,
     ),
     characterMergeLedger: mergesAround(merges, range, sourceText),
-    forbiddenCharacters: forbiddenTexts(merges, board).slice(0, FORBIDDEN_LIMIT),
+    forbiddenCharacters: forbiddenTexts(merges, board),
     continuityLedger: compactText(board.continuityLedger, 1800),
     continuitySnapshot: compactFusionContinuityForPrompt(board.activeContinuitySnapshot, range[0]),
     globalInstruction: compactText(board.globalInstruction, 2000),

@@ -13,6 +13,7 @@ import { findEpisode, groupEpisodes, resolveFusionGroup, staleGroup, staleScript
 import type { FusionEpisodeAllocation, FusionEpisodeDraft, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
 const EVIDENCE_LENGTH = 24_000
+const FORBIDDEN_LIMIT = 100
 
 export interface FusionEpisodeEvidence {
   sourceChapterRanges: ChapterRange[]
@@ -31,7 +32,11 @@ function mergedAwayText(merge: Pick<AdaptationCharacterMerge, 'sourceCharacterNa
 export const forbiddenTexts = (
   merges: readonly Pick<AdaptationCharacterMerge, 'sourceCharacterName' | 'targetCharacterName'>[],
   { adaptationOmittedCharacters = [] }: FusionWorkspaceState,
-): string[] => [...adaptationOmittedCharacters.map((name) => `${name}（改编中不使用）`), ...merges.map(mergedAwayText)]
+): string[] =>
+  [...adaptationOmittedCharacters.map((name) => `${name}（改编中不使用）`), ...merges.map(mergedAwayText)].slice(
+    0,
+    FORBIDDEN_LIMIT,
+  )
 
 /** One and the same for every episode without an entry, or their fingerprints would differ. */
 const NO_ALLOCATION: FusionEpisodeAllocation = {

@@ -10,7 +10,7 @@ import { createImageTaskResults } from './recoverable/results'
 import { createRuntimeImageLines, type RuntimeLineSettings } from './runtime/lines'
 
 export interface CloudImagesOptions extends Pick<MediaCatalogSource, 'projectMediaCatalogModels'> {
-  cloud: Pick<CloudClient, 'duskmereCloudFetch' | 'ensureDuskmereSession'>
+  cloud: Pick<CloudClient, 'assertCloudPresent' | 'duskmereCloudFetch' | 'ensureDuskmereSession'>
   tasks: Pick<CloudTasks, 'desktopTaskObserver'>
   dataDirectory: string
   runtimeLines: RuntimeLineSettings
@@ -28,7 +28,7 @@ export function createCloudImages({ cloud, tasks, dataDirectory, ...options }: C
     ensureSession: cloud.ensureDuskmereSession,
     projectMediaCatalogModels: options.projectMediaCatalogModels,
     results,
-    runtimeLines: createRuntimeImageLines(options.runtimeLines),
+    runtimeLines: createRuntimeImageLines(options.runtimeLines, cloud),
   })
   return {
     ...gateway,

@@ -205,6 +205,22 @@ test('filling gaps costs nothing without a gap, keeps every card, and the drawer
   expect([toasts.at(-1), store.projects.length]).toEqual(['请至少选择一张剧情卡再进入融合开书。', projects])
 })
 
+test('a project that waits for another book is not filled with this one', async () => {
+  const { store, runs, visit } = await open(STAGED)
+  store.createFusionProject({
+    ...{ projectKind: 'short-drama', targetEpisodeCount: 80, targetPlatform: '', dramaMode: 'domestic' },
+    projectTitle: '别的书｜80集改编',
+    selectedReferenceWorkIds: ['other'],
+  })
+  const waiting = store.selectedProjectId
+  runs.set(STAGED.id, { ...STAGED, longTextProjectId: waiting })
+  const { driver } = visit()
+  await driver.load()
+  await driver.enterFusion()
+  expect(store.currentProject?.title).toBe('灯船｜80集改编')
+  expect(store.projectWorkspaces[waiting]?.fusionWorkspace?.stagedSources).toEqual([])
+})
+
 test('an edit made during a save is kept, and states in between are not sent', async () => {
   const sent: string[] = []
   const first = deferred()

@@ -86,8 +86,9 @@ export function createProjectFor(store: AppStore, book: AdaptedBook): void {
   })
 }
 
-/** Whether the run's project is a fusion project of the right length in which nobody has done anything. */
-function isProjectWaiting(store: AppStore, { longTextProjectId = '', targetEpisodeCount }: AdaptationRun): boolean {
+/** Whether the run's project is a fusion project for this book and length in which nobody has done anything. */
+function isProjectWaiting(store: AppStore, run: AdaptationRun): boolean {
+  const { longTextProjectId = '', targetEpisodeCount, referenceWorkId } = run
   const {
     fusionWorkspace: board,
     characters,
@@ -95,6 +96,7 @@ function isProjectWaiting(store: AppStore, { longTextProjectId = '', targetEpiso
     outlineItems,
   } = store.projectWorkspaces[longTextProjectId] ?? {}
   if (!board || board.adaptationRunId || board.targetEpisodeCount !== targetEpisodeCount) return false
+  if (board.selectedReferenceWorkIds.some((id) => id !== referenceWorkId)) return false
   const isUsed =
     board.stagedSources.length > 0 ||
     board.groups.some(({ macroSources }) => macroSources.length > 0) ||

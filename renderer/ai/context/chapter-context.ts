@@ -9,6 +9,8 @@ import type {
   RelatedChapter,
 } from '@shared/ai/tasks/writing'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { compactTone } from '@shared/fusion/script-context'
+import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -35,7 +37,7 @@ type StoryMaterial = Pick<
 
 interface ChapterContextInput
   extends StoryMaterial,
-    Pick<ProjectWorkspace, 'inspirationEntries' | 'outlineItems'>,
+    Pick<ProjectWorkspace, 'inspirationEntries' | 'outlineItems' | 'fusionWorkspace'>,
     Partial<ReferenceContext> {
   project?: ProjectRecord | null
   /** With its summary already resolved against the outline. */
@@ -130,6 +132,14 @@ function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] 
   }
 }
 
+/** What an adaptation has settled for all its episodes. */
+function buildAdaptationContext({ fusionWorkspace: board }: ChapterContextInput) {
+  return {
+    adaptationToneProfile: compactTone(board?.adaptationToneProfile),
+    forbiddenCharacters: board ? forbiddenTexts(board.adaptationCharacterMergeLedger ?? [], board) : [],
+  }
+}
+
 function buildChapterContext(input: ChapterContextInput, chapterContent: string) {
   const { project, chapter, chapterVolume, currentOutlineItem } = input
   const style = buildProjectWritingStyleContext(project)
@@ -155,6 +165,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     volumeChapterSummaries: input.volumeChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
     ...buildStoryMaterialContext(input),
+    ...buildAdaptationContext(input),
     inspirationEntries: pickFields(cards, 'type', 'title', 'content', 'tags'),
     ...buildOutlineContext(input),
     ...buildDocumentContext(input),

@@ -72,6 +72,20 @@ test('a draft context carries the named fields only, and of the threads the open
   expect(context).not.toHaveProperty('chapters')
 })
 
+test('whoever writes in an adaptation is told its tone, and whom no episode may show', () => {
+  const fusionWorkspace = {
+    adaptationToneProfile: { coreTone: '冷峻的智斗' },
+    adaptationOmittedCharacters: ['赵四'],
+    adaptationCharacterMergeLedger: [{ sourceCharacterName: '甲', targetCharacterName: '乙' }],
+  }
+  const written = { chapterContent: '', relatedChapters: [], volumeChapterSummaries: [], userPrompt: '' }
+  const draft = buildChapterFirstDraftContext({ ...aWorkspace({ fusionWorkspace }), ...written, targetWordCount: 1000 })
+  expect(draft).toMatchObject({
+    adaptationToneProfile: { coreTone: '冷峻的智斗' },
+    forbiddenCharacters: ['赵四（改编中不使用）', '甲（已合并至乙）'],
+  })
+})
+
 test('skills are asked for only when one is enabled for the stage, and their texts are cut', async () => {
   const skills = ['on', 'off'].map((id) => ({ id, name: id, description: '', content: ` ${'字'.repeat(5000)}` }))
   const getProjectSkillsContext = vi.fn(async () => ({ success: true as const, skills }))

@@ -179,10 +179,24 @@ it.each([
     `<p>${'他走了。'.repeat(7500)}</p>`,
     `<p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p>`,
   ],
+  [
+    'a book in one quotation',
+    `<blockquote><p>${'他走了。'.repeat(7500)}</p></blockquote>`,
+    `<blockquote><p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p></blockquote>`,
+  ],
 ])('keeps all text of %s, in a form that can be written on', (_, pasted, expected) => {
   const { editor, html } = openEditor('')
   editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
   expect(html()).toBe(expected)
+})
+
+it('opens an imported book of one paragraph in parts, and reports nothing by that', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { html, reports } = openEditor(`<p>${'他走了。'.repeat(7500)}</p>`)
+  vi.runAllTimers()
+  expect(html()).toBe(`<p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p>`)
+  expect(reports).toEqual([])
 })
 
 it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks between scenes', () => {

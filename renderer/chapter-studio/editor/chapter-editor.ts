@@ -1,6 +1,6 @@
 import { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
-import type { Node } from '@tiptap/pm/model'
+import { type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, TextSelection } from '@tiptap/pm/state'
 import { StepMap } from '@tiptap/pm/transform'
 import { watchComposition } from './composition'
@@ -128,7 +128,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       transformPasted(slice) {
         const pasted = isForeignHtml ? unindented(slice) : slice
         isForeignHtml = false
-        return withoutEndlessParagraphs(pasted)
+        return new Slice(withoutEndlessParagraphs(pasted.content), pasted.openStart, pasted.openEnd)
       },
       // By default it would drop the empty lines that part scenes.
       clipboardTextParser: (text, context) => sliceOfText(editor.schema, text, context.marks()),

@@ -87,16 +87,16 @@ export function tamePastedHtml(source: string): string {
 const LONGEST_PARAGRAPH = 20_000
 
 /** The browser sets a paragraph as a whole, so one of a whole book would hold the window at every key. */
-function parted(paragraph: Node): Node[] {
-  const { size } = paragraph.content
-  if (!paragraph.isTextblock || paragraph.type.spec.code || size <= LONGEST_PARAGRAPH) return [paragraph]
-  const head = paragraph.textBetween(0, LONGEST_PARAGRAPH, undefined, ' ')
+function parted(node: Node): Node[] {
+  if (!node.isTextblock) return [node.isLeaf ? node : node.copy(withoutEndlessParagraphs(node.content))]
+  if (node.type.spec.code || node.content.size <= LONGEST_PARAGRAPH) return [node]
+  const head = node.textBetween(0, LONGEST_PARAGRAPH, undefined, ' ')
   const end = /^.*[。！？…”.!?]/s.exec(head)?.[0].length || LONGEST_PARAGRAPH
-  return [paragraph.cut(0, end), ...parted(paragraph.cut(end))]
+  return [node.cut(0, end), ...parted(node.cut(end))]
 }
 
-export function withoutEndlessParagraphs({ content, openStart, openEnd }: Slice): Slice {
-  return new Slice(Fragment.from(content.content.flatMap(parted)), openStart, openEnd)
+export function withoutEndlessParagraphs(content: Fragment): Fragment {
+  return Fragment.from(content.content.flatMap(parted))
 }
 
 function unindentedNode(node: Node): Node {
@@ -113,7 +113,8 @@ export function unindented({ content, openStart, openEnd }: Slice): Slice {
 
 export function parseHtml(schema: Schema, html: string): Node {
   const { body } = parseForeignHtml(`<body>${ensureEditorHtmlContent(html)}`)
-  return DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true })
+  const doc = DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true })
+  return doc.copy(withoutEndlessParagraphs(doc.content))
 }
 
 // An edit leaves all other blocks the same objects, so only the edited one is written again.

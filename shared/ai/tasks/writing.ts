@@ -34,6 +34,9 @@ export interface ChapterContext extends ProjectContext, StoryContext, ChapterFie
   relatedChapters?: readonly RelatedChapter[]
   volumeChapterSummaries?: readonly ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null
+  /** Of an adaptation: its tone, and whom no episode may show. */
+  adaptationToneProfile?: object | null
+  forbiddenCharacters?: readonly string[]
 }
 
 /** All stages of a first draft share one context, to which each adds what it has found. */

@@ -1,8 +1,9 @@
 // Outline, neighbouring chapters and story material, as every prompt shows them.
 
 import { blocks, bullets, field, lines, optionalField, textOf } from '@shared/ai/prompt-layout'
+import type { AiTaskContext } from '@shared/ai/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
-import { asRecord, finiteNumber, isRecord, recordList } from '@shared/values'
+import { asRecord, finiteNumber, isRecord, recordList, scalarTextList } from '@shared/values'
 import { formatTags } from './cast'
 
 export function formatInspirationEntries(entries: unknown): string {
@@ -13,6 +14,14 @@ export function formatInspirationEntries(entries: unknown): string {
       return `${textOf(type)} / ${textOf(title)}：${textOf(content)}${labels && `（标签：${labels}）`}`
     })
     .join('\n')
+}
+
+/** What an adaptation has settled for all its episodes. */
+export function formatAdaptation({ adaptationToneProfile, forbiddenCharacters }: AiTaskContext): string {
+  return lines(
+    isRecord(adaptationToneProfile) && field('全书基调', JSON.stringify(adaptationToneProfile)),
+    optionalField('禁止重新出现的角色', scalarTextList(forbiddenCharacters).join('、')),
+  )
 }
 
 export function formatWorldviewEntries(entries: unknown): string {

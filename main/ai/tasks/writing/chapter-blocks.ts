@@ -10,6 +10,7 @@ import {
   formatOrganizations,
 } from '../prompt/cast'
 import {
+  formatAdaptation,
   formatInspirationEntries,
   formatOpenPlotThreads,
   formatOutlineItems,
@@ -71,10 +72,12 @@ export function settingBlocks(context: AiTaskContext): string {
   )
 }
 
-export function castBlocks({ characters, characterRelationships }: AiTaskContext): string {
+export function castBlocks(context: AiTaskContext): string {
+  const { characters, characterRelationships } = context
   return blocks(
     block('相关角色', formatCharacters(characters)),
     block('角色关系', formatCharacterRelationships(characterRelationships, characters)),
+    formatAdaptation(context),
   )
 }
 

@@ -46,6 +46,13 @@ test('options hold over the context, and only an audit changes the rules', () =>
   expect(compileShortDramaWritingSpec({}).outputContract).toContain('domestic；输出语言：简体中文；目标字数：1000 字')
 })
 
+test('an adaptation keeps its tone and its cast in every episode', () => {
+  const adaptation = { adaptationToneProfile: { coreTone: '冷峻' }, forbiddenCharacters: ['赵四（改编中不使用）'] }
+  const { storyContract } = compileShortDramaWritingSpec(adaptation)
+  expect(storyContract).toContain('全书基调：{"coreTone":"冷峻"}\n禁止重新出现的角色：赵四（改编中不使用）\n')
+  expect(compileShortDramaWritingSpec({}).storyContract).not.toMatch(/全书基调|禁止重新出现/)
+})
+
 test('the previous ending comes without its preview', () => {
   expect(formatEpisodeHandoff({ title: '第1集', endingText: '【下集预告】他来了' })).toBe('')
   expect(formatEpisodeHandoff({ endingText: '△ 一\n\n△ 二\n【下集预告】他来了' })).toContain(

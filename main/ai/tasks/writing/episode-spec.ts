@@ -4,7 +4,7 @@ import { block, blocks, field, lines, optionalBlock, targetWordCountOf, textOf }
 import type { AiTaskContext } from '@shared/ai/types'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
-import { formatCurrentOutlineItem } from '../prompt/story'
+import { formatAdaptation, formatCurrentOutlineItem } from '../prompt/story'
 import { formatEpisodeHandoff, formatNextEpisodeBoundary, formatStyleKnobs } from './episode-blocks'
 import { collectLockedOutlineDialogues, formatLockedOutlineDialogues } from './locked-dialogues'
 
@@ -80,6 +80,7 @@ function compileStoryContract(context: AiTaskContext, options: WritingSpecOption
     formatNextEpisodeBoundary(context.nextEpisodeBoundary),
     block('集纲锁定台词', formatLockedOutlineDialogues(collectLockedOutlineDialogues(context))),
     optionalBlock('项目硬约束/参考', formatProjectConstraints(context.knowledgeDocuments, 'episode-spec')),
+    formatAdaptation(context),
     CAUSALITY_RULES,
   )
 }

@@ -1,6 +1,7 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, isRecord, parseJson, type UnknownRecord } from '@shared/values'
+import type { CloudPresence } from '../../transport/presence'
 import { TansyImageRequestError } from '../errors'
 import { isHttpUrl } from '../image-data'
 
@@ -20,7 +21,7 @@ export function joinCloudUrl(baseUrl: string, endpoint: string): string {
 }
 
 /** Reads with a token of its own, without the session. Without that token nothing is sent and there are no lines. */
-export function createRuntimeConfigReader(readToken = '') {
+export function createRuntimeConfigReader(readToken: string, assertCloudPresent: CloudPresence['assert']) {
   const cache = new Map<string, { etag: string; config: DesktopRuntimeConfig }>()
 
   async function read(url: string, signal: AbortSignal): Promise<DesktopRuntimeConfig> {
@@ -51,6 +52,7 @@ export function createRuntimeConfigReader(readToken = '') {
     signal?.throwIfAborted()
     if (!readToken) return {}
     const url = joinCloudUrl(cloudBaseUrl, '/api/desktop/runtime-config')
+    await assertCloudPresent(cloudBaseUrl)
     return withTimeoutSignal(READ_TIMEOUT_MS, 'runtime-config 读取超时', (limited) => read(url, limited), signal)
   }
 }

@@ -6,6 +6,7 @@ import type { PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { REDACTED, sanitizeLog } from '@shared/logging/redact'
 import { asList, asRecord, isRecord, parseJson, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
+import type { CloudClient } from '../../client'
 import { singleImage } from '../answer'
 import { TansyImageRequestError } from '../errors'
 import { imageBlobFromDataUrl, imageForm, isDataUrl, mimeTypeOfOutputFormat, resolveImageBase64 } from '../image-data'
@@ -163,8 +164,11 @@ function requestRuntimeImageEditTarget(target: RuntimeImageTarget, asked: CloudI
   return withTimeoutSignal(TARGET_TIMEOUT_MS, timeoutMessage, (signal) => edit({ target, request, signal }), caller)
 }
 
-export function createRuntimeImageLines({ desktopConfigReadToken, fallbackBaseUrl }: RuntimeLineSettings) {
-  const fetchDesktopRuntimeConfig = createRuntimeConfigReader(desktopConfigReadToken)
+export function createRuntimeImageLines(
+  { desktopConfigReadToken = '', fallbackBaseUrl }: RuntimeLineSettings,
+  { assertCloudPresent }: Pick<CloudClient, 'assertCloudPresent'>,
+) {
+  const fetchDesktopRuntimeConfig = createRuntimeConfigReader(desktopConfigReadToken, assertCloudPresent)
   type Edit = (
     session: PublicSession,
     request: CloudImageRequestBody,
