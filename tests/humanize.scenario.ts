@@ -4,7 +4,9 @@ import { deferred } from '@shared/async/waits'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
+import { answerQuestion } from './harness/assets'
 import { chooseFromMore, manuscript, openChapter, storedBody } from './harness/chapter-studio'
+import { desktopBox } from './harness/driver'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { waitFor } from './waits'
@@ -104,6 +106,14 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   cloud.fault({ path: PATH, stall: 'headers' })
   await startBatch(studio, 1)
   await shown(page, '正在处理 2/12 集（成功 2，失败 0，跳过 0）')
+  const awaited = '“去 AI”正在进行，还没有收到结果。'
+  await page.getByRole('treeitem', { level: 2 }).nth(2).click({ button: 'right' })
+  await page.locator('.n-dropdown-option').getByText('删除分集').click()
+  await page.getByRole('dialog', { name: '确认删除分集' }).getByText(awaited).waitFor()
+  await answerQuestion(page, '取消')
+  await studio.closeWindow()
+  await desktopBox(page).getByText(awaited).waitFor()
+  await studio.pressInBox('返回')
   await studio.killHost()
   expect(versionsOf(studio).slice(0, 3)).toEqual(['第二遍', '第二遍', '【示例】台词2'])
 })

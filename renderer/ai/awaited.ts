@@ -18,9 +18,12 @@ export async function whileAwaited<Answer>(request: AskedRequest, answer: Promis
   }
 }
 
-/** All of them, or those for one project, in a sentence. */
-export function describeAwaited(projectId?: string): string | undefined {
-  const isMeant = ({ context }: AskedRequest) => !projectId || asRecord(context).projectId === projectId
+/** All of them, or those for one project or some of its chapters, in a sentence. */
+export function describeAwaited(projectId?: string, chapterIds?: readonly unknown[]): string | undefined {
+  function isMeant({ context }: AskedRequest): boolean {
+    const asked = asRecord(context)
+    return (!projectId || asked.projectId === projectId) && (!chapterIds || chapterIds.includes(asked.chapterId))
+  }
   const labels = new Set([...awaited].filter(isMeant).map(({ task }) => taskLabel(task)))
   return labels.size > 0 ? `“${[...labels].join('”、“')}”正在进行，还没有收到结果。` : undefined
 }

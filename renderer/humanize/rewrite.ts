@@ -1,4 +1,5 @@
 // What the rewrite of a selection and the batch have in common.
+import { whileAwaited } from '@renderer/ai/awaited'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
@@ -18,9 +19,18 @@ function formatCloudFailure(failure: { error?: string; code?: string; status?: n
   return (failure.error?.trim() || fallback) + (details && `（${details}）`)
 }
 
-export async function rewriteInCloud(text: string, kind: ProjectKind | undefined, fallback: string): Promise<string> {
-  const type = kind === 'short-drama' ? 'script' : 'novel'
-  const answer = await platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL })
+interface RewriteContext {
+  projectId: string
+  projectKind?: ProjectKind
+  chapterId: string
+}
+
+export async function rewriteInCloud(text: string, context: RewriteContext, fallback: string): Promise<string> {
+  const type = context.projectKind === 'short-drama' ? 'script' : 'novel'
+  const answer = await whileAwaited(
+    { task: 'chapter-humanize', context },
+    platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL }),
+  )
   if (!answer.success) throw new Error(formatCloudFailure(answer, fallback))
   if (!answer.result.text.trim()) throw new Error(fallback)
   return answer.result.text.trim()

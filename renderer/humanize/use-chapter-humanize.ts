@@ -68,8 +68,9 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     const around = textsAround(source, chapter.content)
     if (!around) return refused(SOURCE_CHANGED)
     const task = { key: TASK_KEY, kind: 'chapter-assistant', label: '去 AI', panel: 'chapters', timeoutMs: 0 }
-    const rewriting = () =>
-      rewriteInCloud(source.text, store.currentProject?.projectKind, '雾刃短剧去 AI 接口未返回可用结果')
+    const projectKind = store.currentProject?.projectKind
+    const context = { projectId: store.selectedProjectId, projectKind, chapterId: chapter.id }
+    const rewriting = () => rewriteInCloud(source.text, context, '雾刃短剧去 AI 接口未返回可用结果')
     let stopped: AbortSignal | undefined
     try {
       const revisedText = await trackAi(task, ({ signal }) => abortable(rewriting(), (stopped = signal)))

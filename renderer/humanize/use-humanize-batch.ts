@@ -72,7 +72,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (exceedsHumanizeLimit(source)) {
       throw new Error(`正文超过 ${MAX_HUMANIZE_CHARACTERS} 字单次上限，未截断也未调用接口`)
     }
-    const text = await rewriteInCloud(source, projectKind, '云端去 AI 接口未返回可用结果')
+    const text = await rewriteInCloud(source, { projectId, projectKind, chapterId }, '云端去 AI 接口未返回可用结果')
     await saves
       .run(() => saveChapterResult(projectId, chapterId, text))
       .catch((error) => {

@@ -3,6 +3,7 @@ import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview, loadWorkspaceCloudProjectPreviews } from '@renderer/store/cloud-projects'
+import { isAnyEpisodeInCloudWork } from '@renderer/storyboard/cloud/unfinished-tasks'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
@@ -30,6 +31,14 @@ export function useProjectDeletion() {
   const message = useMessage()
   const confirm = useConfirm()
 
+  /** What is under way for it, and comes to nobody once it is gone. */
+  async function warnOfAwaited({ id, projectKind }: ProjectRecord): Promise<string> {
+    const chapterIds = store.getProjectWorkspace(id).chapters.map((chapter) => chapter.id)
+    const isInCloud =
+      projectKind === 'short-drama' && (await isAnyEpisodeInCloudWork(id, chapterIds).catch(() => false))
+    return (describeAwaited(id) ?? '') + (isInCloud ? '云端正在生成分镜，删除后就收不到了。' : '')
+  }
+
   async function deleteLocally(projectId: string, done: string): Promise<boolean> {
     try {
       const { warning, pendingSessionCleanup } = await store.deleteProject(projectId)
@@ -56,10 +65,10 @@ export function useProjectDeletion() {
   /** A team's copy outlives the local one, unless it is put away as well. */
   async function requestDeleteTeamProject(project: ProjectRecord): Promise<boolean> {
     const { id, title } = project
-    const warning = await warnOfUnshared(project)
+    const [awaited, warning] = await Promise.all([warnOfAwaited(project), warnOfUnshared(project)])
     const isDeleted = await confirm({
       title: '删除团队云作品',
-      content: `${describeAwaited(id) ?? ''}“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站。${warning}`,
+      content: `${awaited}“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站。${warning}`,
       positiveText: '移到团队回收站',
       negativeText: '仅从本机移除',
       danger: true,
@@ -75,7 +84,7 @@ export function useProjectDeletion() {
     if (sync?.ownerType === 'team' && sync.cloudProjectId) return requestDeleteTeamProject(project)
     return confirm({
       title: '确认删除项目',
-      content: `${describeAwaited(project.id) ?? ''}确定要删除“${project.title}”吗？${GOES_WITH_IT}将永久删除，${AND_BACKUPS}，无法撤销；包含未删除项目的共用备份保留。`,
+      content: `${await warnOfAwaited(project)}确定要删除“${project.title}”吗？${GOES_WITH_IT}将永久删除，${AND_BACKUPS}，无法撤销；包含未删除项目的共用备份保留。`,
       positiveText: '确认删除',
       danger: true,
       accept: () => deleteLocally(project.id, '已删除项目并清理本机资产'),

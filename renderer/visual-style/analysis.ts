@@ -1,3 +1,4 @@
+import { whileAwaited } from '@renderer/ai/awaited'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
@@ -55,11 +56,10 @@ export function useStyleAnalysis() {
   async function analyze(projectId: string, styleConstraint: string): Promise<AnalysisDraft> {
     const saved = await store.persistWorkspace()
     if (!saved.success) throw new Error(saved.error || '视觉档案保存失败，无法开始分析')
-    const answer = await platformApi.analyzeVisualStyleReferences({
-      settings: store.appSettings,
-      projectId,
-      styleConstraint,
-    })
+    const answer = await whileAwaited(
+      { task: 'visual-style-analysis', context: { projectId } },
+      platformApi.analyzeVisualStyleReferences({ settings: store.appSettings, projectId, styleConstraint }),
+    )
     if (!answer.success) throw new Error(answer.error || '视觉圣经分析失败')
     const current = store.visualStyleProfile
     if (store.selectedProjectId !== projectId || current?.presetId !== CUSTOM_VISUAL_STYLE_PRESET_ID) {

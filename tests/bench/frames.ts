@@ -1,5 +1,6 @@
 // What the page's thread spends on each frame, taken from the browser's own trace.
 import type { Page } from 'playwright-core'
+import { median } from './timing'
 
 interface TraceEvent {
   name: string
@@ -22,7 +23,10 @@ const CATEGORIES = ['-*', 'disabled-by-default-devtools.timeline', 'disabled-by-
 
 /** A frame is charged with every task since the frame before it, up to and including the task that draws it. */
 function framesOf(trace: TraceEvent[]): Frame[] {
-  const begins = trace.filter(({ name }) => name === 'BeginMainThreadFrame').sort((a, b) => a.ts - b.ts)
+  const drawn = trace.filter(({ name }) => name === 'BeginMainThreadFrame')
+  // Another tab may draw as well, but only the recorded one does so all the time.
+  const recorded = median(drawn.map(({ pid }) => pid))
+  const begins = drawn.filter(({ pid }) => pid === recorded).sort((a, b) => a.ts - b.ts)
   const [first] = begins
   if (!first) throw new Error('The trace shows no frame')
   const tasks = trace

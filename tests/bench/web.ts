@@ -8,8 +8,11 @@ import { delay } from '@shared/async/waits'
 import { ACCESS_KEY_HEADER, PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
 import { chromium, type Page } from 'playwright-core'
 import { ensureBrowser } from '../../scripts/browser.mjs'
-import { signInAtGate } from '../harness/home'
+import { button, signInAtGate } from '../harness/home'
 import { APP_STORE, waitForInterface } from '../harness/interface'
+import { openExtraction } from '../harness/long-text-pages'
+import { choosePanel } from '../harness/workbench'
+import { PATIENCE_MS } from '../patience'
 import { recordFrames } from './frames'
 import { openStore, writeLibrary } from './library'
 import type { Figure } from './table'
@@ -19,6 +22,7 @@ import { libraryWithLongBook, measureTyping, openLongBook } from './writing'
 const ROUNDS = 11
 /** Everything that a change sets going is over by then. */
 const SETTLED_MS = 3000
+const REQUESTS = 5
 const AUTHOR = { username: '作者', password: 'bench-password' }
 
 /** A browser as far as the backend can tell: it keeps its cookies, and names its page. */
@@ -52,7 +56,10 @@ function createVisitor(cloudUrl: string) {
 async function measureWatching(writer: Page, watcher: Page): Promise<Figure> {
   await watcher.goto(new URL('/', writer.url()).href)
   await waitForInterface(watcher)
-  await openLongBook(watcher)
+  await watcher.evaluate(`${APP_STORE}.openProject('book-0')`)
+  // At the chapter that the writer is in.
+  await watcher.evaluate(`${APP_STORE}.openChapterStudio()`)
+  await watcher.locator('.manuscript p').first().waitFor()
   await delay(SETTLED_MS)
   const frames = await recordFrames(watcher, async () => {
     for (let round = 0; round < 3; round++) {
@@ -69,12 +76,30 @@ async function measureWatching(writer: Page, watcher: Page): Promise<Figure> {
   }
 }
 
+/** From its start until it has gone through several requests, each of which ends with the run's state being stored. */
+async function measureExtraction(page: Page): Promise<Figure> {
+  await page.evaluate(`${APP_STORE}.openProject('book-0')`)
+  await choosePanel(page, '角色图鉴')
+  await openExtraction(page, '全文提取')
+  await delay(SETTLED_MS)
+  const frames = await recordFrames(page, async () => {
+    await button(page, '开始提取').click()
+    for (let answer = 0; answer < REQUESTS; answer++) await page.waitForResponse(/\/ai\/generate$/)
+  })
+  return {
+    name: '  while characters of 500 chapters are extracted',
+    value: Math.max(...frames.map(({ workMs }) => workMs)),
+    atMost: 50,
+  }
+}
+
 /** In a plain tab, with the whole library behind the chapter. */
 async function measureTab(cloudUrl: string): Promise<Figure[]> {
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const browser = await chromium.launch({ executablePath: await ensureBrowser(), args })
   try {
     const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: 'zh-CN' })
+    context.setDefaultTimeout(PATIENCE_MS)
     // tsx wraps named functions in a helper, which a function handed to the page would miss there.
     await context.addInitScript('globalThis.__name = (value) => value')
     const page = await context.newPage()
@@ -87,11 +112,13 @@ async function measureTab(cloudUrl: string): Promise<Figure[]> {
       largest = Math.max(largest, request.postDataBuffer()?.length ?? 0)
     })
     const typing = await measureTyping(page)
+    const other = await context.newPage()
     return [
       ...typing.map((figure) => ({ ...figure, name: figure.name.replace(/^(?=Typing)/, 'In a browser: ') })),
       // The chapter itself has about 90.
       { name: '  largest request meanwhile', value: largest / 1024, unit: 'KB', atMost: 200 },
-      await measureWatching(page, await context.newPage()),
+      await measureWatching(page, other),
+      await measureExtraction(other),
     ]
   } finally {
     await browser.close()

@@ -35,6 +35,12 @@ async function openBrowser(): Promise<Browser> {
   await page.locator('.manuscript[contenteditable="true"]').click()
   await page.keyboard.insertText('△ 林晚踏上跳板。')
   await page.locator('footer').getByText('已保存').waitFor()
+  // A drama keeps its only episode.
+  await page.evaluate(`(() => {
+    const { selectedChapterId, createChapter, selectChapter } = ${APP_STORE}
+    createChapter()
+    selectChapter(selectedChapterId)
+  })()`)
   const { pathname } = new URL(page.url())
   async function restart() {
     await page.close()
@@ -75,9 +81,17 @@ async function orderStoryboard(browser: Browser): Promise<Order> {
       if (message.includes('已完成')) return { state: 'made', message }
       return { state: message.includes('失败') ? 'told' : 'under way', message }
     },
-    /** A drama keeps its only episode. */
-    removeRecord: async () =>
-      (await browser.page.evaluate<number>(`${APP_STORE}.deleteChapter(${APP_STORE}.selectedChapterId)`)) > 0,
+    /** On a page that was opened later, and knows of the order from the backend alone. */
+    async removeRecord() {
+      await browser.restart()
+      await openTasks(browser)
+      const { page } = browser
+      await page.getByRole('treeitem', { level: 2 }).first().click({ button: 'right' })
+      await page.locator('.n-dropdown-option', { hasText: '删除分集' }).click()
+      const refusal = page.getByText('本集正在拆分，完成或取消后才能删除。')
+      await refusal.or(button(page, '确认删除')).waitFor()
+      return !(await refusal.isVisible())
+    },
   }
 }
 

@@ -86,7 +86,11 @@ const TASK_LABELS: Record<AiTaskKind, string> = {
 }
 
 /** Done by other services than the writing models. */
-const OTHER_LABELS: Record<string, string> = { 'cover-generate': '封面生成', 'chapter-humanize': '去 AI' }
+const OTHER_LABELS: Record<string, string> = {
+  'cover-generate': '封面生成',
+  'chapter-humanize': '去 AI',
+  'visual-style-analysis': '视觉风格分析',
+}
 
 export function taskLabel(task: string): string {
   if (isAiTaskKind(task)) return TASK_LABELS[task]

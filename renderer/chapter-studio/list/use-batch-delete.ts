@@ -1,3 +1,4 @@
+import { describeAwaited } from '@renderer/ai/awaited'
 import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
@@ -8,8 +9,10 @@ import { computed, reactive, ref } from 'vue'
 import { returningEpisodesNote } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
+import { useSplitRefusal } from './use-split-refusal'
 
 const NAMED_TITLES = 4
+const SOME_BEING_SPLIT = '选中的分集里有正在拆分的内容，完成或取消后才能删除。'
 
 export function useBatchDelete() {
   const store = useAppStore()
@@ -17,6 +20,7 @@ export function useBatchDelete() {
   const confirm = useConfirm()
   const lock = useDraftLock()
   const words = useUnitWords()
+  const refusesSplitChapters = useSplitRefusal()
   const batchMode = ref(false)
   const batchSelectedChapterIds = reactive(new Set<string>())
   const picked = computed(() => store.chapters.filter(({ id }) => batchSelectedChapterIds.has(id)))
@@ -45,14 +49,10 @@ export function useBatchDelete() {
   }
 
   /** A split may have begun since they were picked, or since the question was asked. */
-  function refusesSplitChapters(chapterIds: string[]): boolean {
-    const isRefused = chapterIds.some(isBeingSplit)
-    if (isRefused) message.warning('选中的分集里有正在拆分的内容，完成或取消后才能删除。')
-    return isRefused
-  }
+  const refuses = (chapterIds: string[]) => refusesSplitChapters(chapterIds, SOME_BEING_SPLIT)
 
-  function deletePicked(chapterIds: string[]): boolean {
-    if (refusesSplitChapters(chapterIds) || lock.refuses('批量删除')) return false
+  async function deletePicked(chapterIds: string[]): Promise<boolean> {
+    if ((await refuses(chapterIds)) || lock.refuses('批量删除')) return false
     const deleted = store.deleteChapters(chapterIds)
     if (deleted === 0) {
       warnKeepOne()
@@ -68,12 +68,12 @@ export function useBatchDelete() {
     if (chapters.length === 0) return
     const { unit } = words.value
     const ids = chapters.map(({ id }) => id)
-    if (refusesSplitChapters(ids)) return
+    if (await refuses(ids)) return
     const titles = chapters.slice(0, NAMED_TITLES).map(({ title }) => `“${title}”`)
     const preview = titles.join('、') + (chapters.length > NAMED_TITLES ? `等 ${chapters.length} 个${unit}` : '')
     await confirm({
       title: `批量删除${unit}`,
-      content: `确定删除${preview}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。${returningEpisodesNote(store, ids)}`,
+      content: `${describeAwaited(store.selectedProjectId, ids) ?? ''}确定删除${preview}吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原分集 ID 隔离保留，不会转移到其他分集；共享角色、场景和道具资产不会删除。${returningEpisodesNote(store, ids)}`,
       positiveText: `删除 ${chapters.length} 个${unit}`,
       danger: true,
       accept: () => deletePicked(ids),

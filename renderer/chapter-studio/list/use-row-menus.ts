@@ -1,7 +1,8 @@
+import { describeAwaited } from '@renderer/ai/awaited'
 import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
-import { findActiveScriptSplitRun, isBeingSplit } from '@renderer/store/split-runs'
+import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'
 import { openStoryboardConfig } from '@renderer/storyboard/dialog/opening'
 import { useChapterExport } from '@renderer/transfer/use-chapter-export'
@@ -12,6 +13,7 @@ import { useMessage } from 'naive-ui'
 import { returningEpisodesNote } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading, TreeRow } from './rows'
+import { useSplitRefusal } from './use-split-refusal'
 
 export type MenuEntry = {
   key: string
@@ -33,27 +35,24 @@ function useChapterMenu({ editInfo }: RowDialogs) {
   const lock = useDraftLock()
   const words = useUnitWords()
   const exportChapter = useChapterExport()
+  const refusesSplitChapters = useSplitRefusal()
 
   function move(chapter: ChapterHeading, placement: VolumePlacement): void {
     if (lock.refuses('调整列表位置') || !store.repositionChapter(chapter.id, placement)) return
     message.success(`已调整${words.value.unit}位置；标题、集纲及关联内容均未修改`)
   }
 
-  function refusesSplitChapter({ id }: ChapterHeading): boolean {
-    if (isBeingSplit(id)) message.warning(BEING_SPLIT)
-    return isBeingSplit(id)
-  }
-
   async function remove(chapter: ChapterHeading): Promise<void> {
     const action = `删除${words.value.unit}`
-    if (refusesSplitChapter(chapter) || lock.refuses(action) || store.chapters.length < 2) return
+    const isRefused = async () => (await refusesSplitChapters([chapter.id], BEING_SPLIT)) || lock.refuses(action)
+    if ((await isRefused()) || store.chapters.length < 2) return
     await confirm({
       title: `确认${action}`,
-      content: `确定要删除"${chapter.title}"吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原 ID 隔离保留，共享资产不会删除。${returningEpisodesNote(store, [chapter.id])}`,
+      content: `${describeAwaited(store.selectedProjectId, [chapter.id]) ?? ''}确定要删除"${chapter.title}"吗？正文、历史版本和对应分镜稿将无法恢复；本机画布仍按原 ID 隔离保留，共享资产不会删除。${returningEpisodesNote(store, [chapter.id])}`,
       positiveText: '确认删除',
       danger: true,
-      accept() {
-        if (refusesSplitChapter(chapter) || lock.refuses(action)) return false
+      async accept() {
+        if (await isRefused()) return false
         store.deleteChapter(chapter.id)
         return true
       },
