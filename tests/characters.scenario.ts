@@ -78,7 +78,7 @@ test('a new character gets a face, and its states are made from it while another
   }
   const release = studio.cloud.images.hold()
   await button(page, '生成全部未生成状态').click()
-  await discard(page)
+  await save(page, '取消')
   await openRecord(page, '周叔')
   await field(page, '角色定位').fill('还没保存的改动')
   release()

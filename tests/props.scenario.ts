@@ -16,7 +16,7 @@ import {
 } from './harness/assets'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
-import { card, discard, openPanel, save, shows } from './harness/workbench'
+import { card, openPanel, save, shows } from './harness/workbench'
 
 const PROP = ASSET_KINDS.prop
 const orders = (studio: Studio) => studio.cloud.requestsTo(`${IMAGE_GATEWAY_PATH}/generate`)
@@ -53,7 +53,7 @@ test('a picture that was paid for outlives a crash and a quit; one that was stop
   await shown(studio.page, '已先创建道具草稿，图片会自动保存到这个道具')
   await shown(studio.page, '道具图片生成中')
   expect(orders(studio)[0]?.body.prompt).toContain('铃身一道旧裂')
-  await discard(studio.page)
+  await save(studio.page, '取消')
   await button(studio.page, '返回我的作品').click()
   await card(studio.page, '雾港来信').hover()
   await button(studio.page, '项目菜单').click()

@@ -347,7 +347,7 @@ test('a state variant is a further scene of the family, and a refused one leaves
   await openScenes(studio)
   await openRecord(page, '悦来老店')
   release()
-  await card(page, '客栈-初雪').getByRole('img').waitFor()
+  await card(page, '客栈-初雪').getByRole('img', { name: '场景图' }).waitFor()
   expect(studio.pageErrors).toEqual([])
 
   await studio.restart()

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { openStudio } from './harness'
 import { clickChapter, expectText } from './harness/chapter-studio'
 import { button, field } from './harness/home'
-import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
+import { card, choosePanel, discard, openPanel, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
 
@@ -43,7 +43,7 @@ test('the worldview is kept by hand and by the AI, whose entry goes to the proje
   await button(page, '全部采纳').click()
   await button(page, '全部采纳').waitFor({ state: 'hidden' })
   expect(await field(page, '词条标题').inputValue()).toBe('宵灯之禁')
-  await save(page, '取消')
+  await discard(page)
   await card(page, '灯禁').getByText('入夜不得点灯。').waitFor()
 
   await field(page, '搜索项目内容').fill(' sea ')

@@ -60,10 +60,12 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
 
   /** Writes the form without a word, and creates its record when there is none. */
   function save(): ImageOwner {
+    const [held, count] = [record.value, kit.records().length]
     // A record that went while its form was open is made again: what was typed must not be lost.
-    if (record.value) rules.update(record.value.id, form.value)
+    if (held) rules.update(held.id, form.value)
     else owner.value = kit.ownerOf(rules.create(form.value))
-    saves.value++
+    // Of one that exists already the store answers the record, and has not taken what was typed.
+    if (held || kit.records().length > count) saves.value++
     return kit.ownerOf(record.value?.id ?? '')
   }
 
@@ -90,10 +92,9 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     if (problem) return refuse(message, problem)
     const question = followed.question()
     if (question && !((await kit.confirm({ ...question, danger: false })) && visible.value)) return
-    const [isNew, count] = [!record.value, kit.records().length]
+    const [isNew, before] = [!record.value, saves.value]
     save()
-    // The store answered a record that exists, and has not taken what was typed.
-    if (isNew && kit.records().length === count)
+    if (saves.value === before)
       return void message.warning(`已有同一${kit.label}，现在编辑的是它；再次保存会写入刚才填写的内容`)
     message.success(isNew ? kit.wording.created : kit.wording.updated)
     close()

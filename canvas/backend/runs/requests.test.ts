@@ -61,7 +61,7 @@ test('the references decide on the kind of video where the author did not', () =
 
 test('the prompt names the pictures that the author has not named', () => {
   const references = [picture('林晚 · 冬装'), picture('渡口')]
-  const prompt = '@图片2 起雾，林晚上船。'
+  const prompt = '@图2 起雾，第 @图片10 号船。'
   expect(requestFor(EVERYTHING, { references, prompt }).body.prompt).toBe(`${prompt}\n\n@图片1：林晚 · 冬装`)
   expect(requestFor(FRAMES, { references, prompt }).body.prompt).toBe(prompt)
 })

@@ -17,8 +17,9 @@ const sourcesOf = ({ references }: CanvasCard, kind: CardKind, sourceOf = gatewa
 function promptOf({ prompt, references }: CanvasCard): string {
   const pictures = references.filter(({ kind }) => kind === 'image')
   const names = pictures.flatMap(({ label }, at) => {
-    const mark = `图片${at + 1}`
-    return label && !prompt.includes(mark) ? `@${mark}：${label}` : []
+    const number = at + 1
+    const isNamed = new RegExp(`图片?${number}(?!\\d)`).test(prompt)
+    return label && !isNamed ? `@图片${number}：${label}` : []
   })
   return [prompt, names.join('\n')].filter(Boolean).join('\n\n')
 }
