@@ -116,7 +116,7 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await ask(studio, '渡口有什么规矩')
   await page.getByText(/^本次使用知识来源：.*《渡口规矩》/).waitFor()
   await button(page, '插入光标').click()
-  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。第一段。</p><p>第二段。</p>')
+  await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。</p><p>第一段。</p><p>第二段。</p>')
 
   await button(page, '续写').click()
   await ask(studio, '')
