@@ -114,6 +114,8 @@ export const canvasOnJimeng = (service: Awaited<ReturnType<typeof startJimengSer
   order: (studio) => orderCard(studio, '视频', '即梦本地 · Seedance 2.0'),
   charged: () => service.submissions.length,
   hold() {
+    // Only the order for which the connection was broken meets that.
+    service.cutPath = undefined
     service.holdsRecords = true
     return service.release
   },
