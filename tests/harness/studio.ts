@@ -1,8 +1,10 @@
 import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { createCredentialCipher } from '@desktop/system/credentials'
 import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
-import { builtPath } from '@main/support/installation'
+import { createCloudClient } from '@main/cloud/client'
+import { APP_VERSION, builtPath } from '@main/support/installation'
 import { openDatabase } from '@main/support/sqlite'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -18,7 +20,7 @@ import { type Look, setLook, waitForInterface } from './interface'
 export const TEST_ACCOUNT = { username: '测试作者', password: 'scenario-password' }
 
 export interface StudioOptions {
-  /** False leaves the studio at its login gate. */
+  /** False leaves the studio at its login gate, as does a cloud that comes up with the studio only. */
   signIn?: boolean
   /** What the studio finds at its first start; see `@shared/testing/builders`. */
   workspace?: Partial<WorkspacePayload>
@@ -61,7 +63,7 @@ export class Studio {
     this.filesDir = join(folder, 'files')
   }
 
-  /** Builds what is stale, starts the studio and signs in. Whoever calls this calls `dispose`. */
+  /** Builds what is stale, signs in and starts the studio. Whoever calls this calls `dispose`. */
   static async open(options: StudioOptions = {}): Promise<Studio> {
     const [browser] = await Promise.all([ensureBrowser(), ensureBuild()])
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'plotvane-studio-')))
@@ -75,8 +77,8 @@ export class Studio {
     Object.assign(studio.env, typeof options.env === 'function' ? options.env(studio.userDataDir) : options.env)
     try {
       await studio.#prepareFolders(options)
+      if (options.signIn !== false) await studio.#signInBeforehand(options.account)
       await studio.start(options.script)
-      if (options.signIn !== false) await studio.signIn(options.account)
       return studio
     } catch (error) {
       await studio.dispose()
@@ -236,6 +238,18 @@ export class Studio {
   #attached(): Driver {
     if (!this.#driver) throw new Error('The studio is not running')
     return this.#driver
+  }
+
+  /** Leaves what an earlier sign-in leaves, so that the page loads once only. */
+  async #signInBeforehand(account = TEST_ACCOUNT) {
+    const client = createCloudClient({
+      directory: join(this.userDataDir, 'auth'),
+      credentials: createCredentialCipher(join(this.userDataDir, 'credential.key')),
+      defaultBaseUrl: this.env.PLOTVANE_CLOUD_URL ?? this.cloudUrl,
+      appVersion: APP_VERSION,
+      projectTitle: () => undefined,
+    })
+    await client.loginDuskmere(account).finally(client.stop)
   }
 
   async #prepareFolders({ workspace, prepare }: StudioOptions) {
