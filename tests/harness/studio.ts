@@ -14,8 +14,11 @@ import { canvasComponentSettings } from '../../scripts/canvas-component.mjs'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
 import { type Display, startDisplay } from './display'
 import { attachDriver, chooseFiles, DRIVER_ARG, type Driver, desktopBox } from './driver'
-import { type HostProcess, spawnHost, waitUntilGone } from './host-process'
+import { type HostProcess, killIfRunning, spawnHost, waitUntilGone } from './host-process'
 import { type Look, setLook, waitForInterface } from './interface'
+
+// The last one saves a process, and with it a fifth of the browser's start.
+const BROWSER_ARGS = `${DRIVER_ARG} --disable-dev-shm-usage --enable-features=NetworkServiceInProcess2`
 
 export const TEST_ACCOUNT = { username: '测试作者', password: 'scenario-password' }
 
@@ -186,7 +189,7 @@ export class Studio {
       ...this.display.env,
       PLOTVANE_USER_DATA_DIR: this.userDataDir,
       PLOTVANE_CLOUD_URL: this.cloudUrl,
-      PLOTVANE_BROWSER_ARGS: `${DRIVER_ARG} --disable-dev-shm-usage`,
+      PLOTVANE_BROWSER_ARGS: BROWSER_ARGS,
       PLOTVANE_SYSTEM_SERVICES: '0',
       PLOTVANE_FREEZE_RECORDS: process.env.PLOTVANE_FREEZE_RECORDS ?? '1',
       ...this.env,
@@ -229,7 +232,10 @@ export class Studio {
   }
 
   async dispose(): Promise<void> {
-    await this.killHost()
+    this.#host?.child.kill('SIGKILL')
+    // By itself it would end in order, which takes longer and serves nobody.
+    if (this.#driver) killIfRunning(this.#driver.browserPid)
+    await this.ended()
     this.display.stop()
     await this.ownCloud?.stop()
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
