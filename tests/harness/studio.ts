@@ -23,7 +23,7 @@ const BROWSER_ARGS = `${DRIVER_ARG} --disable-dev-shm-usage --enable-features=Ne
 export const TEST_ACCOUNT = { username: '测试作者', password: 'scenario-password' }
 
 export interface StudioOptions {
-  /** False leaves the studio at its login gate, as does a cloud that comes up with the studio only. */
+  /** False leaves the studio at its login gate. Needed when its own start brings the cloud. */
   signIn?: boolean
   /** What the studio finds at its first start; see `@shared/testing/builders`. */
   workspace?: Partial<WorkspacePayload>
