@@ -184,6 +184,26 @@ test('an overwrite restores the chosen modules, keeps replaced texts, and leaves
   expect(files()).toEqual(BOOK_FILES)
 })
 
+test('an overwrite of a copy finds its chapters, cards and volumes, though these have ids of their own', async () => {
+  const { store, exportBook, importBook } = await openLibrary()
+  await exportBook()
+  const copy = await importBook()
+  const { id: targetProjectId } = copy.project
+  const chapterId = copy.workspace.chapters[0]!.id
+  await store.writeChapter(targetProjectId, chapterId, { content: '<p>在另一台机器上写的</p>' })
+  const { workspace } = await importBook({ ...overwriting('characters', 'outline', 'chapters'), targetProjectId })
+  const idsOf = (book: ProjectWorkspace) =>
+    [book.characters, book.organizations, book.outlineVolumes, book.outlineItems, book.chapters].map((records) =>
+      records.map(({ id }) => id),
+    )
+  expect(idsOf(workspace)).toEqual(idsOf(copy.workspace))
+  expect(workspace.chapters).toEqual(copy.workspace.chapters)
+  expect(workspace.chapterVersions).toMatchObject([
+    { chapterId, content: '<p>在另一台机器上写的</p>' },
+    { chapterId, content: '<p>旧稿</p>' },
+  ])
+})
+
 test('an overwrite tells beforehand how many cards it removes, and afterwards which chapters', async () => {
   const { store, channels, exportBook, importBook, edit } = await openLibrary()
   await exportBook()
