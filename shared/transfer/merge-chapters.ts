@@ -76,7 +76,10 @@ function lastWrittenVolumeId({ outlineVolumes, chapters }: Volumes & ChapterColl
   return (outlineVolumes.findLast(({ id }) => used.has(id)) ?? outlineVolumes[0])?.id ?? ''
 }
 
-const linesOf = (body: string) => getPlainTextFromEditorContent(body).split(/\s*\n\s*/).join('\n')
+const linesOf = (body: string) =>
+  getPlainTextFromEditorContent(body)
+    .split(/\s*\n\s*/)
+    .join('\n')
 
 /**
  * A file says nothing of a chapter's summary or of how its words are set, and a bare 第3集 nothing of its name: what the
