@@ -11,7 +11,7 @@ import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
-import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume, aWorkspace } from '@shared/testing/builders'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
@@ -178,7 +178,11 @@ test('an overwrite restores the chosen modules, keeps replaced texts, and leaves
   writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
   await store.writeChapter('p1', 'c1', { content: '<p>又改过</p>' })
   const whole = await importBook({ mode: 'overwrite-project' })
-  expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual(['<p>又改过</p>', '<p>旧稿</p>'])
+  expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual([
+    '<p>又改过</p>',
+    '<p>改过</p>',
+    '<p>旧稿</p>',
+  ])
   expect(whole.knowledgeDocuments.map(({ id }) => id)).toContain('fact')
   expect(files()).toEqual(BOOK_FILES)
 })
@@ -224,6 +228,28 @@ test('an overwrite names what it removes and asks, and tells afterwards which ch
   await importBook({ mode: 'overwrite-project', targetProjectId: 'p1' })
   expect(dialogs.message).toHaveBeenCalledTimes(2)
   expect(afterOverwrite).toHaveBeenCalledExactlyOnceWith('p1', ['new', 'blank'])
+})
+
+test('an overwrite of everything takes no conversation, no run and no version of a chapter that stays', async () => {
+  const { exportBook, importBook, edit } = await openLibrary()
+  await exportBook()
+  const messages = [{ id: 'question', role: 'user', content: '她会回来吗？' }]
+  const { aiRuns, ...talk } = aWorkspace({
+    aiRuns: [{ id: 'run', result: '另一个结尾' }],
+    globalAssistantSessions: [{ id: 'talk', messages }],
+  })
+  const { globalAssistantSessions, activeGlobalAssistantSessionId } = talk
+  await edit(({ chapters, chapterVersions }) => ({
+    aiRuns,
+    globalAssistantSessions,
+    activeGlobalAssistantSessionId,
+    messages: talk.messages,
+    chapters: [...chapters, aChapter({ id: 'new' })],
+    chapterVersions: [aVersion({ id: 'later' }), aVersion({ id: 'orphan', chapterId: 'new' }), ...chapterVersions],
+  }))
+  const { workspace } = await importBook({ mode: 'overwrite-project' })
+  expect(workspace).toMatchObject({ aiRuns: [{ id: 'run' }], activeGlobalAssistantSessionId: 'talk', messages })
+  expect(workspace.chapterVersions.map(({ id }) => id)).toEqual(['later', 'version'])
 })
 
 test('volumes and characters that an overwrite removes take no chapter and no prop with them', async () => {

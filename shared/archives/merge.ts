@@ -38,12 +38,26 @@ function mergeProject(current: ProjectRecord, incoming: ProjectRecord, selected:
 /** Where two share an id, the first stays. */
 const mergeById = <T extends { id: string }>(first: T[], others: T[]) => uniqueBy([...first, ...others], ({ id }) => id)
 
+/** What tells of the past is only ever added to: versions, runs with the texts that they keep, and conversations. */
+function withWholeHistory(current: ProjectWorkspace, merged: ProjectWorkspace): ProjectWorkspace {
+  const talk = current.messages.length > 0 ? current : merged
+  return {
+    ...merged,
+    chapterVersions: mergeById(current.chapterVersions, merged.chapterVersions),
+    aiRuns: mergeById(current.aiRuns, merged.aiRuns),
+    globalAssistantSessions: mergeById(current.globalAssistantSessions, merged.globalAssistantSessions),
+    activeGlobalAssistantSessionId: talk.activeGlobalAssistantSessionId || current.activeGlobalAssistantSessionId,
+    messages: talk.messages,
+  }
+}
+
 /** `current` comes with its chapter bodies: a text that is replaced stays as a version. */
 function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, selected: ModuleSelection) {
-  const merged = withSelectedFields(current, incoming, selected)
+  const merged = withWholeHistory(current, withSelectedFields(current, incoming, selected))
   const held = new Map(current.chapters.map((chapter) => [chapter.id, chapter]))
   const items = new Set(merged.outlineItems.map(({ id }) => id))
   const usedVolumes = new Set(merged.chapters.map(({ volumeId }) => volumeId))
+  const staying = new Set(merged.chapters.map(({ id }) => id))
   const lostTexts: ChapterVersionRecord[] = []
   const chapters = merged.chapters.map((taken) => {
     const archived = items.has(taken.outlineItemId) ? taken : { ...taken, outlineItemId: '' }
@@ -61,8 +75,7 @@ function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, s
       merged.outlineVolumes,
       [...current.outlineVolumes, ...incoming.outlineVolumes].filter(({ id }) => usedVolumes.has(id)),
     ),
-    chapterVersions: [...lostTexts, ...merged.chapterVersions],
-    activeGlobalAssistantSessionId: merged.activeGlobalAssistantSessionId || current.activeGlobalAssistantSessionId,
+    chapterVersions: [...lostTexts, ...merged.chapterVersions].filter(({ chapterId }) => staying.has(chapterId)),
   }
 }
 
