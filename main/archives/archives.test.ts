@@ -11,7 +11,16 @@ import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
-import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume, aWorkspace } from '@shared/testing/builders'
+import {
+  aChapter,
+  aCharacter,
+  anOutlineItem,
+  aParallelDocument,
+  aPayload,
+  aVersion,
+  aVolume,
+  aWorkspace,
+} from '@shared/testing/builders'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
@@ -230,7 +239,7 @@ test('an overwrite names what it removes and asks, and tells afterwards which ch
   expect(afterOverwrite).toHaveBeenCalledExactlyOnceWith('p1', ['new', 'blank'])
 })
 
-test('an overwrite of everything takes no conversation, no run and no version of a chapter that stays', async () => {
+test('an overwrite of everything takes no conversation, run, version or storyboard of a chapter that stays', async () => {
   const { exportBook, importBook, edit } = await openLibrary()
   await exportBook()
   const messages = [{ id: 'question', role: 'user', content: '她会回来吗？' }]
@@ -246,10 +255,20 @@ test('an overwrite of everything takes no conversation, no run and no version of
     messages: talk.messages,
     chapters: [...chapters, aChapter({ id: 'new' })],
     chapterVersions: [aVersion({ id: 'later' }), aVersion({ id: 'orphan', chapterId: 'new' }), ...chapterVersions],
+    chapterParallelDocuments: [
+      aParallelDocument({ id: 'storyboard', title: '分镜', content: '<p>改过的分镜</p>' }),
+      aParallelDocument({ id: 'second', skillId: 'fine' }),
+    ],
   }))
   const { workspace } = await importBook({ mode: 'overwrite-project' })
   expect(workspace).toMatchObject({ aiRuns: [{ id: 'run' }], activeGlobalAssistantSessionId: 'talk', messages })
   expect(workspace.chapterVersions.map(({ id }) => id)).toEqual(['later', 'version'])
+  const documents = workspace.chapterParallelDocuments.map(({ title, content }) => `${title} ${content}`)
+  expect(documents.sort()).toEqual([
+    '分镜（冲突副本） <p>改过的分镜</p>',
+    '拆分稿 · fine <p>分镜</p>',
+    '拆分稿 · shot-list <p>分镜</p>',
+  ])
 })
 
 test('volumes and characters that an overwrite removes take no chapter and no prop with them', async () => {

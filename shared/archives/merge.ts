@@ -1,9 +1,10 @@
 // How the rewritten records of an archive join the library.
+import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
-import type { ChapterVersionRecord } from '@shared/chapters/types'
+import type { ChapterParallelDocument, ChapterVersionRecord } from '@shared/chapters/types'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { ProjectRecord } from '@shared/projects/types'
-import { nowIso, uniqueBy } from '@shared/values'
+import { nowIso, uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { withSelectedFields } from './fields'
 import type { ModuleSelection } from './modules'
@@ -51,6 +52,18 @@ function withWholeHistory(current: ProjectWorkspace, merged: ProjectWorkspace): 
   }
 }
 
+/** An episode's documents have no versions: one that is replaced lives on beside the archived one. */
+function mergeEpisodeDocuments(current: ProjectWorkspace, merged: ProjectWorkspace): ChapterParallelDocument[] {
+  const taken = new Map(merged.chapterParallelDocuments.map((document) => [document.id, document]))
+  const kept = current.chapterParallelDocuments.flatMap((document) => {
+    const next = taken.get(document.id)
+    if (!next) return document
+    if (!document.content || next.content === document.content) return []
+    return { ...document, id: uniqueId('parallel'), title: conflictCopyTitle(document.title) }
+  })
+  return [...merged.chapterParallelDocuments, ...kept]
+}
+
 /** `current` comes with its chapter bodies: a text that is replaced stays as a version. */
 function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, selected: ModuleSelection) {
   const merged = withWholeHistory(current, withSelectedFields(current, incoming, selected))
@@ -67,6 +80,7 @@ function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, s
     lostTexts.push(...versionsOfLostTexts(before, after, { storedCharacterCount: () => 0 }))
     return after
   })
+  const isOfChapter = ({ chapterId }: { chapterId: string }) => staying.has(chapterId)
   return {
     ...merged,
     chapters,
@@ -75,7 +89,8 @@ function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, s
       merged.outlineVolumes,
       [...current.outlineVolumes, ...incoming.outlineVolumes].filter(({ id }) => usedVolumes.has(id)),
     ),
-    chapterVersions: [...lostTexts, ...merged.chapterVersions].filter(({ chapterId }) => staying.has(chapterId)),
+    chapterVersions: [...lostTexts, ...merged.chapterVersions].filter(isOfChapter),
+    chapterParallelDocuments: mergeEpisodeDocuments(current, merged).filter(isOfChapter),
   }
 }
 
