@@ -209,6 +209,18 @@ test('what the author has changed in an imported record stays, and the rest of i
     propItems: [{ description: '作者写的', visualDescription: '丙' }],
   })
   expect((await book()).characters[0]?.appearanceVariants.at(-1)?.deltaDescription).toBe('丙')
+
+  const rewriteLook = (deltaDescription: string) =>
+    store.rewriteProject('p1', ({ workspace, ...stored }) => {
+      const [character] = workspace.characters
+      const looks = character!.appearanceVariants.map((look) => (look.isBase ? look : { ...look, deltaDescription }))
+      return { ...stored, workspace: { ...workspace, characters: [{ ...character!, appearanceVariants: looks }] } }
+    })
+  base.state.rows.character.pop()
+  await rewriteLook('作者写的')
+  expect(await importBase()).toMatchObject({ removedCharacterVariants: 0 })
+  await rewriteLook('丙')
+  expect(await importBase()).toMatchObject({ removedCharacterVariants: 1 })
 })
 
 test('what the author does during an import stays done', async () => {

@@ -3,8 +3,8 @@ import { deferred, delay } from '@shared/async/waits'
 import { asRecord } from '@shared/values'
 
 const SAVE_FIRST = 'vq-web:save-first'
-/** A tab that the browser has put to sleep answers nothing. Once it wakes, it puts aside what it has not saved. */
-const PATIENCE_MS = 3000
+/** For a tab that hangs. Once it goes on, it puts aside what it has not saved. */
+const PATIENCE_MS = 10_000
 
 export function saveWhenAsked(save: () => Promise<unknown>): () => void {
   const channel = new BroadcastChannel(SAVE_FIRST)

@@ -121,7 +121,7 @@ async function fetchFiles(run: ImportRun, tables: MatchedTable[], now: string) {
     }
     progress.end()
   }
-  return { rows, galleries, knownIds, counts, warnings }
+  return { rows, galleries, knownIds, lastCells, counts, warnings }
 }
 
 /** The pictures of a stored record enter and leave only by these operations: a rewrite would be corrected. */
@@ -163,13 +163,14 @@ export async function importFeishuAssetsToWorkspace(run: ImportRun) {
   )
 
   const now = nowIso()
-  const { rows, galleries, knownIds, counts, warnings } = await fetchFiles(run, tables, now)
+  const { rows, galleries, knownIds, lastCells, counts, warnings } = await fetchFiles(run, tables, now)
 
   run.signal.throwIfAborted()
   await updateGalleries(run, galleries, knownIds)
   let summary: FeishuAssetImportSummary | undefined
   await run.workspace.rewriteProject(projectId, (stored) => {
-    const { workspace, removals } = applyFeishuImport(stored.workspace, { rows, completeTables, knownIds, now })
+    const imported = { rows, completeTables, knownIds, lastCells, now }
+    const { workspace, removals } = applyFeishuImport(stored.workspace, imported)
     summary = { ...removals, tables: counts, unmatchedRows: tables.flatMap(unmatchedIn), warnings }
     return { ...stored, workspace }
   })
