@@ -11,7 +11,16 @@ import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
-import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume } from '@shared/testing/builders'
+import {
+  aChapter,
+  aCharacter,
+  anOutlineItem,
+  aParallelDocument,
+  aPayload,
+  aVersion,
+  aVolume,
+  aWorkspace,
+} from '@shared/testing/builders'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
@@ -178,7 +187,11 @@ test('an overwrite restores the chosen modules, keeps replaced texts, and leaves
   writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
   await store.writeChapter('p1', 'c1', { content: '<p>又改过</p>' })
   const whole = await importBook({ mode: 'overwrite-project' })
-  expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual(['<p>又改过</p>', '<p>旧稿</p>'])
+  expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual([
+    '<p>又改过</p>',
+    '<p>改过</p>',
+    '<p>旧稿</p>',
+  ])
   expect(whole.knowledgeDocuments.map(({ id }) => id)).toContain('fact')
   expect(files()).toEqual(BOOK_FILES)
 })
@@ -224,6 +237,38 @@ test('an overwrite names what it removes and asks, and tells afterwards which ch
   await importBook({ mode: 'overwrite-project', targetProjectId: 'p1' })
   expect(dialogs.message).toHaveBeenCalledTimes(2)
   expect(afterOverwrite).toHaveBeenCalledExactlyOnceWith('p1', ['new', 'blank'])
+})
+
+test('an overwrite of everything takes no conversation, run, version or storyboard of a chapter that stays', async () => {
+  const { exportBook, importBook, edit } = await openLibrary()
+  await exportBook()
+  const messages = [{ id: 'question', role: 'user', content: '她会回来吗？' }]
+  const { aiRuns, ...talk } = aWorkspace({
+    aiRuns: [{ id: 'run', result: '另一个结尾' }],
+    globalAssistantSessions: [{ id: 'talk', messages }],
+  })
+  const { globalAssistantSessions, activeGlobalAssistantSessionId } = talk
+  await edit(({ chapters, chapterVersions }) => ({
+    aiRuns,
+    globalAssistantSessions,
+    activeGlobalAssistantSessionId,
+    messages: talk.messages,
+    chapters: [...chapters, aChapter({ id: 'new' })],
+    chapterVersions: [aVersion({ id: 'later' }), aVersion({ id: 'orphan', chapterId: 'new' }), ...chapterVersions],
+    chapterParallelDocuments: [
+      aParallelDocument({ id: 'storyboard', title: '分镜', content: '<p>改过的分镜</p>' }),
+      aParallelDocument({ id: 'second', skillId: 'fine' }),
+    ],
+  }))
+  const { workspace } = await importBook({ mode: 'overwrite-project' })
+  expect(workspace).toMatchObject({ aiRuns: [{ id: 'run' }], activeGlobalAssistantSessionId: 'talk', messages })
+  expect(workspace.chapterVersions.map(({ id }) => id)).toEqual(['later', 'version'])
+  const documents = workspace.chapterParallelDocuments.map(({ title, content }) => `${title} ${content}`)
+  expect(documents.sort()).toEqual([
+    '分镜（冲突副本） <p>改过的分镜</p>',
+    '拆分稿 · fine <p>分镜</p>',
+    '拆分稿 · shot-list <p>分镜</p>',
+  ])
 })
 
 test('volumes and characters that an overwrite removes take no chapter and no prop with them', async () => {
