@@ -45,7 +45,7 @@ async function takeProject(
         localProjectId,
         cloudProjectId,
         revision: changes.nextRevision,
-        entities: localizeCloudProject(db, localProjectId, cloudProjectId, changes),
+        entities: localizeCloudProject(db, workspace.dataDirectory, localProjectId, cloudProjectId, changes),
         ...(listOrder && { listOrder }),
       },
       (syncedEntities) =>

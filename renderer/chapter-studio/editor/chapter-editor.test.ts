@@ -184,10 +184,11 @@ it.each([
     `<blockquote><p>${'他走了。'.repeat(7500)}</p></blockquote>`,
     `<blockquote><p>${'他走了。'.repeat(5000)}</p><p>${'他走了。'.repeat(2500)}</p></blockquote>`,
   ],
-])('keeps all text of %s, pasted or stored, in a form that can be written on', (_, pasted, expected) => {
+])('keeps all text of %s, in a form that can be written on', (_, pasted, expected) => {
   const { editor, html } = openEditor('')
   editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
   expect(html()).toBe(expected)
+  // A teammate or an archive may have brought it.
   expect(openEditor(pasted).html()).toBe(expected)
 })
 

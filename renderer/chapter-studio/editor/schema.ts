@@ -18,7 +18,7 @@ export const manuscriptExtensions = [
 /** The table's layout keeps one entry per spanned cell, so a huge span would hang the window. */
 const MAX_CELL_SPAN = 50
 
-function parseForeignHtml(html: string): HTMLElement {
+function parseForeignHtml(html: string): Document {
   // A parsed document is inert: it runs no script and loads no picture.
   const parsed = new DOMParser().parseFromString(html, 'text/html')
   for (const name of ['colspan', 'rowspan']) {
@@ -31,9 +31,7 @@ function parseForeignHtml(html: string): HTMLElement {
   for (const link of parsed.querySelectorAll('a')) {
     for (const name of link.getAttributeNames()) if (name !== 'href') link.removeAttribute(name)
   }
-  const { body } = parsed
-  if (isExcessive(body)) body.innerHTML = textAlone(body)
-  return body
+  return parsed
 }
 
 /** Word processors break the lines of their source within Chinese sentences too, where each would leave a blank. */
@@ -49,7 +47,8 @@ function brokenIntoParagraphs(html: string): string {
   return html.replace(/(?:<br\b[^<>]*>\s*)+/gi, (ends, position) => (position < textEnd ? '<p>' : ends))
 }
 
-// Nobody writes like this, and laying it out would hold the window for half a minute.
+// Nobody writes like this and no page that people copy from is built like this, and laying it out would hold the window
+// for half a minute.
 const DEEPEST_NESTING = 100
 const WIDEST_ROW = 100
 
@@ -82,7 +81,8 @@ export function tamePastedHtml(source: string): string {
   const html = brokenIntoParagraphs(KEPT_BREAKS.test(source) ? source : source.replace(BREAK_IN_CHINESE, ''))
   // Cells that were copied without their table would be parsed as bare text.
   const isPartOfTable = /^(?:\s*<meta [^>]*>)*\s*<t(?:[dhr]|body|head)\b/i.test(html)
-  return parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html).innerHTML
+  const { body } = parseForeignHtml(isPartOfTable ? `<table>${html}</table>` : html)
+  return isExcessive(body) ? textAlone(body) : body.innerHTML
 }
 
 const LONGEST_PARAGRAPH = 20_000
@@ -113,7 +113,9 @@ export function unindented({ content, openStart, openEnd }: Slice): Slice {
 }
 
 export function parseHtml(schema: Schema, html: string): Node {
-  const body = parseForeignHtml(`<body>${ensureEditorHtmlContent(html)}`)
+  const { body } = parseForeignHtml(`<body>${ensureEditorHtmlContent(html)}`)
+  // A text that a teammate or an archive has brought was never pasted here.
+  if (isExcessive(body)) body.innerHTML = textAlone(body)
   const doc = DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true })
   return doc.copy(withoutEndlessParagraphs(doc.content))
 }
