@@ -26,7 +26,7 @@ const AUTH_PATHS = '/api/vq-web/auth/'
 
 export const FETCH_MISSING = 'Web transport is unavailable because fetch is not present'
 
-export const pageFetch = (): WebFetch | undefined => globalThis.fetch && sealedFetch
+export const pageFetch = (): WebFetch | undefined => (typeof fetch === 'undefined' ? undefined : sealedFetch)
 
 /** What every request to the backend carries, whatever its body. */
 export function requestHeaders(
