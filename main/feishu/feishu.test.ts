@@ -209,6 +209,9 @@ test('what the author has changed in an imported record stays, and the rest of i
     propItems: [{ description: '作者写的', visualDescription: '丙' }],
   })
   expect((await book()).characters[0]?.appearanceVariants.at(-1)?.deltaDescription).toBe('丙')
+  expect((await importBase()).warnings).toEqual([])
+  rows('五', '丙')
+  expect((await importBase()).warnings).toEqual(['飞书里改过，但保留了你写的文字：林岚、客栈、大堂、铜镜'])
 
   const rewriteLook = (deltaDescription: string) =>
     store.rewriteProject('p1', ({ workspace, ...stored }) => {

@@ -11,7 +11,7 @@ import type { FeishuBridge } from '../bridge'
 import { applyFeishuImport } from './apply'
 import { createDownloads } from './downloads'
 import { fetchFeishuImage, findListedTwin } from './images'
-import { keepLastCells, readLastCells } from './last-cells'
+import { keepLastCells, namesOfKeptTexts, readLastCells } from './last-cells'
 import { type MatchedRow, type MatchedTable, matchFeishuTables, type RowTarget } from './match'
 import { type ImportProgress, imagesToFetch } from './progress'
 import type { FetchedRow } from './records'
@@ -171,6 +171,8 @@ export async function importFeishuAssetsToWorkspace(run: ImportRun) {
   await run.workspace.rewriteProject(projectId, (stored) => {
     const imported = { rows, completeTables, knownIds, lastCells, now }
     const { workspace, removals } = applyFeishuImport(stored.workspace, imported)
+    const kept = namesOfKeptTexts(workspace, rows)
+    if (kept.length > 0) warnings.push(`飞书里改过，但保留了你写的文字：${kept.join('、')}`)
     summary = { ...removals, tables: counts, unmatchedRows: tables.flatMap(unmatchedIn), warnings }
     return { ...stored, workspace }
   })
