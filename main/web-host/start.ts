@@ -97,7 +97,8 @@ export async function startWebHost(
       const { result, savedFiles } = await answering(chosenFiles, () => channels.answer(member, request, page.windowId))
       if (member === 'loadWorkspace')
         return { json: toJson({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles }
-      return { json: toJson(result), savedFiles, workspaceChanges: changes.for(pageId) }
+      const answer = member === 'saveWorkspace' ? { ...asRecord(result), takesAbridged: true } : result
+      return { json: toJson(answer), savedFiles, workspaceChanges: changes.for(pageId) }
     },
     closePage: pages.close,
     async stop(): Promise<void> {
