@@ -17,6 +17,9 @@ import { storedList } from './rows'
 
 const MAX_ACTIVE_THREADS = 30
 const RECENT_TIMELINE_LENGTH = 5
+/** Before the chapter, or in its earlier draft if later chapters go on from it. */
+const IS_PLANTED = `(planted_chapter < ? OR planted_chapter = ? AND EXISTS (
+  SELECT 1 FROM json_each(iif(json_valid(clues_json), clues_json, '[]')) WHERE value ->> 'chapter' <> ?))`
 const AFTER_THE_LAST_CHAPTER = Number.MAX_SAFE_INTEGER
 
 const storedTexts = (cell: unknown) => scalarTextList(parseJson(cell))
@@ -109,12 +112,13 @@ export function buildStoryStateContext(
   const names = new Set(involvedCharacterIds.length ? involvedCharacterIds : states.map((state) => state.characterId))
   const isInvolved = (name: string) => names.size === 0 || names.has(name)
 
-  const openThreads =
-    "AND status IN ('active', 'advanced') AND planted_chapter < ? ORDER BY planted_chapter, rowid LIMIT ?"
+  const openThreads = `AND status IN ('active', 'advanced') AND ${IS_PLANTED} ORDER BY planted_chapter, rowid LIMIT ?`
+  ;("AND status IN ('active', 'advanced') AND planted_chapter < ? ORDER BY planted_chapter, rowid LIMIT ?")
+  const isPlanted = [beforeChapter, beforeChapter, beforeChapter]
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
   return {
     characterStates: states.filter(({ characterId }) => isInvolved(characterId)),
-    activeForeshadowing: select('story_foreshadowing', openThreads, beforeChapter, MAX_ACTIVE_THREADS).map(toThread),
+    activeForeshadowing: select('story_foreshadowing', openThreads, ...isPlanted, MAX_ACTIVE_THREADS).map(toThread),
     relationships: select('story_relationships', 'ORDER BY rowid')
       .map(toRelationship)
       .filter(({ participantA, participantB }) => isInvolved(participantA) || isInvolved(participantB)),

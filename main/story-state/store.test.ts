@@ -111,16 +111,23 @@ describe('the story state', () => {
   })
 
   it('forgets what an earlier draft of a chapter has told', () => {
-    const { apply, read } = openState()
+    const { db, apply, read } = openState()
     apply(1, { foreshadowing_delta: { planted: [aThread('旧信')] } })
     apply(2, {
       ...change({ physical_state: '死亡' }, '老周'),
-      foreshadowing_delta: { planted: [aThread('钥匙')], resolved: [{ id: '旧信' }] },
+      foreshadowing_delta: { planted: [aThread('钥匙'), aThread('刻字')], resolved: [{ id: '旧信' }] },
     })
+    apply(3, { foreshadowing_delta: { advanced: [{ id: '刻字', clue: '是林字' }] } })
+    // What a later chapter goes on from is told to the new draft, and stays.
+    const before = buildStoryStateContext(db, 'p1', [], 2)
+    expect(before.activeForeshadowing).toMatchObject([{ foreshadowingId: '刻字' }])
     apply(2, change({ location: { to: '码头' } }, '阿汐'))
     expect(read()).toMatchObject({
       characterStates: [{ characterId: '阿汐' }],
-      activeForeshadowing: [{ foreshadowingId: '旧信', status: 'active', resolvedChapter: null }],
+      activeForeshadowing: [
+        { foreshadowingId: '旧信', status: 'active', resolvedChapter: null },
+        { foreshadowingId: '刻字', status: 'advanced' },
+      ],
     })
   })
 

@@ -5,7 +5,7 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import { BACKFILL_RUNNING, type StateBackfillProgress } from '@shared/story-state/types'
-import { errorMessage } from '@shared/values'
+import { errorMessage, uniqueId } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, shallowReactive } from 'vue'
 
@@ -17,6 +17,7 @@ const MIN_BACKFILL_CHARACTERS = 50
 // By project, and outside the panel: it is destroyed while its work goes on, and a second start would pay twice.
 const audits = shallowReactive(new Map<string, AbortController>())
 const backfills = shallowReactive(new Map<string, StateBackfillProgress | undefined>())
+const backfillStops = new Map<string, AbortController>()
 
 export function useStoryAudit() {
   const store = useAppStore()
@@ -78,12 +79,17 @@ export function useStateBackfill() {
   })
 
   async function backfill(projectId: string): Promise<void> {
+    const controller = new AbortController()
+    const clientTaskId = uniqueId('state-backfill')
+    controller.signal.onabort = () => void platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
     backfills.set(projectId, undefined)
+    backfillStops.set(projectId, controller)
     const unsubscribe = platformApi.onBackfillStateProgress((progress) => {
       if (progress.projectId === projectId) backfills.set(projectId, progress)
     })
     try {
-      const answer = await platformApi.backfillProjectState({ settings: store.appSettings, projectId })
+      const answer = await platformApi.backfillProjectState({ settings: store.appSettings, projectId, clientTaskId })
+      if (controller.signal.aborted) return void message.info('状态补录已停止，已经补录的章节会保留。')
       if (!answer.success) throw new Error(answer.error)
       const { processedChapters, totalChapters, skipped } = answer.result
       const outcome = `状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`
@@ -93,6 +99,7 @@ export function useStateBackfill() {
     } finally {
       unsubscribe()
       backfills.delete(projectId)
+      backfillStops.delete(projectId)
     }
   }
 
@@ -110,5 +117,12 @@ export function useStateBackfill() {
     if (agreed && !backfills.has(projectId)) await backfill(projectId)
   }
 
-  return { isBackfillingState, backfillProgress, backfillButtonLabel, validChapterCount, runStateBackfill }
+  return {
+    isBackfillingState,
+    backfillProgress,
+    backfillButtonLabel,
+    validChapterCount,
+    runStateBackfill,
+    stopStateBackfill: () => backfillStops.get(store.selectedProjectId)?.abort(),
+  }
 }
