@@ -101,9 +101,11 @@ function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, re
 export function applyStateDelta(
   db: SqliteDatabase,
   projectId: string,
-  chapterIndex: number,
+  /** None for a chapter that is gone by now. */
+  chapterIndex: number | undefined,
   delta: StoryStateDelta,
 ): void {
+  if (chapterIndex === undefined) return
   inTransaction(db, () => {
     followChapters(db, projectId)
     const rows = projectRows(db, projectId)

@@ -9,6 +9,12 @@ const PLACES = `SELECT id, row_number() OVER (ORDER BY sort_order, rowid) AS pla
 
 const BY_CHAPTER = [TIMELINE, CHARACTERS]
 
+/** Where the chapter stands in the book, from 1; nothing when it is gone. */
+export function findPlace(db: SqliteDatabase, projectId: string, chapterId: string): number | undefined {
+  const row = statement(db, `SELECT place FROM (${PLACES}) WHERE id = :chapterId`).get({ projectId, chapterId })
+  return finiteNumber(row?.place)
+}
+
 /** Rows that know no chapter yet are those of the one that stands at their place, unless it has others elsewhere. */
 export function nameChapters(db: SqliteDatabase, projectId: string): void {
   for (const { name } of BY_CHAPTER) {
