@@ -38,7 +38,7 @@ function findMoves(db: SqliteDatabase, projectId: string): Map<number, number | 
   return new Map(moves.map(({ chapter_index, place }) => [Number(chapter_index), finiteNumber(place) ?? null]))
 }
 
-function renumberThreads(rows: Rows, placeOf: (chapter: unknown) => unknown): void {
+function renumberThreads(rows: Rows, placeOf: <Chapter>(chapter: Chapter) => Chapter | number): void {
   for (const thread of rows.all(THREADS)) {
     const clues = storedList(thread.clues_json).map(asRecord)
     const numbers = {
