@@ -15,7 +15,13 @@ import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
 import { ALIAS_TAG_PREFIX } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
-import { type CharacterFields, NEW_CHARACTER_DESCRIPTION, newCharacter, prependCharacters, updatedCharacter } from './editing'
+import {
+  type CharacterFields,
+  NEW_CHARACTER_DESCRIPTION,
+  newCharacter,
+  prependCharacters,
+  updatedCharacter,
+} from './editing'
 import { type AppearanceOwner, buildCharacterAppearanceLookup } from './name-index'
 import {
   type AppearanceReviewCandidate,

@@ -91,7 +91,11 @@ export async function confirmImageRemoval(
     kit.message.info(`这张${noun}仍在后台处理`)
     return false
   }
-  const question = { title: title ?? `删除${noun}`, content: preface + consequenceFor(owner.projectId), positiveText: '删除' }
+  const question = {
+    title: title ?? `删除${noun}`,
+    content: preface + consequenceFor(owner.projectId),
+    positiveText: '删除',
+  }
   return (await kit.confirm(question)) && removeImages(kit, owner, [image], noun)
 }
 

@@ -36,7 +36,10 @@ export function summarizeValidation(
   if (failed > 0 || errors.length > 0) {
     const unfinished = errors.length > 0 ? `，${errors.length} 个角色未完成` : ''
     const reasons = uniqueTrimmedList(
-      [...verdicts.map((verdict) => verdict?.status === 'failed' && verdict.errorMessage), ...errors.map((one) => one.error)],
+      [
+        ...verdicts.map((verdict) => verdict?.status === 'failed' && verdict.errorMessage),
+        ...errors.map((one) => one.error),
+      ],
       { maxItems: MAX_REASONS },
     )
     const why = reasons.length > 0 ? `：${reasons.join('；')}` : ''
