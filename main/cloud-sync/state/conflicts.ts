@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { hashPayload } from '@main/support/payload-hash'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
-import { insertRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { insertRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
 import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
 import {
   type CloudWorkspaceConflict,
@@ -115,8 +115,8 @@ export function recordCloudWorkspaceConflicts(
 }
 
 /**
- * For a chapter that both sides have changed: it waits for the user. A version of the cloud that was settled before does
- * not ask again. False when nothing was written.
+ * For a chapter that both sides have changed: it waits for the user. False when the user is asked about just that already.
+ * A version of the cloud that was settled before asks again, since the team has come back to it.
  */
 export function recordOpenChapterConflict(
   db: SqliteDatabase,
@@ -125,14 +125,15 @@ export function recordOpenChapterConflict(
   const { projectId, entityId, remotePayloadHash } = conflict
   const hash = createHash('sha256').update([projectId, entityId, remotePayloadHash].join('\0')).digest('hex')
   const conflictId = `local-${hash.slice(0, 40)}`
-  if (statement(db, 'SELECT 1 FROM cloud_sync_conflicts WHERE id = ?').get(conflictId)) return false
+  if (readOpenCloudWorkspaceConflict(db, conflictId)) return false
   const stored = { ...conflict, conflictId }
   inTransaction(db, () => {
     // An older version of the cloud's text is no longer the one to decide about.
     const supersede = `UPDATE cloud_sync_conflicts SET status = 'superseded', resolution = 'deduped', resolved_at = ?
       WHERE project_id = ? AND entity_type = ? AND entity_id = ? AND status = 'open'`
     statement(db, supersede).run(nowIso(), projectId, conflict.entityType, entityId)
-    insertRow(db, CONFLICTS, { ...identityOf(stored), ...sidesOf(stored), status: 'open', created_at: nowIso() })
+    const open = { status: 'open', resolution: '', resolved_at: '', created_at: nowIso() }
+    upsertRow(db, CONFLICTS, { ...identityOf(stored), ...sidesOf(stored), ...open })
   })
   return true
 }
