@@ -212,16 +212,34 @@ function needsNoDecision(conflict: CloudWorkspaceConflict, local: WorkspaceCloud
   )
 }
 
+const buildLocalSides = (db: SqliteDatabase, localProjectId: string, conflicts: readonly CloudWorkspaceConflict[]) =>
+  new Map(
+    buildWorkspaceCloudEntities(db, localProjectId, { records: conflicts }).map((entity) => [
+      entityKey(entity),
+      entity,
+    ]),
+  )
+
 /** Closes the open conflicts in which both sides agree by now, or differ in pictures only. */
 export function resolveNonActionableWorkspaceCloudConflicts(db: SqliteDatabase, localProjectId: string): void {
   const conflicts = readOpenCloudWorkspaceConflicts(db, localProjectId)
   if (conflicts.length === 0) return
-  const entities = buildWorkspaceCloudEntities(db, localProjectId, { records: conflicts })
-  const local = new Map(entities.map((entity) => [entityKey(entity), entity]))
+  const local = buildLocalSides(db, localProjectId, conflicts)
   const settled = conflicts.filter((conflict) => needsNoDecision(conflict, local.get(entityKey(conflict))))
   markCloudWorkspaceConflictsResolved(
     db,
     settled.map(({ id }) => id),
     'auto-cloud-latest',
   )
+}
+
+/** The open conflicts as the user decides about them: with what was written here since they arose. */
+export function readConflictsToDecide(db: SqliteDatabase, localProjectId: string): CloudWorkspaceConflict[] {
+  const conflicts = readOpenCloudWorkspaceConflicts(db, localProjectId)
+  if (conflicts.length === 0) return []
+  const local = buildLocalSides(db, localProjectId, conflicts)
+  return conflicts.map((conflict) => {
+    const payload = local.get(entityKey(conflict))?.payload ?? null
+    return { ...conflict, localPayload: payload, localDeleted: payload === null }
+  })
 }
