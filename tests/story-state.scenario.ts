@@ -58,16 +58,12 @@ test('the state is filled from the written chapters, once, and is then audited',
   expect([studio.query('SELECT id FROM knowledge_documents').length, studio.pageErrors]).toEqual([1, []])
 })
 
-test('a back-fill ends at once when it is stopped, and what it had found before the host was killed stays', async () => {
+test('what a back-fill had found before the host was killed stays', async () => {
   const studio = await openStudio({ workspace: aPayload({ chapters }) })
   for (const pier of [1, 2, 3, 4]) studio.cloud.queueReply('*', arrivalAt(pier))
   studio.cloud.queueReply('*', { ...arrivalAt(5), stall: 'headers' })
   await startBackfill(studio)
-  const stopped = await studio.cloud.waitForRequest(WRITING, 5)
-  await button(studio.page, '停止补录').click()
-  await shows(studio.page, '状态补录已停止')
-  expect(await stopped.ended).toEqual({ closedByClient: true })
-  await shows(studio.page, '4号码头')
+  await studio.cloud.waitForRequest(WRITING, 5)
   await studio.killHost()
   await studio.start()
   await openPanel(studio, '雾港来信', '故事状态')

@@ -1,11 +1,13 @@
+import { whileAwaited } from '@renderer/ai/awaited'
 import { isAiCanceled, requestAi } from '@renderer/ai/client'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
-import { BACKFILL_RUNNING, type StateBackfillProgress } from '@shared/story-state/types'
-import { errorMessage, uniqueId } from '@shared/values'
+import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
+import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, shallowReactive } from 'vue'
 
@@ -17,7 +19,6 @@ const MIN_BACKFILL_CHARACTERS = 50
 // By project, and outside the panel: it is destroyed while its work goes on, and a second start would pay twice.
 const audits = shallowReactive(new Map<string, AbortController>())
 const backfills = shallowReactive(new Map<string, StateBackfillProgress | undefined>())
-const backfillStops = new Map<string, AbortController>()
 
 export function useStoryAudit() {
   const store = useAppStore()
@@ -79,17 +80,17 @@ export function useStateBackfill() {
   })
 
   async function backfill(projectId: string): Promise<void> {
-    const controller = new AbortController()
-    const clientTaskId = uniqueId('state-backfill')
-    controller.signal.onabort = () => void platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
     backfills.set(projectId, undefined)
-    backfillStops.set(projectId, controller)
     const unsubscribe = platformApi.onBackfillStateProgress((progress) => {
       if (progress.projectId === projectId) backfills.set(projectId, progress)
     })
     try {
-      const answer = await platformApi.backfillProjectState({ settings: store.appSettings, projectId, clientTaskId })
-      if (controller.signal.aborted) return void message.info('状态补录已停止，已经补录的章节会保留。')
+      const answer = await whileAwaited(
+        { task: 'state-backfill', context: { projectId } },
+        platformApi.backfillProjectState({ settings: store.appSettings, projectId }),
+      )
+      if (!answer.success && answer.error === TASK_STOPPED)
+        return void message.info('状态补录已停止，已经补录的状态保留。')
       if (!answer.success) throw new Error(answer.error)
       const { processedChapters, totalChapters, skipped } = answer.result
       const outcome = `状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`
@@ -99,7 +100,6 @@ export function useStateBackfill() {
     } finally {
       unsubscribe()
       backfills.delete(projectId)
-      backfillStops.delete(projectId)
     }
   }
 
@@ -123,6 +123,6 @@ export function useStateBackfill() {
     backfillButtonLabel,
     validChapterCount,
     runStateBackfill,
-    stopStateBackfill: () => backfillStops.get(store.selectedProjectId)?.abort(),
+    stopStateBackfill: () => platformApi.cancelAiTask(stateBackfillTaskId(store.selectedProjectId)),
   }
 }

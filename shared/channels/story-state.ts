@@ -11,10 +11,10 @@ import { hostEvent, request } from './define'
 export const storyStateRequests = {
   /** Takes the project's id. */
   readStoryState: request<string, { result: StoryStateContext }>('plotvane:ai-read-story-state', '读取世界状态失败'),
-  backfillProjectState: request<
-    { projectId: string; settings: AiSettingsInput; clientTaskId?: string },
-    { result: StateBackfillResult }
-  >('plotvane:ai-backfill-state', '状态补录失败'),
+  backfillProjectState: request<{ projectId: string; settings: AiSettingsInput }, { result: StateBackfillResult }>(
+    'plotvane:ai-backfill-state',
+    '状态补录失败',
+  ),
 }
 
 export const storyStateEvents = {
