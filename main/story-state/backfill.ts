@@ -35,16 +35,22 @@ export function createStateBackfill({
   model,
   flushMutations,
 }: Dependencies): KnowledgePort['backfillProjectStateFromChapters'] {
-  return async (settings, projectId, onProgress, signal) => {
+  return async (settings, projectId, onProgress, signal, fromChapterId) => {
     await flushMutations()
     const chapters = listWrittenChapters(await openDatabase(), projectId)
     const total = chapters.length
+    const wanted = [...chapters.entries()].slice(
+      Math.max(
+        0,
+        chapters.findIndex(({ id }) => id === fromChapterId),
+      ),
+    )
     let processedChapters = 0
 
-    for (const [index, { id, title, position }] of chapters.entries()) {
+    for (const [index, { id, title, position }] of wanted) {
       const current = index + 1
       const report = (phase: StateBackfillProgress['phase']) =>
-        onProgress({ projectId, current, total, chapterTitle: title || `第 ${current} 章`, phase })
+        onProgress({ projectId, current, total, chapterId: id, chapterTitle: title || `第 ${current} 章`, phase })
       let label = 'STATE_DELTA_EXTRACT'
       try {
         report('extracting')
@@ -67,7 +73,7 @@ export function createStateBackfill({
         model.log.logError(label, settings, 'chapter-first-draft', error, 0)
       }
     }
-    onProgress({ projectId, current: total, total, chapterTitle: '', phase: 'done' })
-    return { totalChapters: total, processedChapters, skipped: total - processedChapters }
+    onProgress({ projectId, current: total, total, chapterId: '', chapterTitle: '', phase: 'done' })
+    return { totalChapters: wanted.length, processedChapters, skipped: wanted.length - processedChapters }
   }
 }
