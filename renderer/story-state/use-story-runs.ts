@@ -122,7 +122,7 @@ export function useStateBackfill() {
     if (count === 0) return void message.warning('当前项目还没有正文可以补录状态。')
     const reached = unfinishedBackfills.list().find(({ id }) => id === projectId)?.chapterId
     const done = validChapters.value.findIndex(({ id }) => id === reached)
-    let fromChapterId = done > 0 ? reached : ''
+    let fromChapterId = (done > 0 && reached) || ''
     const agreed = await confirm(
       fromChapterId
         ? {
