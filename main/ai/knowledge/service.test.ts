@@ -28,7 +28,9 @@ const settings = { model: '' }
 const reporting = (changes: UnknownRecord) => ({ json: { characters_updated: [{ character_id: '沈砚', changes }] } })
 const FOUND_SWORD = reporting({ location: { from: '', to: '桥洞' }, inventory_delta: { added: ['青霜剑'] } })
 
-async function start(payload = aPayload()) {
+const chapters = [1, 2, 3].map((place) => aChapter({ id: `c${place}`, content: '' }))
+
+async function start(payload = aPayload({ chapters })) {
   const { cloud, model, readLog } = await startModelClient()
   const { store: workspace } = await openSeededWorkspace(payload)
   const reports = createMemoryChannels()
