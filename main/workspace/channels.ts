@@ -7,6 +7,7 @@ import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedText } from '@shared/values'
 import { type AbridgedPayload, restore } from '@shared/workspace/abridged'
+import { withBooks } from '@shared/workspace/books'
 import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { readChapterAssociations, readStoredChapter, readStoredChapterVersion } from './chapters'
@@ -24,7 +25,7 @@ import {
 import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
 import { projectReadOptions } from './snapshot/project'
-import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
+import { readSelectedProjectId, readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
 import { withoutDeletedLocalProjects } from './tombstones'
 
@@ -72,16 +73,18 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       try {
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
           if (canWrite(db)) core.writePublications(db)
-          const { partial, projectId: named } = asRecord(request)
+          const { partial, projectId: named, books } = asRecord(request)
           const projectId = partial === true ? trimmedText(named) : ''
-          const part = projectId ? projectReadOptions(projectId, { bodies: !coldChapterBodies }) : { coldChapterBodies }
+          const part = projectId
+            ? projectReadOptions(projectId, { bodies: !coldChapterBodies })
+            : { coldChapterBodies, books: Array.isArray(books) ? [readSelectedProjectId(db), ...books] : undefined }
           const stored = readWorkspaceSnapshot(db, { ...part, skipsDamage: db.readonly })
           // The connection would keep the library's pages in its cache, beside the records.
           db.pragma('shrink_memory')
           const payload = core.steps.filterLoaded(db, stored)
           if (projectId) noteProjectGiven(page, payload, projectId)
           else {
-            if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
+            if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db)
             setDarkMode(payload.appSettings.darkMode)
           }
           if (partial !== true) {
@@ -222,9 +225,10 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       let repaired = false
       const { __explicitCloudDeletes, ...published } = payload
       const changed = Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] !== page.shared?.[id])
+      const spoken = withBooks(published, (id) => changed.includes(id))
       const shared = protectWorkspaceImagesFromStaleSnapshot(
         // The other windows may be ahead of this one.
-        withoutDeletedLocalProjects(db, withMissingPatches(page, published)),
+        withoutDeletedLocalProjects(db, withMissingPatches(page, spoken)),
         { workspaces: readStoredAssets(db, changed) },
         {
           explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, changed),

@@ -1,5 +1,4 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { chapterKey } from '@shared/chapters/chapter-key'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { withPagePatch } from '@shared/workspace/patch'
@@ -95,7 +94,7 @@ it('what one page saves reaches the others record by record, and their saves lea
   ])
 })
 
-it('counts a patch as taken in only once the page holds its project', async () => {
+it('counts a patch as taken in only once the page lists its project', async () => {
   const { load, save, store, channels } = await openLibrary()
   const db = await store.ensureWorkspaceDb()
   const works = () => db.prepare('SELECT id FROM reference_works').pluck().all()
@@ -117,9 +116,7 @@ it('counts a patch as taken in only once the page holds its project', async () =
 
   page.workspaces.p1!.characters[0]!.role = '反派'
   await channels.invoke('publishWorkspaceSync', page)
-  const key = chapterKey('p2', 'c2')
-  const published = { __coldChapterIds: expect.arrayContaining([key]), __chapterWordCounts: { [key]: 3000 } }
-  expect(channels.events('onWorkspaceSync')).toMatchObject([{ projects: [{ id: 'p1' }, { id: 'p2' }], ...published }])
+  expect(channels.events('onWorkspaceSync')).toMatchObject([{ projects: [{ id: 'p1' }, { id: 'p2' }] }])
   await save(page)
   expect(works()).toEqual(['w1'])
 

@@ -38,6 +38,7 @@ import { ensureAdaptationDeconstructionSchema } from './35-adaptation-runs'
 import { ensureMarketTables } from './36-market'
 import { ensureCloudOrphanSchema } from './37-cloud-orphans'
 import { ensureCloudAgreementSchema } from './38-cloud-agreement'
+import { ensureChapterCountIndex } from './39-chapter-counts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -90,6 +91,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureMarketTables,
   ensureCloudOrphanSchema,
   ensureCloudAgreementSchema,
+  ensureChapterCountIndex,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]
