@@ -15,6 +15,7 @@ test.for([
   const meta = normalizeAiRun({ id: 'run', task, projectId: 'p2', producedKnowledgeDocuments })
   bridge.emit('onAiRunEvent', { projectId: '', meta })
   bridge.emit('onAiRunEvent', { projectId: '', meta })
+  await store.ensureProjectWorkspace('p2')
   expect(store.aiRuns).toEqual([])
   expect(store.projectWorkspaces.p2?.aiRuns).toMatchObject([{ id: 'run' }])
   expect(store.knowledgeDocuments).toMatchObject(documents)
