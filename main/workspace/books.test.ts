@@ -30,7 +30,9 @@ async function openShelf() {
   const page = { ...normalizeWorkspacePayload(answer.payload), __cloudSyncGeneration: answer.cloudSyncGeneration }
 
   async function bring(projectId: string): Promise<WorkspacePayload> {
-    const given = accepted(await workspace.channels.invoke('loadWorkspace', { partial: true, projectId })).payload
+    const given = accepted(
+      await workspace.channels.invoke('loadWorkspace', { partial: true, projectId, opens: true }),
+    ).payload
     return { ...page, workspaces: { ...page.workspaces, ...normalizeWorkspacePayload(given).workspaces } }
   }
   return { ...workspace, before, page, bring }
@@ -65,6 +67,24 @@ test('a book that came later is saved against what it came with', async () => {
   db.exec("UPDATE characters SET role = '反派' WHERE id = 'p2-r'")
   await save(renamed(opened, 'p2', '林夜'))
   expect((await stored()).workspaces.p2?.characters).toMatchObject([{ name: '林夜', role: '反派' }])
+})
+
+test('records that go into a book as it comes say nothing of the rest', async () => {
+  const { page, bring, channels, save, stored } = await openShelf()
+  const opened = await bring('p2')
+  const { chapters, ...book } = opened.workspaces.p2!
+  const found = [...chapters, aChapter({ id: 'found', title: '找回的正文' })]
+  const { __cloudSyncGeneration, __coldChapterIds } = opened
+  const records = { __cloudSyncGeneration, __coldChapterIds, workspaces: { p2: { chapters: found } } }
+  accepted(await channels.invoke('saveWorkspace', records as unknown as WorkspacePayload))
+
+  // Another page has written since.
+  const other = accepted(await channels.invoke('loadWorkspace', { books: ['p2'] }, 'window-2')).payload
+  await save(renamed(other, 'p2', '沈舟'), 'window-2')
+  await save({ ...page, workspaces: { ...page.workspaces, p2: { ...book, chapters: found } } })
+  const after = await stored()
+  expect(after.projects).toHaveLength(3)
+  expect(after.workspaces.p2).toMatchObject({ chapters: [{}, { title: '找回的正文' }], characters: [{ name: '沈舟' }] })
 })
 
 test('who holds a book hears of it when the host has replaced the works, and of no other', async () => {
