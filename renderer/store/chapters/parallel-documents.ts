@@ -14,7 +14,7 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
 
   function projectHolding(documentId: string): string | undefined {
     return [selectedProjectId.value, ...state.projects.value.map(({ id }) => id)].find((projectId) =>
-      workspaces.getProjectWorkspace(projectId).chapterParallelDocuments.some(({ id }) => id === documentId),
+      workspaces.findWorkspace(projectId)?.chapterParallelDocuments.some(({ id }) => id === documentId),
     )
   }
 
