@@ -64,9 +64,9 @@ export function canonicalPathForStore(store: NavigableStore, isAuthorized?: Proj
 
 /** The project that the route opens. */
 function projectOf({ name, params, query }: Route, store: NavigableStore): string {
-  if (isOneOf(name, PROJECT_ROUTES)) return decodePathSegment(params.projectId)
   if (name === 'fusion-studio') return asText(query.projectId)
-  return name === 'video-analysis' ? store.selectedProjectId || (store.projects[0]?.id ?? '') : ''
+  if (name === 'video-analysis') return store.selectedProjectId || (store.projects[0]?.id ?? '')
+  return decodePathSegment(params.projectId)
 }
 
 /** Moves the store to the place that the route names, once the book is there. */
