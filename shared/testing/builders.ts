@@ -60,5 +60,7 @@ export function aPayload(
   workspace: Members<ProjectWorkspace> = {},
   members: Members<WorkspacePayload> = {},
 ): WorkspacePayload {
-  return normalizeWorkspacePayload({ projects: [aProject()], workspaces: { p1: aWorkspace(workspace) }, ...members })
+  const others = members.projects?.map(({ id }) => [id, aWorkspace()]) ?? []
+  const workspaces = { ...Object.fromEntries(others), p1: aWorkspace(workspace) }
+  return normalizeWorkspacePayload({ projects: [aProject()], workspaces, ...members })
 }
