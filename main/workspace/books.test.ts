@@ -96,3 +96,36 @@ test('who holds a book hears of it when the host has replaced the works, and of 
   expect(told!.projects).toHaveLength(3)
   expect(told!.workspaces.p2?.characters).toMatchObject([{ name: '导入' }])
 })
+
+test('who lacks a book hears which pictures are new in it, and of none when it comes as a whole', async () => {
+  const { store, channels } = await openShelf()
+  async function told() {
+    await new Promise(setImmediate)
+    return channels
+      .events('onWorkspacePatch')
+      .map(({ projectId, newImages }) => [projectId, newImages?.[0]?.imagePaths])
+  }
+  const draw = (id: string, ...images: string[]) =>
+    store.writeRecords((db) => {
+      const cells = [images, [{ id: 'v', images: ['v.png'] }]].map((list) => JSON.stringify(list))
+      const sql = 'UPDATE characters SET character_images_json = ?, appearance_variants_json = ? WHERE id = ?'
+      db.prepare(sql).run(...cells, id)
+      return { patches: [] }
+    })
+  // The library has just been made.
+  await told()
+  await draw('p1-r', 'a.png')
+  await draw('p2-r', 'a.png')
+  expect(await told()).toEqual([['p2', ['a.png', 'v.png']]])
+  await draw('p2-r', 'b.png', 'a.png')
+  await draw('p2-r', 'a.png')
+  expect(await told()).toEqual([['p2', ['b.png']]])
+
+  const copy = aWorkspace({ characters: [aCharacter({ id: 'c', characterImages: ['c.png'] })] })
+  await store.rewriteWorkspace((library) => ({
+    ...library,
+    projects: [...library.projects, aProject({ id: 'p4' })],
+    workspaces: { ...library.workspaces, p4: copy },
+  }))
+  expect(await told()).toEqual([])
+})

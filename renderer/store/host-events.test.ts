@@ -32,3 +32,32 @@ test('the issues of a chapter go with an empty report and with the chapter', asy
   await nextTick()
   expect([...store.chapterPostGenerationIssues.keys()]).toEqual(['p1-c3'])
 })
+
+test('what ends in a book on the shelf brings it, and is saved before the window closes', async () => {
+  const { store, host, bridge } = await startStore(libraryOf(1, 1))
+  const producedSettingProposal = { worldviewCreates: [{ type: '地理', title: '渡口', content: '一条船' }] }
+  const meta = { ...normalizeAiRun({ id: 'run', task: 'global-assistant', projectId: 'p2' }), producedSettingProposal }
+  bridge.emit('onAiRunEvent', { projectId: 'p2', meta })
+  await store.flushBeforeClose()
+  expect(host.storage.payload.workspaces.p2).toMatchObject({
+    aiRuns: [{ id: 'run' }],
+    globalAssistantSessions: [{ proposal: producedSettingProposal }],
+    chapters: [{ id: 'p2-c1' }],
+  })
+})
+
+test('a report about a chapter of a book on the shelf waits for its author', async () => {
+  const { store, bridge } = await startStore(libraryOf(1, 1, 1))
+  const issues = [{ stage: 'pipeline', severity: 'warning', message: '未同步', detail: '' } as const]
+  for (const projectId of ['p2', 'p3', 'gone'])
+    bridge.emit('onChapterPostGenerationIssues', {
+      projectId,
+      chapterId: `${projectId}-c1`,
+      chapterIndex: 1,
+      generatedAt: '',
+      issues,
+    })
+  await store.openProject('p2')
+  await nextTick()
+  expect([...store.chapterPostGenerationIssues.keys()]).toEqual(['p2-c1', 'p3-c1'])
+})

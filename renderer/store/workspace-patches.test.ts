@@ -144,3 +144,17 @@ it('hears of a book on the shelf what its card shows, and brings it for what end
   expect(host.storage.payload.workspaces.p2?.plotThreads).toMatchObject([{ title: '迟到的线索' }])
   expect(host.storage.payload.workspaces.p2?.chapters).toHaveLength(1)
 })
+
+it('marks the new pictures of a book on the shelf, and none that it has had', async () => {
+  const library = libraryOf(1, 1)
+  library.workspaces.p2!.characters = [
+    hero({ characterImages: ['old.png'] }),
+    hero({ id: 'heroine', characterImages: ['new.png'] }),
+  ]
+  const { store, bridge } = await startStore(library)
+  const newImages = [{ entityType: 'character' as const, entityId: 'heroine', imagePaths: ['new.png'] }]
+  bridge.emit('onWorkspacePatch', { projectId: 'p2', serial: 1, changes: [], newImages })
+  await store.openProject('p2')
+  const isMarked = (id: string) => store.hasWorkspaceImageUnread('p2', 'character', id)
+  expect([isMarked('hero'), isMarked('heroine')]).toEqual([false, true])
+})

@@ -46,7 +46,7 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
   }
 
   function applyWorkspacePatch(patch: PagePatch): void {
-    const { projectId, writtenBodies = {} } = patch
+    const { projectId, writtenBodies = {}, newImages = [] } = patch
     // What is being typed must count as the author's.
     core.editorFlushes.call()
     const before = workspaces.findWorkspace(projectId)
@@ -64,6 +64,7 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
       void bodies.ensureLoaded(projectId, state.selectedChapterId.value)
     }
     if (before && after) unread.markWorkspaceImageAdditions(projectId, before, after)
+    else unread.markNewImages(projectId, newImages)
     if (patch.notice) core.notices.call(patch.notice)
   }
 

@@ -31,7 +31,9 @@ export function createWorkspaceUpdates({ state, workspaces, books, persistence }
     updater: WorkspaceUpdater,
     { syncWorkspace = false } = {},
   ) {
-    if (updateProjectWorkspace(projectId, updater) && syncWorkspace) persistence.scheduleWorkspaceSync()
+    books.whenHeld(projectId, () => {
+      if (updateProjectWorkspace(projectId, updater) && syncWorkspace) persistence.scheduleWorkspaceSync()
+    })
   }
 
   return {

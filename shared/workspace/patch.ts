@@ -2,6 +2,7 @@
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { storedImageReferences } from '@shared/images/patch-image-list'
+import type { ImageEntityType } from '@shared/images/types'
 import { normalizeStoredKnowledgeDocuments } from '@shared/knowledge/documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { normalizeCoverWorkbenchHistory } from '@shared/projects/cover-history'
@@ -14,6 +15,12 @@ import type { ProjectWorkspace, WorkspacePayload } from './types'
 
 export type PatchedRecord = Pick<WorkspaceEntityChange, 'op' | 'entityType' | 'entityId' | 'payload' | 'updatedAt'>
 
+export interface NewImages {
+  entityType: ImageEntityType
+  entityId: string
+  imagePaths: string[]
+}
+
 export interface PagePatch {
   projectId: string
   /** Each payload is the record as it is stored; a chapter comes without its text. */
@@ -24,6 +31,8 @@ export interface PagePatch {
   listOrder?: Record<string, string[]>
   /** By id the character counts of the chapters whose text was written. Pages read the text when they need it. */
   writtenBodies?: Record<string, number>
+  /** For pages that do not hold the book. The others see for themselves what is new. */
+  newImages?: NewImages[]
   /** What the author must hear of it. */
   notice?: string
 }

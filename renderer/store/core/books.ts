@@ -90,17 +90,27 @@ export function createBooks({ state, ledger, workspaces, revision, persistence, 
     }
   }
 
-  /** Resolves when the project's book is in memory. False when there is no such project, or its book cannot be read. */
-  async function ensureProjectWorkspace(projectId: string): Promise<boolean> {
-    if (workspaces.findWorkspace(projectId)) return true
-    if (!projectId || !state.hasLoadedWorkspace.value) return false
+  /**
+   * Resolves when the project's book is in memory. False when there is no such project, or its book cannot be read. All
+   * get the same promise, so that who has waited writes before `settled` is over.
+   */
+  function ensureProjectWorkspace(projectId: string): Promise<boolean> {
+    if (workspaces.findWorkspace(projectId)) return Promise.resolve(true)
+    if (!projectId || !state.hasLoadedWorkspace.value) return Promise.resolve(false)
     const load = loads.get(projectId) ?? tryLoad(projectId)
     loads.set(projectId, load)
     return load
   }
 
+  /** For what ends in a book, opened or not: at once when it is in memory, else as soon as it has come. */
+  function whenHeld(projectId: string, work: () => void): void {
+    if (workspaces.findWorkspace(projectId)) work()
+    else void ensureProjectWorkspace(projectId).then((isHeld) => isHeld && work())
+  }
+
   return {
     ensureProjectWorkspace,
+    whenHeld,
     /** Told as soon as a book is in memory, before anybody who has waited for it goes on. */
     onArrival: arrivals.add,
     isOnItsWay: (projectId: string) => loads.has(projectId),

@@ -106,14 +106,12 @@ export function createStoreCore() {
    */
   function changeProject(projectId: string, updater: WorkspaceUpdater): boolean {
     if (!requireProject(projectId)) return false
-    if (!workspaces.findWorkspace(projectId)) {
-      void books.ensureProjectWorkspace(projectId).then((isHeld) => isHeld && changeProject(projectId, updater))
-      return true
-    }
-    workspaces.updateProjectWorkspace(projectId, updater)
-    workspaces.syncProjectWordCount(projectId)
-    workspaces.syncSelectedChapter()
-    persistence.schedulePersist('fast')
+    books.whenHeld(projectId, () => {
+      workspaces.updateProjectWorkspace(projectId, updater)
+      workspaces.syncProjectWordCount(projectId)
+      workspaces.syncSelectedChapter()
+      persistence.schedulePersist('fast')
+    })
     return true
   }
 
