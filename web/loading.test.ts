@@ -1,4 +1,5 @@
 import { CHANGES_BEFORE, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { createWebPlatformAdapter } from './adapter'
 
@@ -19,7 +20,7 @@ async function signIn(headers: () => Record<string, string> = () => ({})) {
     const ids: string[] = named ? [named] : ['p1', ...JSON.parse(query.get('books') ?? '[]')]
     loads.push(ids.join(' '))
     const projects = ['p1', 'p2', 'p3', 'p4', 'p5'].map((id) => ({ id }))
-    return { success: true, payload: { projects, workspaces: Object.assign({}, ...ids.map(aBook)) } }
+    return { success: true, workspaceChanges: 5, payload: { projects, workspaces: Object.assign({}, ...ids.map(aBook)) } }
   }
   const api = createWebPlatformAdapter({
     fetchImpl: async (path, { method = 'GET' }) => Response.json(answer(path, method), { headers: headers() }),
@@ -41,6 +42,17 @@ test('works with something unsaved come with the shelf, and all that the page ho
   await api.saveWorkspace({ workspaces: aBook('p4') } as never)
   expect(loads).toEqual(['p1 p3', 'p2', 'p1 p1 p3 p2 p4'])
   expect(localStorage).toHaveLength(1)
+})
+
+test('a page that has heard of one change reads what it has missed before', async () => {
+  const { api, loads, tell } = await signIn()
+  await api.loadWorkspace({ books: [] })
+  await api.startWorkspaceCloudRealtime?.({ projectId: 'p1' })
+  // The stream was still opening when the host told of the sixth.
+  tell('workspace-patch', { payload: {}, workspaceChanges: 7 })
+  tell(WORKSPACE_CHANGES, { workspaceChanges: 7 })
+  tell('workspace-patch', { payload: {}, workspaceChanges: 8 })
+  await waitFor(() => expect(loads).toEqual(['p1', 'p1 p1']))
 })
 
 test('an answer waits for what the host has said before it', async () => {

@@ -100,11 +100,13 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     const listen = (name: string, handle: (event: Event) => void) =>
       source.addEventListener(name, (event) => isCurrent() && handle(event), listening)
     const invalidate = (reason?: 'access-lost') => notifyWebAssetInvalidation(projectId, isCurrent, reason)
+    function noteTold(frame: unknown): void {
+      const { workspaceChanges } = asRecord(frame)
+      if (told.note(workspaceChanges)) works.noteChanges(workspaceChanges)
+    }
     function deliver(type: string, { payload, whole }: Frame): void {
-      const { workspaceChanges } = asRecord(whole)
-      works.noteChanges(workspaceChanges)
       notify(listenerOf(type) ?? type, payload, fence)
-      told.note(workspaceChanges)
+      noteTold(whole)
     }
 
     listen('open', () => {
@@ -116,11 +118,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
       told.begin(workspaceChanges)
       works.catchUp(workspaceChanges)
     })
-    listen(OWN_CHANGE, (event) => {
-      const { workspaceChanges } = asRecord(readFrame(event)?.whole)
-      works.noteChanges(workspaceChanges)
-      told.note(workspaceChanges)
-    })
+    listen(OWN_CHANGE, (event) => noteTold(readFrame(event)?.whole))
     listen('vq-assets-invalidated', (event) => {
       if (asRecord(readFrame(event)?.whole).projectId === projectId) invalidate()
     })

@@ -12,10 +12,12 @@ export function createToldChanges() {
   let told: number | undefined
   const waiting = new Map<() => void, number>()
 
-  function note(count: unknown): void {
-    if (told === undefined) return
+  /** Answers whether the page has heard of all before it, too. */
+  function note(count: unknown): boolean {
+    if (told === undefined) return false
     told = Math.max(told, finiteNumber(count) ?? 0)
     for (const [goOn, awaited] of waiting) if (awaited <= told) goOn()
+    return true
   }
 
   return {
