@@ -107,7 +107,9 @@ export function createHydration(core: StoreCore) {
   async function load(): Promise<void> {
     const epoch = state.webWorkspaceEpoch.value
     try {
-      const answer = await platformApi.loadWorkspace({ books: [] })
+      // Loaded again, the page goes on with the books that it holds, which must be as they are stored now.
+      if (books.areComing()) await books.settled()
+      const answer = await platformApi.loadWorkspace({ books: Object.keys(state.projectWorkspaces.value) })
       if (epoch !== state.webWorkspaceEpoch.value) return
       if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)
       // A browser that is signed out is given nothing, which must never be saved as the author's works.

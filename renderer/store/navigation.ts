@@ -1,8 +1,10 @@
 import { hasDesktopBridge } from '@renderer/platform/api'
-import { watch } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { StoreCore } from './core'
 import { rememberOpenChapter } from './core/open-chapters'
 import type { AppView, WorkbenchPanel } from './places'
+
+const NOTICEABLE_MS = 300
 
 export type Navigation = ReturnType<typeof createNavigation>
 
@@ -12,20 +14,33 @@ export function createNavigation(core: StoreCore) {
   const { selectedProjectId, selectedChapterId, currentView, activePanel, pendingChapterInsertion } = state
 
   let lastRequest = 0
+  /** The project that the author has been waiting for long enough to notice. */
+  const slowProjectId = shallowRef('')
+
+  /** Brings the book of a project that is about to be opened. False when it cannot be, or something else was opened. */
+  async function awaitProject(projectId: string): Promise<boolean> {
+    const request = ++lastRequest
+    if (workspaces.findWorkspace(projectId)) return true
+    const timer = setTimeout(() => (slowProjectId.value = projectId), NOTICEABLE_MS)
+    const isThere = await books.ensureProjectWorkspace(projectId)
+    clearTimeout(timer)
+    if (slowProjectId.value === projectId) slowProjectId.value = ''
+    return isThere && request === lastRequest
+  }
 
   /**
    * Opens the project, or none for the empty id, without changing the page. What follows in `andThen` happens with it: at
    * once when the book is in memory. A project that is still awaited gives way to whatever is opened after it.
    */
   async function selectProject(projectId: string, andThen?: () => void): Promise<boolean> {
-    const request = ++lastRequest
     if (projectId && !workspaces.findWorkspace(projectId)) {
-      const isThere = await books.ensureProjectWorkspace(projectId)
-      if (!isThere || request !== lastRequest) return false
+      if (!(await awaitProject(projectId))) return false
     }
+    lastRequest += 1
     if (projectId !== selectedProjectId.value) {
       if (selectedProjectId.value) core.leaveChapter()
       state.currentChapterSelection.value = null
+      pendingChapterInsertion.value = null
     }
     selectedProjectId.value = projectId
     workspaces.syncSelectedChapter()
@@ -62,10 +77,10 @@ export function createNavigation(core: StoreCore) {
   function backToProjects(projectId?: string): void {
     showView('projects')
     if (projectId === selectedProjectId.value) return
-    void selectProject(workspaces.findProject(projectId ?? '')?.id ?? '', () => {
-      pendingChapterInsertion.value = null
-      rememberSelection()
-    })
+    const next = workspaces.findProject(projectId ?? '')?.id ?? ''
+    // The one that is left closes at once, also when the next has to come first.
+    if (next && !workspaces.findWorkspace(next)) void selectProject('')
+    void selectProject(next, rememberSelection)
   }
 
   function ensureCurrentShortDramaChaptersFromOutline(): void {
@@ -127,8 +142,10 @@ export function createNavigation(core: StoreCore) {
   }
 
   return {
+    slowProjectId,
     showView,
     setPanel,
+    awaitProject,
     selectProject,
     openProject,
     backToProjects,
