@@ -48,6 +48,8 @@ const writing = {
   publishWorkspaceSync: 'own',
   deleteLocalProject: 'own',
   readChapterFromDb: 'own',
+  listAiRuns: '/workspace',
+  listAssetIds: '/workspace',
   readChapterVersionFromDb: 'own',
   readChapterAssetAssociations: 'absent',
   onWorkspaceMutation: 'event',

@@ -1,15 +1,16 @@
 import type { ChannelSender } from '@main/channels/types'
 import { logError } from '@main/support/log-error'
-import { canWrite } from '@main/support/sqlite'
+import { canWrite, type SqliteDatabase } from '@main/support/sqlite'
 import type { AnswerOf } from '@shared/channels'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
-import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedText } from '@shared/values'
+import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedList, trimmedText } from '@shared/values'
 import { type AbridgedPayload, restore } from '@shared/workspace/abridged'
 import { withBooks } from '@shared/workspace/books'
 import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
+import { readAssetIds, readRunLogs } from './across-books'
 import { readChapterAssociations, readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
@@ -167,6 +168,21 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
   })
 }
 
+/** With what the pages have not saved yet. */
+function registerQuestionsAcrossBooks(core: WorkspaceCore, { channels }: WorkspaceStoreOptions): void {
+  const readAll = <T>(read: (db: SqliteDatabase) => T) =>
+    core.readInTurn((db) => {
+      if (canWrite(db)) core.writePublications(db)
+      return read(db)
+    })
+
+  channels.handle('listAiRuns', async (request) => {
+    const held = trimmedList(asRecord(request).heldProjectIds)
+    return { success: true, books: await readAll((db) => readRunLogs(db, held)) }
+  })
+  channels.handle('listAssetIds', async () => ({ success: true, ids: await readAll(readAssetIds) }))
+}
+
 function readSettingsRequest(request: unknown): AppSettingsRecord {
   const { theme, selectedProjectId, appSettings } = asRecord(request)
   if (typeof theme !== 'string' || !isRecord(appSettings)) throw new Error('设置数据不完整，没有保存')
@@ -252,5 +268,6 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
 export function registerWorkspaceChannels(core: WorkspaceCore, options: WorkspaceStoreOptions): void {
   registerLoads(core, options)
   registerChapterChannels(core, options)
+  registerQuestionsAcrossBooks(core, options)
   registerSaves(core, options)
 }

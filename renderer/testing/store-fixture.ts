@@ -109,6 +109,7 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
       const { id, title, summary, status, wordTarget, content, humanizedContent } = row
       return { success: true, result: { id, title, summary, status, wordTarget, content, humanizedContent } }
     }),
+    listAssetIds: vi.fn<PlatformApi['listAssetIds']>(async () => ({ success: true, ids: [] })),
     flushWorkspaceMutations: vi.fn<PlatformApi['flushWorkspaceMutations']>(async () => ({ success: true })),
     saveAppSettings: vi.fn<PlatformApi['saveAppSettings']>(async () => ({ success: true })),
     recoverWorkspaceImageTasks: vi.fn<PlatformApi['recoverWorkspaceImageTasks']>(async () => ({

@@ -1,4 +1,5 @@
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import type { LoggedBook } from '@shared/knowledge/ai-run-log'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import type { RenamedAssets } from '@shared/projects/copy-remap'
 import type { AbridgedPayload } from '@shared/workspace/abridged'
@@ -85,6 +86,13 @@ export const workspaceRequests = {
     'plotvane:ai-read-chapter-version',
     '读取版本失败',
   ),
+  /** The run logs of the books that the page does not hold. */
+  listAiRuns: request<{ heldProjectIds: string[] }, { books: Record<string, LoggedBook> }>(
+    'plotvane:ai-run-list',
+    'AI 调用记录读取失败',
+  ),
+  /** Those of all books: a new asset takes none of them. */
+  listAssetIds: request<void, { ids: string[] }>('plotvane:asset-id-list', '读取资产标识失败'),
 }
 
 export const workspaceEvents = {
