@@ -41,8 +41,8 @@ test('each tab holds the works that it has opened, and undoes nothing that anoth
   const { cloud, openBrowser } = await openWebOnCloudProcess()
   const browser = await openBrowser()
   const [night, harbour, tower] = await makeWorks(browser)
-  const first = await browser.openTab(`/projects/${night}`)
-  const second = await browser.openTab(`/projects/${harbour}`)
+  const first = await browser.openTab(`/projects/${night}/workbench/overview`)
+  const second = await browser.openTab(`/projects/${harbour}/workbench/overview`)
   await expect.poll(() => heldBooks(first)).toContain(night)
   await expect.poll(() => heldBooks(second)).toContain(harbour)
   expect(await heldBooks(first)).not.toContain(harbour)
@@ -76,7 +76,7 @@ test('each tab holds the works that it has opened, and undoes nothing that anoth
   }
   expect(await stored(await browser.openTab())).toEqual([
     { title: '雾中港', text: ['第一章 <p>雾港</p>'], characters: ['沈船 配角'] },
-    { title: '灯塔', text: ['第一章 <p>灯塔</p>'], characters: ['守塔人 '] },
+    { title: '灯塔', text: ['第一章 <p>灯塔</p>'], characters: ['守塔人 待设定'] },
   ])
   expect(browser.errors).toEqual([])
 })
@@ -85,7 +85,7 @@ test('what could not be saved waits for the work that it is in', async () => {
   const { openBrowser } = await openWebOnCloudProcess()
   const browser = await openBrowser()
   const [night, harbour, tower] = await makeWorks(browser)
-  const page = await browser.openTab(`/projects/${harbour}`)
+  const page = await browser.openTab(`/projects/${harbour}/workbench/overview`)
   await expect.poll(() => heldBooks(page)).toContain(harbour)
   await page.evaluate(() => {
     const send = window.fetch
@@ -100,7 +100,7 @@ test('what could not be saved waits for the work that it is in', async () => {
   await page.close()
 
   // The author goes on elsewhere, and comes back to that work later.
-  const next = await browser.openTab(`/projects/${night}`)
+  const next = await browser.openTab(`/projects/${night}/workbench/overview`)
   await open(next, tower)
   await open(next, harbour)
   expect(await inStore(next, 'return [store.characters[0].name, store.selectedChapter.content]')).toEqual([
@@ -111,7 +111,7 @@ test('what could not be saved waits for the work that it is in', async () => {
   await expect.poll(() => stored(reader)).toContainEqual({
     title: '雾港',
     text: ['第一章 <p>没有存上的正文</p>'],
-    characters: ['没有存上 '],
+    characters: ['没有存上 待设定'],
   })
   expect(browser.errors).toEqual([])
 })
