@@ -108,10 +108,12 @@ test('what could not be saved waits for the work that it is in', async () => {
     '<p>没有存上的正文</p>',
   ])
   const reader = await browser.openTab()
-  await expect.poll(() => stored(reader)).toContainEqual({
-    title: '雾港',
-    text: ['第一章 <p>没有存上的正文</p>'],
-    characters: ['没有存上 待设定'],
-  })
+  await expect
+    .poll(() => stored(reader))
+    .toContainEqual({
+      title: '雾港',
+      text: ['第一章 <p>没有存上的正文</p>'],
+      characters: ['没有存上 待设定'],
+    })
   expect(browser.errors).toEqual([])
 })

@@ -20,7 +20,11 @@ async function signIn(headers: () => Record<string, string> = () => ({})) {
     const ids: string[] = named ? [named] : ['p1', ...JSON.parse(query.get('books') ?? '[]')]
     loads.push(ids.join(' '))
     const projects = ['p1', 'p2', 'p3', 'p4', 'p5'].map((id) => ({ id }))
-    return { success: true, workspaceChanges: 5, payload: { projects, workspaces: Object.assign({}, ...ids.map(aBook)) } }
+    return {
+      success: true,
+      workspaceChanges: 5,
+      payload: { projects, workspaces: Object.assign({}, ...ids.map(aBook)) },
+    }
   }
   const api = createWebPlatformAdapter({
     fetchImpl: async (path, { method = 'GET' }) => Response.json(answer(path, method), { headers: headers() }),

@@ -99,11 +99,12 @@ test('who holds a book hears of it when the host has replaced the works, and of 
 
 test('who lacks a book hears which pictures are new in it, and of none when it comes as a whole', async () => {
   const { store, channels } = await openShelf()
+  let heard = 0
   async function told() {
     await new Promise(setImmediate)
-    return channels
-      .events('onWorkspacePatch')
-      .map(({ projectId, newImages }) => [projectId, newImages?.[0]?.imagePaths])
+    const patches = channels.events('onWorkspacePatch').slice(heard)
+    heard += patches.length
+    return patches.map(({ projectId, newImages }) => [projectId, newImages?.[0]?.imagePaths])
   }
   const draw = (id: string, ...images: string[]) =>
     store.writeRecords((db) => {
