@@ -41,16 +41,16 @@ test('works with something unsaved come with the shelf, and all that the page ho
     workspaces: { p3: { characters: [{ id: 'hero', name }] } },
   }))
   api.stageRecords?.({ base, own } as never)
-  await api.loadWorkspace({ books: [] })
-  await api.loadWorkspace({ partial: true, projectId: 'p2', opens: true })
-  await api.saveWorkspace({ workspaces: aBook('p4') } as never)
+  await api.loadWorkspace?.({ books: [] })
+  await api.loadWorkspace?.({ partial: true, projectId: 'p2', opens: true })
+  await api.saveWorkspace?.({ workspaces: aBook('p4') } as never)
   expect(loads).toEqual(['p1 p3', 'p2', 'p1 p1 p3 p2 p4'])
   expect(localStorage).toHaveLength(1)
 })
 
 test('a page that has heard of one change reads what it has missed before', async () => {
   const { api, loads, tell } = await signIn()
-  await api.loadWorkspace({ books: [] })
+  await api.loadWorkspace?.({ books: [] })
   await api.startWorkspaceCloudRealtime?.({ projectId: 'p1' })
   // The stream was still opening when the host told of the sixth.
   tell('workspace-patch', { payload: {}, workspaceChanges: 7 })
@@ -68,7 +68,7 @@ test('an answer waits for what the host has said before it', async () => {
   tell(WORKSPACE_CHANGES, { workspaceChanges: 5 })
 
   changes = 6
-  const loading = api.loadWorkspace({ partial: true, projectId: 'p2', opens: true }).then(() => heard.push('book'))
+  const loading = api.loadWorkspace?.({ partial: true, projectId: 'p2', opens: true }).then(() => heard.push('book'))
   await new Promise((resolve) => setTimeout(resolve))
   tell('workspace-patch', { payload: {}, workspaceChanges: 6 })
   await loading
