@@ -62,6 +62,16 @@ describe('loading a short drama', () => {
   })
 })
 
+it('loads the books anew that it holds, since another may have written them', async () => {
+  const { store, host } = await startStore(libraryOf(1, 1, 1))
+  await store.openProject('p2')
+  await store.openProject('p1')
+  host.storage.payload.workspaces.p2!.chapters[0]!.title = '归档所题'
+  await store.initialize()
+  expect(Object.keys(store.projectWorkspaces).toSorted()).toEqual(['p1', 'p2'])
+  expect(store.getProjectWorkspace('p2').chapters).toMatchObject([{ title: '归档所题' }])
+})
+
 describe('a snapshot from outside', () => {
   it('keeps the place and the unsaved text, and is not published back', async () => {
     const { store, host, bridge } = await startStore(libraryOf(3, 1))
