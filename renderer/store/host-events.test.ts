@@ -13,9 +13,9 @@ test.for([
     { title: '空白', content: ' ', sourceType: 'canon-fact' },
   ]
   const meta = normalizeAiRun({ id: 'run', task, projectId: 'p2', producedKnowledgeDocuments })
-  bridge.emit('onAiRunEvent', { projectId: '', meta })
-  bridge.emit('onAiRunEvent', { projectId: '', meta })
   await store.ensureProjectWorkspace('p2')
+  bridge.emit('onAiRunEvent', { projectId: '', meta })
+  bridge.emit('onAiRunEvent', { projectId: '', meta })
   expect(store.aiRuns).toEqual([])
   expect(store.projectWorkspaces.p2?.aiRuns).toMatchObject([{ id: 'run' }])
   expect(store.knowledgeDocuments).toMatchObject(documents)
@@ -33,14 +33,16 @@ test('the issues of a chapter go with an empty report and with the chapter', asy
   expect([...store.chapterPostGenerationIssues.keys()]).toEqual(['p1-c3'])
 })
 
-test('what ends in a book on the shelf brings it, and is saved before the window closes', async () => {
+test('a proposal for a book on the shelf brings it, and is saved before the window closes', async () => {
   const { store, host, bridge } = await startStore(libraryOf(1, 1))
   const producedSettingProposal = { worldviewCreates: [{ type: '地理', title: '渡口', content: '一条船' }] }
-  const meta = { ...normalizeAiRun({ id: 'run', task: 'global-assistant', projectId: 'p2' }), producedSettingProposal }
-  bridge.emit('onAiRunEvent', { projectId: 'p2', meta })
+  const run = normalizeAiRun({ id: 'run', task: 'global-assistant', projectId: 'p2' })
+  // The host stores the runs themselves.
+  bridge.emit('onAiRunEvent', { projectId: 'p2', meta: run })
+  expect(host.api.loadWorkspace).toHaveBeenCalledOnce()
+  bridge.emit('onAiRunEvent', { projectId: 'p2', meta: { ...run, producedSettingProposal } })
   await store.flushBeforeClose()
   expect(host.storage.payload.workspaces.p2).toMatchObject({
-    aiRuns: [{ id: 'run' }],
     globalAssistantSessions: [{ proposal: producedSettingProposal }],
     chapters: [{ id: 'p2-c1' }],
   })

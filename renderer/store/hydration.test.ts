@@ -37,8 +37,8 @@ describe('loading a short drama', () => {
     expect(titles).toEqual(['第1集：作者所题', '第2集：误会'])
   })
 
-  it('drops the empty volumes that older versions generated', async () => {
-    const library = drama()
+  it('drops the empty volumes that older versions generated, as soon as its book is there', async () => {
+    const library = { ...drama(), selectedProjectId: '' }
     library.workspaces.p1!.outlineVolumes.push(
       createOutlineVolume({
         id: 'volume-1700000000000',
@@ -46,8 +46,12 @@ describe('loading a short drama', () => {
         summary: SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
       }),
     )
-    const { host } = await startStore(library)
+    const { store, host } = await startStore(library)
     await settle()
+    expect(host.api.saveWorkspace).not.toHaveBeenCalled()
+    await store.openProject('p1')
+    await settle()
+    expect(host.storage.payload.workspaces.p1?.outlineVolumes).toHaveLength(1)
     expect(host.storage.payload.__explicitCloudDeletes).toMatchObject([{ entityType: 'outline_volume' }])
   })
 

@@ -114,6 +114,9 @@ export function createBooks({ state, ledger, workspaces, revision, persistence, 
     /** Told as soon as a book is in memory, before anybody who has waited for it goes on. */
     onArrival: arrivals.add,
     isOnItsWay: (projectId: string) => loads.has(projectId),
+    /** Nobody has asked for it yet. When it comes, it has all that the host has stored until then. */
+    isOnShelf: (projectId: string) =>
+      workspaces.findProject(projectId) !== undefined && !workspaces.findWorkspace(projectId) && !loads.has(projectId),
     /** Whether the book came with this patch in it. */
     cameWith: (projectId: string, serial: number) => serial <= (heldSince.get(projectId) ?? -1),
     areComing: () => loads.size > 0,
