@@ -36,7 +36,9 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
     } else if (status === 'success') {
       const owner = { projectId, entityType, entityId }
       const added = mergePatchImageList(event.addedImages)
-      books.whenHeld(projectId, () => images.applyGeneratedWorkspaceImageCandidates(owner, added))
+      // The host has listed them, and tells of those that are new in a book on the shelf.
+      if (!books.isOnShelf(projectId))
+        books.whenHeld(projectId, () => images.applyGeneratedWorkspaceImageCandidates(owner, added))
       tasks.finalizeManualTask(key, 'done')
     } else if (status === 'error') {
       const isScene = kind.kind === 'scene'
