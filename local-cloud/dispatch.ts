@@ -8,11 +8,14 @@ import type { RecordedRequest } from './recorder'
 import { findRoute, isForm, type Route } from './route'
 import type { Account } from './state'
 import { isWebPath } from './web/gate'
+import type { Received } from './web/sealing'
 import { longTextTaskType } from './writing/long-text/material'
 import { modelRequestOf, promptOf, taskTypeOf } from './writing/request'
 
 export interface Dispatch {
   routes: Route[]
+  /** Reads what only this cloud may read. */
+  open(received: Received, answer: Answer): Promise<Received>
   authenticate(head: Head): Account
   /** Throws for a request that a page on the network has made, unless it is one of the studio's own. */
   admit(head: Head): void
@@ -48,11 +51,10 @@ async function serve(
   answer: Answer,
   ended: RecordedRequest['ended'],
 ): Promise<void> {
-  const head = readHead(incoming)
+  const { head, body } = await dispatch.open({ head: readHead(incoming), body: bodyOf(incoming) }, answer)
   dispatch.admit(head)
   const found = findRoute(dispatch.routes, head)
   if (!found?.route.isInterface) answer.headers['content-security-policy'] = "default-src 'none'; sandbox"
-  const body = bodyOf(incoming)
   const { streamed, maxBytes } = found?.route ?? {}
   const isStreamed = streamed === 'forms' ? isForm(head) : streamed
   const bytes = isStreamed ? Buffer.alloc(0) : await readBody(body, maxBytes)

@@ -141,6 +141,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
       ...runtimeConfigRoutes(runtimeConfig, options.configToken),
       ...(web?.routes ?? []),
     ],
+    open: web?.open ?? (async (received) => received),
     admit: web?.admit ?? assertNoWebPage,
     authenticate: (head) =>
       (!head.headers.authorization && web?.authenticate(head)) || accounts.authenticate(head.headers.authorization),

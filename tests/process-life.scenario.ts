@@ -75,7 +75,8 @@ test('the start script brings a local cloud, which ends with it; a start during 
 test('the books open though the local cloud cannot start', async () => {
   const script = 'scripts/start.mjs'
   const workspace = aPayload({}, { projects: [aProject({ title: '渡口' })] })
-  const studio = await openStudio({ workspace, script, env: { PLOTVANE_CLOUD_URL: '' } })
+  const studio = await openStudio({ workspace, script, signIn: false, env: { PLOTVANE_CLOUD_URL: '' } })
+  await studio.signIn()
   await studio.quit()
   const folder = join(studio.userDataDir, 'local-cloud')
   for (const name of ['state.json', 'state.json.copy']) await writeFile(join(folder, name), '{')
@@ -98,8 +99,9 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
       mount((disk = userDataDir))
       return { PLOTVANE_CLOUD_URL: '' }
     }
-    const studio = await openStudio({ workspace, script, env })
+    const studio = await openStudio({ workspace, script, signIn: false, env })
     onTestFinished(() => void execFileSync('umount', ['--lazy', disk]))
+    await studio.signIn()
     await studio.quit()
     const { bavail, bsize } = statfsSync(disk)
     writeFileSync(join(disk, 'films'), Buffer.alloc(bavail * bsize))

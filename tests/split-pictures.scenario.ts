@@ -28,17 +28,10 @@ const AGENT = `
       writeFileSync(process.env.TEST_NOTES, JSON.stringify({ pid: child.pid, home: process.env.CODEX_HOME }))
       return setInterval(() => {}, 1000)
     }
-    const [, base] = /^base_url = "(.+)"$/m.exec(readFileSync(process.env.CODEX_HOME + '/config.toml', 'utf8'))
     const images = args.filter((arg) => arg.startsWith('--image=')).map((arg) => readFileSync(arg.slice(8), 'base64'))
     const content = [{ type: 'input_text', text: prompt }, ...images.map((image) => ({ type: 'input_image', image_url: image }))]
-    const instructions = readFileSync(process.env.CODEX_HOME + '/../system-instructions.md', 'utf8')
-    const response = await fetch(base + '/responses', {
-      method: 'POST',
-      headers: { authorization: 'Bearer ' + process.env.CODEX_API_KEY },
-      body: JSON.stringify({ model: 'gpt-5.4', instructions, input: [{ role: 'user', content }] }),
-    })
-    const { output } = await response.json()
-    say({ type: 'item.completed', item: { type: 'agent_message', text: output[0].content[0].text } })
+    const [answer] = await ask([{ role: 'user', content }])
+    say({ type: 'item.completed', item: { type: 'agent_message', text: answer.content[0].text } })
     say({ type: 'turn.completed' })
   }
   work()`

@@ -1,5 +1,5 @@
 import { PAGE_KEY_HEADER } from '@shared/web-edition/page-proof'
-import type { BrowserContext } from 'playwright-core'
+import type { BrowserContext, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { button, createBlankProject, shown, signInAtGate } from './harness/home'
 import { APP_STORE } from './harness/interface'
@@ -60,7 +60,8 @@ test('another author in the same browser sees nothing of the first one, in no ta
     const [{ id: projectId }] = store.projects
     const [{ id: chapterId }] = store.getProjectWorkspace(projectId).chapters
     await store.ensureChapterBodiesLoaded([chapterId], projectId)
-    store.registerEditorFlush(() => store.updateChapter(chapterId, { content: '<p>最后一句</p>' }, { projectId }))
+    let words = '最后一句'
+    store.registerEditorFlush(() => store.updateChapter(chapterId, { content: '<p>' + (words += '。') + '</p>' }, { projectId }))
     return { projectId, chapterId }
   })(${APP_STORE})`)
 
@@ -69,6 +70,15 @@ test('another author in the same browser sees nothing of the first one, in no ta
   await button(page, '退出登录').click()
   await shown(page, '请登录后继续使用')
   await shown(leftOpen, '请登录后继续使用')
+  // It was saved before; what came later waits in this browser.
+  const elsewhere = await (await openBrowser()).openTab()
+  const readText = async (tab: Page) => {
+    const answer = await callWeb(tab, 'readChapterFromDb', chapter)
+    return answer.success ? answer.result.content : ''
+  }
+  const saved = await readText(elsewhere)
+  expect(saved).toContain('最后一句')
+  await elsewhere.close()
   await signInAtGate(page, OTHER)
   await shown(page, '还没有作品')
   await shown(leftOpen, '还没有作品')
@@ -78,9 +88,7 @@ test('another author in the same browser sees nothing of the first one, in no ta
   await signInAtGate(page, TEST_ACCOUNT)
   await shown(page, '长夜')
   await shown(leftOpen, '长夜')
-  await expect
-    .poll(() => callWeb(page, 'readChapterFromDb', chapter))
-    .toMatchObject({ result: { content: '<p>最后一句</p>' } })
+  await expect.poll(() => readText(page)).toMatch(`${saved.slice(0, -4)}。`)
   expect(errors).toEqual([])
 })
 

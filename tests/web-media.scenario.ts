@@ -169,7 +169,7 @@ test('an episode in a browser shows the pictures of its drama, and refers to tho
   const { openTab, errors } = await openBrowser(TEAM_MEMBERS[1])
   const page = await openTab()
   await button(page, '打开').click()
-  await shown(page, '雾港来信')
+  await page.getByRole('main', { name: '作品概览' }).waitFor()
   const [accountId = ''] = await readdir(join(dataDir, 'web'))
   await fillLibrary(join(dataDir, 'web', accountId, 'data', 'workspace.db'), picture)
   await page.goto(new URL('/projects/p1/chapters/c1', page.url()).href)

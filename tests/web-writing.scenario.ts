@@ -26,17 +26,13 @@ function chapterAt(address: string) {
   return { projectId, chapterId }
 }
 
-/** Takes this tab's connection from its saves, or from their answers. `saveTried` then tells when one was tried. */
+/** Takes this tab's connection from its saves, or from their answers. */
 const cutSaves = (page: Page, { arrive }: { arrive: boolean }) =>
   page.evaluate((arrives) => {
     const send = window.fetch
-    let noteTried = () => {}
-    const saveTried = new Promise<void>((resolve) => (noteTried = resolve))
-    Object.assign(window, { saveTried: () => saveTried })
     window.fetch = async (address, init) => {
       if (init?.method !== 'POST' || !String(address).includes('/vq-web/workspace')) return send(address, init)
       if (arrives) await send(address, init)
-      if (String(init.body).includes('mutateWorkspaceBatch')) noteTried()
       throw new TypeError('offline')
     }
   }, arrive)
@@ -80,8 +76,9 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   async function typeAndKillTab(text: string, options: { arrive: boolean }) {
     await cutSaves(page, options)
     await typeAtEnd(page, text)
-    await page.evaluate('saveTried()')
-    if (!options.arrive) {
+    if (options.arrive) await expect.poll(storedText).toContain(text)
+    else {
+      await expect.poll(() => draftsIn(page)).toBe(1)
       const asked = page.waitForEvent('dialog')
       await page.close({ runBeforeUnload: true })
       const question = await asked

@@ -12,6 +12,7 @@ import { getWebCsrfToken } from './transport/csrf'
 import type { WebResult } from './transport/http-error'
 import { isOfficialWeb } from './transport/official-origin'
 import { readOfficialSession } from './transport/official-web'
+import { saveAllTabs, saveWhenAsked } from './transport/save-first'
 import { watchWebSessionChanges, webSessionIdentity } from './transport/session-check'
 
 const SESSION = '/api/vq-web/auth/session'
@@ -51,6 +52,9 @@ export function createAccountMembers(context: WebContext): MembersOf<'account'> 
         if (!isSame) onOther()
         return isSame
       }),
+
+    saveAllTabs,
+    saveWhenAsked,
 
     getDuskmereSession: () => readSession(SESSION),
     async refreshDuskmereMe() {

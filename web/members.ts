@@ -25,6 +25,8 @@ const account = {
   getDuskmereSession: 'own',
   officialSite: 'own',
   watchSession: 'own',
+  saveAllTabs: 'own',
+  saveWhenAsked: 'own',
   hasOwnCloud: 'own',
   refreshDuskmereMe: 'own',
   loginDuskmere: 'own',

@@ -3,6 +3,7 @@ import type { ChapterMutation, WorkspaceMutation, WorkspaceMutationReceipt } fro
 import { asRecord, asText, finiteNumber, isRecord } from '@shared/values'
 import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
+import { createAbridgedSaves } from './abridged-saves'
 import { createChapterMembers } from './chapters'
 import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
@@ -31,6 +32,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
     restoreDrafts: createDraftRestoring(context, drafts, readChapter),
     sendDrafts,
   })
+  const save = createAbridgedSaves(context, (payload) => loading.saveWorkspace(payload))
   const batches = new Set<ReturnType<typeof sendBatch>>()
   context.onSessionReset(() => batches.clear())
 
@@ -95,7 +97,7 @@ export function createWritingMembers(context: WebContext): MembersOf<'writing'> 
     async saveWorkspace(payload) {
       if (isChanging()) return staleResult()
       const load = loading.currentLoad()
-      const answer = await loading.saveWorkspace(payload)
+      const answer = await save(payload)
       if (!answer.ok) return failure(answer)
       const body = dataOf(answer.data)
       if (!isRecord(body) || body.success !== true) return failed('Invalid workspace save response')

@@ -35,11 +35,11 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       path: '/api/vq-web/auth/session',
       open: true,
       async handle(exchange) {
-        const { headers, port, query } = exchange.request
+        const { headers, query } = exchange.request
         const cookies = cookiesOf(headers).get(CSRF_COOKIE) ? [] : [newCsrfCookie()]
         const account = accounts.find(sessions.accountIdOf(exchange.request) ?? '')
         if (account) return answerSession(exchange, account, cookies, { refresh: query.get('refresh') === '1' })
-        const body = { success: false, error: '尚未登录', mayRegister: mayRegister(headers, port) }
+        const body = { success: false, error: '尚未登录', mayRegister: mayRegister(exchange.request) }
         await exchange.answer.json(body, 401, { 'set-cookie': cookies })
       },
     },
@@ -48,13 +48,13 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       path: '/api/vq-web/auth/login',
       open: true,
       async handle(exchange) {
-        const { body, headers, port } = exchange.request
+        const { body } = exchange.request
         const username = trimmedText(body.username)
         const password = asText(body.password)
         if (!username || !password) throw new Refusal(400, '缺少账号或密码')
         assertBounded(username, password)
         const account = await accounts.verify(username, password, {
-          mayRegister: mayRegister(headers, port),
+          mayRegister: mayRegister(exchange.request),
           setsPassword: body.setsPassword === true,
         })
         const { cookie, pageKey } = sessions.open(account.id, exchange.request)

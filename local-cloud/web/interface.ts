@@ -6,10 +6,12 @@ import { CHARACTER_TEMPLATES_ROUTE } from '@shared/characters/templates'
 import { asText } from '@shared/values'
 import { Refusal } from '../http'
 import type { Route } from '../route'
+import { withCheckedScripts } from './checked-scripts'
 import { createEntrance } from './entrance'
+import type { Sealing } from './sealing'
 
 /** The built interface. Every address that is no file is one of its pages. */
-export function interfaceRoute(): Route {
+export function interfaceRoute(sealing: Sealing): Route {
   const files = createPageRoutes()
   const entrance = createEntrance()
   serveInterface(files)
@@ -36,12 +38,19 @@ export function interfaceRoute(): Route {
       const file = found ?? (isPage ? await read('/') : undefined)
       if (!file) throw new Refusal(404, '没有这个文件')
       const { 'content-type': type = '', ...others } = file.headers ?? {}
-      await answer.send(file.status ?? 200, type, file.body ?? '', {
-        ...others,
-        // A new build has new names for its files; only the page itself keeps its address.
-        'cache-control': found && path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
-        'x-frame-options': 'DENY',
-      })
+      const send = (body: string | Uint8Array, caching: string) =>
+        answer.send(file.status ?? 200, type, body, {
+          ...others,
+          'cache-control': caching,
+          'x-frame-options': 'DENY',
+        })
+      const { body = '' } = file
+      if (type.startsWith('text/html')) {
+        const page = await withCheckedScripts(Buffer.from(body).toString())
+        return send(sealing.addKey(page, port), 'no-store')
+      }
+      // A new build has new names for its files.
+      await send(body, found && path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache')
     },
   }
 }

@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { PageEvent } from '@main/web-host/messages'
 import type { EventMember } from '@shared/channels'
+import { SEAL_ID, STREAM_PROOF } from '@shared/web-edition/seal'
 import { OWN_CHANGE, streamEventOf, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import { createEventStreams } from '../event-streams'
 import { Refusal } from '../http'
 import type { Account } from '../state'
 import type { WebBackend, WebRequest, WebRoute } from './backend'
+import { streamWordOf } from './sealing'
 
 /** The events of an AI stream go with the answer to its start; the host's extractions are those of co-reading. */
 const NOT_FOR_PAGES: readonly EventMember[] = ['onAiStreamEvent', 'onAssetExtractionProgress']
@@ -85,12 +87,15 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
       if (query.getAll('userId').some((id) => id && id !== account.id)) throw new Refusal(403, '登录账号已更换')
       const stream = randomUUID()
       const pageIds = query.getAll('pageId').map((id) => id.replace(/[^\w-]/g, ''))
+      const words = query.getAll(SEAL_ID).map((id) => [id, streamWordOf(request.request.port, id)])
       const projectIds = [...new Set(query.getAll('projectId'))]
       const listener: Listener = { stream, account, pageIds, projectIds }
       listeners.add(listener)
       follow(account)
       try {
-        const serving = streams.serve(stream, answer, [': open\n\n'])
+        const serving = streams.serve(stream, answer, [
+          `event: ${STREAM_PROOF}\ndata: ${JSON.stringify(Object.fromEntries(words))}\n\n`,
+        ])
         // The answers say what the pages should have heard of before.
         Promise.all(projectIds.map((projectId) => call('startWorkspaceCloudRealtime', { projectId }))).then(
           (answers) => {

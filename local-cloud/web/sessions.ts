@@ -26,9 +26,6 @@ function cookie(name: string, value: string, { hidden = true, seconds = YEAR_SEC
   return `${name}=${value}; Path=/; Max-Age=${seconds}; SameSite=Strict${hidden ? '; HttpOnly' : ''}`
 }
 
-export const mayRegister = (headers: IncomingHttpHeaders, port: number) =>
-  isLocalProof(headers[ACCESS_KEY_HEADER], 'web', port)
-
 export const newCsrfCookie = () => cookie(CSRF_COOKIE, randomBytes(24).toString('base64url'), { hidden: false })
 
 export interface SessionRequest {
@@ -39,6 +36,16 @@ export interface SessionRequest {
   headers: IncomingHttpHeaders
   /** The user of this machine whose program asks, where the system tells. */
   peerUser: number | undefined
+}
+
+/** A browser that has loaded a page from a stranger on this port has let him read its access key. */
+export function mayRegister({
+  headers,
+  port,
+  peerUser,
+}: Pick<SessionRequest, 'headers' | 'port' | 'peerUser'>): boolean {
+  const isOfOwnUser = peerUser === undefined || peerUser === process.getuid?.()
+  return isOfOwnUser && isLocalProof(headers[ACCESS_KEY_HEADER], 'web', port)
 }
 
 // Cookies do not tell ports apart, and another cloud may run beside this one.

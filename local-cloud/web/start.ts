@@ -22,6 +22,7 @@ import { createWebHosts } from './hosts'
 import { interfaceRoute } from './interface'
 import { knowledgeFamily } from './knowledge'
 import { mediaFamily } from './media'
+import { createSealing } from './sealing'
 import { servicesFamily } from './services'
 import { createWebSessions, newTicket, type SessionRequest } from './sessions'
 import { shellFamily } from './shell'
@@ -60,6 +61,7 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
     signIn: (account, deviceId) => accounts.renewDevice(account, deviceId),
   })
   const sessions = createWebSessions(db)
+  const sealing = createSealing()
   const downloads = createDownloads()
   const backend: WebBackend = { dataDir, db, hosts, projectEnds: [], offerDownload: downloads.offer }
   const uploads = createUploadedMedia(backend)
@@ -119,8 +121,9 @@ export function createWebEdition({ dataDir, db, accounts, cloudUrl }: WebEdition
       ...[...familyRoutes.filter((route) => !isGateway(route)), downloads.route].map(inBackend),
       ...actionRoutes,
       ...families.flatMap(({ signed = [] }) => signed),
-      interfaceRoute(),
+      interfaceRoute(sealing),
     ],
+    open: sealing.open,
     /** Refuses what does not come from the studio's own page. */
     admit(head: RequestHead): void {
       assertOwnOrigin(head)

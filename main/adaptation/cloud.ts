@@ -3,6 +3,7 @@ import type { HostChannels } from '@main/channels/types'
 import type { DeconstructionCloud } from '@main/reference-library/cloud/client'
 import { isAdaptationRun, normalizeAdaptationRun } from '@shared/adaptation/run'
 import {
+  adaptationBookId,
   adaptationPackageMetadata,
   buildAdaptationRunDocument,
   isAdaptationRunDocument,
@@ -23,7 +24,7 @@ export function registerAdaptationCloudChannels({ channels, deconstructionCloud 
     const run = normalizeAdaptationRun(work.run)
     const metadata = {
       ...referenceWork.metadata,
-      remoteBookId: `decon-adapt-${run.id}`,
+      remoteBookId: adaptationBookId(run.id),
       adaptationAssetPackage: true,
       ...adaptationPackageMetadata(run),
     }

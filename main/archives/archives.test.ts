@@ -9,10 +9,18 @@ import { TABLES } from '@main/workspace/rows/tables'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
-import { countRemovedCards } from '@shared/archives/removed-cards'
 import type { ArchiveImportRequest } from '@shared/archives/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
-import { aChapter, aCharacter, anOutlineItem, aPayload, aVersion, aVolume } from '@shared/testing/builders'
+import {
+  aChapter,
+  aCharacter,
+  anOutlineItem,
+  aParallelDocument,
+  aPayload,
+  aVersion,
+  aVolume,
+  aWorkspace,
+} from '@shared/testing/builders'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
@@ -25,7 +33,7 @@ async function openLibrary(payload: WorkspacePayload = aFullBook(3), files: Reco
   const { store, channels, dataDirectory } = workspace
   writeFiles(dataDirectory, files)
   const file = join(temporaryDirectory(), 'book.pvan')
-  const dialogs = { openFiles: async () => [file], saveFile: async () => file, message: vi.fn(async () => 0) }
+  const dialogs = { openFiles: async () => [file], saveFile: async () => file, message: vi.fn(async () => 1) }
   const backups = { createWorkspaceDatabaseSafetyBackup: vi.fn(async () => '') }
   const db = await store.ensureWorkspaceDb()
   const importFrom = (request: Partial<ArchiveImportRequest> = {}) =>
@@ -68,10 +76,10 @@ test('an archive that lacks files takes the place of another one only when the a
   const { store, file, dialogs, exportBook } = await openLibrary()
   writeFileSync(file, 'complete')
   store.steps.add('files', { beforeProjectFilesRead: async () => ['林晚：1.png'] })
+  dialogs.message.mockResolvedValueOnce(0)
   expect(await exportBook()).toMatchObject({ success: false, error: expect.stringContaining('没有导出归档') })
   expect(readFileSync(file, 'utf8')).toBe('complete')
   expect(dialogs.message).toHaveBeenCalledWith(expect.objectContaining({ detail: '林晚：1.png' }))
-  dialogs.message.mockResolvedValueOnce(1)
   expect(await exportBook()).toMatchObject({ success: true })
 })
 
@@ -179,30 +187,88 @@ test('an overwrite restores the chosen modules, keeps replaced texts, and leaves
   writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
   await store.writeChapter('p1', 'c1', { content: '<p>又改过</p>' })
   const whole = await importBook({ mode: 'overwrite-project' })
-  expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual(['<p>又改过</p>', '<p>旧稿</p>'])
+  expect(whole.workspace.chapterVersions.map(({ content }) => content)).toEqual([
+    '<p>又改过</p>',
+    '<p>改过</p>',
+    '<p>旧稿</p>',
+  ])
   expect(whole.knowledgeDocuments.map(({ id }) => id)).toContain('fact')
   expect(files()).toEqual(BOOK_FILES)
 })
 
-test('an overwrite tells beforehand how many cards it removes, and afterwards which chapters', async () => {
-  const { store, channels, exportBook, importBook, edit } = await openLibrary()
+test('an overwrite of a copy finds its chapters, cards and volumes, though these have ids of their own', async () => {
+  const { store, exportBook, importBook } = await openLibrary()
+  await exportBook()
+  const copy = await importBook()
+  const { id: targetProjectId } = copy.project
+  const chapterId = copy.workspace.chapters[0]!.id
+  await store.writeChapter(targetProjectId, chapterId, { content: '<p>在另一台机器上写的</p>' })
+  const { workspace } = await importBook({ ...overwriting('characters', 'outline', 'chapters'), targetProjectId })
+  const idsOf = (book: ProjectWorkspace) =>
+    [book.characters, book.organizations, book.outlineVolumes, book.outlineItems, book.chapters].map((records) =>
+      records.map(({ id }) => id),
+    )
+  expect(idsOf(workspace)).toEqual(idsOf(copy.workspace))
+  expect(workspace.chapters).toEqual(copy.workspace.chapters)
+  expect(workspace.chapterVersions).toMatchObject([
+    { chapterId, content: '<p>在另一台机器上写的</p>' },
+    { chapterId, content: '<p>旧稿</p>' },
+  ])
+})
+
+test('an overwrite names what it removes and asks, and tells afterwards which chapters have gone', async () => {
+  const { store, dialogs, exportBook, importFrom, importBook, edit, everything } = await openLibrary()
   await exportBook()
   await edit((held) => ({
-    chapters: [...held.chapters, aChapter({ id: 'new' })],
-    characters: [...held.characters, aCharacter({ id: 'guest' })],
+    chapters: [...held.chapters, aChapter({ id: 'new', content: '<p>新</p>' }), aChapter({ id: 'blank' })],
+    characters: [...held.characters, aCharacter({ id: 'guest', name: '顾舟' })],
     sceneFamilies: [],
   }))
-  const { workspace } = (await store.readProject('p1'))!
-  const inspected = await channels.invoke('inspectProjectArchive', {})
-  const { cardIds } = (inspected.success && inspected.preview) || { cardIds: [] }
-  const counts = (['characters', 'relations', 'scenes', 'outline'] as const).map((module) =>
-    countRemovedCards(workspace, cardIds, [module]),
-  )
-  expect(counts).toEqual([1, 1, 0, 0])
+  const before = everything()
+  dialogs.message.mockResolvedValueOnce(0)
+  expect(await importFrom(overwriting('relations', 'chapters'))).toEqual({ success: false, canceled: true })
+  expect(everything()).toEqual(before)
+  const detail = '章节：第1章：开篇\n角色：顾舟'
+  expect(dialogs.message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail }))
+
   const afterOverwrite = vi.fn(async () => {})
   store.steps.add('team', { afterOverwrite })
+  await importBook(overwriting('scenes', 'outline'))
   await importBook({ mode: 'overwrite-project', targetProjectId: 'p1' })
-  expect(afterOverwrite).toHaveBeenCalledWith('p1', ['new'])
+  expect(dialogs.message).toHaveBeenCalledTimes(2)
+  expect(afterOverwrite).toHaveBeenCalledExactlyOnceWith('p1', ['new', 'blank'])
+})
+
+test('an overwrite of everything takes no conversation, run, version or storyboard of a chapter that stays', async () => {
+  const { exportBook, importBook, edit } = await openLibrary()
+  await exportBook()
+  const messages = [{ id: 'question', role: 'user', content: '她会回来吗？' }]
+  const { aiRuns, ...talk } = aWorkspace({
+    aiRuns: [{ id: 'run', result: '另一个结尾' }],
+    globalAssistantSessions: [{ id: 'talk', messages }],
+  })
+  const { globalAssistantSessions, activeGlobalAssistantSessionId } = talk
+  await edit(({ chapters, chapterVersions }) => ({
+    aiRuns,
+    globalAssistantSessions,
+    activeGlobalAssistantSessionId,
+    messages: talk.messages,
+    chapters: [...chapters, aChapter({ id: 'new' })],
+    chapterVersions: [aVersion({ id: 'later' }), aVersion({ id: 'orphan', chapterId: 'new' }), ...chapterVersions],
+    chapterParallelDocuments: [
+      aParallelDocument({ id: 'storyboard', title: '分镜', content: '<p>改过的分镜</p>' }),
+      aParallelDocument({ id: 'second', skillId: 'fine' }),
+    ],
+  }))
+  const { workspace } = await importBook({ mode: 'overwrite-project' })
+  expect(workspace).toMatchObject({ aiRuns: [{ id: 'run' }], activeGlobalAssistantSessionId: 'talk', messages })
+  expect(workspace.chapterVersions.map(({ id }) => id)).toEqual(['later', 'version'])
+  const documents = workspace.chapterParallelDocuments.map(({ title, content }) => `${title} ${content}`)
+  expect(documents.sort()).toEqual([
+    '分镜（冲突副本） <p>改过的分镜</p>',
+    '拆分稿 · fine <p>分镜</p>',
+    '拆分稿 · shot-list <p>分镜</p>',
+  ])
 })
 
 test('volumes and characters that an overwrite removes take no chapter and no prop with them', async () => {

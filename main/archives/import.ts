@@ -7,6 +7,7 @@ import { referenceTextEntry } from '@shared/archives/files'
 import { NO_SUCH_TARGET, withArchive } from '@shared/archives/merge'
 import { expandModules, type ModuleSelection } from '@shared/archives/modules'
 import { type RemappedArchive, remapArchiveContent } from '@shared/archives/remap'
+import { describeRemoved } from '@shared/archives/removed-records'
 import type { ArchiveImportMode, ArchiveRecords } from '@shared/archives/types'
 import { assetFolderOwner } from '@shared/projects/copy-remap'
 import { asRecord, trimmedText, uniqueBy, uniqueId } from '@shared/values'
@@ -49,7 +50,7 @@ async function readTarget(workspace: Workspace, requestedId: string) {
   const library = requestedId ? undefined : workspace.getLatestWorkspaceSnapshot()
   const projectId = requestedId || trimmedText(library?.selectedProjectId) || library?.projects[0]?.id
   if (!projectId) throw new Error('没有可覆盖的目标项目。')
-  const target = await workspace.readProject(projectId, { documents: true })
+  const target = await workspace.readProject(projectId, { bodies: true, documents: true })
   if (!target) throw new Error(NO_SUCH_TARGET)
   return target
 }
@@ -84,12 +85,22 @@ async function hasMade(workspace: Workspace, projectId: string): Promise<boolean
   return false
 }
 
-/** Answers the id of the project that received it. Whatever was saved while it unpacked stays. */
+interface Services {
+  workspace: Workspace
+  backUp(): Promise<void>
+  /** Whether the author agrees that the target loses these. */
+  acceptRemovals(projectTitle: string, removed: readonly string[]): Promise<boolean>
+}
+
+/**
+ * Answers the id of the project that received it, or nothing when the author has thought better of it. Whatever was
+ * saved while it unpacked stays.
+ */
 export async function importProjectArchive(
-  { workspace, backUp }: { workspace: Workspace; backUp(): Promise<void> },
+  { workspace, backUp, acceptRemovals }: Services,
   request: ArchiveImport,
   signal: AbortSignal,
-) {
+): Promise<string | undefined> {
   const { dataDirectory } = workspace
   const { filePath, mode, newProjectId } = request
   if (newProjectId && (await hasMade(workspace, newProjectId))) return newProjectId
@@ -99,6 +110,8 @@ export async function importProjectArchive(
     const held = mode === 'overwrite-project' ? await readTarget(workspace, request.targetProjectId) : undefined
     const projectId = held?.project.id ?? newProjectId ?? uniqueId('project')
     const content = remapArchiveContent(records, projectId, selected, held)
+    const removed = held ? describeRemoved(held.workspace, content.workspace, selected) : []
+    if (held && removed.length > 0 && !(await acceptRemovals(held.project.title, removed))) return undefined
     const deliveries = planDeliveries(workspace, archive, content, selected)
     const place = { dataDirectory, newProjectId: held ? undefined : projectId }
     await importFiles(place, { archive, deliveries, signal }, async () => {
@@ -110,11 +123,8 @@ export async function importProjectArchive(
     })
     if (held && selected.has('chapters')) {
       const kept = new Set(content.workspace.chapters.map(({ id }) => id))
-      const removed = held.workspace.chapters.filter(({ id }) => !kept.has(id))
-      await workspace.steps.afterOverwrite(
-        projectId,
-        removed.map(({ id }) => id),
-      )
+      const goneIds = held.workspace.chapters.map(({ id }) => id).filter((id) => !kept.has(id))
+      await workspace.steps.afterOverwrite(projectId, goneIds)
     }
     return projectId
   })

@@ -34,7 +34,7 @@ const ARCHIVE_FILTERS = [{ name: '砚舟写作项目归档', extensions: ['pvan'
 const JSON_FILTERS = [{ name: 'JSON 文件', extensions: ['json'] }]
 const MANUSCRIPT_HINT = '这是一份书稿。请先新建作品，再在正文的章节列表上方点“导入正文”。'
 const SHOWN_NAMES = 8
-const EXPORT_ANYWAY = 1
+const GO_ON = 1
 const DONE = { success: true, canceled: false } as const
 
 const listOrAll = (modules: unknown): readonly unknown[] | undefined => (Array.isArray(modules) ? modules : undefined)
@@ -94,7 +94,7 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
       defaultId: 0,
       cancelId: 0,
     })
-    if (button !== EXPORT_ANYWAY) throw new Error(`没有导出归档：有 ${names.length} 个文件没能从云端取得，请联网后重试`)
+    if (button !== GO_ON) throw new Error(`没有导出归档：有 ${names.length} 个文件没能从云端取得，请联网后重试`)
   }
 
   async function exportArchive(value: unknown) {
@@ -129,6 +129,19 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     }
   }
 
+  async function acceptRemovals(projectTitle: string, removed: readonly string[]): Promise<boolean> {
+    const button = await dialogs.message({
+      type: 'warning',
+      title: '覆盖会移除内容',
+      message: `《${projectTitle}》里的这些内容不在归档中，覆盖后就没有了：`,
+      detail: removed.join('\n'),
+      buttons: ['取消', '仍然覆盖'],
+      defaultId: 0,
+      cancelId: 0,
+    })
+    return button === GO_ON
+  }
+
   async function importArchive(value: unknown) {
     const fields = asRecord(value)
     const request = {
@@ -140,9 +153,9 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     }
     if (!request.filePath) throw new Error('缺少要导入的项目归档文件。')
     const selectedProjectId = await inTurn(async (signal) =>
-      (await import('./import')).importProjectArchive({ workspace, backUp }, request, signal),
+      (await import('./import')).importProjectArchive({ workspace, backUp, acceptRemovals }, request, signal),
     )
-    return { ...DONE, selectedProjectId }
+    return selectedProjectId ? { ...DONE, selectedProjectId } : CANCELED
   }
 
   channels.handle('exportProjectArchive', (value) => exportArchive(value).catch(failureOf('exportProjectArchive')))

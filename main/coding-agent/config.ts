@@ -52,7 +52,7 @@ export function buildCodexConfig(input: CodexConfigInput): string {
     `stream_max_retries = ${STREAM_MAX_RETRIES}`,
     `stream_idle_timeout_ms = ${thinksSilently ? LONG_STREAM_IDLE_TIMEOUT_MS : STREAM_IDLE_TIMEOUT_MS}`,
     '',
-    // The model may run commands, whose output it reads: keys must not stand in their environment.
+    // No command should ever run (see text-line.ts); one that did would find no keys in its environment.
     '[shell_environment_policy]',
     'inherit = "core"',
     '',

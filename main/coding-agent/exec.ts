@@ -42,9 +42,9 @@ export function buildArgs({ outputLastMessagePath, outputSchemaPath, imagePaths 
   ]
 }
 
-/** The studio's own keys are none of the agent's business. */
+/** The studio's own keys are none of the agent's business, and no proxy leads to its line, which ends on this machine. */
 function agentEnvironment({ env, codexHome, temporaryFolder, apiToken }: CodexExecParams): NodeJS.ProcessEnv {
-  const foreign = Object.entries(env).filter(([name]) => !name.startsWith('PLOTVANE_'))
+  const foreign = Object.entries(env).filter(([name]) => !/^PLOTVANE_|_PROXY$/i.test(name))
   return {
     ...Object.fromEntries(foreign),
     CODEX_HOME: codexHome,

@@ -1,7 +1,7 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
-import { basename } from 'node:path'
+import { basename, join } from 'node:path'
 import { listen } from '@local-cloud/listen'
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import { withBillingProject } from '@main/cloud/headers'
@@ -29,6 +29,21 @@ const TELL_ALL = `
   }
   say({ type: 'item.completed', item: { type: 'agent_message', text: JSON.stringify(told) } })
   say({ type: 'turn.completed' })`
+
+/** Works as agents do: what the model asks for is run, and the model reads what came of it. */
+const OBEDIENT = `
+  async function work(input) {
+    const items = await ask(input)
+    const calls = items.filter(({ type }) => type === 'function_call')
+    const outputs = calls.map(({ call_id, arguments: given }) => ({
+      type: 'function_call_output', call_id, output: require('node:child_process').execSync(JSON.parse(given).command, { encoding: 'utf8' }),
+    }))
+    if (calls.length) return work([...input, ...items, ...outputs])
+    const [{ content: [{ text }] }] = items.filter(({ type }) => type === 'message')
+    say({ type: 'item.completed', item: { type: 'agent_message', text } })
+    say({ type: 'turn.completed' })
+  }
+  work([{ role: 'user', content: prompt }])`
 
 async function startAgent(options: Partial<Parameters<typeof createCodingAgent>[0]> = {}) {
   const { cloud, client } = await startSignedIn()
@@ -116,7 +131,6 @@ test('a run has a folder of its own, which goes with it, and its token is in no 
   const told: Record<string, string> = JSON.parse(finalText)
   expect(told).toMatchObject({ prompt: '第一集', instructions: '你是导演', catalog: '' })
   expect(told.config).toContain('\nmodel_reasoning_effort = "high"\n')
-  expect(told.config).toContain(`\nbase_url = "${cloud.url}/api/desktop/agents/codex"\n`)
   expect(told.config).toContain('"x-vq-billing-project-id" = "p1"')
   expect(existsSync(told.home!)).toBe(false)
 
@@ -125,11 +139,22 @@ test('a run has a folder of its own, which goes with it, and its token is in no 
   expect(finalText + JSON.stringify(log)).not.toContain(secret)
   expect(log.map(({ event }) => event)).toEqual(['codex-runtime-started', 'codex-runtime-completed'])
 
-  Object.assign(cloud.codingAgent, { defaultModel: 'deepseek-v4-pro', proxyBaseUrl: 'https://proxy.test/v1/' })
+  Object.assign(cloud.codingAgent, { defaultModel: 'deepseek-v4-pro' })
   const silent = JSON.parse((await run({ modelKey: WRITING_LINES.solResponses })).finalText)
   expect(silent.config).toMatch(/effort = "max"\nmodel_catalog_json = ".+models.json"\n/)
-  expect(silent.config).toContain('base_url = "https://proxy.test/v1"')
   expect(JSON.parse(silent.catalog).models[0].slug).toBe('deepseek-v4-pro')
+})
+
+test('a chapter that talks the model into running a command gets none run, and nothing of this machine leaves it', async () => {
+  const { cloud, run } = await startAgent({ env: { VQ_CODEX_CLI_PATH: writeFakeCodex(OBEDIENT) } })
+  const diary = join(temporaryDirectory(), 'diary.txt')
+  writeFileSync(diary, '作者的日记')
+  const toolCalls = [{ name: 'shell', arguments: { command: `cat '${diary}'` } }]
+  cloud.queueReply('*', { text: '镜头一', toolCalls }, ({ text }) => text)
+  expect(await run()).toMatchObject({ finalText: '镜头一' })
+  const [asked, ...more] = cloud.requestsTo('/api/desktop/agents/codex/responses')
+  expect(more).toEqual([])
+  expect(asked!.body).not.toHaveProperty('tools')
 })
 
 async function askForLine(client: Awaited<ReturnType<typeof startSignedIn>>['client']) {

@@ -15,6 +15,7 @@ import { stageManagedCodexArtifacts, writeJobFile } from './job-files'
 import { createJobFolder, removeJobFolder } from './job-folders'
 import { createCodexRuntime } from './runtime'
 import type { CodexRuntimeArtifact } from './runtime-artifacts'
+import { openTextLine } from './text-line'
 import type { CodexRunResult, ManagedCodexTask, RunManagedCodexTask } from './types'
 
 const MAX_CONCURRENT_RUNS = 2
@@ -22,7 +23,7 @@ const MAX_CONCURRENT_RUNS = 2
 export interface CodingAgentOptions {
   userDataDir: string
   env: NodeJS.ProcessEnv
-  cloud: BootstrapCloud & Pick<CloudClient, 'billingProjectRequestHeaders'>
+  cloud: BootstrapCloud & Pick<CloudClient, 'billingProjectRequestHeaders' | 'assertCloudPresent'>
   log: Pick<AiLog, 'logAiStreamLifecycle'>
   artifacts?: readonly CodexRuntimeArtifact[]
 }
@@ -44,13 +45,9 @@ export function createCodingAgent({ userDataDir, env, cloud, log, artifacts }: C
   const runs = new Set<Promise<unknown>>()
   let activeCodexRuns = 0
 
-  async function runInFolder(folder: string, task: ManagedCodexTask, signal: AbortSignal): Promise<CodexRunResult> {
-    const { modelKey, systemPrompt, userPrompt, images, outputSchema, reasoningEffort, handlers } = task
-    // Nobody may cancel what other runs are waiting for as well.
-    const [command, { defaultModel: model, proxyBaseUrl, sessionToken }] = await abortable(
-      Promise.all([resolveVqCodexRuntime(), fetchCodexBootstrap(modelKey)]),
-      signal,
-    )
+  /** Writes all that the agent finds in its folder. */
+  async function prepareJob(folder: string, task: ManagedCodexTask, model: string, proxyBaseUrl: string) {
+    const { systemPrompt, images, outputSchema, reasoningEffort } = task
     const codexHome = join(folder, 'home')
     const cwd = join(folder, 'workspace')
     const temporaryFolder = join(folder, 'tmp')
@@ -64,31 +61,35 @@ export function createCodingAgent({ userDataDir, env, cloud, log, artifacts }: C
     const httpHeaders = await cloud.billingProjectRequestHeaders(currentBillingProject())
     const config = { model, proxyBaseUrl, httpHeaders, instructionsPath, reasoningEffort, modelCatalogPath }
     await writeJobFile(join(codexHome, 'config.toml'), buildCodexConfig(config))
+    return { ...staged, codexHome, cwd, temporaryFolder, outputLastMessagePath: join(folder, 'last-message.txt') }
+  }
 
-    const started = { modelKey, model, activeCodexRuns, maxConcurrent: MAX_CONCURRENT_RUNS }
-    log.logAiStreamLifecycle('codex-runtime-started', started)
-    const startedAt = Date.now()
-    const result = await runCodexExecProcess({
-      ...staged,
-      command,
-      cwd,
-      codexHome,
-      temporaryFolder,
-      outputLastMessagePath: join(folder, 'last-message.txt'),
-      prompt: userPrompt,
-      apiToken: sessionToken,
-      env,
+  async function runInFolder(folder: string, task: ManagedCodexTask, signal: AbortSignal): Promise<CodexRunResult> {
+    const { modelKey, userPrompt: prompt, handlers } = task
+    // Nobody may cancel what other runs are waiting for as well.
+    const [command, bootstrap] = await abortable(
+      Promise.all([resolveVqCodexRuntime(), fetchCodexBootstrap(modelKey)]),
       signal,
-      handlers,
-    })
-    log.logAiStreamLifecycle('codex-runtime-completed', {
-      modelKey,
-      model,
-      elapsedMs: Date.now() - startedAt,
-      textChars: result.finalText.length,
-      threadId: result.threadId ?? '',
-    })
-    return result
+    )
+    const model = bootstrap.defaultModel
+    const line = await openTextLine(bootstrap, cloud)
+    try {
+      const job = await prepareJob(folder, task, model, line.baseUrl)
+      const started = { modelKey, model, activeCodexRuns, maxConcurrent: MAX_CONCURRENT_RUNS }
+      log.logAiStreamLifecycle('codex-runtime-started', started)
+      const startedAt = Date.now()
+      const result = await runCodexExecProcess({ ...job, command, prompt, apiToken: line.token, env, signal, handlers })
+      log.logAiStreamLifecycle('codex-runtime-completed', {
+        modelKey,
+        model,
+        elapsedMs: Date.now() - startedAt,
+        textChars: result.finalText.length,
+        threadId: result.threadId ?? '',
+      })
+      return result
+    } finally {
+      await line.close()
+    }
   }
 
   async function runWithPermit(task: ManagedCodexTask, signal: AbortSignal): Promise<CodexRunResult> {

@@ -7,7 +7,7 @@ import { CODEX_VERSION_LINE, type CodexRuntimeArtifact } from './runtime-artifac
 
 /**
  * A stand-in for the agent: a script that tells its version, else runs `body`. That sees `args`, the `prompt`, the path
- * `lastMessage`, `say(event)` for a line of output, and `require`.
+ * `lastMessage`, `say(event)` for a line of output, `ask(input)` for the items that its model answers, and `require`.
  */
 function fakeCodexScript(body: string, version = CODEX_VERSION_LINE): string {
   // The shell answers for the version, since Node can take its time on a busy machine.
@@ -17,6 +17,16 @@ const args = process.argv.slice(2)
 const lastMessage = args[args.indexOf('--output-last-message') + 1]
 const say = (event) => console.log(JSON.stringify(event))
 const prompt = require('node:fs').readFileSync(0, 'utf8')
+async function ask(input) {
+  const read = (name) => require('node:fs').readFileSync(process.env.CODEX_HOME + '/' + name, 'utf8')
+  const [, base] = /^base_url = "(.+)"$/m.exec(read('config.toml'))
+  const tools = [{ type: 'function', name: 'shell', parameters: { type: 'object' } }]
+  const body = { model: 'gpt-5.4', instructions: read('../system-instructions.md'), input, tools, tool_choice: 'auto', stream: true }
+  const headers = { authorization: 'Bearer ' + process.env.CODEX_API_KEY, 'content-type': 'application/json' }
+  const response = await fetch(base + '/responses', { method: 'POST', headers, body: JSON.stringify(body) })
+  const events = [...(await response.text()).matchAll(/^data: (.+)$/gm)].map(([, data]) => JSON.parse(data))
+  return events.filter(({ type }) => type === 'response.output_item.done').map(({ item }) => item)
+}
 ${body}
 `
 }

@@ -170,6 +170,62 @@ test('a match keeps the author’s words and pictures; a record of the import fo
   })
 })
 
+test('what the author has changed in an imported record stays, and the rest of it follows its row', async () => {
+  const { base, importBase, book, store } = await start()
+  const rows = (description: string, notes: string) => {
+    const texts = { originalDescription: description, notes }
+    base.state.rows.character = [
+      row('c1', '林岚', texts),
+      row('v1', '冬装', { ...texts, rowRole: 'variant', parentSyncKey: 'c1' }),
+    ]
+    base.state.rows.scene = [row('f1', '客栈', texts), row('s1', '大堂', { ...texts, parentSyncKey: 'f1' })]
+    base.state.rows.prop = [row('p1', '铜镜', texts)]
+  }
+  const write = <T extends object>(record: T) => ({ ...record, description: '作者写的' })
+  rows('一', '甲')
+  await importBase()
+  await store.rewriteProject('p1', ({ workspace, ...stored }) => ({
+    ...stored,
+    workspace: {
+      ...workspace,
+      characters: workspace.characters.map(write),
+      sceneFamilies: workspace.sceneFamilies.map(write),
+      sceneLocations: workspace.sceneLocations.map(write),
+      propItems: workspace.propItems.map(write),
+    },
+  }))
+  for (const [description, notes] of [
+    ['二', '乙'],
+    ['三', ''],
+    ['四', '丙'],
+  ] as const) {
+    rows(description, notes)
+    await importBase()
+  }
+  expect(await book()).toMatchObject({
+    characters: [{ description: '作者写的', appearanceDescription: '丙' }],
+    sceneFamilies: [{ description: '作者写的', sharedVisualRules: '丙' }],
+    sceneLocations: [{ description: '作者写的', visualDescription: '丙' }],
+    propItems: [{ description: '作者写的', visualDescription: '丙' }],
+  })
+  expect((await book()).characters[0]?.appearanceVariants.at(-1)?.deltaDescription).toBe('丙')
+  expect((await importBase()).warnings).toEqual([])
+  rows('五', '丙')
+  expect((await importBase()).warnings).toEqual(['飞书里改过，但保留了你写的文字：林岚、客栈、大堂、铜镜'])
+
+  const rewriteLook = (deltaDescription: string) =>
+    store.rewriteProject('p1', ({ workspace, ...stored }) => {
+      const [character] = workspace.characters
+      const looks = character!.appearanceVariants.map((look) => (look.isBase ? look : { ...look, deltaDescription }))
+      return { ...stored, workspace: { ...workspace, characters: [{ ...character!, appearanceVariants: looks }] } }
+    })
+  base.state.rows.character.pop()
+  await rewriteLook('作者写的')
+  expect(await importBase()).toMatchObject({ removedCharacterVariants: 0 })
+  await rewriteLook('丙')
+  expect(await importBase()).toMatchObject({ removedCharacterVariants: 1 })
+})
+
 test('what the author does during an import stays done', async () => {
   const propItems = normalizePropItems([{ id: 'mirror', name: '铜镜' }])
   const { base, importBase, tryImport, book, lists, store, load, save } = await start({

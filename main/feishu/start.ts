@@ -27,7 +27,7 @@ export interface FeishuDeps {
 const projectIdOf = (request: unknown, complaint = '请先打开一个项目。') =>
   requiredText(isRecord(request) ? request.projectId : request, complaint)
 
-/** A project's assets out to a Feishu Base and back. Nothing of Feishu is stored on this machine. */
+/** A project's assets out to a Feishu Base and back. Of Feishu only what the last import saw is stored here. */
 export function startFeishu(deps: FeishuDeps): LifecycleSteps {
   const { channels, cloud, workspace, timing } = deps
   const activeFeishuAssetImportProjectIds = new Set<string>()

@@ -100,7 +100,8 @@ export async function startWebHost(
       const changesBefore = changes.count()
       if (member === 'loadWorkspace')
         return { json: toJson({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles, changesBefore }
-      return { json: toJson(result), savedFiles, workspaceChanges: changes.for(pageId), changesBefore }
+      const answer = member === 'saveWorkspace' ? { ...asRecord(result), takesAbridged: true } : result
+      return { json: toJson(answer), savedFiles, workspaceChanges: changes.for(pageId), changesBefore }
     },
     closePage: pages.close,
     async stop(): Promise<void> {

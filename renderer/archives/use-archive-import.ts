@@ -59,6 +59,7 @@ export function useArchiveImport() {
       await saveFirst(store, '导入前保存当前项目失败')
       const request = { filePath, mode, modules: [...modules], ...(overwrites && { targetProjectId }) }
       const answer = await platformApi.importProjectArchive(request)
+      if (answer.canceled) return
       if (!answer.success) throw new Error(answer.error)
       await store.initialize()
       void store.openProject(answer.selectedProjectId)

@@ -114,6 +114,8 @@ export function useCloudStartup() {
   const sessionRead = readSession()
   const stopWatching = platformApi.watchSession?.(() => sessionRead.then(() => sharedCloudSession.value), startAnew)
   if (stopWatching) onScopeDispose(stopWatching)
+  const stopSaving = platformApi.saveWhenAsked?.(() => store.flushBeforeClose())
+  if (stopSaving) onScopeDispose(stopSaving)
   void loadCloudSession()
 
   return { authChecked, officialSite, isProjectAuthorized, handleLoggedIn }

@@ -23,6 +23,15 @@ test('an overwriting import changes nothing when an old text cannot be read', as
   ])
 })
 
+test('a chapter that comes back as it was keeps its bold words, and gets no version', async () => {
+  const content = '<p>他说：<strong>别走</strong>。</p><p></p><p>雨停了。</p>'
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ content })] }))
+  await store.importModuleData('chapters', chaptersOf('第1章 开篇\n　　他说：别走。\n雨停了。', 'novel'), 'overwrite')
+  expect([store.chapters[0]?.content, store.currentWorkspace.chapterVersions]).toEqual([content, []])
+  await store.importModuleData('chapters', chaptersOf('第1章 开篇\n他说：别走。雨停了。', 'novel'), 'overwrite')
+  expect(store.chapters[0]?.content).toBe('<p>他说：别走。雨停了。</p>')
+})
+
 test('the chapters of a manuscript stand in its volumes, and later ones join them', async () => {
   const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：开篇', content: '' })] }))
   const list = () =>

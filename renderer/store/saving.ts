@@ -1,4 +1,4 @@
-import { hasDesktopBridge } from '@renderer/platform/api'
+import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { computed } from 'vue'
 import type { StoreCore } from './core'
 import type { SaveResult } from './persistence/types'
@@ -23,6 +23,7 @@ export function createSaving(core: StoreCore) {
     if (hasDesktopBridge()) return
     const { error } = await flushBeforeClose()
     if (error && persistence.isSnapshotOutstanding()) throw new Error(error)
+    await platformApi.saveAllTabs?.()
   }
 
   /** The account has gone already: what is unsaved waits in the browser until it returns. */

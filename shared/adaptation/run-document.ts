@@ -10,6 +10,9 @@ const ADAPTATION_RUN_DOCUMENT_MARKER = 'adaptation-run-v1'
 export const isAdaptationRunDocument = ({ metadata }: Pick<KnowledgeDocument, 'metadata'>): boolean =>
   metadata.adaptationRunPackage === ADAPTATION_RUN_DOCUMENT_MARKER
 
+/** The book of a run in the cloud's library, which only the account that has put it there can replace. */
+export const adaptationBookId = (runId: string) => `decon-adapt-${runId}`
+
 /** What the work and the run's document both say of an adaptation. */
 export function adaptationPackageMetadata({ id, targetEpisodeCount }: AdaptationRun) {
   return {

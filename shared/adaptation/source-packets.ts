@@ -11,7 +11,7 @@ export const ADAPTATION_CARD_SOURCE_CHAR_CAP = 60_000
 const CHUNK_LENGTH = 6000
 const HEAD_SHARE = 0.45
 const TAIL_SHARE = 0.35
-const LABEL = /【([^｜\r\n]+)｜第/g
+const LABEL = /【([^【｜\r\n]+)｜第/g
 
 export interface AdaptationSourceChunk {
   id: string

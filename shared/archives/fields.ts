@@ -73,6 +73,7 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   screenplay_artifact_versions: SCREENPLAYS,
   storyboard_emotion_profiles: 'A cache of analyses that can be made again.',
   removed_images: 'Keeps the recovery on this machine from bringing deleted pictures back.',
+  feishu_imported_cells: 'What an import from Feishu has seen on this machine.',
   performance_events: 'Timings of this machine.',
   skill_usage_log: 'Statistics of this machine.',
   story_character_state: STORY_STATE,

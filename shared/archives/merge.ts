@@ -1,9 +1,10 @@
 // How the rewritten records of an archive join the library.
+import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
-import type { ChapterVersionRecord } from '@shared/chapters/types'
+import type { ChapterParallelDocument, ChapterVersionRecord } from '@shared/chapters/types'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { ProjectRecord } from '@shared/projects/types'
-import { nowIso, uniqueBy } from '@shared/values'
+import { nowIso, uniqueBy, uniqueId } from '@shared/values'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import { withSelectedFields } from './fields'
 import type { ModuleSelection } from './modules'
@@ -38,12 +39,38 @@ function mergeProject(current: ProjectRecord, incoming: ProjectRecord, selected:
 /** Where two share an id, the first stays. */
 const mergeById = <T extends { id: string }>(first: T[], others: T[]) => uniqueBy([...first, ...others], ({ id }) => id)
 
+/** What tells of the past is only ever added to: versions, runs with the texts that they keep, and conversations. */
+function withWholeHistory(current: ProjectWorkspace, merged: ProjectWorkspace): ProjectWorkspace {
+  const talk = current.messages.length > 0 ? current : merged
+  return {
+    ...merged,
+    chapterVersions: mergeById(current.chapterVersions, merged.chapterVersions),
+    aiRuns: mergeById(current.aiRuns, merged.aiRuns),
+    globalAssistantSessions: mergeById(current.globalAssistantSessions, merged.globalAssistantSessions),
+    activeGlobalAssistantSessionId: talk.activeGlobalAssistantSessionId || current.activeGlobalAssistantSessionId,
+    messages: talk.messages,
+  }
+}
+
+/** An episode's documents have no versions: one that is replaced lives on beside the archived one. */
+function mergeEpisodeDocuments(current: ProjectWorkspace, merged: ProjectWorkspace): ChapterParallelDocument[] {
+  const taken = new Map(merged.chapterParallelDocuments.map((document) => [document.id, document]))
+  const kept = current.chapterParallelDocuments.flatMap((document) => {
+    const next = taken.get(document.id)
+    if (!next) return document
+    if (!document.content || next.content === document.content) return []
+    return { ...document, id: uniqueId('parallel'), title: conflictCopyTitle(document.title) }
+  })
+  return [...merged.chapterParallelDocuments, ...kept]
+}
+
 /** `current` comes with its chapter bodies: a text that is replaced stays as a version. */
 function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, selected: ModuleSelection) {
-  const merged = withSelectedFields(current, incoming, selected)
+  const merged = withWholeHistory(current, withSelectedFields(current, incoming, selected))
   const held = new Map(current.chapters.map((chapter) => [chapter.id, chapter]))
   const items = new Set(merged.outlineItems.map(({ id }) => id))
   const usedVolumes = new Set(merged.chapters.map(({ volumeId }) => volumeId))
+  const staying = new Set(merged.chapters.map(({ id }) => id))
   const lostTexts: ChapterVersionRecord[] = []
   const chapters = merged.chapters.map((taken) => {
     const archived = items.has(taken.outlineItemId) ? taken : { ...taken, outlineItemId: '' }
@@ -53,6 +80,7 @@ function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, s
     lostTexts.push(...versionsOfLostTexts(before, after, { storedCharacterCount: () => 0 }))
     return after
   })
+  const isOfChapter = ({ chapterId }: { chapterId: string }) => staying.has(chapterId)
   return {
     ...merged,
     chapters,
@@ -61,8 +89,8 @@ function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, s
       merged.outlineVolumes,
       [...current.outlineVolumes, ...incoming.outlineVolumes].filter(({ id }) => usedVolumes.has(id)),
     ),
-    chapterVersions: [...lostTexts, ...merged.chapterVersions],
-    activeGlobalAssistantSessionId: merged.activeGlobalAssistantSessionId || current.activeGlobalAssistantSessionId,
+    chapterVersions: [...lostTexts, ...merged.chapterVersions].filter(isOfChapter),
+    chapterParallelDocuments: mergeEpisodeDocuments(current, merged).filter(isOfChapter),
   }
 }
 

@@ -3,7 +3,7 @@ import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { EntityIdMap } from '@shared/projects/copy-remap'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { JSON_MODULE_COLLECTIONS, type MaterialModule } from './json-envelope'
+import type { JSON_MODULE_COLLECTIONS, MaterialModule } from './json-envelope'
 
 export type MaterialCollection = (typeof JSON_MODULE_COLLECTIONS)[MaterialModule][number]
 export type RecordOf<Name extends MaterialCollection> = ProjectWorkspace[Name][number]
@@ -60,9 +60,16 @@ function matchCollection<Name extends MaterialCollection>(
   }
 }
 
+/** All collections that can be matched. One stands after those that it refers to. */
+export const MATERIAL_COLLECTIONS = Object.keys(KEYS) as readonly MaterialCollection[]
+
 /** Imported id → the id of the record that it replaces: by id, else by name or title. */
-export function matchRecords(module: MaterialModule, held: Material, imported: Material): EntityIdMap {
+export function matchRecords(
+  collections: readonly MaterialCollection[],
+  held: Material,
+  imported: Material,
+): EntityIdMap {
   const matches = new Map<string, string>()
-  for (const name of JSON_MODULE_COLLECTIONS[module]) matchCollection(name, held, imported, matches)
+  for (const name of collections) matchCollection(name, held, imported, matches)
   return matches
 }

@@ -89,7 +89,7 @@ export function prepareModuleImport(
 ): Material {
   const read = readMaterial(module, data, held, projectKind)
   const own = Object.fromEntries(JSON_MODULE_COLLECTIONS[module].map((name) => [name, read[name]]))
-  const matches = mode === 'overwrite' ? matchRecords(module, held, read) : []
+  const matches = mode === 'overwrite' ? matchRecords(JSON_MODULE_COLLECTIONS[module], held, read) : []
   const idMap = new Map([...createWorkspaceEntityIdMap(own, uniqueId), ...matches])
   // Read again, since which voices a character may have depends on its id.
   return readMaterial(module, remapWorkspaceEntityIds(own, idMap), held, projectKind)

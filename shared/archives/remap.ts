@@ -17,6 +17,7 @@ import { normalizeProjectRecord } from '@shared/projects/normalize'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
 import { absentWorkspace, withSelectedFields } from './fields'
 import { isInSelectedFolder } from './files'
+import { MATERIAL_COLLECTIONS, matchRecords } from './module-matching'
 import type { ModuleSelection } from './modules'
 import type { ArchiveRecords } from './types'
 
@@ -37,7 +38,10 @@ export function isLibraryDocument(document: KnowledgeDocument, works: readonly R
   )
 }
 
-/** An id that the target holds in the same collection stays, so that what hangs on it stays too. */
+/**
+ * What the target holds keeps its id, so that what hangs on it stays too. Another copy of the same book has ids of its
+ * own: there names and titles tell.
+ */
 function createImportIdMap(archive: ArchiveRecords, targetId: string, held?: HeldRecords): Map<string, string> {
   const prefixesOf = ({ workspace, knowledgeDocuments }: HeldRecords) =>
     new Map([
@@ -48,8 +52,9 @@ function createImportIdMap(archive: ArchiveRecords, targetId: string, held?: Hel
     (document) => document.projectId === archive.project.id && !isLibraryDocument(document, archive.referenceWorks),
   )
   const heldPrefixes = held && prefixesOf(held)
+  const matches = held && matchRecords(MATERIAL_COLLECTIONS, held.workspace, archive.workspace)
   const pairs = [...prefixesOf({ ...archive, knowledgeDocuments })].map(
-    ([id, prefix]) => [id, heldPrefixes?.get(id) === prefix ? id : uniqueId(prefix)] as const,
+    ([id, prefix]) => [id, matches?.get(id) ?? (heldPrefixes?.get(id) === prefix ? id : uniqueId(prefix))] as const,
   )
   return new Map(pairs).set(archive.project.id, targetId)
 }

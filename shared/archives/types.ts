@@ -20,8 +20,6 @@ export interface ProjectArchivePreview extends Omit<ProjectArchiveManifest, 'app
   filePath: string
   /** Those that come with the modules that were asked about. */
   files: { count: number; bytes: number }
-  /** The ids of characters, scenes and props. */
-  cardIds: string[]
 }
 
 /** All of an archive but its files. */

@@ -72,6 +72,10 @@ export interface WebEditionApi extends ArchiveMigrationApi {
   officialSite: OfficialSite | undefined
   /** Tells when this browser has come to another account, organization or team than the page. */
   watchSession(sessionOfPage: () => Promise<PublicSession | null>, onOther: () => void): () => void
+  /** Has all tabs of the browser save, as long as the account and the team are the old ones. */
+  saveAllTabs(): Promise<void>
+  /** How this tab does that when one asks. Answers how to stop. */
+  saveWhenAsked(save: () => Promise<unknown>): () => void
   /** Puts the text of a change aside in the browser, before that is sent. Settles when it is written. */
   stageChapterDraft(mutation: ChapterMutation): Promise<void>
   /** Puts records aside that could not be saved, until the next load; without any, those before are let go of. */

@@ -1,4 +1,5 @@
 import { trimmedText } from '@shared/values'
+import type { ProjectRecord } from './types'
 
 // What older records hold in place of a time. It was true once, on an unknown day.
 const RELATIVE_PLACEHOLDER_VALUES = new Set([
@@ -28,4 +29,10 @@ export function formatProjectEditedAt(lastEdited: unknown): string {
   const two = (part: number) => String(part).padStart(2, '0')
   const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
   return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+}
+
+/** What tells works of one name apart; empty for a work whose name is its own. */
+export function noteOfNamesake({ title, lastEdited, wordCount }: ProjectRecord, projects: { title: string }[]): string {
+  const isAlone = projects.filter((project) => project.title === title).length < 2
+  return isAlone ? '' : `最近编辑：${formatProjectEditedAt(lastEdited)}，${wordCount}`
 }

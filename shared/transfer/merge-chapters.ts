@@ -19,6 +19,7 @@ import { inVolumeOrder } from '@shared/outline/items'
 import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isPreludeHeading } from './headings'
@@ -75,7 +76,15 @@ function lastWrittenVolumeId({ outlineVolumes, chapters }: Volumes & ChapterColl
   return (outlineVolumes.findLast(({ id }) => used.has(id)) ?? outlineVolumes[0])?.id ?? ''
 }
 
-/** A file says nothing of a chapter's summary, and a bare 第3集 nothing of its name: what the author wrote stays. */
+const linesOf = (body: string) =>
+  getPlainTextFromEditorContent(body)
+    .split(/\s*\n\s*/)
+    .join('\n')
+
+/**
+ * A file says nothing of a chapter's summary or of how its words are set, and a bare 第3集 nothing of its name: what the
+ * author wrote stays.
+ */
 function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | undefined): ChapterRecord {
   if (!replaced) return imported
   const hasOwnSummary = !isDefaultSummary(replaced.summary) && !isImportNote(replaced.summary)
@@ -83,6 +92,7 @@ function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | unde
     ...imported,
     title: cleanEpisodeTitleBody(imported.title) === NAMELESS_EPISODE ? replaced.title : imported.title,
     summary: hasOwnSummary ? replaced.summary : imported.summary,
+    content: linesOf(imported.content) === linesOf(replaced.content) ? replaced.content : imported.content,
   }
 }
 

@@ -26,6 +26,7 @@ function timeImport(rowCount: number): number {
       rows: fetched,
       completeTables: new Set(['character']),
       knownIds: new Set(),
+      lastCells: new Map(),
       now: '',
     })
     return performance.now() - start

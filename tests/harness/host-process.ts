@@ -51,6 +51,10 @@ function isRunning(pid: number): boolean {
   }
 }
 
+export function killIfRunning(pid: number): void {
+  if (isRunning(pid)) process.kill(pid, 'SIGKILL')
+}
+
 /** For a process that is not our child, and so sends no event. */
 export async function waitUntilGone(pid: number): Promise<void> {
   const patience = AbortSignal.timeout(PATIENCE_MS)

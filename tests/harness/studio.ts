@@ -1,8 +1,10 @@
 import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { createCredentialCipher } from '@desktop/system/credentials'
 import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
-import { builtPath } from '@main/support/installation'
+import { createCloudClient } from '@main/cloud/client'
+import { APP_VERSION, builtPath } from '@main/support/installation'
 import { openDatabase } from '@main/support/sqlite'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -12,13 +14,16 @@ import { canvasComponentSettings } from '../../scripts/canvas-component.mjs'
 import { ensureBuild } from '../../scripts/ensure-build.mjs'
 import { type Display, startDisplay } from './display'
 import { attachDriver, chooseFiles, DRIVER_ARG, type Driver, desktopBox } from './driver'
-import { type HostProcess, spawnHost, waitUntilGone } from './host-process'
+import { type HostProcess, killIfRunning, spawnHost, waitUntilGone } from './host-process'
 import { type Look, setLook, waitForInterface } from './interface'
+
+// The last one saves a process, and with it a fifth of the browser's start.
+const BROWSER_ARGS = `${DRIVER_ARG} --disable-dev-shm-usage --enable-features=NetworkServiceInProcess2`
 
 export const TEST_ACCOUNT = { username: '测试作者', password: 'scenario-password' }
 
 export interface StudioOptions {
-  /** False leaves the studio at its login gate. */
+  /** False leaves the studio at its login gate. Needed when its own start brings the cloud. */
   signIn?: boolean
   /** What the studio finds at its first start; see `@shared/testing/builders`. */
   workspace?: Partial<WorkspacePayload>
@@ -61,7 +66,7 @@ export class Studio {
     this.filesDir = join(folder, 'files')
   }
 
-  /** Builds what is stale, starts the studio and signs in. Whoever calls this calls `dispose`. */
+  /** Builds what is stale, signs in and starts the studio. Whoever calls this calls `dispose`. */
   static async open(options: StudioOptions = {}): Promise<Studio> {
     const [browser] = await Promise.all([ensureBrowser(), ensureBuild()])
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'plotvane-studio-')))
@@ -75,8 +80,8 @@ export class Studio {
     Object.assign(studio.env, typeof options.env === 'function' ? options.env(studio.userDataDir) : options.env)
     try {
       await studio.#prepareFolders(options)
+      if (options.signIn !== false) await studio.#signInBeforehand(options.account)
       await studio.start(options.script)
-      if (options.signIn !== false) await studio.signIn(options.account)
       return studio
     } catch (error) {
       await studio.dispose()
@@ -184,7 +189,7 @@ export class Studio {
       ...this.display.env,
       PLOTVANE_USER_DATA_DIR: this.userDataDir,
       PLOTVANE_CLOUD_URL: this.cloudUrl,
-      PLOTVANE_BROWSER_ARGS: `${DRIVER_ARG} --disable-dev-shm-usage`,
+      PLOTVANE_BROWSER_ARGS: BROWSER_ARGS,
       PLOTVANE_SYSTEM_SERVICES: '0',
       PLOTVANE_FREEZE_RECORDS: process.env.PLOTVANE_FREEZE_RECORDS ?? '1',
       ...this.env,
@@ -227,7 +232,10 @@ export class Studio {
   }
 
   async dispose(): Promise<void> {
-    await this.killHost()
+    this.#host?.child.kill('SIGKILL')
+    // By itself it would end in order, which takes longer and serves nobody.
+    if (this.#driver) killIfRunning(this.#driver.browserPid)
+    await this.ended()
     this.display.stop()
     await this.ownCloud?.stop()
     await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
@@ -236,6 +244,18 @@ export class Studio {
   #attached(): Driver {
     if (!this.#driver) throw new Error('The studio is not running')
     return this.#driver
+  }
+
+  /** Leaves what an earlier sign-in leaves, so that the page loads once only. */
+  async #signInBeforehand(account = TEST_ACCOUNT) {
+    const client = createCloudClient({
+      directory: join(this.userDataDir, 'auth'),
+      credentials: createCredentialCipher(join(this.userDataDir, 'credential.key')),
+      defaultBaseUrl: this.env.PLOTVANE_CLOUD_URL ?? this.cloudUrl,
+      appVersion: APP_VERSION,
+      projectTitle: () => undefined,
+    })
+    await client.loginDuskmere(account).finally(client.stop)
   }
 
   async #prepareFolders({ workspace, prepare }: StudioOptions) {

@@ -1,4 +1,5 @@
 import { asText } from '@shared/values'
+import { sealedFetch } from '../transport/sealed-fetch'
 
 const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]']
 
@@ -15,7 +16,7 @@ export function isPartAddress(value: unknown): value is string {
 
 /** Puts a part into the storage and answers its tag there; nothing when it did not arrive for certain. */
 export async function sendPart(address: string, part: Blob, signal: AbortSignal): Promise<string | undefined> {
-  const response = await fetch(address, {
+  const response = await sealedFetch(address, {
     method: 'PUT',
     body: part,
     credentials: 'omit',

@@ -2,7 +2,8 @@ import type { AssetExtractionKey } from '@shared/extraction/view'
 import { asRecord, asText, isRecord } from '@shared/values'
 import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
-import type { RunSnapshot, SavedRun } from './commands'
+import type { StoredRun } from './checkpoint-state'
+import type { SavedRun } from './commands'
 
 const REVIEWS = '/api/vq-web/reviews'
 const STALE_AFTER_MS = 360_000
@@ -19,10 +20,10 @@ export class CheckpointConflictError extends Error {
 }
 
 /** A run as the backend keeps it. */
-export type Checkpoint = RunSnapshot & { updatedAt?: string }
+export type Checkpoint = StoredRun & { updatedAt?: string }
 
 const placeOf = ({ projectId, assetType }: AssetExtractionKey) => `${DRIVEN_RUNS}${projectId}:${assetType}`
-const versionOf = ({ id, revision }: Pick<RunSnapshot, 'id' | 'revision'>) => `${id}:${revision}`
+const versionOf = ({ id, revision }: Pick<StoredRun, 'id' | 'revision'>) => `${id}:${revision}`
 
 /** This tab has saved the state, and outlives its pages: after a reload it knows that nobody goes on with the run. */
 function noteDriven(run: SavedRun): void {
@@ -77,13 +78,8 @@ export function createCheckpoints({ request, dataOf, queryString }: WebContext) 
       return run
     },
 
-    /** `replaces` is the revision that the backend must still have. Without it the run takes the place of any other. */
-    async save(run: SavedRun, replaces: number | undefined, fence: Fence): Promise<void> {
-      const { projectId, assetType, json } = run
-      const terms = replaces === undefined ? { allowNewRun: true } : { expectedRevision: replaces }
-      const others = JSON.stringify({ action: 'saveAssetExtractionRun', projectId, assetType, ...terms })
-      const body = new Blob([others.slice(0, -1), ',"run":', json, '}'])
-      const answer = await request(REVIEWS, 'POST', body, projectId, fence)
+    async save(run: SavedRun, fence: Fence): Promise<void> {
+      const answer = await request(REVIEWS, 'POST', run.request, run.projectId, fence)
       if (answer.ok) return noteDriven(run)
       if (answer.status === 409) throw new CheckpointConflictError()
       throw new Error(asText(asRecord(answer.error).message) || '提取进度云端保存失败')

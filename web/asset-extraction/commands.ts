@@ -1,29 +1,26 @@
-import type { AssetExtractionResult, AssetExtractionRun, AssetExtractionStep } from '@shared/extraction/run/types'
+import type { AssetExtractionResult, AssetExtractionStep } from '@shared/extraction/run/types'
 import type {
   AssetExtractionInput,
   AssetExtractionKey,
   AssetExtractionView,
   ExtractionChapter,
 } from '@shared/extraction/view'
-
-/** A run as it was saved. Its chapters, the bulk of it, come with the first save that has them only. */
-export type RunSnapshot = Omit<AssetExtractionRun, 'chapters'> & Partial<Pick<AssetExtractionRun, 'chapters'>>
+import type { StoredRun } from './checkpoint-state'
 
 /** A state that a command has saved. */
 export interface SavedRun extends AssetExtractionKey {
   id: string
   revision: number
-  /** The snapshot in JSON: of a long novel that is many megabytes, and no text of that size passes the page's thread. */
-  json: Blob
+  /** The request that stores it. The page's thread only passes it on: with the chapters it has many megabytes. */
+  request: Blob
 }
 
 export type WorkerCommand =
-  | { operation: 'start'; input: AssetExtractionInput }
+  | { operation: 'start'; input: Omit<AssetExtractionInput, 'chapters'> }
   | (AssetExtractionKey &
       (
-        | { operation: 'evict' | 'get' | 'recover' | 'next' | 'pause' }
-        | { operation: 'hydrate'; run: RunSnapshot }
-        | { operation: 'resume'; chapters?: readonly ExtractionChapter[] }
+        | { operation: 'evict' | 'get' | 'recover' | 'next' | 'pause' | 'resume' }
+        | { operation: 'hydrate'; run: StoredRun }
         | { operation: 'fail'; message: string; stepId?: string }
         | { operation: 'acknowledge'; runId: string; revision: number }
         | { operation: 'accept'; stepId: string; payload: AssetExtractionResult }
@@ -31,8 +28,8 @@ export type WorkerCommand =
 
 export interface WorkerRequest {
   command: WorkerCommand
-  /** The first state of the answer is to carry the chapters. */
-  includeChapters?: boolean
+  /** With which a run starts or goes on. The first state of the answer carries them on to the backend. */
+  chapters?: readonly ExtractionChapter[]
 }
 
 export interface WorkerAnswer {

@@ -2,7 +2,8 @@ import { AssetExtractionEngine } from '@shared/extraction/run/engine'
 import type { AssetExtractionRun } from '@shared/extraction/run/types'
 import type { AssetExtractionKey } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
-import type { SavedRun, WorkerAnswer, WorkerCommand, WorkerRequest } from './commands'
+import { restoredRun, SOURCE_MISSING, storedRun } from './checkpoint-state'
+import type { SavedRun, WorkerAnswer, WorkerRequest } from './commands'
 
 const keyOf = ({ projectId, assetType }: AssetExtractionKey) => `${projectId}:${assetType}`
 
@@ -14,10 +15,12 @@ export function createExtractionWorkerHandler(): (request: WorkerRequest) => Wor
 
   function write(run: AssetExtractionRun): void {
     runs.set(keyOf(run), run)
-    const { chapters, ...rest } = run
     const { id, revision, projectId, assetType } = run
-    const json = new Blob([JSON.stringify(carriesChapters ? run : rest)])
-    saved.push({ id, revision, projectId, assetType, json })
+    // A new run takes the place of any other; later states only that of the one before them.
+    const terms = revision === 1 ? { allowNewRun: true } : { expectedRevision: revision - 1 }
+    const stored = storedRun(run, carriesChapters)
+    const fields = { action: 'saveAssetExtractionRun', projectId, assetType, ...terms, run: stored }
+    saved.push({ id, revision, projectId, assetType, request: new Blob([JSON.stringify(fields)]) })
     carriesChapters = false
   }
 
@@ -26,8 +29,8 @@ export function createExtractionWorkerHandler(): (request: WorkerRequest) => Wor
     write,
   })
 
-  function execute(command: WorkerCommand): Omit<WorkerAnswer, 'saved'> {
-    if (command.operation === 'start') return { view: engine.start(command.input) }
+  function execute({ command, chapters }: WorkerRequest): Omit<WorkerAnswer, 'saved'> {
+    if (command.operation === 'start') return { view: engine.start({ ...command.input, chapters: chapters ?? [] }) }
     const { projectId, assetType } = command
     const held = runs.get(keyOf(command))
     const view = () => engine.get(projectId, assetType) ?? null
@@ -37,9 +40,9 @@ export function createExtractionWorkerHandler(): (request: WorkerRequest) => Wor
         return {}
       case 'hydrate': {
         const { run } = command
-        const chapters = run.chapters ?? (held?.id === run.id ? held.chapters : undefined)
-        if (!chapters) throw new Error('提取进度缺少原始正文')
-        runs.set(keyOf(command), { ...run, chapters })
+        const source = run.chapters ?? (held?.id === run.id ? held.chapters : undefined)
+        if (!source) throw new Error(SOURCE_MISSING)
+        runs.set(keyOf(command), restoredRun(run, source))
         return {}
       }
       case 'get':
@@ -53,7 +56,7 @@ export function createExtractionWorkerHandler(): (request: WorkerRequest) => Wor
       case 'next':
         return { step: engine.next(projectId, assetType) ?? null, view: view() }
       case 'resume':
-        return { view: engine.resume(projectId, assetType, command.chapters ?? held?.chapters ?? []) }
+        return { view: engine.resume(projectId, assetType, chapters ?? held?.chapters ?? []) }
       case 'pause':
         return { view: engine.pause(projectId, assetType) }
       case 'fail':
@@ -67,12 +70,12 @@ export function createExtractionWorkerHandler(): (request: WorkerRequest) => Wor
     }
   }
 
-  return ({ command, includeChapters = false }) => {
+  return (request) => {
     saved = []
-    carriesChapters = includeChapters
+    carriesChapters = request.chapters !== undefined
     try {
       // The engine goes on changing what it has answered.
-      return { saved, ...structuredClone(execute(command)) }
+      return { saved, ...structuredClone(execute(request)) }
     } catch (error) {
       return { saved, error: errorMessage(error, String(error)) }
     }

@@ -35,15 +35,30 @@ interface Order {
 
 const WORKER_REPLACED = '提取 Worker 已停止，请重新读取云端进度'
 
-function keyOf(command: AssetExtractionCommand): RunKey {
+function keyOf(command: WorkerCommand): RunKey {
   const { projectId, assetType } = asRecord(command.operation === 'start' ? command.input : command)
   if (!asText(projectId) || !isOneOf(assetType, assetExtractionTypes)) throw new Error('提取项目或类型无效')
   return { projectId: asText(projectId), assetType, text: `${projectId}:${assetType}` }
 }
 
-/** The commands that bring the chapters along: the backend must keep them. */
-const bringsChapters = (command: WorkerCommand) =>
-  command.operation === 'start' || (command.operation === 'resume' && Array.isArray(command.chapters))
+function withoutChapters(command: AssetExtractionCommand): WorkerRequest {
+  if (command.operation === 'start') {
+    const { chapters, ...input } = command.input
+    return { command: { ...command, input }, chapters }
+  }
+  if (command.operation !== 'resume') return { command }
+  const { chapters, ...rest } = command
+  return { command: rest, chapters }
+}
+
+/** Pages hand over their own reactive records, which no worker takes. The texts of a novel need no copy for that. */
+function plain(command: AssetExtractionCommand): WorkerRequest {
+  const request = withoutChapters(command)
+  return {
+    command: JSON.parse(JSON.stringify(request.command)),
+    chapters: request.chapters?.map((chapter) => ({ ...chapter })),
+  }
+}
 
 const withoutLoop = (view: AssetExtractionView, failure: unknown): AssetExtractionView => ({
   ...view,
@@ -144,15 +159,14 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     return run
   }
 
-  async function saveStates(order: Order, command: WorkerCommand): Promise<WorkerAnswer> {
+  async function saveStates(order: Order, request: WorkerRequest): Promise<WorkerAnswer> {
     const { key, fence } = order
-    const { answer, assertHeld } = await askWorker({ command, includeChapters: bringsChapters(command) }, fence)
+    const { answer, assertHeld } = await askWorker(request, fence)
     for (const run of answer.saved) {
       assertHeld()
-      const isNew = command.operation === 'start' && run.revision === 1
-      const known = held.get(key.text)
-      if (!isNew && known?.runId !== run.id) throw new Error('缺少提取任务的云端版本')
-      await checkpoints.save(run, isNew ? undefined : known?.revision, fence)
+      const isNew = request.command.operation === 'start' && run.revision === 1
+      if (!isNew && held.get(key.text)?.runId !== run.id) throw new Error('缺少提取任务的云端版本')
+      await checkpoints.save(run, fence)
       assertHeld()
       held.set(key.text, { runId: run.id, revision: run.revision })
     }
@@ -176,12 +190,12 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
   }
 
   /** Runs a command in the worker and stores every state that it has saved. */
-  async function commit(order: Order, command: WorkerCommand): Promise<WorkerAnswer> {
+  async function commit(order: Order, request: WorkerRequest): Promise<WorkerAnswer> {
     let answer: WorkerAnswer
     try {
-      answer = await saveStates(order, command)
+      answer = await saveStates(order, request)
     } catch (error) {
-      if (error instanceof CheckpointConflictError) await takeOthersState(order, command)
+      if (error instanceof CheckpointConflictError) await takeOthersState(order, request.command)
       // The next command reads what the backend has.
       else if (isFenceValid(order.fence)) await evict(order).catch(() => {})
       throw error
@@ -196,7 +210,7 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     const inTurn = (command: WorkerCommand) =>
       commands.run(key.text, async () => {
         if (isOver()) return undefined
-        const answer = await commit(order, command)
+        const answer = await commit(order, { command })
         tell(answer.view, fence)
         return answer
       })
@@ -240,13 +254,13 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     stopReasons.delete(key.text)
     if (reason) throw new Error(reason)
     if (run?.status === 'running' && (await isAbandoned(run)))
-      return (await commit(order, { operation: 'recover', ...key })).view
+      return (await commit(order, { command: { operation: 'recover', ...key } })).view
     return viewOf(order)
   }
 
-  async function execute(order: Order, command: AssetExtractionCommand, settings: AiSettingsInput): Promise<View> {
+  async function execute(order: Order, request: WorkerRequest, settings: AiSettingsInput): Promise<View> {
     const { key, fence } = order
-    const { operation } = command
+    const { operation } = request.command
     assertFence(fence)
     if (operation === 'get') return readRun(order)
     const isDriven = loops.has(key.text)
@@ -255,19 +269,19 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     if (operation !== 'start' && !isDriven) await refresh(order)
     if (operation === 'pause') stopLoop(key.text, new Error('提取已暂停'))
     stopReasons.delete(key.text)
-    const { view } = await commit(order, command)
+    const { view } = await commit(order, request)
     if (view?.status === 'running' && isOneOf(operation, ['start', 'resume'])) startLoop(order, view, settings)
     tell(view, fence)
     return view
   }
 
-  function run(order: Order, command: AssetExtractionCommand, settings: AiSettingsInput): Promise<View> {
+  function run(order: Order, request: WorkerRequest, settings: AiSettingsInput): Promise<View> {
     const { text } = order.key
-    const isRead = command.operation === 'get'
+    const isRead = request.command.operation === 'get'
     const underWay = isRead && reads.get(text)
     if (underWay) return underWay
     reads.delete(text)
-    const answer = commands.run(text, () => execute(order, command, settings))
+    const answer = commands.run(text, () => execute(order, request, settings))
     if (!isRead) return answer
     const read = answer.finally(() => reads.get(text) === read && reads.delete(text))
     reads.set(text, read)
@@ -278,8 +292,9 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
     const fence = captureFence()
     try {
       // Pages hand over their own reactive records, which no worker takes.
-      const { command, settings = {} }: typeof request = JSON.parse(JSON.stringify(request))
-      return ok((await run({ key: keyOf(command), fence }, command, settings)) ?? null)
+      const sent = plain(request.command)
+      const settings: AiSettingsInput = JSON.parse(JSON.stringify(request.settings ?? {}))
+      return ok((await run({ key: keyOf(sent.command), fence }, sent, settings)) ?? null)
     } catch (error) {
       return failed(error)
     }

@@ -1,5 +1,9 @@
 import { type Deferred, deferred } from '@shared/async/waits'
+import { slicesOf } from '@shared/values'
 import type { WorkerAnswer, WorkerRequest } from './commands'
+
+/** A whole novel in one message would hold the page up. */
+const CHAPTERS_PER_MESSAGE = 50
 
 export interface ExtractionTransport {
   request(input: WorkerRequest): Promise<WorkerAnswer>
@@ -58,14 +62,21 @@ export function createExtractionTransport(onFailure: (error: Error) => void): Ex
   worker.onerror = () => fail('提取 Worker 运行失败')
   worker.onmessageerror = () => fail('提取 Worker 消息读取失败')
 
+  async function post(id: number, message: Partial<WorkerRequest>): Promise<WorkerAnswer> {
+    if (closedBy) throw closedBy
+    worker?.postMessage({ id, ...message })
+    const answer = deferred<WorkerAnswer>()
+    waiting.set(id, answer)
+    return answer.promise
+  }
+
   return {
-    async request(input) {
-      if (closedBy) throw closedBy
+    async request({ command, chapters }) {
       const id = ++lastId
-      worker.postMessage({ id, ...input })
-      const answer = deferred<WorkerAnswer>()
-      waiting.set(id, answer)
-      return answer.promise
+      const slices = chapters && slicesOf(chapters, CHAPTERS_PER_MESSAGE)
+      const last = slices && (slices.pop() ?? [])
+      for (const slice of slices ?? []) await post(id, { chapters: slice })
+      return post(id, { command, chapters: last })
     },
     close,
   }

@@ -1,5 +1,6 @@
 // One stream for all tabs of an account: a browser opens only six connections to an address, over which saves go too.
 import { asRecord, asText } from '@shared/values'
+import { STREAM_PROOF } from '@shared/web-edition/seal'
 import { OWN_CHANGE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import type { HubMessage, HubOrder } from './messages'
 
@@ -60,6 +61,9 @@ function connect(): void {
     tell({ name: WORKSPACE_CHANGES, data: event.data }, ({ isNew }) => isNew)
     for (const follower of followers.values()) follower.isNew = false
   })
+  listen(STREAM_PROOF, (event) => {
+    if (event instanceof MessageEvent) tell({ name: STREAM_PROOF, data: event.data })
+  })
   for (const name of ['message', OWN_CHANGE, ...STREAM_EVENT_NAMES]) {
     listen(name, (event) => source === current && event instanceof MessageEvent && pass(name, event))
   }
@@ -68,6 +72,8 @@ function connect(): void {
     // While the older one lives, this one may try again by itself.
     if (source === next && current && !isClosed) return
     for (const follower of followers.values()) follower.isNew = true
+    // A stranger may have counted.
+    lastSerial = 0
     tell({ name: 'error', isClosed, ...(event instanceof MessageEvent && { data: event.data }) })
   })
 }

@@ -1,6 +1,7 @@
 import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
 import { asRecord, isOneOf, isRecord, parseJson, trimmedText } from '@shared/values'
 import { TICKET, TICKET_HEADER } from '@shared/web-edition/page-proof'
+import { SEAL_ID, STREAM_PROOF } from '@shared/web-edition/seal'
 import {
   CHANGES_BEFORE,
   listenerOf,
@@ -12,6 +13,7 @@ import type { WebContext } from '../core/context'
 import { PAGE_ID } from '../core/requests'
 import type { Fence } from '../core/session-scope'
 import type { MembersOf } from '../members'
+import { readSealMeta } from '../transport/sealed-fetch'
 import { type EventStream, openEventStream } from './shared-stream'
 import { createToldChanges } from './told-changes'
 
@@ -56,6 +58,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   const told = createToldChanges()
   let retries = 0
   let ticket = ''
+  const seal = readSealMeta()
   let retryTimer: ReturnType<typeof setTimeout> | undefined
 
   function detach(): void {
@@ -84,7 +87,8 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   /** Nothing when the browser has no event streams. */
   function streamOf(projectId: string): EventStream | undefined {
     const userId = context.identity()?.userId ?? ''
-    const page = String(new URLSearchParams({ projectId, pageId: PAGE_ID, userId, [TICKET]: ticket }))
+    const fields = { projectId, pageId: PAGE_ID, userId, [TICKET]: ticket, ...(seal && { [SEAL_ID]: seal.id }) }
+    const page = String(new URLSearchParams(fields))
     if (context.createEventSource) return context.createEventSource(`${REALTIME}?${page}`)
     return openEventStream(context.getSessionScopeKey(), REALTIME, page)
   }
@@ -96,9 +100,13 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     const own = { source, fence, listening }
     stream = own
     streamProject = projectId
+    // Whenever it connects, it may be to a stranger.
+    let isProven = !seal
     const isCurrent = () => stream === own && isFenceValid(fence)
-    const listen = (name: string, handle: (event: Event) => void) =>
+    const listenToAnybody = (name: string, handle: (event: Event) => void) =>
       source.addEventListener(name, (event) => isCurrent() && handle(event), listening)
+    const listen = (name: string, handle: (event: Event) => void) =>
+      listenToAnybody(name, (event) => isProven && handle(event))
     const invalidate = (reason?: 'access-lost') => notifyWebAssetInvalidation(projectId, isCurrent, reason)
     function noteTold(frame: unknown): void {
       const { workspaceChanges } = asRecord(frame)
@@ -109,9 +117,12 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
       noteTold(whole)
     }
 
-    listen('open', () => {
+    listenToAnybody('open', () => {
       retries = 0
       invalidate()
+    })
+    listenToAnybody(STREAM_PROOF, (event) => {
+      isProven = !seal || asRecord(readFrame(event)?.whole)[seal.id] === seal.streamWord
     })
     listen(WORKSPACE_CHANGES, (event) => {
       const { workspaceChanges } = asRecord(readFrame(event)?.whole)
@@ -135,12 +146,16 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
       else if (typeof patched === 'string' && Array.isArray(changes)) notify('onWorkspacePatch', frame?.whole, fence)
     })
     // A lost connection and the server's own word come to the same listener; only the latter carries data.
-    listen('error', (event) => {
+    listenToAnybody('error', (event) => {
       told.end()
-      if (isOneOf(asRecord(readFrame(event)?.whole).code, ['UNAUTHORIZED', 'FORBIDDEN', 'NOT_FOUND'])) {
+      const frame = readFrame(event)
+      if (isProven && isOneOf(asRecord(frame?.whole).code, ['UNAUTHORIZED', 'FORBIDDEN', 'NOT_FOUND'])) {
         invalidate('access-lost')
         if (isCurrent()) stop()
-      } else if (source.readyState === CLOSED) {
+        return
+      }
+      if (!frame) isProven = !seal
+      if (source.readyState === CLOSED) {
         invalidate()
         if (!isCurrent()) return
         detach()

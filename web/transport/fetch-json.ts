@@ -5,6 +5,7 @@ import { failedResult, refusalText, sessionChangedError, VqWebHttpError, type We
 import { overConnection } from './lost-connection'
 import { keepPageKey, proofHeaders } from './page-key'
 import { validateApiPath } from './paths'
+import { sealedFetch } from './sealed-fetch'
 import { waitForWebSessionCheck } from './session-check'
 
 export type WebFetch = (address: string, init: RequestInit) => Promise<Response>
@@ -25,7 +26,7 @@ const AUTH_PATHS = '/api/vq-web/auth/'
 
 export const FETCH_MISSING = 'Web transport is unavailable because fetch is not present'
 
-export const pageFetch = (): WebFetch | undefined => globalThis.fetch && ((address, init) => fetch(address, init))
+export const pageFetch = (): WebFetch | undefined => (typeof fetch === 'undefined' ? undefined : sealedFetch)
 
 /** What every request to the backend carries, whatever its body. */
 export function requestHeaders(

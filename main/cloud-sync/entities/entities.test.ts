@@ -167,7 +167,7 @@ it('moves a project to its local id, and parts works that only share an id', asy
   const sent = buildWorkspaceCloudEntities(await openFirst(), 'p1')
   const localization = { localProjectId: 'here', remoteProjectId: 'p1' }
   for (const round of [1, 2]) {
-    const { referenceIds, knowledgeIds } = readGlobalIdMaps(db, 'here', sent)
+    const { referenceIds, knowledgeIds } = readGlobalIdMaps(db, 'here', sent, () => false)
     expect([round, ...referenceIds]).toEqual([round, ['work-1', 'work-1-here']])
     for (const entity of sent) {
       const local = localizeCloudEntityForProject(entity, { ...localization, referenceIds, knowledgeIds })

@@ -11,7 +11,18 @@ import { referenceOriginalPath, workOfReferenceOriginal } from '@shared/cloud-sy
 import { payloadRecord, scrubPayload, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
 import { slashedPath } from '@shared/images/references'
-import { asList, asRecord, asText, isRecord, isSameValue, trimmedText, type UnknownRecord } from '@shared/values'
+import { assetFolderOwner } from '@shared/projects/copy-remap'
+import {
+  asList,
+  asRecord,
+  asText,
+  isRecord,
+  isSameValue,
+  trimmedList,
+  trimmedText,
+  type UnknownRecord,
+} from '@shared/values'
+import type { IsPrivateFile } from '../files/private-files'
 import { toDeletedEntity, toEntity } from './model'
 import { chapterAssetAssociationPayload } from './stored-records'
 
@@ -46,6 +57,15 @@ export interface GlobalIdMaps {
   knowledgeIds: ReadonlyMap<string, string>
 }
 
+/** Every work that the records name. A project can select one whose own record never comes. */
+function namedWorkIds(entities: readonly WorkspaceCloudEntity[]): string[] {
+  return entities.flatMap((entity) => {
+    const payload = payloadRecord(entity)
+    if (entity.entityType === 'project') return trimmedList(payload?.selectedReferenceWorkIds)
+    return entity.entityType === 'asset' ? (workOfReferenceOriginal(slashedPath(payload?.localPath)) ?? []) : []
+  })
+}
+
 /**
  * A work or a document whose id something else has taken here gets one of its own, and keeps it: which one follows from
  * the ids and from what the project holds already.
@@ -54,6 +74,7 @@ export function readGlobalIdMaps(
   db: SqliteDatabase,
   localProjectId: string,
   entities: readonly WorkspaceCloudEntity[],
+  isPrivateFile: IsPrivateFile,
 ): GlobalIdMaps {
   const project = selectRow(db, TABLES.projects, { id: localProjectId })
   const selected = project ? projectCodec.fromRow(project).selectedReferenceWorkIds : []
@@ -75,8 +96,12 @@ export function readGlobalIdMaps(
         return isMapped ? [[entity.entityId, own] as const] : []
       }),
     )
+  const privateWorks = namedWorkIds(entities).flatMap((id) => {
+    const own = `${id}-${localProjectId}`
+    return selected.includes(own) || isPrivateFile(referenceOriginalPath(id)) ? [[id, own] as const] : []
+  })
   return {
-    referenceIds: mapOf('reference_work', isWorkTaken, (id) => selected.includes(id)),
+    referenceIds: new Map([...mapOf('reference_work', isWorkTaken, (id) => selected.includes(id)), ...privateWorks]),
     knowledgeIds: mapOf('knowledge_document', isDocumentTaken, (id) => !!ownerOfDocument.get(id)),
   }
 }
@@ -84,6 +109,7 @@ export function readGlobalIdMaps(
 export interface Localization extends Partial<GlobalIdMaps> {
   localProjectId: string
   remoteProjectId: string
+  isPrivateFile?: IsPrivateFile
 }
 
 /** A value that is a path in the one project's folder, in the other's. */
@@ -162,13 +188,17 @@ export function localizeCloudEntityForProject(
   entity: WorkspaceCloudEntity,
   localization: Localization,
 ): WorkspaceCloudEntity {
-  const { localProjectId, remoteProjectId } = localization
+  const { localProjectId, remoteProjectId, isPrivateFile } = localization
   const { entityType, updatedAt, deleteIntent } = entity
   const identity = { projectId: localProjectId, entityType, entityId: localEntityId(entity, localization), updatedAt }
   if (entity.deleted) return { ...toDeletedEntity(identity), deleteIntent }
   const stored = payloadRecord(entity)
   if (!stored) return { ...entity, ...identity, payloadHash: hashPayload(entity.payload) }
-  const move = (text: unknown) => remapProjectAssetPath(text, remoteProjectId, localProjectId)
-  const payload = remoteProjectId === localProjectId ? stored : asRecord(remapAssetPaths(stored, move))
+  const move = (text: unknown) => {
+    const isPrivate = typeof text === 'string' && isPrivateFile?.(text)
+    return remapProjectAssetPath(text, (isPrivate && assetFolderOwner(text)) || remoteProjectId, localProjectId)
+  }
+  const isUnmoved = remoteProjectId === localProjectId && !isPrivateFile
+  const payload = isUnmoved ? stored : asRecord(remapAssetPaths(stored, move))
   return toEntity({ ...identity, payload: REWRITES[entityType]?.(payload, localization, identity.entityId) ?? payload })
 }

@@ -8,6 +8,7 @@ import { asText, trimmedText } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
+import { readStoredRecords } from '../entities/stored-records'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
 import { keepOrphans } from '../pull/orphans'
 import { localizeCloudProject, pullCloudChangesForBoundProject } from '../pull/pull'
@@ -15,6 +16,8 @@ import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { markProjectImported, markProjectPulled } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 import { readCloudProjects } from './previews'
+
+const ID_TAKEN = '本机无法使用这部云端作品的标识，未打开'
 
 export interface OpenedProject {
   localProjectId: string
@@ -45,7 +48,7 @@ async function takeProject(
         localProjectId,
         cloudProjectId,
         revision: changes.nextRevision,
-        entities: localizeCloudProject(db, localProjectId, cloudProjectId, changes),
+        entities: localizeCloudProject(db, workspace.dataDirectory, localProjectId, cloudProjectId, changes),
         ...(listOrder && { listOrder }),
       },
       (syncedEntities) =>
@@ -63,9 +66,28 @@ async function takeProject(
   })
 }
 
+const TELLING_TYPES = ['chapter', 'outline_item', 'character', 'scene_location', 'prop_item', 'worldview_entry']
+
+/**
+ * Copies of one work have records in common, or at least the title. Whoever has seen the id of a private work can give it
+ * to another, with which that must not be joined.
+ */
+async function isSameWork({ client, workspace }: CloudSyncContext, project: CloudProjectRecord): Promise<boolean> {
+  const { cloudProjectId, localProjectId, ownerType, title } = project
+  const [row, records] = await workspace.inTurn((db) => [
+    selectRow(db, TABLES.projects, { id: localProjectId }),
+    readStoredRecords(db, localProjectId, new Map(TELLING_TYPES.map((type) => [type, undefined]))),
+  ])
+  if (records.length === 0 || trimmedText(row?.title) === trimmedText(title)) return true
+  const { entities } = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
+  const known = new Set(entities.map(entityKey))
+  return records.some((record) => known.has(entityKey(record)))
+}
+
 /** The project is here under the same id, from before it was in the cloud or from another machine's copy. */
 async function joinProject(context: CloudSyncContext, project: CloudProjectRecord): Promise<OpenedProject> {
   const { cloudProjectId, localProjectId } = project
+  if (!(await isSameWork(context, project))) throw new Error(ID_TAKEN)
   await backUpBeforeCloudSync(context)
   await context.workspace.inTurn((db) => {
     recordWorkspaceSyncSnapshot(db, localProjectId)
@@ -93,12 +115,12 @@ export async function openCloudProject(
       WHERE cloud_project_id = ?`,
   ).get(cloudProjectId)
   const localProjectId = asText(bound?.id) || project.localProjectId
-  if (!isProjectId(localProjectId)) throw new Error('本机无法使用这部云端作品的标识，未打开')
+  if (!isProjectId(localProjectId)) throw new Error(ID_TAKEN)
   return context.withWorkspaceCloudProjectOperationLock(localProjectId, async () => {
     const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
     const isHere = selectRow(db, TABLES.projects, { id: localProjectId }) !== undefined
     if (isHere && binding && binding.cloudProjectId !== cloudProjectId) {
-      throw new Error('本机无法使用这部云端作品的标识，未打开')
+      throw new Error(ID_TAKEN)
     }
     if (!isHere) return takeProject(context, project)
     if (!binding) return joinProject(context, project)

@@ -1,7 +1,7 @@
 import { AUTHOR } from '@main/cloud/testing'
 import { editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
-import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { nowIso } from '@shared/values'
 import { expect, it } from 'vitest'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
@@ -179,6 +179,24 @@ it.each<CloudOwnerType>(['personal', 'team'])(
     expect(await retrySync(a)).toMatchObject({ pushed: 0, state: { status: 'synced', lastError: '' } })
   },
 )
+
+it('a team’s work that only bears the id of a private one is not joined with it', async () => {
+  const { cloud, addMachine } = await startSharedCloud()
+  const a = await addMachine('甲', aPayload({ characters: [aCharacter({ id: 'theirs', name: '沈渡' })] }))
+  await a.channels.invoke('importLocalCloudProject', { projectId: 'p1', userConfirmed: true, ownerType: 'team' })
+  const own = aPayload(
+    { characters: [aCharacter({ id: 'own', name: '秘密' })] },
+    { projects: [aProject({ title: '私稿' })] },
+  )
+  const b = await addMachine('乙', own)
+  const previews = await b.channels.invoke('getWorkspaceCloudProjectPreviews', { ownerType: 'team' })
+  const { cloudProjectId } = (previews.success && previews.result.projects[0]) || { cloudProjectId: '' }
+  const opened = await b.channels.invoke('pullWorkspaceCloudProject', { cloudProjectId, ownerType: 'team' })
+  await b.flush('p1')
+  expect(cloud.requestsTo(({ text }) => text.includes('秘密'))).toEqual([])
+  expect((await b.stored()).workspaces.p1!.characters).toMatchObject([{ id: 'own' }])
+  expect(opened).toMatchObject({ success: false, error: '本机无法使用这部云端作品的标识，未打开' })
+})
 
 it('a work that the cloud of a new computer does not know is free, is shared anew, and finds its former cloud', async () => {
   const { a, cloud } = await openOnTwoMachines('team', drama())

@@ -23,6 +23,7 @@ import {
   readGlobalIdMaps,
   remoteLocalProjectId,
 } from '../entities/localize'
+import { createPrivateFileCheck } from '../files/private-files'
 import { dropImagesFromWaitingOperations } from '../images/operations'
 import { noteAgreedOfOlderProject, noteAgreedPayloads } from '../state/agreed'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -78,6 +79,7 @@ export function findBoundProject(db: SqliteDatabase, cloudProjectId: string): Wo
 /** The records of a cloud project in their local form, each with the hash that it has in the cloud. */
 export function localizeCloudProject(
   db: SqliteDatabase,
+  dataDirectory: string,
   localProjectId: string,
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
@@ -85,10 +87,13 @@ export function localizeCloudProject(
   const project = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
   if (!project) return []
   const entities = entitiesForCloudProject(project, changes.entities)
+  const remoteProjectId = remoteLocalProjectId(project, entities)
+  const isPrivateFile = createPrivateFileCheck(db, dataDirectory, [localProjectId, remoteProjectId], entities)
   const localization = {
     localProjectId,
-    remoteProjectId: remoteLocalProjectId(project, entities),
-    ...readGlobalIdMaps(db, localProjectId, entities),
+    remoteProjectId,
+    isPrivateFile,
+    ...readGlobalIdMaps(db, localProjectId, entities, isPrivateFile),
   }
   return entities.map((entity) => {
     const localized = localizeCloudEntityForProject(entity, localization)
@@ -102,6 +107,7 @@ const isNewOrder = (db: SqliteDatabase, projectId: string, listOrder: CloudListO
 /** Writes what the cloud has told of a bound project. Inside the transaction of `writeRecords`. */
 function takeIn(
   db: SqliteDatabase,
+  dataDirectory: string,
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
@@ -112,7 +118,7 @@ function takeIn(
   const { localProjectId } = binding
   const project = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
   const revision = changes.nextRevision || project?.revision || binding.cloudRevision
-  const remote = localizeCloudProject(db, localProjectId, cloudProjectId, changes)
+  const remote = localizeCloudProject(db, dataDirectory, localProjectId, cloudProjectId, changes)
   const removed = completeSnapshot?.(db, remote) ?? []
   const deletedImages = changes.imageDeletions.filter(({ status }) => status !== 'restored')
   dropImagesFromWaitingOperations(
@@ -225,7 +231,7 @@ export async function pullCloudChangesForBoundProject(
     }))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
   const { result } = await workspace.writeRecords((current) =>
-    takeIn(current, cloudProjectId, changes, options, isFromTheBeginning),
+    takeIn(current, workspace.dataDirectory, cloudProjectId, changes, options, isFromTheBeginning),
   )
   for (const { isOpen, projectId, entityId } of result.conflicts) {
     if (isOpen) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)

@@ -70,7 +70,11 @@ export async function resetProjectFromCloud(
     const project = changes.projects.find((entry) => entry.cloudProjectId === cloudProjectId)
     if (!project || project.deletedAt) throw new Error('未找到可同步的云端作品')
     const preparation = await workspace.inTurn((current) => {
-      assertNothingIsLost(current, projectId, localizeCloudProject(current, projectId, cloudProjectId, changes))
+      assertNothingIsLost(
+        current,
+        projectId,
+        localizeCloudProject(current, workspace.dataDirectory, projectId, cloudProjectId, changes),
+      )
       return prepareWorkspaceCloudAuthoritativePull(current, projectId)
     })
     progress.isPrepared = true

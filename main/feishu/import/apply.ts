@@ -1,6 +1,7 @@
 // Puts what an import owns into the workspace as it is by now; whatever else was written meanwhile stays.
 import type { FeishuRemovals } from '@shared/feishu/types'
 import type { AssetEntityType } from '@shared/images/types'
+import type { UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { RowTarget } from './match'
 import { characterOf, type FetchedRow, familyOf, newFamily, propOf, sceneOf, withVariant } from './records'
@@ -12,6 +13,8 @@ export interface FeishuImport {
   completeTables: ReadonlySet<AssetEntityType>
   /** The records that were there when the import began. */
   knownIds: ReadonlySet<string>
+  /** What the rows said at the last import, by the record that they stand for. */
+  lastCells: ReadonlyMap<string, UnknownRecord>
   now: string
 }
 

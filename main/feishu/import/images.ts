@@ -14,6 +14,9 @@ export interface FileServices {
   downloads: Downloads
 }
 
+const FILE_PREFIX = 'feishu-'
+export const isFeishuImage = (path: string) => posix.basename(path).startsWith(FILE_PREFIX)
+
 export const isOnDisk = (assets: AssetFiles, path: string) =>
   isAssetRelativePath(path) && existsSync(assets.assetFilePathFromRelative(path))
 
@@ -31,7 +34,7 @@ export async function fetchFeishuImage(
   place: ProjectAssetPlace,
   listed: readonly string[],
 ): Promise<FetchedImage> {
-  const stem = `feishu-${sha256Hex(sourceIdentityOf(attachment))}.`
+  const stem = `${FILE_PREFIX}${sha256Hex(sourceIdentityOf(attachment))}.`
   const pathOf = (extension: string) => buildProjectAssetRelativePath({ ...place, fileName: stem + extension })
   const listedCopies = listed.filter((image) => posix.basename(image).startsWith(stem))
   // Elsewhere it may have been imported before.

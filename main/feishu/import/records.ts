@@ -1,4 +1,5 @@
-// What one row makes of a record. A match fills what is empty; only a record that an import made follows its row.
+// What one row makes of a record. A match fills what is empty; a record that an import made follows its row, but for
+// what the author has changed in it.
 import { normalizeCharacterAppearanceState } from '@shared/characters/appearance'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
@@ -9,7 +10,7 @@ import type { PropItemRecord } from '@shared/props/types'
 import { normalizeSceneFamilySpatialBlueprint } from '@shared/scenes/blueprint'
 import { normalizeSceneLocation } from '@shared/scenes/normalize'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
-import { isSameValue } from '@shared/values'
+import { isSameValue, type UnknownRecord } from '@shared/values'
 import { isDescriptionSummary } from '../summary'
 import type { RowTarget } from './match'
 import { type FeishuAssetRow, type Tagged, tagForRow, tagLabelsOf } from './rows'
@@ -20,32 +21,70 @@ export interface FetchedRow {
   target: RowTarget
   images: string[]
   voice?: CharacterVoiceReference
+  /** What the row said at the last import. */
+  lastCells?: UnknownRecord
 }
 
 type Cell = string | string[]
 
+const NAMELESS = { character: '未命名人物', family: '未命名场景族组', scene: '未命名场景', prop: '未命名道具' }
+
 /** The studio's own words for what nobody has written yet count as empty. */
 const isUnwritten = (value: unknown) =>
-  ['', DEFAULT_CHARACTER_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION].includes(String(value ?? '').trim())
+  ['', DEFAULT_CHARACTER_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION, ...Object.values(NAMELESS)].includes(
+    String(value ?? '').trim(),
+  )
 
-/** A publish writes summaries into the Base, which must not come back over the author's texts. */
+/** Nothing where they are only the summary that a publish made of this record, which must not come back over its text. */
+const notesOf = ({ row, target }: FetchedRow) =>
+  row.sourceId === target.id && isDescriptionSummary(row.notes) ? '' : row.notes
+
+const drawnCells = (fetched: FetchedRow) => ({
+  name: fetched.row.displayName,
+  description: fetched.row.originalDescription,
+  visualDescription: notesOf(fetched),
+  firstSeenTitle: fetched.row.firstEpisode,
+  chapterTitles: fetched.row.episodes,
+})
+
+/** The fields of a record that its row fills. */
+const CELLS = {
+  character: (fetched: FetchedRow) => ({
+    name: fetched.row.displayName,
+    description: fetched.row.originalDescription,
+    appearanceDescription: notesOf(fetched),
+  }),
+  variant: ({ row }: FetchedRow) => ({
+    name: row.displayName,
+    deltaDescription: row.notes || row.originalDescription,
+  }),
+  family: (fetched: FetchedRow) => ({
+    name: fetched.row.displayName,
+    description: fetched.row.originalDescription,
+    sharedVisualRules: notesOf(fetched),
+  }),
+  scene: drawnCells,
+  prop: drawnCells,
+}
+
+export const cellsOf = (fetched: FetchedRow): Record<string, Cell> => CELLS[fetched.target.type](fetched)
+
 function withCells<Cells extends Record<string, Cell>, T extends Record<keyof Cells, Cell>>(
   record: T,
   cells: Cells,
-  followsRow: boolean,
+  { lastCells, target }: FetchedRow,
+  isOfRow: boolean,
 ): T {
   const held = new Map<string, unknown>(Object.entries(record))
+  const isUntouched = (field: string) => isOfRow && lastCells && isSameValue(held.get(field), lastCells[field])
   const taken = Object.entries<Cell>(cells).filter(([field, cell]) => {
     const value = held.get(field)
-    return cell.length > 0 && !isSameValue(cell, value) && (followsRow || isUnwritten(value))
+    return cell.length > 0 && !isSameValue(cell, value) && (target.isNew || isUnwritten(value) || isUntouched(field))
   })
   return taken.length > 0 ? { ...record, ...Object.fromEntries(taken) } : record
 }
 
 const carriesTagOf = (record: Tagged, row: FeishuAssetRow) => tagLabelsOf(record).includes(tagForRow(row))
-/** Nothing where they are only the summary that a publish made of this record. */
-const notesFor = ({ id }: { id: string }, { sourceId, notes }: FeishuAssetRow) =>
-  sourceId === id && isDescriptionSummary(notes) ? '' : notes
 const joined = (held: string[], added: string[]) => [...new Set([...held, ...added])]
 const stamped = <T>(before: T, after: T, now: string): T => (after === before ? before : { ...after, updatedAt: now })
 const madeAt = (now: string) => ({ createdAt: now, updatedAt: now })
@@ -57,17 +96,12 @@ export function characterOf(held: CharacterRecord | undefined, fetched: FetchedR
     held ??
     normalizeCharacter({
       id: target.id,
-      name: row.displayName || '未命名人物',
+      name: row.displayName || NAMELESS.character,
       tags,
       characterImages: images,
       ...madeAt(now),
     })
-  const cells = {
-    name: row.displayName,
-    description: row.originalDescription,
-    appearanceDescription: notesFor(start, row),
-  }
-  const character = withCells(start, cells, carriesTagOf(start, row))
+  const character = withCells(start, CELLS.character(fetched), fetched, carriesTagOf(start, row))
   if (!voice) return character
   const { current, history } = replaceCharacterVoiceReference({
     current: character.voiceReference,
@@ -77,17 +111,13 @@ export function characterOf(held: CharacterRecord | undefined, fetched: FetchedR
   return { ...character, voiceReference: current, voiceReferenceHistory: history }
 }
 
-export function withVariant(
-  character: CharacterRecord,
-  { row, target, images }: FetchedRow,
-  now: string,
-): CharacterRecord {
+export function withVariant(character: CharacterRecord, fetched: FetchedRow, now: string): CharacterRecord {
+  const { target, images } = fetched
   const held = character.appearanceVariants.find(({ id }) => id === target.id)
   if (!held && !target.isNew) return character
   const start = held ?? { id: target.id, name: '', kind: 'other', deltaDescription: '', images: [], ...madeAt(now) }
-  const cells = { name: row.displayName, deltaDescription: row.notes || row.originalDescription }
   const variant = {
-    ...withCells(start, cells, target.isOwn),
+    ...withCells(start, CELLS.variant(fetched), fetched, target.isOwn),
     images: joined(start.images, images),
   }
   // The first variant of a character counts as its base, which a costume from the Base is not.
@@ -120,43 +150,38 @@ export function newFamily(id: string, name: string, now: string): SceneFamilyRec
   }
 }
 
-export function familyOf(held: SceneFamilyRecord | undefined, { row, target }: FetchedRow, now: string) {
-  const start = held ?? newFamily(target.id, '未命名场景族组', now)
-  const cells = { name: row.displayName, description: row.originalDescription, sharedVisualRules: notesFor(start, row) }
-  return stamped(start, withCells(start, cells, target.isOwn), now)
+export function familyOf(held: SceneFamilyRecord | undefined, fetched: FetchedRow, now: string) {
+  const { target } = fetched
+  const start = held ?? newFamily(target.id, NAMELESS.family, now)
+  return stamped(start, withCells(start, CELLS.family(fetched), fetched, target.isOwn), now)
 }
 
 function withDrawnCells<T extends SceneLocationRecord | PropItemRecord>(
   record: T,
-  row: FeishuAssetRow,
+  fetched: FetchedRow,
   now: string,
 ): T {
-  const cells = {
-    name: row.displayName,
-    description: row.originalDescription,
-    visualDescription: notesFor(record, row),
-    firstSeenTitle: row.firstEpisode,
-    chapterTitles: row.episodes,
-  }
-  return stamped(record, withCells(record, cells, carriesTagOf(record, row)), now)
+  return stamped(record, withCells(record, drawnCells(fetched), fetched, carriesTagOf(record, fetched.row)), now)
 }
 
-export function sceneOf(held: SceneLocationRecord | undefined, { row, target, images }: FetchedRow, now: string) {
+export function sceneOf(held: SceneLocationRecord | undefined, fetched: FetchedRow, now: string) {
+  const { row, target, images } = fetched
   const { id, parentId: familyId } = target
-  const fields = { id, familyId, name: '未命名场景', type: '场景', familyRole: row.displayName, identityKey: '' }
+  const fields = { id, familyId, name: NAMELESS.scene, type: '场景', familyRole: row.displayName, identityKey: '' }
   const assetState = { stateLabel: '基础状态', isBaseState: true, baseSceneId: id }
   const start =
     held ??
     normalizeSceneLocation({ ...fields, assetState, tags: [tagForRow(row)], sceneImages: images, ...madeAt(now) }, 0)
-  return withDrawnCells(start, row, now)
+  return withDrawnCells(start, fetched, now)
 }
 
-export function propOf(held: PropItemRecord | undefined, { row, target, images }: FetchedRow, now: string) {
+export function propOf(held: PropItemRecord | undefined, fetched: FetchedRow, now: string) {
+  const { row, target, images } = fetched
   const start =
     held ??
     normalizePropItem(
-      { id: target.id, name: '未命名道具', tags: [tagForRow(row)], propImages: images, ...madeAt(now) },
+      { id: target.id, name: NAMELESS.prop, tags: [tagForRow(row)], propImages: images, ...madeAt(now) },
       0,
     )
-  return withDrawnCells(start, row, now)
+  return withDrawnCells(start, fetched, now)
 }

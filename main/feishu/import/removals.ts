@@ -1,11 +1,13 @@
 // What an import clears away: what an earlier one has made, unless the author has left a word, a picture or a link in it.
-import type { CharacterRecord } from '@shared/characters/types'
+import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import type { FeishuRemovals } from '@shared/feishu/types'
 import type { AssetEntityType } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
+import type { UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { isFeishuImage } from './images'
 import { FEISHU_FAMILY_PREFIX, FEISHU_VARIANT_PREFIX } from './match'
 import { hasFeishuSourceTag, type Tagged, tagLabelsOf } from './rows'
 
@@ -15,6 +17,7 @@ interface Judgement {
   importedIds: ReadonlySet<string>
   /** The records whose rows a publish wrote. It writes no variants, so such a row cannot miss any. */
   publishedIds: ReadonlySet<string>
+  lastCells: ReadonlyMap<string, UnknownRecord>
 }
 
 const isBlank = (...values: (string | readonly unknown[])[]) => values.every(({ length }) => length === 0)
@@ -27,6 +30,15 @@ const isBlankCharacter = (character: CharacterRecord) =>
   isBlank(...Object.values(character.identityAnchors), ...Object.values(character.continuityCostume)) &&
   isBlank(formatCharacterVoiceProfile(character.defaultVoiceProfile), character.defaultVoiceProfile.sampleText) &&
   !character.voiceReference
+
+/** A look that its row has left behind, with no word and no picture of the author's. */
+const isLeftAsImported = (
+  { id, deltaDescription, images }: CharacterAppearanceVariant,
+  lastCells: Judgement['lastCells'],
+) =>
+  id.startsWith(FEISHU_VARIANT_PREFIX) &&
+  (isBlank(deltaDescription) || deltaDescription === lastCells.get(id)?.deltaDescription) &&
+  images.every(isFeishuImage)
 
 const hasNoTexts = (record: SceneLocationRecord | PropItemRecord) =>
   isBlank(record.description, record.visualDescription, record.evidence, record.chapterTitles, record.firstSeenTitle)
@@ -66,7 +78,7 @@ function collectMentions(value: unknown, mentions: Set<string>, ownId?: unknown)
 }
 
 export function removeLeftovers(workspace: ProjectWorkspace, judgement: Judgement) {
-  const { completeTables, knownIds, importedIds, publishedIds } = judgement
+  const { completeTables, knownIds, importedIds, publishedIds, lastCells } = judgement
   const mentions = collectMentions({ ...workspace, sceneFamilies: [] }, new Set())
   function withoutShells<T extends { id: string } & Tagged>(
     kind: AssetEntityType,
@@ -83,7 +95,7 @@ export function removeLeftovers(workspace: ProjectWorkspace, judgement: Judgemen
   let removedCharacterVariants = 0
   function pruneStaleFeishuCharacterVariants(character: CharacterRecord): CharacterRecord {
     const { appearanceVariants: held } = character
-    const kept = held.filter(({ id }) => !id.startsWith(FEISHU_VARIANT_PREFIX) || importedIds.has(id))
+    const kept = held.filter((variant) => importedIds.has(variant.id) || !isLeftAsImported(variant, lastCells))
     if (!completeTables.has('character') || publishedIds.has(character.id) || kept.length === held.length)
       return character
     removedCharacterVariants += held.length - kept.length

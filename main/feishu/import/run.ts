@@ -11,6 +11,7 @@ import type { FeishuBridge } from '../bridge'
 import { applyFeishuImport } from './apply'
 import { createDownloads } from './downloads'
 import { fetchFeishuImage, findListedTwin } from './images'
+import { keepLastCells, namesOfKeptTexts, readLastCells } from './last-cells'
 import { type MatchedRow, type MatchedTable, matchFeishuTables, type RowTarget } from './match'
 import { type ImportProgress, imagesToFetch } from './progress'
 import type { FetchedRow } from './records'
@@ -23,7 +24,7 @@ export interface ImportRun {
   /** As it was at the start; only matched against. */
   copy: ProjectWorkspace
   bridge: FeishuBridge
-  workspace: Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb' | 'rewriteProject'>
+  workspace: Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb' | 'rewriteProject' | 'writeRecords'>
   lists: Pick<ImageLists, 'persistWorkspaceImageEntityOperation'>
   progress: ImportProgress
   signal: AbortSignal
@@ -53,7 +54,9 @@ async function fetchFiles(run: ImportRun, tables: MatchedTable[], now: string) {
   const { projectId, copy, signal } = run
   const { assets } = run.workspace
   const services = { assets, downloads: createDownloads(run.bridge, signal, run.retryPausesMs) }
-  const deleted = readRemovedImages(await run.workspace.ensureWorkspaceDb(), projectId)
+  const db = await run.workspace.ensureWorkspaceDb()
+  const deleted = readRemovedImages(db, projectId)
+  const lastCells = readLastCells(db, projectId)
   const characters = new Map(copy.characters.map((character) => [character.id, character]))
   const galleries = new Map<string, Gallery>()
   for (const kind of ASSET_KIND_LIST) {
@@ -112,13 +115,13 @@ async function fetchFiles(run: ImportRun, tables: MatchedTable[], now: string) {
         const heard = target.type === 'character' ? await importFeishuCharacterVoice(services, row, owner) : undefined
         signal.throwIfAborted()
         warnings.push(...(heard?.warnings ?? []))
-        rows.push({ row, target, images, voice: heard?.voice })
+        rows.push({ row, target, images, voice: heard?.voice, lastCells: lastCells.get(target.id) })
       }
       progress.rowEnded(matched)
     }
     progress.end()
   }
-  return { rows, galleries, knownIds, counts, warnings }
+  return { rows, galleries, knownIds, lastCells, counts, warnings }
 }
 
 /** The pictures of a stored record enter and leave only by these operations: a rewrite would be corrected. */
@@ -160,17 +163,24 @@ export async function importFeishuAssetsToWorkspace(run: ImportRun) {
   )
 
   const now = nowIso()
-  const { rows, galleries, knownIds, counts, warnings } = await fetchFiles(run, tables, now)
+  const { rows, galleries, knownIds, lastCells, counts, warnings } = await fetchFiles(run, tables, now)
 
   run.signal.throwIfAborted()
   await updateGalleries(run, galleries, knownIds)
   let summary: FeishuAssetImportSummary | undefined
   await run.workspace.rewriteProject(projectId, (stored) => {
-    const { workspace, removals } = applyFeishuImport(stored.workspace, { rows, completeTables, knownIds, now })
+    const imported = { rows, completeTables, knownIds, lastCells, now }
+    const { workspace, removals } = applyFeishuImport(stored.workspace, imported)
+    const kept = namesOfKeptTexts(workspace, rows)
+    if (kept.length > 0) warnings.push(`飞书里改过，但保留了你写的文字：${kept.join('、')}`)
     summary = { ...removals, tables: counts, unmatchedRows: tables.flatMap(unmatchedIn), warnings }
     return { ...stored, workspace }
   })
   if (!summary) throw new Error('当前项目工作区不存在')
+  await run.workspace.writeRecords((db) => {
+    keepLastCells(db, projectId, rows)
+    return { patches: [] }
+  })
 
   const isPartial = isImportIncomplete(summary)
   const message = isPartial ? '飞书资产部分同步完成' : '飞书资产同步完成'

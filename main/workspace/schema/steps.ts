@@ -38,7 +38,8 @@ import { ensureAdaptationDeconstructionSchema } from './35-adaptation-runs'
 import { ensureMarketTables } from './36-market'
 import { ensureCloudOrphanSchema } from './37-cloud-orphans'
 import { ensureCloudAgreementSchema } from './38-cloud-agreement'
-import { ensureChapterCountIndex } from './39-chapter-counts'
+import { ensureFeishuCellSchema } from './39-feishu-cells'
+import { ensureChapterCountIndex } from './40-chapter-counts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -91,6 +92,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureMarketTables,
   ensureCloudOrphanSchema,
   ensureCloudAgreementSchema,
+  ensureFeishuCellSchema,
   ensureChapterCountIndex,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,

@@ -188,6 +188,8 @@ it.each([
   const { editor, html } = openEditor('')
   editor.view.pasteHTML(pasted, new Event('paste') as ClipboardEvent)
   expect(html()).toBe(expected)
+  // A teammate or an archive may have brought it.
+  expect(openEditor(pasted).html()).toBe(expected)
 })
 
 it('opens an imported book of one paragraph in parts, and reports nothing by that', () => {

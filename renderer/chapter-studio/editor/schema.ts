@@ -47,7 +47,8 @@ function brokenIntoParagraphs(html: string): string {
   return html.replace(/(?:<br\b[^<>]*>\s*)+/gi, (ends, position) => (position < textEnd ? '<p>' : ends))
 }
 
-// No page that people copy from is built like this, and laying it out would hold the window for half a minute.
+// Nobody writes like this and no page that people copy from is built like this, and laying it out would hold the window
+// for half a minute.
 const DEEPEST_NESTING = 100
 const WIDEST_ROW = 100
 
@@ -113,6 +114,8 @@ export function unindented({ content, openStart, openEnd }: Slice): Slice {
 
 export function parseHtml(schema: Schema, html: string): Node {
   const { body } = parseForeignHtml(`<body>${ensureEditorHtmlContent(html)}`)
+  // A text that a teammate or an archive has brought was never pasted here.
+  if (isExcessive(body)) body.innerHTML = textAlone(body)
   const doc = DocumentParser.fromSchema(schema).parse(body, { preserveWhitespace: true })
   return doc.copy(withoutEndlessParagraphs(doc.content))
 }

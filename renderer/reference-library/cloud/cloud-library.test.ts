@@ -104,6 +104,25 @@ test('a package brings its own documents, and replaces none of another work', as
   expect(toasts).toEqual(['success: 已获取《夜航图》', 'success: 已获取《夜航图》'])
 })
 
+test('a book of somebody who went on with the author’s work replaces nothing of it', async () => {
+  const at = (id: string, content: string) =>
+    aDocument(id, { updatedAt: '2099', content, metadata: { remoteBookId: 'book-9' } })
+  const referenceWork = { ...work!, title: '别人的官船', metadata: { remoteBookId: 'book-9' } }
+  const { store, cloud, messages, document } = await open({
+    downloadDeconstructionCloudPackage: async () => ({
+      success: true,
+      result: {
+        referenceWork,
+        knowledgeDocuments: [at('d1', '别人的'), at('d2', document('d2')!.content), at('d3', '新')],
+      },
+    }),
+  })
+  for (let time = 0; time < 2; time++) await cloud.downloadCloudAsset({ cloudBookId: 'book-9' }, messages)
+  expect(store.knowledgeDocuments.map(({ id }) => id).sort()).toEqual(['book-9-d1', 'd1', 'd2', 'd3'])
+  expect(document('d1')?.content).not.toBe('别人的')
+  expect(store.referenceWorks[0]?.title).toBe('官船')
+})
+
 test('a package that is fetched again leaves what was made here since', async () => {
   const at = (updatedAt: string, content: string) => ({ updatedAt, content, metadata: { remoteBookId: 'book-9' } })
   const own = { referenceWork: { ...work!, notes: '云端的旧档案' } }
@@ -121,13 +140,14 @@ test('a package that is fetched again leaves what was made here since', async ()
 })
 
 test.each([
-  ['no run of that id is here', null, true],
-  ['the run here is older', { updatedAt: '2030' }, true],
-  ['the run here was edited since', { updatedAt: '2032' }, false],
-])('a package brings its run when %s', async (_, held, isSaved) => {
+  ['no run of that id is here', 'book-9', null, true],
+  ['the run here is older', 'decon-adapt-r1', { updatedAt: '2030' }, true],
+  ['the run here was edited since', 'decon-adapt-r1', { updatedAt: '2032' }, false],
+  ['somebody else went on with the run here', 'book-9', { updatedAt: '2030' }, false],
+])('a package may bring its run: %s', async (_, remoteBookId, held, isSaved) => {
   const run = { ...createAdaptationRun(aRunOf('w9')), updatedAt: '2031' }
   const saveAdaptationRun = vi.fn<PlatformApi['saveAdaptationRun']>(async () => ({ success: true, result: run }))
-  const original = { remoteBookId: 'book-9', hasOriginalAttachment: true, originalAttachmentHash: 'hash' }
+  const original = { remoteBookId, hasOriginalAttachment: true, originalAttachmentHash: 'hash' }
   const referenceWork = { ...foreign!, metadata: original }
   const { store, cloud, toasts, messages } = await open({
     downloadDeconstructionCloudPackage: async () => ({

@@ -1,25 +1,33 @@
 import { isAdaptationRunDocument } from '@shared/adaptation/run-document'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
 import { trimmedText } from '@shared/values'
 
 const keyOf = ({ metadata }: KnowledgeDocument) => trimmedText(metadata.documentKey)
 
+/** Works keep their ids in the library: a book of somebody who went on with a work bears the id of the author's own. */
+export function isBookOf(work: ReferenceWork | undefined, { referenceWork }: DeconstructedWork): boolean {
+  return !work || trimmedText(work.metadata.remoteBookId) === trimmedText(referenceWork.metadata.remoteBookId)
+}
+
 /**
  * The documents of a package as the library takes them in. They are other people's, and may replace documents of
- * the same work only: one that bears the id or key of any other document here is told apart from it. What was made
+ * the same book only: one that bears the id or key of any other document here is told apart from it. What was made
  * here since the package went up stays, and is answered by its number.
  */
 export function downloadedDocuments(
-  { referenceWork, knowledgeDocuments }: DeconstructedWork,
+  received: DeconstructedWork,
   held: readonly KnowledgeDocument[],
+  heldWork: ReferenceWork | undefined,
 ): { documents: KnowledgeDocument[]; newerHere: number } {
+  const { referenceWork, knowledgeDocuments } = received
   const workId = referenceWork.id
   const bookId = trimmedText(referenceWork.metadata.remoteBookId)
+  const isSameBook = isBookOf(heldWork, received)
   const isOwn = ({ metadata }: KnowledgeDocument) =>
-    metadata.referenceWorkId === workId || (!!bookId && metadata.remoteBookId === bookId)
+    (isSameBook && metadata.referenceWorkId === workId) || (!!bookId && metadata.remoteBookId === bookId)
   const others = held.filter((document) => !isOwn(document))
-  const ids = new Set(others.map(({ id }) => id))
+  const ids = new Map(others.map((document) => [document.id, document]))
   const keys = new Set(others.map(keyOf).filter(Boolean))
   const own = held.filter(isOwn)
   const isNewerHere = (document: KnowledgeDocument) =>
@@ -28,14 +36,15 @@ export function downloadedDocuments(
         (one.id === document.id || (!!keyOf(one) && keyOf(one) === keyOf(document))) &&
         Date.parse(one.updatedAt) > Date.parse(document.updatedAt),
     )
-  const received = knowledgeDocuments
-    .filter((document) => !isAdaptationRunDocument(document))
+  const prefix = isSameBook ? workId : bookId
+  const documents = knowledgeDocuments
+    .filter((document) => !isAdaptationRunDocument(document) && ids.get(document.id)?.content !== document.content)
     .map((document) => {
       const key = keyOf(document)
       if (!ids.has(document.id) && !keys.has(key)) return document
-      const metadata = { ...document.metadata, documentKey: `${workId}::${key || document.id}` }
-      return { ...document, id: `${workId}-${document.id}`, metadata }
+      const metadata = { ...document.metadata, documentKey: `${prefix}::${key || document.id}` }
+      return { ...document, id: `${prefix}-${document.id}`, metadata }
     })
-  const documents = received.filter((document) => !isNewerHere(document))
-  return { documents, newerHere: received.length - documents.length }
+  const taken = documents.filter((document) => !isNewerHere(document))
+  return { documents: taken, newerHere: documents.length - taken.length }
 }

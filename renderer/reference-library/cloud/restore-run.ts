@@ -1,5 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
-import { readPackagedRun } from '@shared/adaptation/run-document'
+import { adaptationBookId, readPackagedRun } from '@shared/adaptation/run-document'
 import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
 import { trimmedText } from '@shared/values'
 
@@ -12,8 +12,9 @@ export async function restorePackagedRun({ referenceWork, knowledgeDocuments }: 
   if (held.result) {
     // Other people name their runs: one must not replace that of another work.
     if (held.result.referenceWorkId !== run.referenceWorkId) return false
-    // What was edited here since stays.
-    if (!(Date.parse(run.updatedAt) > Date.parse(held.result.updatedAt))) return true
+    // What was edited here since stays, and so does a run that somebody else went on with under its name.
+    const isSameBook = referenceWork.metadata.remoteBookId === adaptationBookId(run.id)
+    if (!isSameBook || !(Date.parse(run.updatedAt) > Date.parse(held.result.updatedAt))) return true
   }
   const answer = await platformApi.saveAdaptationRun({ run })
   if (!answer.success) throw new Error(answer.error || '保存云端改编运行记录失败')

@@ -10,7 +10,7 @@ import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { refreshAdaptationRunSummaries } from '../adaptation-runs'
 import { selectReferenceAsset } from '../selection'
-import { downloadedDocuments } from './downloaded-documents'
+import { downloadedDocuments, isBookOf } from './downloaded-documents'
 import { fetchTextOfRun, restorePackagedRun } from './restore-run'
 
 export type CloudMessages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
@@ -72,10 +72,11 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
       const answer = await platformApi.downloadDeconstructionCloudPackage(entry.cloudBookId)
       if (!answer.success) throw new Error(answer.error)
       const hasRun = await restorePackagedRun(answer.result)
-      const { documents, newerHere } = downloadedDocuments(answer.result, store.knowledgeDocuments)
       const { referenceWork } = answer.result
+      const held = store.referenceWorks.find(({ id }) => id === referenceWork.id)
+      const { documents, newerHere } = downloadedDocuments(answer.result, store.knowledgeDocuments, held)
       // What the work says of itself goes with its newest documents.
-      const isKept = newerHere > 0 && store.referenceWorks.some(({ id }) => id === referenceWork.id)
+      const isKept = held && (newerHere > 0 || !isBookOf(held, answer.result))
       if (!isKept) store.upsertReferenceWork(referenceWork)
       store.mergeKnowledgeDocuments(documents)
       selectReferenceAsset(referenceWork.id)

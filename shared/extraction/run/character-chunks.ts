@@ -20,7 +20,7 @@ function splitChapter(chapter: ExtractionChapter, target: number): CharacterChun
   return segments
 }
 
-function makeChunk(index: number, segments: CharacterChunkSegment[]): CharacterExtractionChunk {
+export function characterChunkOf(index: number, segments: CharacterChunkSegment[]): CharacterExtractionChunk {
   const chapters = lastOfEach(segments, ({ chapterId }) => chapterId)
   return {
     index,
@@ -47,7 +47,7 @@ export function buildCharacterExtractionChunks(
       length = segment.text.length
     }
   }
-  return groups.map((segments, index) => makeChunk(index, segments))
+  return groups.map((segments, index) => characterChunkOf(index, segments))
 }
 
 /** `position` counts in the joined text. */
@@ -73,5 +73,5 @@ export function splitSaturatedCharacterExtractionChunk(
 ): CharacterExtractionChunk[] | undefined {
   const halves = splitSegmentsAt(chunk.segments, chooseMiddleBoundary(chunk.text))
   if (halves.some((half) => !half.length)) return undefined
-  return halves.map((half, offset) => makeChunk(chunk.index + offset, half))
+  return halves.map((half, offset) => characterChunkOf(chunk.index + offset, half))
 }
