@@ -30,7 +30,9 @@ async function openShelf() {
   const page = { ...normalizeWorkspacePayload(answer.payload), __cloudSyncGeneration: answer.cloudSyncGeneration }
 
   async function bring(projectId: string): Promise<WorkspacePayload> {
-    const given = accepted(await workspace.channels.invoke('loadWorkspace', { partial: true, projectId })).payload
+    const given = accepted(
+      await workspace.channels.invoke('loadWorkspace', { partial: true, projectId, opens: true }),
+    ).payload
     return { ...page, workspaces: { ...page.workspaces, ...normalizeWorkspacePayload(given).workspaces } }
   }
   return { ...workspace, before, page, bring }
@@ -67,6 +69,24 @@ test('a book that came later is saved against what it came with', async () => {
   expect((await stored()).workspaces.p2?.characters).toMatchObject([{ name: '林夜', role: '反派' }])
 })
 
+test('records that go into a book as it comes say nothing of the rest', async () => {
+  const { page, bring, channels, save, stored } = await openShelf()
+  const opened = await bring('p2')
+  const { chapters, ...book } = opened.workspaces.p2!
+  const found = [...chapters, aChapter({ id: 'found', title: '找回的正文' })]
+  const { __cloudSyncGeneration, __coldChapterIds } = opened
+  const records = { __cloudSyncGeneration, __coldChapterIds, workspaces: { p2: { chapters: found } } }
+  accepted(await channels.invoke('saveWorkspace', records as unknown as WorkspacePayload))
+
+  // Another page has written since.
+  const other = accepted(await channels.invoke('loadWorkspace', { books: ['p2'] }, 'window-2')).payload
+  await save(renamed(other, 'p2', '沈舟'), 'window-2')
+  await save({ ...page, workspaces: { ...page.workspaces, p2: { ...book, chapters: found } } })
+  const after = await stored()
+  expect(after.projects).toHaveLength(3)
+  expect(after.workspaces.p2).toMatchObject({ chapters: [{}, { title: '找回的正文' }], characters: [{ name: '沈舟' }] })
+})
+
 test('who holds a book hears of it when the host has replaced the works, and of no other', async () => {
   const { bring, store, channels } = await openShelf()
   await bring('p2')
@@ -79,11 +99,12 @@ test('who holds a book hears of it when the host has replaced the works, and of 
 
 test('who lacks a book hears which pictures are new in it, and of none when it comes as a whole', async () => {
   const { store, channels } = await openShelf()
+  let heard = 0
   async function told() {
     await new Promise(setImmediate)
-    return channels
-      .events('onWorkspacePatch')
-      .map(({ projectId, newImages }) => [projectId, newImages?.[0]?.imagePaths])
+    const patches = channels.events('onWorkspacePatch').slice(heard)
+    heard += patches.length
+    return patches.map(({ projectId, newImages }) => [projectId, newImages?.[0]?.imagePaths])
   }
   const draw = (id: string, ...images: string[]) =>
     store.writeRecords((db) => {

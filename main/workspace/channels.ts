@@ -74,17 +74,22 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       try {
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
           if (canWrite(db)) core.writePublications(db)
-          const { partial, projectId: named, books } = asRecord(request)
+          const { partial, projectId: named, opens, books } = asRecord(request)
           const projectId = partial === true ? trimmedText(named) : ''
           const part = projectId
             ? projectReadOptions(projectId, { bodies: !coldChapterBodies })
-            : { coldChapterBodies, books: Array.isArray(books) ? [readSelectedProjectId(db), ...books] : undefined }
+            : {
+                coldChapterBodies,
+                books: Array.isArray(books)
+                  ? [...new Set([readSelectedProjectId(db), ...books.map(String)])]
+                  : undefined,
+              }
           const stored = readWorkspaceSnapshot(db, { ...part, skipsDamage: db.readonly })
           // The connection would keep the library's pages in its cache, beside the records.
           db.pragma('shrink_memory')
           const payload = core.steps.filterLoaded(db, stored)
-          if (projectId) noteProjectGiven(page, payload, projectId)
-          else {
+          if (opens === true) noteProjectGiven(page, payload, projectId)
+          if (!projectId) {
             if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db)
             setDarkMode(payload.appSettings.darkMode)
           }
@@ -201,8 +206,10 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     const page = core.pageOf(windowId)
     const serial = ++lastSerial
     const payload = receive(core, page, received, serial)
+    // One that speaks only of some books leaves the list as it is.
+    const isWhole = () => isPublishable({ ...payload, projects: payload.projects ?? page.base?.payload.projects })
     // What a broken payload lacks would be filled in with defaults, over what the author has.
-    if (!isStale(core, payload) && !isPublishable(payload)) throw new Error('工作区数据不完整，没有保存')
+    if (!isStale(core, payload) && !isWhole()) throw new Error('工作区数据不完整，没有保存')
     const { saved, cloudSyncGeneration } = await core
       .inTurn((db) => {
         if (isStale(core, payload)) return { cloudSyncGeneration: core.generation }

@@ -99,13 +99,10 @@ function withBookOf(held: WorkspacePayload, given: WorkspacePayload, projectId: 
   }
 }
 
-/**
- * The page takes this one book over from a payload that it was given. One that it holds already stays as it was: of
- * that the page takes single records, and the others would pass for deleted.
- */
+/** The page takes this one book over from a payload that it was given. */
 export function noteProjectGiven(page: PageState, given: WorkspacePayload, projectId: string): void {
   const { base, lastPassed, patches } = page
-  if (!base || !given.workspaces[projectId] || base.payload.workspaces[projectId]) return
+  if (!base || !given.workspaces[projectId]) return
   base.payload = withBookOf(base.payload, given, projectId)
   if (lastPassed) page.lastPassed = withBookOf(lastPassed, given, projectId)
   // The book came with these in it, though the page may not have named them yet.

@@ -120,7 +120,7 @@ it('counts a patch as taken in only once the page lists its project', async () =
   await save(page)
   expect(works()).toEqual(['w1'])
 
-  const { payload } = accepted(await channels.invoke('loadWorkspace', { partial: true, projectId: 'p2' }))
+  const { payload } = accepted(await channels.invoke('loadWorkspace', { partial: true, projectId: 'p2', opens: true }))
   expect(payload.projects).toHaveLength(1)
   const projects = [...page.projects, ...payload.projects]
   await save({ ...page, projects, workspaces: { ...page.workspaces, ...payload.workspaces } })

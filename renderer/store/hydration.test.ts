@@ -1,5 +1,7 @@
 import { registerWebPlatformAdapter } from '@renderer/platform/api'
-import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { useAppStore } from '@renderer/store'
+import { installFakeBridge } from '@renderer/testing/fake-bridge'
+import { createFakeWorkspaceHost, libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import { mergePatchImageList } from '@shared/images/patch-image-list'
 import { normalizeOutlineItems } from '@shared/outline/items'
@@ -7,7 +9,8 @@ import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { aParallelDocument } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
-import { describe, expect, it, vi } from 'vitest'
+import { createPinia, disposePinia, setActivePinia } from 'pinia'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
 useFakeClock()
@@ -73,6 +76,18 @@ it('loads the books anew that it holds, since another may have written them', as
 })
 
 describe('a snapshot from outside', () => {
+  it('is older than the load that the page starts with', async () => {
+    const host = createFakeWorkspaceHost(libraryOf(1, 1))
+    const bridge = installFakeBridge(host.api)
+    const pinia = setActivePinia(createPinia())
+    onTestFinished(() => disposePinia(pinia))
+    const store = useAppStore()
+    const starting = store.initialize()
+    bridge.emit('onWorkspaceSync', { ...host.coldPayload(), workspaces: {} })
+    await starting
+    expect([store.selectedProjectId, store.chapters.length]).toEqual(['p1', 1])
+  })
+
   it('keeps the place and the unsaved text, and is not published back', async () => {
     const { store, host, bridge } = await startStore(libraryOf(3, 1))
     store.selectChapter('p1-c2')

@@ -10,10 +10,11 @@ import { hostEvent, request } from './define'
 
 /**
  * A page that takes over only part of the answer says `partial`; its next save would otherwise delete the rest. With
- * `projectId` it takes over that project. With `books` it gets all projects, but of their workspaces only these and that
- * of the selected one.
+ * `projectId` it gets that project, and takes single records of it, or with `opens` the whole book, which it did not hold.
+ * With `books` it gets all projects, but of their workspaces only these and that of the selected one.
  */
-export type WorkspaceLoadRequest = { partial?: boolean; projectId?: string; books?: string[] } | undefined
+export type WorkspaceLoadRequest =
+  { partial?: boolean; projectId?: string; opens?: boolean; books?: string[] } | undefined
 
 export interface LoadedWorkspace {
   payload: WorkspacePayload

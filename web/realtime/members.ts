@@ -1,12 +1,19 @@
 import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
 import { asRecord, isOneOf, isRecord, parseJson, trimmedText } from '@shared/values'
 import { TICKET, TICKET_HEADER } from '@shared/web-edition/page-proof'
-import { listenerOf, OWN_CHANGE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import {
+  CHANGES_BEFORE,
+  listenerOf,
+  OWN_CHANGE,
+  STREAM_EVENT_NAMES,
+  WORKSPACE_CHANGES,
+} from '@shared/web-edition/stream-events'
 import type { WebContext } from '../core/context'
 import { PAGE_ID } from '../core/requests'
 import type { Fence } from '../core/session-scope'
 import type { MembersOf } from '../members'
 import { type EventStream, openEventStream } from './shared-stream'
+import { createToldChanges } from './told-changes'
 
 const REALTIME = '/api/vq-web/workspace/realtime'
 const FIRST_RETRY_MS = 500
@@ -37,8 +44,8 @@ type RealtimeMembers = Pick<MembersOf<'writing'>, 'startWorkspaceCloudRealtime' 
 interface WorksListener {
   /** The page has just been told of the changes up to this one. */
   noteChanges(count: unknown): void
-  /** There have been this many changes, and the page may have missed some. */
-  catchUp(count: unknown): void
+  /** There have been `all` changes, of which this is the last that others have made. The page may have missed some. */
+  catchUp(others: unknown, all?: unknown): void
 }
 
 /** What the host would tell a window comes over one event stream, that of the open project. */
@@ -46,12 +53,14 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   const { captureFence, isFenceValid, notify, required, staleResult, onSessionReset } = context
   let stream: { source: EventStream; fence: Fence; listening: AbortController } | undefined
   let streamProject = ''
+  const told = createToldChanges()
   let retries = 0
   let ticket = ''
   let retryTimer: ReturnType<typeof setTimeout> | undefined
 
   function detach(): void {
     clearTimeout(retryTimer)
+    told.end()
     stream?.listening.abort()
     stream?.source.close()
     stream = undefined
@@ -91,17 +100,25 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     const listen = (name: string, handle: (event: Event) => void) =>
       source.addEventListener(name, (event) => isCurrent() && handle(event), listening)
     const invalidate = (reason?: 'access-lost') => notifyWebAssetInvalidation(projectId, isCurrent, reason)
+    function noteTold(frame: unknown): void {
+      const { workspaceChanges } = asRecord(frame)
+      if (told.note(workspaceChanges)) works.noteChanges(workspaceChanges)
+    }
     function deliver(type: string, { payload, whole }: Frame): void {
-      works.noteChanges(asRecord(whole).workspaceChanges)
       notify(listenerOf(type) ?? type, payload, fence)
+      noteTold(whole)
     }
 
     listen('open', () => {
       retries = 0
       invalidate()
     })
-    listen(WORKSPACE_CHANGES, (event) => works.catchUp(asRecord(readFrame(event)?.whole).workspaceChanges))
-    listen(OWN_CHANGE, (event) => works.noteChanges(asRecord(readFrame(event)?.whole).workspaceChanges))
+    listen(WORKSPACE_CHANGES, (event) => {
+      const { workspaceChanges } = asRecord(readFrame(event)?.whole)
+      told.begin(workspaceChanges)
+      works.catchUp(workspaceChanges)
+    })
+    listen(OWN_CHANGE, (event) => noteTold(readFrame(event)?.whole))
     listen('vq-assets-invalidated', (event) => {
       if (asRecord(readFrame(event)?.whole).projectId === projectId) invalidate()
     })
@@ -119,6 +136,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     })
     // A lost connection and the server's own word come to the same listener; only the latter carries data.
     listen('error', (event) => {
+      told.end()
       if (isOneOf(asRecord(readFrame(event)?.whole).code, ['UNAUTHORIZED', 'FORBIDDEN', 'NOT_FOUND'])) {
         invalidate('access-lost')
         if (isCurrent()) stop()
@@ -135,8 +153,10 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   onSessionReset(stop)
   context.onAnswer((headers) => {
     ticket = headers.get(TICKET_HEADER) ?? ticket
+    const changesBefore = Number(headers.get(CHANGES_BEFORE))
     // An open stream tells it as well, with what has changed.
-    if (stream?.source.readyState !== OPEN) works.catchUp(Number(headers.get(WORKSPACE_CHANGES)))
+    if (stream?.source.readyState !== OPEN) works.catchUp(Number(headers.get(WORKSPACE_CHANGES)), changesBefore)
+    return told.until(changesBefore)
   })
 
   return {

@@ -52,7 +52,7 @@ function withListedProjects(payload: WorkspacePayload): WorkspacePayload {
   return { ...payload, workspaces: booksOf(payload.workspaces, (id) => listed.has(id)) }
 }
 
-/** The unchanged projects of an abridged payload are the very objects that came before. */
+/** The unchanged projects of an abridged payload are the very objects that came before. Of others it may not speak. */
 function unchangedWorkspaces(received: UnknownRecord, base: WorkspacePayload): WorkspacePayload['workspaces'] {
   const kinds = new Map(base.projects.map(({ id, projectKind }) => [id, projectKind]))
   const isOfOtherKind = ({ id, projectKind }: UnknownRecord) => projectKind !== kinds.get(idText(id))
@@ -63,7 +63,7 @@ function unchangedWorkspaces(received: UnknownRecord, base: WorkspacePayload): W
   )
   const workspaces = asRecord(received.workspaces)
   return Object.fromEntries(
-    Object.entries(base.workspaces).filter(([id, known]) => workspaces[id] === known && !otherKinds.has(id)),
+    Object.entries(base.workspaces).filter(([id, known]) => (workspaces[id] ?? known) === known && !otherKinds.has(id)),
   )
 }
 
