@@ -120,11 +120,7 @@ test('who lacks a book hears which pictures are new in it, and of none when it c
   expect(await told()).toEqual([['p2', ['a.png', 'v.png']]])
   await draw('p2-r', 'b.png', 'a.png')
   await draw('p2-r', 'a.png')
-  const all = [
-    ['p2', ['a.png', 'v.png']],
-    ['p2', ['b.png']],
-  ]
-  expect(await told()).toEqual(all)
+  expect(await told()).toEqual([['p2', ['b.png']]])
 
   const copy = aWorkspace({ characters: [aCharacter({ id: 'c', characterImages: ['c.png'] })] })
   await store.rewriteWorkspace((library) => ({
@@ -132,5 +128,5 @@ test('who lacks a book hears which pictures are new in it, and of none when it c
     projects: [...library.projects, aProject({ id: 'p4' })],
     workspaces: { ...library.workspaces, p4: copy },
   }))
-  expect(await told()).toEqual(all)
+  expect(await told()).toEqual([])
 })
