@@ -39,7 +39,9 @@ import { ensureMarketTables } from './36-market'
 import { ensureCloudOrphanSchema } from './37-cloud-orphans'
 import { ensureCloudAgreementSchema } from './38-cloud-agreement'
 import { ensureFeishuCellSchema } from './39-feishu-cells'
-import { ensureChapterCountIndex } from './40-chapter-counts'
+import { ensureStoryStateChapters } from './40-story-state-chapters'
+import { ensureRenamedCharacters } from './41-renamed-characters'
+import { ensureChapterCountIndex } from './42-chapter-counts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -93,6 +95,8 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureCloudOrphanSchema,
   ensureCloudAgreementSchema,
   ensureFeishuCellSchema,
+  ensureStoryStateChapters,
+  ensureRenamedCharacters,
   ensureChapterCountIndex,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
