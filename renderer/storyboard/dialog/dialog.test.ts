@@ -175,7 +175,10 @@ test('before a batch begins, its author reads how many storyboards it makes anew
   const note = () => useRunFacts(dialog).outcome.value
   dialog.range.targetMode.value = 'batch'
   expect(note().replaces).toBeFalsy()
-  for (const [modelKey, chapterId] of [[MODEL.value, 'p1-c2'], ['other', 'p1-c1']] as const) {
+  for (const [modelKey, chapterId] of [
+    [MODEL.value, 'p1-c2'],
+    ['other', 'p1-c1'],
+  ] as const) {
     store.upsertChapterParallelDocument('p1', aParallelDocument({ ...made, id: chapterId, chapterId, modelKey }))
   }
   expect(note()).toMatchObject({ text: expect.stringMatching(/其中 1 集已有稿件，会被新稿取代。$/), replaces: true })
