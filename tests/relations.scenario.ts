@@ -32,11 +32,13 @@ test('characters, relationships and organizations are made by hand and by the AI
   await button(page, '新建关系').click()
   await button(page, '保存').click()
   await shows(page, '关系双方不能是同一角色')
-  await save(page, '取消')
-  await button(page, '新建角色').click()
+  const tie = page.getByRole('dialog', { name: '新建关系' })
+  await button(tie, '新建角色').click()
   await field(page, '角色名称').fill('沈砚')
   await field(page, '角色简介').fill('守灯人。')
-  await save(page)
+  await button(page.getByRole('dialog', { name: '新建角色' }), '保存').click()
+  await tie.getByText('沈砚').waitFor()
+  await save(page, '取消')
 
   const appearance = '青年男性，黑色长发束冠，身着靛青交领长衫。'
   const stored = () => studio.query(`SELECT appearance_description AS text FROM characters WHERE name = '沈砚'`)

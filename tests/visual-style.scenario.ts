@@ -60,6 +60,11 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   }))
   await field(page, '一句话风格约束').fill('三维动画风格')
   await button(page, '分析参考图').click()
+  await save(page, '暂不保存')
+  await studio.reload()
+  await openProps(studio)
+  await button(page, '风格设置').click()
+  await button(page, '查看未保存的分析').click()
   await save(page, '保存视觉圣经')
   await shows(page, '分析生成的视觉圣经')
 

@@ -33,6 +33,11 @@ it('tells each failure of the cloud by its code', async () => {
     [402, { code: 'QUOTA', message: '额度不足' }, { code: 'QUOTA', status: 402, error: '额度不足' }],
     [400, '不是 JSON', { code: 'HUMANIZE_CLOUD_ERROR', error: '不是 JSON' }],
     [200, '  \n', { code: 'HUMANIZE_EMPTY_RESPONSE', status: 502 }],
+    [
+      200,
+      '抱歉，我无法改写这段内容。',
+      { code: 'HUMANIZE_REFUSED', error: expect.stringContaining('无法改写这段内容') },
+    ],
   ] as const) {
     cloud.fault({ path, status, body })
     expect(await rewrite('字')).toMatchObject(expected)

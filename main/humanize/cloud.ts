@@ -1,6 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
 import type { CloudFetch } from '@main/cloud/fetch'
 import { readManuscript } from '@shared/ai/manuscript'
+import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import {
   DEFAULT_HUMANIZE_LEVEL,
   exceedsHumanizeLimit,
@@ -69,6 +70,8 @@ export async function humanizeTextViaCloud(
   if (!response.ok) throw refusalOf(response.status, body)
   const rewritten = readManuscript(body, { own: text })
   if (!rewritten) throw new CloudHumanizeError('HUMANIZE_EMPTY_RESPONSE', 502, '云端去 AI 接口返回了空结果')
+  const refusal = refusalIn(text) ? undefined : refusalIn(rewritten)
+  if (refusal) throw new CloudHumanizeError('HUMANIZE_REFUSED', 422, refusedBy(refusal).message)
   return { text: rewritten, provider: 'fennow' }
 }
 

@@ -85,7 +85,7 @@ describe('a job over a reference work', () => {
     expect(requests(READING).slice(6).map(isThird)).toEqual([true])
   })
 
-  it('numbers the chapters as an adaptation does, and reads the book once for all its steps', async () => {
+  it('numbers the chapters as an adaptation does, and reads and judges the book once for all its steps', async () => {
     const { start, ask, cloud, requests, writeReference, longText } = await startTestLongText()
     writeReference(`写在前面的话。\r\n${book(3)}`)
     cloud.queueReply(READING, '这不是 JSON')
@@ -103,6 +103,7 @@ describe('a job over a reference work', () => {
     const stages = await start({ referenceWorkId: 'work', goals: ['adaptation'], title: '阶段', configuration })
     expect((await stages.atRest()).status).toBe('awaiting_review')
     expect(requests(READING)).toHaveLength(4)
+    expect(requests(REGISTRY)).toHaveLength(1)
 
     writeReference(book(4))
     const changed = start({ referenceWorkId: 'work', goals: ['adaptation'], configuration })

@@ -1,6 +1,4 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import type { Row } from '@main/workspace/rows/codec'
-import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { NORMAL_PHYSICAL_STATE } from '@shared/story-state/characters'
 import type {
   CharacterChanges,
@@ -10,17 +8,12 @@ import type {
   StoryStateDelta,
 } from '@shared/story-state/delta'
 import type { CharacterState } from '@shared/story-state/types'
-import { asRecord, nowIso, uniqueId } from '@shared/values'
-import { getLatestCharacterStates, storedList } from './read'
+import { followChapters, nameChapters } from './follow-chapters'
+import { getLatestCharacterStates } from './read'
+import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
+import { withdrawChapter } from './withdraw-chapter'
 
-const CHARACTERS = { name: 'story_character_state', key: ['project_id', 'character_id', 'chapter_index'] }
-const RELATIONSHIPS = { name: 'story_relationships', key: ['project_id', 'relationship_id'] }
-const THREADS = { name: 'story_foreshadowing', key: ['project_id', 'foreshadowing_id'] }
-const TIMELINE = { name: 'story_timeline', key: ['project_id', 'chapter_index'] }
-
-type Table = typeof CHARACTERS
 type Standing = Omit<CharacterState, 'characterId' | 'chapterIndex'>
-type Rows = ReturnType<typeof projectRows>
 
 const NEWCOMER: Standing = {
   location: '',
@@ -31,22 +24,6 @@ const NEWCOMER: Standing = {
   knowledge: [],
   inventory: [],
   goals: [],
-}
-
-/** The rows of one project; all that are written carry one time. A missing value is NULL, which its column refuses. */
-function projectRows(db: SqliteDatabase, projectId: string) {
-  const stamp = { project_id: projectId, updated_at: nowIso() }
-  const insert = (table: Table, row: Row) => insertRow(db, table, { id: uniqueId('story'), ...stamp, ...row })
-  return {
-    insert,
-    find: (table: Table, key: Row) => selectRow(db, table, { ...stamp, ...key }),
-    all: (table: Table) => statement(db, `SELECT * FROM ${table.name} WHERE project_id = ?`).all(projectId),
-    update: (table: Table, row: Row) => updateRow(db, table, { ...stamp, ...row }),
-    replace(table: Table, row: Row) {
-      deleteRow(db, table, { ...stamp, ...row })
-      insert(table, row)
-    },
-  }
 }
 
 const exchanged = (list: string[], removed: string[] = [], added: string[] = []) => [
@@ -106,17 +83,6 @@ function applyRelationship(rows: Rows, chapter: number, update: RelationshipUpda
   }
 }
 
-/** The clues of the chapter's earlier draft are no longer in the book. */
-function withdrawClues(rows: Rows, chapter: number): void {
-  for (const { foreshadowing_id, status, clues_json } of rows.all(THREADS)) {
-    const clues = storedList(clues_json)
-    const kept = clues.filter((clue) => asRecord(clue).chapter !== chapter)
-    if (kept.length === clues.length) continue
-    const standing = status === 'advanced' && kept.length === 0 ? 'active' : status
-    rows.update(THREADS, { foreshadowing_id, status: standing, clues_json: JSON.stringify(kept) })
-  }
-}
-
 function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, resolved }: ForeshadowingDelta): void {
   for (const { id: foreshadowing_id, method, ...thread } of planted) {
     if (rows.find(THREADS, { foreshadowing_id })) continue
@@ -131,18 +97,21 @@ function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, re
   }
 }
 
-/** All or nothing. Characters start from the chapters before this one, so a second draft of it doubles no item. */
+/** All or nothing. The state goes on from the chapters before this one, so nothing is left of an earlier draft of it. */
 export function applyStateDelta(
   db: SqliteDatabase,
   projectId: string,
-  chapterIndex: number,
+  /** None for a chapter that is gone by now. */
+  chapterIndex: number | undefined,
   delta: StoryStateDelta,
 ): void {
-  const rows = projectRows(db, projectId)
+  if (chapterIndex === undefined) return
   inTransaction(db, () => {
+    followChapters(db, projectId)
+    const rows = projectRows(db, projectId)
+    withdrawChapter(rows, chapterIndex)
     applyCharacters(rows, chapterIndex, delta.characters_updated, getLatestCharacterStates(db, projectId, chapterIndex))
     for (const update of delta.relationships_delta) applyRelationship(rows, chapterIndex, update)
-    withdrawClues(rows, chapterIndex)
     applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta)
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,
@@ -150,5 +119,6 @@ export function applyStateDelta(
       events_json: JSON.stringify(delta.timeline.events),
       world_state_changes_json: JSON.stringify(delta.timeline.world_state_changes),
     })
+    nameChapters(db, projectId)
   })
 }

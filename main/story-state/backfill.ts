@@ -5,6 +5,7 @@ import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
+import { findPlace } from './follow-chapters'
 import { buildStoryStateContext } from './read'
 import { type OpenDatabase, saveLateResult } from './save'
 
@@ -13,8 +14,6 @@ const MIN_BODY_LENGTH = 50
 interface WrittenChapter {
   id: string
   title: string
-  /** From 1, as a draft counts it. */
-  position: number
 }
 
 interface Dependencies {
@@ -24,7 +23,7 @@ interface Dependencies {
 }
 
 function listWrittenChapters(db: SqliteDatabase, projectId: string): WrittenChapter[] {
-  const sql = `SELECT id, title, sort_order + 1 AS position FROM chapters
+  const sql = `SELECT id, title FROM chapters
     WHERE project_id = ? AND length(content) >= ? ORDER BY sort_order`
   return db.prepare<[string, number], WrittenChapter>(sql).all(projectId, MIN_BODY_LENGTH)
 }
@@ -41,7 +40,7 @@ export function createStateBackfill({
     const total = chapters.length
     let processedChapters = 0
 
-    for (const [index, { id, title, position }] of chapters.entries()) {
+    for (const [index, { id, title }] of chapters.entries()) {
       const current = index + 1
       const report = (phase: StateBackfillProgress['phase']) =>
         onProgress({ projectId, current, total, chapterTitle: title || `第 ${current} 章`, phase })
@@ -49,18 +48,20 @@ export function createStateBackfill({
       try {
         report('extracting')
         const db = await openDatabase()
-        // Bodies are read one at a time, so a chapter may have gone since the start.
+        // In a long book this goes on for hours, in which the author may delete and add chapters.
         const text = getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id))
         if (!text) continue
         const { delta, isPartial } = await extractStateDelta(
           model,
           { settings, text, signal },
-          buildStoryStateContext(db, projectId, [], position),
+          buildStoryStateContext(db, projectId, [], findPlace(db, projectId, id)),
         )
         if (isPartial) throw new Error('模型的回答不完整。')
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')
-        await saveLateResult(openDatabase, projectId, (open) => applyStateDelta(open, projectId, position, delta))
+        await saveLateResult(openDatabase, projectId, (open) =>
+          applyStateDelta(open, projectId, findPlace(open, projectId, id), delta),
+        )
         processedChapters++
       } catch (error) {
         signal?.throwIfAborted()

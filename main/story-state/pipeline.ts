@@ -2,6 +2,7 @@
 
 import type { HostChannels } from '@main/channels/types'
 import type { FinishedDraft } from '@main/ports/knowledge'
+import type { SqliteDatabase } from '@main/support/sqlite'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { runLightCheck } from '@shared/story-state/light-check'
@@ -9,6 +10,7 @@ import type { PostGenerationIssue, StateViolation } from '@shared/story-state/ty
 import { nowIso } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
+import { findPlace } from './follow-chapters'
 import { buildStoryStateContext } from './read'
 import { type OpenDatabase, saveLateResult } from './save'
 
@@ -95,8 +97,9 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
         const { delta, isPartial } = extracted
         if (isPartial) report.fail(EXTRACT, new Error('模型的回答不完整，只记录了其中完整的部分。'))
         report.warn(runLightCheck(draft.text, before, delta))
+        const placeNow = (db: SqliteDatabase) => (chapterId ? findPlace(db, projectId, chapterId) : chapterIndex)
         await report.attempt(APPLY, () =>
-          saveLateResult(openDatabase, projectId, (db) => applyStateDelta(db, projectId, chapterIndex, delta)),
+          saveLateResult(openDatabase, projectId, (db) => applyStateDelta(db, projectId, placeNow(db), delta)),
         )
       }
       if (chapterId) await report.attempt(INDEX, () => indexChapterSegments(draft))

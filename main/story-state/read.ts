@@ -11,13 +11,17 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { asList, finiteNumber, parseJson, scalarTextList } from '@shared/values'
+import { finiteNumber, parseJson, scalarTextList } from '@shared/values'
+import { followChapters } from './follow-chapters'
+import { storedList } from './rows'
 
 const MAX_ACTIVE_THREADS = 30
 const RECENT_TIMELINE_LENGTH = 5
+/** Before the chapter, or in its earlier draft if later chapters go on from it. */
+const IS_PLANTED = `(planted_chapter < ? OR planted_chapter = ? AND EXISTS (
+  SELECT 1 FROM json_each(iif(json_valid(clues_json), clues_json, '[]')) WHERE value ->> 'chapter' <> ?))`
 const AFTER_THE_LAST_CHAPTER = Number.MAX_SAFE_INTEGER
 
-export const storedList = (cell: unknown) => [...asList(parseJson(cell))]
 const storedTexts = (cell: unknown) => scalarTextList(parseJson(cell))
 const optionalChapter = (cell: unknown) => finiteNumber(cell) ?? null
 
@@ -94,27 +98,27 @@ export function getLatestCharacterStates(
   return statement(db, sql).all(projectId, beforeChapter).map(toCharacterState)
 }
 
-/**
- * No names stand for all characters. `beforeChapter` holds back the characters' states and the timeline, the two
- * things that are kept chapter by chapter.
- */
+/** No names stand for all characters. `beforeChapter` holds back what that chapter and later ones have told. */
 export function buildStoryStateContext(
   db: SqliteDatabase,
   projectId: string,
   involvedCharacterIds: readonly string[] = [],
   beforeChapter = AFTER_THE_LAST_CHAPTER,
 ): StoryStateContext {
+  followChapters(db, projectId)
   const select = (table: string, rest: string, ...values: number[]) =>
     statement(db, `SELECT * FROM ${table} WHERE project_id = ? ${rest}`).all(projectId, ...values)
   const states = getLatestCharacterStates(db, projectId, beforeChapter)
   const names = new Set(involvedCharacterIds.length ? involvedCharacterIds : states.map((state) => state.characterId))
   const isInvolved = (name: string) => names.size === 0 || names.has(name)
 
-  const openThreads = "AND status IN ('active', 'advanced') ORDER BY planted_chapter, rowid LIMIT ?"
+  const openThreads = `AND status IN ('active', 'advanced') AND ${IS_PLANTED} ORDER BY planted_chapter, rowid LIMIT ?`
+  ;("AND status IN ('active', 'advanced') AND planted_chapter < ? ORDER BY planted_chapter, rowid LIMIT ?")
+  const isPlanted = [beforeChapter, beforeChapter, beforeChapter]
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
   return {
     characterStates: states.filter(({ characterId }) => isInvolved(characterId)),
-    activeForeshadowing: select('story_foreshadowing', openThreads, MAX_ACTIVE_THREADS).map(toThread),
+    activeForeshadowing: select('story_foreshadowing', openThreads, ...isPlanted, MAX_ACTIVE_THREADS).map(toThread),
     relationships: select('story_relationships', 'ORDER BY rowid')
       .map(toRelationship)
       .filter(({ participantA, participantB }) => isInvolved(participantA) || isInvolved(participantB)),

@@ -1,5 +1,6 @@
 import { openDatabase } from '@main/support/sqlite'
 import { ensureStoryStateSchema } from '@main/workspace/schema/19-story-state'
+import { ensureStoryStateChapters } from '@main/workspace/schema/40-story-state-chapters'
 import { readStateDelta, STATE_DELTA_SKELETON } from '@shared/story-state/delta'
 import { runLightCheck } from '@shared/story-state/light-check'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
@@ -12,8 +13,15 @@ function openState() {
   const db = openDatabase(':memory:')
   onTestFinished(() => void db.close())
   ensureStoryStateSchema(db)
+  ensureStoryStateChapters(db)
+  db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER)')
   return {
     db,
+    /** The book's chapters, in this order. */
+    arrange(...ids: string[]) {
+      db.exec('DELETE FROM chapters')
+      for (const [place, id] of ids.entries()) db.prepare("INSERT INTO chapters VALUES (?, 'p1', ?)").run(id, place)
+    },
     apply: (chapter: number, answer: UnknownRecord, projectId = 'p1') =>
       applyStateDelta(db, projectId, chapter, readStateDelta(answer)),
     read: (names?: string[]) => buildStoryStateContext(db, 'p1', names),
@@ -100,6 +108,63 @@ describe('the story state', () => {
     for (const _draft of [1, 2]) apply(2, { characters_updated: [...finds('青霜剑'), ...finds('剑鞘')] })
     apply(1, { characters_updated: finds('火折子') })
     expect(read().characterStates).toMatchObject([{ chapterIndex: 2, inventory: ['干粮', '青霜剑', '剑鞘'] }])
+  })
+
+  it('forgets what an earlier draft of a chapter has told', () => {
+    const { db, apply, read } = openState()
+    apply(1, { foreshadowing_delta: { planted: [aThread('旧信')] } })
+    apply(2, {
+      ...change({ physical_state: '死亡' }, '老周'),
+      foreshadowing_delta: { planted: [aThread('钥匙'), aThread('刻字')], resolved: [{ id: '旧信' }] },
+    })
+    apply(3, { foreshadowing_delta: { advanced: [{ id: '刻字', clue: '是林字' }] } })
+    // What a later chapter goes on from is told to the new draft, and stays.
+    const before = buildStoryStateContext(db, 'p1', [], 2)
+    expect(before.activeForeshadowing).toMatchObject([{ foreshadowingId: '刻字' }])
+    apply(2, change({ location: { to: '码头' } }, '阿汐'))
+    expect(read()).toMatchObject({
+      characterStates: [{ characterId: '阿汐' }],
+      activeForeshadowing: [
+        { foreshadowingId: '旧信', status: 'active', resolvedChapter: null },
+        { foreshadowingId: '刻字', status: 'advanced' },
+      ],
+    })
+  })
+
+  it('follows the chapters when one is deleted, added or moved', () => {
+    const { db, apply, arrange, read } = openState()
+    arrange('序章', '雾夜', '债主')
+    for (const [index, name] of ['序', '雾', '债'].entries()) {
+      apply(index + 1, {
+        ...change({ location: { to: name } }, name),
+        relationships_delta: [{ relationship_id: name, participants: [name, '阿汐'] }],
+        foreshadowing_delta: { planted: [aThread(name)] },
+        timeline: { events: [name] },
+      })
+    }
+    const places = () => {
+      const { characterStates, activeForeshadowing, recentTimeline, relationships } = read()
+      return {
+        states: characterStates.map(({ characterId, chapterIndex }) => `${characterId}${chapterIndex}`).sort(),
+        threads: activeForeshadowing.map(
+          ({ foreshadowingId, plantedChapter }) => `${foreshadowingId}${plantedChapter}`,
+        ),
+        events: recentTimeline.map(({ events, chapterIndex }) => `${events}${chapterIndex}`),
+        ties: relationships.map(
+          ({ participantA, lastInteractionChapter }) => `${participantA}${lastInteractionChapter}`,
+        ),
+      }
+    }
+    arrange('雾夜', '债主')
+    const shifted = ['雾1', '债2']
+    expect(places()).toEqual({ states: ['债2', '雾1'], threads: shifted, events: shifted, ties: shifted })
+    expect(buildStoryStateContext(db, 'p1', [], 2).characterStates).toMatchObject([{ characterId: '雾' }])
+
+    arrange('债主', '插叙', '雾夜')
+    const swapped = ['债1', '雾3']
+    expect(places()).toMatchObject({ states: swapped, threads: swapped, events: swapped })
+    apply(2, change({ location: { to: '插' } }, '插'))
+    expect(places().states).toEqual(['债1', '插2', '雾3'])
   })
 
   it('keeps the context short in a long book', () => {

@@ -74,7 +74,7 @@ test.each([
 test.each([
   [{ a: 'active', b: 'active' }, 0, '已上传并校验全部角色图片（2 张）'],
   [{ a: 'active', b: 'processing' }, 0, '角色图片已上传：通过 1/2，仍有 1 张处理中'],
-  [{ a: 'active', b: 'pending' }, 1, '角色图片校验完成：通过 1/2，失败 0 张，1 个角色未完成'],
+  [{ a: 'active', b: 'pending' }, 1, '角色图片校验完成：通过 1/2，失败 0 张，1 个角色未完成：断线'],
 ] as const)('the summary of the verdicts %j', ({ a, b }, unfinished, text) => {
   const outcome = {
     complianceByCharacter: { lin: { a: { status: a }, b: { status: b } } },

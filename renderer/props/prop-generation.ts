@@ -1,6 +1,6 @@
 import type { AssetEditor } from '@renderer/assets/editor'
 import type { AssetKit } from '@renderer/assets/kit'
-import { useAssetBatch } from '@renderer/assets/tasks/batch'
+import { type BatchRun, useAssetBatch } from '@renderer/assets/tasks/batch'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { activeStyleReferencePaths, generateImage } from '@renderer/assets/tasks/image-requests'
 import { isStopped, runImageTask, tellImageFailure } from '@renderer/assets/tasks/image-task'
@@ -62,6 +62,11 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
 
   async function startBatchGenerateProps(): Promise<void> {
     const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
+    /** Whatever has got a picture meanwhile is not paid for again. */
+    async function generateOne(prop: PropItemRecord, { projectId, token }: BatchRun): Promise<void> {
+      const hasPicture = kit.store.getPropImagesInProject(projectId, prop.id).length > 0
+      if (isAll || !hasPicture) await generatePropImageForItem(kit, prop, projectId, token)
+    }
     await batch.run(
       {
         label: '批量生成道具图',
@@ -71,7 +76,7 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
         success: isAll ? '全部道具图片已批量生成完成' : '道具图片已批量补齐',
         failed: ({ length }) => ({ entry: `${length} 个道具生成失败`, warning: `批量生成完成，${length} 个道具失败` }),
       },
-      (run) => run.forEach(targets, (prop) => generatePropImageForItem(kit, prop, run.projectId, run.token)),
+      (run) => run.forEach(targets, (prop) => generateOne(prop, run)),
     )
   }
 

@@ -1,10 +1,12 @@
+import { whileAwaited } from '@renderer/ai/awaited'
 import { isAiCanceled, requestAi } from '@renderer/ai/client'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
-import { BACKFILL_RUNNING, type StateBackfillProgress } from '@shared/story-state/types'
+import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, shallowReactive } from 'vue'
@@ -83,7 +85,12 @@ export function useStateBackfill() {
       if (progress.projectId === projectId) backfills.set(projectId, progress)
     })
     try {
-      const answer = await platformApi.backfillProjectState({ settings: store.appSettings, projectId })
+      const answer = await whileAwaited(
+        { task: 'state-backfill', context: { projectId } },
+        platformApi.backfillProjectState({ settings: store.appSettings, projectId }),
+      )
+      if (!answer.success && answer.error === TASK_STOPPED)
+        return void message.info('状态补录已停止，已经补录的状态保留。')
       if (!answer.success) throw new Error(answer.error)
       const { processedChapters, totalChapters, skipped } = answer.result
       const outcome = `状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`
@@ -110,5 +117,12 @@ export function useStateBackfill() {
     if (agreed && !backfills.has(projectId)) await backfill(projectId)
   }
 
-  return { isBackfillingState, backfillProgress, backfillButtonLabel, validChapterCount, runStateBackfill }
+  return {
+    isBackfillingState,
+    backfillProgress,
+    backfillButtonLabel,
+    validChapterCount,
+    runStateBackfill,
+    stopStateBackfill: () => platformApi.cancelAiTask(stateBackfillTaskId(store.selectedProjectId)),
+  }
 }

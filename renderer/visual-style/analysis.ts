@@ -2,8 +2,10 @@ import { whileAwaited } from '@renderer/ai/awaited'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
-import { errorMessage, trimmedText } from '@shared/values'
+import { createKeptList } from '@renderer/store/kept-list'
+import { asText, errorMessage, trimmedText } from '@shared/values'
 import { applyVisualStyleAnalysis } from '@shared/visual-style/analysis'
+import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
 import { adoptAnalyzedVisualStyle, MAX_STYLE_CONSTRAINT_LENGTH } from '@shared/visual-style/profile-changes'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
@@ -11,20 +13,37 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { NO_PROJECT } from './wording'
 
 export interface AnalysisDraft {
-  projectId: string
+  /** The project's. */
+  id: string
   profile: VisualStyleProfile
   modelLabel: string
 }
 
 const taskKeyOf = (projectId: string) => `visual-style-analysis:${projectId}`
 
-// An analysis is paid for and takes a while: its result outlives the panel that asked for it.
-const draft = shallowRef<AnalysisDraft>()
+// An analysis is paid for and takes a while: its result waits for the author, whatever is open by then.
+const keptDrafts = createKeptList('plotvane:unsaved-style-analyses', (stored): AnalysisDraft | undefined => {
+  const profile = normalizeVisualStyleProfile(stored.profile)
+  return profile ? { id: asText(stored.id), profile, modelLabel: asText(stored.modelLabel) } : undefined
+})
+const drafts = shallowRef<readonly AnalysisDraft[]>()
 const isDraftShown = ref(false)
 accountResets.add(() => {
-  draft.value = undefined
+  drafts.value = undefined
   isDraftShown.value = false
 })
+
+const draftsOfOthers = (projectId: string) => (drafts.value ?? keptDrafts.list()).filter(({ id }) => id !== projectId)
+
+function keepDraft(draft: AnalysisDraft): void {
+  drafts.value = [draft, ...draftsOfOthers(draft.id)]
+  keptDrafts.keep(draft)
+}
+
+function forgetDraft(projectId: string): void {
+  drafts.value = draftsOfOthers(projectId)
+  keptDrafts.forget(projectId)
+}
 
 export function useStyleAnalysis() {
   const store = useAppStore()
@@ -32,6 +51,8 @@ export function useStyleAnalysis() {
   const customProfile = computed(() =>
     store.visualStyleProfile?.presetId === CUSTOM_VISUAL_STYLE_PRESET_ID ? store.visualStyleProfile : null,
   )
+  drafts.value ??= keptDrafts.list()
+  const draft = computed(() => customProfile.value && drafts.value?.find(({ id }) => id === store.selectedProjectId))
   const isAnalyzing = computed(() => store.isAiTaskRunning(taskKeyOf(store.selectedProjectId)))
   const constraint = ref('')
   const writtenConstraint = () => trimmedText(constraint.value, MAX_STYLE_CONSTRAINT_LENGTH)
@@ -53,20 +74,16 @@ export function useStyleAnalysis() {
       store.updateVisualStyleProfile({ ...profile, styleConstraint })
   }
 
-  async function analyze(projectId: string, styleConstraint: string): Promise<AnalysisDraft> {
+  async function analyze(current: VisualStyleProfile, id: string, styleConstraint: string): Promise<AnalysisDraft> {
     const saved = await store.persistWorkspace()
     if (!saved.success) throw new Error(saved.error || '视觉档案保存失败，无法开始分析')
     const answer = await whileAwaited(
-      { task: 'visual-style-analysis', context: { projectId } },
-      platformApi.analyzeVisualStyleReferences({ settings: store.appSettings, projectId, styleConstraint }),
+      { task: 'visual-style-analysis', context: { projectId: id } },
+      platformApi.analyzeVisualStyleReferences({ settings: store.appSettings, projectId: id, styleConstraint }),
     )
     if (!answer.success) throw new Error(answer.error || '视觉圣经分析失败')
-    const current = store.visualStyleProfile
-    if (store.selectedProjectId !== projectId || current?.presetId !== CUSTOM_VISUAL_STYLE_PRESET_ID) {
-      throw new Error('分析期间项目或视觉风格已切换，请重新分析')
-    }
     const profile = applyVisualStyleAnalysis(current, answer.analysis, styleConstraint)
-    return { projectId, profile, modelLabel: answer.modelLabel || answer.model || 'GPT 多图视觉模型' }
+    return { id, profile, modelLabel: answer.modelLabel || answer.model || 'GPT 多图视觉模型' }
   }
 
   async function analyzeCustomVisualStyle(): Promise<void> {
@@ -76,11 +93,13 @@ export function useStyleAnalysis() {
     if (!customProfile.value.references.some(({ enabled }) => enabled))
       return void message.warning('请先上传并启用至少一张参考图')
     saveConstraintDraft()
+    const profile = customProfile.value
     try {
       const task = { key: taskKeyOf(projectId), kind: 'other', label: '分析视觉风格', timeoutMs: 0 }
       const styleConstraint = writtenConstraint()
-      draft.value = await store.runTrackedAiTask(task, () => analyze(projectId, styleConstraint))
-      isDraftShown.value = true
+      keepDraft(await store.runTrackedAiTask(task, () => analyze(profile, projectId, styleConstraint)))
+      isDraftShown.value = projectId === store.selectedProjectId && !!draft.value
+      if (!isDraftShown.value) message.info('视觉圣经已分析完成，回到该项目的自定义视觉风格即可查看并保存')
     } catch (error) {
       message.error(errorMessage(error, '视觉圣经分析失败'))
     }
@@ -88,11 +107,10 @@ export function useStyleAnalysis() {
 
   function saveAnalysisDraft(): void {
     if (!draft.value) return
-    const { projectId, profile, modelLabel } = draft.value
-    if (projectId !== store.selectedProjectId) return void message.warning('项目已切换，请返回原项目后保存视觉圣经')
-    const styleConstraint = customProfile.value ? writtenConstraint() : profile.styleConstraint
-    store.updateVisualStyleProfile(adoptAnalyzedVisualStyle({ ...profile, styleConstraint }, customProfile.value))
-    draft.value = undefined
+    const { id, profile, modelLabel } = draft.value
+    const analyzed = { ...profile, styleConstraint: writtenConstraint() }
+    store.updateVisualStyleProfile(adoptAnalyzedVisualStyle(analyzed, customProfile.value))
+    forgetDraft(id)
     isDraftShown.value = false
     message.success(`已保存由 ${modelLabel} 分析生成的视觉圣经`)
   }

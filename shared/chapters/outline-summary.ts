@@ -20,18 +20,21 @@ export function isPlaceholderSummary(summary: unknown): boolean {
   return PLACEHOLDER_SUMMARY_RE.test(trimmedText(summary)) || isImportNote(trimmedText(summary))
 }
 
-/** The item that the chapter is bound to, else the first one of its volume with its title. */
+/**
+ * The item that the chapter is bound to, else the first one of its volume with its title. An item may have been moved to
+ * another volume since its chapter was written.
+ */
 export function resolveChapterOutlineItem<Item extends ItemPlace>(
   chapter: ChapterPlace | null | undefined,
   outlineItems: readonly Item[],
 ): Item | null {
   if (!chapter) return null
   const { volumeId, outlineItemId } = chapter
-  const bound = outlineItemId && outlineItems.find((item) => item.id === outlineItemId && item.volumeId === volumeId)
-  if (bound) return bound
+  const bound = outlineItems.find(({ id }) => id === outlineItemId)
+  if (bound?.volumeId === volumeId) return bound
   const title = chapter.title.trim()
-  if (!title) return null
-  return outlineItems.find((item) => item.volumeId === volumeId && item.title.trim() === title) ?? null
+  const namesake = title && outlineItems.find((item) => item.volumeId === volumeId && item.title.trim() === title)
+  return namesake || bound || null
 }
 
 function firstWritten(...records: Summarized[]): string {

@@ -4,7 +4,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { normalizeChapterDraft } from './normalize'
+import { buildStarterChapter, normalizeChapterDraft } from './normalize'
 import type { ChapterRecord } from './types'
 
 export interface ChapterContext {
@@ -24,6 +24,13 @@ export function hasWrittenContent(chapter: ChapterRecord, { storedCharacterCount
     getChapterCharacterCount(chapter.content) > 0 ||
     getChapterCharacterCount(chapter.humanizedContent) > 0
   )
+}
+
+/** The chapter with which a novel begins, while it is the only one and nothing is written in it. It holds the premise. */
+export function findBlankStarter(chapters: readonly ChapterRecord[], context: ChapterContext) {
+  const [only, ...others] = chapters
+  if (!only || others.length > 0 || only.title !== buildStarterChapter('').title) return undefined
+  return only.outlineItemId || hasWrittenContent(only, context) ? undefined : only
 }
 
 function extractUnitNumber(title: string, kind: ProjectKind): number | undefined {

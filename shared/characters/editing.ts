@@ -9,7 +9,7 @@ import type { CharacterRecord } from './types'
 export type CharacterFields = Partial<CharacterRecord>
 
 const NEW_CHARACTER_AVATAR = 'linear-gradient(135deg, #9be15d 0%, #00e3ae 100%)'
-const NEW_CHARACTER_DESCRIPTION = '这是一名新加入项目的角色草稿。你可以继续补充身份、背景、动机与冲突。'
+export const NEW_CHARACTER_DESCRIPTION = '这是一名新加入项目的角色草稿。你可以继续补充身份、背景、动机与冲突。'
 
 /** Stands before all others without renumbering them. */
 export function characterSortOrderAtFront(characters: readonly { sortOrder: number }[]): number {

@@ -1,8 +1,13 @@
 // What the chosen candidates of a review make of the cast. Writing the same review again changes nothing more.
 import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
-import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
+import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
-import { isChosen, isPlaceholderDescription, vanishedTargetError } from '@shared/extraction/review/rows'
+import {
+  isChosen,
+  isPlaceholderDescription,
+  vanishedTargetError,
+  withFoundDescription,
+} from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import type { EvidenceSnippet } from '@shared/scenes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
@@ -10,7 +15,13 @@ import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
 import { ALIAS_TAG_PREFIX } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
-import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from './editing'
+import {
+  type CharacterFields,
+  NEW_CHARACTER_DESCRIPTION,
+  newCharacter,
+  prependCharacters,
+  updatedCharacter,
+} from './editing'
 import { type AppearanceOwner, buildCharacterAppearanceLookup } from './name-index'
 import {
   type AppearanceReviewCandidate,
@@ -22,7 +33,7 @@ import {
 import type { CharacterAppearanceEvidence, CharacterRecord, CharacterTag } from './types'
 
 const MAX_MERGED_TAGS = 8
-const PLACEHOLDER_MARKS = /新加入项目的角色草稿|待补充|暂无/
+const PROGRAM_TEXTS = [NEW_CHARACTER_DESCRIPTION, DEFAULT_CHARACTER_DESCRIPTION]
 const IMPORTANCE_TAGS = { main: '正文主角', supporting: '正文重要角色', minor: '' }
 
 export function mergeCharacterDescription(
@@ -31,8 +42,7 @@ export function mergeCharacterDescription(
 ) {
   const found = foundDescription(candidate)
   if (description.includes(found)) return description
-  if (isPlaceholderDescription(description, PLACEHOLDER_MARKS)) return found
-  return `${description.trim()}\n\n全文提取补充：${found}`
+  return isPlaceholderDescription(description, PROGRAM_TEXTS) ? found : withFoundDescription(description, found)
 }
 
 /** Only found tags give way to the limit, the aliases first. */

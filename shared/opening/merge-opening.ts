@@ -7,6 +7,7 @@ import {
 import { buildStarterChapter, normalizeChapterDraft } from '@shared/chapters/normalize'
 import {
   type ChapterContext,
+  findBlankStarter,
   hasWrittenContent,
   normalizeLookupKey,
   syncOutlineItemsToChapters,
@@ -146,22 +147,20 @@ function mergeNovelChapters(
   result: StoryOpeningResult,
   { items, volumeId, context }: { items: OutlineItem[]; volumeId: string; context: ChapterContext },
 ): ChapterRecord[] {
-  const starterTitle = buildStarterChapter(volumeId).title
   const itemTitled = (title: string) => items.find((item) => byTitle(item) === byTitle({ title }))
   let chapters = [...held]
   for (const offered of result.chapters.filter(byTitle)) {
     const item = itemTitled(offered.outlineTitle) ?? itemTitled(offered.title)
     const place = { outlineItemId: item?.id ?? '', volumeId: item?.volumeId ?? volumeId }
-    const [only, ...others] = chapters
-    const isStarter = only?.title === starterTitle && !only.outlineItemId && !hasWrittenContent(only, context)
+    const starter = findBlankStarter(chapters, context)
     const match = chapters.find(
       (chapter) => byTitle(chapter) === byTitle(offered) || chapter.outlineItemId === item?.id,
     )
     if (match) {
       const bound = item && !match.outlineItemId ? { ...match, outlineItemId: item.id } : match
       chapters[chapters.indexOf(match)] = withBlanksFilled(bound, offered, ['summary'])
-    } else if (isStarter && others.length === 0) {
-      chapters = [withBlanksFilled({ ...only, ...place, title: offered.title }, offered, ['summary'])]
+    } else if (starter) {
+      chapters = [withBlanksFilled({ ...starter, ...place, title: offered.title }, offered, ['summary'])]
     } else {
       const { title, summary, wordTarget } = offered
       chapters = insertIntoVolumeSection(chapters, normalizeChapterDraft({ ...place, title, summary, wordTarget }))

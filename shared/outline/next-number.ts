@@ -32,6 +32,9 @@ export function resolveNextShortDramaEpisodeNumber(volume: NamedVolume, allUnits
   return titledRange(volume)?.start ?? Math.max(allUnits.length, ...unitNumbers(allUnits)) + 1
 }
 
+const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>
+  unitNumbers(units.filter(({ volumeId }) => volumeId === id))
+
 /**
  * For a new unit at the end of a volume. Its count is not enough: numbers run on from the volume before, and a deleted
  * unit leaves a gap.
@@ -46,5 +49,9 @@ export function nextUnitNumber(
   if (volume && kind === 'short-drama') return resolveNextShortDramaEpisodeNumber(volume, allUnits)
   const own = allUnits.filter((unit) => unit.volumeId === volumeId)
   const numbers = unitNumbers(own)
-  return (numbers.length > 0 ? Math.max(...numbers) : own.length) + 1
+  if (own.length > 0) return (numbers.length > 0 ? Math.max(...numbers) : own.length) + 1
+  const before = volumes.slice(0, volume && volumes.indexOf(volume)).map((each) => numbersOf(each, allUnits))
+  // Where the second volume began with 第31章, the third goes on as well.
+  const runsOn = before.slice(1).some((volumeNumbers) => Math.min(...volumeNumbers) > 1 && volumeNumbers.length > 0)
+  return runsOn ? Math.max(...before.flat()) + 1 : 1
 }

@@ -2,6 +2,7 @@ import { aChapter, aVolume } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
 import { buildOutlineCollection } from './collection'
 import { insertIntoVolumeSection, moveItemWithinVolume } from './items'
+import { nextUnitNumber } from './next-number'
 import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from './placeholders'
 import { findLegacyGeneratedEmptyVolumeIds, formatVolumeLabel } from './volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from './word-targets'
@@ -80,4 +81,13 @@ it('collects the plots of a range', () => {
     '【第1-5集剧情合集】\n已收录 2/5 集\n\n第1集：重逢\n核心冲突：旧账\n剧情：\n相见\n\n第3集：未命名\n剧情：\n决裂',
   )
   expect(buildOutlineCollection({ startUnit: 2, units })).toBe('')
+})
+
+it.each([
+  ['numbers that run on through the book', [1, 2, 3, 4], 5],
+  ['numbers that begin anew in each volume', [1, 2, 1, 2], 1],
+])('numbers the first chapter of a new volume after %s', (_, numbers, next) => {
+  const volumes = ['v1', 'v2', 'v3'].map((id) => aVolume({ id }))
+  const chapters = numbers.map((number, at) => ({ title: `第${number}章：雨`, volumeId: at < 2 ? 'v1' : 'v2' }))
+  expect(nextUnitNumber(volumes, 'v3', chapters, 'novel')).toBe(next)
 })

@@ -1,4 +1,6 @@
 // What the chosen candidates of a review make of the prop library.
+import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
+import { asAppearanceOwner } from '@shared/characters/review-candidates'
 import { higherImportance, isChosen } from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
@@ -83,9 +85,16 @@ function buildNewProp(row: PropReviewCandidate, sceneLocationId: string, charact
   return { id, ...texts, aliases, chapterTitles, sceneLocationId, characterId, tags, appearances, evidence, importance }
 }
 
-function idByName(records: readonly { id: string; name: string }[]) {
-  const ids = new Map(records.map(({ id, name }) => [normalizePropName(name), id]))
-  return (name: string | undefined) => (name && ids.get(normalizePropName(name))) || ''
+type Linkable = Pick<ProjectWorkspace, 'sceneLocations' | 'characters'>
+
+/** The scene and the holder that a candidate names, as ids: '' for whom the project does not know, or not for certain. */
+export function propLinkFinder({ sceneLocations, characters }: Linkable) {
+  const sceneIds = new Map(sceneLocations.map(({ id, name }) => [normalizePropName(name), id]))
+  const holderOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  return ({ sceneName = '', holderName = '' }: Pick<PropReviewCandidate, 'sceneName' | 'holderName'>) => ({
+    sceneId: (sceneName.trim() && sceneIds.get(normalizePropName(sceneName))) || '',
+    holderId: holderOf({ characterName: holderName }),
+  })
 }
 
 /** Throws a sentence for the user when a target cannot be followed. */
@@ -104,11 +113,11 @@ export function planPropReviewWrites(
     }),
   )
 
-  const sceneIdOf = idByName(sceneLocations)
-  const characterIdOf = idByName(characters)
+  const linksOf = propLinkFinder({ sceneLocations, characters })
   return nameIndependentPropCandidates(rows, propItems).map(({ row, targetId }) => {
     const prop = propItems.find(({ id }) => id === targetId)
-    const links = [sceneIdOf(row.sceneName), characterIdOf(row.holderName)] as const
-    return { targetId, fields: prop ? buildReviewedPropUpdate(prop, row, ...links) : buildNewProp(row, ...links) }
+    const { sceneId, holderId } = linksOf(row)
+    const fields = prop ? buildReviewedPropUpdate(prop, row, sceneId, holderId) : buildNewProp(row, sceneId, holderId)
+    return { targetId, fields }
   })
 }

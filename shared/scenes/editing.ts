@@ -60,12 +60,14 @@ function findSamePlace(
   return (same.find(({ place }) => place === sought) ?? same[0])?.scene
 }
 
+export const NEW_SCENE_DESCRIPTION = '补充这个场景的空间特征、叙事功能和常驻冲突。'
+
 export function newSceneLocation(fields: SceneLocationFields, id: string, sortOrder: number): SceneLocationRecord {
   const defaults = {
     name: NEW_SCENE_NAME,
     assetCode: sceneCode(sortOrder),
     generateAssetImage: true,
-    description: '补充这个场景的空间特征、叙事功能和常驻冲突。',
+    description: NEW_SCENE_DESCRIPTION,
   }
   const sceneFacts = copiedFacts(fields.sceneFacts ?? createDefaultSceneFacts())
   return normalizeSceneLocation({ ...defaults, ...givenFields(fields, KEPT_IF_BLANK), sceneFacts, id }, sortOrder)

@@ -1,8 +1,14 @@
 // What the chosen candidates of a review make of the scene library. Writing the same review again adds nothing.
 import { DEFAULT_SCENE_DESCRIPTION } from '@shared/extraction/candidates'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
-import { isChosen, isPlaceholderDescription, vanishedTargetError } from '@shared/extraction/review/rows'
+import {
+  isChosen,
+  isPlaceholderDescription,
+  vanishedTargetError,
+  withFoundDescription,
+} from '@shared/extraction/review/rows'
 import { sceneShouldRunAsDerivedState } from './asset-state'
+import { NEW_SCENE_DESCRIPTION } from './editing'
 import { normalizeSceneName } from './lists'
 import { normalizeSceneAssetState } from './normalize'
 import {
@@ -21,7 +27,9 @@ import {
 } from './review-families'
 import type { SceneFamilyRecord, SceneLocationRecord } from './types'
 
-const PLACEHOLDER_MARKS = /补充这个场景|待补充|暂无/
+const PROGRAM_TEXTS = [NEW_SCENE_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION]
+/** The prompts of pictures read the description. One that already draws the place is not made longer. */
+const DRAWN_LENGTH = 24
 
 /** The operations of one project's library. `createScene` may answer a scene that exists. */
 export interface SceneLibraryWriter {
@@ -37,7 +45,8 @@ type Reviewed = Pick<SceneExtractionReview, 'candidates' | 'familyCandidates'>
 export function mergeSceneDescription({ description }: { description: string }, candidate: { description: string }) {
   const found = candidate.description.trim()
   if (found === DEFAULT_SCENE_DESCRIPTION || description.includes(found)) return description
-  return isPlaceholderDescription(description, PLACEHOLDER_MARKS) ? found : description
+  if (isPlaceholderDescription(description, PROGRAM_TEXTS)) return found
+  return description.trim().length < DRAWN_LENGTH ? withFoundDescription(description, found) : description
 }
 
 const byId = <Held extends { id: string }>(records: readonly Held[], id?: string) =>

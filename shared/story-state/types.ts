@@ -111,4 +111,7 @@ export interface StateBackfillResult {
   skipped: number
 }
 
+/** By which the page stops it. */
+export const stateBackfillTaskId = (projectId: string) => `state-backfill:${projectId}`
+
 export const BACKFILL_RUNNING = '上一次状态补录还在进行中，请稍候。'

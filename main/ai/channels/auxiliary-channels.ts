@@ -2,7 +2,7 @@ import type { HostChannels } from '@main/channels/types'
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
-import { BACKFILL_RUNNING } from '@shared/story-state/types'
+import { BACKFILL_RUNNING, stateBackfillTaskId } from '@shared/story-state/types'
 import { trimmedText } from '@shared/values'
 import type { RunningWork } from '../runner/running-work'
 import type { TaskRunnerOptions } from '../runner/task-runner'
@@ -70,7 +70,9 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
         )
       if (backfilling.has(projectId)) throw new Error(BACKFILL_RUNNING)
       backfilling.add(projectId)
-      return withBillingProject(projectId, () => work.run(backfill)).finally(() => backfilling.delete(projectId))
+      return withBillingProject(projectId, () => work.run(backfill, stateBackfillTaskId(projectId))).finally(() =>
+        backfilling.delete(projectId),
+      )
     }),
   )
 }

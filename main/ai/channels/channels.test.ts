@@ -46,7 +46,18 @@ describe('a stream', () => {
   it.each(['chapter-first-draft', 'chapter-repair'] as const)('marks a %s that a filter cut short', async (task) => {
     const ai = startTestAi([aTextHandler(task)], [{ text: '写到一半', finishReason: 'content-filter' }])
     await ai.startStream(aTaskRequest(task))
-    expect(await ai.streamEnd()).toMatchObject({ type: 'done', meta: { streamCompleted: false } })
+    expect(await ai.streamEnd()).toMatchObject({
+      type: 'done',
+      result: { truncated: true },
+      meta: { streamCompleted: false },
+    })
+  })
+
+  it('takes a refusal for no draft, and leaves the story state alone', async () => {
+    const ai = startTestAi([draft], ['抱歉，我无法创作这一章。'])
+    await ai.startStream(draftRequest())
+    expect(await ai.streamEnd()).toMatchObject({ type: 'error', error: '模型拒绝了这次请求：抱歉，我无法创作这一章。' })
+    expect(ai.knowledge.runPostGenerationPipeline).not.toHaveBeenCalled()
   })
 
   it('fails for a blank draft, and leaves the story state alone', async () => {
@@ -69,6 +80,7 @@ describe('a stream', () => {
 
     expect(ai.streamEvents().map(({ type }) => type)).toEqual(types)
     expect(ai.streamEvents().at(-1)).toMatchObject({ content: expect.stringMatching(/^开头/), meta: ai.runs[0] })
+    expect(ai.runs[0]?.output?.text).toMatch(/^开头/)
     expect(ai.runs).toMatchObject([{ status: 'error', error: '客户端请求停止 AI 流。' }])
     expect(ai.knowledge.runPostGenerationPipeline).not.toHaveBeenCalled()
     expect(await stop()).toEqual({ success: false, error: '当前没有可停止的生成任务' })

@@ -9,7 +9,9 @@ import { resourcePath } from '@main/support/installation'
 import { temporaryDirectory } from '@main/support/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
+import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import type { AiTaskContext } from '@shared/ai/types'
+import { stateBackfillTaskId } from '@shared/story-state/types'
 import { aChapter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { waitUntil } from '@tests/waits'
@@ -26,7 +28,9 @@ const settings = { model: '' }
 const reporting = (changes: UnknownRecord) => ({ json: { characters_updated: [{ character_id: '沈砚', changes }] } })
 const FOUND_SWORD = reporting({ location: { from: '', to: '桥洞' }, inventory_delta: { added: ['青霜剑'] } })
 
-async function start(payload = aPayload()) {
+const chapters = [1, 2, 3].map((place) => aChapter({ id: `c${place}`, content: '' }))
+
+async function start(payload = aPayload({ chapters })) {
   const { cloud, model, readLog } = await startModelClient()
   const { store: workspace } = await openSeededWorkspace(payload)
   const reports = createMemoryChannels()
@@ -243,6 +247,16 @@ describe('the back-fill', () => {
     expect(await channels.invoke('backfillProjectState', { projectId: 'p1', settings })).toMatchObject({
       result: { processedChapters: 2, skipped: 1 },
     })
+  })
+
+  it('can be stopped by its project, and then pays for no further chapter', async () => {
+    const { channels, cloud, requests } = await start(book())
+    cloud.fault({ path: WRITING_PATH, stall: 'body' })
+    const answer = channels.invoke('backfillProjectState', { projectId: 'p1', settings })
+    await cloud.waitForRequest(WRITING_PATH)
+    expect(await channels.invoke('cancelAiTask', stateBackfillTaskId('p1'))).toEqual({ success: true })
+    expect(await answer).toEqual({ success: false, error: TASK_STOPPED })
+    expect(requests()).toHaveLength(1)
   })
 
   it('ends when the studio quits, and claims no success', async () => {

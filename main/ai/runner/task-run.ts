@@ -1,6 +1,7 @@
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { SkillsPort } from '@main/ports/skills'
+import type { StreamHandlers } from '@shared/ai/generation'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import type { AiTaskPayload, AiTaskResult, AiTaskSettings, KnowledgeContext, PromptPair } from '@shared/ai/types'
 import { addAiRunUsage } from '@shared/ai/usage'
@@ -78,6 +79,8 @@ export class TaskRun {
   /** The latest reply, and the latest result that could be read from one. */
   replyText = ''
   lastResult?: object
+  /** What a stream has brought so far. It is paid for, and the record keeps it when the stream breaks off. */
+  #streamedText = ''
 
   constructor(request: AiTaskPayload, knowledgeContext?: KnowledgeContext, signal?: AbortSignal) {
     this.request = request
@@ -90,6 +93,15 @@ export class TaskRun {
 
   get elapsedMs(): number {
     return Date.now() - Date.parse(this.startedAt)
+  }
+
+  /** The handlers of a stream, so that the run hears what they are told. */
+  hearing<Handlers extends StreamHandlers>(handlers: Handlers): Handlers {
+    const onTextDelta = (delta: string) => {
+      this.#streamedText += delta
+      handlers.onTextDelta(delta)
+    }
+    return { ...handlers, onTextDelta }
   }
 
   spend(usage: AiRunUsage | undefined): void {
@@ -105,6 +117,7 @@ export class TaskRun {
     const cause = this.signal?.aborted ? this.signal.reason : error
     const meta = this.#meta({
       status: 'error',
+      output: this.#streamedText.trim() ? { text: this.#streamedText } : undefined,
       error: getErrorMessage(cause, AI_CALL_FAILED),
       diagnostic: buildAiRunDiagnostic(cause, this.stage),
     })
@@ -117,7 +130,7 @@ export class TaskRun {
       task: asText(request.task),
       clientKey: asText(request.clientKey),
       settings: this.settings ?? request.settings,
-      replyText: this.replyText,
+      replyText: this.replyText || this.#streamedText,
       projectId,
       chapterId,
       startedAt,

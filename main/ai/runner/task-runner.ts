@@ -1,7 +1,8 @@
 import { logError } from '@main/support/log-error'
 import { needsSalvage } from '@shared/ai/extract-json'
 import type { StreamHandlers } from '@shared/ai/generation'
-import { isDraftTask, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
+import { refusalIn, refusedBy } from '@shared/ai/refusal'
+import { CONVERSATION_TASKS, isDraftTask, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, AiTaskResult, KnowledgeContext } from '@shared/ai/types'
 import { asRecord, finiteNumber, isOneOf } from '@shared/values'
@@ -20,8 +21,19 @@ export interface TaskRunnerOptions extends AgentPorts {
   withBillingProject<T>(projectId: string, action: () => Promise<T>): Promise<T>
 }
 
+/** In a conversation a refusal is an answer, and a refused repair leaves the text as it is. */
+const TAKES_REFUSALS = [...CONVERSATION_TASKS, 'chapter-repair', 'short-drama-repair'] as const
+
+/** Any other text would be stored: the apology would stand in place of the chapter. */
+function assertNotRefused({ request, replyText }: TaskRun, { handler }: PreparedTask): void {
+  const refusal = handler.outputType === 'text' && refusalIn(replyText)
+  if (refusal && !isOneOf(request.task, TAKES_REFUSALS)) throw refusedBy(refusal)
+}
+
+/** At the limit or by the provider's filter. Whether JSON came to its end it shows itself; of a text only its stream can tell. */
 function withCutMark({ details, replyText }: TaskRun, { handler }: PreparedTask, result: AiTaskResult): AiTaskResult {
-  const isCut = details.finishReason === 'length' || (handler.outputType === 'json' && needsSalvage(replyText))
+  const lacksEnd = handler.outputType === 'json' ? needsSalvage(replyText) : details.streamCompleted === false
+  const isCut = lacksEnd || isOneOf(details.finishReason, ['length', 'content-filter'])
   return isCut ? { ...result, truncated: true } : result
 }
 
@@ -53,7 +65,9 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       let prepared: PreparedTask | undefined
       try {
         prepared = await prepareTask(options, getTaskHandler, run)
-        const result = withCutMark(run, prepared, asRecord(await produce(prepared)))
+        const produced = asRecord(await produce(prepared))
+        assertNotRefused(run, prepared)
+        const result = withCutMark(run, prepared, produced)
         const outcome = run.succeed(result)
         // A text handler may have tidied the reply, and pages read the text rather than the result.
         if (prepared.handler.outputType === 'text' && outcome.text.trim() && typeof result.content === 'string') {
@@ -86,7 +100,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       handlers: StreamHandlers,
     ) {
       const run = new TaskRun(request, knowledgeContext, signal)
-      return execute(run, (prepared) => runHandlerTask(model, run, prepared, handlers))
+      return execute(run, (prepared) => runHandlerTask(model, run, prepared, run.hearing(handlers)))
     },
 
     runStreamingAgentTask(
@@ -96,7 +110,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
       handlers: TaskStreamHandlers,
     ) {
       const run = new TaskRun(request, knowledgeContext, signal)
-      return execute(run, (prepared) => runAgentTask(options, run, prepared, handlers))
+      return execute(run, (prepared) => runAgentTask(options, run, prepared, run.hearing(handlers)))
     },
   }
 }

@@ -23,6 +23,14 @@ function inputOf(task: AiTaskKind, context: AiTaskContext = {}) {
 }
 
 describe('prompts', () => {
+  test.each<AiTaskKind>([
+    ...(['outline-item', 'outline-batch', 'outline-enhance', 'chapter-memo', 'chapter-first-draft'] as const),
+    ...(['chapter-assistant', 'story-opening', 'short-drama-opening'] as const),
+  ])('of %s hold what the author has forbidden', (task) => {
+    const input = inputOf(task, { knowledgeDocuments: [{ title: '禁忌', content: '不得出现枪械' }] })
+    expect(getTaskHandler(task).buildPrompt(input).user).toContain('不得出现枪械')
+  })
+
   const MEMO = { currentTask: '', payoffs: ['夺回账本'], holds: [] }
   const ISSUE = { severity: 'high', category: '节奏', ref: '第三段', hint: '' }
 

@@ -32,6 +32,8 @@ import { forgetFormerCloud, markProjectSyncError } from '../state/project-marks'
 import { noteSent, readSent } from '../state/sent'
 import { markProjectImported } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
+import { readCloudProjects } from './previews'
+import { isSameWork } from './same-work'
 
 /** What a project must have some of to be more than a title. */
 const CORE_TYPES: SyncedEntityType[] = [
@@ -65,6 +67,8 @@ function asSentBefore(
   const others = new Set(remote.filter((entity) => !arrived.includes(entity)).map(entityKey))
   return [...arrived, ...sent.filter((entity) => others.has(entityKey(entity)))]
 }
+
+const ID_TAKEN = '云端有另一部作品用着相同的标识，因此没有加入。请先导出项目归档并导入为新作品，再让它加入'
 
 type Answer = AnswerOf<'importLocalCloudProject'>
 type Outcome = CloudImportOutcome & { overview: WorkspaceCloudSyncOverview }
@@ -217,6 +221,9 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     }
     const overview = () => readWorkspaceCloudSyncOverview(db)
     if (answer.alreadyExists) {
+      const works = await readCloudProjects(context, { ownerType })
+      const known = works.find((work) => work.cloudProjectId === cloudProjectId)
+      if (known && !(await isSameWork(context, known))) throw new Error(ID_TAKEN)
       markProjectImported(db, projectId, { ...binding, revision: 0, cursor: '' })
       const request = { cloudProjectId, ownerType }
       const chapterVerification = await verifyImportedChapters(entities, request, wasSentBefore)

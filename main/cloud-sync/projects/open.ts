@@ -8,7 +8,6 @@ import { asText, trimmedText } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
-import { readStoredRecords } from '../entities/stored-records'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
 import { keepOrphans } from '../pull/orphans'
 import { localizeCloudProject, pullCloudChangesForBoundProject } from '../pull/pull'
@@ -16,6 +15,7 @@ import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { markProjectImported, markProjectPulled } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 import { readCloudProjects } from './previews'
+import { isSameWork } from './same-work'
 
 const ID_TAKEN = '本机无法使用这部云端作品的标识，未打开'
 
@@ -64,24 +64,6 @@ async function takeProject(
     if (!selectRow(db, TABLES.projects, { id: localProjectId })) throw new Error('云端作品内容不完整，未打开')
     return { localProjectId, skippedEntities: skipped.map(entityKey), patches: [patch] }
   })
-}
-
-const TELLING_TYPES = ['chapter', 'outline_item', 'character', 'scene_location', 'prop_item', 'worldview_entry']
-
-/**
- * Copies of one work have records in common, or at least the title. Whoever has seen the id of a private work can give it
- * to another, with which that must not be joined.
- */
-async function isSameWork({ client, workspace }: CloudSyncContext, project: CloudProjectRecord): Promise<boolean> {
-  const { cloudProjectId, localProjectId, ownerType, title } = project
-  const [row, records] = await workspace.inTurn((db) => [
-    selectRow(db, TABLES.projects, { id: localProjectId }),
-    readStoredRecords(db, localProjectId, new Map(TELLING_TYPES.map((type) => [type, undefined]))),
-  ])
-  if (records.length === 0 || trimmedText(row?.title) === trimmedText(title)) return true
-  const { entities } = await fetchAllCloudWorkspaceProjectChanges(client, { cloudProjectId, ownerType })
-  const known = new Set(entities.map(entityKey))
-  return records.some((record) => known.has(entityKey(record)))
 }
 
 /** The project is here under the same id, from before it was in the cloud or from another machine's copy. */

@@ -144,6 +144,20 @@ it('keeps a voice that was added here while a teammate edited the character, and
   expect(toSend(db)).toEqual(['hero'])
 })
 
+it('asks about the text that the team has now, also when it is an earlier one', async () => {
+  const { db, pull, edited } = await openBook('team')
+  const [first, second, same] = ['<p>一</p>', '<p>二</p>', '<p>我的</p>'].map((content) =>
+    edited('chapter', 'c1', { content }),
+  )
+  db.exec("UPDATE chapters SET content = '<p>我的</p>' WHERE id = 'c1'")
+  const asked: unknown[] = []
+  for (const theirs of [first!, second!, first!, same!]) {
+    await pull([theirs])
+    asked.push(readOpenCloudWorkspaceConflicts(db, 'p1').map(({ remotePayload }) => asRecord(remotePayload).content))
+  }
+  expect(asked).toEqual([['<p>一</p>'], ['<p>二</p>'], ['<p>一</p>'], []])
+})
+
 describe('when both sides have changed a record', () => {
   type Book = Awaited<ReturnType<typeof openBook>>
   type Edit = (workspace: WorkspacePayload['workspaces'][string], page: WorkspacePayload) => void

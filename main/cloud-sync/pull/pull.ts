@@ -139,7 +139,10 @@ function takeIn(
   for (const conflict of merge.conflicts) if (conflict.isOpen) recordOpenChapterConflict(db, conflict)
   const replaced = merge.replaced.filter((record) => logReplacedRecord(db, localProjectId, record))
   markWorkspaceEntitiesSynced(db, localProjectId, revision, merge.confirmed, nowIso())
-  closePublishedConflicts(db, localProjectId, merge.confirmed)
+  const isDraft = (entity: WorkspaceCloudEntity) =>
+    merge.preserveLocalDirtyEntityKeys.has(entityKey(entity)) || merge.keepLocalDirtyEntityKeys.has(entityKey(entity))
+  const agreeing = merge.standing.filter((entity) => !isDraft(entity))
+  closePublishedConflicts(db, localProjectId, [...merge.confirmed, ...agreeing])
   const settled = new Set(merge.conflicts.filter(({ isOpen }) => !isOpen).map(entityKey))
   // A team's text comes seldom, and from others.
   const isPublished = ({ entityType }: WorkspaceCloudEntity) =>

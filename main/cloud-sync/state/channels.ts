@@ -1,7 +1,7 @@
 import { trimmedText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 import { readWorkspaceCloudProjectBinding } from './binding'
-import { readOpenCloudWorkspaceConflicts, resolveNonActionableWorkspaceCloudConflicts } from './conflicts'
+import { readConflictsToDecide, resolveNonActionableWorkspaceCloudConflicts } from './conflicts'
 import { readWaitingDocuments } from './documents'
 import { readWorkspaceCloudSyncLogs } from './logs'
 import { readWorkspaceCloudSyncOverview } from './overview'
@@ -39,7 +39,7 @@ export function registerSyncStateChannels({ channels, workspace }: CloudSyncCont
     if (!projectId) return NO_PROJECT
     const result = await workspace.inTurn((db) => {
       if (readWorkspaceCloudProjectBinding(db, projectId)) resolveNonActionableWorkspaceCloudConflicts(db, projectId)
-      return readOpenCloudWorkspaceConflicts(db, projectId)
+      return readConflictsToDecide(db, projectId)
     })
     return { success: true, result }
   })

@@ -5,6 +5,7 @@ import { openBoundWorkspace } from '../testing'
 import { readWorkspaceCloudProjectBinding } from './binding'
 import {
   markCloudWorkspaceConflictsResolved,
+  readConflictsToDecide,
   readOpenCloudWorkspaceConflicts,
   recordCloudWorkspaceConflicts,
   recordOpenChapterConflict,
@@ -53,16 +54,20 @@ it.each([
   },
 )
 
-it('an open conflict waits for the user, asks once per version, and closes when both sides agree', async () => {
+it('an open conflict waits for the user, always about the newest version, and closes when both sides agree', async () => {
   const { db } = await openBoundWorkspace('team', book())
   const record = (remotePayloadHash: string) => recordOpenChapterConflict(db, { ...conflict, remotePayloadHash })
-  expect([record('v1'), record('v1'), record('v2')]).toEqual([true, false, true])
+  expect([record('v1'), record('v1'), record('v2'), record('v1')]).toEqual([true, false, true, true])
   const [open, ...others] = readOpenCloudWorkspaceConflicts(db, 'p1')
   expect(others).toEqual([])
+  db.exec("UPDATE chapters SET content = '<p>雾，还有</p>'")
+  expect(readConflictsToDecide(db, 'p1')).toMatchObject([
+    { localPayload: { content: '<p>雾，还有</p>' }, remotePayload: { content: '<p>灯</p>' }, localDeleted: false },
+  ])
   resolveNonActionableWorkspaceCloudConflicts(db, 'p1')
   expect(readOpenCloudWorkspaceConflicts(db, 'p1')).toEqual([open])
   markCloudWorkspaceConflictsResolved(db, [open!.id], 'local')
-  expect(record('v2')).toBe(false)
+  expect(record('v2')).toBe(true)
 
   db.exec('DELETE FROM chapters')
   recordOpenChapterConflict(db, { ...conflict, remotePayload: null, remoteDeleted: true, remotePayloadHash: 'gone' })

@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { hashPayload } from '@main/support/payload-hash'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
-import { insertRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { insertRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
 import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
 import {
   type CloudWorkspaceConflict,
@@ -115,8 +115,8 @@ export function recordCloudWorkspaceConflicts(
 }
 
 /**
- * For a chapter that both sides have changed: it waits for the user. A version of the cloud that was settled before does
- * not ask again. False when nothing was written.
+ * For a chapter that both sides have changed: it waits for the user. False when the user is asked about just that already.
+ * A version of the cloud that was settled before asks again, since the team has come back to it.
  */
 export function recordOpenChapterConflict(
   db: SqliteDatabase,
@@ -125,14 +125,15 @@ export function recordOpenChapterConflict(
   const { projectId, entityId, remotePayloadHash } = conflict
   const hash = createHash('sha256').update([projectId, entityId, remotePayloadHash].join('\0')).digest('hex')
   const conflictId = `local-${hash.slice(0, 40)}`
-  if (statement(db, 'SELECT 1 FROM cloud_sync_conflicts WHERE id = ?').get(conflictId)) return false
+  if (readOpenCloudWorkspaceConflict(db, conflictId)) return false
   const stored = { ...conflict, conflictId }
   inTransaction(db, () => {
     // An older version of the cloud's text is no longer the one to decide about.
     const supersede = `UPDATE cloud_sync_conflicts SET status = 'superseded', resolution = 'deduped', resolved_at = ?
       WHERE project_id = ? AND entity_type = ? AND entity_id = ? AND status = 'open'`
     statement(db, supersede).run(nowIso(), projectId, conflict.entityType, entityId)
-    insertRow(db, CONFLICTS, { ...identityOf(stored), ...sidesOf(stored), status: 'open', created_at: nowIso() })
+    const open = { status: 'open', resolution: '', resolved_at: '', created_at: nowIso() }
+    upsertRow(db, CONFLICTS, { ...identityOf(stored), ...sidesOf(stored), ...open })
   })
   return true
 }
@@ -211,16 +212,34 @@ function needsNoDecision(conflict: CloudWorkspaceConflict, local: WorkspaceCloud
   )
 }
 
+const buildLocalSides = (db: SqliteDatabase, localProjectId: string, conflicts: readonly CloudWorkspaceConflict[]) =>
+  new Map(
+    buildWorkspaceCloudEntities(db, localProjectId, { records: conflicts }).map((entity) => [
+      entityKey(entity),
+      entity,
+    ]),
+  )
+
 /** Closes the open conflicts in which both sides agree by now, or differ in pictures only. */
 export function resolveNonActionableWorkspaceCloudConflicts(db: SqliteDatabase, localProjectId: string): void {
   const conflicts = readOpenCloudWorkspaceConflicts(db, localProjectId)
   if (conflicts.length === 0) return
-  const entities = buildWorkspaceCloudEntities(db, localProjectId, { records: conflicts })
-  const local = new Map(entities.map((entity) => [entityKey(entity), entity]))
+  const local = buildLocalSides(db, localProjectId, conflicts)
   const settled = conflicts.filter((conflict) => needsNoDecision(conflict, local.get(entityKey(conflict))))
   markCloudWorkspaceConflictsResolved(
     db,
     settled.map(({ id }) => id),
     'auto-cloud-latest',
   )
+}
+
+/** The open conflicts as the user decides about them: with what was written here since they arose. */
+export function readConflictsToDecide(db: SqliteDatabase, localProjectId: string): CloudWorkspaceConflict[] {
+  const conflicts = readOpenCloudWorkspaceConflicts(db, localProjectId)
+  if (conflicts.length === 0) return []
+  const local = buildLocalSides(db, localProjectId, conflicts)
+  return conflicts.map((conflict) => {
+    const payload = local.get(entityKey(conflict))?.payload ?? null
+    return { ...conflict, localPayload: payload, localDeleted: payload === null }
+  })
 }

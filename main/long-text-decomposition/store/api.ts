@@ -154,6 +154,8 @@ export interface LongTextStoreApi {
   saveReadingCheckpoint(input: LongTextFence & { checkpointId: string; data: unknown }): LongTextResultRecord
   /** `getReadingParts` of the unit answers the newest, in every later attempt. */
   keepProgress(input: LongTextFence & { data: unknown }): null
+  /** What the same models have judged in the account's latest job with the same text and goals, or null. */
+  getLentRegistry(input: Access): unknown
 
   pause(input: Access): Summary
   finishPause(input: Access): Summary

@@ -12,6 +12,7 @@ import { createJob } from './create-job'
 import * as queries from './queries'
 import { commitResult, retryCommit, stageResult } from './results'
 import { replaceUnsentIntegration, retryUnit } from './retry'
+import { getLentRegistry } from './reuse'
 import { acknowledgeReview, getPublication, recordPublication } from './review'
 import { SCHEMA } from './schema'
 import { addUnits } from './units'
@@ -62,6 +63,7 @@ export function openLongTextStore(dbPath: string): LongTextDecompositionStore {
     listResults: direct(queries.listResults),
     listEvents: direct(queries.listEvents),
     getReadingParts: direct(getReadingParts),
+    getLentRegistry: direct(getLentRegistry),
     getPublication: direct(getPublication),
 
     createJob: atomic(createJob),

@@ -1,15 +1,16 @@
-// What an earlier job of the same account has read with the same input is not paid for again.
+// What an earlier job of the same account has read or judged with the same input is not paid for again.
 import { json } from '@shared/long-text-decomposition/encoding'
 import { evidenceId } from '@shared/long-text-decomposition/reading/quotes'
 import type { LongTextChunk, LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
 import { asRecord, isOneOf, nowIso, type UnknownRecord } from '@shared/values'
 import { z } from 'zod'
+import type { LongTextStoreInput } from './api'
 import { isSameAccount, newId } from './checks'
 import type { Store } from './context'
 import { sourceOf } from './records'
 import { saveWithoutRequest } from './results'
-import { SELECT_JOBS, SELECT_UNITS, specOf } from './rows'
+import { findJob, SELECT_JOBS, SELECT_UNITS, specOf } from './rows'
 import type { JobRow, ResultRow, UnitRow } from './schema'
 import { findChunk } from './source'
 
@@ -88,4 +89,24 @@ export function reuseReadingResults(store: Store, job: JobRow): void {
     store.insert('ltd_reuse_receipts', job.id, unit.id, found.job_id, found.id, nowIso())
     store.event(job, 'unit.reused', { resultId, fromJobId: found.job_id, fromResultId: found.id }, unit.id, attempt.id)
   }
+}
+
+export function getLentRegistry(store: Store, input: LongTextStoreInput<'getLentRegistry'>): unknown {
+  const job = findJob(store, input)
+  if (store.configuration(job).reuseReadingResults === false) return null
+  const sql = `SELECT r.id, j.scope_json FROM ltd_jobs j, ltd_sources s, ltd_sources own, ltd_results r
+    WHERE j.project_id = ? AND j.id != ? AND j.models_json = ? AND j.goals_json = ?
+      AND s.id = j.source_id AND own.id = ? AND s.hash = own.hash AND r.job_id = j.id AND r.kind = 'registry'
+    ORDER BY r.rowid DESC`
+  const found = store
+    .all<Pick<ResultRow, 'id'> & Pick<JobRow, 'scope_json'>>(
+      sql,
+      job.project_id,
+      job.id,
+      job.models_json,
+      job.goals_json,
+      job.source_id,
+    )
+    .find(({ scope_json }) => isSameAccount(scope_json, job.scope_json))
+  return found ? JSON.parse(store.only<ResultRow>('SELECT * FROM ltd_results WHERE id = ?', found.id).data_json) : null
 }

@@ -73,10 +73,10 @@ const SOURCES: readonly Source[] = [
   { table: 'global_assistant_sessions', type: 'assistant_session', except: ['sort_order', 'active'] },
   ...listed('plot_threads', 'plot_thread'),
   { table: 'knowledge_documents', type: 'knowledge_document' },
-  { table: 'story_character_state', type: 'story_character_state' },
+  { table: 'story_character_state', type: 'story_character_state', except: ['chapter_id'] },
   { table: 'story_foreshadowing', type: 'story_foreshadowing' },
   { table: 'story_relationships', type: 'story_relationship' },
-  { table: 'story_timeline', type: 'story_timeline' },
+  { table: 'story_timeline', type: 'story_timeline', except: ['chapter_id'] },
   { table: 'story_world_rules', type: 'story_world_rule' },
   { table: 'story_countdown_clocks', type: 'story_countdown_clock' },
 ]

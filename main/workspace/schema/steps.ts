@@ -39,6 +39,8 @@ import { ensureMarketTables } from './36-market'
 import { ensureCloudOrphanSchema } from './37-cloud-orphans'
 import { ensureCloudAgreementSchema } from './38-cloud-agreement'
 import { ensureFeishuCellSchema } from './39-feishu-cells'
+import { ensureStoryStateChapters } from './40-story-state-chapters'
+import { ensureRenamedCharacters } from './41-renamed-characters'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -92,6 +94,8 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureCloudOrphanSchema,
   ensureCloudAgreementSchema,
   ensureFeishuCellSchema,
+  ensureStoryStateChapters,
+  ensureRenamedCharacters,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

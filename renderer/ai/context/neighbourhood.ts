@@ -31,8 +31,8 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const previous = earlier.at(-1)
   const next = chapters[position + 1]
 
-  const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === chapter.volumeId)
-  const currentOutlineItem = resolveChapterOutlineItem(chapter, volumeItems)
+  const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
+  const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === (currentOutlineItem ?? chapter).volumeId)
   const parts = chapters.filter(
     (each) => currentOutlineItem && resolveChapterOutlineItem(each, volumeItems) === currentOutlineItem,
   )

@@ -9,11 +9,11 @@ import type { AssetKit } from '../kit'
 
 const RETRY_PAUSES_MS = [400, 1200, 3600]
 
-const isPersonal = ({ projectId }: ImageOwner) => !findSyncOverview(projectId)?.cloudProjectId
+const isPersonal = (projectId: string) => !findSyncOverview(projectId)?.cloudProjectId
 
 /** Only the team cloud keeps what was deleted. */
-const consequenceFor = (owner: ImageOwner) =>
-  isPersonal(owner) ? '这部作品没有加入团队云，删除后不能恢复。' : '删除后将从团队项目移除，30天内可恢复。'
+export const consequenceFor = (projectId: string) =>
+  isPersonal(projectId) ? '这部作品没有加入团队云，删除后不能恢复。' : '删除后将从团队项目移除，30天内可恢复。'
 
 /** The images whose removal is under way, whichever panel began it. */
 const pending = new Set<string>()
@@ -67,7 +67,7 @@ async function removeImages({ store, message }: AssetKit, owner: ImageOwner, ima
     await commitRemoval(store, owner, images)
     // A snapshot of the host may have brought them in again meanwhile.
     takeImagesOut(store, owner, images)
-    message.success(isPersonal(owner) ? `已删除${done}` : `已删除${done}，团队云正在后台同步`)
+    message.success(isPersonal(owner.projectId) ? `已删除${done}` : `已删除${done}，团队云正在后台同步`)
     return true
   } catch (error) {
     store.forgetGeneratedImageRemovals(owner.projectId, images)
@@ -91,7 +91,11 @@ export async function confirmImageRemoval(
     kit.message.info(`这张${noun}仍在后台处理`)
     return false
   }
-  const question = { title: title ?? `删除${noun}`, content: preface + consequenceFor(owner), positiveText: '删除' }
+  const question = {
+    title: title ?? `删除${noun}`,
+    content: preface + consequenceFor(owner.projectId),
+    positiveText: '删除',
+  }
   return (await kit.confirm(question)) && removeImages(kit, owner, [image], noun)
 }
 
@@ -104,7 +108,7 @@ export async function confirmImagesRemoval(
   onConfirmed: () => void,
 ) {
   const count = ` ${images.length} 张${noun}`
-  const question = { title: `批量删除${count}`, content: consequenceFor(owner), positiveText: '确认批量删除' }
+  const question = { title: `批量删除${count}`, content: consequenceFor(owner.projectId), positiveText: '确认批量删除' }
   if (images.length === 0 || !(await kit.confirm(question))) return false
   onConfirmed()
   return removeImages(kit, owner, images, count)

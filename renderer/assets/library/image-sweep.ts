@@ -1,14 +1,23 @@
 // Deleting images across a whole library.
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref } from 'vue'
-import { takeImagesOut } from '../images/removal'
+import { consequenceFor, takeImagesOut } from '../images/removal'
 import { type AssetKit, allImagesOf } from '../kit'
 
 interface DeleteTarget {
   owner: ImageOwner
   name: string
   images: string[]
+}
+
+/** Whose picture it is, and what would be without one: “林晚 · 封面、基础形象”. */
+function labelOf(record: AssetRecord, image: string): string {
+  const variants = 'characterImages' in record ? (record.appearanceVariants ?? []) : []
+  const looks = variants.filter(({ images }) => images.includes(image)).map(({ name }) => name)
+  const uses = assetImagesOf(record)[0] === image ? ['封面', ...looks] : looks
+  return uses.length > 0 ? `${record.name} · ${uses.join('、')}` : record.name
 }
 
 const imagesOf = (targets: readonly DeleteTarget[]) => [...new Set(targets.flatMap(({ images }) => images))]
@@ -52,8 +61,11 @@ export function useImageSweep(kit: AssetKit) {
   const images = computed(() => imagesOf(targets.value))
   const imageLabels = computed(() => {
     const labels = new Map<string, string>()
-    for (const { name, images } of targets.value)
-      for (const image of images) labels.set(image, labels.has(image) ? `${labels.get(image)}、${name}` : name)
+    for (const record of kit.records())
+      for (const image of allImagesOf(record)) {
+        const label = labelOf(record, image)
+        labels.set(image, labels.has(image) ? `${labels.get(image)}；${label}` : label)
+      }
     return labels
   })
 
@@ -74,7 +86,7 @@ export function useImageSweep(kit: AssetKit) {
     if (busy.value || count === 0) return
     void kit.confirm({
       title: `${isAll ? '全量' : '批量'}删除${label}图片`,
-      content: `将删除当前项目${isAll ? '全部' : '选中的'} ${count} 张${label}图片（涉及 ${chosen.length} 个资产）。仅删除图片，保留资产、描述${kit.wording.keptBesideImages}。`,
+      content: `将删除当前项目${isAll ? '全部' : '选中的'} ${count} 张${label}图片（涉及 ${chosen.length} 个资产）。仅删除图片，保留资产、描述${kit.wording.keptBesideImages}。${consequenceFor(kit.store.selectedProjectId)}`,
       positiveText: `确认删除 ${count} 张图片`,
       switched: '当前项目已切换，请重新操作',
       accept: () => run(chosen),

@@ -10,7 +10,8 @@ import { generateProposal } from './generate-proposal'
 import { AI_TASK_KEY, type RunScope, settingsForSession, taskOf } from './runs'
 import { resolveSkillCommandActivation } from './skill-commands'
 
-const GLOBAL_ASSISTANT_STREAM_TIMEOUT_MS = 150_000
+/** Of one turn, unless the author grants his model more. */
+const LEAST_TIME_LIMIT_SECONDS = 150
 const RECENT_MESSAGES = 12
 const FAILURE_TEXT = '全局助手生成失败'
 
@@ -64,11 +65,12 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
   let reply = ''
   let hasTimedOut = false
   let wasStopped = false
+  const limitSeconds = Math.max(LEAST_TIME_LIMIT_SECONDS, store.appSettings.aiTimeoutSeconds)
   const limit = setTimeout(() => {
     hasTimedOut = true
-    toast.warning(`全局助手超过 ${GLOBAL_ASSISTANT_STREAM_TIMEOUT_MS / 1000} 秒未完成，已停止`)
+    toast.warning(`全局助手超过 ${limitSeconds} 秒未完成，已停止`)
     store.cancelAiTask(task.key)
-  }, GLOBAL_ASSISTANT_STREAM_TIMEOUT_MS)
+  }, limitSeconds * 1000)
 
   async function answer(run: TrackedRun) {
     if (command?.screenplayTask) {

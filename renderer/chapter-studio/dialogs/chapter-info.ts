@@ -46,10 +46,14 @@ export function readChapterInfo(store: AppStore, chapter: ChapterRecord): Chapte
   }
 }
 
-export function outlineBindingOptions(store: AppStore, chapterId: string, volumeId: string) {
+export function outlineBindingOptions(
+  store: AppStore,
+  chapterId: string,
+  { volumeId, outlineItemId }: Pick<ChapterInfoForm, 'volumeId' | 'outlineItemId'>,
+) {
   const { counter } = unitWordsOf(store.currentProject?.projectKind)
   const options = store.outlineItems
-    .filter((item) => !volumeId || item.volumeId === volumeId)
+    .filter((item) => !volumeId || item.volumeId === volumeId || item.id === outlineItemId)
     .map((item) => {
       const bound = otherChaptersBoundTo(store, item, chapterId)
       return { value: item.id, label: bound ? `${item.title} · 已关联 ${bound} ${counter}，可继续绑定` : item.title }
@@ -69,7 +73,8 @@ export function bindOutlineItem(form: ChapterInfoForm, item: OutlineItem | undef
 function itemThatMovesAlong(store: AppStore, held: ChapterRecord, form: ChapterInfoForm): OutlineItem | undefined {
   const isEpisode = store.currentProject?.projectKind === 'short-drama'
   const item = isEpisode ? itemBehindEpisode(store, held.id) : resolveChapterOutlineItem(held, store.outlineItems)
-  const isLeftBehind = item && !form.outlineItemId && item.volumeId !== form.volumeId
+  const isMoved = held.volumeId !== form.volumeId
+  const isLeftBehind = item && isMoved && !form.outlineItemId && item.volumeId !== form.volumeId
   return isLeftBehind && otherChaptersBoundTo(store, item, held.id) === 0 ? item : undefined
 }
 

@@ -15,8 +15,8 @@ export function useChapterInspiration() {
   const generate = (focus: string) =>
     run(async (subject) => {
       const { project, workspace, chapter, title, text, counter } = subject
-      const items = workspace.outlineItems.filter(({ volumeId }) => volumeId === chapter.volumeId)
-      const current = resolveChapterOutlineItem(chapter, items)
+      const current = resolveChapterOutlineItem(chapter, workspace.outlineItems)
+      const items = workspace.outlineItems.filter(({ volumeId }) => volumeId === (current ?? chapter).volumeId)
       const { entries, truncated } = await ask(
         subject,
         { label: `AI 生成本${counter}灵感`, description: `正在为《${title}》生成「${focus}」灵感卡片` },

@@ -5,7 +5,7 @@ import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { ProjectValidationOutcome } from '@shared/channels/characters'
 import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
-import { errorMessage } from '@shared/values'
+import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import { computed, proxyRefs, reactive } from 'vue'
 import { characterOf } from '../editor/character-editor'
 
@@ -21,20 +21,29 @@ export function complianceLabel(entry?: CharacterAssetComplianceEntry): string {
   }[entry.status]
 }
 
+const MAX_REASONS = 2
+
 /** An image without a verdict counts as still being looked at. */
 export function summarizeValidation(
   targets: readonly { id: string; images: readonly string[] }[],
   { complianceByCharacter, errors }: Pick<ProjectValidationOutcome, 'complianceByCharacter' | 'errors'>,
 ): { type: 'success' | 'warning'; text: string } {
-  const statuses = targets.flatMap(({ id, images }) =>
-    images.map((image) => complianceByCharacter[id]?.[image]?.status),
-  )
+  const verdicts = targets.flatMap(({ id, images }) => images.map((image) => complianceByCharacter[id]?.[image]))
+  const statuses = verdicts.map((verdict) => verdict?.status)
   const count = (wanted: string) => statuses.filter((status) => status === wanted).length
   const [passed, failed] = [count('active'), count('failed')]
   const [share, processing] = [`通过 ${passed}/${statuses.length}`, statuses.length - passed - failed]
   if (failed > 0 || errors.length > 0) {
     const unfinished = errors.length > 0 ? `，${errors.length} 个角色未完成` : ''
-    return { type: 'warning', text: `角色图片校验完成：${share}，失败 ${failed} 张${unfinished}` }
+    const reasons = uniqueTrimmedList(
+      [
+        ...verdicts.map((verdict) => verdict?.status === 'failed' && verdict.errorMessage),
+        ...errors.map((one) => one.error),
+      ],
+      { maxItems: MAX_REASONS },
+    )
+    const why = reasons.length > 0 ? `：${reasons.join('；')}` : ''
+    return { type: 'warning', text: `角色图片校验完成：${share}，失败 ${failed} 张${unfinished}${why}` }
   }
   if (processing > 0) return { type: 'warning', text: `角色图片已上传：${share}，仍有 ${processing} 张处理中` }
   return { type: 'success', text: `已上传并校验全部角色图片（${passed} 张）` }

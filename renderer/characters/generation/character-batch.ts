@@ -25,7 +25,7 @@ export function useCharacterBatch(
     return shown().filter(({ id }) => ids.has(id))
   })
 
-  async function generateOne(id: string, { projectId, token }: BatchRun): Promise<void> {
+  async function generateOne(id: string, { projectId, token }: BatchRun, mode: string): Promise<void> {
     const owner = kit.ownerOf(id, projectId)
     /** Read for every attempt: the author goes on editing while a character waits for its turn. */
     function latest(): CharacterRecord {
@@ -33,13 +33,16 @@ export function useCharacterBatch(
       if (!character) throw new Error('角色已不存在')
       return character
     }
+    // Whoever has got all of it meanwhile is not paid for again.
+    if (resolveCharacterBatchTargetIds([latest()], mode).length === 0) return
     if (!hasCompleteAppearance(latest()))
       await withCharacterBatchRetry(() => appearance.generateAppearanceForCharacter(owner, latest(), token))
     await withCharacterBatchRetry(() => candidates.generateCharacterImageForCard(owner, latest(), token))
   }
 
   async function startBatchGenerateCharacters(): Promise<void> {
-    const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
+    const [targets, mode] = [batchTargets.value, batch.mode]
+    const isAll = mode === 'all'
     await batch.run(
       {
         label: '批量生成角色图',
@@ -52,7 +55,7 @@ export function useCharacterBatch(
           warning: `批量生成完成，${failures.length} 个角色失败。${nameFailures(failures)}`,
         }),
       },
-      (run) => run.forEach(targets, ({ id }) => generateOne(id, run)),
+      (run) => run.forEach(targets, ({ id }) => generateOne(id, run, mode)),
     )
   }
 

@@ -1,5 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { aChapter, anOutlineItem, aPayload } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
 import { isReactive } from 'vue'
 import type { AppStore } from '..'
@@ -146,6 +147,17 @@ describe('editing', () => {
       return store.createChapterFromOutlineItem(store.outlineItems.find((item) => item.id === id)!)
     })
     expect(ids(store).slice(3)).toEqual([fifth, sixth])
+  })
+
+  it.each([
+    ['', ['c1']],
+    ['<p>雾</p>', ['c1', 'new']],
+  ])('makes the first planned chapter of a starter that holds %j', async (content, expected) => {
+    const item = anOutlineItem({ title: '第1章：雾夜', summary: '捡到账本' })
+    const { store } = await startStore(aPayload({ chapters: [aChapter({ content })], outlineItems: [item] }))
+    const made = store.createChapterFromOutlineItem(item)
+    expect(ids(store)).toEqual(expected.map((id) => (id === 'new' ? made : id)))
+    expect(store.selectedChapter).toMatchObject({ title: item.title, summary: item.summary, outlineItemId: item.id })
   })
 
   it('ties a renamed chapter to the outline item of its old title', async () => {

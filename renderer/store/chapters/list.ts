@@ -2,13 +2,13 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
-import { type ChapterSource, createChapterDraftFromOutlineItem } from '@shared/chapters/outline-sync'
+import { type ChapterSource, createChapterDraftFromOutlineItem, findBlankStarter } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
 import { insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
 import type { StoreCore } from '../core'
-import { moveOnto, resolveVolumeId } from '../core/lists'
+import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
 
 /** 第九章 where the book counts so, else 第9章. */
@@ -33,7 +33,8 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     core.editorFlushes.call()
     const chapter = normalizeChapterDraft(fields, projectKind())
     const { chapters, outlineVolumes } = workspace()
-    if (!setChapters(inVolumeOrder(insertByNumber(chapters, chapter), outlineVolumes))) return ''
+    const others = removeById(chapters, chapter.id)
+    if (!setChapters(inVolumeOrder(insertByNumber(others, chapter), outlineVolumes))) return ''
     // Selected first, so that leaving the old chapter does not force the save that was just scheduled.
     selectedChapterId.value = chapter.id
     navigation.focusChapter(chapter.id)
@@ -54,8 +55,13 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
   }
 
   function createChapterFromOutlineItem(item: ChapterSource): string {
-    const volumeId = resolveVolumeId(workspace().outlineVolumes, item.volumeId)
-    const chapterId = addAndOpen(createChapterDraftFromOutlineItem({ ...item, volumeId }, projectKind()))
+    core.editorFlushes.call()
+    const { chapters, outlineVolumes } = workspace()
+    const volumeId = resolveVolumeId(outlineVolumes, item.volumeId)
+    // Otherwise a novel that was planned first would have an empty first chapter before its first one.
+    const starter = findBlankStarter(chapters, workspaces.getChapterContext(selectedProjectId.value))
+    const draft = createChapterDraftFromOutlineItem({ ...item, volumeId }, projectKind())
+    const chapterId = addAndOpen({ ...draft, id: starter?.id ?? draft.id })
     if (chapterId) navigation.showView('chapter-studio')
     return chapterId
   }

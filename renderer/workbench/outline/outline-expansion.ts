@@ -77,7 +77,10 @@ export async function expandOutline(store: AppStore, project: ProjectRecord): Pr
   const firstItemId = addItems(store, project, volume.id, [
     { ...result, summary: result.summary || 'AI 未返回有效剧情摘要' },
   ])
-  return { firstItemId, notice: `AI 已补充新的大纲节点；${referenceNote(store, project)}` }
+  return {
+    firstItemId,
+    notice: `AI 已补充新的大纲节点${result.truncated ? '（AI 的回答没有写完，请检查它的剧情描述）' : ''}；${referenceNote(store, project)}`,
+  }
 }
 
 export async function expandVolume(store: AppStore, project: ProjectRecord, volume: OutlineVolume): Promise<Expansion> {

@@ -1,7 +1,8 @@
 import { startStore } from '@renderer/testing/store-fixture'
-import { aChapter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
+import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
+import { aChapter, aKnowledgeDocument, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
-import { buildBatchRequest } from './outline-requests'
+import { buildBatchRequest, buildVolumeEnhanceRequest } from './outline-requests'
 
 it('tells the AI of chapters that were written without a plan, in their place', async () => {
   const written = { summary: '从《雾港.txt》导入，约 4 字。', content: '<p>船开了。</p>' }
@@ -15,4 +16,11 @@ it('tells the AI of chapters that were written without a plan, in their place', 
   const { context } = await buildBatchRequest(store, store.outlineVolumes[0]!)
   expect(context.outlineTitles).toEqual(['第一章', '第二章', '第三章'])
   expect(context.currentVolumeOutlineItems?.[1]).toMatchObject({ title: '第二章', summary: '船开了。', status: 'done' })
+})
+
+it('tells the AI of all that the author has forbidden', async () => {
+  const rules = Array.from({ length: 6 }, (_, index) => aKnowledgeDocument({ id: `k${index}`, ...CONSTRAINT_MARK }))
+  const { store } = await startStore(aPayload({ outlineVolumes: [aVolume()] }, { knowledgeDocuments: rules }))
+  const { context } = buildVolumeEnhanceRequest(store, store.outlineVolumes[0]!)
+  expect(context.knowledgeDocuments).toHaveLength(6)
 })

@@ -50,6 +50,7 @@ function projectContext(store: AppStore, request: string) {
     organizations: pickFields(store.organizations, 'id', 'name', 'type', 'description', 'motto'),
     characterRelationships: store.characterRelationships,
     organizationMemberships: store.organizationMemberships,
+    knowledgeDocuments: project && store.getProjectConstraints(project.id),
     selectedReferenceWorks: works,
     projectSkills: project ? buildSkillSwitches(project, 'outline') : [],
     forcedSkillIds: project?.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,

@@ -152,6 +152,7 @@ export async function supplementOpening(
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
   const context = {
     ...material,
+    knowledgeDocuments: store.getProjectConstraints(project.id),
     projectId: project.id,
     forcedSkillIds: [skillId],
     openingExecutionMode: isDrama ? 'quick' : undefined,

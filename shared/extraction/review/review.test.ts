@@ -12,6 +12,7 @@ import {
 } from '@shared/props/review-candidates'
 import { planPropReviewWrites } from '@shared/props/review-writes'
 import { mergeExtractedScenes, NEW_SCENE_TARGET } from '@shared/scenes/review-candidates'
+import { mergeSceneDescription } from '@shared/scenes/review-writes'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
 import { describe, expect, it } from 'vitest'
@@ -169,13 +170,22 @@ describe('characters', () => {
   const written = '旧'.repeat(30)
   const long = `${'旧'.repeat(100)}【能力】暂无`
   it.each([
-    [`${written}待补充`, '新', '新'],
-    ['很短', '新', '新'],
+    ['人物简介：待补充。', '新', '新'],
+    ['父亲的下落暂无人知', '新', '父亲的下落暂无人知\n\n全文提取补充：新'],
+    ['怕水。', '新', '怕水。\n\n全文提取补充：新'],
     [written, '旧旧', written],
     [written, '从正文中提取的角色候选。', written],
     [long, '新', `${long}\n\n全文提取补充：新`],
   ])('merges into the description %#', (description, found, expected) => {
     expect(mergeCharacterDescription({ description }, { description: found })).toBe(expected)
+  })
+
+  it.each([
+    ['补充这个场景的空间特征、叙事功能和常驻冲突。', '新'],
+    ['老渡口，木栈桥。', '老渡口，木栈桥。\n\n全文提取补充：新'],
+    [written, written],
+  ])('merges into a place described as %s', (description, expected) => {
+    expect(mergeSceneDescription({ description }, { description: '新' })).toBe(expected)
   })
 
   it.each([
@@ -207,7 +217,7 @@ describe('props', () => {
     { id: 'sword', name: '青霜剑', storyFunction: '信物' },
     { id: 'jade', name: '玉佩' },
   ])
-  const workspace = aWorkspace({ propItems, characters: [aCharacter({ id: 'lin' })] })
+  const workspace = aWorkspace({ propItems, characters: [aCharacter({ id: 'lin', tags: [{ label: '别名：小晚' }] })] })
   const into = (key: string) => PROP_CANDIDATE_TARGET_PREFIX + key
   const reviewed = (...rows: [name: string, target?: string, selected?: boolean][]) =>
     preparePropCandidates(
@@ -233,6 +243,11 @@ describe('props', () => {
       { fields: { name: '铜镜（独立2）', aliases: ['铜镜'] } },
       { fields: { name: '海图', characterId: 'lin' } },
     ])
+  })
+
+  it('knows the holder by an alias', () => {
+    const [row] = preparePropCandidates([aFoundProp('海图', { holderName: '小晚' })], [])
+    expect(planPropReviewWrites([row!], workspace)).toMatchObject([{ fields: { characterId: 'lin' } }])
   })
 
   it('follows a chain of candidates to its end', () => {

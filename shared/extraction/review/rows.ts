@@ -55,14 +55,18 @@ export const compareByWeight = (a: Weighed, b: Weighed) =>
 /** A confidence of 0 means that the model named none. */
 export const shownConfidence = (reported: number | undefined) => Math.min(1, Math.max(0, reported || 0.6))
 
-const MIN_WRITTEN_LENGTH = 24
-const MAX_PLACEHOLDER_LENGTH = 80
+const FILLER = /待补充|暂无/
+const MAX_LABEL_LENGTH = 4
 
-/** Whether a found text may take its place. A long text is the author's, even if one of its lines says 暂无. */
-export function isPlaceholderDescription(description: string, marks: RegExp): boolean {
-  const { length } = description.trim()
-  return length < MIN_WRITTEN_LENGTH || (length <= MAX_PLACEHOLDER_LENGTH && marks.test(description))
+/** A text of the program's own, or one that says no more than “简介：暂无”. Any other is the author's, however short. */
+export function isPlaceholderDescription(description: string, programTexts: readonly string[]): boolean {
+  const text = description.trim()
+  if (!text || programTexts.includes(text)) return true
+  return FILLER.test(text) && text.replace(FILLER, '').replace(/[\s\p{P}]/gu, '').length <= MAX_LABEL_LENGTH
 }
+
+/** What stands there, and under it what was found. */
+export const withFoundDescription = (held: string, found: string) => `${held.trim()}\n\n全文提取补充：${found}`
 
 const OWNED_BY_EXTRACTION = new Set(['evidence', 'sourceRefs', 'chapterTitles', 'appearanceCount', 'confidence'])
 

@@ -1,5 +1,4 @@
 // The prompts that open a short drama: at once, stage by stage, and from confirmed stages.
-import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { PromptInput } from '@shared/ai/handler'
 import {
   block,
@@ -19,6 +18,7 @@ import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognitio
 import type { UnknownRecord } from '@shared/values'
 import { formatWorkflowDocuments } from '../prompt/story'
 import {
+  constraintsBlock,
   JSON_REPLY,
   jsonBlock,
   LOCKED_STAGES_RULE,
@@ -109,7 +109,7 @@ function groundwork(input: PromptInput): string {
   return blocks(
     genreBlock(context),
     referenceBlocks(input, referenceRule('集尾钩子')),
-    optionalBlock('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'opening')),
+    constraintsBlock(context),
     block('强制挂载的开书 skill', skillsBlock, missingSkillNotice(OPENING_FLOWS['short-drama'].skillId, '微短剧')),
   )
 }

@@ -6,6 +6,7 @@ import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import type { NovelLength } from '@shared/projects/types'
 import {
+  constraintsBlock,
   JSON_REPLY,
   jsonBlock,
   LOCKED_STAGES_RULE,
@@ -114,6 +115,7 @@ export function buildNovelOpeningPrompt(input: PromptInput): PromptPair {
         textOf(context.projectPremise) && field('故事简介', context.projectPremise),
       ),
       referenceBlocks(input, referenceRule('章尾钩子')),
+      constraintsBlock(context),
       materialBlock(context, ['workflowDocuments', ...STORY_LISTS]),
       skillBlock('当前强制挂载的开书 skill', input, length),
       block('执行要求', QUICK_REQUIREMENTS[length]),

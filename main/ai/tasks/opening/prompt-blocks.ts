@@ -1,5 +1,6 @@
 // The parts that the prompts of all openings share.
 
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { PromptInput } from '@shared/ai/handler'
 import { block, blocks, bullets, field, lines, optionalBlock } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -41,6 +42,10 @@ export function referenceBlocks({ context, knowledgeBlock }: PromptInput, rule?:
     optionalBlock('实际注入的知识来源', knowledgeBlock),
   )
 }
+
+/** A project that is continued may have them already. */
+export const constraintsBlock = ({ knowledgeDocuments }: AiTaskContext): string =>
+  optionalBlock('项目约束', formatProjectConstraints(knowledgeDocuments, 'opening'))
 
 export const missingSkillNotice = (skillId: string, form: string): string =>
   `未读取到 ${skillId}，但仍必须按${form}开书流程完成。`

@@ -1,5 +1,6 @@
 // The frame that all outline prompts share.
 
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { PromptInput } from '@shared/ai/handler'
 import {
   block,
@@ -77,6 +78,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       ),
       isDrama && buildShortDramaOutlineDialogueContext(context),
       referenceWorksBlock(context, request.spansNodes),
+      optionalBlock('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
       optionalBlock('实际注入的知识来源', input.knowledgeBlock),
       enabledSkillsBlock(input),
       field('补充要求', context.userPrompt),

@@ -99,10 +99,11 @@ test.each<[AiTaskKind, string]>([
   expect(requests).toHaveLength(2)
 })
 
-test.each<[AiTaskKind, string, 'length' | 'stop', true | undefined]>([
+test.each<[AiTaskKind, string, 'length' | 'content-filter' | 'stop', true | undefined]>([
   ['inspiration-pack', '{"entries":[{"title":"灯"},{"ti', 'stop', true],
   ['inspiration-pack', '{"entries":[{"title":"灯"}]}', 'stop', undefined],
   ['story-deep-audit', '### 审计', 'length', true],
+  ['story-deep-audit', '### 审计', 'content-filter', true],
 ])('the result of %s says whether %s was cut', async (task, text, finishReason, truncated) => {
   const { channels } = startTestAi(HANDLERS, [{ text, finishReason }])
   const { success, result } = await channels.invoke('generateAi', aTaskRequest(task))

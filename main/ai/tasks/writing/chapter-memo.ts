@@ -1,3 +1,4 @@
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
@@ -112,6 +113,7 @@ function memoRequest(context: AiTaskContext): string {
     castBlocks(context),
     block('相关大纲', formatOutlineItems(context.outlineItems)) + formatWritingJournals(context.recentWritingJournals),
     formatPreviousChapterHandoff(context.previousChapterHandoff),
+    optionalBlock('项目约束（备忘不得与之冲突）', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
     optionalBlock(
       '作者对本章的要求（备忘不得与之冲突，其中的禁令写进 holds 或 doNotDo）',
       textOf(context.authorWishes),

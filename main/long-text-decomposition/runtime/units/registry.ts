@@ -1,5 +1,5 @@
 import { assetExtractionTypes } from '@shared/extraction/types'
-import type { ReadingCard } from '@shared/long-text-decomposition/reading/card'
+import { type ReadingCard, scopeOf } from '@shared/long-text-decomposition/reading/card'
 import { buildEntityRegistry } from '@shared/long-text-decomposition/registry/build'
 import {
   collectTansyRegistry,
@@ -15,7 +15,7 @@ import {
 import { judgeRegistry } from '@shared/long-text-decomposition/registry/rounds'
 import { type EntityRegistry, registryDecisionsSchema } from '@shared/long-text-decomposition/registry/types'
 import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
-import { isOneOf, trimmedList } from '@shared/values'
+import { isOneOf, isRecord, trimmedList } from '@shared/values'
 import type { Attempt } from '../attempt'
 import { plainPromptFits } from '../budget'
 import { REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from '../saved'
@@ -23,6 +23,10 @@ import { REGISTRY_UNIT_ID, readingCards, readingScopeOf, readUnitResults } from 
 async function judgeInRounds(attempt: Attempt, registry: EntityRegistry, cards: ReadingCard[]): Promise<void> {
   const { access, fence, unit } = attempt
   const { store } = attempt.context
+  const lent = await store('getLentRegistry', access)
+  if (isRecord(lent) && JSON.stringify(lent.mentions) === JSON.stringify(registry.mentions)) {
+    return attempt.save({ ...lent, ...scopeOf(registry) })
+  }
   const [saved] = await store('getReadingParts', { ...access, checkpointId: unit.id })
   const judged = await judgeRegistry({
     registry,

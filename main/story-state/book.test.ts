@@ -1,0 +1,29 @@
+import { openSeededWorkspace } from '@main/workspace/testing'
+import { readStateDelta } from '@shared/story-state/delta'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { expect, it } from 'vitest'
+import { applyStateDelta } from './apply-delta'
+import { buildStoryStateContext } from './read'
+
+it('stays with the characters and chapters of the book when these are renamed and deleted', async () => {
+  const chapters = [aChapter(), aChapter({ id: 'c2', title: '第2章' }), aChapter({ id: 'c3', title: '第3章' })]
+  const { store, load, save } = await openSeededWorkspace(
+    aPayload({ chapters, characters: [aCharacter({ name: '阿汐' })] }),
+  )
+  const db = await store.ensureWorkspaceDb()
+  const delta = readStateDelta({
+    characters_updated: [{ character_id: '阿汐', changes: { location: { to: '码头' } } }],
+    relationships_delta: [{ relationship_id: '旧债', participants: ['阿汐', '老周'] }],
+  })
+  applyStateDelta(db, 'p1', 2, delta)
+
+  const page = await load()
+  const { characters, chapters: held } = page.workspaces.p1!
+  characters[0]!.name = '阿潮'
+  held.shift()
+  await save(page)
+  expect(buildStoryStateContext(db, 'p1', ['阿潮'], 2)).toMatchObject({
+    characterStates: [{ characterId: '阿潮', chapterIndex: 1, location: '码头' }],
+    relationships: [{ participantA: '阿潮', participantB: '老周', lastInteractionChapter: 1 }],
+  })
+})

@@ -1,0 +1,31 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import type { Row } from '@main/workspace/rows/codec'
+import { deleteRow, insertRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { asList, nowIso, parseJson, uniqueId } from '@shared/values'
+
+export const CHARACTERS = { name: 'story_character_state', key: ['project_id', 'character_id', 'chapter_index'] }
+export const RELATIONSHIPS = { name: 'story_relationships', key: ['project_id', 'relationship_id'] }
+export const THREADS = { name: 'story_foreshadowing', key: ['project_id', 'foreshadowing_id'] }
+export const TIMELINE = { name: 'story_timeline', key: ['project_id', 'chapter_index'] }
+
+export const storedList = (cell: unknown) => [...asList(parseJson(cell))]
+
+type Table = typeof CHARACTERS
+export type Rows = ReturnType<typeof projectRows>
+
+/** The rows of one project; all that are written carry one time. A missing value is NULL, which its column refuses. */
+export function projectRows(db: SqliteDatabase, projectId: string) {
+  const stamp = { project_id: projectId, updated_at: nowIso() }
+  const insert = (table: Table, row: Row) => insertRow(db, table, { id: uniqueId('story'), ...stamp, ...row })
+  return {
+    insert,
+    find: (table: Table, key: Row) => selectRow(db, table, { ...stamp, ...key }),
+    all: (table: Table) => statement(db, `SELECT * FROM ${table.name} WHERE project_id = ?`).all(projectId),
+    update: (table: Table, row: Row) => updateRow(db, table, { ...stamp, ...row }),
+    remove: (table: Table, row: Row) => deleteRow(db, table, { ...stamp, ...row }),
+    replace(table: Table, row: Row) {
+      deleteRow(db, table, { ...stamp, ...row })
+      insert(table, row)
+    },
+  }
+}

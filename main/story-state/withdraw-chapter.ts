@@ -1,0 +1,25 @@
+import { asRecord, isOneOf } from '@shared/values'
+import { CHARACTERS, type Rows, storedList, THREADS, TIMELINE } from './rows'
+
+/** What a chapter has told is no longer in the book: it was deleted, or another text has taken its place. */
+export function withdrawChapter(rows: Rows, chapter: number): void {
+  for (const table of [CHARACTERS, TIMELINE]) {
+    for (const row of rows.all(table)) if (row.chapter_index === chapter) rows.remove(table, row)
+  }
+  for (const thread of rows.all(THREADS)) {
+    const { foreshadowing_id, status, planted_chapter, resolved_chapter, clues_json } = thread
+    const clues = storedList(clues_json)
+    const kept = clues.filter((clue) => asRecord(clue).chapter !== chapter)
+    const isReopened = resolved_chapter === chapter
+    const isOpen = isReopened || isOneOf(status, ['active', 'advanced'])
+    if (isOpen && planted_chapter === chapter && kept.length === 0) rows.remove(THREADS, thread)
+    else if (isReopened || kept.length < clues.length) {
+      rows.update(THREADS, {
+        foreshadowing_id,
+        status: !isOpen ? status : kept.length > 0 ? 'advanced' : 'active',
+        resolved_chapter: isReopened ? null : resolved_chapter,
+        clues_json: JSON.stringify(kept),
+      })
+    }
+  }
+}
