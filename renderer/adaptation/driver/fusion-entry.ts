@@ -55,7 +55,9 @@ const characterFields = (character: AdaptationCharacter) => ({
 })
 
 function createCast(store: AppStore, { characters, relationships }: AdaptationRun): void {
-  const ids = new Map(characters.filter(isUsed).map((each) => [each.id, store.createCharacter(characterFields(each))]))
+  // Each new one is listed first.
+  const cast = characters.filter(isUsed).toReversed()
+  const ids = new Map(cast.map((each) => [each.id, store.createCharacter(characterFields(each))]))
   for (const { fromCharacterId, toCharacterId, type, description, intensity, userDecision } of relationships.filter(
     isRelevant,
   )) {
