@@ -25,11 +25,16 @@ export function useProjectDeletion() {
   const message = useMessage()
   const confirm = useConfirm()
 
+  async function isInCloudWork(projectId: string): Promise<boolean> {
+    // A work that cannot be read can still be deleted.
+    if (!(await store.ensureProjectWorkspace(projectId))) return false
+    const chapterIds = store.getProjectWorkspace(projectId).chapters.map(({ id }) => id)
+    return isAnyEpisodeInCloudWork(projectId, chapterIds)
+  }
+
   /** What is under way for it, and comes to nobody once it is gone. */
   async function warnOfAwaited({ id, projectKind }: ProjectRecord): Promise<string> {
-    const chapterIds = store.getProjectWorkspace(id).chapters.map((chapter) => chapter.id)
-    const isInCloud =
-      projectKind === 'short-drama' && (await isAnyEpisodeInCloudWork(id, chapterIds).catch(() => false))
+    const isInCloud = projectKind === 'short-drama' && (await isInCloudWork(id).catch(() => false))
     return (describeAwaited(id) ?? '') + (isInCloud ? '云端正在生成分镜，删除后就收不到了。' : '')
   }
 
