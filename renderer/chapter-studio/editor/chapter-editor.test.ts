@@ -244,7 +244,9 @@ it.each([
 })
 
 it('copies the text of all selected cells, and a table among paragraphs row by row', () => {
-  const { editor } = openEditor('<p>表</p><table><tr><td>甲</td><td>乙</td></tr><tr><td>丙</td><td>丁</td></tr></table>')
+  const { editor } = openEditor(
+    '<p>表</p><table><tr><td>甲</td><td>乙</td></tr><tr><td>丙</td><td>丁</td></tr></table>',
+  )
   const cells: number[] = []
   editor.state.doc.descendants((node, at) => void (node.type.name === 'tableCell' && cells.push(at)))
   editor.commands.setCellSelection({ anchorCell: cells[0]!, headCell: cells[1] })
