@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { openStudio } from './harness'
 import { button, field } from './harness/home'
 import { setLook } from './harness/interface'
-import { card, discard, openPanel, pressOnCard, save, shows } from './harness/workbench'
+import { card, openPanel, pressOnCard, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
 /** The graph is drawn on a canvas, so the library is asked what it shows. */
@@ -38,7 +38,7 @@ test('characters, relationships and organizations are made by hand and by the AI
   await field(page, '角色简介').fill('守灯人。')
   await button(page.getByRole('dialog', { name: '新建角色' }), '保存').click()
   await tie.getByText('沈砚').waitFor()
-  await discard(page)
+  await save(page, '取消')
 
   const appearance = '青年男性，黑色长发束冠，身着靛青交领长衫。'
   const stored = () => studio.query(`SELECT appearance_description AS text FROM characters WHERE name = '沈砚'`)

@@ -18,6 +18,9 @@ export function findPlace(db: SqliteDatabase, projectId: string, chapterId: stri
 /** Rows that know no chapter yet are those of the one that stands at their place, unless it has others elsewhere. */
 export function nameChapters(db: SqliteDatabase, projectId: string): void {
   for (const { name } of BY_CHAPTER) {
+    // Reading the state must not wait for whoever is writing.
+    const unnamed = statement(db, `SELECT 1 FROM ${name} WHERE project_id = ? AND chapter_id = '' LIMIT 1`)
+    if (!unnamed.get(projectId)) continue
     statement(
       db,
       `UPDATE ${name} SET chapter_id = chapter.id FROM (${PLACES}) AS chapter
@@ -64,12 +67,17 @@ export function followChapters(db: SqliteDatabase, projectId: string): void {
   inTransaction(db, () => {
     const rows = projectRows(db, projectId)
     for (const [chapter, place] of moves) if (place === null) withdrawChapter(rows, chapter)
+    const places = new Map(
+      statement(db, PLACES)
+        .all({ projectId })
+        .map(({ id, place }) => [id, place]),
+    )
     for (const table of BY_CHAPTER) {
-      const moved = rows.all(table).filter(({ chapter_index }) => moves.has(Number(chapter_index)))
+      const moved = rows.all(table).filter((row) => row.chapter_id && places.get(row.chapter_id) !== row.chapter_index)
       // All leave their places before the first takes its new one: no two rows may stand at one.
       for (const row of moved) rows.remove(table, row)
       for (const { updated_at: _before, ...row } of moved)
-        rows.replace(table, { ...row, chapter_index: moves.get(Number(row.chapter_index)) })
+        rows.replace(table, { ...row, chapter_index: places.get(row.chapter_id) })
     }
     renumberThreads(rows, (chapter) => moves.get(Number(chapter)) ?? chapter)
   })

@@ -15,7 +15,9 @@ import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import type { Pinia } from 'pinia'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { type Component, createApp, h, nextTick, reactive } from 'vue'
+import CloudDetailsDialog from './CloudDetailsDialog.vue'
 import HistoriesDialog from './HistoriesDialog.vue'
+import { resolveCloudProjectSyncPresentation } from './presentation'
 import { useCloudProjects } from './use-cloud-projects'
 import { autoPullSafeBoundUpdates } from './use-sync-overview'
 
@@ -162,4 +164,14 @@ it('a list that arrives late is not shown under the next work', async () => {
   await nextTick()
   await nextTick()
   expect(document.body.textContent).not.toContain('云端版本 11')
+})
+
+it('the details tell what of a team’s work is on this machine only', async () => {
+  const { pinia } = await startStore(libraryOf(1), {
+    readUnsharedWork: async () => ({ success: true, result: { chapters: 1, others: 3 } }),
+  })
+  const project = boundProject({})
+  const presentation = resolveCloudProjectSyncPresentation(project, { activeTeamId: 'mine' })
+  mount(() => h(CloudDetailsDialog, { show: true, project, presentation, title: 'p1', busy: false }), pinia)
+  await shows('最新的 1 章正文和 3 项资料只在本机')
 })

@@ -1,7 +1,7 @@
 // What the cards, the table and the search make of scenes and their families.
 import type { AssetLibraryRow } from '@renderer/assets/library/rows'
 import { ASSET_IMPORTANCE_LABELS } from '@renderer/assets/wording'
-import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
+import { resolveExplicitSceneBaseId, sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
 import { uniqueStrings } from '@shared/scenes/lists'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { groupBy } from '@shared/values'
@@ -24,6 +24,14 @@ export function sceneSearchTexts(scene: SceneLocationRecord): (string | undefine
     scene.sourceRefs.flatMap(({ chapterTitle, snippet, reason }) => [chapterTitle, snippet, reason]),
     scene.evidence.flatMap(({ chapterTitle, snippet }) => [chapterTitle, snippet]),
   )
+}
+
+/** Names the states that stay behind without the scene from whose picture they are drawn. */
+export function lostBases(scenes: readonly SceneLocationRecord[], deletedIds: readonly string[]): string {
+  const names = scenes
+    .filter((scene) => !deletedIds.includes(scene.id) && deletedIds.includes(resolveExplicitSceneBaseId(scene)))
+    .map(({ name }) => `“${name}”`)
+  return names.length > 0 ? `${names.join('、')}从它的图片延续生成，删除后要另选基础场景。` : ''
 }
 
 export function sceneFamiliesForDisplay(families: readonly SceneFamilyRecord[], all: readonly SceneLocationRecord[]) {

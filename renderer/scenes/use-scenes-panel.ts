@@ -11,7 +11,7 @@ import { useSceneDescriptions } from './description'
 import { useSceneFamilies } from './families'
 import { useFamilyEditor } from './family-editor'
 import { handleGenerateSceneImage } from './generation'
-import { familyListRow, sceneListRow, sceneSearchTexts } from './listing'
+import { familyListRow, lostBases, sceneListRow, sceneSearchTexts } from './listing'
 import { useFamilyPalettes } from './palettes/family-palette'
 import { usePaletteSync } from './palettes/palette-sync'
 import { useScenePalette } from './palettes/scene-palette'
@@ -32,6 +32,7 @@ export function useScenesPanel() {
     records: () => families.opened?.scenes ?? store.sceneLocations,
     searchTexts: sceneSearchTexts,
     remove: (ids) => ids.map((id) => store.deleteSceneLocation(id)),
+    lossesWith: (ids) => lostBases(store.sceneLocations, ids),
     descriptions,
   })
 

@@ -3,6 +3,8 @@ import type { AssetKit } from '../kit'
 
 export interface DeletionRules {
   remove(ids: string[]): unknown
+  /** What other records lose with these, as a sentence for the question, or ''. */
+  lossesWith?(ids: readonly string[]): string
   /** For the kinds whose descriptions can be cleared. `clear` answers how many records it found. */
   descriptions?: { isBeingWritten(id: string): boolean; clear(ids: string[]): number }
 }
@@ -29,11 +31,13 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
     return names.length > 0 ? `${names.join('、')}还有内容正在生成，删除后就收不到了，费用不退。` : ''
   }
 
+  const caveats = (ids: readonly string[]) => openOrdersOf(ids) + (rules.lossesWith?.(ids) ?? '')
+
   async function confirmDelete(id: string): Promise<void> {
     const [name] = existing([id]).names
     const { deleteOne } = wording
     if (name === undefined) return
-    const content = openOrdersOf([id]) + deleteOne.content(name)
+    const content = caveats([id]) + deleteOne.content(name)
     if (!(await kit.confirm({ ...deleteOne, content }))) return
     rules.remove([id])
     message.success(`${label}已删除`)
@@ -58,7 +62,7 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
           content: `确定删除 ${preview}${remainder}吗？${wording.goesWithSome}删除后无法恢复。`,
           positiveText: `确认删除 ${count}`,
         }
-    if (!(await kit.confirm({ ...question, content: openOrdersOf(ids) + question.content }))) return
+    if (!(await kit.confirm({ ...question, content: caveats(ids) + question.content }))) return
     rules.remove(ids)
     onDone()
     message.success(isAll ? `已清空${wording.title}，共删除 ${count}` : `已删除 ${count}`)
