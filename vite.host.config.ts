@@ -15,25 +15,46 @@ function workerEntries(): Record<string, string> {
   return entries
 }
 
-export default defineConfig({
-  publicDir: false,
-  cacheDir: '.cache/vite',
-  resolve: { alias },
-  build: {
-    ssr: true,
-    target: 'node20',
-    outDir: 'dist/host',
-    sourcemap: true,
-    rolldownOptions: {
-      input: {
-        main: 'main/main.ts',
-        'local-cloud': 'local-cloud/main.ts',
-        // `npm start` brings its local cloud in between.
-        'run-host': 'main/run-host.ts',
-        'ip-monitor-collect': 'main/ip-monitor/collector/main.ts',
-        ...workerEntries(),
-      },
-      output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
-    },
+// The start and its subjects in one file each: hundreds of small ones take longer to load than to run.
+const host = {
+  input: {
+    main: 'main/main.ts',
+    // `npm start` brings its local cloud in between.
+    'run-host': 'main/run-host.ts',
   },
+  groups: [
+    { name: 'start', test: /\/main\/run-host\.ts$/, priority: 2 },
+    { name: 'services', test: /\/main\/services\.ts$/, priority: 1 },
+  ],
+}
+
+/** What runs beside the host. Built with it, each would load the host's files. */
+const helpers = {
+  input: {
+    'local-cloud': 'local-cloud/main.ts',
+    'ip-monitor-collect': 'main/ip-monitor/collector/main.ts',
+    ...workerEntries(),
+  },
+  groups: [],
+}
+
+// `--mode host` empties the folder, and `--mode helpers` adds to it.
+export default defineConfig(({ mode }) => {
+  const { input, groups } = mode === 'host' ? host : helpers
+  return {
+    publicDir: false,
+    cacheDir: '.cache/vite',
+    resolve: { alias },
+    build: {
+      ssr: true,
+      target: 'node20',
+      outDir: 'dist/host',
+      emptyOutDir: mode === 'host',
+      sourcemap: true,
+      rolldownOptions: {
+        input,
+        output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js', codeSplitting: { groups } },
+      },
+    },
+  }
 })

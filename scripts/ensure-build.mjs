@@ -23,7 +23,7 @@ const PARTS = [
     name: 'host',
     config: 'vite.host.config.ts',
     sources: ['main', 'desktop', 'local-cloud', 'web/members.ts'],
-    modes: ['production'],
+    modes: ['host', 'helpers'],
   },
   {
     name: 'page',

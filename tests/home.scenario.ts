@@ -4,7 +4,7 @@ import { WRITING_LINES } from '@local-cloud/routes/models'
 import { DEFAULT_PROJECT_COVER } from '@shared/projects/normalize'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { normalizeAppSettings } from '@shared/settings/normalize'
-import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aPayload, aProject, aVolume, aWorkspace } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
@@ -92,8 +92,20 @@ test('the team, the settings and the information of a work are changed and survi
     aProject({ lastEdited: '2025-03-01T00:00:00Z', cover: 'data:image/svg+xml,<svg a="b"/>' }),
     aProject({ id: 'p2', title: '新书', lastEdited: '2025-04-01T00:00:00Z' }),
   ]
-  const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter()] }, { projects }) })
+  const workspaces = {
+    p1: aWorkspace({ chapters: [aChapter()] }),
+    p2: aWorkspace({
+      outlineVolumes: [aVolume({ id: 'v2' })],
+      chapters: [aChapter({ id: 'c2', volumeId: 'v2', content: '<p>没人翻开过</p>' })],
+    }),
+  }
+  const studio = await openStudio({ workspace: aPayload({}, { projects, workspaces }) })
   const { page, cloud } = studio
+  const unopened = () =>
+    ['projects WHERE id', 'chapters WHERE project_id', 'outline_volumes WHERE project_id'].map((rows) =>
+      studio.query(`SELECT * FROM ${rows} = 'p2'`),
+    )
+  const asGiven = unopened()
   const titles = () => studio.page.getByRole('article').getByRole('heading').allTextContents()
   await expect.poll(titles).toEqual(['新书', '雾港来信'])
 
@@ -154,6 +166,9 @@ test('the team, the settings and the information of a work are changed and survi
 
   await expect.poll(width).toBe(zoomedWidth)
   await expect.poll(() => isDark(studio.page)).toBe(true)
+  expect(unopened()).toEqual(asGiven)
+  await studio.page.evaluate(`location.hash = '#/projects/p2/chapters/c2'`)
+  await shown(studio.page, '没人翻开过')
   const stored = await storedWorkspace(studio)
   expect(stored.theme).toBe('forest')
   expect(normalizeAppSettings(stored.appSettings)).toMatchObject({

@@ -1,3 +1,4 @@
+import { createGate } from '@shared/async/gate'
 import type { AnswerOf, RequestOf } from '@shared/channels'
 import type { ChapterMutation } from '@shared/mutations/types'
 import { asRecord, finiteNumber, isRecord } from '@shared/values'
@@ -5,11 +6,22 @@ import type { WorkspacePayload } from '@shared/workspace/types'
 import type { WebContext } from './core/context'
 import type { Fence } from './core/session-scope'
 import type { createDraftRestoring } from './drafts/restoring'
-import { withUnsavedRecords } from './drafts/unsaved-records'
+import { booksWithUnsavedRecords, withUnsavedRecords } from './drafts/unsaved-records'
 
 export const WORKSPACE = '/api/vq-web/workspace'
 
 type Loaded = AnswerOf<'loadWorkspace'>
+
+type LoadRequest = NonNullable<RequestOf<'loadWorkspace'>>
+
+/** A whole workspace, or some records of some books. */
+type Saved = Partial<Omit<WorkspacePayload, 'workspaces'>> & { workspaces?: object }
+
+const MOST_NAMED_BOOKS = 200
+
+/** An address cannot name any number of books. Without names all are read. */
+const inAddress = (projectIds: readonly string[] | undefined) =>
+  projectIds && projectIds.length <= MOST_NAMED_BOOKS ? JSON.stringify(projectIds) : undefined
 
 /** A signed-out answer can also come with a good status. */
 function isSignedOut(status: number, ...records: unknown[]): boolean {
@@ -28,8 +40,14 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   const { request, dataOf, failure, failed, staleResult, queryString, captureFence, isFenceValid, notify } = context
   /** The load that the page's works come from. The backend measures a save against that one only. */
   let currentLoad = ''
-  let loadingAnew: Promise<unknown> = Promise.resolve()
+  /**
+   * One load at a time: a book that came between the request for all and its answer would be missing in that, and pass
+   * for one that the page has made.
+   */
+  let turns = createGate(1)
   let waiting: Promise<void> | undefined
+  /** The books that the page may hold. */
+  const books = new Set<string>()
   /** How many of the host's changes the page holds. */
   let heldChanges = 0
 
@@ -60,37 +78,54 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     }
   }
 
-  async function saveWorkspace(payload: object, loadId = currentLoad) {
+  function noteBooks({ workspaces }: Saved): void {
+    for (const projectId of Object.keys(workspaces ?? {})) books.add(projectId)
+  }
+
+  async function saveWorkspace(payload: Saved, loadId = currentLoad) {
+    noteBooks(payload)
     return request(WORKSPACE, 'POST', { action: 'saveWorkspace', payload, loadId }, null)
   }
 
-  async function withDrafts(loaded: Loaded, loadId: string, fence: Fence): Promise<Loaded> {
+  /** `isWhole`: the load brings all books that have something to be laid over them. */
+  async function withDrafts(loaded: Loaded, loadId: string, fence: Fence, isWhole: boolean): Promise<Loaded> {
     const identity = context.identity()
     if (!loaded.success || !identity || !isRecord(loaded.payload.workspaces)) return loaded
     const { cloudSyncGeneration, patchSerial } = loaded
-    async function save({ projects, workspaces }: { projects: unknown; workspaces: unknown }): Promise<boolean> {
+    async function save(works: Saved): Promise<boolean> {
       const { __coldChapterIds } = loaded.payload ?? {}
       const envelope = { __cloudSyncGeneration: cloudSyncGeneration, __patchSerial: patchSerial, __coldChapterIds }
-      const answer = await saveWorkspace({ ...envelope, projects, workspaces }, loadId)
+      const answer = await saveWorkspace({ ...envelope, ...works }, loadId)
       return answer.ok && asRecord(dataOf(answer.data)).skipped !== true
     }
-    const current = await withUnsavedRecords(identity, loaded.payload, save)
-    const { payload, batches } = await restoreDrafts(identity, current, fence, (workspaces) =>
-      save({ projects: current.projects, workspaces }),
-    )
+    const current = isWhole ? await withUnsavedRecords(identity, loaded.payload, save) : loaded.payload
+    const { payload, batches } = await restoreDrafts(identity, current, fence, (workspaces) => save({ workspaces }))
     // Once the page has taken them over.
     if (isFenceValid(fence)) setTimeout(() => isFenceValid(fence) && batches.forEach(sendDrafts))
     return { ...loaded, payload }
   }
 
-  async function loadWorkspace(part: RequestOf<'loadWorkspace'>): Promise<Loaded> {
-    const fence = captureFence()
-    if (part?.partial) return read({ partial: true, projectId: part.projectId }, fence)
+  async function loadShelf(wanted: readonly string[] | undefined, fence: Fence): Promise<Loaded> {
     const loadId = crypto.randomUUID()
+    const identity = context.identity()
+    const named = wanted && [...wanted, ...(identity ? booksWithUnsavedRecords(identity) : [])]
+    const loaded = await withDrafts(await read({ loadId, books: inAddress(named) }, fence), loadId, fence, true)
+    if (!isFenceValid(fence)) return stale()
+    currentLoad = loadId
+    return loaded
+  }
+
+  const loadBook = async (projectId: string | undefined, fence: Fence): Promise<Loaded> =>
+    withDrafts(await read({ partial: true, projectId, opens: true }, fence), currentLoad, fence, false)
+
+  async function loadWorkspace({ partial, projectId, opens, books: wanted }: LoadRequest = {}): Promise<Loaded> {
+    const fence = captureFence()
+    // Of a book that it holds, the page takes single records.
+    if (partial && !opens) return read({ partial, projectId }, fence)
     try {
-      const loaded = await withDrafts(await read({ loadId }, fence), loadId, fence)
+      const loaded = await turns.run(() => (partial ? loadBook(projectId, fence) : loadShelf(wanted, fence)))
       if (!isFenceValid(fence)) return stale()
-      currentLoad = loadId
+      if (loaded.success) noteBooks(loaded.payload)
       return loaded
     } catch (error) {
       return isFenceValid(fence) ? { ...failed(error), payload: null } : stale()
@@ -98,10 +133,9 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   }
 
   /** The page keeps what it has not saved, so drafts have no part in this. */
-  async function loadOnceMore(): Promise<void> {
-    const fence = captureFence()
+  async function loadOnceMore(fence: Fence): Promise<void> {
     const loadId = crypto.randomUUID()
-    const loaded = await read({ loadId }, fence)
+    const loaded = await read({ loadId, books: inAddress([...books]) }, fence)
     if (!loaded.success || !isFenceValid(fence) || !loaded.payload.projects) return
     const { payload, cloudSyncGeneration, patchSerial } = loaded
     currentLoad = loadId
@@ -110,11 +144,10 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
 
   /** Resolves when the page has a workspace that was read after this call. */
   function loadAnew(): Promise<void> {
-    waiting ??= loadingAnew.then(() => {
+    const fence = captureFence()
+    waiting ??= turns.run(() => {
       waiting = undefined
-      const load = loadOnceMore()
-      loadingAnew = load.catch(() => {})
-      return load
+      return loadOnceMore(fence)
     })
     return waiting
   }
@@ -122,6 +155,9 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   context.onSessionReset(() => {
     currentLoad = ''
     heldChanges = 0
+    books.clear()
+    turns = createGate(1)
+    waiting = undefined
   })
 
   return {
@@ -130,8 +166,11 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     saveWorkspace,
     noteChanges,
     /** What the page was told of while it did not listen, it reads anew. */
-    catchUp(count: unknown): void {
-      if (currentLoad && (finiteNumber(count) ?? 0) > heldChanges) void loadAnew().catch(() => {})
+    catchUp(others: unknown, all = others): void {
+      const count = finiteNumber(others)
+      if (!currentLoad || !count) return
+      if (count > heldChanges) void loadAnew().catch(() => {})
+      else noteChanges(all)
     },
     /** '' before the first load. */
     currentLoad: () => currentLoad,

@@ -50,6 +50,8 @@ const writing = {
   publishWorkspaceSync: 'own',
   deleteLocalProject: 'own',
   readChapterFromDb: 'own',
+  listAiRuns: '/workspace',
+  listAssetIds: '/workspace',
   readChapterVersionFromDb: 'own',
   readChapterAssetAssociations: 'absent',
   onWorkspaceMutation: 'event',

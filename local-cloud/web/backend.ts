@@ -3,7 +3,7 @@ import type { PageAnswer } from '@main/web-host/messages'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { asText, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import { fromActionBody } from '@shared/web-edition/action-body'
-import { WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import { CHANGES_BEFORE, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
 import type { ReceivedForm, UploadedFile } from './form'
@@ -99,6 +99,7 @@ export function toWebRequest(
     const call = { pageId, member, request, loadId, chosenFiles: files.map(({ path }) => path) }
     const isRepeatable = !requestId || ENDED_WITH_CONNECTION.includes(member)
     const reply = await (isRepeatable ? host.call(call) : host.callOnce(`${requestId} ${++calls} ${member}`, call))
+    answer.headers[CHANGES_BEFORE] = reply.changesBefore
     if (reply.workspaceChanges !== undefined) answer.headers[WORKSPACE_CHANGES] = reply.workspaceChanges
     return reply
   }

@@ -99,7 +99,7 @@ export function createRealtime({ hosts }: Pick<WebBackend, 'hosts'>) {
         // The answers say what the pages should have heard of before.
         Promise.all(projectIds.map((projectId) => call('startWorkspaceCloudRealtime', { projectId }))).then(
           (answers) => {
-            const workspaceChanges = Math.max(0, ...answers.map(({ workspaceChanges = 0 }) => workspaceChanges))
+            const workspaceChanges = Math.max(0, ...answers.map(({ changesBefore }) => changesBefore))
             streams.send(stream, `event: ${WORKSPACE_CHANGES}\ndata: ${JSON.stringify({ workspaceChanges })}\n\n`)
           },
           () => streams.end(stream),

@@ -1,7 +1,7 @@
 import type { RequestMember } from '@shared/channels'
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import type { ChapterAssetAssociationMutation, WorkspaceMutation } from '@shared/mutations/types'
-import { asRecord, asText, finiteNumber, recordList, trimmedText } from '@shared/values'
+import { asRecord, asText, finiteNumber, parseJson, recordList, trimmedText } from '@shared/values'
 import { relayQuery, type WebBackend, type WebFamily, type WebHandler, type WebRoute } from './backend'
 import { type ChapterTexts, createChapterTexts } from './chapter-texts'
 import { createEpisodeImages } from './episode-images'
@@ -10,7 +10,12 @@ import { createRealtime } from './realtime'
 const loadWorkspace: WebHandler = ({ relay, request: { query } }) =>
   relay(
     'loadWorkspace',
-    { partial: query.get('partial') === 'true', projectId: query.get('projectId') ?? undefined },
+    {
+      partial: query.get('partial') === 'true',
+      projectId: query.get('projectId') ?? undefined,
+      opens: query.get('opens') === 'true',
+      books: parseJson(query.get('books')),
+    },
     { loadId: query.get('loadId') ?? undefined },
   )
 

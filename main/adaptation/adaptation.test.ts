@@ -98,6 +98,15 @@ test('a checkpoint is replaced by the next of its place, and goes with its run',
   })
 })
 
+test('a run that the fusion board of a work names is not deleted', async () => {
+  const { db, invoke, listedIds } = await open()
+  for (const id of ['r1', 'r2']) await invoke('saveAdaptationRun', { run: aRun({ id }) })
+  const board = JSON.stringify({ adaptationRunId: 'r1' })
+  db.prepare('UPDATE project_workspace_settings SET fusion_workspace_json = ?').run(board)
+  for (const runId of ['r1', 'r2']) await invoke('deleteAdaptationRun', { runId })
+  expect(await listedIds()).toEqual(['r1'])
+})
+
 test('another account fetches the run, without the links to jobs that it does not have', async () => {
   const { client, startClient } = await startSignedIn()
   const reader = startClient({ directory: temporaryDirectory(), credentials: createMemoryCredentials() })

@@ -65,8 +65,17 @@ export function saveAdaptationRun(db: SqliteDatabase, given: unknown): Adaptatio
   return run
 }
 
-/** With its checkpoints. They go first: the table would take them along uncounted. */
+/** A fusion board reads its book's chapters from the run that it names. */
+function isNamedByBoard(db: SqliteDatabase, runId: string): boolean {
+  const board = `iif(json_valid(fusion_workspace_json), json_extract(fusion_workspace_json, '$.adaptationRunId'), '')`
+  return statement(db, `SELECT 1 FROM project_workspace_settings WHERE ${board} = ?`).get(runId) !== undefined
+}
+
+/**
+ * With its checkpoints. They go first: the table would take them along uncounted. A run that a work still needs stays.
+ */
 export function deleteAdaptationRun(db: SqliteDatabase, runId: string) {
+  if (isNamedByBoard(db, runId)) return { deleted: false, deletedCheckpoints: 0 }
   return inTransaction(db, () => {
     const deletedCheckpoints = deleteAdaptationCheckpoints(db, runId)
     const { changes } = statement(db, 'DELETE FROM adaptation_deconstruction_runs WHERE id = ?').run(runId)

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { failureText } from './envelope'
 import { createMemoryChannels } from './memory-channels'
 
 it('keeps the secrets in a thrown error from the page', async () => {
@@ -18,11 +19,14 @@ it('keeps the secrets in a thrown error from the page', async () => {
 it.each([
   ['ENOSPC: no space left on device, write', '磁盘可用空间不足，请先释放一些空间后重试。'],
   ['fetch failed', '网络连接失败或中断，请检查网络后重试。'],
+  ['raw-http ECONNRESET 127.0.0.1:80: socket hang up', '网络连接失败或中断，请检查网络后重试。'],
   [`Unexpected token '<', "<html>" is not valid JSON`, '收到的内容无法识别，请稍后重试。'],
 ])('puts what the author can do before the English text "%s"', async (text, advice) => {
   const channels = createMemoryChannels()
   channels.handle('openExternalUrl', () => Promise.reject(new Error(text)))
   expect(await channels.invoke('openExternalUrl', '')).toEqual({ success: false, error: `${advice}（${text}）` })
+  const quoted = `没有发布。${failureText(new Error(text), '')}`
+  expect(failureText(new Error(quoted), '')).toBe(quoted)
 })
 
 it('tells why the cloud was out of reach, and not how it was asked', async () => {

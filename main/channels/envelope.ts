@@ -6,7 +6,10 @@ import type { ChannelHandler, ChannelSender } from './types'
 
 /** What the runtime says of a connection that failed or broke, and of an answer that some gateway has put in between. */
 const NETWORK_ADVICE: readonly [RegExp, string][] = [
-  [/^(?:fetch failed|terminated)$/, '网络连接失败或中断，请检查网络后重试。'],
+  [
+    /^(?:fetch failed|terminated)$|\b(?:ECONNRESET|ETIMEDOUT|EPIPE|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH)\b/,
+    '网络连接失败或中断，请检查网络后重试。',
+  ],
   [/\bECONNREFUSED\b/, '无法连接服务，它可能没有启动，请检查后重试。'],
   [/ is not valid JSON$|^Unexpected end of JSON input$/, '收到的内容无法识别，请稍后重试。'],
 ]
@@ -16,7 +19,8 @@ const reasonOf = (error: unknown) => (errorCode(error) === 'CLOUD_TRANSPORT_ERRO
 
 function inWords(message: string): string {
   const [, advice] = NETWORK_ADVICE.find(([pattern]) => pattern.test(message)) ?? []
-  return advice ? `${advice}（${message}）` : withStorageAdvice(message)
+  // A failure that was put in words is also quoted in others.
+  return advice && !message.includes(advice) ? `${advice}（${message}）` : withStorageAdvice(message)
 }
 
 /** For pages, and so without secrets. */

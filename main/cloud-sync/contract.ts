@@ -1,3 +1,4 @@
+import { failureText } from '@main/channels/envelope'
 import { singleFlight } from '@main/cloud/session/single-flight'
 import {
   evaluateWorkspaceCloudSyncContract,
@@ -5,7 +6,6 @@ import {
   supportsChapterAssetAssociations,
   type WorkspaceCloudSyncContract,
 } from '@shared/cloud-sync/contract'
-import { errorMessage } from '@shared/values'
 
 export const CLOUD_WORKSPACE_CONTRACT_CACHE_MS = 5 * 60_000
 
@@ -24,7 +24,7 @@ export function createWorkspaceSyncContract(read: () => Promise<WorkspaceCloudSy
 
   const contractOr = (refusal: string, fallback: string) =>
     fetchCloudWorkspaceSyncContract().catch((cause) => {
-      throw new Error(refusal + errorMessage(cause, fallback), { cause })
+      throw new Error(refusal + failureText(cause, fallback), { cause })
     })
 
   return {

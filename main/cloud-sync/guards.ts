@@ -1,11 +1,12 @@
 // What the signed-in user may do with a team's project at this moment. Each guard passes in silence, or fails with a
 // sentence for the user.
+import { failureText } from '@main/channels/envelope'
 import type { CloudClient } from '@main/cloud/client'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { normalizeScopeId } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
 import { requiresExplicitCanonicalChapterSync, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
-import { asRecord, errorMessage, trimmedText } from '@shared/values'
+import { asRecord, trimmedText } from '@shared/values'
 import { readWorkspaceCloudProjectBinding } from './state/binding'
 
 /** As long as this, a manager or leader goes on writing while the cloud is out of reach. */
@@ -80,7 +81,7 @@ export function createTeamCloudGuards({ cloud, fetchCloudTeamProductionBoard }: 
     if (!forceRefresh && isKnownToWrite(binding, session)) return
 
     const board = await fetchCloudTeamProductionBoard(cloudProjectId).catch((cause) => {
-      const reason = ['无法确认项目经理权限，团队正式正文保持只读。', errorMessage(cause)].filter(Boolean)
+      const reason = ['无法确认项目经理权限，团队正式正文保持只读。', failureText(cause, '')].filter(Boolean)
       throw new Error(reason.join(' '), { cause })
     })
     if (WRITING_ROLES.includes(cacheTeamProjectAuthority(localProjectId, cloudProjectId, board))) return

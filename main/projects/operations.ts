@@ -13,7 +13,7 @@ import { copyProjectLocalAssets } from './copy-assets'
 import { type AssetDeletion, deleteProjectLocalAssets, preflightProjectLocalAssets } from './delete-assets'
 import { jimengTaskDatabasePath, readJimengOutputPaths } from './jimeng-tasks'
 import { type ProjectPlace, userDataRoot } from './places'
-import { deleteProjectLocalRecords, releaseLibraryDocuments } from './purge-records'
+import { deleteAbandonedAdaptationRun, deleteProjectLocalRecords, releaseLibraryDocuments } from './purge-records'
 import { assertProjectFilesUnusedByOtherProjects, readOtherProjectIds } from './references'
 
 export interface ProjectRemoval extends ProjectPlace {
@@ -59,6 +59,7 @@ async function removeProject(removal: ProjectRemoval): Promise<{ pendingSessionC
   await purge(root, jimengTaskDatabasePath(root), (db) => deleteProjectLocalRecords(db, projectId))
   await purge(root, getWorkspaceDbPath(dataDir), (db) => {
     releaseLibraryDocuments(db, projectId)
+    deleteAbandonedAdaptationRun(db, projectId)
     deleteProjectLocalRecords(db, projectId)
   })
   return result

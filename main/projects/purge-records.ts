@@ -66,6 +66,17 @@ export function deleteProjectLocalRecords(db: SqliteDatabase, projectId: string)
   })
 }
 
+/** The adaptation run that only this project's fusion board still needed, since its book is gone from the library. */
+export function deleteAbandonedAdaptationRun(db: SqliteDatabase, projectId: string): void {
+  const named = "iif(json_valid(fusion_workspace_json), fusion_workspace_json ->> '$.adaptationRunId', NULL)"
+  db.prepare(
+    `DELETE FROM adaptation_deconstruction_runs
+      WHERE id IN (SELECT ${named} FROM project_workspace_settings WHERE id = @projectId)
+        AND id NOT IN (SELECT coalesce(${named}, '') FROM project_workspace_settings WHERE id <> @projectId)
+        AND reference_work_id NOT IN (SELECT id FROM reference_works)`,
+  ).run({ projectId })
+}
+
 /** The documents of a book in the library outlive the project that they happened to be filed under. */
 export function releaseLibraryDocuments(db: SqliteDatabase, projectId: string): void {
   db.prepare(

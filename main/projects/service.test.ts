@@ -122,6 +122,21 @@ test.each(['1.png', '1-0123456789abcdef.png'])(
   },
 )
 
+test.each([
+  ['goes with the last board that needs it', 'gone', GONE, 0],
+  ['stays for another board', 'gone', KEPT, 1],
+  ['stays with its book', 'w1', GONE, 1],
+])('an adaptation run %s', async (_, workId, otherBoard, left) => {
+  const { db, remove } = await openLibrary()
+  db.prepare('INSERT INTO adaptation_deconstruction_runs VALUES (?, ?, ?, ?, ?, ?)').run('r', workId, '', '{}', '', '')
+  const board = JSON.stringify({ adaptationRunId: 'r' })
+  db.prepare('UPDATE project_workspace_settings SET fusion_workspace_json = ? WHERE id IN (?, ?)').run(
+    ...[board, GONE, otherBoard],
+  )
+  expect(await remove()).toMatchObject({ success: true })
+  expect(db.prepare('SELECT id FROM adaptation_deconstruction_runs').all()).toHaveLength(left)
+})
+
 test('no subject closes anything until every refusal has been made', async () => {
   const { root, store, load, save, remove } = await openLibrary()
   const taken: string[] = []

@@ -63,10 +63,19 @@ export function createSkillRegistry(folders: SkillFolders): SkillRegistry {
   const getAllSkills = (projectId?: string) =>
     catalogues.get(folderNameOf(projectId)) ?? catalogues.get(NO_PROJECT) ?? []
 
+  async function refresh(folderName: string): Promise<void> {
+    catalogues.set(folderName, await scanSkillsFromDisk(folderName))
+  }
+
   return {
     async refreshRegistry(projectId) {
       const folderName = folderNameOf(projectId)
-      catalogues.set(folderName, await scanSkillsFromDisk(folderName))
+      try {
+        await refresh(folderName)
+      } catch (error) {
+        if (!catalogues.has(NO_PROJECT)) await refresh(NO_PROJECT)
+        throw error
+      }
     },
     getAllSkills,
     getSkillById: (skillId, projectId) => getAllSkills(projectId).find((skill) => skill.id === skillId),

@@ -116,9 +116,8 @@ it('lists the skills to pages, and never those of a folder that a project id poi
 })
 
 it('goes on with the skills it knows when a folder cannot be listed', async () => {
-  const { registry, channels, prepare } = setUp({ 'projects/p1': 'a file in place of the folder' })
-  await registry.refreshRegistry()
-  expect((await prepare('chapter-first-draft', {})).usedSkillIds).toEqual(['story-long-write'])
+  const { channels, prepare } = setUp({ 'projects/p1': 'a file in place of the folder' })
+  expect((await prepare('chapter-first-draft', { projectId: 'p1' })).usedSkillIds).toEqual(['story-long-write'])
   expect(await channels.invoke('scanProjectSkills', 'p1')).toMatchObject({
     success: true,
     skills: [{}, {}],

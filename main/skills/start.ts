@@ -23,8 +23,7 @@ export function startSkills(
     getActiveCloudSkillRoots: cloudSkills.getActiveCloudSkillRoots,
   })
   registerSkillChannels(channels, registry, cloudSkills)
-  // After the window is up: the cloud's share needs the session, and the credential store may take its time.
-  lifecycle.add('skills', { start: () => registry.refreshRegistry(), stop: worker.stop })
+  lifecycle.add('skills', { stop: worker.stop })
 
   const accountFollower: AccountFollower = {
     afterScopeChange: () => syncWithinLimit(cloudSkills),

@@ -3,11 +3,11 @@ import { parallelDocumentCodec } from '@main/workspace/rows/chapters'
 import { deleteRow, statement, upsertRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceStore } from '@main/workspace/store'
-import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { serializeStoryboardMarkdown } from '@shared/markdown/storyboard-html'
 import {
+  copyOfChanged,
   isCopyFor,
   keptTextNote,
   type SplitAuthor,
@@ -54,12 +54,6 @@ export function createEpisodeDocuments(
   const targetOf = (documents: ChapterParallelDocument[], modelKey: string) =>
     resolveSplitTarget(documents, { chapterId, skill, modelKey, duration: options.duration })
 
-  /** A text that the run has not seen is the author's, and lives on beside the new one. */
-  function copyOfChanged(replaced?: ChapterParallelDocument): ChapterParallelDocument | undefined {
-    if (!replaced || before.some(({ id, content }) => id === replaced.id && content === replaced.content)) return
-    return { ...replaced, id: uniqueId('parallel'), title: conflictCopyTitle(replaced.title) }
-  }
-
   function change(choose: (held: ChapterParallelDocument[]) => DocumentChange) {
     return workspace.writeRecords((db) => {
       const body = readStoredChapterBody(db, projectId, chapterId)
@@ -91,7 +85,7 @@ export function createEpisodeDocuments(
         const createdAt = replaced?.createdAt
         const stored = documentOf(author, { id, title, content, storyboardSoftCheck, createdAt })
         const copies = held.filter((document) => document.id !== id && isCopyFor(document, stored))
-        return { stored, copy: copyOfChanged(replaced), removed: copies.map((copy) => copy.id) }
+        return { stored, copy: copyOfChanged(replaced, before), removed: copies.map((copy) => copy.id) }
       })
       return { documentId: stored.id, isOutdated }
     },

@@ -18,6 +18,8 @@ export interface PageAnswer {
   savedFiles: string[]
   /** How many times the host has told the pages of changed works. A load says so of itself, in its answer. */
   workspaceChanges?: number
+  /** How many times in all, with those of this page. These events have left before the answer. */
+  changesBefore: number
 }
 
 export interface PageEvent {

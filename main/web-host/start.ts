@@ -33,6 +33,7 @@ function countChanges() {
       last = { number: last.number + 1, maker }
       return last.number
     },
+    count: () => last.number,
     for: (pageId: string) => (last.maker === pageId ? lastOfOthers : last.number),
   }
 }
@@ -91,14 +92,16 @@ export async function startWebHost(
       if (member === 'loadWorkspace' && loadId) page.loadId = loadId
       if (member === 'saveWorkspace' && (!loadId || loadId !== page.loadId)) {
         // Without its base nothing tells what it has changed from what others have written meanwhile.
-        return { json: toJson({ success: true, skipped: true, cloudSyncGeneration: 0 }), savedFiles: [] }
+        const skipped = toJson({ success: true, skipped: true, cloudSyncGeneration: 0 })
+        return { json: skipped, savedFiles: [], changesBefore: changes.count() }
       }
       const heldChanges = changes.for(pageId)
       const { result, savedFiles } = await answering(chosenFiles, () => channels.answer(member, request, page.windowId))
+      const changesBefore = changes.count()
       if (member === 'loadWorkspace')
-        return { json: toJson({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles }
+        return { json: toJson({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles, changesBefore }
       const answer = member === 'saveWorkspace' ? { ...asRecord(result), takesAbridged: true } : result
-      return { json: toJson(answer), savedFiles, workspaceChanges: changes.for(pageId) }
+      return { json: toJson(answer), savedFiles, workspaceChanges: changes.for(pageId), changesBefore }
     },
     closePage: pages.close,
     async stop(): Promise<void> {

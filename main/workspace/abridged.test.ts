@@ -42,7 +42,7 @@ test('a save that only names a project stores what an earlier publication carrie
   await save(sent)
 
   expect([Object.keys(sent.workspaces), sent.knowledgeDocuments]).toEqual([['p2'], []])
-  expect(channels.events('onWorkspaceSync')[0]?.__coldChapterIds).toHaveLength(3)
+  expect(Object.keys(channels.events('onWorkspaceSync')[0]!.workspaces)).toEqual(['p1'])
   expect(chaptersOf(await stored())).toEqual(['甲<p>p1</p>', '乙<p>p2</p>', '第1章：开篇<p>p3</p>'])
   expect((await stored()).knowledgeDocuments).toHaveLength(1)
 })

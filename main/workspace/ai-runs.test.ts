@@ -1,5 +1,5 @@
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
-import { aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { appendAiRun } from './ai-runs'
 import { openSeededWorkspace } from './testing'
@@ -20,4 +20,26 @@ it('keeps the last 200 runs of a project, whether or not a page has heard of the
   const runs = (await stored()).workspaces.p1?.aiRuns
   expect(runs?.map(({ id }) => id)).toEqual([...aiRuns.slice(1).map(({ id }) => id), 'new'])
   expect(runs?.[4]).toMatchObject({ status: 'error', diagnostic })
+})
+
+it('tells of the runs and assets in books that a page does not hold, also of those that are not saved yet', async () => {
+  const chapters = [aChapter({ title: '渡口' }), aChapter({ id: 'c2' })]
+  const { load, channels } = await openSeededWorkspace(
+    aPayload(
+      {},
+      {
+        projects: [aProject(), aProject({ id: 'p2' })],
+        workspaces: { p1: aWorkspace({ aiRuns: [aRun('held')] }), p2: aWorkspace({ chapters }) },
+      },
+    ),
+  )
+  const page = await load()
+  const aiRuns = [aRun('new', { projectId: 'p2', chapterId: 'c1' })]
+  const characters = [aCharacter({ id: 'hero' })]
+  const p2 = { ...page.workspaces.p2!, aiRuns, characters }
+  await channels.invoke('publishWorkspaceSync', { ...page, workspaces: { ...page.workspaces, p2 } })
+  expect(await channels.invoke('listAiRuns', { heldProjectIds: ['p1'] })).toMatchObject({
+    books: { p2: { aiRuns: [{ id: 'new' }], chapters: [{ id: 'c1', title: '渡口' }] } },
+  })
+  expect(await channels.invoke('listAssetIds', undefined)).toEqual({ success: true, ids: ['hero'] })
 })

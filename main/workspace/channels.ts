@@ -1,14 +1,16 @@
 import type { ChannelSender } from '@main/channels/types'
 import { logError } from '@main/support/log-error'
-import { canWrite } from '@main/support/sqlite'
+import { canWrite, type SqliteDatabase } from '@main/support/sqlite'
 import type { AnswerOf } from '@shared/channels'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
-import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedText } from '@shared/values'
+import { asRecord, asText, errorCode, errorMessage, isRecord, trimmedList, trimmedText } from '@shared/values'
 import { type AbridgedPayload, restore } from '@shared/workspace/abridged'
+import { withBooks } from '@shared/workspace/books'
 import { DEFAULT_THEME, readCloudSyncGeneration } from '@shared/workspace/envelope'
 import type { WorkspacePayload } from '@shared/workspace/types'
+import { readAssetIds, readRunLogs } from './across-books'
 import { readChapterAssociations, readStoredChapter, readStoredChapterVersion } from './chapters'
 import type { WorkspaceCore, WorkspaceStoreOptions } from './core'
 import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
@@ -24,7 +26,7 @@ import {
 import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
 import { projectReadOptions } from './snapshot/project'
-import { readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
+import { readSelectedProjectId, readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
 import { withoutDeletedLocalProjects } from './tombstones'
 
@@ -72,16 +74,23 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       try {
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
           if (canWrite(db)) core.writePublications(db)
-          const { partial, projectId: named } = asRecord(request)
+          const { partial, projectId: named, opens, books } = asRecord(request)
           const projectId = partial === true ? trimmedText(named) : ''
-          const part = projectId ? projectReadOptions(projectId, { bodies: !coldChapterBodies }) : { coldChapterBodies }
+          const part = projectId
+            ? projectReadOptions(projectId, { bodies: !coldChapterBodies })
+            : {
+                coldChapterBodies,
+                books: Array.isArray(books)
+                  ? [...new Set([readSelectedProjectId(db), ...books.map(String)])]
+                  : undefined,
+              }
           const stored = readWorkspaceSnapshot(db, { ...part, skipsDamage: db.readonly })
           // The connection would keep the library's pages in its cache, beside the records.
           db.pragma('shrink_memory')
           const payload = core.steps.filterLoaded(db, stored)
-          if (projectId) noteProjectGiven(page, payload, projectId)
-          else {
-            if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db, stored)
+          if (opens === true) noteProjectGiven(page, payload, projectId)
+          if (!projectId) {
+            if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db)
             setDarkMode(payload.appSettings.darkMode)
           }
           if (partial !== true) {
@@ -159,6 +168,21 @@ function registerChapterChannels(core: WorkspaceCore, { channels, env = process.
   })
 }
 
+/** With what the pages have not saved yet. */
+function registerQuestionsAcrossBooks(core: WorkspaceCore, { channels }: WorkspaceStoreOptions): void {
+  const readAll = <T>(read: (db: SqliteDatabase) => T) =>
+    core.readInTurn((db) => {
+      if (canWrite(db)) core.writePublications(db)
+      return read(db)
+    })
+
+  channels.handle('listAiRuns', async (request) => {
+    const held = trimmedList(asRecord(request).heldProjectIds)
+    return { success: true, books: await readAll((db) => readRunLogs(db, held)) }
+  })
+  channels.handle('listAssetIds', async () => ({ success: true, ids: await readAll(readAssetIds) }))
+}
+
 function readSettingsRequest(request: unknown): AppSettingsRecord {
   const { theme, selectedProjectId, appSettings } = asRecord(request)
   if (typeof theme !== 'string' || !isRecord(appSettings)) throw new Error('设置数据不完整，没有保存')
@@ -182,8 +206,10 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     const page = core.pageOf(windowId)
     const serial = ++lastSerial
     const payload = receive(core, page, received, serial)
+    // One that speaks only of some books leaves the list as it is.
+    const isWhole = () => isPublishable({ ...payload, projects: payload.projects ?? page.base?.payload.projects })
     // What a broken payload lacks would be filled in with defaults, over what the author has.
-    if (!isStale(core, payload) && !isPublishable(payload)) throw new Error('工作区数据不完整，没有保存')
+    if (!isStale(core, payload) && !isWhole()) throw new Error('工作区数据不完整，没有保存')
     const { saved, cloudSyncGeneration } = await core
       .inTurn((db) => {
         if (isStale(core, payload)) return { cloudSyncGeneration: core.generation }
@@ -222,9 +248,10 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       let repaired = false
       const { __explicitCloudDeletes, ...published } = payload
       const changed = Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] !== page.shared?.[id])
+      const spoken = withBooks(published, (id) => changed.includes(id))
       const shared = protectWorkspaceImagesFromStaleSnapshot(
         // The other windows may be ahead of this one.
-        withoutDeletedLocalProjects(db, withMissingPatches(page, published)),
+        withoutDeletedLocalProjects(db, withMissingPatches(page, spoken)),
         { workspaces: readStoredAssets(db, changed) },
         {
           explicitlyRemovedImagesByEntity: core.steps.readRemovedImages(db, changed),
@@ -241,5 +268,6 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
 export function registerWorkspaceChannels(core: WorkspaceCore, options: WorkspaceStoreOptions): void {
   registerLoads(core, options)
   registerChapterChannels(core, options)
+  registerQuestionsAcrossBooks(core, options)
   registerSaves(core, options)
 }

@@ -9,11 +9,12 @@ import { createGate } from '@shared/async/gate'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
 import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
-import type { PagePatch } from '@shared/workspace/patch'
+import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
 import { migrateLegacyWorkspaceFile } from './legacy-file'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
+import { reportNewImages } from './new-images'
 import {
   baseOfPayload,
   dropTakenPatches,
@@ -69,6 +70,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     dataDirectory,
     onOpened(db) {
       reportSyncMarks(db, steps.afterSyncMarks)
+      reportNewImages(db, announceNewImages)
       return migrateLegacyWorkspaceFile(db, dataDirectory, (payload) =>
         writeWorkspaceSnapshotAttempt(db, { payload }, { steps, assets }),
       )
@@ -262,6 +264,11 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       else if (page.base) (page.patches ??= []).push(numbered)
     }
     channels.broadcast('onWorkspacePatch', numbered, writerId === undefined ? {} : { exceptWindowId: writerId })
+  }
+
+  function announceNewImages(projectId: string, newImages: NewImages[]): void {
+    const isOnShelf = ({ base }: PageState) => base !== undefined && !base.payload.workspaces[projectId]
+    if ([...pages.values()].some(isOnShelf)) announcePatch({ projectId, changes: [], newImages })
   }
 
   /** Without a writer, it is one of the pages that has asked for the writes, and knows of them. */

@@ -1,12 +1,11 @@
 import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { baseOfPayload, type PageState } from './page-state'
-import { payloadFromRows } from './rows/from-rows'
 import { statement } from './rows/statements'
 import { ownerColumn, TABLES, type TableRows } from './rows/tables'
 import { normalizeReceivedPayload } from './snapshot/base'
 import { withWrites } from './snapshot/plan'
-import { type ReadOptions, readTableRows } from './snapshot/read'
+import { type ReadOptions, readTableRows, snapshotOfRows } from './snapshot/read'
 import { planSnapshot } from './snapshot/write'
 import type { WorkspaceStepList } from './steps'
 
@@ -42,7 +41,7 @@ export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, step
         .filter(({ table }) => stored.has(table))
       return writes.length > 0 ? ownedBy(withWrites(stored, writes), projectId) : stored
     })
-    return steps.filterLoaded(db, payloadFromRows(rows, options.coldChapterBodies === true))
+    return steps.filterLoaded(db, snapshotOfRows(db, rows, options))
   }
 
   /** Answers the same object until a connection writes or a page publishes. */

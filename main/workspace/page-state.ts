@@ -4,7 +4,7 @@ import { chapterFieldsOf, withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
 import { readPatchSerial } from '@shared/workspace/envelope'
-import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
+import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
 
@@ -88,20 +88,25 @@ export function dropTakenPatches(page: PageState, received: unknown): void {
 /** Oldest first. */
 export const statesOf = (page: PageState): PageState[] => [...(page.earlier?.values() ?? []), page]
 
-/**
- * The page takes this one project over from a payload that it was given. One that it holds already stays as it was: of
- * that the page takes single records, and the others would pass for deleted.
- */
-export function noteProjectGiven({ base }: PageState, given: WorkspacePayload, projectId: string): void {
-  const project = given.projects.find(({ id }) => id === projectId)
-  const workspace = given.workspaces[projectId]
-  if (!base || !project || !workspace || base.payload.workspaces[projectId]) return
-  const { projects, workspaces } = base.payload
-  base.payload = {
-    ...base.payload,
-    projects: [...projects.filter(({ id }) => id !== projectId), project],
-    workspaces: { ...workspaces, [projectId]: workspace },
+function withBookOf(held: WorkspacePayload, given: WorkspacePayload, projectId: string): WorkspacePayload {
+  const isListed = held.projects.some(({ id }) => id === projectId)
+  return {
+    ...held,
+    projects: isListed ? held.projects : [...held.projects, ...given.projects.filter(({ id }) => id === projectId)],
+    workspaces: { ...held.workspaces, [projectId]: given.workspaces[projectId]! },
+    __coldChapterIds: [...(held.__coldChapterIds ?? []), ...(given.__coldChapterIds ?? [])],
+    __chapterWordCounts: { ...held.__chapterWordCounts, ...given.__chapterWordCounts },
   }
+}
+
+/** The page takes this one book over from a payload that it was given. */
+export function noteProjectGiven(page: PageState, given: WorkspacePayload, projectId: string): void {
+  const { base, lastPassed, patches } = page
+  if (!base || !given.workspaces[projectId]) return
+  base.payload = withBookOf(base.payload, given, projectId)
+  if (lastPassed) page.lastPassed = withBookOf(lastPassed, given, projectId)
+  // The book came with these in it, though the page may not have named them yet.
+  page.patches = patches?.map((patch) => (patch.projectId === projectId ? { ...patch, ...shelfPartOf(patch) } : patch))
 }
 
 /** A page that sends in this generation has carried its changes over from the earlier ones. */

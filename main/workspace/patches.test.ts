@@ -1,5 +1,4 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { chapterKey } from '@shared/chapters/chapter-key'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { withPagePatch } from '@shared/workspace/patch'
@@ -95,7 +94,7 @@ it('what one page saves reaches the others record by record, and their saves lea
   ])
 })
 
-it('counts a patch as taken in only once the page holds its project', async () => {
+it('counts a patch as taken in only once the page lists its project', async () => {
   const { load, save, store, channels } = await openLibrary()
   const db = await store.ensureWorkspaceDb()
   const works = () => db.prepare('SELECT id FROM reference_works').pluck().all()
@@ -117,13 +116,11 @@ it('counts a patch as taken in only once the page holds its project', async () =
 
   page.workspaces.p1!.characters[0]!.role = '反派'
   await channels.invoke('publishWorkspaceSync', page)
-  const key = chapterKey('p2', 'c2')
-  const published = { __coldChapterIds: expect.arrayContaining([key]), __chapterWordCounts: { [key]: 3000 } }
-  expect(channels.events('onWorkspaceSync')).toMatchObject([{ projects: [{ id: 'p1' }, { id: 'p2' }], ...published }])
+  expect(channels.events('onWorkspaceSync')).toMatchObject([{ projects: [{ id: 'p1' }, { id: 'p2' }] }])
   await save(page)
   expect(works()).toEqual(['w1'])
 
-  const { payload } = accepted(await channels.invoke('loadWorkspace', { partial: true, projectId: 'p2' }))
+  const { payload } = accepted(await channels.invoke('loadWorkspace', { partial: true, projectId: 'p2', opens: true }))
   expect(payload.projects).toHaveLength(1)
   const projects = [...page.projects, ...payload.projects]
   await save({ ...page, projects, workspaces: { ...page.workspaces, ...payload.workspaces } })

@@ -10,8 +10,8 @@ import type { RowWrite } from './snapshot/plan'
 export interface LoadSteps {
   /** What a snapshot may show of the stored one, to a page or to the host. It may hold one project only. Reads only. */
   filterLoaded?(db: SqliteDatabase, snapshot: WorkspacePayload): WorkspacePayload
-  /** Once a page's load is answered, with the snapshot as stored. Nobody waits for it. */
-  afterLoad?(db: SqliteDatabase, stored: WorkspacePayload): unknown
+  /** Once a page's load is answered. Nobody waits for it. */
+  afterLoad?(db: SqliteDatabase): unknown
 }
 
 /** A committed save. `payload` may hold one project only, and chapters without their bodies. */
@@ -97,8 +97,7 @@ export function createWorkspaceSteps() {
 
     filterLoaded: (db: SqliteDatabase, stored: WorkspacePayload) =>
       subjects.reduce((snapshot, { steps }) => steps.filterLoaded?.(db, snapshot) ?? snapshot, stored),
-    afterLoad: (db: SqliteDatabase, stored: WorkspacePayload) =>
-      tellAll('afterLoad', (steps) => steps.afterLoad?.(db, stored)),
+    afterLoad: (db: SqliteDatabase) => tellAll('afterLoad', (steps) => steps.afterLoad?.(db)),
 
     readRemovedImages(db: SqliteDatabase, projectIds: string[]): RemovedImages {
       const all = new Map<string, string[]>()

@@ -5,13 +5,14 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { ChapterMutationPayload, WorkspaceMutationReceipt } from '@shared/mutations/types'
+import { withBooks } from '@shared/workspace/books'
 import type { PagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { registerWorkspaceChannels } from './channels'
 import { createWorkspaceCore, type WorkspaceStoreOptions } from './core'
 import { createWorkspaceImageMutationLock, type WorkspaceImageMutationLock } from './image-lock'
 import { createLatestSnapshot } from './latest-snapshot'
-import { statesOf } from './page-state'
+import { type PageState, statesOf } from './page-state'
 import { chapterMutations, replaceBodyKeepingVersion } from './replace-body'
 import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
@@ -113,6 +114,10 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   const tellPages = (snapshot: WorkspacePayload) =>
     channels.broadcast('onWorkspaceSync', { ...snapshot, __cloudSyncGeneration: core.generation })
 
+  const booksOfPage = ({ base }: PageState) => Object.keys(base?.payload.workspaces ?? {})
+  /** Whoever holds no other books needs to hear of none. */
+  const inPages = () => ({ coldChapterBodies: true, books: [...new Set([...pages.values()].flatMap(booksOfPage))] })
+
   /** A deletion takes one project only, so what a page changed in the others still counts. */
   function keepStatesOfPages(): void {
     for (const page of pages.values()) {
@@ -122,10 +127,12 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   }
 
   function replaceInPages(db: SqliteDatabase): void {
-    const snapshot = steps.filterLoaded(db, readWorkspaceSnapshot(db, { coldChapterBodies: true }))
+    const snapshot = steps.filterLoaded(db, readWorkspaceSnapshot(db, inPages()))
     for (const page of pages.values()) {
-      page.base &&= baseOf(snapshot, page.base)
-      page.lastPassed &&= snapshot
+      const held = new Set(booksOfPage(page))
+      const given = withBooks(snapshot, (id) => held.has(id))
+      page.base &&= baseOf(given, page.base)
+      page.lastPassed &&= given
       page.patches = undefined
     }
     core.generation++
@@ -234,7 +241,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         keepStatesOfPages()
         replaceInPages(db)
       }),
-    announceLatestSnapshot: () => core.inTurn((db) => tellPages(latest.get(db))),
+    announceLatestSnapshot: () => core.inTurn((db) => tellPages(latest.read(db, inPages()))),
     flushWorkspace: () => core.inTurn(core.writePublications),
     writeHeldChanges,
     flushWorkspaceOnQuit,

@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { asRecord, asText } from '@shared/values'
+import { booksOf } from '@shared/workspace/books'
 import type { WorkspacePayload } from '@shared/workspace/types'
 
 export function ensureDeletedLocalProjectsSchema(db: SqliteDatabase): void {
@@ -18,7 +19,7 @@ export function withoutDeletedLocalProjects(db: SqliteDatabase, payload: Workspa
   return {
     ...payload,
     projects,
-    workspaces: Object.fromEntries(Object.entries(payload.workspaces).filter(([id]) => !deleted.has(id))),
+    workspaces: booksOf(payload.workspaces, (id) => !deleted.has(id)),
     knowledgeDocuments: payload.knowledgeDocuments?.filter(
       ({ projectId, metadata }) => !deleted.has(projectId || asText(asRecord(metadata).projectId)),
     ),

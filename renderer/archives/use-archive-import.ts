@@ -62,7 +62,7 @@ export function useArchiveImport() {
       if (answer.canceled) return
       if (!answer.success) throw new Error(answer.error)
       await store.initialize()
-      store.openProject(answer.selectedProjectId)
+      void store.openProject(answer.selectedProjectId)
       close()
       message.success('项目归档包已导入')
     } catch (error) {
@@ -81,7 +81,7 @@ export function useArchiveImport() {
     try {
       await saveFirst(store, '保存当前项目失败')
       await store.initialize()
-      store.openProject(projectId)
+      void store.openProject(projectId)
     } catch {
       message.error('项目已导入，项目列表刷新失败')
     }

@@ -63,12 +63,12 @@ export const cloudEntityTypeLabel = (type: string) =>
   type.startsWith('story_') ? '故事状态' : (ENTITY_TYPE_LABELS[type] ?? type)
 
 /** What a picture was drawn for. A record that is gone is told by its id. */
-export function mediaTargetLabel(item: CloudMediaHistoryItem, workspace: ProjectWorkspace): string {
+export function mediaTargetLabel(item: CloudMediaHistoryItem, workspace: ProjectWorkspace | undefined): string {
   if (item.kind !== 'image' || !item.targetType) return ''
   const { requestKind, targetType, targetId } = item
   if (requestKind === 'canvas_image') return '砚舟画布'
   const kind = ASSET_KIND_LIST.find(({ entityType }) => entityType === targetType)
-  const record = kind && workspace[kind.collection].find(({ id }) => id === targetId)
+  const record = kind && workspace?.[kind.collection].find(({ id }) => id === targetId)
   return `${cloudEntityTypeLabel(targetType)} · ${record?.name || targetId}`
 }
 

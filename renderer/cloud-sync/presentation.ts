@@ -40,7 +40,6 @@ export type SyncPresentationEntry = Pick<
   | 'pendingAutomaticEntities'
 >
 
-/** A conflict reads as a sync that goes on, since the host settles those that the cloud reports. */
 export function resolveCloudProjectSyncPresentation(
   entry: SyncPresentationEntry,
   { syncing, online, activeTeamId }: SyncPresentationContext = {},
@@ -72,7 +71,12 @@ export function resolveCloudProjectSyncPresentation(
   if (state === 'archived' || entry.status === 'archived') {
     return shown('云项目在回收站', 'archived', '本机副本已保留；恢复团队云项目后会继续同步', 'open-recycle-bin')
   }
-  if (entry.conflictCount > 0 || state === 'conflict') {
+  // The host settles what it can. What is still open waits for the author, however often the sync runs.
+  if (entry.conflictCount > 0) {
+    const detail = `${entry.conflictCount} 处内容在本机和云端都改过，等你决定以哪一份为准；在此之前本机草稿会保留`
+    return shown('有内容差异', 'pending', detail, 'resolve-conflicts')
+  }
+  if (state === 'conflict') {
     return shown('正在自动同步', 'syncing', '正在采用团队云最新资料；本机正文草稿会继续保留')
   }
   if (state === 'error' || entry.lastError) {

@@ -15,7 +15,9 @@ import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import type { Pinia } from 'pinia'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { type Component, createApp, h, nextTick, reactive } from 'vue'
+import CloudDetailsDialog from './CloudDetailsDialog.vue'
 import HistoriesDialog from './HistoriesDialog.vue'
+import { resolveCloudProjectSyncPresentation } from './presentation'
 import { useCloudProjects } from './use-cloud-projects'
 import { autoPullSafeBoundUpdates } from './use-sync-overview'
 
@@ -130,11 +132,17 @@ it.each([
 
 it('only works with nothing unsent take in what is new by themselves', async () => {
   const pullWorkspaceCloudChanges = vi.fn<PlatformApi['pullWorkspaceCloudChanges']>(async () => ({ success: false }))
-  await startStore(libraryOf(1), { pullWorkspaceCloudChanges })
-  const revisions = { behind: 2, current: 1, edited: 2 }
-  sharedCloudProjectPreviews.value = Object.entries(revisions).map(
-    ([cloudProjectId, revision]) => ({ cloudProjectId, revision }) as CloudProjectPreview,
-  )
+  const previewsAt = (revisions: Record<string, number>) =>
+    Object.entries(revisions).map(
+      ([cloudProjectId, revision]) => ({ cloudProjectId, revision, ownerType: 'team' }) as CloudProjectPreview,
+    )
+  const projects = previewsAt({ behind: 2, current: 1, edited: 2 })
+  await startStore(libraryOf(1), {
+    pullWorkspaceCloudChanges,
+    getWorkspaceCloudProjectPreviews: async () => ({ success: true, result: { schemaVersion: 1, projects } }),
+  })
+  // From an earlier visit.
+  sharedCloudProjectPreviews.value = previewsAt({ behind: 1, current: 1, edited: 1 })
   holds(
     { cloudProjectId: 'edited', backgroundSyncState: 'pending' },
     { cloudProjectId: 'current' },
@@ -162,4 +170,14 @@ it('a list that arrives late is not shown under the next work', async () => {
   await nextTick()
   await nextTick()
   expect(document.body.textContent).not.toContain('云端版本 11')
+})
+
+it('the details tell what of a team’s work is on this machine only', async () => {
+  const { pinia } = await startStore(libraryOf(1), {
+    readUnsharedWork: async () => ({ success: true, result: { chapters: 1, others: 3 } }),
+  })
+  const project = boundProject({})
+  const presentation = resolveCloudProjectSyncPresentation(project, { activeTeamId: 'mine' })
+  mount(() => h(CloudDetailsDialog, { show: true, project, presentation, title: 'p1', busy: false }), pinia)
+  await shows('最新的 1 章正文和 3 项资料只在本机')
 })

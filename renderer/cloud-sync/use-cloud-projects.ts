@@ -138,7 +138,7 @@ export function useCloudProjects(openSettings: () => void) {
       else message.success('云端作品已同步到本机，图片会在打开时自动加载')
       const opened = overview.projects.find((project) => project.cloudProjectId === cloudProjectId)?.localProjectId
       // An author who has gone elsewhere meanwhile stays there.
-      if (opened && (await whenHeld(opened)) && store.currentView === 'projects') store.openProject(opened)
+      if (opened && (await whenHeld(opened)) && store.currentView === 'projects') void store.openProject(opened)
     } catch (error) {
       message.error(errorMessage(error, '同步云端作品失败'))
     } finally {

@@ -1,11 +1,11 @@
 import { describeAwaited } from '@renderer/ai/awaited'
+import { describeUnshared } from '@renderer/cloud-sync/unshared'
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview, loadWorkspaceCloudProjectPreviews } from '@renderer/store/cloud-projects'
 import { isAnyEpisodeInCloudWork } from '@renderer/storyboard/cloud/unfinished-tasks'
 import type { ProjectRecord } from '@shared/projects/types'
-import { unitWordsOf } from '@shared/projects/unit-words'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import { useMessage } from 'naive-ui'
 
@@ -13,16 +13,10 @@ const LONG_NOTICE = { duration: 4000 }
 const GOES_WITH_IT = '本机项目资料、任务记录、审核草稿、受管图片/音视频、项目专属 Skill，以及当前和历史画布与缓存'
 const AND_BACKUPS = '并清理仅包含已删除项目的自动备份'
 
-/** What the team has not got, and nobody could bring back. Says nothing where the host cannot tell. */
-async function warnOfUnshared({ id, projectKind }: ProjectRecord): Promise<string> {
-  const answer = await platformApi.readUnsharedWork({ projectId: id }).catch(() => undefined)
-  if (!answer?.success) return ''
-  const { chapters, others } = answer.result
-  const parts = [
-    chapters > 0 && `${chapters} ${unitWordsOf(projectKind).counter}正文`,
-    others > 0 && `${others} 项资料`,
-  ].filter(Boolean)
-  return parts.length > 0 ? `\n\n团队云里没有本机最新的 ${parts.join('和 ')}，删除后无法找回。` : ''
+/** What the team has not got, and nobody could bring back. */
+async function warnOfUnshared(project: ProjectRecord): Promise<string> {
+  const unshared = await describeUnshared(project)
+  return unshared && `\n\n团队云里没有本机最新的 ${unshared}，删除后无法找回。`
 }
 
 /** Asks, then deletes. The question stays open when the deletion fails. */
@@ -31,11 +25,16 @@ export function useProjectDeletion() {
   const message = useMessage()
   const confirm = useConfirm()
 
+  async function isInCloudWork(projectId: string): Promise<boolean> {
+    // A work that cannot be read can still be deleted.
+    if (!(await store.ensureProjectWorkspace(projectId))) return false
+    const chapterIds = store.getProjectWorkspace(projectId).chapters.map(({ id }) => id)
+    return isAnyEpisodeInCloudWork(projectId, chapterIds)
+  }
+
   /** What is under way for it, and comes to nobody once it is gone. */
   async function warnOfAwaited({ id, projectKind }: ProjectRecord): Promise<string> {
-    const chapterIds = store.getProjectWorkspace(id).chapters.map((chapter) => chapter.id)
-    const isInCloud =
-      projectKind === 'short-drama' && (await isAnyEpisodeInCloudWork(id, chapterIds).catch(() => false))
+    const isInCloud = projectKind === 'short-drama' && (await isInCloudWork(id).catch(() => false))
     return (describeAwaited(id) ?? '') + (isInCloud ? '云端正在生成分镜，删除后就收不到了。' : '')
   }
 

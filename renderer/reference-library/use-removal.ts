@@ -16,7 +16,7 @@ function cancelJobsOf(referenceWorkId: string): void {
   }
 }
 
-/** Runs of up to 32 MB that nothing leads to any more. A fusion board reads its book's chapters from the run it names. */
+/** Runs of up to 32 MB that nothing leads to any more. The host keeps those that a saved fusion board names. */
 async function deleteRunsOf(referenceWorkId: string): Promise<void> {
   const named = new Set(
     Object.values(useAppStore().projectWorkspaces).map(({ fusionWorkspace }) => fusionWorkspace?.adaptationRunId),

@@ -1,41 +1,32 @@
-import { useAppStore } from '@renderer/store'
-import { installFakeBridge } from '@renderer/testing/fake-bridge'
-import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { waitFor } from '@tests/waits'
-import { createPinia, disposePinia } from 'pinia'
 import { expect, onTestFinished, test } from 'vitest'
 import { createMemoryHistory } from 'vue-router'
 import { useAppNavigationSync } from './navigation-sync'
 import { createVqRouter } from './routes'
 
+/** Of the projects only p1 is in memory, and p3 is foreign. */
 async function openAt(address?: string) {
-  installFakeBridge()
-  const pinia = createPinia()
-  onTestFinished(() => disposePinia(pinia))
-  const store = useAppStore(pinia)
-  const withChapter = (id: string) => aWorkspace({ chapters: [aChapter({ id })] })
-  const workspaces = { p1: withChapter('c1'), p2: withChapter('c2'), foreign: withChapter('c3') }
-  store.applyWorkspaceState(
-    aPayload({}, { workspaces, projects: Object.keys(workspaces).map((id) => aProject({ id })) }),
-  )
+  const started = await startStore(libraryOf(1, 1, 1))
+  const { store } = started
   const router = createVqRouter(createMemoryHistory())
   if (address) await router.push(address)
-  onTestFinished(useAppNavigationSync(store, { router, isProjectAuthorized: (id) => id !== 'foreign' }).stop)
-  store.hasHydrated = true
+  const sync = useAppNavigationSync(store, { router, isProjectAuthorized: (id) => id !== 'p3' })
+  onTestFinished(sync.stop)
   const arrive = (path: string, view: string) =>
     waitFor(() => expect([router.currentRoute.value.fullPath, store.currentView]).toEqual([path, view]))
-  return { store, router, arrive }
+  return { ...started, ...sync, router, arrive }
 }
 
 test.each([
   [undefined, '/projects', 'projects'],
   ['/?from=mail', '/projects?from=mail', 'projects'],
   ['/projects/unknown/workbench', '/projects', 'projects'],
-  ['/projects/foreign/workbench/outline', '/projects', 'projects'],
-  ['/projects/p1/chapters/c2', '/projects', 'projects'],
-  ['/projects/p2/chapters', '/projects/p2/chapters/c2', 'chapter-studio'],
+  ['/projects/p3/workbench/outline', '/projects', 'projects'],
+  ['/projects/p1/chapters/p2-c1', '/projects', 'projects'],
+  ['/projects/p2/chapters', '/projects/p2/chapters/p2-c1', 'chapter-studio'],
   ['/projects/p2/workbench/nonsense', '/projects/p2/workbench/overview', 'workbench'],
-  ['/projects/p2/workbench/chapters', '/projects/p2/chapters/c2', 'chapter-studio'],
+  ['/projects/p2/workbench/chapters', '/projects/p2/chapters/p2-c1', 'chapter-studio'],
   ['/projects/p1/workbench/deconstruction', '/deconstruction', 'deconstruction-library'],
   ['/fusion/studio?projectId=p1', '/fusion/setup', 'fusion-setup'],
 ])('%s ends at %s', async (opened, path, view) => {
@@ -45,12 +36,37 @@ test.each([
 test('moves of the store enter the history, and going back moves the store', async () => {
   const { store, router, arrive } = await openAt('/projects/p1/workbench/outline')
   await arrive('/projects/p1/workbench/outline', 'workbench')
-  store.openChapterStudio('c1')
-  await arrive('/projects/p1/chapters/c1', 'chapter-studio')
+  store.openChapterStudio('p1-c1')
+  await arrive('/projects/p1/chapters/p1-c1', 'chapter-studio')
   router.back()
   await arrive('/projects/p1/workbench/outline', 'workbench')
 
   store.backToProjects('p2')
   await arrive('/projects', 'projects')
-  expect(store.selectedProjectId).toBe('p2')
+  await waitFor(() => expect(store.selectedProjectId).toBe('p2'))
+})
+
+test('an address that waits for its book gives way to an author who goes elsewhere meanwhile', async () => {
+  const { store, host, router, arrive, isPlaced } = await openAt('/projects/p1/workbench/outline')
+  await arrive('/projects/p1/workbench/outline', 'workbench')
+  expect(isPlaced.value).toBe(true)
+  let answer = () => {}
+  const asked = new Promise<void>((resolve) => (answer = resolve))
+  const load = host.api.loadWorkspace.getMockImplementation()!
+  host.api.loadWorkspace.mockImplementation((request) => asked.then(() => load(request)))
+
+  await router.push('/projects/p2/chapters/p2-c1')
+  expect([store.selectedProjectId, store.currentView]).toEqual(['p1', 'workbench'])
+  store.showView('wizard')
+  answer()
+  await arrive('/wizard', 'wizard')
+  expect(store.selectedProjectId).toBe('p1')
+})
+
+test('a book that cannot be read leaves the author where he is, with a notice', async () => {
+  const { host, notices, router, arrive } = await openAt('/wizard')
+  host.api.loadWorkspace.mockRejectedValueOnce(new Error('磁盘错误'))
+  await router.push('/projects/p2/workbench/outline')
+  await arrive('/wizard', 'wizard')
+  expect(notices).toEqual([expect.stringContaining('磁盘错误')])
 })

@@ -1,4 +1,4 @@
-import { getCurrentScope, onScopeDispose, watch } from 'vue'
+import { getCurrentScope, onScopeDispose, ref, watch } from 'vue'
 import type { LocationQueryRaw, Router } from 'vue-router'
 import { STATE_QUERY_KEYS } from './routes'
 import { applyRouteToStore, canonicalPathForStore, type NavigableStore, type ProjectPredicate } from './store-address'
@@ -16,6 +16,8 @@ export function useAppNavigationSync(store: NavigableStore, { router, isProjectA
   let initialized = false
   let draining = false
   let stopped = false
+  /** False until the address that the page was opened with has been followed, which may have to wait for a book. */
+  const isPlaced = ref(false)
 
   const canonical = () => canonicalPathForStore(store, isProjectAuthorized)
   const isLive = () => !stopped && store.hasHydrated
@@ -44,7 +46,9 @@ export function useAppNavigationSync(store: NavigableStore, { router, isProjectA
     while (isLive()) {
       const route = router.currentRoute.value
       if (!route.matched.length) break
-      const correction = applyRouteToStore(store, route, isProjectAuthorized)
+      const correction = await applyRouteToStore(store, route, isProjectAuthorized)
+      // While its book was coming, the author went back or on.
+      if (router.currentRoute.value !== route) continue
       if (!correction) break
 
       const storeAddress = canonical()
@@ -71,6 +75,7 @@ export function useAppNavigationSync(store: NavigableStore, { router, isProjectA
       storeMoved = await applyRoutes()
     } finally {
       draining = false
+      isPlaced.value = true
     }
     if (storeMoved && isLive()) await pushStoreRoute()
   }
@@ -103,5 +108,5 @@ export function useAppNavigationSync(store: NavigableStore, { router, isProjectA
   }
   if (getCurrentScope()) onScopeDispose(stop)
 
-  return { stop }
+  return { isPlaced, stop }
 }

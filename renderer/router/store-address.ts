@@ -62,8 +62,27 @@ export function canonicalPathForStore(store: NavigableStore, isAuthorized?: Proj
   }
 }
 
-/** Moves the store to the place that the route names. */
-export function applyRouteToStore(store: NavigableStore, route: Route, isAuthorized?: ProjectPredicate): Correction {
+/** The project that the route opens. */
+function projectOf({ name, params, query }: Route, store: NavigableStore): string {
+  if (name === 'fusion-studio') return asText(query.projectId)
+  if (name === 'video-analysis') return store.selectedProjectId || (store.projects[0]?.id ?? '')
+  return decodePathSegment(params.projectId)
+}
+
+/** Moves the store to the place that the route names, once the book is there. */
+export async function applyRouteToStore(
+  store: NavigableStore,
+  route: Route,
+  isAuthorized?: ProjectPredicate,
+): Promise<Correction> {
+  const projectId = projectOf(route, store)
+  const mustCome = storeHasProject(store, projectId, isAuthorized) && !store.projectWorkspaces[projectId]
+  // Otherwise the book cannot be read, or the author has gone elsewhere meanwhile.
+  if (!mustCome || (await store.awaitProject(projectId))) return moveStore(store, route, isAuthorized)
+  return canonicalPathForStore(store, isAuthorized)
+}
+
+function moveStore(store: NavigableStore, route: Route, isAuthorized?: ProjectPredicate): Correction {
   const { name } = route
   const projectId = decodePathSegment(route.params.projectId)
   const chapterId = decodePathSegment(route.params.chapterId)
@@ -72,7 +91,7 @@ export function applyRouteToStore(store: NavigableStore, route: Route, isAuthori
   if (isOneOf(name, PROJECT_ROUTES)) {
     if (!storeHasProject(store, projectId, isAuthorized)) return leaveToProjects(store)
     if (chapterId && !hasChapter(store, projectId, chapterId)) return leaveToProjects(store)
-    if (projectId !== store.selectedProjectId) store.openProject(projectId)
+    if (projectId !== store.selectedProjectId) void store.openProject(projectId)
   }
   if (isOneOf(name, PLAIN_PAGES)) {
     store.showView(name)
@@ -94,8 +113,8 @@ export function applyRouteToStore(store: NavigableStore, route: Route, isAuthori
     case 'deconstruction-adaptation':
       return void applyAdaptation(store, route)
     case 'cover':
-      store.selectedProjectId = ''
-      store.currentView = 'cover-workbench'
+      void store.selectProject('')
+      store.showView('cover-workbench')
       return undefined
     case 'project-cover':
       return void store.openCoverWorkbenchPage(projectId)
@@ -113,7 +132,7 @@ function leaveToProjects(store: NavigableStore): Correction {
 
 /** Answers whether the address named the panel that is now shown. */
 function applyWorkbench(store: NavigableStore, projectId: string, panel: string): boolean {
-  if (panel === 'deconstruction') store.currentView = 'deconstruction-library'
+  if (panel === 'deconstruction') store.showView('deconstruction-library')
   else if (panel === 'chapters') store.openChapterStudio(store.getProjectWorkspace(projectId).chapters[0]?.id ?? '')
   else store.setPanel(isWorkbenchPanel(panel) ? panel : 'overview')
   return isWorkbenchPanel(panel)
@@ -127,7 +146,7 @@ function applyAdaptation(store: NavigableStore, { query }: Route): void {
   }
   store.adaptationReferenceWorkId = ''
   store.adaptationDeconstructionOpenMode = 'latest'
-  store.currentView = 'deconstruction-adaptation'
+  store.showView('deconstruction-adaptation')
 }
 
 function applyFusionStudio(store: NavigableStore, route: Route, isAuthorized?: ProjectPredicate): Correction {
@@ -136,9 +155,9 @@ function applyFusionStudio(store: NavigableStore, route: Route, isAuthorized?: P
   const passes = storeHasProject(store, projectId, isAuthorized)
   if (requested && !passes) return leaveToProjects(store)
   if (!passes || !store.getProjectWorkspace(projectId).fusionWorkspace) {
-    store.currentView = 'fusion-setup'
+    store.showView('fusion-setup')
     return plainPath('fusion-setup')
   }
-  store.openFusionStudio(projectId)
+  void store.openFusionStudio(projectId)
   return requested ? undefined : { path: route.path, hash: route.hash, query: { ...route.query, projectId } }
 }

@@ -4,7 +4,7 @@ import type { StoreCore } from './core'
 
 export type AiRunLog = ReturnType<typeof createAiRunLog>
 
-export function createAiRunLog({ workspaces, persistence, resets }: StoreCore) {
+export function createAiRunLog({ workspaces, changeProject, resets }: StoreCore) {
   // The wizard's runs carry the id of a project that is made only afterwards.
   const waitingRuns = new Map<string, AiRunRecord[]>()
   resets.add(() => waitingRuns.clear())
@@ -12,12 +12,9 @@ export function createAiRunLog({ workspaces, persistence, resets }: StoreCore) {
   function appendAiRun(rawProjectId: string, run: AiRunRecord): void {
     const projectId = rawProjectId.trim()
     if (!projectId) return
-    const isListed = workspaces.updateProjectWorkspace(projectId, (held) => ({
-      ...held,
-      aiRuns: withAiRun(held.aiRuns, run, projectId),
-    }))
-    if (isListed) persistence.schedulePersist('fast')
-    else waitingRuns.set(projectId, withAiRun(waitingRuns.get(projectId) ?? [], run, projectId))
+    if (workspaces.findProject(projectId)) {
+      changeProject(projectId, (held) => ({ ...held, aiRuns: withAiRun(held.aiRuns, run, projectId) }))
+    } else waitingRuns.set(projectId, withAiRun(waitingRuns.get(projectId) ?? [], run, projectId))
   }
 
   /** The runs that a project which is being made starts with. */

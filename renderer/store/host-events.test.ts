@@ -13,6 +13,7 @@ test.for([
     { title: '空白', content: ' ', sourceType: 'canon-fact' },
   ]
   const meta = normalizeAiRun({ id: 'run', task, projectId: 'p2', producedKnowledgeDocuments })
+  await store.ensureProjectWorkspace('p2')
   bridge.emit('onAiRunEvent', { projectId: '', meta })
   bridge.emit('onAiRunEvent', { projectId: '', meta })
   expect(store.aiRuns).toEqual([])
@@ -30,4 +31,35 @@ test('the issues of a chapter go with an empty report and with the chapter', asy
   store.deleteChapter('p1-c2')
   await nextTick()
   expect([...store.chapterPostGenerationIssues.keys()]).toEqual(['p1-c3'])
+})
+
+test('a proposal for a book on the shelf brings it, and is saved before the window closes', async () => {
+  const { store, host, bridge } = await startStore(libraryOf(1, 1))
+  const producedSettingProposal = { worldviewCreates: [{ type: '地理', title: '渡口', content: '一条船' }] }
+  const run = normalizeAiRun({ id: 'run', task: 'global-assistant', projectId: 'p2' })
+  // The host stores the runs themselves.
+  bridge.emit('onAiRunEvent', { projectId: 'p2', meta: run })
+  expect(host.api.loadWorkspace).toHaveBeenCalledOnce()
+  bridge.emit('onAiRunEvent', { projectId: 'p2', meta: { ...run, producedSettingProposal } })
+  await store.flushBeforeClose()
+  expect(host.storage.payload.workspaces.p2).toMatchObject({
+    globalAssistantSessions: [{ proposal: producedSettingProposal }],
+    chapters: [{ id: 'p2-c1' }],
+  })
+})
+
+test('a report about a chapter of a book on the shelf waits for its author', async () => {
+  const { store, bridge } = await startStore(libraryOf(1, 1, 1))
+  const issues = [{ stage: 'pipeline', severity: 'warning', message: '未同步', detail: '' } as const]
+  for (const projectId of ['p2', 'p3', 'gone'])
+    bridge.emit('onChapterPostGenerationIssues', {
+      projectId,
+      chapterId: `${projectId}-c1`,
+      chapterIndex: 1,
+      generatedAt: '',
+      issues,
+    })
+  await store.openProject('p2')
+  await nextTick()
+  expect([...store.chapterPostGenerationIssues.keys()]).toEqual(['p2-c1', 'p3-c1'])
 })

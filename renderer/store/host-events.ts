@@ -55,7 +55,11 @@ function createChapterReports<Report extends { projectId: string; chapterId: str
 
   core.resets.add(() => keep(() => false))
   watch(core.state.projectWorkspaces, () =>
-    keep(({ projectId, chapterId }) => core.workspaces.findChapter(projectId, chapterId) !== undefined),
+    keep(({ projectId, chapterId }) =>
+      core.workspaces.findWorkspace(projectId)
+        ? core.workspaces.findChapter(projectId, chapterId) !== undefined
+        : core.workspaces.findProject(projectId) !== undefined,
+    ),
   )
   return { reports, receive, dismiss }
 }
@@ -73,11 +77,13 @@ export function createHostEvents(
   function handleAiRunEvent({ projectId, meta }: AiRunEvent): void {
     if (!meta) return
     const runProjectId = projectId || trimmedText(meta.projectId) || core.state.selectedProjectId.value
-    runLog.appendAiRun(runProjectId, meta)
+    // The host has stored the run. Other windows hear of it too, and need not bring its book for that.
+    if (!core.books.isOnShelf(runProjectId)) runLog.appendAiRun(runProjectId, meta)
     const stored = core.state.knowledgeDocuments.value
     const documents = producedDocuments(meta, runProjectId).map((document) => withRightfulKey(document, stored))
     if (documents.length > 0) knowledge.mergeKnowledgeDocuments(documents)
-    assistant.mergeProducedGlobalAssistantProposal(meta, runProjectId)
+    if (meta.producedSettingProposal)
+      core.books.whenHeld(runProjectId, () => assistant.mergeProducedGlobalAssistantProposal(meta, runProjectId))
   }
 
   const bridge = getPlatformBridgeOrNull()

@@ -1,5 +1,7 @@
 import { registerWebPlatformAdapter } from '@renderer/platform/api'
-import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { useAppStore } from '@renderer/store'
+import { installFakeBridge } from '@renderer/testing/fake-bridge'
+import { createFakeWorkspaceHost, libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import { mergePatchImageList } from '@shared/images/patch-image-list'
 import { normalizeOutlineItems } from '@shared/outline/items'
@@ -7,7 +9,8 @@ import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY } from '@shared/outline/placeholders
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { aParallelDocument } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
-import { describe, expect, it, vi } from 'vitest'
+import { createPinia, disposePinia, setActivePinia } from 'pinia'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
 useFakeClock()
@@ -34,8 +37,8 @@ describe('loading a short drama', () => {
     expect(titles).toEqual(['第1集：作者所题', '第2集：误会'])
   })
 
-  it('drops the empty volumes that older versions generated', async () => {
-    const library = drama()
+  it('drops the empty volumes that older versions generated, as soon as its book is there', async () => {
+    const library = { ...drama(), selectedProjectId: '' }
     library.workspaces.p1!.outlineVolumes.push(
       createOutlineVolume({
         id: 'volume-1700000000000',
@@ -43,8 +46,12 @@ describe('loading a short drama', () => {
         summary: SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY,
       }),
     )
-    const { host } = await startStore(library)
+    const { store, host } = await startStore(library)
     await settle()
+    expect(host.api.saveWorkspace).not.toHaveBeenCalled()
+    await store.openProject('p1')
+    await settle()
+    expect(host.storage.payload.workspaces.p1?.outlineVolumes).toHaveLength(1)
     expect(host.storage.payload.__explicitCloudDeletes).toMatchObject([{ entityType: 'outline_volume' }])
   })
 
@@ -58,7 +65,29 @@ describe('loading a short drama', () => {
   })
 })
 
+it('loads the books anew that it holds, since another may have written them', async () => {
+  const { store, host } = await startStore(libraryOf(1, 1, 1))
+  await store.openProject('p2')
+  await store.openProject('p1')
+  host.storage.payload.workspaces.p2!.chapters[0]!.title = '归档所题'
+  await store.initialize()
+  expect(Object.keys(store.projectWorkspaces).toSorted()).toEqual(['p1', 'p2'])
+  expect(store.getProjectWorkspace('p2').chapters).toMatchObject([{ title: '归档所题' }])
+})
+
 describe('a snapshot from outside', () => {
+  it('is older than the load that the page starts with', async () => {
+    const host = createFakeWorkspaceHost(libraryOf(1, 1))
+    const bridge = installFakeBridge(host.api)
+    const pinia = setActivePinia(createPinia())
+    onTestFinished(() => disposePinia(pinia))
+    const store = useAppStore()
+    const starting = store.initialize()
+    bridge.emit('onWorkspaceSync', { ...host.coldPayload(), workspaces: {} })
+    await starting
+    expect([store.selectedProjectId, store.chapters.length]).toEqual(['p1', 1])
+  })
+
   it('keeps the place and the unsaved text, and is not published back', async () => {
     const { store, host, bridge } = await startStore(libraryOf(3, 1))
     store.selectChapter('p1-c2')

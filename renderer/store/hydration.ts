@@ -7,22 +7,27 @@ import { findLegacyGeneratedEmptyVolumeIds } from '@shared/outline/volumes'
 import { normalizeProjectSummary } from '@shared/projects/normalize'
 import { normalizeAppSettings } from '@shared/settings/normalize'
 import { errorMessage, finiteNumber, isSameValue } from '@shared/values'
+import { booksOf } from '@shared/workspace/books'
 import { DEFAULT_THEME, readChapterWordCounts, readColdChapterKeys } from '@shared/workspace/envelope'
 import { buildWorkspaceMapFromLegacy } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { accountResets } from './account-resets'
 import type { StoreCore } from './core'
 
+type Workspaces = WorkspacePayload['workspaces']
+
 export type Hydration = ReturnType<typeof createHydration>
 
 /** Fills the store from the host. */
-export function createHydration({ state, ledger, workspaces, bodies, persistence, abridging, resets }: StoreCore) {
+export function createHydration(core: StoreCore) {
+  const { state, ledger, workspaces, books, bodies, persistence, abridging, resets } = core
+
   /** Answers whether chapters were made that storage does not have yet. */
-  function applyWorkspaces(payload: Partial<WorkspacePayload>): boolean {
-    const stored = payload.workspaces ?? buildWorkspaceMapFromLegacy(payload, state.selectedProjectId.value)
-    const projectIds = new Set([...Object.keys(stored), ...state.projects.value.map(({ id }) => id)])
-    const entries = [...projectIds].map((id) => [id, workspaces.normalizeWorkspaceForProject(id, stored[id])] as const)
-    state.projectWorkspaces.value = Object.fromEntries(entries)
+  function applyWorkspaces(stored: Workspaces, staying: Workspaces): boolean {
+    const entries = Object.entries(stored).map(
+      ([id, workspace]) => [id, workspaces.normalizeWorkspaceForProject(id, workspace)] as const,
+    )
+    state.projectWorkspaces.value = { ...staying, ...Object.fromEntries(entries) }
     return entries.some(([id, { chapters }]) => chapters.length > (stored[id]?.chapters?.length ?? 0))
   }
 
@@ -34,6 +39,7 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     }
   }
 
+  /** A payload speaks of some books only. The others stay as they are, unless their project is gone. */
   function applyWorkspaceState(payload: Partial<WorkspacePayload> | null | undefined, keepProjectId = ''): void {
     if (!payload) return
     state.theme.value = payload.theme || DEFAULT_THEME
@@ -43,12 +49,18 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     const open = chapterKey(state.selectedProjectId.value, state.selectedChapterId.value)
     const cold = readColdChapterKeys(payload)
     const shown = cold.has(open) ? [...typed, open] : typed
-    ledger.restart(cold, Object.entries(readChapterWordCounts(payload)), shown)
     // The workspaces are normalized by their project's kind, and the works against their documents.
     state.projects.value = (payload.projects ?? []).map((project) => normalizeProjectSummary(project))
-    state.selectedProjectId.value =
+    const selected =
       workspaces.findProject(keepProjectId)?.id ?? payload.selectedProjectId ?? state.projects.value[0]?.id ?? ''
-    const madeChapters = applyWorkspaces(payload)
+    const stored = payload.workspaces ?? buildWorkspaceMapFromLegacy(payload, selected)
+    const held = state.projectWorkspaces.value
+    const staying = booksOf(held, (id) => !(id in stored) && workspaces.findProject(id) !== undefined)
+    const replaced = new Set([...Object.keys(stored), ...Object.keys(held)].filter((id) => !(id in staying)))
+    ledger.restart(replaced, cold, Object.entries(readChapterWordCounts(payload)), shown)
+    const madeChapters = applyWorkspaces(stored, staying)
+    const isOnShelf = workspaces.findProject(selected) && !workspaces.findWorkspace(selected)
+    state.selectedProjectId.value = isOnShelf ? '' : selected
     keepUnsavedBodies()
     state.appSettings.value = normalizeAppSettings(payload.appSettings)
     state.coverWorkbenchHistory.value = payload.coverWorkbenchHistory ?? []
@@ -75,9 +87,10 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     abridging.noteGiven(given.workspaces ?? {}, Object.fromEntries(asGiven))
   }
 
-  function cleanupLegacyGeneratedEmptyVolumes(): number {
+  function cleanupLegacyGeneratedEmptyVolumes(projectIds = Object.keys(state.projectWorkspaces.value)): number {
     let removed = 0
-    for (const { id: projectId, projectKind } of state.projects.value) {
+    for (const projectId of projectIds) {
+      const projectKind = workspaces.getProjectKind(projectId)
       const volumeIds = findLegacyGeneratedEmptyVolumeIds({ projectKind, ...workspaces.getProjectWorkspace(projectId) })
       if (volumeIds.length === 0) continue
       for (const volumeId of volumeIds) persistence.queueExplicitCloudDelete(projectId, 'outline_volume', volumeId)
@@ -94,7 +107,9 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
   async function load(): Promise<void> {
     const epoch = state.webWorkspaceEpoch.value
     try {
-      const answer = await platformApi.loadWorkspace(undefined)
+      // Loaded again, the page goes on with the books that it holds, which must be as they are stored now.
+      if (books.areComing()) await books.settled()
+      const answer = await platformApi.loadWorkspace({ books: Object.keys(state.projectWorkspaces.value) })
       if (epoch !== state.webWorkspaceEpoch.value) return
       if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)
       // A browser that is signed out is given nothing, which must never be saved as the author's works.
@@ -127,6 +142,8 @@ export function createHydration({ state, ledger, workspaces, bodies, persistence
     }
     noteGiven(given, payload)
   }
+
+  books.onArrival((projectId) => cleanupLegacyGeneratedEmptyVolumes([projectId]))
 
   async function initialize(): Promise<void> {
     await load()

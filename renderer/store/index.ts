@@ -69,6 +69,7 @@ export const useAppStore = defineStore('app', () => {
   const projects = createProjectLifecycle(core, navigation, runLog, unread, reviewDrafts)
   const assistant = createAssistantSessions(core)
   const knowledge = createKnowledge(core, projects)
+  createWorkspacePatches(core, unread)
 
   return joinMembers([
     core.state,
@@ -77,7 +78,6 @@ export const useAppStore = defineStore('app', () => {
     createWorkspaceUpdates(core),
     hydration,
     createRemoteSnapshots(core, hydration, unread),
-    createWorkspacePatches(core, unread),
     createPartialLoads(core),
     navigation,
     createSettings(core),

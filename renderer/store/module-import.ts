@@ -142,16 +142,23 @@ export function createModuleImport(core: StoreCore) {
     inspiration: importRecords('inspiration'),
   }
 
+  /** A book that cannot be read has told the author so. */
+  async function bringBook(projectId: string): Promise<void> {
+    if (await core.books.ensureProjectWorkspace(projectId)) return
+    throw new Error(workspaces.findProject(projectId) ? '作品读取失败，未执行导入' : PROJECT_GONE)
+  }
+
   /**
    * Merges an imported payload into a project and answers the ids of its chapters there, in the payload's order.
    * It rejects, with nothing changed, when a text that it would replace cannot be read.
    */
-  function importModuleData<Module extends ImportModule>(
+  async function importModuleData<Module extends ImportModule>(
     module: Module,
     payload: ImportPayloads[Module],
     mode: ImportMode,
     projectId = state.selectedProjectId.value,
   ): Promise<string[]> {
+    await bringBook(projectId)
     return importers[module](payload, mode, projectId)
   }
 

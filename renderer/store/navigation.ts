@@ -1,25 +1,51 @@
 import { hasDesktopBridge } from '@renderer/platform/api'
-import { watch } from 'vue'
+import { shallowRef, watch } from 'vue'
 import type { StoreCore } from './core'
 import { rememberOpenChapter } from './core/open-chapters'
 import type { AppView, WorkbenchPanel } from './places'
+
+const NOTICEABLE_MS = 300
 
 export type Navigation = ReturnType<typeof createNavigation>
 
 /** Which page is shown, and with which project and chapter. */
 export function createNavigation(core: StoreCore) {
-  const { state, workspaces, bodies, persistence } = core
+  const { state, workspaces, books, bodies, persistence } = core
   const { selectedProjectId, selectedChapterId, currentView, activePanel, pendingChapterInsertion } = state
 
-  /** Opens the project, or none for the empty id, without changing the page. */
-  function selectProject(projectId: string): void {
+  let lastRequest = 0
+  /** The project that the author has been waiting for long enough to notice. */
+  const slowProjectId = shallowRef('')
+
+  /** Brings the book of a project that is about to be opened. False when it cannot be, or something else was opened. */
+  async function awaitProject(projectId: string): Promise<boolean> {
+    const request = ++lastRequest
+    if (workspaces.findWorkspace(projectId)) return true
+    const timer = setTimeout(() => (slowProjectId.value = projectId), NOTICEABLE_MS)
+    const isThere = await books.ensureProjectWorkspace(projectId)
+    clearTimeout(timer)
+    if (slowProjectId.value === projectId) slowProjectId.value = ''
+    return isThere && request === lastRequest
+  }
+
+  /**
+   * Opens the project, or none for the empty id, without changing the page. What follows in `andThen` happens with it: at
+   * once when the book is in memory. A project that is still awaited gives way to whatever is opened after it.
+   */
+  async function selectProject(projectId: string, andThen?: () => void): Promise<boolean> {
+    if (projectId && !workspaces.findWorkspace(projectId)) {
+      if (!(await awaitProject(projectId))) return false
+    }
+    lastRequest += 1
     if (projectId !== selectedProjectId.value) {
       if (selectedProjectId.value) core.leaveChapter()
       state.currentChapterSelection.value = null
+      pendingChapterInsertion.value = null
     }
-    workspaces.ensureProjectWorkspace(projectId)
     selectedProjectId.value = projectId
     workspaces.syncSelectedChapter()
+    andThen?.()
+    return true
   }
 
   /** The desktop opens with the project that was selected last. */
@@ -28,6 +54,7 @@ export function createNavigation(core: StoreCore) {
   }
 
   function showView(view: AppView): void {
+    lastRequest += 1
     if (currentView.value === 'chapter-studio' && view !== 'chapter-studio') core.leaveChapter()
     currentView.value = view
   }
@@ -38,20 +65,22 @@ export function createNavigation(core: StoreCore) {
     showView('workbench')
   }
 
-  function openProject(projectId: string): void {
-    if (!workspaces.findProject(projectId)) return
-    selectProject(projectId)
-    pendingChapterInsertion.value = null
-    setPanel('overview')
+  /** Answers whether it is open. */
+  async function openProject(projectId: string): Promise<boolean> {
+    if (!workspaces.findProject(projectId)) return false
+    return selectProject(projectId, () => {
+      pendingChapterInsertion.value = null
+      setPanel('overview')
+    })
   }
 
   function backToProjects(projectId?: string): void {
-    if (projectId !== selectedProjectId.value) {
-      selectProject(workspaces.findProject(projectId ?? '')?.id ?? '')
-      pendingChapterInsertion.value = null
-      rememberSelection()
-    }
     showView('projects')
+    if (projectId === selectedProjectId.value) return
+    const next = workspaces.findProject(projectId ?? '')?.id ?? ''
+    // The one that is left closes at once, also when the next has to come first.
+    if (next && !workspaces.findWorkspace(next)) void selectProject('')
+    void selectProject(next, rememberSelection)
   }
 
   function ensureCurrentShortDramaChaptersFromOutline(): void {
@@ -104,16 +133,19 @@ export function createNavigation(core: StoreCore) {
     showView('deconstruction-adaptation')
   }
 
-  function openWithAnyProject(view: AppView, projectId = selectedProjectId.value): void {
+  async function openWithAnyProject(view: AppView, projectId = selectedProjectId.value): Promise<void> {
     const project = workspaces.findProject(projectId.trim()) ?? state.projects.value[0]
-    if (project) selectProject(project.id)
-    showView(view)
-    rememberSelection()
+    await selectProject(project?.id ?? selectedProjectId.value, () => {
+      showView(view)
+      rememberSelection()
+    })
   }
 
   return {
+    slowProjectId,
     showView,
     setPanel,
+    awaitProject,
     selectProject,
     openProject,
     backToProjects,

@@ -15,9 +15,11 @@ function mergeRecords<T extends { id: string }>(held: T[], loaded: T[], changedI
   ]
 }
 
-export function createPartialLoads({ state, workspaces, changeProject }: StoreCore) {
+export function createPartialLoads({ state, workspaces, books, changeProject }: StoreCore) {
   /** Takes over the asset cards that the host wrote. Answers whether the store was changed. */
   async function refreshProjectAssets(projectId: string, changed: ChangedAssetIds = {}): Promise<boolean> {
+    // A book that comes may have been read before they were written. One that nobody has asked for has time.
+    if (books.isOnItsWay(projectId)) await books.ensureProjectWorkspace(projectId)
     if (!workspaces.findWorkspace(projectId)) return false
     const epoch = state.webWorkspaceEpoch.value
     // Without `partial` the host would take the whole answer for known here, and the next save would delete the rest.

@@ -46,6 +46,8 @@ export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unr
   }
 
   function handleRemoteWorkspaceSync(payload: WorkspacePayload): void {
+    // The load under way is newer, and it alone brings the open book.
+    if (!state.hasHydrated.value) return
     core.editorFlushes.call()
     persistence.receiveRemoteSnapshot(payload, applyRemoteWorkspaceState)
   }

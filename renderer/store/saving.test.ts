@@ -91,6 +91,7 @@ describe('typing', () => {
 
   it('cuts batches at 500 and by project', async () => {
     const { store, host } = await startStore(libraryOf(501, 1))
+    await store.ensureProjectWorkspace('p2')
     for (const { id } of store.chapters) store.updateChapter(id, { status: 'final' })
     store.updateChapterContent('<p>另一本</p>', 'p2-c1')
     await store.flushChapterMutations()

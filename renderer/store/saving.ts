@@ -4,10 +4,14 @@ import type { StoreCore } from './core'
 import type { SaveResult } from './persistence/types'
 
 /** The saving as pages see and steer it. */
-export function createSaving({ persistence, saveStatus, editorFlushes, notices, serializeWorkspaceState }: StoreCore) {
+export function createSaving(core: StoreCore) {
+  const { books, persistence, saveStatus, editorFlushes, notices, serializeWorkspaceState } = core
+
   /** Saves all that the page still holds: the editor's text, chapter changes, the workspace and the settings. */
-  function flushBeforeClose(): Promise<SaveResult> {
+  async function flushBeforeClose(): Promise<SaveResult> {
     editorFlushes.call()
+    // Something may be waiting to be written into them.
+    if (books.areComing()) await books.settled()
     return persistence.flushAll()
   }
 

@@ -1,7 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import type { PagePatch } from '@shared/workspace/patch'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
 
 useFakeClock()
@@ -102,36 +102,59 @@ it('reads the text of the open chapter again when somebody else wrote it', async
   expect(host.chapter('p1', 'p1-c1')?.content).toBe('<p>刚写的</p>')
 })
 
-it('loads a project that it does not hold once, however many patches arrive, and again after a failure', async () => {
+it('brings a book that a patch tells of before its project, and takes later ones in', async () => {
   const { store, host, bridge } = await startStore(libraryOf(1))
   const library = libraryOf(1, 1)
   library.workspaces.p2!.characters = [hero({})]
   const rename = (serial: number, name: string) =>
     bridge.emit('onWorkspacePatch', { projectId: 'p2', serial, changes: [upsert('character', hero({ name }))] })
 
-  host.api.loadWorkspace.mockClear()
   rename(1, '一')
-  rename(2, '二')
   await pass(0)
-  expect(host.api.loadWorkspace).toHaveBeenCalledOnce()
-  expect(vi.mocked(console.error).mock.lastCall?.[0]).toBe('[workspace] hydrate missing patch project failed:')
-
-  const release = delayNextAnswer(host.api.saveWorkspace)
-  store.createCharacter({ name: '周砚' })
-  await pass(1200)
+  expect(store.projects).toHaveLength(1)
   host.storage.payload = library
-  store.cloudSyncGeneration = 7
+  const release = delayNextAnswer(host.api.loadWorkspace)
+  rename(2, '二')
   rename(3, '三')
-  await pass(0)
-  expect(store.cloudSyncGeneration).toBe(7)
-  expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p2' })
-  expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('三')
   release()
   await pass(0)
+  expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('三')
   rename(4, '四')
   expect(store.projectWorkspaces.p2?.characters[0]?.name).toBe('四')
-  expect(store.projects.map(({ id }) => id).sort()).toEqual(['p1', 'p2'])
-  store.openProject('p2')
+  await store.openProject('p2')
   await store.ensureChapterBodyLoaded('p2-c1')
   expect(store.selectedChapter?.content).toBe('<p>正文1</p>')
+})
+
+it('hears of a book on the shelf what its card shows, and brings it for what ends there', async () => {
+  const { store, host, bridge } = await startStore(libraryOf(1, 1))
+  host.api.loadWorkspace.mockClear()
+  const project = { ...store.projects[1]!, title: '队友改的名' }
+  bridge.emit('onWorkspacePatch', {
+    projectId: 'p2',
+    serial: 1,
+    changes: [upsert('project', project), upsert('character', hero({}))],
+  })
+  await settle()
+  expect(store.projects.map(({ title }) => title)).toEqual(['p1', '队友改的名'])
+  expect([host.api.loadWorkspace.mock.calls, host.storage.payload.workspaces.p2?.chapters.length]).toEqual([[], 1])
+
+  store.createPlotThread({ title: '迟到的线索' }, 'p2')
+  await settle()
+  expect(host.storage.payload.workspaces.p2?.plotThreads).toMatchObject([{ title: '迟到的线索' }])
+  expect(host.storage.payload.workspaces.p2?.chapters).toHaveLength(1)
+})
+
+it('marks the new pictures of a book on the shelf, and none that it has had', async () => {
+  const library = libraryOf(1, 1)
+  library.workspaces.p2!.characters = [
+    hero({ characterImages: ['old.png'] }),
+    hero({ id: 'heroine', characterImages: ['new.png'] }),
+  ]
+  const { store, bridge } = await startStore(library)
+  const newImages = [{ entityType: 'character' as const, entityId: 'heroine', imagePaths: ['new.png'] }]
+  bridge.emit('onWorkspacePatch', { projectId: 'p2', serial: 1, changes: [], newImages })
+  await store.openProject('p2')
+  const isMarked = (id: string) => store.hasWorkspaceImageUnread('p2', 'character', id)
+  expect([isMarked('hero'), isMarked('heroine')]).toEqual([false, true])
 })

@@ -2,7 +2,7 @@ import type { StoreCore } from './core'
 import type { WorkspaceUpdater } from './core/workspaces'
 
 /** General ways to change a workspace. They publish the change; saving it is the caller's business. */
-export function createWorkspaceUpdates({ state, workspaces, persistence }: StoreCore) {
+export function createWorkspaceUpdates({ state, workspaces, books, persistence }: StoreCore) {
   const { updateProjectWorkspace, syncProjectWordCount, syncSelectedChapter } = workspaces
 
   function updateCurrentWorkspace(updater: WorkspaceUpdater, { syncWorkspace = true } = {}): void {
@@ -31,7 +31,9 @@ export function createWorkspaceUpdates({ state, workspaces, persistence }: Store
     updater: WorkspaceUpdater,
     { syncWorkspace = false } = {},
   ) {
-    if (updateProjectWorkspace(projectId, updater) && syncWorkspace) persistence.scheduleWorkspaceSync()
+    books.whenHeld(projectId, () => {
+      if (updateProjectWorkspace(projectId, updater) && syncWorkspace) persistence.scheduleWorkspaceSync()
+    })
   }
 
   return {
@@ -39,7 +41,7 @@ export function createWorkspaceUpdates({ state, workspaces, persistence }: Store
     getProjectKindForWorkspace: workspaces.getProjectKind,
     getChapterContext: workspaces.getChapterContext,
     normalizeWorkspaceForProject: workspaces.normalizeWorkspaceForProject,
-    ensureProjectWorkspace: workspaces.ensureProjectWorkspace,
+    ensureProjectWorkspace: books.ensureProjectWorkspace,
     updateProjectWorkspace,
     syncProjectWordCount,
     syncSelectedChapter,

@@ -77,6 +77,8 @@ export async function runScriptSplitBatch(
   const key = `${SCRIPT_SPLIT_BATCH_TASK_PREFIX}${projectId}:${uniqueId('batch')}`
   const lanes = storyboardOptions ? 1 : laneCountOf(concurrency)
   const count = runnable.length
+  store.flushEditorContent()
+  const orderedDocuments = store.chapterParallelDocuments
 
   async function splitEpisode({ id }: BatchEpisode, signal: AbortSignal): Promise<boolean> {
     if (!(await hasText(store, projectId, id)) || signal.aborted) return false
@@ -85,6 +87,7 @@ export async function runScriptSplitBatch(
       ...choices,
       project,
       storyboardOptions,
+      orderedDocuments,
       batchId: key,
       signal,
       onError: (error) => (failure = error),

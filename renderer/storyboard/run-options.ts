@@ -21,6 +21,8 @@ export interface ScriptSplitRunOptions {
   repairIssue?: StoryboardSoftCheckIssue
   /** With `softCheckDocument`: makes this video segment anew. */
   repairSegmentVideo?: number
+  /** The documents as they were when the author ordered a run that begins later. What has changed since is kept. */
+  orderedDocuments?: readonly ChapterParallelDocument[]
   resumeFineStoryboardDocument?: ChapterParallelDocument
   /** The words with which the author asked the assistant for the continuation. */
   userContinuationPrompt?: string

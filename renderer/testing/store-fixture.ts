@@ -7,6 +7,7 @@ import { withMutations } from '@shared/mutations/apply'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
+import { booksOf, withBooks } from '@shared/workspace/books'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { createPinia, disposePinia, setActivePinia } from 'pinia'
@@ -62,17 +63,25 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
   }
 
   const api = {
-    loadWorkspace: vi.fn<PlatformApi['loadWorkspace']>(async () => ({
-      success: true,
-      payload: coldPayload(),
-      bootstrapVersion: 2,
-      cloudSyncGeneration: storage.generation,
-    })),
+    loadWorkspace: vi.fn<PlatformApi['loadWorkspace']>(async ({ projectId, books } = {}) => {
+      const payload = coldPayload()
+      const asked = projectId ? [projectId] : books && [...books, payload.selectedProjectId]
+      return {
+        success: true,
+        payload: asked ? withBooks(payload, (id) => asked.includes(id)) : payload,
+        bootstrapVersion: 2,
+        cloudSyncGeneration: storage.generation,
+      }
+    }),
     saveWorkspace: vi.fn<PlatformApi['saveWorkspace']>(async (payload) => {
       const cloudSyncGeneration = storage.generation
       const skipped = (payload.__cloudSyncGeneration ?? 0) < cloudSyncGeneration
       if (skipped) return { success: true, skipped, cloudSyncGeneration }
-      storage.payload = mapChapters(structuredClone(payload), (entry, projectId) => {
+      // Of a book that the page does not hold, it says nothing.
+      const listed = new Set(payload.projects.map(({ id }) => id))
+      const others = booksOf(storage.payload.workspaces, (id) => listed.has(id))
+      const whole = { ...payload, workspaces: { ...others, ...payload.workspaces } }
+      storage.payload = mapChapters(structuredClone(whole), (entry, projectId) => {
         const isCold = payload.__coldChapterIds?.includes(chapterKey(projectId, entry.id))
         const keepsStored = isCold || getChapterCharacterCount(entry.content) === 0
         return keepsStored ? { ...entry, content: storedBody(projectId, entry.id) ?? '' } : entry
@@ -100,6 +109,7 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
       const { id, title, summary, status, wordTarget, content, humanizedContent } = row
       return { success: true, result: { id, title, summary, status, wordTarget, content, humanizedContent } }
     }),
+    listAssetIds: vi.fn<PlatformApi['listAssetIds']>(async () => ({ success: true, ids: [] })),
     flushWorkspaceMutations: vi.fn<PlatformApi['flushWorkspaceMutations']>(async () => ({ success: true })),
     saveAppSettings: vi.fn<PlatformApi['saveAppSettings']>(async () => ({ success: true })),
     recoverWorkspaceImageTasks: vi.fn<PlatformApi['recoverWorkspaceImageTasks']>(async () => ({

@@ -43,6 +43,11 @@ function withParticipants(
   return [...answered, ...others]
 }
 
+function withLeadFirst(cast: AdaptationCharacter[], { leadSelection }: AdaptationRun): AdaptationCharacter[] {
+  const lead = characterFinder(cast)(leadSelection?.name ?? '')
+  return lead ? [lead, ...cast.filter((character) => character !== lead)] : cast
+}
+
 function keyCards(cards: readonly AdaptationPlotCard[]): AdaptationPlotCard[] {
   const mainline = cards.filter(isMainlineProtagonistCard)
   const turning = mainline.filter((card) => TURNING_FUNCTIONS.includes(card.function))
@@ -135,11 +140,11 @@ export function normalizeCharacterAssetsResult(
   const ids = new Map(answered.map(({ id }, at) => [id, recognized[at]?.id ?? id]))
   const knownId = (reference: string) => ids.get(reference) ?? reference
 
-  const cast = withParticipants(
-    recognized.map((character) => ({ ...character, mergeCandidates: character.mergeCandidates.map(knownId) })),
-    known,
-    cards,
-  )
+  const people = recognized.map((character) => ({
+    ...character,
+    mergeCandidates: character.mergeCandidates.map(knownId),
+  }))
+  const cast = withLeadFirst(withParticipants(people, known, cards), run)
   const find = characterFinder(cast)
   const given = relationshipsOf(result.relationships, run.relationships, (reference) => find(knownId(reference))?.id)
   const parts = partsOf(cast, cards, run.leadSelection?.name)

@@ -84,7 +84,8 @@ const ANSWER = {
 it('weighs the merges that a model proposes', () => {
   const run = runOf(CARDS)
   const cast = normalizeCharacterAssetsResult(ANSWER, run)
-  const [qing, ghost] = cast.characters
+  const [lead, qing, ghost] = cast.characters
+  expect(lead?.name).toBe('沈舟')
   expect(qing?.mergeSuggestions).toMatchObject([
     {
       targetCharacterId: 'character-2',
@@ -102,7 +103,7 @@ it('weighs the merges that a model proposes', () => {
 it('knows people again in a new analysis, though it numbers them anew', () => {
   const last = normalizeCharacterAssetsResult(ANSWER, runOf(CARDS))
   // 老鬼 was merged into 阿青 since, 沈舟 has a note, and a card names 沈舟 by the id.
-  const [qing, ghost, lead] = last.characters
+  const [lead, qing, ghost] = last.characters
   if (!qing || !ghost || !lead) throw new Error('no cast')
   const run = runOf([...CARDS, { id: 'c4', participatingCharacterIds: [lead.id] }], {
     characters: [

@@ -1,4 +1,5 @@
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import type { LoggedBook } from '@shared/knowledge/ai-run-log'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import type { RenamedAssets } from '@shared/projects/copy-remap'
 import type { AbridgedPayload } from '@shared/workspace/abridged'
@@ -9,9 +10,11 @@ import { hostEvent, request } from './define'
 
 /**
  * A page that takes over only part of the answer says `partial`; its next save would otherwise delete the rest. With
- * `projectId` it takes over that project.
+ * `projectId` it gets that project, and takes single records of it, or with `opens` the whole book, which it did not hold.
+ * With `books` it gets all projects, but of their workspaces only these and that of the selected one.
  */
-export type WorkspaceLoadRequest = { partial?: boolean; projectId?: string } | undefined
+export type WorkspaceLoadRequest =
+  { partial?: boolean; projectId?: string; opens?: boolean; books?: string[] } | undefined
 
 export interface LoadedWorkspace {
   payload: WorkspacePayload
@@ -83,6 +86,13 @@ export const workspaceRequests = {
     'plotvane:ai-read-chapter-version',
     '读取版本失败',
   ),
+  /** The run logs of the books that the page does not hold. */
+  listAiRuns: request<{ heldProjectIds: string[] }, { books: Record<string, LoggedBook> }>(
+    'plotvane:ai-run-list',
+    'AI 调用记录读取失败',
+  ),
+  /** Those of all books: a new asset takes none of them. */
+  listAssetIds: request<void, { ids: string[] }>('plotvane:asset-id-list', '读取资产标识失败'),
 }
 
 export const workspaceEvents = {

@@ -40,8 +40,14 @@ export function withAiRun(log: readonly AiRunRecord[], run: AiRunRecord, project
   return (index < 0 ? [...log, logged] : log.with(index, logged)).slice(-MAX_AI_RUNS_PER_PROJECT)
 }
 
+/** Of a workspace, what its runs tell. */
+export interface LoggedBook {
+  aiRuns: readonly AiRunRecord[]
+  chapters: readonly { id: string; title: string }[]
+}
+
 /** The runs of all projects, the newest first. */
-export function collectAiRuns(workspaces: Record<string, { aiRuns: readonly AiRunRecord[] }>): AiRunRecord[] {
+export function collectAiRuns(workspaces: Record<string, Pick<LoggedBook, 'aiRuns'>>): AiRunRecord[] {
   return Object.entries(workspaces)
     .flatMap(([projectId, { aiRuns }]) => aiRuns.map((run) => ({ ...run, projectId: run.projectId || projectId })))
     .sort((a, b) => b.startedAt.localeCompare(a.startedAt))

@@ -13,10 +13,8 @@ const RELATIVE_PLACEHOLDER_VALUES = new Set([
   '昨天',
 ])
 
-const COUNT_FORMAT = new Intl.NumberFormat('zh-CN')
-
 export function formatProjectWordCount(characters: number): string {
-  return `${COUNT_FORMAT.format(characters)} 字`
+  return `${characters.toLocaleString('zh-CN')} 字`
 }
 
 /** 2025-03-07 09:05 in local time. */

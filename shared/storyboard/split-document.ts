@@ -1,8 +1,9 @@
 // What the documents of a split say of their making.
-import { isConflictCopy } from '@shared/chapters/conflict-copy'
+import { conflictCopyTitle, isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
-import { choice } from '@shared/values'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { choice, uniqueId } from '@shared/values'
 import type { EpisodeText } from './episode-context'
 import { resolveAutomaticStoryboardDuration } from './source-context'
 import { isRecoveryCopy } from './split-notices'
@@ -74,6 +75,20 @@ export function isAbandonedCheckpoint(
     !isConflictCopy(document) &&
     isIncompleteScriptSplitDocument(document.content)
   )
+}
+
+/**
+ * What the author has written since a run was ordered lives on beside the text that takes its place. `before` holds the
+ * documents as they were then.
+ */
+export function copyOfChanged(
+  replaced: ChapterParallelDocument | undefined,
+  before: readonly ChapterParallelDocument[],
+): ChapterParallelDocument | undefined {
+  const seen = replaced && before.find(({ id }) => id === replaced.id)
+  const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromEditorContent(content)
+  if (!replaced || (seen && (seen.content === replaced.content || textOf(seen) === textOf(replaced)))) return undefined
+  return { ...replaced, id: uniqueId('parallel'), title: conflictCopyTitle(replaced.title) }
 }
 
 export const unfinishedTitle = (title: string) => `${title} · 未完成`

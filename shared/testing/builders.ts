@@ -11,6 +11,7 @@ import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeProjectRecord, normalizeProjectSummary } from '@shared/projects/normalize'
 import type { ProjectRecord } from '@shared/projects/types'
+import { recordList } from '@shared/values'
 import { normalizeWorkspace } from '@shared/workspace/normalize'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
@@ -60,5 +61,7 @@ export function aPayload(
   workspace: Members<ProjectWorkspace> = {},
   members: Members<WorkspacePayload> = {},
 ): WorkspacePayload {
-  return normalizeWorkspacePayload({ projects: [aProject()], workspaces: { p1: aWorkspace(workspace) }, ...members })
+  const others = recordList(members.projects).map(({ id }) => [id, aWorkspace()])
+  const workspaces = { ...Object.fromEntries(others), p1: aWorkspace(workspace) }
+  return normalizeWorkspacePayload({ projects: [aProject()], workspaces, ...members })
 }

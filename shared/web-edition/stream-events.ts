@@ -2,8 +2,14 @@ import type { EventMember } from '@shared/channels'
 import { HOST_EVENTS } from '@shared/channels'
 import { isOneOf } from '@shared/values'
 
-/** Says on answers, and first on every stream, how many times the host has told its pages of changed works. */
+/**
+ * Says on answers how many times the host has told its pages of changed works, not counting the page's own changes since
+ * the last of others. First on every stream it counts all.
+ */
 export const WORKSPACE_CHANGES = 'x-vq-workspace-changes'
+
+/** Says on every answer how many times in all the host has told of changed works before it. */
+export const CHANGES_BEFORE = 'x-vq-changes-before'
 
 /** Tells a page that the last of these changes was its own. */
 export const OWN_CHANGE = 'x-vq-own-change'

@@ -2,6 +2,7 @@
 // the last workspace that passed between it and the host, and the host puts that back before it does anything else.
 import { chapterKey, ofProjects } from '@shared/chapters/chapter-key'
 import { asList, asRecord, isRecord, isSameValue } from '@shared/values'
+import { booksOf } from './books'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
 
 const LONG_LISTS = ['knowledgeDocuments', 'referenceWorks', 'coverWorkbenchHistory'] as const
@@ -31,8 +32,7 @@ export interface AbridgedPayload extends WorkspacePayload {
 
 type Workspaces = WorkspacePayload['workspaces']
 
-const kept = (workspaces: Workspaces, takes: (projectId: string) => boolean): Workspaces =>
-  Object.fromEntries(Object.entries(workspaces).filter(([projectId]) => takes(projectId)))
+const outOfStep = () => Object.assign(new Error('这次保存没有完成，马上会重试'), { code: OUT_OF_STEP })
 
 /** Going through the counts themselves would take as long as the library is large. */
 const countsOf = ({ __chapterWordCounts: counts = {} }: Partial<WorkspacePayload>, workspaces: Workspaces) =>
@@ -97,7 +97,7 @@ export function abridge(
     Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] === last.workspaces?.[id]),
   )
   const isChanged = (projectId: string) => !unchanged.has(projectId)
-  const changed = kept(payload.workspaces, isChanged)
+  const changed = booksOf(payload.workspaces, isChanged)
   const abridged = Object.entries(changed).map(
     ([projectId, workspace]) => [projectId, abridgeWorkspace(workspace, held[projectId])] as const,
   )
@@ -123,8 +123,10 @@ export function restore(received: AbridgedPayload, last: AbridgedPayload | undef
   const { __unchanged, ...payload } = received
   const { after, lists, projectIds, members } = asRecord(__unchanged)
   // Put together from anything else, it would bring back what the author has changed since.
-  if (after !== last.__number) throw Object.assign(new Error('这次保存没有完成，马上会重试'), { code: OUT_OF_STEP })
+  if (after !== last.__number) throw outOfStep()
   const unchanged = new Set(asList(projectIds))
+  // A book that the page was given while it sent the last one.
+  if ([...unchanged].some((projectId) => !Object.hasOwn(last.workspaces, String(projectId)))) throw outOfStep()
   const isHeld = (projectId: string) => unchanged.has(projectId)
   const changed = Object.entries(asRecord(payload.workspaces)).map(([projectId, workspace]) => [
     projectId,
@@ -133,7 +135,7 @@ export function restore(received: AbridgedPayload, last: AbridgedPayload | undef
   return {
     ...payload,
     ...Object.fromEntries(LONG_LISTS.filter((name) => asList(lists).includes(name)).map((name) => [name, last[name]])),
-    workspaces: { ...kept(last.workspaces, isHeld), ...Object.fromEntries(changed) },
+    workspaces: { ...booksOf(last.workspaces, isHeld), ...Object.fromEntries(changed) },
     __coldChapterIds: coldKeysOf(last, isHeld).concat(asList(payload.__coldChapterIds).map(String)),
     __chapterWordCounts: withCounts(last.__chapterWordCounts, payload.__chapterWordCounts),
   }

@@ -2,16 +2,24 @@
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { inListOrder } from '@shared/cloud-sync/list-order'
 import { storedImageReferences } from '@shared/images/patch-image-list'
+import type { ImageEntityType } from '@shared/images/types'
 import { normalizeStoredKnowledgeDocuments } from '@shared/knowledge/documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { normalizeCoverWorkbenchHistory } from '@shared/projects/cover-history'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
+import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, groupBy, parseIsoTime, recordList, type UnknownRecord } from '@shared/values'
 import { normalizeWorkspaceOf } from './payload'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
 
 export type PatchedRecord = Pick<WorkspaceEntityChange, 'op' | 'entityType' | 'entityId' | 'payload' | 'updatedAt'>
+
+export interface NewImages {
+  entityType: ImageEntityType
+  entityId: string
+  imagePaths: string[]
+}
 
 export interface PagePatch {
   projectId: string
@@ -23,6 +31,8 @@ export interface PagePatch {
   listOrder?: Record<string, string[]>
   /** By id the character counts of the chapters whose text was written. Pages read the text when they need it. */
   writtenBodies?: Record<string, number>
+  /** For pages that do not hold the book. The others see for themselves what is new. */
+  newImages?: NewImages[]
   /** What the author must hear of it. */
   notice?: string
 }
@@ -119,6 +129,22 @@ const PARTS: Record<string, (workspace: UnknownRecord, change: PatchedRecord) =>
   },
 }
 
+/** What a patch says beside the records of its book, for whoever has got that book with the patch in it. */
+export function shelfPartOf({ writtenBodies: _, changes, listOrder = {}, ...patch }: PagePatch): PagePatch {
+  const lists: string[] = Object.values(LIBRARY_LISTS)
+  const ofShelf = changes.flatMap((change) => {
+    if (change.entityType !== 'project')
+      return change.entityType === 'app_settings' || change.entityType in LIBRARY_LISTS ? [change] : []
+    const { assetExtractionState: _ofBook, ...payload } = asRecord(change.payload)
+    return [{ ...change, payload }]
+  })
+  return {
+    ...patch,
+    changes: ofShelf,
+    listOrder: Object.fromEntries(Object.entries(listOrder).filter(([list]) => lists.includes(list))),
+  }
+}
+
 /** The payload with the records of a patch in it. Both sides use it, so that host and page go on from the same. */
 export function withPagePatch(payload: WorkspacePayload, patch: PagePatch): WorkspacePayload {
   const { projectId, changes, listOrder = {} } = patch
@@ -132,13 +158,17 @@ export function withPagePatch(payload: WorkspacePayload, patch: PagePatch): Work
   const project = projects.find(({ id }) => id === projectId)
   if (!project) return payload
 
-  let workspace: UnknownRecord = { ...payload.workspaces[projectId] }
-  for (const [type, list] of LISTS) {
-    const order = listOrder[list]
-    if (byType.has(type) || order) workspace[list] = withRecords(workspace[list], ofType(type), order)
+  function patchedBook(held: ProjectWorkspace, owner: ProjectRecord): ProjectWorkspace {
+    let workspace: UnknownRecord = { ...held }
+    for (const [type, list] of LISTS) {
+      const order = listOrder[list]
+      if (byType.has(type) || order) workspace[list] = withRecords(workspace[list], ofType(type), order)
+    }
+    for (const change of changes) workspace = { ...workspace, ...PARTS[change.entityType]?.(workspace, change) }
+    return normalizeWorkspaceOf(owner, workspace)
   }
-  for (const change of changes) workspace = { ...workspace, ...PARTS[change.entityType]?.(workspace, change) }
 
+  const held = payload.workspaces[projectId]
   const ofLibrary = (type: keyof typeof LIBRARY_LISTS, normalize: (records: UnknownRecord[]) => unknown) => {
     const list = LIBRARY_LISTS[type]
     return byType.has(type) && { [list]: normalize(withRecords(payload[list], ofType(type), listOrder[list])) }
@@ -147,10 +177,8 @@ export function withPagePatch(payload: WorkspacePayload, patch: PagePatch): Work
   return {
     ...payload,
     projects,
-    workspaces: {
-      ...payload.workspaces,
-      [projectId]: normalizeWorkspaceOf(project, workspace),
-    },
+    // Of a book that the payload does not hold, the patch brings only what stands beside it.
+    workspaces: held ? { ...payload.workspaces, [projectId]: patchedBook(held, project) } : payload.workspaces,
     ...ofLibrary('knowledge_document', normalizeStoredKnowledgeDocuments),
     ...ofLibrary('reference_work', normalizeReferenceWorks),
     ...ofLibrary('cover_workbench_item', normalizeCoverWorkbenchHistory),

@@ -66,19 +66,19 @@ export function normalizeWorkspaceOf(
 
 type Taken = Readonly<Record<string, ProjectWorkspace>>
 
-/** One workspace per project. One whose project is not listed is kept, without the rules of a kind. */
+/** One whose project is not listed is kept, without the rules of a kind. */
 function normalizeWorkspaces(
   stored: UnknownRecord,
   projects: ProjectRecord[],
   taken: Taken,
 ): Record<string, ProjectWorkspace> {
-  const workspaces = new Map(
-    projects.map((project) => [project.id, taken[project.id] ?? normalizeWorkspaceOf(project, stored[project.id])]),
-  )
-  for (const [projectId, workspace] of Object.entries(stored)) {
-    if (!workspaces.has(projectId))
-      workspaces.set(projectId, taken[projectId] ?? normalizeWorkspace(workspace, projectId))
-  }
+  const listed = new Map(projects.map((project) => [project.id, project]))
+  const workspaces = Object.entries(stored).map(([projectId, workspace]) => {
+    const project = listed.get(projectId)
+    const normalize = () =>
+      project ? normalizeWorkspaceOf(project, workspace) : normalizeWorkspace(workspace, projectId)
+    return [projectId, taken[projectId] ?? normalize()]
+  })
   return Object.fromEntries(workspaces)
 }
 

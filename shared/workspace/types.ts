@@ -144,6 +144,7 @@ export interface WorkspacePayload {
   __chapterWordCounts?: Record<string, number>
   selectedProjectId: string
   projects: ProjectRecord[]
+  /** Of a listed project that has none here, the payload says nothing. */
   workspaces: Record<string, ProjectWorkspace>
   knowledgeDocuments: KnowledgeDocument[]
   referenceWorks: ReferenceWork[]

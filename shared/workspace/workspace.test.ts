@@ -198,7 +198,7 @@ describe('a payload', () => {
     expect(payload).toMatchObject({ theme: 'ocean', selectedProjectId: 'a', __cloudSyncGeneration: 4 })
     expect(payload.__chapterWordCounts).toEqual({ c: 0 })
     expect(payload).not.toHaveProperty('stray')
-    expect(Object.keys(payload.workspaces)).toEqual(['a', 'empty', 'unlisted'])
+    expect(Object.keys(payload.workspaces)).toEqual(['a', 'unlisted'])
     expect(normalizeWorkspacePayload(afterStorage(payload))).toEqual(payload)
   })
 

@@ -1,17 +1,18 @@
 import { join } from 'node:path'
 import { startBrowser } from '@desktop/chromium/browser'
 import { createLargeWorkspace } from '@shared/testing/large-workspace'
-import type { WorkspacePayload } from '@shared/workspace/types'
 import { ensureBrowser } from '../../scripts/browser.mjs'
 import { type Studio, withStudio } from '../harness/studio'
-import { createLibrary, writeLibrary } from './library'
+import { writeLibrary } from './library'
+import { memoryOfPrograms } from './memory'
 import type { Figure } from './table'
 import { sideBySide, timed } from './timing'
 
 const ROUNDS = 5
 const NEXT_PAINT = 'new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))'
 
-async function showEmptyPage(profileDir: string): Promise<number> {
+/** How long it takes, and what the browser needs for it in MiB. */
+async function showEmptyPage(profileDir: string): Promise<{ time: number; memory: number }> {
   const executable = await ensureBrowser()
   const start = performance.now()
   const browser = await startBrowser({ executable, profileDir, headless: true, extraArgs: ['--disable-dev-shm-usage'] })
@@ -20,7 +21,7 @@ async function showEmptyPage(profileDir: string): Promise<number> {
     const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank', newWindow: true })
     const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true })
     await connection.session(sessionId).send('Runtime.evaluate', { expression: NEXT_PAINT, awaitPromise: true })
-    return performance.now() - start
+    return { time: performance.now() - start, memory: memoryOfPrograms(executable, process.pid) }
   } finally {
     await browser.stop()
   }
@@ -38,16 +39,30 @@ async function showWorks(studio: Studio): Promise<number> {
   })
 }
 
-async function measureStartWith(name: string, library: WorkspacePayload): Promise<Figure> {
+async function memoryOfStudio(studio: Studio): Promise<number> {
+  const session = await studio.page.context().newCDPSession(studio.page)
+  await session.send('HeapProfiler.collectGarbage')
+  await session.detach()
+  return memoryOfPrograms(await ensureBrowser(), studio.hostPid!)
+}
+
+/** `most` is allowed for the ratio of the start, and in MB for what the works add to a bare browser. */
+async function measureStartWith(books: number, most: { start?: number; memory?: number } = {}): Promise<Figure[]> {
+  const library = createLargeWorkspace({ books, chaptersPerBook: 200 })
   const prepare = (userDataDir: string) => writeLibrary(join(userDataDir, 'data'), library)
   return withStudio({ prepare }, async (studio) => {
     const profileDir = join(studio.filesDir, 'bare-profile')
-    await showEmptyPage(profileDir)
+    const bare = await showEmptyPage(profileDir)
     const times = await sideBySide(ROUNDS, {
-      reference: () => showEmptyPage(profileDir),
+      reference: async () => (await showEmptyPage(profileDir)).time,
       measured: () => showWorks(studio),
     })
-    return { name, ...times, against: 'to show an empty page' }
+    const name = `${books} × 200 chapters`
+    const memory = (await memoryOfStudio(studio)) - bare.memory
+    return [
+      { name: `Start to usable page, ${name}`, ...times, against: 'to show an empty page', atMost: most.start },
+      { name: `Memory above a bare browser's, ${name}`, value: memory, unit: 'MB', atMost: most.memory },
+    ]
   })
 }
 
@@ -66,8 +81,10 @@ function measureStartScript(): Promise<Figure> {
 
 export async function measureStart(): Promise<Figure[]> {
   return [
-    await measureStartWith('Start to usable page, one book', createLargeWorkspace({ books: 1 })),
-    await measureStartWith('Start to usable page, 50 × 200 chapters', createLibrary()),
+    ...(await measureStartWith(1)),
+    ...(await measureStartWith(10)),
+    ...(await measureStartWith(50, { start: 2.3, memory: 160 })),
+    ...(await measureStartWith(100)),
     await measureStartScript(),
   ]
 }

@@ -20,7 +20,7 @@ export function inStore<T>(
 ): Promise<T> {
   const id = JSON.stringify(projectId)
   return studio.page.evaluate<T>(`(async (store) => {
-    if (store.selectedProjectId !== ${id}) store.openProject(${id})
+    if (store.selectedProjectId !== ${id}) await store.openProject(${id})
     const held = store.projectWorkspaces[${id}]
     ${statements}
   })(${APP_STORE})`)

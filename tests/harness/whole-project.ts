@@ -5,6 +5,7 @@ import { writeFiles } from '@main/skills/testing'
 import { createAdaptationRun } from '@shared/adaptation/run'
 import type { RequestMember, RequestOf } from '@shared/channels'
 import { aBoard } from '@shared/fusion/testing'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { STORYBOARD_EMOTION_CATALOG_VERSION } from '@shared/storyboard/emotions/catalog'
 import { aChapter, aProject, aVolume, aWorkspace } from '@shared/testing/builders'
 import { openStudio, type Studio } from '.'
@@ -23,6 +24,7 @@ const TIMES = { createdAt: '2031-01-01T00:00:00.000Z', updatedAt: '2031-01-01T00
 function library() {
   const full = aFullBook(2)
   const chapters = [anEpisode(1, `△${SECRET}。`), anEpisode(2)]
+  const aiRuns = [normalizeAiRun({ id: 'run', task: 'chapter-memo', projectId: 'p1', responsePreview: SECRET })]
   const novel = { outlineVolumes: [aVolume({ id: 'v2' })], chapters: [aChapter({ id: 'c3', volumeId: 'v2' })] }
   return {
     ...full,
@@ -30,7 +32,7 @@ function library() {
     knowledgeDocuments: full.knowledgeDocuments?.filter(({ id }) => id !== 'chunk'),
     projects: [{ ...full.projects[0]!, projectKind: 'short-drama' as const }, aProject({ id: 'p2', title: '长夜' })],
     workspaces: {
-      p1: { ...full.workspaces.p1!, chapters, fusionWorkspace: aBoard() },
+      p1: { ...full.workspaces.p1!, chapters, aiRuns, fusionWorkspace: aBoard() },
       p2: aWorkspace(novel),
     },
   }

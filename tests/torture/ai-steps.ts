@@ -135,7 +135,7 @@ async function finishJob(desk: Desk, job: LongTextJobSummary): Promise<boolean> 
 export async function extractAssets(desk: Desk): Promise<void> {
   const { studio, ledger, random } = desk
   const book = random.pick(unreadBooks(desk))
-  const projectId = await inStore<string>(desk, book, 'store.openProject(bookId); return bookId')
+  const projectId = await inStore<string>(desk, book, 'await store.openProject(bookId); return bookId')
   const { items } = await askLongText(studio, { operation: 'list', projectId })
   const held = findConflictingProjectAssetJob(items, projectId, assetExtractionTypes)
   if (!held || !(await finishJob(desk, held))) {

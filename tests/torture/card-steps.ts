@@ -50,7 +50,7 @@ async function openFamilyOf(desk: Desk, book: string, scene: string): Promise<vo
 /** Leaves its form open. */
 export async function openCard(desk: Desk, { kind, book, name }: Card): Promise<void> {
   const { page } = desk.studio
-  await inStore(desk, book, 'store.openProject(bookId)')
+  await inStore(desk, book, 'await store.openProject(bookId)')
   // Candidates that wait to be reviewed show themselves when their panel opens.
   const review = reviewDialog(page)
   await page.addLocatorHandler(review, () => closeReview(page, '稍后审核'))

@@ -108,7 +108,7 @@ export async function openChapter(
   await inStore(
     desk,
     book,
-    `if (store.selectedProjectId !== bookId) store.openProject(bookId)
+    `if (store.selectedProjectId !== bookId) await store.openProject(bookId)
     store.selectChapter(store.chapters.find(({ title }) => title === ${JSON.stringify(title)}).id)`,
   )
   const chapter = { book, title, place: placeOf(book, title) }

@@ -154,10 +154,11 @@ export function unsoundness(studio: Studio): string[] {
     .map(([name, rows]) => `${name}: ${JSON.stringify(rows.slice(0, 5))}`)
 }
 
-/** What is stored is of no use unless the page has it. Texts are compared when a chapter is opened. */
+/** What is stored is of no use unless the page gets it. Texts are compared when a chapter is opened. */
 export async function faultsInPage({ page }: Studio, stored: Facts): Promise<string[]> {
   const kinds = Object.values(ASSET_KINDS).map(({ collection, label }) => ({ collection, label }))
-  const { error, paths } = await page.evaluate<{ error: string | null; paths: string[][] }>(`((store) => ({
+  const { error, paths } = await page.evaluate<{ error: string | null; paths: string[][] }>(`(async (store) => ({
+    held: await Promise.all(store.projects.map(({ id }) => store.ensureProjectWorkspace(id))),
     error: store.persistenceError,
     paths: store.projects.flatMap(({ id, title }) => {
       const book = store.projectWorkspaces[id]

@@ -93,6 +93,8 @@ export async function playRound(studio: Studio, name: string): Promise<RoundRepo
     await studio.start()
     const found = readFacts(studio)
     faults.push(...unsoundness(studio), ...desk.ledger.faultsIn(found), ...(await faultsInPage(studio, found)))
+    // The look has brought all works, and an author has seldom opened more than a few.
+    await studio.reload()
   } catch (error) {
     faults.push(`the restart failed: ${errorMessage(error)}`)
   }

@@ -131,7 +131,7 @@ async function importManuscript(desk: Desk): Promise<void> {
 
 async function importBook(desk: Desk): Promise<void> {
   // An asset panel that is left open would ask the host for the jobs of a book that it has not got yet, and log that.
-  await inStore(desk, anyBook(desk), 'store.openProject(bookId)')
+  await inStore(desk, anyBook(desk), 'await store.openProject(bookId)')
   await desk.studio.page.getByRole('main', { name: '作品概览' }).waitFor()
   const { ledger, random } = desk
   const book = `${random.pick(['小说', '短剧'])}${random.text(4)}`

@@ -36,15 +36,16 @@ async function takeTokens(path: string, response: Response) {
   return { headerToken, bodyToken, response: new Response(text, { status, statusText, headers }) }
 }
 
+/** The answer waits for what it returns. */
+type AnswerListener = (headers: Headers) => Promise<void>
+
 /** The adapter's requests: each under a fence, so that no answer, token or refusal outlives its account. */
 export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
   const { captureFence, isFenceValid } = scope
   const rawFetch = makeRawFetch(fetchImpl)
   const rawFences = new WeakMap<Response, Fence>()
-  const answerListeners = new Set<(headers: Headers) => void>()
-  const tellAnswered = (headers: Headers) => {
-    for (const listener of answerListeners) listener(headers)
-  }
+  const answerListeners = new Set<AnswerListener>()
+  const tellAnswered = (headers: Headers) => Promise.all([...answerListeners].map((listener) => listener(headers)))
   let csrfToken = ''
 
   function acceptToken(token: string): void {
@@ -81,12 +82,12 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
         }),
       ...(projectId !== undefined && { billingProject: { projectId: projectId ?? '' } }),
     })
+    if (!stale()) await tellAnswered(answeredHeaders)
     const overtaken = stale()
     if (overtaken) {
       restoreToken()
       return overtaken
     }
-    tellAnswered(answeredHeaders)
 
     let data = result.ok ? result.data : result.error.details
     if (tokens.bodyToken && isRecord(data)) data = { ...data, csrfToken: tokens.bodyToken }
@@ -144,7 +145,7 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
       throw sessionChangedError()
     }
     rawFences.set(response, fence)
-    tellAnswered(response.headers)
+    await tellAnswered(response.headers)
     return response
   }
 
@@ -191,6 +192,6 @@ export function createWebRequests(scope: SessionScope, fetchImpl?: WebFetch) {
     rawRequest,
     readRawJson,
     /** Hears of every answer that the page may take. */
-    onAnswer: (listener: (headers: Headers) => void) => void answerListeners.add(listener),
+    onAnswer: (listener: AnswerListener) => void answerListeners.add(listener),
   }
 }

@@ -24,17 +24,25 @@ function isChange(value: unknown): value is Change<Works> {
   return isRecord(base) && isRecord(own)
 }
 
+const waitingFor = (identity: DraftIdentity) =>
+  Object.keys(localStorage)
+    .filter((key) => key.startsWith(KEY_PREFIX))
+    .flatMap((key) => {
+      const stored = asRecord(parseJson(localStorage.getItem(key)))
+      return isSameValue(stored.identity, identity) && isChange(stored.change) ? [{ key, change: stored.change }] : []
+    })
+
+/** The books in which something was put aside for this author. Over a payload without them, it would be lost. */
+export const booksWithUnsavedRecords = (identity: DraftIdentity): string[] =>
+  waitingFor(identity).flatMap(({ change: { base, own } }) => Object.keys({ ...base.workspaces, ...own.workspaces }))
+
 /** The payload with what was put aside for this author. Until `save` has taken that, it waits on. */
 export async function withUnsavedRecords(
   identity: DraftIdentity,
   payload: WorkspacePayload,
   save: (payload: WorkspacePayload) => Promise<boolean>,
 ): Promise<WorkspacePayload> {
-  const keys = Object.keys(localStorage).filter((key) => key.startsWith(KEY_PREFIX))
-  const waiting = keys.flatMap((key) => {
-    const stored = asRecord(parseJson(localStorage.getItem(key)))
-    return isSameValue(stored.identity, identity) && isChange(stored.change) ? [{ key, change: stored.change }] : []
-  })
+  const waiting = waitingFor(identity)
   if (waiting.length === 0) return payload
   // What was saved elsewhere meanwhile stands.
   const merged = waiting.reduce((now, { change }) => applyChange(now, change, { late: 'yields' }).value, payload)

@@ -2,13 +2,20 @@ import { notifyWebAssetInvalidation } from '@renderer/platform/web-assets'
 import { asRecord, isOneOf, isRecord, parseJson, trimmedText } from '@shared/values'
 import { TICKET, TICKET_HEADER } from '@shared/web-edition/page-proof'
 import { SEAL_ID, STREAM_PROOF } from '@shared/web-edition/seal'
-import { listenerOf, OWN_CHANGE, STREAM_EVENT_NAMES, WORKSPACE_CHANGES } from '@shared/web-edition/stream-events'
+import {
+  CHANGES_BEFORE,
+  listenerOf,
+  OWN_CHANGE,
+  STREAM_EVENT_NAMES,
+  WORKSPACE_CHANGES,
+} from '@shared/web-edition/stream-events'
 import type { WebContext } from '../core/context'
 import { PAGE_ID } from '../core/requests'
 import type { Fence } from '../core/session-scope'
 import type { MembersOf } from '../members'
 import { readSealMeta } from '../transport/sealed-fetch'
 import { type EventStream, openEventStream } from './shared-stream'
+import { createToldChanges } from './told-changes'
 
 const REALTIME = '/api/vq-web/workspace/realtime'
 const FIRST_RETRY_MS = 500
@@ -39,8 +46,8 @@ type RealtimeMembers = Pick<MembersOf<'writing'>, 'startWorkspaceCloudRealtime' 
 interface WorksListener {
   /** The page has just been told of the changes up to this one. */
   noteChanges(count: unknown): void
-  /** There have been this many changes, and the page may have missed some. */
-  catchUp(count: unknown): void
+  /** There have been `all` changes, of which this is the last that others have made. The page may have missed some. */
+  catchUp(others: unknown, all?: unknown): void
 }
 
 /** What the host would tell a window comes over one event stream, that of the open project. */
@@ -48,6 +55,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   const { captureFence, isFenceValid, notify, required, staleResult, onSessionReset } = context
   let stream: { source: EventStream; fence: Fence; listening: AbortController } | undefined
   let streamProject = ''
+  const told = createToldChanges()
   let retries = 0
   let ticket = ''
   const seal = readSealMeta()
@@ -55,6 +63,7 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
 
   function detach(): void {
     clearTimeout(retryTimer)
+    told.end()
     stream?.listening.abort()
     stream?.source.close()
     stream = undefined
@@ -99,9 +108,13 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     const listen = (name: string, handle: (event: Event) => void) =>
       listenToAnybody(name, (event) => isProven && handle(event))
     const invalidate = (reason?: 'access-lost') => notifyWebAssetInvalidation(projectId, isCurrent, reason)
+    function noteTold(frame: unknown): void {
+      const { workspaceChanges } = asRecord(frame)
+      if (told.note(workspaceChanges)) works.noteChanges(workspaceChanges)
+    }
     function deliver(type: string, { payload, whole }: Frame): void {
-      works.noteChanges(asRecord(whole).workspaceChanges)
       notify(listenerOf(type) ?? type, payload, fence)
+      noteTold(whole)
     }
 
     listenToAnybody('open', () => {
@@ -111,8 +124,12 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     listenToAnybody(STREAM_PROOF, (event) => {
       isProven = !seal || asRecord(readFrame(event)?.whole)[seal.id] === seal.streamWord
     })
-    listen(WORKSPACE_CHANGES, (event) => works.catchUp(asRecord(readFrame(event)?.whole).workspaceChanges))
-    listen(OWN_CHANGE, (event) => works.noteChanges(asRecord(readFrame(event)?.whole).workspaceChanges))
+    listen(WORKSPACE_CHANGES, (event) => {
+      const { workspaceChanges } = asRecord(readFrame(event)?.whole)
+      told.begin(workspaceChanges)
+      works.catchUp(workspaceChanges)
+    })
+    listen(OWN_CHANGE, (event) => noteTold(readFrame(event)?.whole))
     listen('vq-assets-invalidated', (event) => {
       if (asRecord(readFrame(event)?.whole).projectId === projectId) invalidate()
     })
@@ -130,13 +147,14 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
     })
     // A lost connection and the server's own word come to the same listener; only the latter carries data.
     listenToAnybody('error', (event) => {
-      const told = readFrame(event)
-      if (isProven && isOneOf(asRecord(told?.whole).code, ['UNAUTHORIZED', 'FORBIDDEN', 'NOT_FOUND'])) {
+      told.end()
+      const frame = readFrame(event)
+      if (isProven && isOneOf(asRecord(frame?.whole).code, ['UNAUTHORIZED', 'FORBIDDEN', 'NOT_FOUND'])) {
         invalidate('access-lost')
         if (isCurrent()) stop()
         return
       }
-      if (!told) isProven = !seal
+      if (!frame) isProven = !seal
       if (source.readyState === CLOSED) {
         invalidate()
         if (!isCurrent()) return
@@ -150,8 +168,10 @@ export function createRealtimeMembers(context: WebContext, works: WorksListener)
   onSessionReset(stop)
   context.onAnswer((headers) => {
     ticket = headers.get(TICKET_HEADER) ?? ticket
+    const changesBefore = Number(headers.get(CHANGES_BEFORE))
     // An open stream tells it as well, with what has changed.
-    if (stream?.source.readyState !== OPEN) works.catchUp(Number(headers.get(WORKSPACE_CHANGES)))
+    if (stream?.source.readyState !== OPEN) works.catchUp(Number(headers.get(WORKSPACE_CHANGES)), changesBefore)
+    return told.until(changesBefore)
   })
 
   return {

@@ -1,5 +1,6 @@
 // A team's chapters reach its cloud by hand only: one that the cloud has never had by itself, all others with the whole
 // book. Neither takes the project's lock, since the publication waits for a run that does.
+import { failureText } from '@main/channels/envelope'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
@@ -14,7 +15,7 @@ import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CanonicalChapterPublicationResult } from '@shared/cloud-sync/publication'
 import type { CloudListOrder, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
-import { asText, errorMessage, finiteNumber, nowIso } from '@shared/values'
+import { asText, finiteNumber, nowIso } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import type { CloudSyncContext } from '../context'
 import { buildWorkspaceCloudEntities } from '../entities/build'
@@ -198,7 +199,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
         sent.isRebased ||= isRebased
       } catch (cause) {
         throw new Error(
-          `${errorMessage(cause, '网络结果未知')}。客户端此前已确认新增/更新 ${sent.publishedCount} 集、清理 ${sent.deletedCount} 集；` +
+          `${failureText(cause, '网络结果未知')}。客户端此前已确认新增/更新 ${sent.publishedCount} 集、清理 ${sent.deletedCount} 集；` +
             '本批结果未知，请重新点击“更新全部团队版”，系统会核对云端后只重试剩余差异',
           { cause },
         )
@@ -224,7 +225,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
     const issues = new Set<string>()
     const remote = await readCloudProject(binding)
     await pullCloudChangesForBoundProject(context, binding.cloudProjectId, { prefetchedProjects: remote }).catch(
-      (error) => issues.add(`正式正文已提交，但本机回拉确认失败：${errorMessage(error, '未知错误')}`),
+      (error) => issues.add(`正式正文已提交，但本机回拉确认失败：${failureText(error, '未知错误')}`),
     )
     const rest = planOf(db, binding, { localChapters, projectKind }, remote)
     const remainingChangeCount = rest.entities.length
@@ -302,7 +303,7 @@ export function createCanonicalPublication(context: CloudSyncContext) {
       emit({ syncing: true })
       try {
         const error = await uploadChapter(db, projectId, chapterId).catch((failure) =>
-          errorMessage(failure, '团队正式正文同步失败'),
+          failureText(failure, '团队正式正文同步失败'),
         )
         return emit({ error })
       } finally {

@@ -28,10 +28,10 @@ export function startImageReconciliation({
     })
 
   steps.add('image-reconciliation', {
-    async afterLoad(db, stored) {
+    async afterLoad(db) {
       if (isDone) return
       isDone = true
-      const references = inferWorkspaceImageDeletionsFromAssetTombstones(db, stored)
+      const references = inferWorkspaceImageDeletionsFromAssetTombstones(db)
       if (references.length === 0) return
       const heading = '[workspace-image-authority] legacy tombstone'
       await reconcile(references).then(

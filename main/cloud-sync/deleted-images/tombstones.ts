@@ -4,10 +4,11 @@ import { createHash } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { readStoredAssets } from '@main/workspace/snapshot/read'
 import { isManagedImagePath, slashedPath } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
 import { asList, asRecord, asText, groupBy, isRecord, recordList } from '@shared/values'
-import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from '../entities/tables'
 import { readSyncRow } from '../state/dirty'
 import { upsertWorkspaceImageDeletionJournal } from './journal'
@@ -76,13 +77,12 @@ export function readDeletedFiles(
     }))
 }
 
-export function inferWorkspaceImageDeletionsFromAssetTombstones(
-  db: SqliteDatabase,
-  payload: WorkspacePayload,
-): DeletedImageReference[] {
-  return [...groupBy(readDeletedFiles(db), ({ projectId }) => projectId)].flatMap(([projectId, files]) => {
+export function inferWorkspaceImageDeletionsFromAssetTombstones(db: SqliteDatabase): DeletedImageReference[] {
+  const filesByProject = groupBy(readDeletedFiles(db), ({ projectId }) => projectId)
+  const workspaces = readStoredAssets(db, [...filesByProject.keys()])
+  return [...filesByProject].flatMap(([projectId, files]) => {
     const deleted = new Map(files.map(({ localPath, assetEntityId }) => [localPath, assetEntityId]))
-    const workspace = payload.workspaces[projectId]
+    const workspace = workspaces[projectId]
     return [...(workspace ? imageListsOf(workspace) : [])].flatMap(({ images, ...list }) =>
       asList(images).flatMap((image, position) => {
         const localPath = slashedPath(image)

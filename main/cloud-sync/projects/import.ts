@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { failureText } from '@main/channels/envelope'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
@@ -13,7 +14,7 @@ import type {
   CloudImportOutcome,
   WorkspaceCloudAssetIntegrityIssue,
 } from '@shared/cloud-sync/outcomes'
-import { asText, errorMessage, finiteNumber, isOneOf, nowIso, trimmedText } from '@shared/values'
+import { asText, finiteNumber, isOneOf, nowIso, trimmedText } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
@@ -150,7 +151,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
         },
       })
     } catch (error) {
-      report('failed', { error: errorMessage(error, '上传资源失败') })
+      report('failed', { error: failureText(error, '上传资源失败') })
       throw error
     } finally {
       // The next run tries again what failed.
@@ -258,7 +259,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
         if (readWorkspaceCloudProjectBinding(db, projectId)) return refusal('该作品已绑定云端，请使用推送变更')
         return await importProject(projectId, ownerType, progress)
       } catch (error) {
-        const message = errorMessage(error, '上传本地作品到云端失败')
+        const message = failureText(error, '上传本地作品到云端失败')
         progress.endBeforeFiles(message)
         markProjectSyncError(db, projectId, message)
         return refusal(message)

@@ -1,3 +1,4 @@
+import { failureText } from '@main/channels/envelope'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { assertSyncActive } from '@shared/cloud-sync/binding'
@@ -5,7 +6,6 @@ import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { AUTOMATIC_TEAM_GRAPH_TYPES, entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudResetOutcome } from '@shared/cloud-sync/outcomes'
 import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
-import { errorMessage } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
@@ -99,7 +99,7 @@ export async function resetProjectFromCloud(
     try {
       return await reset(progress)
     } catch (failure) {
-      const error = errorMessage(failure, '从团队云重新校准失败')
+      const error = failureText(failure, '从团队云重新校准失败')
       if (progress.isPrepared) markProjectSyncError(db, projectId, error)
       recordWorkspaceSyncRunLog(db, { projectId, phase: PHASE, error })
       throw failure

@@ -20,7 +20,7 @@ import {
   relationshipCodec,
   worldviewEntryCodec,
 } from './story'
-import { TABLES, type Table, type TableRows } from './tables'
+import { isOfBook, ownerColumn, TABLES, type Table, type TableRows } from './tables'
 
 function orderedRows(rows: TableRows | undefined, table: Table): Row[] {
   const list = rows?.get(table) ?? []
@@ -30,8 +30,8 @@ function orderedRows(rows: TableRows | undefined, table: Table): Row[] {
 function groupByProject(stored: TableRows): Map<unknown, TableRows> {
   const projects = new Map<unknown, TableRows>()
   for (const [table, rows] of stored) {
-    const owner = table === TABLES.workspaceSettings ? 'id' : 'project_id'
-    if (!table.key.includes(owner)) continue
+    if (!isOfBook(table)) continue
+    const owner = ownerColumn(table)
     for (const row of rows) {
       let project = projects.get(row[owner])
       if (!project) projects.set(row[owner], (project = new Map()))
@@ -102,7 +102,12 @@ function withTotal(project: ProjectRecord, chapters: Row[] | undefined): Project
   }
 }
 
-export function payloadFromRows(stored: TableRows, coldChapterBodies: boolean): WorkspacePayload {
+/** With `books`, the rows of all others were not read. */
+export function payloadFromRows(
+  stored: TableRows,
+  coldChapterBodies: boolean,
+  books?: readonly string[],
+): WorkspacePayload {
   const records = <T>(table: Table, codec: Codec<T>) => orderedRows(stored, table).map(codec.fromRow)
   const projectRows = groupByProject(stored)
   const projects = records(TABLES.projects, projectCodec).map((project) =>
@@ -110,7 +115,8 @@ export function payloadFromRows(stored: TableRows, coldChapterBodies: boolean): 
   )
   const settingsRow = stored.get(TABLES.appSettings)?.find((row) => row.id === 1)
   const settings = appSettingsCodec.fromRow(settingsRow ?? { selected_project_id: projects[0]?.id })
-  const chapters = () => projects.flatMap(({ id }) => projectRows.get(id)?.get(TABLES.chapters) ?? [])
+  const held = books ? projects.filter(({ id }) => books.includes(id)) : projects
+  const chapters = () => held.flatMap(({ id }) => projectRows.get(id)?.get(TABLES.chapters) ?? [])
   return {
     ...(coldChapterBodies && projects.length > 0 && coldChapterFields(chapters())),
     theme: settings.theme,
@@ -118,7 +124,7 @@ export function payloadFromRows(stored: TableRows, coldChapterBodies: boolean): 
     knowledgeDocuments: records(TABLES.knowledgeDocuments, knowledgeDocumentCodec),
     referenceWorks: records(TABLES.referenceWorks, referenceWorkCodec),
     projects,
-    workspaces: Object.fromEntries(projects.map(({ id }) => [id, decodeWorkspace(projectRows.get(id))])),
+    workspaces: Object.fromEntries(held.map(({ id }) => [id, decodeWorkspace(projectRows.get(id))])),
     appSettings: settings.appSettings,
     coverWorkbenchHistory: records(TABLES.coverWorkbenchHistory, coverHistoryCodec),
   }

@@ -70,6 +70,9 @@ export const TABLES = {
 export const ownerColumn = (table: Table) =>
   table === TABLES.projects || table === TABLES.workspaceSettings ? 'id' : 'project_id'
 
+/** Whether its rows belong to the workspace of one project. Documents only name theirs. */
+export const isOfBook = (table: Table) => table === TABLES.workspaceSettings || table.key.includes('project_id')
+
 /** For a chapter this is its chapter key. */
 export function rowKey(table: Table, row: Row): string {
   return table.key.map((column) => row[column]).join('\0')

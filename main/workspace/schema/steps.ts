@@ -41,6 +41,7 @@ import { ensureCloudAgreementSchema } from './38-cloud-agreement'
 import { ensureFeishuCellSchema } from './39-feishu-cells'
 import { ensureStoryStateChapters } from './40-story-state-chapters'
 import { ensureRenamedCharacters } from './41-renamed-characters'
+import { ensureChapterCountIndex } from './42-chapter-counts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -96,6 +97,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureFeishuCellSchema,
   ensureStoryStateChapters,
   ensureRenamedCharacters,
+  ensureChapterCountIndex,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

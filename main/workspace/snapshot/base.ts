@@ -1,5 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { asRecord, idText, recordList, type UnknownRecord } from '@shared/values'
+import { booksOf } from '@shared/workspace/books'
 import { readColdChapterKeys } from '@shared/workspace/envelope'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
@@ -45,11 +46,13 @@ function completed(received: unknown, known: object | undefined) {
   return missing.length > 0 ? { ...members, ...Object.fromEntries(missing) } : members
 }
 
+/** Neither the payload nor its base may hold a listed project: that one is left as it is stored. */
 function withListedProjects(payload: WorkspacePayload): WorkspacePayload {
-  return { ...payload, workspaces: Object.fromEntries(payload.projects.map(({ id }) => [id, payload.workspaces[id]!])) }
+  const listed = new Set(payload.projects.map(({ id }) => id))
+  return { ...payload, workspaces: booksOf(payload.workspaces, (id) => listed.has(id)) }
 }
 
-/** The unchanged projects of an abridged payload are the very objects that came before. */
+/** The unchanged projects of an abridged payload are the very objects that came before. Of others it may not speak. */
 function unchangedWorkspaces(received: UnknownRecord, base: WorkspacePayload): WorkspacePayload['workspaces'] {
   const kinds = new Map(base.projects.map(({ id, projectKind }) => [id, projectKind]))
   const isOfOtherKind = ({ id, projectKind }: UnknownRecord) => projectKind !== kinds.get(idText(id))
@@ -60,7 +63,7 @@ function unchangedWorkspaces(received: UnknownRecord, base: WorkspacePayload): W
   )
   const workspaces = asRecord(received.workspaces)
   return Object.fromEntries(
-    Object.entries(base.workspaces).filter(([id, known]) => workspaces[id] === known && !otherKinds.has(id)),
+    Object.entries(base.workspaces).filter(([id, known]) => (workspaces[id] ?? known) === known && !otherKinds.has(id)),
   )
 }
 

@@ -1,15 +1,18 @@
 import { inReadTransaction, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
+import { formatProjectWordCount } from '@shared/projects/display'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import type { Row } from '../rows/codec'
+import { cellText, type Row } from '../rows/codec'
 import { payloadFromRows } from '../rows/from-rows'
 import { selectRow, statement } from '../rows/statements'
-import { ownerColumn, TABLES, type Table, type TableRows } from '../rows/tables'
+import { isOfBook, ownerColumn, TABLES, type Table, type TableRows } from '../rows/tables'
 
 export interface ReadOptions {
   /** Leaves out the `content` of chapters, and nothing else. */
   coldChapterBodies?: boolean
   /** Only the rows of this project; every table must then be one that has projects. */
   projectId?: string
+  /** All projects are listed, but only these have a workspace. */
+  books?: readonly string[]
   /** Leaves out the rows that lie on damaged pages. Without its list of projects there is still no library. */
   skipsDamage?: boolean
   /** All, unless they are named. */
@@ -42,17 +45,20 @@ function readSoundRows(db: SqliteDatabase, table: Table, source: string, name: s
 }
 
 export function readTableRows(db: SqliteDatabase, options: ReadOptions = {}): TableRows {
-  const { coldChapterBodies, projectId, tables = Object.values(TABLES) } = options
-  const parameters = projectId === undefined ? [] : [projectId]
+  const { coldChapterBodies, projectId, books, tables = Object.values(TABLES) } = options
   function read(table: Table): Row[] {
     const [source, name] =
       table === TABLES.chapters
         ? [chapterQuery(!coldChapterBodies), 'chapter']
         : [`SELECT * FROM ${table.name}`, table.name]
-    const filter = projectId === undefined ? '' : `WHERE ${name}.${ownerColumn(table)} = ?`
-    const readAll = () => statement(db, `${source} ${filter} ORDER BY ${name}.rowid`).all(parameters)
+    const owners = projectId === undefined ? isOfBook(table) && books : [projectId]
+    const owner = ownerColumn(table)
+    const filter = owners ? `WHERE ${name}.${owner} = ?` : ''
+    const query = () => statement(db, `${source} ${filter} ORDER BY ${name}.rowid`)
+    const readAll = () => (owners ? owners.flatMap((id) => query().all(id)) : query().all())
     if (!options.skipsDamage || table === TABLES.projects) return readAll()
-    return unlessDamaged(readAll) ?? readSoundRows(db, table, source, name)
+    const isWanted = (row: Row) => !owners || owners.includes(cellText(row[owner]))
+    return unlessDamaged(readAll) ?? readSoundRows(db, table, source, name).filter(isWanted)
   }
   // A transaction that has met damage cannot be ended in order, and nobody writes to such a file.
   if (options.skipsDamage) return new Map(tables.map((table) => [table, read(table)]))
@@ -68,9 +74,31 @@ export function readStoredRow(db: SqliteDatabase, table: Table, row: Row): Row |
   )
 }
 
-export function readWorkspaceSnapshot(db: SqliteDatabase, options: ReadOptions = {}): WorkspacePayload {
-  return payloadFromRows(readTableRows(db, options), options.coldChapterBodies === true)
+/** The stored totals lag behind the texts, and only books that are read tell theirs. */
+function withTotals(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload {
+  const rows = statement(db, 'SELECT project_id, sum(word_count) AS total FROM chapters GROUP BY project_id').all()
+  const totals = new Map(rows.map(({ project_id, total }) => [project_id, formatProjectWordCount(Number(total))]))
+  const projects = payload.projects.map((project) => ({
+    ...project,
+    wordCount: totals.get(project.id) ?? project.wordCount,
+  }))
+  return { ...payload, projects }
 }
+
+/** Before any settings are stored, it is the first project. */
+export function readSelectedProjectId(db: SqliteDatabase): string {
+  const settings = selectRow(db, TABLES.appSettings, { id: 1 })
+  return cellText(settings ? settings.selected_project_id : statement(db, 'SELECT id FROM projects LIMIT 1').get()?.id)
+}
+
+/** `rows` were read with the same options. */
+export function snapshotOfRows(db: SqliteDatabase, rows: TableRows, options: ReadOptions): WorkspacePayload {
+  const payload = payloadFromRows(rows, options.coldChapterBodies === true, options.books)
+  return options.books ? withTotals(db, payload) : payload
+}
+
+export const readWorkspaceSnapshot = (db: SqliteDatabase, options: ReadOptions = {}): WorkspacePayload =>
+  snapshotOfRows(db, readTableRows(db, options), options)
 
 /** The workspaces of some projects, with only the records that have images. */
 export function readStoredAssets(db: SqliteDatabase, projectIds: readonly string[]): WorkspacePayload['workspaces'] {

@@ -143,7 +143,11 @@ test('an author without a project gets one, and the cards go into that', async (
   await expect.poll(() => driver.run.value?.status).toBe('waiting-user')
   const card = normalizePlotCardCandidate({ id: 'card', title: '上船' }, 0, driver.run.value!.stages)
   const lead = { id: 'c1', name: '沈舟', gender: '男', age: '青年，约28岁', aliases: ['舟哥'], userDecision: 'keep' }
-  const characters = [lead, { id: 'c2', name: '老六', userDecision: 'omit' }].map(normalizeCharacter)
+  const others = [
+    { id: 'c2', name: '老六', userDecision: 'omit' },
+    { id: 'c3', name: '阿青' },
+  ]
+  const characters = [lead, ...others].map(normalizeCharacter)
   driver.updateRun((run) => ({ ...run, plotCards: [card], characters }))
   await driver.enterFusion()
   expect([store.projects.length, store.currentView]).toEqual([1, 'fusion-studio'])
@@ -154,6 +158,7 @@ test('an author without a project gets one, and the cards go into that', async (
       ageProfile: { lifeStage: 'young-adult', ageDescription: '青年，约28岁' },
       tags: [{ label: '改编资产' }, { label: '别名：舟哥' }],
     },
+    { name: '阿青' },
   ])
   expect(store.fusionWorkspace?.adaptationOmittedCharacters).toEqual(['老六'])
   expect(store.fusionWorkspace?.stagedSources).toMatchObject([{ label: '上船' }])

@@ -55,7 +55,9 @@ const characterFields = (character: AdaptationCharacter) => ({
 })
 
 function createCast(store: AppStore, { characters, relationships }: AdaptationRun): void {
-  const ids = new Map(characters.filter(isUsed).map((each) => [each.id, store.createCharacter(characterFields(each))]))
+  // Each new one is listed first.
+  const cast = characters.filter(isUsed).toReversed()
+  const ids = new Map(cast.map((each) => [each.id, store.createCharacter(characterFields(each))]))
   for (const { fromCharacterId, toCharacterId, type, description, intensity, userDecision } of relationships.filter(
     isRelevant,
   )) {
@@ -104,9 +106,15 @@ function isProjectWaiting(store: AppStore, run: AdaptationRun): boolean {
   return !isUsed && ![characters, chapters, outlineItems].some((records) => records?.length)
 }
 
-/** Opens the project, and answers the run as it was handed over. */
+/** Brings the run's own project, if there is one. False when it cannot be read, or the author has gone elsewhere. */
+export async function awaitProjectOf(store: AppStore, { longTextProjectId = '' }: AdaptationRun): Promise<boolean> {
+  const isThere = store.projects.some(({ id }) => id === longTextProjectId)
+  return !isThere || store.awaitProject(longTextProjectId)
+}
+
+/** Opens the project, whose book must be there, and answers the run as it was handed over. */
 export function createAdaptedProject(store: AppStore, run: AdaptationRun, sourceFileName = ''): AdaptationRun {
-  if (isProjectWaiting(store, run)) store.openFusionStudio(run.longTextProjectId)
+  if (isProjectWaiting(store, run)) void store.openFusionStudio(run.longTextProjectId)
   else createProjectFor(store, run)
   createCast(store, run)
   const board = store.fusionWorkspace

@@ -13,7 +13,7 @@ import { isOtherLead, withConfirmedStages, withLead } from '../steps/stages'
 import { downloadAssetPackage, uploadRun } from './asset-package'
 import { createBackgroundEngine } from './background/background-engine'
 import type { BackgroundStep } from './background/job-request'
-import { createAdaptedProject } from './fusion-entry'
+import { awaitProjectOf, createAdaptedProject } from './fusion-entry'
 import { saveAdaptationDocuments } from './knowledge-documents'
 import { readLatestRun } from './load-run'
 import { createAdaptationSession } from './session'
@@ -161,7 +161,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
         ['pending', 'merge', 'omit'].includes(userDecision),
       )
       if (run.value && isOpen) await driver.confirmCharacters(run.value.characters, { silent: true })
-      if (!run.value) return
+      if (!run.value || !(await awaitProjectOf(store, run.value)) || !run.value) return
       const held = { ...run.value, selectedCardIds: selectedCardIdsOf(run.value.plotCards) }
       const reminders = validateAdaptationRun(held)
       if (reminders.length > 0) messages.info(`当前有 ${reminders.length} 条结构提醒，已随资产保留，不影响继续编排。`)

@@ -13,9 +13,7 @@ export function useCharacterActions({ run, updateRun }: AdaptationDriver) {
       updateRun((held) => adoptMergeSuggestion(held, id, suggestion))
       const { targetCharacterId, affectedCardIds } = suggestion
       const target = run.value?.characters.find((each) => each.id === targetCharacterId)?.name ?? targetCharacterId
-      message.success(
-        `已采用“${name} → ${target}”建议；确认角色与关系后，将重映射 ${affectedCardIds.length} 张剧情卡。`,
-      )
+      message.success(`已采用：${name} 将并入 ${target}。确认角色与关系后，会改动 ${affectedCardIds.length} 张剧情卡。`)
     },
   }
 }

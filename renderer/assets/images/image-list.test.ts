@@ -102,7 +102,7 @@ it('keeps an image deleted that a late answer still lists, and writes the answer
   const generation = runImageTask(kit, entry, (task) => generateImage(kit, task, { prompt: '林晚' }))
   void list.remove(B)
   await agree()
-  store.openProject('p2')
+  await store.openProject('p2')
   answer.resolve({ success: true, images: [A, B, C, D], addedImages: [D] })
 
   expect(await generation).toMatchObject({ addedImages: [D] })
@@ -141,7 +141,7 @@ it('speaks of the team after a change of cover only where there is one', async (
 it('deletes nothing after a switch of project', async () => {
   const { store, list } = await openEditor({})
   void list.remove(A)
-  store.openProject('p2')
+  await store.openProject('p2')
   await agree()
   expect(pageText()).toContain('当前项目已切换，请在原项目重新操作')
   expect(store.getCharacterImagesInProject('p1', 'c')).toEqual([A, B, C])

@@ -1,3 +1,4 @@
+import { useUnsaved } from '@renderer/design/unsaved'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { whileReadOnly } from '@renderer/store/accepted-edits'
@@ -20,6 +21,14 @@ export function createProposals(store: AppStore) {
   const isAccepting = ref(false)
   const pendingEditProposals = computed(() =>
     all.value.filter(({ projectId }) => projectId === store.selectedProjectId),
+  )
+
+  // They were paid for, and stand nowhere else.
+  useUnsaved(
+    () =>
+      all.value.some(({ projectId, chapterId }) =>
+        store.projectWorkspaces[projectId]?.chapters.some(({ id }) => id === chapterId),
+      ) && '待采纳的修改',
   )
 
   function dismissEditProposal(id: string): void {

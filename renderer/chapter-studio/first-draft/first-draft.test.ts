@@ -67,6 +67,7 @@ test('a draft knows the endings of chapters that are not in memory, and finds it
     return done('\u3000\u3000新的一段\n\n\u3000\u3000又一段')
   }
   const book = await openBook('novel', chapters, [MEMO, leaveAndAnswer])
+  await book.store.ensureProjectWorkspace('p2')
   await book.start('c6')
 
   expect(locks).toEqual([true, false])

@@ -118,7 +118,7 @@ it('puts a marked picture into the episode where it was marked, and into no othe
   )
   const temporary = (index: number) => store.chapters[index]?.assetAssociationOverrides.temporaryImages.length
   expect([temporary(0), temporary(1)]).toEqual([2, 0])
-  store.openProject('p2')
+  await store.openProject('p2')
   expect(() => assets.addTemporaryImages('p1', 'p1-c1', [asset])).toThrow('当前分集已切换')
 })
 

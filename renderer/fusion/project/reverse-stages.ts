@@ -50,7 +50,8 @@ export function confirmStage(
 
 function createPeople(store: AppStore, { characters, relationships }: UnknownRecord): void {
   const ids = new Map(store.characters.map(({ id, name }) => [name.trim(), id]))
-  for (const person of recordList(characters)) {
+  // Each new one is listed first.
+  for (const person of recordList(characters).toReversed()) {
     const name = scalarText(person.name)
     if (!name || ids.has(name)) continue
     const tags = scalarTextList(person.tags).map((label) => ({ label }))

@@ -1,4 +1,5 @@
 // The import of one asset type of one job: plan, write, save, and only then tell the host.
+import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { withQuotedTexts } from '@renderer/store/quoted-chapters'
 import type { AssetAutoReceipt, AssetExtractionType } from '@shared/extraction/types'
@@ -39,6 +40,8 @@ async function applyResult(work: TypeImport): Promise<AssetAutoReceipt | undefin
     { projectId, jobId, assetType, projection, resultId, sidecar, chapters, ...snapshotAssets(store) },
     signal,
   )
+  const taken = await platformApi.listAssetIds()
+  if (!taken.success) throw new Error(taken.error)
   const fresh = await boundedAssetOperation(refreshLongTextJob(accessOf(job)), signal)
   const isSameJob = fresh.revision === revision && cachedRevision(work) === revision
   if (signal.aborted || !isSameJob || work.assetVersion() !== version || currentKey(work) !== key) return undefined
@@ -49,7 +52,7 @@ async function applyResult(work: TypeImport): Promise<AssetAutoReceipt | undefin
   // A chapter that was deleted while the job ran must not keep the assets out for good.
   const chapterIds = new Set(store.chapters.map(({ id }) => id))
   const records = processedChapters.filter(({ chapterId }) => chapterIds.has(chapterId))
-  store.applyAssetAutoPlan(projectId, assetType, plan, records)
+  store.applyAssetAutoPlan(projectId, assetType, plan, records, taken.ids)
   const receipt = store.assetAutoReceipt(assetType)
   if (!isOwn(receipt)) throw new Error('自动入库回执未写入项目')
   return receipt

@@ -1,12 +1,11 @@
 import { BookOpenText, Fingerprint, ListTree, RotateCw } from '@lucide/vue'
 import { useConfirm } from '@renderer/design/confirm'
-import { hasLongTextService } from '@renderer/long-text-decomposition/client'
 import { isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { useMessage } from 'naive-ui'
 import type { AssetAction } from '../asset-actions'
 import { isAssetBusy } from '../asset-marks'
-import { fullBookJobOf, handleAiDeepAnalyze } from './full-book'
+import { fullBookJobOf, handleAiDeepAnalyze, isFullBookOffered } from './full-book'
 import { handlePlotDeconstruct } from './plot'
 import { handleStyleFingerprintExtract } from './style-fingerprint'
 
@@ -33,7 +32,7 @@ export function useDeconstructionActions(): AssetAction[] {
     {
       label: '完整拆书',
       icon: BookOpenText,
-      isShown: (asset) => hasText(asset) && hasLongTextService(),
+      isShown: isFullBookOffered,
       isBusy: ({ id }) => isAssetBusy('full-job', id),
       run: (asset) => handleAiDeepAnalyze(asset, messages),
     },

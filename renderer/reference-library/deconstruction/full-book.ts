@@ -1,4 +1,5 @@
 import {
+  hasLongTextService,
   longTextJobs,
   openLongTextJob,
   refreshLongTextJob,
@@ -13,6 +14,9 @@ import { errorMessage, trimmedText } from '@shared/values'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
 import { projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
 import type { RunMessages } from './messages'
+
+/** A work made from analysed videos has no text. */
+export const isFullBookOffered = ({ isVideoArchive }: ReferenceAssetLibrary) => !isVideoArchive && hasLongTextService()
 
 /** Reactive: the newest job that takes the whole work apart, in whichever project. */
 export function fullBookJobOf(workId: string): LongTextJobSummary | undefined {

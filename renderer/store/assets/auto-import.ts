@@ -34,27 +34,38 @@ export function createAssetAutoImport({ state, workspaces }: StoreCore) {
     return receipt && copyAssetAutoReceipt(receipt)
   }
 
-  function reservedIds(): Set<string> {
+  function reservedIds(idsElsewhere: readonly string[]): Set<string> {
     const assets = Object.values(state.projectWorkspaces.value).flatMap((held) => [
       ...held.characters,
       ...held.sceneFamilies,
       ...held.sceneLocations,
       ...held.propItems,
     ])
-    return new Set([...state.projects.value, ...assets].map(({ id }) => id))
+    return new Set([...idsElsewhere, ...[...state.projects.value, ...assets].map(({ id }) => id)])
   }
 
-  /** Schedules no save: the import saves itself, since it must know that it has. */
+  /**
+   * Schedules no save: the import saves itself, since it must know that it has. `idsElsewhere` are those of the assets in
+   * all books, of which only some are in memory.
+   */
   function applyAssetAutoPlan(
     projectId: string,
     assetType: AssetExtractionType,
     plan: AssetAutoPlan,
     processedChapters: readonly AssetExtractionRecord[],
+    idsElsewhere: readonly string[],
   ): void {
     const held = currentWorkspace(projectId)
     if (!held) throw new Error('自动入库计划不属于当前作品')
     const scope = assetAutoScope.value
-    const next = applyAssetAutoPlanToWorkspace(held, assetType, scope, plan, processedChapters, reservedIds())
+    const next = applyAssetAutoPlanToWorkspace(
+      held,
+      assetType,
+      scope,
+      plan,
+      processedChapters,
+      reservedIds(idsElsewhere),
+    )
     if (next !== held) workspaces.updateProjectWorkspace(projectId, () => next)
   }
 

@@ -1,6 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { aChapter, anOutlineItem, aPayload } from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
 import { isReactive } from 'vue'
 import type { AppStore } from '..'
@@ -182,6 +182,17 @@ describe('editing', () => {
     leave(store)
     await pass(0)
     expect(host.chapter('p1', 'p1-c1')?.content).toBe('<p>最后一句</p>')
+  })
+
+  it('keeps the last words of a document when a work was opened that stands behind others on the shelf', async () => {
+    const library = libraryOf(1, 1, 1)
+    library.workspaces.p3!.chapterParallelDocuments = [aParallelDocument({ id: 'd1', chapterId: 'p3-c1' })]
+    const { store, host } = await startStore(library)
+    await store.openProject('p3')
+    await store.openProject('p1')
+    store.updateChapterParallelDocument('d1', { content: '<p>最后一句</p>' })
+    await pass(2000)
+    expect(host.storage.payload.workspaces.p3?.chapterParallelDocuments[0]?.content).toBe('<p>最后一句</p>')
   })
 })
 

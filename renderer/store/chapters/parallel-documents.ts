@@ -12,9 +12,10 @@ export type ParallelDocumentChanges = Partial<
 export function createParallelDocuments({ state, workspaces, persistence, editorFlushes, changeProject }: StoreCore) {
   const { selectedProjectId, activeChapterDocumentSelection } = state
 
+  /** Whoever speaks of a document has read it, so its book is in memory. */
   function projectHolding(documentId: string): string | undefined {
     return [selectedProjectId.value, ...state.projects.value.map(({ id }) => id)].find((projectId) =>
-      workspaces.getProjectWorkspace(projectId).chapterParallelDocuments.some(({ id }) => id === documentId),
+      workspaces.findWorkspace(projectId)?.chapterParallelDocuments.some(({ id }) => id === documentId),
     )
   }
 

@@ -1,4 +1,4 @@
-import { chapterKey } from '@shared/chapters/chapter-key'
+import { chapterKey, ofProjects, splitChapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { shallowReactive } from 'vue'
@@ -21,7 +21,8 @@ export function createBodyLedger() {
   const loadStates = shallowReactive(new Map<string, ChapterBodyLoadState>())
   const readRevisions = new Map<string, number>()
   let lastRevision = 0
-  let oldestRevision = 0
+  /** By project, what no read that is still valid began before. */
+  const oldestRevisions = new Map<string, number>()
   const heldCounts = new WeakMap<ChapterRecord, number>()
 
   function heldCount(chapter: ChapterRecord): number {
@@ -37,15 +38,27 @@ export function createBodyLedger() {
 
   const collections = [cold, storedCounts, storedContents, recentlyUsed, withheld, loadStates, readRevisions]
 
-  /** Of the chapters in `shown` the page goes on showing what it has read, or what was typed over that. */
-  function restart(coldKeys: Iterable<string>, counts: Iterable<[string, number]>, shown: Iterable<string> = []): void {
+  /**
+   * These projects have arrived anew, or are gone. Of the chapters in `shown` the page goes on showing what it has read,
+   * or what was typed over that.
+   */
+  function restart(
+    projectIds: ReadonlySet<string>,
+    coldKeys: Iterable<string>,
+    counts: Iterable<[string, number]>,
+    shown: Iterable<string> = [],
+  ): void {
     const read = [...shown].flatMap((key) => {
       const content = storedContents.get(key)
       return content === undefined ? [] : [[key, content] as const]
     })
-    for (const collection of collections) collection.clear()
+    const isOld = ofProjects((projectId) => projectIds.has(projectId))
+    for (const collection of collections) {
+      for (const key of collection.keys()) if (isOld(key)) collection.delete(key)
+    }
     for (const [key, content] of read) storedContents.set(key, content)
-    oldestRevision = ++lastRevision
+    lastRevision += 1
+    for (const projectId of projectIds) oldestRevisions.set(projectId, lastRevision)
     takeStored(coldKeys, counts)
   }
 
@@ -76,7 +89,7 @@ export function createBodyLedger() {
       }
     },
     /** A read that began under another revision is disregarded. */
-    readRevision: (key: string) => readRevisions.get(key) ?? oldestRevision,
+    readRevision: (key: string) => readRevisions.get(key) ?? oldestRevisions.get(splitChapterKey(key).projectId),
     invalidateReads: (key: string) => void readRevisions.set(key, ++lastRevision),
   }
 }

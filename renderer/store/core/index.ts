@@ -7,6 +7,7 @@ import { createWorkspacePersistence, type WorkspacePersistence } from '../persis
 import type { PersistenceStatus } from '../persistence/types'
 import { createBodyCache } from './body-cache'
 import { type BodyLedger, createBodyLedger } from './body-ledger'
+import { createBooks } from './books'
 import { createListeners } from './listeners'
 import { createSnapshotRevision } from './snapshot-revision'
 import { createStoreState, type StoreState } from './state'
@@ -88,6 +89,10 @@ export function createStoreCore() {
   })
   onScopeDispose(persistence.stop)
 
+  const books = createBooks({ state, ledger, workspaces, revision, persistence, abridging, notify: notices.call })
+  const resets = createListeners()
+  resets.add(books.reset)
+
   /** Whether the project is still there. A result that arrives for a deleted one is dropped with a message. */
   function requireProject(projectId: string): boolean {
     if (workspaces.findProject(projectId)) return true
@@ -95,13 +100,18 @@ export function createStoreCore() {
     return false
   }
 
-  /** The usual way to change a project: replace its workspace, repair what depends on it, and save soon. */
+  /**
+   * The usual way to change a project: replace its workspace, repair what depends on it, and save soon. What ends in a
+   * book that nobody has opened yet brings that first.
+   */
   function changeProject(projectId: string, updater: WorkspaceUpdater): boolean {
     if (!requireProject(projectId)) return false
-    workspaces.updateProjectWorkspace(projectId, updater)
-    workspaces.syncProjectWordCount(projectId)
-    workspaces.syncSelectedChapter()
-    persistence.schedulePersist('fast')
+    books.whenHeld(projectId, () => {
+      workspaces.updateProjectWorkspace(projectId, updater)
+      workspaces.syncProjectWordCount(projectId)
+      workspaces.syncSelectedChapter()
+      persistence.schedulePersist('fast')
+    })
     return true
   }
 
@@ -117,13 +127,14 @@ export function createStoreCore() {
     revision,
     workspaces,
     bodies,
+    books,
     persistence,
     abridging,
     saveStatus,
     notices,
     editorFlushes,
     /** Called when the state of an account is dropped; a module with state of its own clears it. */
-    resets: createListeners(),
+    resets,
     serializeWorkspaceState,
     requireProject,
     changeProject,

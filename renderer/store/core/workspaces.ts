@@ -32,8 +32,15 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     return findWorkspace(projectId)?.chapters.find(({ id }) => id === chapterId)
   }
 
+  /**
+   * Of a project that is gone, nothing is left. One that is there must have its book in memory
+   * (`ensureProjectWorkspace`), since nobody may take a book that was not read for an empty one.
+   */
   function getProjectWorkspace(projectId: string): ProjectWorkspace {
-    return findWorkspace(projectId) ?? (emptyWorkspace ??= normalizeProjectWorkspaceData(undefined))
+    const held = findWorkspace(projectId)
+    if (held) return held
+    if (findProject(projectId)) throw new Error(`作品 ${projectId} 还没有读入`)
+    return (emptyWorkspace ??= normalizeProjectWorkspaceData(undefined))
   }
 
   function getProjectKind(projectId: string): ProjectKind {
@@ -61,14 +68,10 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
   /** False when the project is not listed, for instance because it was deleted while an answer was on its way. */
   function updateProjectWorkspace(projectId: string, updater: WorkspaceUpdater): boolean {
     if (!findProject(projectId)) return false
-    const held = findWorkspace(projectId)
-    const next = updater(held ?? normalizeWorkspaceForProject(projectId))
+    const held = getProjectWorkspace(projectId)
+    const next = updater(held)
     if (next !== held) projectWorkspaces.value = { ...projectWorkspaces.value, [projectId]: next }
     return true
-  }
-
-  function ensureProjectWorkspace(projectId: string): void {
-    updateProjectWorkspace(projectId, (workspace) => workspace)
   }
 
   function replaceChapter(projectId: string, next: ChapterRecord): void {
@@ -119,7 +122,6 @@ export function createWorkspaces(state: StoreState, ledger: BodyLedger) {
     withEpisodesOf,
     normalizeWorkspaceForProject,
     updateProjectWorkspace,
-    ensureProjectWorkspace,
     replaceChapter,
     syncProjectWordCount,
     markEdited,

@@ -1,6 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { PlatformApi } from '@shared/channels'
+import { normalizePropItems } from '@shared/props/normalize'
 import { waitFor } from '@tests/waits'
 import { expect, it, vi } from 'vitest'
 import { pass, useFakeClock } from '../testing'
@@ -29,6 +30,21 @@ it('follows a task of the host, and never takes in again what was deleted', asyn
   bridge.emit('onCharacterImageTaskEvent', { ...prop, taskId: 't', status: 'success', addedImages })
   expect([store.propItems[0]?.propImages, store.runningAiTasks]).toEqual([[FILE], []])
   expect(store.hasWorkspaceImageUnread('p1', 'prop_item', prop.entityId)).toBe(true)
+})
+
+it('takes pictures in that come while their book is being opened, and brings none that nobody has opened', async () => {
+  const library = libraryOf(0, 0, 0)
+  for (const id of ['p2', 'p3'])
+    library.workspaces[id]!.propItems = normalizePropItems([{ id: 'bell', name: '铜铃' }], [])
+  const { store, bridge } = await startStore(library)
+  const opened = store.openProject('p2')
+  for (const projectId of ['p2', 'p3']) {
+    const prop = { projectId, entityType: 'prop_item' as const, entityId: 'bell' }
+    bridge.emit('onCharacterImageTaskEvent', { ...prop, taskId: 't', status: 'success', addedImages: [FILE] })
+  }
+  await opened
+  expect(store.propItems[0]?.propImages).toEqual([FILE])
+  expect(Object.keys(store.projectWorkspaces)).toEqual(['p1', 'p2'])
 })
 
 it('has images recovered after the load and every five minutes, and shows how far a check is', async () => {

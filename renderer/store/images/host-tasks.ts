@@ -24,7 +24,7 @@ async function recoverCompletedWorkspaceImages(): Promise<void> {
 }
 
 /** Follows the image work that the host reports, and has it fetch what the cloud finished while nobody waited. */
-export function createHostImageTasks({ state }: StoreCore, tasks: AiTasks, images: EntityImages) {
+export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks, images: EntityImages) {
   function handleCharacterImageTaskEvent(event: WorkspaceImageTaskEvent): void {
     const { projectId, entityType, entityId, status, error } = event
     const kind = assetKindOf(entityType)
@@ -34,10 +34,11 @@ export function createHostImageTasks({ state }: StoreCore, tasks: AiTasks, image
       const texts = { label: `${kind.label}图生成中`, description: '正在本机生成图片' }
       tasks.registerManualTask({ key, kind: 'cover', ...texts, projectId, panel: kind.folder })
     } else if (status === 'success') {
-      images.applyGeneratedWorkspaceImageCandidates(
-        { projectId, entityType, entityId },
-        mergePatchImageList(event.addedImages),
-      )
+      const owner = { projectId, entityType, entityId }
+      const added = mergePatchImageList(event.addedImages)
+      // The host has listed them, and tells of those that are new in a book on the shelf.
+      if (!books.isOnShelf(projectId))
+        books.whenHeld(projectId, () => images.applyGeneratedWorkspaceImageCandidates(owner, added))
       tasks.finalizeManualTask(key, 'done')
     } else if (status === 'error') {
       const isScene = kind.kind === 'scene'

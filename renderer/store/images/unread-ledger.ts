@@ -1,6 +1,7 @@
 import { normalizeAssetImageValues } from '@shared/images/references'
 import { IMAGE_ENTITY_TYPES, type ImageEntityType } from '@shared/images/types'
 import { asRecord, isOneOf, nowIso, trimmedText } from '@shared/values'
+import type { NewImages } from '@shared/workspace/patch'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 export const WORKSPACE_IMAGE_UNREAD_LEDGER_LIMIT = 500
@@ -18,7 +19,6 @@ export interface WorkspaceImageUnreadRecord extends UnreadTarget {
 }
 
 export type WorkspaceImageUnreadLedger = Record<string, WorkspaceImageUnreadRecord>
-export type ImageAddition = Pick<WorkspaceImageUnreadRecord, 'entityType' | 'entityId' | 'imagePaths'>
 type ImageOwners = Pick<ProjectWorkspace, 'characters' | 'sceneLocations' | 'sceneFamilies' | 'propItems'>
 
 export function workspaceImageUnreadKey({ scopeId, projectId, entityType, entityId }: UnreadTarget): string {
@@ -96,12 +96,12 @@ function imageListsOf(owners: ImageOwners, entityType: ImageEntityType): [id: st
 
 const imagesIn = (lists: ImageLists = []) => normalizeAssetImageValues(lists.flatMap((list) => list ?? []))
 
-export function workspaceImageEntityOwnsAnyPath(owners: ImageOwners, mark: ImageAddition): boolean {
+export function workspaceImageEntityOwnsAnyPath(owners: ImageOwners, mark: NewImages): boolean {
   const lists = imageListsOf(owners, mark.entityType).find(([id]) => id === mark.entityId)?.[1]
   return imagesIn(lists).some((path) => mark.imagePaths.includes(path))
 }
 
-export function collectWorkspaceImageAdditions(previous: ImageOwners, next: ImageOwners): ImageAddition[] {
+export function collectWorkspaceImageAdditions(previous: ImageOwners, next: ImageOwners): NewImages[] {
   return IMAGE_ENTITY_TYPES.flatMap((entityType) => {
     const before = new Map(imageListsOf(previous, entityType))
     return imageListsOf(next, entityType).flatMap(([entityId, lists]) => {

@@ -1,5 +1,6 @@
 import type { ImageEntityType } from '@shared/images/types'
 import { errorMessage, parseJson } from '@shared/values'
+import type { NewImages } from '@shared/workspace/patch'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { shallowRef } from 'vue'
 import { sharedCloudSession } from '../cloud-session'
@@ -78,14 +79,17 @@ export function createImageUnread({ workspaces }: StoreCore) {
     return !!mark && !!workspace && workspaceImageEntityOwnsAnyPath(workspace, mark)
   }
 
-  function markWorkspaceImageAdditions(projectId: string, previous: ProjectWorkspace, next: ProjectWorkspace): void {
-    const additions = collectWorkspaceImageAdditions(previous, next)
+  function markNewImages(projectId: string, additions: readonly NewImages[]): void {
     if (additions.length === 0) return
-    const mark = (marks: WorkspaceImageUnreadLedger, addition: (typeof additions)[number]) =>
+    const mark = (marks: WorkspaceImageUnreadLedger, addition: NewImages) =>
       markWorkspaceImageUnreadRecord(marks, { scopeId: currentScopeId(), projectId, ...addition })
     setLedger(additions.reduce(mark, ledger.value))
     arrivals.call(additions.flatMap(({ imagePaths }) => imagePaths))
     resolveGeneration.value += 1
+  }
+
+  function markWorkspaceImageAdditions(projectId: string, previous: ProjectWorkspace, next: ProjectWorkspace): void {
+    markNewImages(projectId, collectWorkspaceImageAdditions(previous, next))
   }
 
   return {
@@ -98,6 +102,7 @@ export function createImageUnread({ workspaces }: StoreCore) {
     clearWorkspaceImageUnread,
     clearWorkspaceImageUnreadForProject,
     hasWorkspaceImageUnread,
+    markNewImages,
     markWorkspaceImageAdditions,
   }
 }

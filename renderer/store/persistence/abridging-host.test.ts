@@ -8,6 +8,7 @@ test('only what has changed travels, and all of them again after a request that 
   host.api.loadWorkspace.mockResolvedValue({ ...loaded, payload: host.coldPayload() })
   host.api.saveWorkspace.mockResolvedValue({ success: true, cloudSyncGeneration: 1 })
   await store.initialize()
+  for (const projectId of ['p2', 'p3']) await store.ensureProjectWorkspace(projectId)
   async function projectsSentAfter(change: () => unknown) {
     change()
     await store.persistWorkspace()

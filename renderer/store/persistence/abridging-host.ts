@@ -1,10 +1,12 @@
 import { type AbridgedPayload, abridge, OUT_OF_STEP } from '@shared/workspace/abridged'
-import type { WorkspacePayload } from '@shared/workspace/types'
+import type { ProjectWorkspace, WorkspacePayload } from '@shared/workspace/types'
 import type { PersistenceHost } from './types'
 
 type Workspaces = WorkspacePayload['workspaces']
 
 const isOutOfStep = (answer: { success: boolean; code?: string }) => !answer.success && answer.code === OUT_OF_STEP
+
+export type AbridgingHost = ReturnType<typeof createAbridgingHost>
 
 /** The host as saving sees it: it takes whole workspaces, of which only what has changed travels. */
 export function createAbridgingHost(api: PersistenceHost) {
@@ -56,6 +58,12 @@ export function createAbridgingHost(api: PersistenceHost) {
       if (!takesAbridged) return
       last = { workspaces: unchanged }
       held = given
+    },
+    /** The same for one more book, which is `unchanged` if the page has taken it as it is. */
+    noteProjectGiven(projectId: string, given: ProjectWorkspace, unchanged: ProjectWorkspace | undefined): void {
+      if (!last) return
+      last = { ...last, workspaces: { ...last.workspaces, ...(unchanged && { [projectId]: unchanged }) } }
+      held = { ...held, [projectId]: given }
     },
   }
 }

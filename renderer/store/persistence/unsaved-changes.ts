@@ -5,6 +5,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
+import { booksOf, withBooks } from '@shared/workspace/books'
 import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { Works, WorkspacePayload } from '@shared/workspace/types'
@@ -128,9 +129,11 @@ export function createUnsavedChanges(
     return { ...merged, workspaces: Object.fromEntries(workspaces), __coldChapterIds: [...cold] }
   }
 
-  function layOver(remote: WorkspacePayload, base: WorkspacePayload): WorkspacePayload {
-    const own = deps.serializeWorkspaceState()
-    const bases = [...published.map(({ snapshot }) => snapshot), base]
+  function layOver(remote: WorkspacePayload, agreedOn: WorkspacePayload): WorkspacePayload {
+    const spokenOf = (payload: WorkspacePayload) => withBooks(payload, (id) => id in remote.workspaces)
+    const own = spokenOf(deps.serializeWorkspaceState())
+    const base = spokenOf(agreedOn)
+    const bases = [...published.map(({ snapshot }) => spokenOf(snapshot)), base]
     const merged = bases.reduce((result, earlier) => withOwnChanges(earlier, own, result), remote)
     const { __cloudSyncGeneration, __chapterWordCounts } = remote
     return { ...withBodies(merged, base, own, remote), __cloudSyncGeneration, __chapterWordCounts }
@@ -150,19 +153,26 @@ export function createUnsavedChanges(
     },
     /** How many snapshots have arrived. */
     received: () => received,
-    /** Answers the snapshot with what the page has changed and not saved. */
+    /** Answers the snapshot with what the page has changed and not saved. Of books that the page lacks it takes nothing. */
     receive(remote: WorkspacePayload): WorkspacePayload {
       received += 1
+      if (!agreed) return (agreed = remote)
+      const own = deps.heldRecords().workspaces
+      const taken = withBooks(remote, (id) => id in own)
       // Normalized, so that the defaults which the page filled in do not pass for the author's work.
-      const result = agreed ? layOver(remote, normalizeWorkspacePayload(agreed)) : remote
-      agreed = remote
+      const result = layOver(taken, normalizeWorkspacePayload(agreed))
+      const listed = new Set(remote.projects.map(({ id }) => id))
+      const staying = booksOf(agreed.workspaces, (id) => listed.has(id))
+      agreed = { ...taken, workspaces: { ...staying, ...taken.workspaces } }
       return result
     },
-    /** The page takes one more project over. */
+    /** The page takes one more book over. */
     receiveProject(given: WorkspacePayload, projectId: string): void {
       const withProject = (known: WorkspacePayload): WorkspacePayload => ({
         ...known,
-        projects: [...known.projects, ...given.projects.filter(({ id }) => id === projectId)],
+        projects: known.projects.some(({ id }) => id === projectId)
+          ? known.projects
+          : [...known.projects, ...given.projects.filter(({ id }) => id === projectId)],
         workspaces: { ...known.workspaces, [projectId]: given.workspaces[projectId]! },
       })
       agreed &&= withProject(agreed)

@@ -31,6 +31,10 @@ test('a copy has every text, also of a chapter that is opened while it is made',
   expect(texts(id)).toMatchObject({ 0: '<p>刚写的</p>', 7: '<p>正文8</p>' })
   expect([store.selectedProjectId, store.projects[0]?.title]).toEqual(['p1', 'p1 - 团队版'])
 
+  const ofUnopened = await store.duplicateProjectAsLocal('p2', { open: false })
+  await store.persistWorkspace()
+  expect(texts(ofUnopened)).toEqual(['<p>正文1</p>'])
+
   const second = await store.duplicateProjectAsLocal(id)
   expect(store.projects[0]?.title).toMatch(/^p1 - 团队版 \d{4}\/\d\d?\/\d\d?$/)
   expect([store.selectedProjectId, store.currentView]).toEqual([second, 'workbench'])

@@ -33,7 +33,7 @@ async function withStoredBody(projectId: string, chapter: ChapterRecord): Promis
 }
 
 export function createProjectDuplication(core: StoreCore, { addProject, listProject }: ProjectLifecycle) {
-  const { state, ledger, workspaces, persistence } = core
+  const { state, ledger, workspaces, books, persistence } = core
 
   /** Answers where each of the source's files lies now. */
   async function copyAssets(request: RequestOf<'copyProjectAssets'>): Promise<MovePath> {
@@ -73,7 +73,7 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     const { titleSuffix = ' - 团队版', open = true } = options
     const original = workspaces.findProject(projectId)
     if (!original) throw new Error('找不到要复制的作品')
-    if (!workspaces.findWorkspace(projectId)) throw new Error('找不到要复制的作品数据')
+    if (!(await books.ensureProjectWorkspace(projectId))) throw new Error('找不到要复制的作品数据')
     const source = await readForCopy(projectId)
 
     const id = uniqueId('project')
@@ -99,9 +99,11 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
 
   /** Gives the project its own copy of the pictures that it borrows. Answers whether there were any. */
   async function ensureProjectAssetPathsOwnedByProject(projectId: string): Promise<boolean> {
+    const isHeld = await books.ensureProjectWorkspace(projectId)
     const project = workspaces.findProject(projectId)
-    const workspace = workspaces.findWorkspace(projectId)
-    const lenders = project && workspace ? [...collectForeignProjectAssetIds(project, workspace)] : []
+    if (!project) return false
+    if (!isHeld) throw new Error('作品读取失败，借用的图片没有检查')
+    const lenders = [...collectForeignProjectAssetIds(project, workspaces.getProjectWorkspace(projectId))]
     const moves: MovePath[] = []
     for (const fromProjectId of lenders) moves.push(await copyAssets({ fromProjectId, toProjectId: projectId }))
 

@@ -39,13 +39,14 @@ export function createFusionProjects(core: StoreCore, navigation: Navigation, li
     navigation.showView('fusion-studio')
   }
 
-  function openFusionStudio(projectId = state.selectedProjectId.value): void {
+  async function openFusionStudio(projectId = state.selectedProjectId.value): Promise<void> {
+    if (!workspaces.findWorkspace(projectId) && !(await navigation.awaitProject(projectId))) return
     const project = workspaces.findProject(projectId)
     if (!project || !workspaces.findWorkspace(projectId)?.fusionWorkspace) return
     if (project.projectKind === 'short-drama' && project.dramaLanguage !== DRAMA_LANGUAGE) {
       lifecycle.updateProject(projectId, {})
     }
-    navigation.selectProject(projectId)
+    void navigation.selectProject(projectId)
     navigation.showView('fusion-studio')
     if (hasDesktopBridge()) persistence.schedulePersist('fast')
   }

@@ -53,7 +53,7 @@ export function createProjectLifecycle(
   /** Lists a project and opens it in the workbench. */
   function addProject(project: ProjectRecord, workspace: ProjectWorkspace, panel: ActivePanel): void {
     listProject(project, workspace)
-    navigation.selectProject(project.id)
+    void navigation.selectProject(project.id)
     state.pendingChapterInsertion.value = null
     state.activePanel.value = panel
     navigation.showView('workbench')
@@ -106,9 +106,10 @@ export function createProjectLifecycle(
 
     forgetProject(projectId)
     if (wasSelected || selectedProjectId.value === projectId) {
-      navigation.selectProject(projects.value[0]?.id ?? '')
+      void navigation.selectProject('')
       state.pendingChapterInsertion.value = null
       navigation.showView('projects')
+      await navigation.selectProject(projects.value[0]?.id ?? '')
     }
     persistence.schedulePersist('fast')
     const draftWarning = await drafts

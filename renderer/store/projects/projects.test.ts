@@ -64,6 +64,7 @@ it.each([
   const { store } = await startStore(libraryOf(1, 1))
   store.openProject('p1')
   store.backToProjects(projectId)
+  await store.ensureProjectWorkspace(selected)
   expect([store.currentView, store.selectedProjectId]).toEqual(['projects', selected])
   expect(store.selectedChapterId).toBe(selected && `${selected}-c1`)
 })

@@ -14,6 +14,7 @@ import { readScriptSplitPreferences, rememberScriptSplitPreferences } from './pr
 import { DEFAULT_SETUP, initialSetup, type StoryboardSetup } from './setup'
 import { useConfigDialog } from './use-config-dialog'
 import { useDirectorChoices } from './use-director-choices'
+import { useRunFacts } from './use-run-facts'
 
 const told = vi.hoisted((): string[] => [])
 vi.mock('naive-ui', () => {
@@ -166,6 +167,21 @@ test('the defaults start the only skill, and what it cannot render is kept in th
   expect(parseStoryboardOptionsSnapshot(options)).toEqual(options)
   expect(options?.creative?.modules).toEqual(['flashback'])
   expect(store.currentProject?.storyboardCreative?.modules).toEqual(['flashback', 'spatial-blocking-protocol'])
+})
+
+test('before a batch begins, its author reads how many storyboards it makes anew', async () => {
+  const { store, dialog } = await openDialog()
+  const made = { skillId: SKILL.id, storyboardDuration: DEFAULT_SETUP.duration, content: '<p>镜头</p>' }
+  const note = () => useRunFacts(dialog).outcome.value
+  dialog.range.targetMode.value = 'batch'
+  expect(note().replaces).toBeFalsy()
+  for (const [modelKey, chapterId] of [
+    [MODEL.value, 'p1-c2'],
+    ['other', 'p1-c1'],
+  ] as const) {
+    store.upsertChapterParallelDocument('p1', aParallelDocument({ ...made, id: chapterId, chapterId, modelKey }))
+  }
+  expect(note()).toMatchObject({ text: expect.stringMatching(/其中 1 集已有稿件，会被新稿取代。$/), replaces: true })
 })
 
 type Account = Awaited<ReturnType<typeof openDialog>>['account']

@@ -42,21 +42,27 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       : '当前仅传剧本文本；请确认所选模型支持图片输入。'
   })
 
+  /** The document of an episode that the run makes anew. */
+  function findReplaced(chapterId: string) {
+    const { skill, selectedModelKey } = engine
+    if (!skill.value) return undefined
+    return resolveSplitTarget(store.chapterParallelDocuments, {
+      chapterId,
+      skill: skill.value,
+      modelKey: selectedModelKey.value ?? '',
+      duration: isAutomatic.value ? choices.setup.value.duration : undefined,
+    }).replaced
+  }
+
   /** Where the result goes. */
   const outcome = computed((): { text: string; replaces?: boolean } => {
     if (mode.value === 'director') return { text: '新稿会覆盖所选分集的正文，原稿存入历史版本。', replaces: true }
     if (range.targetMode.value === 'batch') {
-      return { text: '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。' }
+      const text = '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。'
+      const count = range.episodes.value.filter(({ id }) => findReplaced(id)).length
+      return count > 0 ? { text: `${text}其中 ${count} 集已有稿件，会被新稿取代。`, replaces: true } : { text }
     }
-    const { skill, selectedModelKey } = engine
-    const { replaced } = skill.value
-      ? resolveSplitTarget(store.chapterParallelDocuments, {
-          chapterId: store.selectedChapterId,
-          skill: skill.value,
-          modelKey: selectedModelKey.value ?? '',
-          duration: isAutomatic.value ? choices.setup.value.duration : undefined,
-        })
-      : {}
+    const replaced = findReplaced(store.selectedChapterId)
     return replaced
       ? { text: replacementNote(replaced), replaces: true }
       : { text: '新的拆分稿列在本集下方，正文不动。' }

@@ -6,6 +6,7 @@ import { updateActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import {
+  copyOfChanged,
   isAbandonedCheckpoint,
   isCopyFor,
   keptTextNote,
@@ -31,6 +32,8 @@ export interface SplitDocumentsInput extends SplitFacts {
   projectId: string
   target: SplitTarget
   resumed?: ChapterParallelDocument
+  /** The documents as the author had them when ordering a run that had to wait for others. */
+  ordered?: readonly ChapterParallelDocument[]
 }
 
 interface WriteDetails {
@@ -158,6 +161,8 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       report?: StoryboardSoftCheckReport,
     ): Promise<ChapterParallelDocument> {
       assertIsRemake(text)
+      const copy = run.ordered && copyOfChanged(target.replaced, run.ordered)
+      if (copy) store.upsertChapterParallelDocument(projectId, copy)
       const saved = write(target.documentId, text, author, {
         report,
         aiRunId: author.meta?.id ?? target.replaced?.aiRunId,

@@ -11,6 +11,7 @@ import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
+import { runScriptSplitBatch } from '../batch'
 import { setChosenImages } from '../chosen-images'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
@@ -74,6 +75,26 @@ test('a refusal replaces no finished storyboard, and is kept beside it', async (
   expect(drama.messages.at(-1)).toMatch(/^AI 的回答里没有分镜，原来的拆分稿保持不变；/)
   expect(drama.texts()[0]).toBe(text)
   expect(drama.texts()[1]).toContain(refusal)
+})
+
+test('what the author corrects while a batch is still at other episodes lives on beside the new storyboard', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const drama = await startDrama(...Array(4).fill(storyboard))
+  const { store } = drama
+  const choices = { storyboardAutoSoftCheckEnabled: false }
+  for (const id of ['p1-c1', 'p1-c2']) await drama.split(AUTO, choices, id)
+  const message = { success() {}, warning() {}, error() {} } as never
+  const skill = { id: AUTO, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+  const batch = runScriptSplitBatch(store, message, { ...choices, chapters: store.chapters, skill, modelKey: MODEL })
+  const second = store.chapterParallelDocuments.find(({ chapterId }) => chapterId === 'p1-c2')!
+  store.updateChapterParallelDocument(second.id, { content: '<p>我改过的镜头</p>' })
+  expect(await batch).toMatchObject({ success: 2 })
+  expect(store.chapterParallelDocuments.map(({ chapterId, title }) => [chapterId, title])).toEqual([
+    ['p1-c1', '拆分稿 · 分镜'],
+    ['p1-c2', '拆分稿 · 分镜'],
+    ['p1-c2', '拆分稿 · 分镜（冲突副本）'],
+  ])
+  expect(drama.texts()[2]).toBe('我改过的镜头')
 })
 
 const units = (from: number, to: number) =>

@@ -85,6 +85,7 @@ async function generate(
     userPrompt,
     previousEpisode,
     resumed,
+    ordered: split.orderedDocuments,
   })
   const dock = createDockText(taskKey)
 

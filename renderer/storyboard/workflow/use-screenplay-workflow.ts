@@ -3,7 +3,7 @@ import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
 import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
 import { abortable, deferred } from '@shared/async/waits'
-import type { ChapterRecord } from '@shared/chapters/types'
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { formatScreenplayResult } from '@shared/review/screenplay-text'
 import type { SplitSkill } from '@shared/storyboard/split-target'
@@ -23,6 +23,7 @@ interface WorkflowOrder {
   skill: SplitSkill
   modelKey: string
   userPrompt: string
+  orderedDocuments: readonly ChapterParallelDocument[]
 }
 
 const gateMessage = (reports: WorkflowReports) =>
@@ -60,13 +61,14 @@ export function useScreenplayWorkflowEntry() {
 
   /** A text that the author has changed meanwhile counts more than the skill's draft. */
   async function splitFine(order: WorkflowOrder, sourceText: string, draftText?: string, signal?: AbortSignal) {
-    const { project, chapterId, skill, modelKey, userPrompt } = order
+    const { project, chapterId, skill, modelKey, userPrompt, orderedDocuments } = order
     const latest = (await readEpisode(store, { projectId: project.id, chapterId })).sourceText
     const isEdited = latest !== '' && latest !== sourceText
     let failure: unknown = new Error('精细分镜没有生成有效平行文档')
     const document = await runScriptSplit({ id: chapterId }, skill, modelKey, {
       project,
       userPrompt,
+      orderedDocuments,
       signal,
       sourceTextOverride: isEdited ? undefined : draftText,
       onError: (error) => (failure = error),
@@ -128,9 +130,10 @@ export function useScreenplayWorkflowEntry() {
     modelKey: string,
     userPrompt = '',
   ): Promise<void> {
-    const project = store.currentProject
+    const { currentProject: project, chapterParallelDocuments: orderedDocuments } = store
     if (!project) return
-    await tell(start({ mode, project, chapterId, skill, modelKey, userPrompt }), '剧本全流程执行失败')
+    const order = { mode, project, chapterId, skill, modelKey, userPrompt, orderedDocuments }
+    await tell(start(order), '剧本全流程执行失败')
   }
 
   return { handleScreenplayWorkflowConfirm }
