@@ -58,15 +58,23 @@ test('the state is filled from the written chapters, once, and is then audited',
   expect([studio.query('SELECT id FROM knowledge_documents').length, studio.pageErrors]).toEqual([1, []])
 })
 
-test('what a back-fill had found before the host was killed stays', async () => {
+test('a back-fill that was stopped goes on where it was, and what it had found before the host was killed stays', async () => {
   const studio = await openStudio({ workspace: aPayload({ chapters }) })
   for (const pier of [1, 2, 3, 4]) studio.cloud.queueReply('*', arrivalAt(pier))
   studio.cloud.queueReply('*', { ...arrivalAt(5), stall: 'headers' })
   await startBackfill(studio)
   await studio.cloud.waitForRequest(WRITING, 5)
+  await button(studio.page, '停止补录').click()
+  await shows(studio.page, '状态补录已停止，已经补录的状态保留。')
+
+  studio.cloud.queueReply('*', arrivalAt(5), { ...arrivalAt(6), stall: 'headers' })
+  await button(studio.page, '从已有章节补录状态').click()
+  await shows(studio.page, '上次补录在《第5章》停下')
+  await save(studio.page, '继续补录')
+  await studio.cloud.waitForRequest(WRITING, 7)
   await studio.killHost()
   await studio.start()
   await openPanel(studio, '雾港来信', '故事状态')
-  await shows(studio.page, '4号码头')
+  await shows(studio.page, '5号码头')
   await button(studio.page, '从已有章节补录状态').waitFor()
 })

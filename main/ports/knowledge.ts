@@ -54,5 +54,6 @@ export interface KnowledgePort {
     projectId: string,
     onProgress: (progress: StateBackfillProgress) => void,
     signal?: AbortSignal,
+    fromChapterId?: string,
   ): Promise<StateBackfillResult>
 }

@@ -34,16 +34,18 @@ export function createStateBackfill({
   model,
   flushMutations,
 }: Dependencies): KnowledgePort['backfillProjectStateFromChapters'] {
-  return async (settings, projectId, onProgress, signal) => {
+  return async (settings, projectId, onProgress, signal, fromChapterId) => {
     await flushMutations()
     const chapters = listWrittenChapters(await openDatabase(), projectId)
     const total = chapters.length
+    const start = chapters.findIndex(({ id }) => id === fromChapterId)
+    const wanted = [...chapters.entries()].slice(Math.max(0, start))
     let processedChapters = 0
 
-    for (const [index, { id, title }] of chapters.entries()) {
+    for (const [index, { id, title }] of wanted) {
       const current = index + 1
       const report = (phase: StateBackfillProgress['phase']) =>
-        onProgress({ projectId, current, total, chapterTitle: title || `第 ${current} 章`, phase })
+        onProgress({ projectId, current, total, chapterId: id, chapterTitle: title || `第 ${current} 章`, phase })
       let label = 'STATE_DELTA_EXTRACT'
       try {
         report('extracting')
@@ -68,7 +70,7 @@ export function createStateBackfill({
         model.log.logError(label, settings, 'chapter-first-draft', error, 0)
       }
     }
-    onProgress({ projectId, current: total, total, chapterTitle: '', phase: 'done' })
-    return { totalChapters: total, processedChapters, skipped: total - processedChapters }
+    onProgress({ projectId, current: total, total, chapterId: '', chapterTitle: '', phase: 'done' })
+    return { totalChapters: wanted.length, processedChapters, skipped: wanted.length - processedChapters }
   }
 }

@@ -28,7 +28,10 @@ export function adaptationRunMark({
 
 const TIME = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'short' })
 
-export function adaptationRunMeta({ cardCount, updatedAt }: AdaptationRunSummary): string {
+export function adaptationRunMeta({
+  cardCount,
+  updatedAt,
+}: Pick<AdaptationRunSummary, 'cardCount' | 'updatedAt'>): string {
   return `${cardCount > 0 ? `${cardCount} 张卡` : '暂无剧情卡'} · ${TIME.format(new Date(updatedAt))}`
 }
 

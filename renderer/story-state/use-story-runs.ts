@@ -4,10 +4,11 @@ import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-sk
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { createKeptList } from '@renderer/store/kept-list'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
-import { errorMessage } from '@shared/values'
+import { asText, errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, shallowReactive } from 'vue'
 
@@ -15,6 +16,12 @@ const AUDIT_FAILED = '一致性审计失败'
 const BACKFILL_FAILED = '状态补录失败'
 const CUT_REPORT_NOTE = '\n\n> 报告在此处中断，其后的内容没有写完。'
 const MIN_BACKFILL_CHARACTERS = 50
+
+/** The back-fills that came to no end, by their projects. What they have read is paid for. */
+const unfinishedBackfills = createKeptList('plotvane:unfinished-backfills', ({ id, chapterId }) => ({
+  id: asText(id),
+  chapterId: asText(chapterId),
+}))
 
 // By project, and outside the panel: it is destroyed while its work goes on, and a second start would pay twice.
 const audits = shallowReactive(new Map<string, AbortController>())
@@ -70,28 +77,32 @@ export function useStateBackfill() {
   const confirm = useConfirm()
   const isBackfillingState = computed(() => backfills.has(store.selectedProjectId))
   const backfillProgress = computed(() => backfills.get(store.selectedProjectId))
-  const validChapterCount = computed(
-    () => [...store.getChapterWordCounts().values()].filter((count) => count >= MIN_BACKFILL_CHARACTERS).length,
-  )
+  const validChapters = computed(() => {
+    const counts = store.getChapterWordCounts()
+    return store.chapters.filter(({ id }) => (counts.get(id) ?? 0) >= MIN_BACKFILL_CHARACTERS)
+  })
   const backfillButtonLabel = computed(() => {
     const progress = backfillProgress.value
     if (progress) return `补录中 ${progress.current}/${progress.total}`
     return isBackfillingState.value ? '补录中...' : '从已有章节补录状态'
   })
 
-  async function backfill(projectId: string): Promise<void> {
+  async function backfill(projectId: string, fromChapterId: string): Promise<void> {
     backfills.set(projectId, undefined)
     const unsubscribe = platformApi.onBackfillStateProgress((progress) => {
-      if (progress.projectId === projectId) backfills.set(projectId, progress)
+      if (progress.projectId !== projectId) return
+      backfills.set(projectId, progress)
+      if (progress.chapterId) unfinishedBackfills.keep({ id: projectId, chapterId: progress.chapterId })
     })
     try {
       const answer = await whileAwaited(
         { task: 'state-backfill', context: { projectId } },
-        platformApi.backfillProjectState({ settings: store.appSettings, projectId }),
+        platformApi.backfillProjectState({ settings: store.appSettings, projectId, fromChapterId }),
       )
       if (!answer.success && answer.error === TASK_STOPPED)
         return void message.info('状态补录已停止，已经补录的状态保留。')
       if (!answer.success) throw new Error(answer.error)
+      unfinishedBackfills.forget(projectId)
       const { processedChapters, totalChapters, skipped } = answer.result
       const outcome = `状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`
       message[skipped > 0 ? 'warning' : 'success'](outcome)
@@ -105,23 +116,39 @@ export function useStateBackfill() {
 
   async function runStateBackfill(): Promise<void> {
     const projectId = store.currentProject?.id
-    const count = validChapterCount.value
+    const count = validChapters.value.length
     if (!projectId) return void message.warning('请先选择一个项目再执行状态补录。')
     if (backfills.has(projectId)) return void message.info(BACKFILL_RUNNING)
     if (count === 0) return void message.warning('当前项目还没有正文可以补录状态。')
-    const agreed = await confirm({
-      title: '从已有章节补录状态库',
-      content: `将对 ${count} 个已有章节逐章调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
-      positiveText: '开始补录',
-    })
-    if (agreed && !backfills.has(projectId)) await backfill(projectId)
+    const reached = unfinishedBackfills.list().find(({ id }) => id === projectId)?.chapterId
+    const done = validChapters.value.findIndex(({ id }) => id === reached)
+    let fromChapterId = (done > 0 && reached) || ''
+    const agreed = await confirm(
+      fromChapterId
+        ? {
+            title: '继续补录状态库',
+            content: `上次补录在《${validChapters.value[done]?.title}》停下，之前的 ${done} 个章节已经补录。继续约需 ${count - done} 次 AI 调用，从头再来约需 ${count} 次。`,
+            positiveText: '继续补录',
+            negativeText: '从头补录',
+            acceptOther() {
+              fromChapterId = ''
+              return true
+            },
+          }
+        : {
+            title: '从已有章节补录状态库',
+            content: `将对 ${count} 个已有章节逐章调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
+            positiveText: '开始补录',
+          },
+    )
+    if (agreed && !backfills.has(projectId)) await backfill(projectId, fromChapterId)
   }
 
   return {
     isBackfillingState,
     backfillProgress,
     backfillButtonLabel,
-    validChapterCount,
+    validChapterCount: computed(() => validChapters.value.length),
     runStateBackfill,
     stopStateBackfill: () => platformApi.cancelAiTask(stateBackfillTaskId(store.selectedProjectId)),
   }

@@ -8,10 +8,17 @@ import type {
 } from '../story-state/types'
 import { hostEvent, request } from './define'
 
+interface StateBackfillRequest {
+  projectId: string
+  settings: AiSettingsInput
+  /** Where an earlier one was stopped. Without it, or when that chapter is gone, all are read. */
+  fromChapterId?: string
+}
+
 export const storyStateRequests = {
   /** Takes the project's id. */
   readStoryState: request<string, { result: StoryStateContext }>('plotvane:ai-read-story-state', '读取世界状态失败'),
-  backfillProjectState: request<{ projectId: string; settings: AiSettingsInput }, { result: StateBackfillResult }>(
+  backfillProjectState: request<StateBackfillRequest, { result: StateBackfillResult }>(
     'plotvane:ai-backfill-state',
     '状态补录失败',
   ),

@@ -101,6 +101,8 @@ export interface StateBackfillProgress {
   projectId: string
   current: number
   total: number
+  /** Empty at the end. */
+  chapterId: string
   chapterTitle: string
   phase: 'extracting' | 'applying' | 'done'
 }

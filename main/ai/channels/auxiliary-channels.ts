@@ -3,7 +3,7 @@ import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { BACKFILL_RUNNING, stateBackfillTaskId } from '@shared/story-state/types'
-import { trimmedText } from '@shared/values'
+import { asText, trimmedText } from '@shared/values'
 import type { RunningWork } from '../runner/running-work'
 import type { TaskRunnerOptions } from '../runner/task-runner'
 import { answer, requireSettings } from './answer'
@@ -67,6 +67,7 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
           projectId,
           (progress) => channels.send(windowId, 'onBackfillStateProgress', progress),
           signal,
+          asText(payload.fromChapterId),
         )
       if (backfilling.has(projectId)) throw new Error(BACKFILL_RUNNING)
       backfilling.add(projectId)

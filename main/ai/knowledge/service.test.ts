@@ -259,6 +259,13 @@ describe('the back-fill', () => {
     expect(requests()).toHaveLength(1)
   })
 
+  it('goes on from the chapter at which an earlier one was stopped', async () => {
+    const { channels, requests } = await start(book())
+    const request = { projectId: 'p1', settings, fromChapterId: 'c4' }
+    expect(await channels.invoke('backfillProjectState', request)).toMatchObject({ result: { totalChapters: 1 } })
+    expect(requests()).toHaveLength(1)
+  })
+
   it('ends when the studio quits, and claims no success', async () => {
     const { channels, cloud, service, requests } = await start(book())
     cloud.fault({ path: WRITING_PATH, stall: 'body' })

@@ -2,6 +2,7 @@ import type { ModelPort } from '@main/ports/model'
 import { needsSalvage } from '@shared/ai/extract-json'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
+import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
 import { replyInForm } from '@shared/ai/reply-form'
@@ -72,6 +73,8 @@ export async function runHandlerTask(
 
   const reply = await generator.generate(stream)
   const first = readReply(run, prepared, reply)
+  const refusal = first.result ? undefined : refusalIn(reply.text)
+  if (refusal) throw refusedBy(refusal)
   const salvaged = !acceptsInvalid && first.isValid && hasLostText(prepared, reply) ? first.result : undefined
   if (first.result && !salvaged && (first.isValid || acceptsInvalid)) return first.result
 

@@ -55,6 +55,12 @@ describe('reading and repairing a reply', () => {
     ['returns an invalid result of a kind without repair', lenient, ['{"a":1}'], { result: { a: 1 } }],
     ['still repairs what such a kind cannot read', lenient, ['胡言', '{"a":1}'], { result: { a: 1 } }],
     ['fails when the repair is invalid too', aJsonHandler('outline-item'), ['{"a":1}', '{"a":2}'], { success: false }],
+    [
+      'pays for no repair of a refusal',
+      aJsonHandler('outline-item'),
+      ['抱歉，我无法生成这个节点。'],
+      { error: '模型拒绝了这次请求：抱歉，我无法生成这个节点。' },
+    ],
     ['invents nothing for a blank reply', aJsonHandler('outline-item'), [' '], { success: false }],
     [
       'mends plain quotation marks',

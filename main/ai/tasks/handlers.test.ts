@@ -141,8 +141,8 @@ describe('prompts', () => {
     ],
     [
       'chapter-repair',
-      { chapterMemo: MEMO, auditIssues: [ISSUE] },
-      ['针对性修复', '[high] 节奏：第三段\n\n== 本章写作备忘（修复时参考） =='],
+      { chapterMemo: MEMO, auditIssues: [ISSUE], projectConstraints: '不得出现枪械' },
+      ['针对性修复', '[high] 节奏：第三段\n\n== 本章写作备忘（修复时参考） ==', '不得出现枪械'],
       ['用户反馈'],
     ],
     ['chapter-summarize', {}, ['80 到 150', '“核心事件：”'], ['[skills]']],

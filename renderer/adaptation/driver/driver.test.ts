@@ -180,6 +180,23 @@ const STAGED = aRun(
   { ...JOINED, ...CHAPTERS },
 )
 
+test('an adaptation that gave way to a new one can be opened again', async () => {
+  const { visit, end } = await open(STAGED)
+  const { driver } = visit()
+  await driver.load()
+  await driver.startNewRun('许知意')
+  expect(driver.error.value).toBe('')
+  expect(await driver.readEarlierRuns()).toMatchObject([{ id: STAGED.id, cardCount: 1 }])
+
+  await driver.openEarlierRun(STAGED.id)
+  expect(driver.error.value).toBe('当前后台任务仍在运行，请先在任务详情中暂停或取消。')
+  end('job-1', { stages: [stageAnswer('入局')] })
+  await expect.poll(() => driver.loading.value).toBe(false)
+  await driver.openEarlierRun(STAGED.id)
+  expect(driver.run.value).toMatchObject({ id: STAGED.id, plotCards: [{ title: '归港' }] })
+  expect(await driver.readEarlierRuns()).toMatchObject([{ leadName: '许知意', cardCount: 0 }])
+})
+
 test('filling gaps costs nothing without a gap, keeps every card, and the drawer on its card', async () => {
   const { store, jobs, toasts, visit, end } = await open(STAGED)
   const { driver } = visit()

@@ -6,6 +6,8 @@ import { normalizeAdaptationRun } from '@shared/adaptation/run'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { normalizeStageCandidate } from '@shared/adaptation/stages'
 import { normalizeBookUnderstanding, normalizeToneProfile } from '@shared/adaptation/tone'
+import type { AdaptationSession } from './session'
+import type { EarlierRun } from './types'
 
 /** Runs also come from older studios and from other people. */
 function readable(stored: AdaptationRun): AdaptationRun {
@@ -24,14 +26,34 @@ function readable(stored: AdaptationRun): AdaptationRun {
   }
 }
 
-/** The run of the work that was changed last. */
-export async function readLatestRun(
-  referenceWorkId: string,
-  othersFinished: () => Promise<void>,
-): Promise<AdaptationRun | undefined> {
+/** As they are stored, the last changed first. */
+async function readRuns(referenceWorkId: string, othersFinished: () => Promise<void>): Promise<AdaptationRun[]> {
   await othersFinished()
   const answer = await platformApi.listAdaptationRuns({ referenceWorkId })
   if (!answer.success) throw new Error(answer.error || '读取改编拆书记录失败')
-  const [latest] = answer.result
-  return latest && readable(latest)
+  return answer.result
+}
+
+/** By default the run of the work that was changed last. */
+export async function readRun(
+  { referenceWorkId, othersFinished }: AdaptationSession,
+  runId?: string,
+): Promise<AdaptationRun | undefined> {
+  const runs = await readRuns(referenceWorkId, othersFinished)
+  const found = runId ? runs.find(({ id }) => id === runId) : runs[0]
+  return found && readable(found)
+}
+
+/** What the author has besides the open run. */
+export async function readEarlierRuns({
+  referenceWorkId,
+  othersFinished,
+  run,
+}: AdaptationSession): Promise<EarlierRun[]> {
+  const runs = await readRuns(referenceWorkId, othersFinished)
+  return runs
+    .filter(({ id }) => id !== run.value?.id)
+    .map(({ id, leadSelection, plotCards, updatedAt }) => ({
+      ...{ id, leadName: leadSelection?.name ?? '', cardCount: plotCards.length, updatedAt },
+    }))
 }

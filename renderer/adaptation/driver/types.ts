@@ -11,6 +11,13 @@ import type { Ref } from 'vue'
 
 export type AdaptationMessages = Record<'success' | 'info' | 'warning' | 'error', (text: string) => unknown>
 
+export interface EarlierRun {
+  id: string
+  leadName: string
+  cardCount: number
+  updatedAt: string
+}
+
 /**
  * The adaptation of one reference work: its open run, and the steps that an author takes with it.
  * Steps report their failures in `error` or as messages; `load` alone rejects.
@@ -49,6 +56,10 @@ export interface AdaptationDriver {
   start(leadName: string): Promise<void>
   /** The old run stays stored. */
   startNewRun(leadName: string): Promise<void>
+  /** The last changed first, without the open one. */
+  readEarlierRuns(): Promise<EarlierRun[]>
+  /** From now on it is the latest. */
+  openEarlierRun(runId: string): Promise<void>
   confirmLead(selection: AdaptationLeadSelection): Promise<void>
   generateToneProfile(): Promise<void>
   regenerateStage(stageId: string): Promise<void>

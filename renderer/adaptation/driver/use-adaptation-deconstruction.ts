@@ -4,6 +4,7 @@ import { cardScansOf, selectedCardIdsOf } from '@shared/adaptation/card-passes'
 import type { CardIds } from '@shared/adaptation/plot-cards'
 import { isRetainedPlotCard } from '@shared/adaptation/run'
 import { validateAdaptationRun } from '@shared/adaptation/run-reminders'
+import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { errorMessage } from '@shared/values'
 import { computed, ref } from 'vue'
 import { withConfirmedCards } from '../steps/cards'
@@ -15,7 +16,7 @@ import { createBackgroundEngine } from './background/background-engine'
 import type { BackgroundStep } from './background/job-request'
 import { awaitProjectOf, createAdaptedProject } from './fusion-entry'
 import { saveAdaptationDocuments } from './knowledge-documents'
-import { readLatestRun } from './load-run'
+import { readEarlierRuns, readRun } from './load-run'
 import { createAdaptationSession } from './session'
 import { startRun } from './start-run'
 import type { AdaptationDriver, AdaptationMessages } from './types'
@@ -60,16 +61,30 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     return !loading.value
   }
 
-  async function load(): Promise<void> {
-    if (isLoaded) return
-    const found = await readLatestRun(referenceWorkId, session.othersFinished)
+  async function show(found?: AdaptationRun): Promise<void> {
     run.value = found
     if (found?.engine) await background.findJob()
     else if (found) {
       const { openLocalRun } = await import('./local/local-engine')
       await openLocalRun(session)
     }
+  }
+
+  async function load(): Promise<void> {
+    if (isLoaded) return
+    await show(await readRun(session))
     isLoaded = true
+  }
+
+  async function openEarlierRun(runId: string): Promise<void> {
+    if (!isFree()) return
+    const found = await readRun(session, runId)
+    if (!found || !isFree()) return
+    error.value = ''
+    session.sourceStale.value = false
+    run.value = found
+    await session.persist()
+    await show(run.value)
   }
 
   const driver: AdaptationDriver = {
@@ -108,6 +123,8 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     async startNewRun(leadName) {
       if (isFree()) await driver.start(leadName)
     },
+    readEarlierRuns: () => readEarlierRuns(session),
+    openEarlierRun: (runId) => openEarlierRun(runId).catch(session.report),
     async confirmLead(selection) {
       if (!run.value) return
       if (!selection.name.trim()) {

@@ -1,5 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { block, blocks, field, lines, numbered, optionalBlock, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { authorWishesBlock, enabledSkillsBlock, retrievedKnowledgeBlock } from '../prompt/references'
 import { formatAuditIssues } from '../prompt/story'
@@ -50,6 +50,7 @@ function auditBlocks(context: AiTaskContext, issues: string): string {
   return blocks(
     lines('== 质量审计发现的问题（必须全部修复） ==', issues),
     Boolean(context.chapterMemo) && lines('== 本章写作备忘（修复时参考） ==', textOf(context.chapterMemoText)),
+    optionalBlock('项目约束（修复时不得违背）', textOf(context.projectConstraints)),
     authorWishesBlock(context),
   )
 }
