@@ -46,8 +46,24 @@ export default defineConfig({
           ...patienceFor(2),
           name: 'ui',
           environment: 'jsdom',
+          // Every file has a window and modules of its own, but shares its process, which takes longest to get ready.
+          pool: 'vmForks',
+          // Node never takes all of a finished file's memory back.
+          vmMemoryLimit: '1GB',
           setupFiles: ['shared/testing/freeze-records.ts', 'renderer/testing/dom-setup.ts'],
-          include: ['{renderer,web,bridge,canvas/page}/**/*.test.ts'],
+          include: ['{renderer,bridge,canvas/page}/**/*.test.ts'],
+        },
+      },
+      {
+        plugins: [vue()],
+        resolve: { alias },
+        test: {
+          ...patienceFor(2),
+          // Its streams and its `location` work in a process per file only.
+          name: 'web',
+          environment: 'jsdom',
+          setupFiles: ['shared/testing/freeze-records.ts', 'renderer/testing/dom-setup.ts'],
+          include: ['web/**/*.test.ts'],
         },
       },
       {

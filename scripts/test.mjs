@@ -47,7 +47,7 @@ const STAGES = {
   types: () => node('scripts/types.mjs', '--vue'),
   lint: () => node('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
   floors: () => node('scripts/floors.mjs'),
-  'unit tests': () => vitest('--project=shared', '--project=host', '--project=ui'),
+  'unit tests': () => vitest('--project=!scenarios'),
   scenarios: () => vitest('--project=scenarios', `--maxWorkers=${scenariosAtOnce}`),
 }
 

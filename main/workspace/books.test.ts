@@ -1,8 +1,12 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { openDatabase } from '@main/support/sqlite'
+import { temporaryDirectory } from '@main/support/testing'
 import { aChapter, aCharacter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import { expect, test } from 'vitest'
-import { accepted, openSeededWorkspace } from './testing'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { getWorkspaceDbPath } from './paths'
+import { accepted, openSeededWorkspace, openTestWorkspace } from './testing'
 
 const bookOf = (id: string) =>
   aWorkspace({
@@ -130,3 +134,27 @@ test('who lacks a book hears which pictures are new in it, and of none when it c
   }))
   expect(await told()).toEqual([])
 })
+
+test.each(['idx_chapters_word_count', 'app_settings', 'chapters'])(
+  'lists the works of a file damaged in %s',
+  async (part) => {
+    const spy = vi.spyOn(console, 'error').mockImplementation(() => {})
+    onTestFinished(() => spy.mockRestore())
+    const shelf = await openShelf()
+    const dataDirectory = temporaryDirectory()
+    const file = getWorkspaceDbPath(dataDirectory)
+    ;(await shelf.store.ensureWorkspaceDb()).prepare('VACUUM INTO ?').run(file)
+    const db = openDatabase(file, { readonly: true })
+    const page = db.prepare<[string], number>('SELECT rootpage FROM sqlite_schema WHERE name = ?').pluck().get(part)!
+    db.close()
+    writeFileSync(file, readFileSync(file).fill(0x5a, (page - 1) * 4096, page * 4096))
+
+    const { channels } = openTestWorkspace({ dataDirectory })
+    const { payload } = accepted(await channels.invoke('loadWorkspace', { books: [] }))
+    expect(payload.projects.map(({ id }) => id)).toEqual(['p1', 'p2', 'p3'])
+    const book = accepted(
+      await channels.invoke('loadWorkspace', { partial: true, projectId: 'p2', opens: true }),
+    ).payload
+    expect(book.workspaces.p2?.characters).toEqual(shelf.before.workspaces.p2?.characters)
+  },
+)

@@ -132,11 +132,17 @@ it.each([
 
 it('only works with nothing unsent take in what is new by themselves', async () => {
   const pullWorkspaceCloudChanges = vi.fn<PlatformApi['pullWorkspaceCloudChanges']>(async () => ({ success: false }))
-  await startStore(libraryOf(1), { pullWorkspaceCloudChanges })
-  const revisions = { behind: 2, current: 1, edited: 2 }
-  sharedCloudProjectPreviews.value = Object.entries(revisions).map(
-    ([cloudProjectId, revision]) => ({ cloudProjectId, revision }) as CloudProjectPreview,
-  )
+  const previewsAt = (revisions: Record<string, number>) =>
+    Object.entries(revisions).map(
+      ([cloudProjectId, revision]) => ({ cloudProjectId, revision, ownerType: 'team' }) as CloudProjectPreview,
+    )
+  const projects = previewsAt({ behind: 2, current: 1, edited: 2 })
+  await startStore(libraryOf(1), {
+    pullWorkspaceCloudChanges,
+    getWorkspaceCloudProjectPreviews: async () => ({ success: true, result: { schemaVersion: 1, projects } }),
+  })
+  // From an earlier visit.
+  sharedCloudProjectPreviews.value = previewsAt({ behind: 1, current: 1, edited: 1 })
   holds(
     { cloudProjectId: 'edited', backgroundSyncState: 'pending' },
     { cloudProjectId: 'current' },

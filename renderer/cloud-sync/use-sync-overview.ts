@@ -37,9 +37,8 @@ async function pullBoundUpdate({ cloudProjectId, cloudRevision, lastPulledCursor
 export async function autoPullSafeBoundUpdates(): Promise<void> {
   const projects = sharedCloudSyncOverview.value?.projects ?? []
   if (projects.length === 0) return
-  if (sharedCloudProjectPreviews.value.length === 0 && !sharedLoadingCloudProjectPreview.value) {
-    await loadWorkspaceCloudProjectPreviews({ silent: true })
-  }
+  // They also tell what teammates have shared since the page was last seen.
+  if (!sharedLoadingCloudProjectPreview.value) await loadWorkspaceCloudProjectPreviews({ silent: true })
   const revisions = new Map(sharedCloudProjectPreviews.value.map((work) => [work.cloudProjectId, work.revision]))
   const isBehind = ({ cloudProjectId, backgroundSyncState, cloudRevision }: WorkspaceCloudSyncProject) =>
     backgroundSyncState === 'synced' && (revisions.get(cloudProjectId) ?? 0) > cloudRevision

@@ -108,7 +108,7 @@ export function createHydration(core: StoreCore) {
     const epoch = state.webWorkspaceEpoch.value
     try {
       // Loaded again, the page goes on with the books that it holds, which must be as they are stored now.
-      if (books.areComing()) await books.settled()
+      while (books.areComing()) await books.settled()
       const answer = await platformApi.loadWorkspace({ books: Object.keys(state.projectWorkspaces.value) })
       if (epoch !== state.webWorkspaceEpoch.value) return
       if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)

@@ -21,7 +21,7 @@ async function keepOldText(store: AppStore, { projectId, chapterId }: ChapterAdd
   if (!chapter) throw episodeGone()
   if (!version.success) throw notSaved(version.error)
   if (getPlainTextFromEditorContent(chapter.content) !== converted) {
-    throw new Error('正文在转化期间有改动，导演剧本没有写入，正文保持现状。')
+    throw new Error('正文在转化期间有改动，导演剧本没有写入，正文保持现状。AI 写的在“AI 调用记录”里。')
   }
 }
 

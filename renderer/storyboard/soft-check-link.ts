@@ -38,9 +38,13 @@ export function createSoftCheckLink(
     abort(new Error('后台软校验已取消。'))
   }
 
+  /** Nothing may have changed: a check also ends when its author goes to another project. */
+  const endedBecause = (change: string) =>
+    new Error(store.selectedProjectId === projectId ? change : '离开了这部作品，后台复核没有做完；分镜稿保持不变。')
+
   async function ensureCurrent(): Promise<void> {
     if (isRegistered() && (await guard.isCurrentForSure())) return
-    throw new Error('分镜、原文或报告已变化，保留当前稿件，不覆盖用户修改。')
+    throw endedBecause('分镜、原文或报告已变化，保留当前稿件，不覆盖用户修改。')
   }
 
   async function generate(question: SoftCheckQuestion): Promise<SoftCheckAnswer> {
@@ -51,7 +55,7 @@ export function createSoftCheckLink(
         agent: true,
         isUnasked: !isRepair,
         signal: stopping.signal,
-        onProgress: () => guard.isCurrent() || abort(new Error('稿件已变化，后台复核已停止。')),
+        onProgress: () => guard.isCurrent() || abort(endedBecause('稿件已变化，后台复核已停止。')),
       })
       return { output, runId: meta.id, modelKey: meta.model, modelProtocol: meta.modelProtocol }
     } catch (error) {

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { pickBrowserFiles } from './choose-files'
 import { downloadBrowserDataUrl, isSafeDownloadPath, resolveExportDownloadPath } from './downloads'
 import { createStagedBrowserFiles, MAX_STAGED_FILES } from './staged-files'
@@ -73,5 +73,6 @@ test('a chooser is closed when it says so, not when the author looks at the page
 
 test('a chooser that the browser will not open any more is no cancel, and nobody waits for it', async () => {
   vi.stubGlobal('navigator', { userActivation: { isActive: false } })
+  onTestFinished(() => void vi.unstubAllGlobals())
   expect(await pickBrowserFiles()).toMatchObject({ canceled: false, error: '当前浏览器环境无法打开文件选择器' })
 })

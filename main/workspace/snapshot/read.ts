@@ -36,6 +36,9 @@ function unlessDamaged<T>(read: () => T): T | undefined {
   }
 }
 
+/** Damage counts as nothing only on a connection that cannot write. Any other must learn of it. */
+const readPastDamage = <T>(db: SqliteDatabase, read: () => T) => (db.readonly ? unlessDamaged(read) : read())
+
 function readSoundRows(db: SqliteDatabase, table: Table, source: string, name: string): Row[] {
   const last = unlessDamaged(() => statement(db, `SELECT max(rowid) AS last FROM ${table.name}`).get()?.last)
   const row = statement(db, `${source} WHERE ${name}.rowid = ?`)
@@ -76,7 +79,8 @@ export function readStoredRow(db: SqliteDatabase, table: Table, row: Row): Row |
 
 /** The stored totals lag behind the texts, and only books that are read tell theirs. */
 function withTotals(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload {
-  const rows = statement(db, 'SELECT project_id, sum(word_count) AS total FROM chapters GROUP BY project_id').all()
+  const sql = 'SELECT project_id, sum(word_count) AS total FROM chapters GROUP BY project_id'
+  const rows = readPastDamage(db, () => statement(db, sql).all()) ?? []
   const totals = new Map(rows.map(({ project_id, total }) => [project_id, formatProjectWordCount(Number(total))]))
   const projects = payload.projects.map((project) => ({
     ...project,
@@ -87,7 +91,7 @@ function withTotals(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePay
 
 /** Before any settings are stored, it is the first project. */
 export function readSelectedProjectId(db: SqliteDatabase): string {
-  const settings = selectRow(db, TABLES.appSettings, { id: 1 })
+  const settings = readPastDamage(db, () => selectRow(db, TABLES.appSettings, { id: 1 }))
   return cellText(settings ? settings.selected_project_id : statement(db, 'SELECT id FROM projects LIMIT 1').get()?.id)
 }
 

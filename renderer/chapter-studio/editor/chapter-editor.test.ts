@@ -243,10 +243,15 @@ it.each([
   expect(html()).toBe(expected)
 })
 
-it('copies the text of all selected cells', () => {
-  const { editor } = openEditor('<table><tr><td>甲</td><td>乙</td></tr></table>')
+it('copies the text of all selected cells, and a table among paragraphs row by row', () => {
+  const { editor } = openEditor(
+    '<p>表</p><table><tr><td>甲</td><td>乙</td></tr><tr><td>丙</td><td>丁</td></tr></table>',
+  )
   const cells: number[] = []
   editor.state.doc.descendants((node, at) => void (node.type.name === 'tableCell' && cells.push(at)))
   editor.commands.setCellSelection({ anchorCell: cells[0]!, headCell: cells[1] })
-  expect(editor.view.serializeForClipboard(editor.state.selection.content()).text).toBe('甲\n乙')
+  const copied = () => editor.view.serializeForClipboard(editor.state.selection.content()).text
+  expect(copied()).toBe('甲\t乙')
+  editor.commands.selectAll()
+  expect(copied()).toMatch(/^表\n甲\t乙\n丙\t丁/)
 })

@@ -1,7 +1,7 @@
 import { getEditorSelectionText } from '@shared/text/editor-selection'
 import { Extension } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
-import type { Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, type Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { mapRange, type TextRange } from './ranges'
 import { replaceSelectionByText } from './schema'
@@ -30,8 +30,21 @@ export function selectedText({ doc, selection }: Pick<EditorState, 'doc' | 'sele
   return getEditorSelectionText(doc, selection.from, selection.to)
 }
 
+const textOf = (source: Fragment | Node) =>
+  getEditorSelectionText(source, 0, source instanceof Fragment ? source.size : source.content.size)
+
+/** A table has a line per row and tabs between its cells, which spreadsheets and chats take for a table. */
+function linesOf(block: Node): string[] {
+  if (block.type.name === 'table') return block.children.flatMap(linesOf)
+  const cells = block.type.name === 'tableRow' ? block.children : []
+  return [cells.length ? cells.map((cell) => textOf(cell).replaceAll('\n', ' ')).join('\t') : textOf(block)]
+}
+
 /** Of table cells, a selection's two ends would tell the first one only. */
-export const textOfSlice = ({ content }: Slice): string => getEditorSelectionText(content, 0, content.size)
+export function textOfSlice({ content }: Slice): string {
+  const hasTable = content.content.some(({ type }) => type.name.startsWith('table'))
+  return hasTable ? content.content.flatMap(linesOf).join('\n') : textOf(content)
+}
 
 /** Nothing for a selection that is collapsed or blank. */
 export function describeSelection(state: EditorState, chapterId: string): SelectionReport | null {

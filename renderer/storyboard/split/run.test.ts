@@ -77,6 +77,14 @@ test('a refusal replaces no finished storyboard, and is kept beside it', async (
   expect(drama.texts()[1]).toContain(refusal)
 })
 
+test('a check that ends because another project was opened does not speak of changes', async () => {
+  const drama = await startDrama('## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。')
+  const split = drama.split(AUTO)
+  drama.store.selectedProjectId = ''
+  await split
+  await waitFor(() => expect(drama.messages.at(-1)).toBe('离开了这部作品，后台复核没有做完；分镜稿保持不变。'))
+})
+
 test('what the author corrects while a batch is still at other episodes lives on beside the new storyboard', async () => {
   const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
   const drama = await startDrama(...Array(4).fill(storyboard))
