@@ -5,6 +5,7 @@ import { useAppStore } from '@renderer/store'
 import { useDeletion } from '@renderer/workbench/cards/use-record-editor'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { adaptationRunOf } from './adaptation-runs'
 import { selectedAssetId, selectedDocumentId, selectReferenceAsset } from './selection'
 
 /** They would be paid for to their end, and nothing could take over what they bring. */
@@ -27,15 +28,29 @@ async function deleteRunsOf(referenceWorkId: string): Promise<void> {
   }
 }
 
+/** What goes along besides the documents, and which projects will miss the work. */
+export function lossesOf(asset: ReferenceAssetLibrary): string {
+  const readers = useAppStore()
+    .projects.filter(({ selectedReferenceWorkIds }) => selectedReferenceWorkIds.includes(asset.id))
+    .map(({ title }) => `《${title}》`)
+  return [
+    adaptationRunOf(asset) && '它的改编拆书也会删除。',
+    readers.length > 0 && `${readers.join('、')}还在参考它，之后写作时读不到它的原文和拆书文档。`,
+  ]
+    .filter(Boolean)
+    .join('')
+}
+
 /** What is removed here stays in the shared library of the cloud. */
 export function useReferenceRemoval() {
   const store = useAppStore()
   const askToDelete = useDeletion()
 
-  const removeReferenceAsset = ({ id, title, relatedDocumentIds }: ReferenceAssetLibrary) =>
-    askToDelete({
+  function removeReferenceAsset(asset: ReferenceAssetLibrary) {
+    const { id, title, relatedDocumentIds } = asset
+    return askToDelete({
       title: '删除参考资产',
-      content: `确认删除《${title}》的拆书资产吗？这会一并删除关联的知识文档和参考作品档案，无法撤销。`,
+      content: `确认删除《${title}》的拆书资产吗？这会一并删除关联的知识文档和参考作品档案，无法撤销。${lossesOf(asset)}`,
       positiveText: '删除',
       remove() {
         cancelJobsOf(id)
@@ -46,6 +61,7 @@ export function useReferenceRemoval() {
       },
       done: `已删除《${title}》的拆书资产`,
     })
+  }
 
   /** The first document that is left is shown next. */
   const removeKnowledgeDocument = ({ id, title }: KnowledgeDocument) =>

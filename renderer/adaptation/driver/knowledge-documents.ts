@@ -88,13 +88,15 @@ function adaptationDocuments(run: AdaptationRun): KnowledgeDocument[] {
     ['characters', '角色与关系', charactersText(run)],
     ['tone', '全书基调', tone],
   ]
+  // A book can be adapted once for each lead.
+  const lead = run.leadSelection?.name
   const now = nowIso()
   return parts
     .filter(([, , content]) => content)
     .map(([part, title, content]) => ({
       id: `${run.id}-${part}`,
       projectId: '',
-      title: `${run.sourceTitle} · 改编${title}`,
+      title: `${run.sourceTitle} · 改编${title}${lead ? `（${lead}）` : ''}`,
       sourceType: 'reference-summary',
       sourceLabel: '80集改编拆书',
       content,
