@@ -89,6 +89,7 @@ const ai = {
   onAiRunEvent: 'event',
   humanizeTextCloud: 'own',
   readStoryState: 'own',
+  withdrawChapterState: '/ai',
   backfillProjectState: 'own',
   onBackfillStateProgress: 'event',
   onChapterStateWarnings: 'event',

@@ -85,6 +85,7 @@ function createEmptyKnowledge(): KnowledgePort {
     runPostGenerationPipeline: vi.fn(async () => {}),
     runSemanticIndexPipeline: vi.fn(async () => {}),
     readStoryState: vi.fn(),
+    withdrawChapterState: vi.fn(),
     backfillProjectStateFromChapters: vi.fn(),
   }
 }

@@ -49,6 +49,8 @@ export interface KnowledgePort {
 
   /** The state of all characters. */
   readStoryState(projectId: string): Promise<StoryStateContext>
+  /** Takes back what the chapter has told, since it has another text now. */
+  withdrawChapterState(projectId: string, chapterId: string): Promise<void>
   backfillProjectStateFromChapters(
     settings: AiTaskSettings,
     projectId: string,

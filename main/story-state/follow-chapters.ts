@@ -59,6 +59,13 @@ function renumberThreads(rows: Rows, placeOf: <Chapter>(chapter: Chapter) => Cha
   }
 }
 
+/** Takes back what the chapter has told, since another text has taken the place of its own. */
+export function withdrawReplacedText(db: SqliteDatabase, projectId: string, chapterId: string): void {
+  followChapters(db, projectId)
+  const place = findPlace(db, projectId, chapterId)
+  if (place !== undefined) inTransaction(db, () => withdrawChapter(projectRows(db, projectId), place))
+}
+
 /** Before the state is read or written: brings its numbers in line with the book, and drops what deleted chapters told. */
 export function followChapters(db: SqliteDatabase, projectId: string): void {
   nameChapters(db, projectId)

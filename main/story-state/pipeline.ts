@@ -3,6 +3,7 @@
 import type { HostChannels } from '@main/channels/types'
 import type { FinishedDraft } from '@main/ports/knowledge'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { extractCharacterIds } from '@shared/story-state/characters'
 import { runLightCheck } from '@shared/story-state/light-check'
@@ -10,7 +11,7 @@ import type { PostGenerationIssue, StateViolation } from '@shared/story-state/ty
 import { nowIso } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
-import { findPlace } from './follow-chapters'
+import { findPlace, withdrawReplacedText } from './follow-chapters'
 import { buildStoryStateContext } from './read'
 import { type OpenDatabase, saveLateResult } from './save'
 
@@ -80,10 +81,19 @@ function startReport({ model, channels }: Dependencies, draft: FinishedDraft, ta
 
 export function createPostGenerationPipelines(dependencies: Dependencies) {
   const { openDatabase, model, indexChapterSegments } = dependencies
+  /** By chapter, the draft that the model is reading, until another text takes its place. */
+  const inReading = new Map<string, FinishedDraft>()
+
+  async function withdrawChapterState(projectId: string, chapterId: string): Promise<void> {
+    inReading.delete(chapterKey(projectId, chapterId))
+    await saveLateResult(openDatabase, projectId, (db) => withdrawReplacedText(db, projectId, chapterId))
+  }
 
   async function runPostGenerationPipeline(draft: FinishedDraft): Promise<void> {
     const { projectId, chapterId, chapterIndex } = draft
     const report = startReport(dependencies, draft, 'chapter-first-draft')
+    const key = chapterKey(projectId, chapterId)
+    inReading.set(key, draft)
     await report.attempt(WHOLE, async () => {
       // The model must be shown the state on which its delta will be laid, not that of an earlier draft of this chapter.
       const before = buildStoryStateContext(
@@ -97,13 +107,17 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
         const { delta, isPartial } = extracted
         if (isPartial) report.fail(EXTRACT, new Error('模型的回答不完整，只记录了其中完整的部分。'))
         report.warn(runLightCheck(draft.text, before, delta))
-        const placeNow = (db: SqliteDatabase) => (chapterId ? findPlace(db, projectId, chapterId) : chapterIndex)
+        function placeNow(db: SqliteDatabase): number | undefined {
+          if (!chapterId) return chapterIndex
+          return inReading.get(key) === draft ? findPlace(db, projectId, chapterId) : undefined
+        }
         await report.attempt(APPLY, () =>
           saveLateResult(openDatabase, projectId, (db) => applyStateDelta(db, projectId, placeNow(db), delta)),
         )
       }
       if (chapterId) await report.attempt(INDEX, () => indexChapterSegments(draft))
     })
+    if (inReading.get(key) === draft) inReading.delete(key)
     report.send()
   }
 
@@ -123,5 +137,5 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
     report.send()
   }
 
-  return { runPostGenerationPipeline, runSemanticIndexPipeline }
+  return { runPostGenerationPipeline, runSemanticIndexPipeline, withdrawChapterState }
 }

@@ -18,6 +18,11 @@ interface StateBackfillRequest {
 export const storyStateRequests = {
   /** Takes the project's id. */
   readStoryState: request<string, { result: StoryStateContext }>('plotvane:ai-read-story-state', '读取世界状态失败'),
+  /** Another text has taken the place of the chapter's. */
+  withdrawChapterState: request<{ projectId: string; chapterId: string }>(
+    'plotvane:ai-withdraw-chapter-state',
+    '世界状态未能更新',
+  ),
   backfillProjectState: request<StateBackfillRequest, { result: StateBackfillResult }>(
     'plotvane:ai-backfill-state',
     '状态补录失败',

@@ -3,7 +3,7 @@ import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { BACKFILL_RUNNING, stateBackfillTaskId } from '@shared/story-state/types'
-import { asText, trimmedText } from '@shared/values'
+import { asRecord, asText, trimmedText } from '@shared/values'
 import type { RunningWork } from '../runner/running-work'
 import type { TaskRunnerOptions } from '../runner/task-runner'
 import { answer, requireSettings } from './answer'
@@ -14,7 +14,7 @@ export interface AuxiliaryChannelOptions
     ScreenplayArtifactStore {
   channels: HostChannels
   model: ModelPort
-  knowledge: Pick<KnowledgePort, 'readStoryState' | 'backfillProjectStateFromChapters'>
+  knowledge: Pick<KnowledgePort, 'readStoryState' | 'withdrawChapterState' | 'backfillProjectStateFromChapters'>
   work: Pick<RunningWork, 'run'>
 }
 
@@ -49,6 +49,12 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
   channels.handle('readStoryState', (projectId) =>
     answer('readStoryState', () => knowledge.readStoryState(requireProjectId(projectId))),
   )
+
+  channels.handle('withdrawChapterState', async (payload) => {
+    const { projectId, chapterId } = asRecord(payload)
+    await knowledge.withdrawChapterState(requireProjectId(projectId), trimmedText(chapterId))
+    return { success: true }
+  })
 
   channels.handle('saveScreenplayArtifact', (request) =>
     answer('saveScreenplayArtifact', () => saveScreenplayArtifact(options, request)),

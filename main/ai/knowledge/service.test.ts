@@ -173,6 +173,25 @@ describe('after a draft', () => {
     expect(await readState()).toMatchObject({ characterStates: [], recentTimeline: [] })
   })
 
+  it('what a replaced text has told is taken back, also while the model is still reading it', async () => {
+    const { channels, cloud, draft, readState } = await start()
+    const replaceText = () => channels.invoke('withdrawChapterState', { projectId: 'p1', chapterId: 'c2' })
+    await draft(1, FOUND_SWORD)
+    const before = await readState()
+    await draft(2, reporting({ location: { to: '客栈' } }))
+    expect(await readState()).toMatchObject({ characterStates: [{ location: '客栈' }] })
+    expect(await replaceText()).toEqual({ success: true })
+    expect(await readState()).toEqual(before)
+
+    cloud.queueReply('chapter-first-draft', DRAFT)
+    cloud.queueReply('', () => {
+      void replaceText()
+      return reporting({ location: { to: '客栈' } })
+    })
+    expect((await draft(2)).issues).toEqual([])
+    expect(await readState()).toEqual(before)
+  })
+
   it('what a cut reply still holds is kept, and the loss is reported', async () => {
     const { draft, readState } = await start()
     const { issues } = await draft(1, `${JSON.stringify(FOUND_SWORD.json).slice(0, -2)},{"character_id":"船`)

@@ -1,7 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { aChapter, anOutlineItem, aParallelDocument, aPayload } from '@shared/testing/builders'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import { isReactive } from 'vue'
 import type { AppStore } from '..'
 import { delayNextAnswer, pass, settle, useFakeClock } from '../testing'
@@ -240,13 +240,17 @@ describe('versions', () => {
   })
 
   it('are restored without losing the text that they replace', async () => {
-    const { store, host } = await startStore()
+    const withdrawChapterState = vi.fn(async () => ({ success: true as const }))
+    const { store, host } = await startStore(undefined, { withdrawChapterState })
     await store.saveCurrentChapterVersion()
+    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
+    expect(withdrawChapterState).not.toHaveBeenCalled()
     const remove = store.registerEditorFlush(() => {
       remove()
       store.updateChapterContent('<p>后来所写</p>')
     })
     expect(await store.restoreChapterVersion(store.chapterVersions[0]!.id)).toEqual({ success: true })
+    expect(withdrawChapterState).toHaveBeenCalledExactlyOnceWith({ projectId: 'p1', chapterId: 'p1-c1' })
 
     const stored = host.storage.payload.workspaces.p1
     expect(stored?.chapters[0]?.content).toBe('<p>正文1</p>')

@@ -2,6 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import type { StoreCore } from '../core'
 import { upsertById } from '../core/lists'
@@ -65,6 +66,14 @@ export function createChapterVersions(
     }
   }
 
+  /** The story goes on from what the chapters tell, and this one tells something else now. */
+  async function withdrawState(projectId: string, chapterId: string): Promise<void> {
+    const answer = await platformApi
+      .withdrawChapterState({ projectId, chapterId })
+      .catch((error: unknown) => ({ success: false as const, error: errorMessage(error) }))
+    if (!answer.success) core.notices.call(`版本已恢复，但世界状态还是原来那一稿的：${answer.error}`)
+  }
+
   /** The text that is replaced becomes a version itself, unless one holds it already. */
   async function restoreChapterVersion(versionId: string, projectId = selectedProjectId.value): Promise<VersionResult> {
     try {
@@ -87,6 +96,8 @@ export function createChapterVersions(
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()
+      if (getPlainTextFromEditorContent(content) !== getPlainTextFromEditorContent(chapter.content))
+        await withdrawState(projectId, chapter.id)
       return saved.success ? { success: true } : { success: false, error: saved.error }
     } catch (error) {
       return { success: false, error: errorMessage(error) }
