@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createCredentialCipher } from '@desktop/system/credentials'
 import { startLocalCloud } from '@local-cloud/start'
@@ -103,6 +103,22 @@ test('session files restored without their key ask for a sign-in, and work again
   rmSync(keyFile)
   const next = await start().loginDuskmere(AUTHOR)
   expect(await start().getDuskmerePublicSession()).toEqual(next)
+})
+
+test('a copy of the data folder signs in as a device of its own, and a folder that is moved stays signed in', async () => {
+  const { session, directory, startClient } = await startWithFiles()
+  const [copy, moved] = [`${directory}-copy`, `${directory}-moved`]
+  onTestFinished(() => [copy, moved].forEach((folder) => rmSync(folder, { recursive: true, force: true })))
+  cpSync(directory, copy, { recursive: true })
+  const twin = startClient({ directory: copy })
+  await expect(twin.ensureDuskmereSession()).rejects.toThrow(/^请先登录砚舟写作账号。$/)
+  const { user, deviceId } = await twin.loginDuskmere(AUTHOR)
+  expect(user).toEqual(session.user)
+  expect(deviceId).not.toBe(session.deviceId)
+  expect(await startClient({ directory: copy }).getDuskmerePublicSession()).toMatchObject({ deviceId })
+
+  renameSync(directory, moved)
+  expect(await startClient({ directory: moved }).getDuskmerePublicSession()).toEqual(session)
 })
 
 test('a session follows the local cloud to a new port, and ends when that cloud does not know it', async () => {
