@@ -19,8 +19,9 @@ async function makeWorks({ openTab }: WebBrowser) {
     const work = { project: { title }, chapters: [{ title: '第一章', content: `<p>${title}</p>` }] }
     ids.push(await inStore<string>(page, `return store.importProjectData(${JSON.stringify(work)})`))
     await inStore(page, `store.createCharacter({ id: '${title}的人', name: '林晚' })`)
+    // They are listed in the order in which they were stored.
+    await save(page)
   }
-  await save(page)
   await page.close()
   return ids as [string, string, string]
 }
@@ -67,7 +68,9 @@ test('each tab holds the works that it has opened, and undoes nothing that anoth
   await rename(second, '雾港', { role: '配角' })
   await open(second, tower)
   await Promise.all([save(second), save(first)])
+  cloud.killWebHosts()
   await open(first, tower)
+  expect(await heldBooks(first)).toContain(tower)
   await inStore(second, `await store.deleteProject('${night}')`)
   await rename(first, '灯塔', { name: '守塔人' })
   await Promise.all([save(first), save(second)])

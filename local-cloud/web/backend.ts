@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { PageAnswer } from '@main/web-host/messages'
+import { retry } from '@shared/async/retry'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
 import { asText, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import { fromActionBody } from '@shared/web-edition/action-body'
@@ -7,7 +8,7 @@ import { CHANGES_BEFORE, WORKSPACE_CHANGES } from '@shared/web-edition/stream-ev
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
 import type { ReceivedForm, UploadedFile } from './form'
-import type { WebHosts } from './hosts'
+import { HostEndedError, type WebHosts } from './hosts'
 
 /** One request of a signed-in page, and its way to the account's host. */
 export interface WebRequest extends Exchange {
@@ -90,15 +91,21 @@ export function toWebRequest(
 ): WebRequest {
   const { request, answer } = exchange
   const pageId = trimmedText(request.headers['x-vq-page-id']) || asText(request.query.get('pageId'))
-  const requestId = request.method === 'GET' ? '' : trimmedText(request.headers['x-vq-request-id'])
+  const isRead = request.method === 'GET'
+  const requestId = isRead ? '' : trimmedText(request.headers['x-vq-request-id'])
   const files = form?.files ?? []
   const { payload } = form?.fields ?? {}
   let calls = 0
   async function ask(member: RequestMember, request: unknown, loadId?: string) {
-    const host = await hosts.of(account)
     const call = { pageId, member, request, loadId, chosenFiles: files.map(({ path }) => path) }
     const isRepeatable = !requestId || ENDED_WITH_CONNECTION.includes(member)
-    const reply = await (isRepeatable ? host.call(call) : host.callOnce(`${requestId} ${++calls} ${member}`, call))
+    const key = isRepeatable ? '' : `${requestId} ${++calls} ${member}`
+    async function askHost() {
+      const host = await hosts.of(account)
+      return key ? host.callOnce(key, call) : host.call(call)
+    }
+    const isPassing = (error: unknown) => isRead && error instanceof HostEndedError
+    const reply = await retry(askHost, { pauses: [0], isPassing })
     answer.headers[CHANGES_BEFORE] = reply.changesBefore
     if (reply.workspaceChanges !== undefined) answer.headers[WORKSPACE_CHANGES] = reply.workspaceChanges
     return reply

@@ -26,7 +26,13 @@ interface HostProcess extends WebHost {
 const STOP_LIMIT_MS = 20_000
 /** A browser repeats a request as soon as its connection breaks. */
 const ANSWER_KEPT_MS = 30_000
-const INTERRUPTED = '网页版的后台进程已中断，请重试。'
+
+/** The host has ended before it could answer. What only reads can be asked of the next one. */
+export class HostEndedError extends Error {
+  constructor() {
+    super('网页版的后台进程已中断，请重试。')
+  }
+}
 
 interface WebHostOptions {
   /** Holds a folder per account. */
@@ -65,13 +71,13 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
     void child.exited.then(() => {
       hasExited = true
       hosts.delete(account.id)
-      for (const reply of replies.values()) reply.reject(new Error(INTERRUPTED))
+      for (const reply of replies.values()) reply.reject(new HostEndedError())
       for (const { onEnd } of followersOf(account)) onEnd()
     })
     child.send({ type: 'start', userDataDir: join(directory, account.id), cloudUrl: cloudUrl(), deviceId, login })
 
     async function call(call: PageCall): Promise<PageAnswer> {
-      if (hasExited) throw new Error(INTERRUPTED)
+      if (hasExited) throw new HostEndedError()
       const id = ++lastId
       const reply = deferred<Reply>()
       replies.set(id, reply)

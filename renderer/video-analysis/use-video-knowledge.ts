@@ -13,6 +13,7 @@ import {
   buildEpisodeKnowledgeDocument,
   buildTenEpisodeKnowledgeDocument,
   buildVideoArchiveReferenceWork,
+  hashPlotSource,
   isKnowledgeOfVideoArchive,
   plotSourceOfVideoGroup,
 } from '@shared/video-analysis/knowledge'
@@ -54,6 +55,12 @@ function generateTenEpisodeBlock(archive: VideoAnalysisArchive, group: VideoEpis
   )
 }
 
+/** The plot blocks that the library has of the archive, by the hash of their source. */
+function readFiledBlocks(archiveId: string): Map<unknown, string> {
+  const filed = useAppStore().knowledgeDocuments.filter((each) => isKnowledgeOfVideoArchive(each, archiveId))
+  return new Map(filed.map(({ content, metadata }) => [metadata.plotSourceHash, content]))
+}
+
 /** What the library has learned of the work since, such as its place in the cloud, stays with it. */
 async function fileKnowledge(archiveId: string, work: ReferenceWork, documents: KnowledgeDocument[]): Promise<void> {
   const store = useAppStore()
@@ -87,7 +94,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
   /** It may not be the open one any more. */
   const organizedArchiveId = ref('')
   const knowledgeProgressText = ref('')
-  /** Of runs that have failed, by their source. The next run does not pay for them again. */
+  /** Of runs that have failed, by the hash of their source. The next run does not pay for them again. */
   const paidBlocks = new Map<string, string>()
 
   async function organize(archive: VideoAnalysisArchive): Promise<VideoEpisodeOrganization> {
@@ -103,18 +110,19 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
 
     const now = nowIso()
     const documents = episodes.map((episode) => buildEpisodeKnowledgeDocument(archive, episode, now))
+    const filedBlocks = readFiledBlocks(archiveId)
     // Nothing is filed before the last block is there, so a failure leaves the library as it was.
     for (const group of groups) {
       knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
-      const source = plotSourceOfVideoGroup(group)
-      const block = paidBlocks.get(source) ?? (await generateTenEpisodeBlock(archive, group))
+      const source = hashPlotSource(group)
+      const block = filedBlocks.get(source) || paidBlocks.get(source) || (await generateTenEpisodeBlock(archive, group))
       paidBlocks.set(source, block)
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
     }
     knowledgeProgressText.value = '正在写入拆书知识库…'
     const work = buildVideoArchiveReferenceWork(archive, episodes.length, groups.length)
     await fileKnowledge(archiveId, work, documents)
-    paidBlocks.clear()
+    for (const group of groups) paidBlocks.delete(hashPlotSource(group))
     return found
   }
 

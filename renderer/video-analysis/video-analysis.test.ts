@@ -261,7 +261,7 @@ test('the page asks often while something is under way, never twice at once, and
   expect(await callsDuring(60)).toEqual([0, 0])
 })
 
-test('organising again replaces what came from the archive; a failure leaves it as it was, and costs no block twice', async () => {
+test('organising again replaces what came from the archive; a failure leaves it as it was, and no block is paid for twice', async () => {
   let jobs = [
     job('1'),
     job('2'),
@@ -298,13 +298,13 @@ test('organising again replaces what came from the archive; a failure leaves it 
   }
   expect(filed()).toEqual(first)
 
-  jobs = [job('1'), job('2')]
+  jobs = [job('1'), { ...job('2'), resultText: '2 的新剧情' }]
   host.api.saveWorkspace.mockResolvedValueOnce({ success: false, error: '磁盘已满' })
   await organize()
   await organize()
   expect(toasts.splice(0)).toEqual(['磁盘已满', '已将 2 集按集数写入《剧a》拆书库，并生成 1 个 AI 情节块。'])
   const { [id('episode-5')]: _, [id('ten-group-2')]: __, ...kept } = first
-  expect(filed()).toEqual({ ...kept, [id('ten-group-1')]: '新的前两集' })
+  expect(filed()).toEqual({ ...kept, [id('episode-2')]: '2 的新剧情', [id('ten-group-1')]: '新的前两集' })
   await store.persistWorkspace()
   const deletions = host.storage.payload.__explicitCloudDeletes ?? []
   expect(deletions.map(({ entityId }) => entityId)).toEqual([id('episode-5'), id('ten-group-2')])
@@ -318,5 +318,11 @@ test('organising again replaces what came from the archive; a failure leaves it 
   expect(filed()).toEqual(before)
   blocks.push('又是第五集')
   await organize()
-  expect(filed()).toMatchObject({ [id('ten-group-1')]: '只有第一集', [id('ten-group-2')]: '又是第五集' })
+  const unchanged = { [id('ten-group-1')]: '只有第一集', [id('ten-group-2')]: '又是第五集' }
+  expect(filed()).toMatchObject(unchanged)
+
+  jobs = [...jobs, job('9')]
+  blocks.push('第九集')
+  await organize()
+  expect(filed()).toMatchObject({ ...unchanged, [id('ten-group-3')]: '第九集' })
 })

@@ -94,7 +94,7 @@ export function buildTenEpisodeKnowledgeDocument(
     createdAt: now,
     updatedAt: now,
     chapterTitles: group.episodes.map(({ fileName }) => fileName),
-    metadata: marksOf(archive),
+    metadata: { ...marksOf(archive), plotSourceHash: hashPlotSource(group) },
   })
 }
 
@@ -105,3 +105,6 @@ export function plotSourceOfVideoGroup({ episodes }: VideoEpisodeGroup): string 
   )
   return capPlotSource(texts.join('\n\n'), CUT_NOTE)
 }
+
+/** A filed block bears it, so that it is made anew only when its source has changed. */
+export const hashPlotSource = (group: VideoEpisodeGroup) => sha256Hex(plotSourceOfVideoGroup(group))

@@ -2,6 +2,7 @@ import { cpSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeF
 import { join } from 'node:path'
 import { createCredentialCipher } from '@desktop/system/credentials'
 import { startLocalCloud } from '@local-cloud/start'
+import { temporaryDirectory } from '@main/support/testing'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AUTHOR, startSignedIn } from '../testing'
 import { SESSION_FILES } from './files'
@@ -107,8 +108,7 @@ test('session files restored without their key ask for a sign-in, and work again
 
 test('a copy of the data folder signs in as a device of its own, and a folder that is moved stays signed in', async () => {
   const { session, directory, startClient } = await startWithFiles()
-  const [copy, moved] = [`${directory}-copy`, `${directory}-moved`]
-  onTestFinished(() => [copy, moved].forEach((folder) => rmSync(folder, { recursive: true, force: true })))
+  const [copy, moved] = [temporaryDirectory(), join(temporaryDirectory(), 'moved')]
   cpSync(directory, copy, { recursive: true })
   const twin = startClient({ directory: copy })
   await expect(twin.ensureDuskmereSession()).rejects.toThrow(/^请先登录砚舟写作账号。$/)

@@ -23,6 +23,8 @@ export interface Category {
   labels: Record<string, string>
   /** Of a new item. */
   required: string[]
+  /** A new item goes to the top of its list. */
+  listsNewFirst?: boolean
   /** What the selector of a target says. */
   placeholder?: string
   targets(store: AppStore): Target[]
@@ -68,6 +70,7 @@ const worldview: Category = {
   name: '世界观',
   labels: { title: '标题', type: '分类', content: '内容' },
   required: ['title', 'type', 'content'],
+  listsNewFirst: true,
   placeholder: '选择要更新的世界观条目',
   targets: (store) => store.worldviewEntries.map(titled),
   find: findByName,
@@ -83,6 +86,7 @@ const characters: Category = {
   name: '人物',
   labels: { name: '名称', role: '定位', tags: '标签', description: '简介' },
   required: ['name', 'description'],
+  listsNewFirst: true,
   placeholder: '选择要更新的人物卡',
   targets: (store) => store.characters.map(named),
   find: findByName,
@@ -97,6 +101,7 @@ const organizations: Category = {
   name: '组织',
   labels: { name: '名称', type: '类型', motto: '口号', description: '说明' },
   required: ['name', 'type', 'description'],
+  listsNewFirst: true,
   placeholder: '选择要更新的组织',
   targets: (store) => store.organizations.map(named),
   find: findByName,

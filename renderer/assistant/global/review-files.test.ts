@@ -72,11 +72,30 @@ test('items are written in their order, and those without a target stay', async 
   const { store, proposal, files } = await review({
     constraintCreates: [{ title: '不死人', content: '前十章不死人', locked: false, weight: 'important' }],
     characterUpdates: [{ matchName: '林', reason: '改', role: '反派' }],
+    worldviewCreates: ['雾港', '盐道'].map((title) => ({ title, type: '地理', content: '事' })),
+    characterCreates: ['沈舟', '周屿'].map((name) => ({ name, description: '人' })),
+    organizationCreates: ['盐帮', '漕帮'].map((name) => ({ name, type: '帮派', description: '贩盐' })),
     outlineCreates: ['甲', '乙', '丙', '丁'].map((title) => ({ title, summary: '事' })),
   })
   const written = files.filter(({ canApply }) => canApply)
-  expect(writeBack(store, written, {})).toEqual(['已写回 1 条项目约束', '已写回大纲：甲、乙、丙 等 4 条'])
+  expect(writeBack(store, written, {})).toEqual([
+    '已写回 1 条项目约束',
+    '已写回世界观：雾港、盐道',
+    '已写回人物：沈舟、周屿',
+    '已写回组织：盐帮、漕帮',
+    '已写回大纲：甲、乙、丙 等 4 条',
+  ])
+  expect(store.worldviewEntries.map(({ title }) => title)).toEqual(['雾港', '盐道'])
+  expect(store.characters.map(({ name }) => name)).toEqual(['沈舟', '周屿', '林晚'])
+  expect(store.organizations.map(({ name }) => name)).toEqual(['盐帮', '漕帮'])
   expect(store.outlineItems.slice(-4).map(({ title }) => title)).toEqual(['甲', '乙', '丙', '丁'])
   expect(store.projectConstraints[0]?.metadata).toMatchObject({ locked: false, weight: 'important' })
-  expect(withoutFiles(proposal, written)).toEqual({ ...proposal, constraintCreates: [], outlineCreates: [] })
+  expect(withoutFiles(proposal, written)).toEqual({
+    ...proposal,
+    constraintCreates: [],
+    worldviewCreates: [],
+    characterCreates: [],
+    organizationCreates: [],
+    outlineCreates: [],
+  })
 })

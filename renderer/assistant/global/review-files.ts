@@ -155,11 +155,23 @@ function finalTexts(file: ProposalDiffFile, edited = file.newText): FieldTexts {
   }
 }
 
-/** Answers the name under which it is reported. */
-function write(store: AppStore, { list: { category }, action, target }: ProposalDiffFile, texts: FieldTexts): string {
-  if (!target) category.create(store, texts)
-  else if (action === 'delete') category.remove?.(store, target.id)
-  else category.update?.(store, target.id, texts)
+interface Write {
+  file: ProposalDiffFile
+  texts: FieldTexts
+}
+
+/** New items come to stand in the order of the files. */
+function writeCategory(store: AppStore, category: Category, writes: readonly Write[]): void {
+  const created = writes.filter(({ file }) => !file.target)
+  for (const { texts } of category.listsNewFirst ? created.toReversed() : created) category.create(store, texts)
+  for (const { file, texts } of writes) {
+    if (!file.target) continue
+    if (file.action === 'delete') category.remove?.(store, file.target.id)
+    else category.update?.(store, file.target.id, texts)
+  }
+}
+
+function reportedName({ file: { action, target }, texts }: Write): string {
   return action === 'delete' ? `删除 ${target?.title}` : (nameIn(texts) ?? target?.title ?? '')
 }
 
@@ -168,13 +180,11 @@ function write(store: AppStore, { list: { category }, action, target }: Proposal
  * Throws for an edited text that cannot be read back, and has then written nothing.
  */
 export function writeBack(store: AppStore, files: readonly ProposalDiffFile[], edits: TextsByFile): string[] {
-  const writes = files.map((file) => ({ file, texts: finalTexts(file, edits[file.id]) }))
-  return [...groupBy(writes, ({ file }) => file.list.category)].map(([category, group]) =>
-    describeWritten(
-      category,
-      group.map(({ file, texts }) => write(store, file, texts)),
-    ),
-  )
+  const writes = files.map((file): Write => ({ file, texts: finalTexts(file, edits[file.id]) }))
+  return [...groupBy(writes, ({ file }) => file.list.category)].map(([category, group]) => {
+    writeCategory(store, category, group)
+    return describeWritten(category, group.map(reportedName))
+  })
 }
 
 /** Null when nothing is left of it. */

@@ -72,10 +72,11 @@ function createPeople(store: AppStore, { characters, relationships }: UnknownRec
 }
 
 function createWorld(store: AppStore, { worldviewEntries, organizations }: UnknownRecord): void {
-  for (const { type, title, content } of recordList(worldviewEntries)) {
+  // Each new one is listed first.
+  for (const { type, title, content } of recordList(worldviewEntries).toReversed()) {
     store.createWorldviewEntry({ type: scalarText(type), title: scalarText(title), content: scalarText(content) })
   }
-  for (const { name, type, description, motto } of recordList(organizations)) {
+  for (const { name, type, description, motto } of recordList(organizations).toReversed()) {
     store.createOrganization({
       name: scalarText(name),
       type: scalarText(type),
