@@ -101,25 +101,24 @@ it('lets go of an asset put in by hand, which stays while the text names it', as
   expect(names()).toEqual(['陈默 automatic'])
 })
 
-it('puts a marked picture into the episode where it was marked, and into no other project', async () => {
+it('puts a marked picture into the episode where it was marked, whatever was opened meanwhile', async () => {
   const rendered = deferred<AnswerOf<'renderAnnotatedAssetImage'>>()
   const asset = { id: 't2', name: '门-标注.png', path: 'assets/projects/p1/episodes/p1-c1/t2.png', createdAt: '' }
   const saveEpisodeTemporaryAssetImage = vi.fn(async () => ({ success: true as const, asset }))
   const members = { renderAnnotatedAssetImage: () => rendered.promise, saveEpisodeTemporaryAssetImage }
-  const { store, assets, preview, card } = await openPanel(members)
-  assets.addTemporaryImages('p1', 'p1-c1', [{ ...asset, id: 't1', name: '门.v2.jpg' }])
+  const { store, preview, card } = await openPanel(members)
+  await store.addTemporaryImages('p1', 'p1-c1', [{ ...asset, id: 't1', name: '门.v2.jpg', path: 'assets/t1.jpg' }])
   preview.open(card('门.v2.jpg'))
   const saving = preview.savePreviewAsAlternate([{ tool: 'pen', points: [{ x: 0, y: 0 }], color: '#ff3b30' }])
-  store.selectChapter('p1-c2')
+  await store.openProject('p2')
   rendered.resolve({ success: true, dataUrl: 'data:image/png;base64,AA==' })
   await saving
   expect(saveEpisodeTemporaryAssetImage).toHaveBeenCalledWith(
     expect.objectContaining({ chapterId: 'p1-c1', fileName: '门.v2-标注.png' }),
   )
-  const temporary = (index: number) => store.chapters[index]?.assetAssociationOverrides.temporaryImages.length
-  expect([temporary(0), temporary(1)]).toEqual([2, 0])
-  await store.openProject('p2')
-  expect(() => assets.addTemporaryImages('p1', 'p1-c1', [asset])).toThrow('当前分集已切换')
+  expect(store.chapters[0]?.assetAssociationOverrides.temporaryImages).toEqual([])
+  await store.openProject('p1')
+  expect(card('门-标注.png').images).toEqual([asset.path])
 })
 
 it('audits once the author pauses, and drops what was found in another episode', async () => {

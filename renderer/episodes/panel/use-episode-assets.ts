@@ -7,11 +7,7 @@ import { createEpisodeAssetResolver } from '@shared/episodes/resolve'
 import type { AssetKind, EpisodeTexts } from '@shared/episodes/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
-import {
-  ASSET_ENTITY_TYPES,
-  type ChapterAssetAssociationOverrides,
-  type EpisodeTemporaryImage,
-} from '@shared/images/types'
+import { ASSET_ENTITY_TYPES, type ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { MAX_SCRIPT_SPLIT_ASSET_IMAGES } from '@shared/storyboard/split-context'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { computed, proxyRefs, type Ref, reactive, shallowRef, watch } from 'vue'
@@ -166,21 +162,10 @@ export function useEpisodeAssets(
     change(withAssociations(overrides.value, draft, (kind, id) => !!recordOf(kind, id)))
   }
 
-  /** To the episode that was open when the work began. */
-  function addTemporaryImages(projectId: string, chapterId: string, images: readonly EpisodeTemporaryImage[]): void {
-    const chapter = store.selectedProjectId === projectId && store.chapters.find(({ id }) => id === chapterId)
-    if (!chapter) throw new Error('当前分集已切换')
-    const held = chapter.assetAssociationOverrides
-    store.updateChapterAssetAssociationOverrides(chapterId, {
-      ...held,
-      temporaryImages: [...held.temporaryImages, ...images],
-    })
-  }
-
   return proxyRefs({
     ...{ store, message, kits, isReadonly, browsed, overrides, texts, cards, retained, automaticIds },
     ...{ recordsOf, recordOf, segment, shownImage, step, selectedImages, selectedCount, select },
-    ...{ toggleScriptSplitSelection, removeCard, saveAssociations, addTemporaryImages },
+    ...{ toggleScriptSplitSelection, removeCard, saveAssociations },
     resetAssociations: () => saveAssociations(NOTHING_CHOSEN),
   })
 }

@@ -18,11 +18,11 @@ export function useEpisodePreview(assets: EpisodeAssets) {
   const image = computed(() => (card.value ? assets.shownImage(card.value) : ''))
 
   async function saveTemporary(dataUrl: string, { name }: EpisodeAssetCard, projectId: string, chapterId: string) {
-    if (store.selectedProjectId !== projectId || !chapterId) throw new Error('当前分集已切换')
+    if (!chapterId) throw new Error('当前分集已切换')
     const fileName = `${name.replace(/\.[^.]*$/, '')}-标注.png`
     const answer = await platformApi.saveEpisodeTemporaryAssetImage({ dataUrl, projectId, chapterId, fileName })
     if (!answer.success) throw new Error(answer.error || TEMPORARY_FAILED)
-    assets.addTemporaryImages(projectId, chapterId, [answer.asset])
+    await store.addTemporaryImages(projectId, chapterId, [answer.asset])
     message.success('标注图片已保存为新的临时素材')
   }
 

@@ -46,7 +46,7 @@ export function useTemporaryUploads(assets: EpisodeAssets) {
         if (image) added.push(image)
       }
       if (added.length > 0) {
-        assets.addTemporaryImages(projectId, chapterId, added)
+        await store.addTemporaryImages(projectId, chapterId, added)
         message.success(`已添加 ${added.length} 张临时素材`)
       }
       const failed = files.length - added.length

@@ -45,6 +45,19 @@ it.each([
   expect(stored()).not.toHaveProperty('imageOverrides')
 })
 
+it('lists a picture with the episode for which it was made, once, also in a book that is on the shelf', async () => {
+  const { store, host } = await startStore(libraryOf(1, 1))
+  const image = { id: 't', name: '门.png', path: 'assets/projects/p2/t.png', createdAt: '2026-01-01T00:00:00.000Z' }
+  expect(store.projectWorkspaces).not.toHaveProperty('p2')
+  await store.addTemporaryImages('p2', 'p2-c1', [image])
+  await store.addTemporaryImages('p2', 'p2-c1', [{ ...image, id: 'again' }])
+  await pass(5000)
+  const stored = host.chapter('p2', 'p2-c1')
+  expect(stored?.assetAssociationOverrides.temporaryImages).toEqual([image])
+  expect(stored?.content).toBe('<p>正文1</p>')
+  await expect(store.addTemporaryImages('p2', 'p2-c9', [image])).rejects.toThrow('分集已不存在，图片没有加入临时素材')
+})
+
 it('sends changed associations, and nothing when they come to the same', async () => {
   const { store, host, stored } = await openEpisode()
   store.updateChapterAssetAssociationOverrides('p1-c2', normalizeChapterAssetAssociationOverrides())

@@ -5,8 +5,9 @@ import {
   ASSET_ENTITY_TYPES,
   type ChapterAssetAssociationOverrides,
   type EpisodeImageOverride,
+  type EpisodeTemporaryImage,
 } from '@shared/images/types'
-import { isOneOf } from '@shared/values'
+import { isOneOf, uniqueBy } from '@shared/values'
 import type { StoreCore } from '../core'
 import type { ChapterEditing } from './editing'
 
@@ -19,13 +20,29 @@ const choiceKey = ({ assetKey, documentId, segmentText }: Omit<EpisodeImageOverr
   JSON.stringify([assetKey, documentId, segmentText])
 
 /** Which assets an episode uses, its temporary images, and which picture of an asset it shows. */
-export function createAssetAssociations({ workspaces, persistence }: StoreCore, { updateChapter }: ChapterEditing) {
+export function createAssetAssociations(
+  { workspaces, books, persistence }: StoreCore,
+  { updateChapter }: ChapterEditing,
+) {
   /** Of a chapter of the open project. */
   function updateChapterAssetAssociationOverrides(
     chapterId: string,
     overrides: ChapterAssetAssociationOverrides,
   ): void {
     updateChapter(chapterId, { assetAssociationOverrides: overrides })
+  }
+
+  /** To the episode for which they were made, whatever is open by now. One that it has already is not listed twice. */
+  async function addTemporaryImages(
+    projectId: string,
+    chapterId: string,
+    images: readonly EpisodeTemporaryImage[],
+  ): Promise<void> {
+    await books.ensureProjectWorkspace(projectId)
+    const held = workspaces.findChapter(projectId, chapterId)?.assetAssociationOverrides
+    if (!held) throw new Error('分集已不存在，图片没有加入临时素材')
+    const temporaryImages = uniqueBy([...held.temporaryImages, ...images], ({ path }) => path)
+    updateChapter(chapterId, { assetAssociationOverrides: { ...held, temporaryImages } }, { projectId })
   }
 
   function imagesOfAsset(projectId: string, assetKey: string): readonly string[] {
@@ -57,5 +74,5 @@ export function createAssetAssociations({ workspaces, persistence }: StoreCore, 
     await persistence.queueAndConfirmChapterAssetAssociationMutation(projectId, chapterId, overrides)
   }
 
-  return { updateChapterAssetAssociationOverrides, setEpisodeImageOverride }
+  return { updateChapterAssetAssociationOverrides, addTemporaryImages, setEpisodeImageOverride }
 }

@@ -30,12 +30,13 @@ export function useBlockingMap() {
   const rail = useRightRail()
 
   async function sceneImage(chapterId: string, sceneName: string): Promise<string | undefined> {
+    const { outlineItems, sceneLocations } = store
     const chapter = await store.readChapterWithBody(chapterId)
     if (!chapter) return undefined
-    const item = resolveChapterOutlineItem(chapter, store.outlineItems)
+    const item = resolveChapterOutlineItem(chapter, outlineItems)
     const { scenes } = resolveEpisodeAssetAssociations({
       characters: [],
-      scenes: store.sceneLocations,
+      scenes: sceneLocations,
       chapterTitle: chapter.title,
       chapterSummary: chapter.summary,
       chapterPlainText: getPlainTextFromEditorContent(chapter.content),
@@ -44,7 +45,7 @@ export function useBlockingMap() {
       outlineSummary: item?.summary,
       overrides: chapter.assetAssociationOverrides,
     })
-    const scene = store.sceneLocations.find(
+    const scene = sceneLocations.find(
       ({ id, name }) => name.trim() === sceneName && scenes.some((each) => each.id === id),
     )
     return readShownImageAsDataUrl(await resolveAssetImage(scene?.sceneImages[0] ?? ''))
@@ -60,23 +61,11 @@ export function useBlockingMap() {
     const baseImageDataUrl = await sceneImage(chapter.id, sceneName)
     const map = await platformApi.renderBlockingMapImage({ text, sceneName, baseImageDataUrl })
     if (!map.success) throw new Error(map.error)
-    if (store.selectedProjectId !== projectId || store.selectedChapterId !== chapter.id) {
-      throw new Error('分集已切换或进入只读状态，请返回后重试')
-    }
     const { dataUrl, fileName, metadata } = map
     const saved = await platformApi.saveAssetImage({ dataUrl, projectId, fileName, kind: metadata.kind })
     if (!saved.success) throw new Error(saved.error || '站位图保存失败')
-
-    const latest = store.selectedProjectId === projectId && store.chapters.find(({ id }) => id === chapter.id)
-    if (!latest) throw new Error('已生成站位图，请返回原项目后重新添加')
-    const held = latest.assetAssociationOverrides
-    if (!held.temporaryImages.some(({ path }) => path === saved.relativePath)) {
-      const image = { id: crypto.randomUUID(), name: fileName, path: saved.relativePath, createdAt: nowIso() }
-      store.updateChapterAssetAssociationOverrides(chapter.id, {
-        ...held,
-        temporaryImages: [...held.temporaryImages, image],
-      })
-    }
+    const image = { id: crypto.randomUUID(), name: fileName, path: saved.relativePath, createdAt: nowIso() }
+    await store.addTemporaryImages(projectId, chapter.id, [image])
     if (store.selectedChapterId === chapter.id) rail.open(ASSETS_TAB)
     return fileName
   }
