@@ -149,7 +149,6 @@ test('a project that has used every subject is whole in a folder that was moved,
   const sameCloud = { shared: true, url: cloud.url } as const
   const moved = await openStudio({
     cloud: sameCloud,
-    signIn: false,
     prepare(folder) {
       cpSync(studio.userDataDir, folder, { recursive: true })
       rmSync(getBackupRootPath(folder), { recursive: true })

@@ -1,9 +1,11 @@
 // The session on disk: a primary file, a backup and a sign-out marker. Every write takes a higher revision and a
 // reader takes the highest, so no crash, torn file or stale copy brings back an older or a signed-out session.
-import { readFile, rm } from 'node:fs/promises'
+// A session belongs to the folder that it was saved in: to the cloud, two machines with one session are one device.
+import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CredentialCipher } from '@desktop/types'
 import { syncDirectory, writePrivateFile } from '@main/support/atomic-file'
+import { folderKey } from '@main/support/file-identity'
 import { normalizeSessionActiveScope } from '@shared/cloud/scope'
 import { isLoopbackUrl } from '@shared/cloud/service-url'
 import type { CloudUser } from '@shared/cloud/types'
@@ -40,7 +42,7 @@ interface Candidate {
   text: string
   revision: number
   session: StoredSession
-  /** The file holds its tokens in the clear, or an address that is not canonical. */
+  /** The file holds its tokens in the clear, names no folder, or has an address that is not canonical. */
   outdated: boolean
 }
 
@@ -102,7 +104,9 @@ export class SessionFiles {
   async write(session: StoredSession): Promise<void> {
     const encryptedTokens = await this.encryptTokens(session)
     const { activeOrganizationId, activeTeamId, ...account } = toPublicSession(session)
-    const envelope = { version: AUTH_STORAGE_VERSION, revision: await this.nextRevision(), ...account }
+    await mkdir(this.options.directory, { recursive: true })
+    const folder = await folderKey(this.options.directory)
+    const envelope = { version: AUTH_STORAGE_VERSION, revision: await this.nextRevision(), folder, ...account }
     const text = JSON.stringify({ ...envelope, activeOrganizationId, activeTeamId, encryptedTokens }, null, 2)
     // In this order a crash at any point leaves the whole old state or the whole new one.
     await writePrivateFile(this.backup, text)
@@ -141,6 +145,8 @@ export class SessionFiles {
     if (text === null) return 'storage-read-failed'
     const file = parseJson(text)
     if (!isRecord(file)) return 'storage-invalid'
+    // A copy of the data folder signs in as a device of its own.
+    if (file.folder && file.folder !== (await folderKey(this.options.directory))) return 'storage-missing'
     const isEnvelope = file.version === AUTH_STORAGE_VERSION && Boolean(file.encryptedTokens)
     const secrets = isEnvelope
       ? await this.decryptTokens(asText(file.encryptedTokens))
@@ -148,7 +154,7 @@ export class SessionFiles {
     if (typeof secrets === 'string') return secrets
     const session = this.toSession(file, secrets)
     if (!session) return 'storage-invalid'
-    const outdated = !isEnvelope || file.cloudBaseUrl !== session.cloudBaseUrl
+    const outdated = !isEnvelope || !file.folder || file.cloudBaseUrl !== session.cloudBaseUrl
     return { text, revision: isEnvelope ? revisionOf(file.revision) : 0, session, outdated }
   }
 

@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createCredentialCipher } from '@desktop/system/credentials'
 import { startLocalCloud } from '@local-cloud/start'
+import { temporaryDirectory } from '@main/support/testing'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AUTHOR, startSignedIn } from '../testing'
 import { SESSION_FILES } from './files'
@@ -103,6 +104,21 @@ test('session files restored without their key ask for a sign-in, and work again
   rmSync(keyFile)
   const next = await start().loginDuskmere(AUTHOR)
   expect(await start().getDuskmerePublicSession()).toEqual(next)
+})
+
+test('a copy of the data folder signs in as a device of its own, and a folder that is moved stays signed in', async () => {
+  const { session, directory, startClient } = await startWithFiles()
+  const [copy, moved] = [temporaryDirectory(), join(temporaryDirectory(), 'moved')]
+  cpSync(directory, copy, { recursive: true })
+  const twin = startClient({ directory: copy })
+  await expect(twin.ensureDuskmereSession()).rejects.toThrow(/^请先登录砚舟写作账号。$/)
+  const { user, deviceId } = await twin.loginDuskmere(AUTHOR)
+  expect(user).toEqual(session.user)
+  expect(deviceId).not.toBe(session.deviceId)
+  expect(await startClient({ directory: copy }).getDuskmerePublicSession()).toMatchObject({ deviceId })
+
+  renameSync(directory, moved)
+  expect(await startClient({ directory: moved }).getDuskmerePublicSession()).toEqual(session)
 })
 
 test('a session follows the local cloud to a new port, and ends when that cloud does not know it', async () => {
