@@ -5,7 +5,6 @@ import { startModelServer } from '@local-cloud/writing/testing'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button, field } from './harness/home'
-import { waitFor } from './waits'
 
 const UPLOAD = '/api/desktop/video-analysis/direct-upload'
 const PLOT_TASK = 'reference-plot-deconstruct'
@@ -54,17 +53,20 @@ test('videos of episodes become plot material, once for each episode', async () 
     await jobRow(studio, name).getByText('【示例】').waitFor()
   }
 
-  for (const blocks of [2, 4]) {
-    await button(page, '整理到拆书库').click()
-    await waitFor(() => expect(cloud.requestsTo(({ taskType }) => taskType === PLOT_TASK)).toHaveLength(blocks))
-    await page.getByText('已将 2 集按集数写入《雾港》拆书库，并生成 2 个 AI 情节块。').last().waitFor()
-    await page
-      .getByText(/未识别集数、未入库：1080\.mp4$/)
-      .last()
-      .waitFor()
+  async function organize(): Promise<void> {
+    await button(studio.page, '整理到拆书库').click()
+    await studio.page.getByText('已将 2 集按集数写入《雾港》拆书库，并生成 2 个 AI 情节块。').waitFor()
+    await studio.page.getByText(/未识别集数、未入库：1080\.mp4$/).waitFor()
+    // It can be pressed again as soon as the run has ended.
+    await button(studio.page, '整理到拆书库').click({ trial: true })
   }
-  // It can be pressed again as soon as the run has ended.
-  await button(page, '整理到拆书库').click({ trial: true })
+  await organize()
+  await studio.restart()
+  await button(studio.page, '视频分析').click()
+  await studio.page.getByRole('button', { name: /雾港/ }).click()
+  await organize()
+  // The library has the blocks, and their episodes are as they were.
+  expect(cloud.requestsTo(({ taskType }) => taskType === PLOT_TASK)).toHaveLength(2)
   await studio.restart()
   const titles = studio.query<{ title: string }>('SELECT title FROM knowledge_documents ORDER BY title')
   expect(titles.map(({ title }) => title)).toEqual([
