@@ -36,7 +36,9 @@ test('characters, relationships and organizations are made by hand and by the AI
   await button(tie, '新建角色').click()
   await field(page, '角色名称').fill('沈砚')
   await field(page, '角色简介').fill('守灯人。')
-  await button(page.getByRole('dialog', { name: '新建角色' }), '保存').click()
+  const person = page.getByRole('dialog', { name: '新建角色' })
+  await button(person, '保存').click()
+  await person.waitFor({ state: 'hidden' })
   await tie.getByText('沈砚').waitFor()
   await save(page, '取消')
 
