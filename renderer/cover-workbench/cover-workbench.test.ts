@@ -1,6 +1,7 @@
 import { useImageLine } from '@renderer/images/image-line'
+import { registerWebPlatformAdapter } from '@renderer/platform/api'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
-import type { AnswerOf, PlatformApi } from '@shared/channels'
+import type { AnswerOf, EventOf, PlatformApi } from '@shared/channels'
 import { expect, test, vi } from 'vitest'
 import { buildCoverPromptWorkbenchResult, resolvePlatformStyle } from './cover-prompt'
 import { collectAcceptedCovers } from './generate-cover'
@@ -16,12 +17,12 @@ async function openWorkbench() {
     saveAssetImage: vi.fn<PlatformApi['saveAssetImage']>(async () => ({ success: true, relativePath: 'new' })),
   }
   localStorage.clear()
-  const { store, bridge } = await startStore(libraryOf(1), api)
+  const { store, host, bridge } = await startStore(libraryOf(1), api)
   useImageLine().enable()
   const message = { info: vi.fn(), success: vi.fn(), warning: vi.fn(), error: vi.fn() }
   const page = useCoverWorkbench(message)
   page.workbench.value = { ...INPUTS }
-  return { store, bridge, api, message, page }
+  return { store, host, bridge, api, message, page }
 }
 
 test.each([
@@ -89,4 +90,28 @@ test.each<[string, AnswerOf<'generateImage'>, boolean, { kept: number; requests:
   expect(store.coverWorkbenchHistory).toHaveLength(kept)
   const collected = api.generateImage.mock.calls.map(([{ cloudTaskId }]) => cloudTaskId)
   expect(collected).toEqual([undefined, 'task-1'].slice(0, requests))
+})
+
+test('a cover that is drawn while the page reads its account anew is collected afterwards', async () => {
+  const { page, api, store, host, message } = await openWorkbench()
+  let accept: (task: EventOf<'onImageTaskAccepted'>) => void = () => {}
+  vi.stubGlobal('plotVane', undefined)
+  registerWebPlatformAdapter({
+    ...host.api,
+    ...api,
+    cancelAiTask: async () => ({ success: true }),
+    onImageTaskAccepted(listener) {
+      accept = listener
+      return () => {}
+    },
+  })
+  api.generateImage.mockImplementationOnce(async ({ clientTaskId = '' }) => {
+    accept({ clientTaskId, cloudTaskId: 'task-1' })
+    await store.reloadWebWorkspace(true, false)
+    return { success: false, error: '任务已停止' }
+  })
+  await page.generateCoverImage()
+  await collectAcceptedCovers(message)
+  expect(api.generateImage.mock.lastCall?.[0].cloudTaskId).toBe('task-1')
+  expect(store.coverWorkbenchHistory).toHaveLength(1)
 })

@@ -54,7 +54,9 @@ async function requestPicture(order: CoverOrder, cloudTaskId: string | undefined
     })
     .finally(stopListening)
   if (answer.success && answer.result.dataUrl) return answer.result
-  if (signal.aborted || answer.success || answer.refused) acceptedOrders.forget(order.id)
+  // A page that reads its account anew ends the request as well, and the author still wants the picture.
+  const isGivenUp = store.runningAiTasks.some((task) => task.key === taskKeyOf(order) && task.cancelRequested)
+  if (isGivenUp || answer.success || answer.refused) acceptedOrders.forget(order.id)
   throw signal.aborted ? new AiCanceledError() : new Error((!answer.success && answer.error) || '图片生成失败')
 }
 

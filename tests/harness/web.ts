@@ -1,5 +1,7 @@
 // The studio in browsers, as plain tabs of the installed Chromium.
 import { readdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { builtPath } from '@main/support/installation'
 import { webAddress } from '@main/support/local-cloud-key'
 import type { AnswerOf, RequestMember, RequestOf } from '@shared/channels'
@@ -70,7 +72,16 @@ export async function launchWeb(cloud: { url: string }) {
     }
   }
 
-  return { openBrowser, close: () => browser.close() }
+  /** Shows what every tab looked like. */
+  async function reportFailure(): Promise<void> {
+    for (const page of browser.contexts().flatMap((context) => context.pages())) {
+      const picture = join(tmpdir(), `plotvane-failure-${process.pid}-${Date.now()}.png`)
+      const isTaken = await page.screenshot({ path: picture, timeout: 10_000 }).catch(() => undefined)
+      console.error(`${page.url()}: ${isTaken ? picture : 'no picture'}`)
+    }
+  }
+
+  return { openBrowser, reportFailure, close: () => browser.close() }
 }
 
 /**
@@ -78,8 +89,11 @@ export async function launchWeb(cloud: { url: string }) {
  * beside it; `openTeam` one in this process, with its faults and records.
  */
 export async function openWeb<Team extends { cloud: { url: string } }>(team: Team) {
-  const { openBrowser, close } = await launchWeb(team.cloud)
-  onTestFinished(close)
+  const { openBrowser, reportFailure, close } = await launchWeb(team.cloud)
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === 'fail') await reportFailure()
+    await close()
+  })
   return { ...team, openBrowser }
 }
 
