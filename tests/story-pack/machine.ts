@@ -1,6 +1,7 @@
+import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
+import { createServer } from 'node:net'
 
 /** No name but those of this machine resolves, so nothing can reach a real site. */
 export const CHROMIUM_FLAGS = [
@@ -30,10 +31,20 @@ export function endProcess(pid: number): void {
   }
 }
 
+/**
+ * A port that stays free until the test uses it: it lies below those that the system gives to programs which ask for any,
+ * and above those that browsers refuse.
+ */
 export async function freePort(): Promise<string> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  await once(server.close(), 'close')
-  return String(port)
+  while (true) {
+    const port = randomInt(11_000, 20_000)
+    const server = createServer().listen(port, '127.0.0.1')
+    const isFree = await once(server, 'listening').then(
+      () => true,
+      () => false,
+    )
+    if (!isFree) continue
+    await once(server.close(), 'close')
+    return String(port)
+  }
 }
