@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, readlinkSync, realpathSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 
@@ -27,19 +27,21 @@ function parentsOfProcesses(): Map<number, number> {
   return new Map(parents)
 }
 
-/** What all processes of this executable below `ancestor` need together, in MiB. What they share counts once. */
-export function memoryOfPrograms(executable: string, ancestor: number): number {
+/** What the browser that a Node.js process has started needs with all its processes, in MiB. What they share counts once. */
+export function memoryOfBrowser(starter: number): number {
   const parents = parentsOfProcesses()
-  const isBelow = (pid: number): boolean => pid === ancestor || (pid > 1 && isBelow(parents.get(pid) ?? 0))
-  const sizes = [...parents.keys()].filter(isBelow).map((pid) => {
+  const isNode = (pid: number) => readlinkSync(`/proc/${pid}/exe`) === process.execPath
+  function sizeBelow(pid: number): number {
+    const children = [...parents].filter(([, parent]) => parent === pid).map(([child]) => child)
     try {
-      if (readlinkSync(`/proc/${pid}/exe`) !== realpathSync(executable)) return 0
-      return Number(/^Pss:\s*(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1])
+      if (pid !== starter && isNode(pid)) return 0
+      const own = pid === starter ? 0 : /^Pss:\s*(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1]
+      return children.reduce((sum, child) => sum + sizeBelow(child), Number(own ?? 0))
     } catch {
       return 0
     }
-  })
-  return sizes.reduce((sum, size) => sum + size, 0) / 1024
+  }
+  return sizeBelow(starter) / 1024
 }
 
 /** From here on, in MiB, as Linux counts a process's memory. */

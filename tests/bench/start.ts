@@ -4,7 +4,7 @@ import { createLargeWorkspace } from '@shared/testing/large-workspace'
 import { ensureBrowser } from '../../scripts/browser.mjs'
 import { type Studio, withStudio } from '../harness/studio'
 import { writeLibrary } from './library'
-import { memoryOfPrograms } from './memory'
+import { memoryOfBrowser } from './memory'
 import type { Figure } from './table'
 import { sideBySide, timed } from './timing'
 
@@ -21,7 +21,7 @@ async function showEmptyPage(profileDir: string): Promise<{ time: number; memory
     const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank', newWindow: true })
     const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true })
     await connection.session(sessionId).send('Runtime.evaluate', { expression: NEXT_PAINT, awaitPromise: true })
-    return { time: performance.now() - start, memory: memoryOfPrograms(executable, process.pid) }
+    return { time: performance.now() - start, memory: memoryOfBrowser(process.pid) }
   } finally {
     await browser.stop()
   }
@@ -43,7 +43,7 @@ async function memoryOfStudio(studio: Studio): Promise<number> {
   const session = await studio.page.context().newCDPSession(studio.page)
   await session.send('HeapProfiler.collectGarbage')
   await session.detach()
-  return memoryOfPrograms(await ensureBrowser(), studio.hostPid!)
+  return memoryOfBrowser(studio.hostPid!)
 }
 
 /** `most` is allowed for the ratio of the start, and in MB for what the works add to a bare browser. */
