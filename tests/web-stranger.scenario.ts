@@ -6,20 +6,12 @@ import { listen } from '@local-cloud/listen'
 import { builtPath } from '@main/support/installation'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { manuscript, typeAtEnd, untilSaved } from './harness/chapter-studio'
 import { button, createBlankProject, field, shown, signInAtGate } from './harness/home'
 import { TEST_ACCOUNT } from './harness/studio'
 import { callWeb, openWebOnCloudProcess } from './harness/web'
 
 const REPLACED = '它的端口现在由其他程序占用'
-const manuscript = '.manuscript[contenteditable="true"]'
-
-async function typeAtEnd(page: Page, text: string): Promise<void> {
-  await page.locator(manuscript).click()
-  await page.keyboard.press('Control+End')
-  await page.keyboard.type(text)
-}
-
-const untilSaved = (page: Page) => page.locator('footer').getByText('已保存').waitFor()
 const isTold = (page: Page) => page.getByText(REPLACED).first().waitFor()
 
 /** Loads a part of the interface that no tab has shown yet. Answers whether it runs. */
@@ -81,8 +73,9 @@ test('neither text nor password reaches a stranger on the port, who is not belie
   const page = await openTab()
   await createBlankProject(page, '长夜')
   await button(page, '继续创作').click()
-  await typeAtEnd(page, '一')
-  await untilSaved(page)
+  await manuscript({ page }).click()
+  await typeAtEnd({ page }, '一')
+  await untilSaved({ page })
   const gate = await (await openBrowser(null)).context.newPage()
   const { url } = cloud
   await gate.goto(url)
@@ -90,7 +83,7 @@ test('neither text nor password reaches a stranger on the port, who is not belie
 
   await cloud.kill()
   const { heard, relay, stop } = await startStranger(Number(new URL(url).port))
-  await typeAtEnd(page, '雨夜密语')
+  await typeAtEnd({ page }, '雨夜密语')
   await isTold(page)
   await signInAtGate(gate, TEST_ACCOUNT)
   await isTold(gate)
@@ -125,7 +118,7 @@ test('neither text nor password reaches a stranger on the port, who is not belie
   const repeated = await fetch(url + path, { method, headers, body: new Uint8Array(body) })
   expect([repeated.status, repeated.headers.get('set-cookie')]).toEqual([409, null])
   await page.keyboard.press('Control+S')
-  await untilSaved(page)
+  await untilSaved({ page })
   await button(gate, '登录').click()
   await shown(gate, '长夜')
   const [, projectId = '', chapterId = ''] = /projects\/([^/]+)\/chapters\/([^/]+)/.exec(page.url()) ?? []

@@ -113,7 +113,6 @@ export function buildStoryStateContext(
   const isInvolved = (name: string) => names.size === 0 || names.has(name)
 
   const openThreads = `AND status IN ('active', 'advanced') AND ${IS_PLANTED} ORDER BY planted_chapter, rowid LIMIT ?`
-  ;("AND status IN ('active', 'advanced') AND planted_chapter < ? ORDER BY planted_chapter, rowid LIMIT ?")
   const isPlanted = [beforeChapter, beforeChapter, beforeChapter]
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
   return {

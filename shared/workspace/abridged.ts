@@ -125,8 +125,10 @@ export function restore(received: AbridgedPayload, last: AbridgedPayload | undef
   // Put together from anything else, it would bring back what the author has changed since.
   if (after !== last.__number) throw outOfStep()
   const unchanged = new Set(asList(projectIds))
-  // A book that the page was given while it sent the last one.
-  if ([...unchanged].some((projectId) => !Object.hasOwn(last.workspaces, String(projectId)))) throw outOfStep()
+  const abridged = Object.entries(asRecord(members)).filter(([, held]) => Object.keys(asRecord(held)).length > 0)
+  const needed = [...unchanged, ...abridged.map(([projectId]) => projectId)]
+  // A book that the page was given while it sent the last one. What is not put back would pass for deleted.
+  if (needed.some((projectId) => !Object.hasOwn(last.workspaces, String(projectId)))) throw outOfStep()
   const isHeld = (projectId: string) => unchanged.has(projectId)
   const changed = Object.entries(asRecord(payload.workspaces)).map(([projectId, workspace]) => [
     projectId,

@@ -54,6 +54,9 @@ export async function readEarlierRuns({
   return runs
     .filter(({ id }) => id !== run.value?.id)
     .map(({ id, leadSelection, plotCards, updatedAt }) => ({
-      ...{ id, leadName: leadSelection?.name ?? '', cardCount: plotCards.length, updatedAt },
+      id,
+      leadName: leadSelection?.name ?? '',
+      cardCount: plotCards.length,
+      updatedAt,
     }))
 }
