@@ -27,7 +27,11 @@ export async function attachDriver(profileDir: string, address = PAGE_ORIGIN): P
   context.setDefaultTimeout(PATIENCE_MS)
   // Without a listener the driver would answer the question before closing, which is the host's to answer.
   context.on('dialog', () => {})
-  await Promise.all([context.addInitScript(TSX_HELPER), page.evaluate(TSX_HELPER)])
+  await context.addInitScript(TSX_HELPER)
+  // A page that is just moving on to its login has the helper from its next document on.
+  await page.evaluate(TSX_HELPER).catch((error) => {
+    if (page.isClosed()) throw error
+  })
 
   const { processInfo } = await (await browser.newBrowserCDPSession()).send('SystemInfo.getProcessInfo')
   const browserPid = processInfo.find(({ type }) => type === 'browser')?.id
