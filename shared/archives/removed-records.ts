@@ -8,9 +8,13 @@ const SHOWN_NAMES = 5
 /** What an author calls by its name. */
 const NAMED = {
   章节: 'chapters',
+  分卷: 'outlineVolumes',
   大纲: 'outlineItems',
+  世界观: 'worldviewEntries',
+  剧情线索: 'plotThreads',
   角色: 'characters',
   势力: 'organizations',
+  关系: 'characterRelationships',
   场景: 'sceneLocations',
   道具: 'propItems',
   灵感: 'inspirationEntries',
@@ -28,11 +32,20 @@ export function describeRemoved(
   selected: ModuleSelection,
 ): string[] {
   const after = withSelectedFields(held, incoming, selected)
+  const names = new Map(held.characters.map(({ id, name }) => [id, name]))
+  const usedVolumes = after.chapters.map(({ volumeId }) => volumeId)
+
+  function nameOf(record: NamedRecord): string {
+    if ('title' in record) return record.title
+    if ('name' in record) return record.name
+    return [record.fromCharacterId, record.toCharacterId].map((id) => names.get(id)).join('与')
+  }
+
   return Object.entries(NAMED).flatMap(([kind, list]) => {
-    const staying = new Set(after[list].map(({ id }) => id))
+    const staying = new Set([...after[list].map(({ id }) => id), ...usedVolumes])
     const removed: NamedRecord[] = held[list].filter((record) => !staying.has(record.id) && !isEmptyChapter(record))
-    const names = removed.slice(0, SHOWN_NAMES).map((record) => ('title' in record ? record.title : record.name))
+    const shown = removed.slice(0, SHOWN_NAMES).map(nameOf).join('、')
     const rest = removed.length > SHOWN_NAMES ? ` 等 ${removed.length} 个` : ''
-    return removed.length > 0 ? `${kind}：${names.join('、')}${rest}` : []
+    return removed.length > 0 ? `${kind}：${shown}${rest}` : []
   })
 }
