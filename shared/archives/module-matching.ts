@@ -38,7 +38,10 @@ const KEYS: { [Name in MatchedCollection]: KeyOf<RecordOf<Name>>[] } = {
   outlineItems: [byTitleInVolume, byTitle],
   chapters: [byTitleInVolume, byTitle],
   chapterVersions: [(version, ref) => `${ref(version.chapterId)} ${version.createdAt} ${version.content}`],
-  chapterParallelDocuments: [(document, ref) => `${ref(document.chapterId)} ${document.kind} ${document.skillId}`],
+  chapterParallelDocuments: [
+    ({ chapterId, createdAt, title }, ref) => `${ref(chapterId)} ${createdAt} ${title}`,
+    ({ chapterId, kind, skillId }, ref) => `${ref(chapterId)} ${kind} ${skillId}`,
+  ],
   plotThreads: [byTitle],
   globalAssistantSessions: [({ createdAt, title }) => `${createdAt} ${title}`],
   aiRuns: [({ startedAt, task }) => startedAt && `${startedAt} ${task}`],

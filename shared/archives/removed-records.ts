@@ -1,3 +1,5 @@
+import { isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
+import { containsOnlyDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { withSelectedFields } from './fields'
@@ -22,8 +24,12 @@ const NAMED = {
 
 type NamedRecord = ProjectWorkspace[(typeof NAMED)[keyof typeof NAMED]][number]
 
-const isEmptyChapter = (record: NamedRecord) =>
-  'humanizedContent' in record && getChapterCharacterCount(record.content + record.humanizedContent) === 0
+/** Nobody misses a chapter without text, or a volume that says no more than that it is one. */
+function isUnwritten(record: NamedRecord): boolean {
+  if ('humanizedContent' in record) return getChapterCharacterCount(record.content + record.humanizedContent) === 0
+  if (!('workflowDocuments' in record)) return false
+  return isPlaceholderVolumeSummary(record.summary) && containsOnlyDefaultWorkflowDocuments(record.workflowDocuments)
+}
 
 /** A line for each kind of record that an overwrite removes. The chapters of `held` come with their bodies. */
 export function describeRemoved(
@@ -43,7 +49,7 @@ export function describeRemoved(
 
   return Object.entries(NAMED).flatMap(([kind, list]) => {
     const staying = new Set([...after[list].map(({ id }) => id), ...usedVolumes])
-    const removed: NamedRecord[] = held[list].filter((record) => !staying.has(record.id) && !isEmptyChapter(record))
+    const removed: NamedRecord[] = held[list].filter((record) => !staying.has(record.id) && !isUnwritten(record))
     const shown = removed.slice(0, SHOWN_NAMES).map(nameOf).join('、')
     const rest = removed.length > SHOWN_NAMES ? ` 等 ${removed.length} 个` : ''
     return removed.length > 0 ? `${kind}：${shown}${rest}` : []
