@@ -15,6 +15,7 @@ import { createFusionWorkspaceState } from '@shared/fusion/state'
 import {
   aChapter,
   aCharacter,
+  aKnowledgeDocument,
   anOutlineItem,
   aParallelDocument,
   aPayload,
@@ -277,14 +278,21 @@ test('an overwrite names what it removes and asks, and tells afterwards which ch
     plotThreads: [...held.plotThreads, { ...held.plotThreads[0]!, id: 'oath', title: '旧誓' }],
     sceneFamilies: [],
   }))
+  await store.rewriteWorkspace((library) => ({
+    ...library,
+    knowledgeDocuments: [
+      ...(library.knowledgeDocuments ?? []),
+      aKnowledgeDocument({ id: 'rule', title: '没有人会飞' }),
+    ],
+  }))
   const before = everything()
   dialogs.message.mockResolvedValueOnce(0)
-  expect(await importFrom(overwriting('relations', 'chapters', 'plotThreads'))).toEqual({
+  expect(await importFrom(overwriting('relations', 'chapters', 'plotThreads', 'knowledgeDocuments'))).toEqual({
     success: false,
     canceled: true,
   })
   expect(everything()).toEqual(before)
-  const detail = '章节：第1章：开篇\n剧情线索：旧誓\n角色：顾舟\n关系：苏然与顾舟'
+  const detail = '章节：第1章：开篇\n剧情线索：旧誓\n角色：顾舟\n关系：苏然与顾舟\n知识文档：没有人会飞'
   expect(dialogs.message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail }))
 
   const afterOverwrite = vi.fn(async () => {})
