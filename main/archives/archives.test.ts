@@ -270,7 +270,11 @@ test('an overwrite names what it removes and asks, and tells afterwards which ch
   await exportBook()
   await edit((held) => ({
     chapters: [...held.chapters, aChapter({ id: 'new', content: '<p>新</p>' }), aChapter({ id: 'blank' })],
-    characters: [...held.characters, aCharacter({ id: 'guest', name: '顾舟' })],
+    characters: [
+      { ...held.characters[0]!, characterImages: [PORTRAIT, PORTRAIT.replace('1', '2')] },
+      ...held.characters.slice(1),
+      aCharacter({ id: 'guest', name: '顾舟' }),
+    ],
     characterRelationships: [
       ...held.characterRelationships,
       { ...held.characterRelationships[0]!, id: 'debt', fromCharacterId: 'rival', toCharacterId: 'guest' },
@@ -292,7 +296,8 @@ test('an overwrite names what it removes and asks, and tells afterwards which ch
     canceled: true,
   })
   expect(everything()).toEqual(before)
-  const detail = '章节：第1章：开篇\n剧情线索：旧誓\n角色：顾舟\n关系：苏然与顾舟\n知识文档：没有人会飞'
+  const detail =
+    '章节：第1章：开篇\n剧情线索：旧誓\n角色：顾舟\n关系：苏然与顾舟\n知识文档：没有人会飞\n图片：林晚 1 张'
   expect(dialogs.message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail }))
 
   const afterOverwrite = vi.fn(async () => {})

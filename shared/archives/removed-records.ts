@@ -1,3 +1,4 @@
+import { ASSET_KIND_LIST, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
@@ -6,7 +7,9 @@ import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { withSelectedFields } from './fields'
 import type { ModuleSelection } from './modules'
-import type { HeldRecords } from './remap'
+import type { ArchiveRecords } from './types'
+
+type Records = Omit<ArchiveRecords, 'referenceWorks'>
 
 const SHOWN_NAMES = 5
 
@@ -43,8 +46,25 @@ function removedDocuments(held: KnowledgeDocument[], incoming: KnowledgeDocument
     .map(({ title }) => title)
 }
 
+/** The pictures that go from a card or from the covers, though the card stays. */
+function removedPictures(held: Records, incoming: Records, after: ProjectWorkspace, selected: ModuleSelection) {
+  const countOf = (name: string, before: string[], staying: string[]) => {
+    const { length } = before.filter((image) => !staying.includes(image))
+    return length > 0 ? [`${name} ${length} 张`] : []
+  }
+  const coversOf = ({ project }: Records) => project.coverHistory.map(({ cover }) => cover)
+  const ofCards = ASSET_KIND_LIST.flatMap(({ collection }) => {
+    const staying = new Map<string, AssetRecord>(after[collection].map((record) => [record.id, record]))
+    return held.workspace[collection].flatMap((record) => {
+      const next = staying.get(record.id)
+      return next ? countOf(record.name, assetImagesOf(record), assetImagesOf(next)) : []
+    })
+  })
+  return selected.has('project') ? [...ofCards, ...countOf('封面', coversOf(held), coversOf(incoming))] : ofCards
+}
+
 /** A line for each kind of record that an overwrite removes. The chapters of `held` come with their bodies. */
-export function describeRemoved(held: HeldRecords, incoming: HeldRecords, selected: ModuleSelection): string[] {
+export function describeRemoved(held: Records, incoming: Records, selected: ModuleSelection): string[] {
   const { workspace } = held
   const after = withSelectedFields(workspace, incoming.workspace, selected)
   const characterNames = new Map(workspace.characters.map(({ id, name }) => [id, name]))
@@ -63,6 +83,7 @@ export function describeRemoved(held: HeldRecords, incoming: HeldRecords, select
   })
   if (selected.has('knowledgeDocuments'))
     removed.push(['知识文档', removedDocuments(held.knowledgeDocuments, incoming.knowledgeDocuments)])
+  removed.push(['图片', removedPictures(held, incoming, after, selected)])
   return removed.flatMap(([kind, names]) => {
     const rest = names.length > SHOWN_NAMES ? ` 等 ${names.length} 个` : ''
     return names.length > 0 ? `${kind}：${names.slice(0, SHOWN_NAMES).join('、')}${rest}` : []
