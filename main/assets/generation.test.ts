@@ -34,9 +34,9 @@ test('a repeated request joins the first, and a recovery leaves the task to them
   const images = [expect.stringMatching(/prop-task-image-[\w-]+\.png$/)]
   expect(await requests).toMatchObject([{ images }, { images }])
   expect([cloud.images.billed, listOf(prop)]).toEqual([1, images])
-  expect(channels.events('onCharacterImageTaskEvent')).toMatchObject(
-    [1, 2].map(() => ({ status: 'success', propId: 'prop' })),
-  )
+  // Whoever looked for pictures meanwhile has heard of this one.
+  const told = ['started', 'success', 'success'].map((status) => ({ status, propId: 'prop' }))
+  expect(channels.events('onCharacterImageTaskEvent')).toMatchObject(told)
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 0 })
 })

@@ -125,7 +125,7 @@ async function recoverWorkspaceImageTasks(recovery: Recovery): Promise<ImageReco
 }
 
 export function registerTaskRecovery(context: AssetContext, cloud: CloudImages, tasks: Recovery['tasks']): void {
-  const { channels, withCancellableAiTask } = context
+  const { channels, taskEvents, withCancellableAiTask } = context
 
   const recover = singleFlight(() =>
     withCancellableAiTask(undefined, async (signal) => {
@@ -137,7 +137,10 @@ export function registerTaskRecovery(context: AssetContext, cloud: CloudImages, 
       }
     }),
   )
-  channels.handle('recoverWorkspaceImageTasks', () => recover())
+  channels.handle('recoverWorkspaceImageTasks', (_request, { windowId }) => {
+    taskEvents.tellRunning(windowId)
+    return recover()
+  })
 
   channels.handle('listCloudMediaHistory', async (request) => {
     const projectId = trimmedText(asRecord(request).projectId)
