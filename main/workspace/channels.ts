@@ -73,9 +73,10 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       const page = core.pageOf(windowId)
       try {
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
-          if (canWrite(db)) core.writePublications(db)
           const { partial, projectId: named, opens, books } = asRecord(request)
           const projectId = partial === true ? trimmedText(named) : ''
+          // A book that no page has changed opens though nothing can be written, as on a disk that has filled up.
+          if (canWrite(db) && (!projectId || core.isPublished(projectId))) core.writePublications(db)
           const part = projectId
             ? projectReadOptions(projectId, { bodies: !coldChapterBodies })
             : {

@@ -41,7 +41,7 @@ export interface WorkspaceDatabase {
   current(): SqliteDatabase | undefined
   /** Runs `work`, again while the database is busy. When it meets damage, the file is let go until it is sound. */
   use<T>(work: (db: SqliteDatabase) => T | Promise<T>): Promise<T>
-  /** Like `use`, but a damaged file, or one on a full disk, is still read as far as that goes, through a connection that cannot write. */
+  /** Like `use`, but a file that is damaged, write-protected or on a full disk is still read as far as that goes, through a connection that cannot write. */
   read<T>(work: (db: SqliteDatabase) => T): Promise<T>
   /** Reads every page. Damage is then treated as if `use` had met it. */
   isSound(): Promise<boolean>
@@ -136,11 +136,12 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
 
   function readWithoutWriting<T>(work: (db: SqliteDatabase) => T, failure: unknown): T {
     const isDamaged = failure instanceof WorkspaceDamagedError
-    if (!isDamaged && (connection || sqliteErrorKind(failure) !== 'full')) throw failure
+    const kind = sqliteErrorKind(failure)
+    if (!isDamaged && (connection || (kind !== 'full' && kind !== 'read-only'))) throw failure
     const file = getWorkspaceDbPath(dataDirectory)
     let db: SqliteDatabase | undefined
     try {
-      db = isDamaged ? openDatabase(file, { readonly: true }) : openWithoutDiskSpace(file)
+      db = kind === 'full' ? openWithoutDiskSpace(file) : openDatabase(file, { readonly: true })
       // A file that still waits for its tables or its upgrade needs room first.
       if (!isDamaged && !isCurrent(db)) throw failure
       return work(db)

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { copyFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
@@ -398,6 +399,27 @@ describe('opening', () => {
     copyFileSync(`${file}.copy`, file)
     expect(await channels.invoke('saveAppSettings', defaults)).toMatchObject({ error: '本机工作区尚未加载' })
     expect(await channels.invoke('loadWorkspace', undefined)).toEqual(before)
+  })
+
+  it.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('reads a file that is write-protected', async () => {
+    silenceErrors()
+    const first = await openSeededWorkspace(book())
+    const before = await first.stored()
+    await first.store.close()
+    const file = getWorkspaceDbPath(first.dataDirectory)
+    // Permissions do not hold root back.
+    execFileSync('mount', ['--bind', file, file])
+    onTestFinished(() => void execFileSync('umount', ['--lazy', file]))
+    execFileSync('mount', ['-o', 'remount,ro,bind', file])
+
+    const { channels, stored, load } = openTestWorkspace({ dataDirectory: first.dataDirectory })
+    expect(await stored()).toEqual(before)
+    const page = await load()
+    editChapter(page, 'c1', { title: '改' })
+    expect(await channels.invoke('saveWorkspace', page)).toMatchObject({
+      success: false,
+      error: expect.stringContaining('无法写入'),
+    })
   })
 
   it('upgrades no file whose backup failed', async () => {
