@@ -75,8 +75,9 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
           const { partial, projectId: named, opens, books } = asRecord(request)
           const projectId = partial === true ? trimmedText(named) : ''
-          // A book that no page has changed opens though nothing can be written, as on a disk that has filled up.
-          if (canWrite(db) && (!projectId || core.isPublished(projectId))) core.writePublications(db)
+          // Where nothing can be written, a load fails while changes wait: the page would go on without them, and its next
+          // save would drop them. A book that no page has changed opens all the same, and so does what is left of a damaged file.
+          if (!db.readonly && (!projectId || core.isPublished(projectId))) core.writePublications(db)
           const part = projectId
             ? projectReadOptions(projectId, { bodies: !coldChapterBodies })
             : {

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import {
   openDatabase,
   openWithoutDiskSpace,
+  openWriteProtected,
   runWithSqliteBusyRetry,
   type SqliteDatabase,
   type SqliteErrorKind,
@@ -134,18 +135,24 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
     return runWithSqliteBusyRetry(() => work(db)).catch(fail)
   }
 
+  function openForReading(kind: SqliteErrorKind): SqliteDatabase {
+    const file = getWorkspaceDbPath(dataDirectory)
+    return kind === 'full' ? openWithoutDiskSpace(file) : openWriteProtected(file)
+  }
+
   function readWithoutWriting<T>(work: (db: SqliteDatabase) => T, failure: unknown): T {
     const isDamaged = failure instanceof WorkspaceDamagedError
     const kind = sqliteErrorKind(failure)
     if (!isDamaged && (connection || (kind !== 'full' && kind !== 'read-only'))) throw failure
-    const file = getWorkspaceDbPath(dataDirectory)
     let db: SqliteDatabase | undefined
     try {
-      db = kind === 'full' ? openWithoutDiskSpace(file) : openDatabase(file, { readonly: true })
+      db = isDamaged ? openDatabase(getWorkspaceDbPath(dataDirectory), { readonly: true }) : openForReading(kind)
       // A file that still waits for its tables or its upgrade needs room first.
       if (!isDamaged && !isCurrent(db)) throw failure
       return work(db)
     } catch (error) {
+      // The work had to write after all.
+      if (sqliteErrorKind(error) === 'read-only') throw failure
       throw sqliteErrorKind(error) === 'damaged' ? new WorkspaceDamagedError(error) : error
     } finally {
       db?.close()
