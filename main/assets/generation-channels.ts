@@ -108,6 +108,8 @@ export function registerGenerationChannels(context: AssetContext, tasks: ImageTa
     })
   }
 
+  channels.handle('listRunningImageTasks', async () => ({ success: true, result: taskEvents.listRunning() }))
+
   channels.handle('generateCharacterImageBackground', async (request) => {
     const { settings, characterId, ...fields } = asRecord(request)
     const order = await prepare(ASSET_KINDS.character, { ...readImageOrder(fields), settings, characterId })

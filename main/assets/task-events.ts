@@ -8,7 +8,7 @@ type Facts = Omit<WorkspaceImageTaskEvent, keyof ReturnType<typeof entityOf>>
 export type ImageTaskEvents = ReturnType<typeof createImageTaskEvents>
 
 /** What pages hear of the pictures that are being drawn, whichever of them has asked. */
-export function createImageTaskEvents(channels: Pick<HostChannels, 'broadcast' | 'send'>) {
+export function createImageTaskEvents(channels: Pick<HostChannels, 'broadcast'>) {
   const running = new Map<string, WorkspaceImageTaskEvent>()
   const eventOf = (target: AssetTarget, facts: Facts): WorkspaceImageTaskEvent => ({
     ...entityOf(target),
@@ -26,9 +26,6 @@ export function createImageTaskEvents(channels: Pick<HostChannels, 'broadcast' |
     noteRunning(target: AssetTarget, taskId: string): void {
       running.set(taskId, eventOf(target, { taskId, status: 'started' }))
     },
-    /** For a page that was opened since: its author would order the same once more. */
-    tellRunning(windowId: string): void {
-      for (const event of running.values()) channels.send(windowId, 'onCharacterImageTaskEvent', event)
-    },
+    listRunning: () => [...running.values()],
   }
 }

@@ -125,7 +125,7 @@ async function recoverWorkspaceImageTasks(recovery: Recovery): Promise<ImageReco
 }
 
 export function registerTaskRecovery(context: AssetContext, cloud: CloudImages, tasks: Recovery['tasks']): void {
-  const { channels, taskEvents, withCancellableAiTask } = context
+  const { channels, withCancellableAiTask } = context
 
   const recover = singleFlight(() =>
     withCancellableAiTask(undefined, async (signal) => {
@@ -137,10 +137,7 @@ export function registerTaskRecovery(context: AssetContext, cloud: CloudImages, 
       }
     }),
   )
-  channels.handle('recoverWorkspaceImageTasks', (_request, { windowId }) => {
-    taskEvents.tellRunning(windowId)
-    return recover()
-  })
+  channels.handle('recoverWorkspaceImageTasks', () => recover())
 
   channels.handle('listCloudMediaHistory', async (request) => {
     const projectId = trimmedText(asRecord(request).projectId)

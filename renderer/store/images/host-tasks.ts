@@ -52,6 +52,11 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
     }
   }
 
+  async function showRunningTasks(): Promise<void> {
+    const answer = await getPlatformBridgeOrNull()?.listRunningImageTasks?.()
+    if (answer?.success) answer.result.forEach(handleCharacterImageTaskEvent)
+  }
+
   function handleValidationProgress({ projectId, completed, total }: CharacterAssetValidationProgress): void {
     tasks.updateAiTaskProgress(characterMediaValidationKey(projectId), { completed, total })
   }
@@ -67,6 +72,7 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
   onScopeDispose(() => clearInterval(recoveryTimer))
   watch(state.hasLoadedWorkspace, (isLoaded) => {
     if (!isLoaded) return
+    showRunningTasks().catch((error) => console.warn('[image-generation] running tasks not read:', error))
     void recoverCompletedWorkspaceImages()
     recoveryTimer ??= setInterval(recoverCompletedWorkspaceImages, RECOVERY_INTERVAL_MS)
   })
