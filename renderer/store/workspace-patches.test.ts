@@ -104,7 +104,7 @@ it('reads the text of the open chapter again when somebody else wrote it', async
 
 it('hears of later texts also where the book came with one, as a browser lays its draft over it', async () => {
   const { store, host, bridge } = await startStore(libraryOf(1), {
-    loadWorkspace: async () => ({ success: true, payload: libraryOf(1), bootstrapVersion: 2 }),
+    loadWorkspace: async () => ({ success: true, payload: libraryOf(1), bootstrapVersion: 2, cloudSyncGeneration: 1 }),
   })
   host.chapter('p1', 'p1-c1')!.content = '<p>另一页所写</p>'
   bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes: [], writtenBodies: { 'p1-c1': 5 } })
