@@ -25,10 +25,15 @@ const cloudHasFinished = ({ cloudImages }: Setup, count = 1) =>
 test('a repeated request joins the first, and a recovery leaves the task to them', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, channels, listOf } = setup
+  async function listRunning() {
+    const answer = await invoke('listRunningImageTasks', undefined)
+    return answer.success && answer.result
+  }
   const download = cloud.fault({ path: `${GATEWAY}/tasks/`, stall: 'headers' })
   const requests = Promise.all([1, 2].map(() => invoke('generatePropAssetImage', PROP_ORDER)))
   await cloud.waitForRequest(`${GATEWAY}/tasks/`)
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, skipped: 1 })
+  expect(await listRunning()).toMatchObject([{ status: 'started', entityId: 'prop' }])
   download.release()
 
   const images = [expect.stringMatching(/prop-task-image-[\w-]+\.png$/)]
@@ -37,8 +42,29 @@ test('a repeated request joins the first, and a recovery leaves the task to them
   expect(channels.events('onCharacterImageTaskEvent')).toMatchObject(
     [1, 2].map(() => ({ status: 'success', propId: 'prop' })),
   )
+  expect(await listRunning()).toEqual([])
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 0 })
+})
+
+test('an order whose answer was lost is charged once when it is made again; after its picture has come, it is a new one', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, listOf } = setup
+  const order = (requestId: string) => invoke('generatePropAssetImage', { ...PROP_ORDER, requestId })
+  const ends: [recovers: boolean, billed: number, pictures: number][] = [
+    [false, 1, 1],
+    [true, 3, 3],
+  ]
+  for (const [recovers, billed, pictures] of ends) {
+    cloud.fault({ path: `${GATEWAY}/generate`, close: 'before-answer' })
+    expect(await order('first')).toMatchObject({ error: expect.stringContaining('与云端的连接失败或中断') })
+    if (recovers) {
+      await cloudHasFinished(setup, 2)
+      expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 1 })
+    }
+    expect(await order('second')).toMatchObject({ success: true })
+    expect([cloud.images.billed, listOf(prop).length]).toEqual([billed, pictures])
+  }
 })
 
 test('a stop before the cloud has named its task still bars the picture', async () => {

@@ -17,7 +17,7 @@ import { normalizeProjectRecord } from '@shared/projects/normalize'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
 import { absentWorkspace, withSelectedFields } from './fields'
 import { isInSelectedFolder } from './files'
-import { MATERIAL_COLLECTIONS, matchRecords } from './module-matching'
+import { ALL_COLLECTIONS, matchRecords } from './module-matching'
 import type { ModuleSelection } from './modules'
 import type { ArchiveRecords } from './types'
 
@@ -52,7 +52,7 @@ function createImportIdMap(archive: ArchiveRecords, targetId: string, held?: Hel
     (document) => document.projectId === archive.project.id && !isLibraryDocument(document, archive.referenceWorks),
   )
   const heldPrefixes = held && prefixesOf(held)
-  const matches = held && matchRecords(MATERIAL_COLLECTIONS, held.workspace, archive.workspace)
+  const matches = held && matchRecords(ALL_COLLECTIONS, held.workspace, archive.workspace)
   const pairs = [...prefixesOf({ ...archive, knowledgeDocuments })].map(
     ([id, prefix]) => [id, matches?.get(id) ?? (heldPrefixes?.get(id) === prefix ? id : uniqueId(prefix))] as const,
   )

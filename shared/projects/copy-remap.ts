@@ -6,7 +6,7 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 /** From old id to new id. */
 export type EntityIdMap = ReadonlyMap<string, string>
 
-type CollectionWithIds = {
+export type CollectionWithIds = {
   [Field in keyof ProjectWorkspace]: ProjectWorkspace[Field] extends { id: string }[] ? Field : never
 }[keyof ProjectWorkspace]
 

@@ -31,6 +31,7 @@ const FORM_TEXTS = [
   'requestId',
   'storeAs',
   'newState',
+  'variantId',
 ]
 const FORM_LISTS = ['imagePaths', 'referenceImageDataUrls']
 /** What a gateway answers that does not take a retouch in this form. */

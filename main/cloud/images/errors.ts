@@ -27,6 +27,9 @@ export class TansyImageRequestError extends Error {
   }
 }
 
+/** The cloud may still carry the order out: it must not be paid for elsewhere, and is repeated under its own id only. */
+export class UnsettledImageOrder extends Error {}
+
 /** The error for an unsuccessful answer of the cloud: "<what>：<what the cloud said>". */
 export async function refusedImageRequest(what: string, response: Response): Promise<TansyImageRequestError> {
   return new TansyImageRequestError(`${what}：${await readErrorText(response)}`, { status: response.status })
