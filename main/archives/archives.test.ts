@@ -265,6 +265,34 @@ test('a book that comes back from another machine doubles nothing, and brings wh
   expect(here.dialogs.message).not.toHaveBeenCalled()
 })
 
+test('chapters that were renumbered on another machine are still the same ones', async () => {
+  const here = await openLibrary()
+  await here.exportBook()
+  const there = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  const { project, workspace } = await there.importBook({ filePath: here.file })
+  await there.store.writeChapter(project.id, workspace.chapters[0]!.id, { content: '<p>路上改的</p>' })
+  await there.store.rewriteProject(project.id, (held) => {
+    const renumbered = held.workspace.chapters.map((chapter, at) => ({ ...chapter, title: `第${at + 2}章：夜渡` }))
+    const first = aChapter({
+      id: 'prologue',
+      title: '第1章：夜渡',
+      volumeId: renumbered[0]!.volumeId,
+      content: '<p>新</p>',
+    })
+    return { ...held, workspace: { ...held.workspace, chapters: [first, ...renumbered] } }
+  })
+  await there.channels.invoke('exportProjectArchive', { projectId: project.id })
+  const back = await here.importBook({ mode: 'overwrite-project', filePath: there.file })
+  expect(back.workspace.chapters).toMatchObject([
+    { title: '第1章：夜渡', content: '<p>新</p>' },
+    { id: 'c1', title: '第2章：夜渡', content: '<p>路上改的</p>' },
+    { id: 'c2', title: '第3章：夜渡' },
+    { id: 'c3', title: '第4章：夜渡' },
+  ])
+  expect(back.workspace.chapterVersions).toHaveLength(2)
+  expect(here.dialogs.message).not.toHaveBeenCalled()
+})
+
 test('an overwrite names what it removes and asks, and tells afterwards which chapters have gone', async () => {
   const { store, dialogs, exportBook, importFrom, importBook, edit, everything } = await openLibrary()
   await exportBook()
