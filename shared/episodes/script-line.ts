@@ -1,6 +1,7 @@
 // Lines are NFKC-normalized and simplified first, so the patterns below only need the ASCII forms of colons, commas and
 // parentheses, and one form of each character.
-import { spellingOf, toSimplified } from '@shared/text/script'
+import { spellingOf } from '@shared/text/flexible-range'
+import { toSimplified } from '@shared/text/script'
 import { parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 

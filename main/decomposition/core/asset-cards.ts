@@ -5,7 +5,7 @@ import { type ChaptersById, completeRegistryEvidence, quoteFrom } from '@shared/
 import { ownersByName, sharesName } from '@shared/decomposition/registry-edits'
 import type { AssetCard, AssetRegistryEntry, AssetTopic, DecompositionUnit } from '@shared/decomposition/types'
 import { stableId } from '@shared/long-text-decomposition/stable-id'
-import { spellingOf } from '@shared/text/script'
+import { spellingOf } from '@shared/text/flexible-range'
 import { asText, isRecord, recordList, uniqueTrimmedList } from '@shared/values'
 
 export type Warn = (code: string, message: string) => void

@@ -12,7 +12,7 @@ import type {
   UnitSubmission,
 } from '@shared/decomposition/types'
 import { ASSET_TOPICS, readingCheckpointId } from '@shared/decomposition/units'
-import { inSpellingOf } from '@shared/text/script'
+import { inSpellingOf } from '@shared/text/flexible-range'
 import { isOneOf, isRecord, nowIso } from '@shared/values'
 import type { DecompositionStore } from '../store/job-store'
 import { saveReadingBatch, saveRecord } from '../store/records'

@@ -3,7 +3,7 @@ import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import { field, isShortDrama, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AssetExtractionPass, ExtractionTasks } from '@shared/ai/tasks/extraction'
 import type { AiTaskContext } from '@shared/ai/types'
-import { inSpellingOf } from '@shared/text/script'
+import { inSpellingOf } from '@shared/text/flexible-range'
 import { asRecord, asText, choice, recordList, scalarTextList } from '@shared/values'
 
 export type StepContext = AiTaskContext<keyof ExtractionTasks>

@@ -3,8 +3,8 @@ import { extractJsonObject } from '@shared/ai/extract-json'
 import { normalizePropName } from '@shared/props/labels'
 import type { ExtractedProp } from '@shared/props/types'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '@shared/scenes/types'
+import { inSpellingOf } from '@shared/text/flexible-range'
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { inSpellingOf } from '@shared/text/script'
 import {
   asList,
   asRecord,

@@ -1,8 +1,8 @@
 // The answer that the prop task asks for: a name and a description in plain text, in any of the ways models write it.
 import { unquotedName } from '@shared/assets/candidate-name'
 import type { ExtractedProp } from '@shared/props/types'
+import { spellingOf } from '@shared/text/flexible-range'
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { spellingOf } from '@shared/text/script'
 import type { PropExtractionResult } from '../candidates'
 import { sectionsOf } from '../headings'
 

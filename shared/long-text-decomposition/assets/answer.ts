@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { text, texts } from '../../ai/schemas/fields'
 import { LIFE_STAGES } from '../../characters/types'
-import { inSpellingOf } from '../../text/script'
+import { inSpellingOf } from '../../text/flexible-range'
 import { parseLongTextModelJson } from '../model-json'
 import { simpleAssetSchema } from '../reading/simple'
 import { type EntityRegistry, labelsOf } from '../registry/types'

@@ -1,6 +1,6 @@
 // A card is stored whole and valid, or not at all.
 import { normalizeExtractedCharacterAssetKind } from '../../characters/asset-kind'
-import { inSpellingOf } from '../../text/script'
+import { inSpellingOf } from '../../text/flexible-range'
 import { isRecord } from '../../values'
 import { ContentValidationError } from '../content-errors'
 import { distinct, firstRepeat } from '../lists'

@@ -1,7 +1,7 @@
 // A registrar is shown numbered entities and hands in the groups of numbers that are one object.
 import { cachedFor } from '@shared/values'
 import { z } from 'zod'
-import { spellingOf } from '../../text/script'
+import { spellingOf } from '../../text/flexible-range'
 import { groupBy } from '../../values'
 import { ContentValidationError, type ModelPrompt } from '../content-errors'
 import { distinct, fittingRuns } from '../lists'
