@@ -1,6 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
-import { aCharacter } from '@shared/testing/builders'
+import { aCharacter, aKnowledgeDocument } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
 
 const PICTURE = 'characters/hero/1.png'
@@ -38,6 +38,23 @@ test('a copy has every text, also of a chapter that is opened while it is made',
   const second = await store.duplicateProjectAsLocal(id)
   expect(store.projects[0]?.title).toMatch(/^p1 - 团队版 \d{4}\/\d\d?\/\d\d?$/)
   expect([store.selectedProjectId, store.currentView]).toEqual([second, 'workbench'])
+})
+
+test('a copy has documents of its own, which no later save of the original replaces', async () => {
+  const { store } = await start()
+  const own = { id: 'k1', projectId: 'p1', sourceType: 'canon-fact', title: '盐税', content: '按官秤计' }
+  const [first, ofLibrary] = [
+    { ...own, metadata: { documentKey: 'long-text::k1', chapterId: 'p1-c1' } },
+    { ...own, id: 'k2', sourceType: 'reference-style', metadata: { referenceWorkId: 'r1' } },
+  ].map((document) => aKnowledgeDocument(document))
+  store.mergeKnowledgeDocuments([first!, ofLibrary!])
+  const id = await store.duplicateProjectAsLocal('p1', { open: false })
+  store.mergeKnowledgeDocuments([{ ...first!, id: 'k3', content: '改按私秤' }])
+
+  const copies = store.getProjectKnowledgeDocuments(id)
+  const [chapter] = store.getProjectWorkspace(id).chapters
+  expect(copies).toMatchObject([{ title: '盐税', content: '按官秤计', metadata: { chapterId: chapter?.id } }])
+  expect(copies[0]?.id).not.toBe('k1')
 })
 
 test('a failed save, read or file copy makes no project', async () => {
