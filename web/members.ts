@@ -116,6 +116,7 @@ const media = {
   queueWorkspaceImageEntityOperation: '/assets',
   listWorkspaceImagePublicationStatuses: 'own',
   publishWorkspaceImageCandidate: '/assets',
+  listRunningImageTasks: '/assets',
   recoverWorkspaceImageTasks: 'own',
   recoverLocalWorkspaceImages: 'own',
   listCloudMediaHistory: 'own',

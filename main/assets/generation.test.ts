@@ -25,10 +25,15 @@ const cloudHasFinished = ({ cloudImages }: Setup, count = 1) =>
 test('a repeated request joins the first, and a recovery leaves the task to them', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, channels, listOf } = setup
+  async function listRunning() {
+    const answer = await invoke('listRunningImageTasks', undefined)
+    return answer.success && answer.result
+  }
   const download = cloud.fault({ path: `${GATEWAY}/tasks/`, stall: 'headers' })
   const requests = Promise.all([1, 2].map(() => invoke('generatePropAssetImage', PROP_ORDER)))
   await cloud.waitForRequest(`${GATEWAY}/tasks/`)
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, skipped: 1 })
+  expect(await listRunning()).toMatchObject([{ status: 'started', entityId: 'prop' }])
   download.release()
 
   const images = [expect.stringMatching(/prop-task-image-[\w-]+\.png$/)]
@@ -37,6 +42,7 @@ test('a repeated request joins the first, and a recovery leaves the task to them
   expect(channels.events('onCharacterImageTaskEvent')).toMatchObject(
     [1, 2].map(() => ({ status: 'success', propId: 'prop' })),
   )
+  expect(await listRunning()).toEqual([])
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 0 })
 })

@@ -89,13 +89,14 @@ const retouch: Redraw = async (context, { projectId, prompt }, fields, send) => 
 }
 
 export function registerRedrawChannels(context: AssetContext, upscaleLine: ImageGatewayFetch): void {
+  const { taskEvents } = context
+
   async function nameOf({ kind, projectId, entityId }: AssetTarget): Promise<string> {
     const records: readonly AssetRecord[] = (await context.readProject(projectId))?.[kind.collection] ?? []
     const name = records.find(({ id }) => id === entityId)?.name
     return `${kind.label}${name ? `“${name}”` : ''}的图片`
   }
 
-  /** The page that asked may have gone, so all hear of it. */
   async function store(
     { kind, projectId, entityId }: AssetTarget,
     picture: { dataUrl: string; splitFourView: boolean; variantId: unknown },
@@ -103,9 +104,6 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
     const target = { projectId, [kind.idField]: entityId }
     const { success: _, ...stored } = await saveEntityImage(context, kind, { ...target, ...picture })
     if (picture.variantId) await announceEntity(context.workspace, { projectId, entityType: kind.entityType, entityId })
-    const { images, addedImages } = stored
-    const event = { ...target, projectId, entityType: kind.entityType, entityId, images, addedImages }
-    context.channels.broadcast('onCharacterImageTaskEvent', { ...event, taskId: randomUUID(), status: 'success' })
     return stored
   }
 
@@ -140,9 +138,17 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
           const picture = { dataUrl: redrawn.dataUrl, splitFourView: storeAs === 'four-views', variantId }
           return { ...redrawn, stored: await store(target, picture) }
         }
-        const result = await context.orders.awaiting({ projectId, name: await nameOf(target) }, work).catch((error) => {
-          throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
+        const name = await nameOf(target)
+        const taskId = randomUUID()
+        taskEvents.noteRunning(target, taskId)
+        const result = await context.orders.awaiting({ projectId, name }, work).catch((cause) => {
+          const error = getErrorMessage(cause, REQUEST_CHANNELS[member].fallback)
+          taskEvents.tell(target, { taskId, status: 'error', error })
+          throw new Error(error)
         })
+        // The picture of a new state belongs to another scene, of which the pages hear by itself.
+        const { images, addedImages } = (!newState && result.stored) || {}
+        taskEvents.tell(target, { taskId, status: 'success', images, addedImages })
         return { success: true as const, result }
       })
     })

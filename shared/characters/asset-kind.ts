@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { isOneOf, trimmedText } from '@shared/values'
 import { type CharacterTagsInput, characterTagLabels } from './tags'
 import type { CharacterAssetKind } from './types'
@@ -51,7 +52,8 @@ export function resolveCharacterAssetKind(name: string, storedKind: unknown): Ch
   return hasCrowdMarker(name) ? 'crowd' : normalizeCharacterAssetKind(storedKind)
 }
 
-export function inferCharacterAssetKind({ name, assetKind, role, tags }: CharacterKindInput): CharacterAssetKind {
+export function inferCharacterAssetKind({ assetKind, role, tags, ...given }: CharacterKindInput): CharacterAssetKind {
+  const name = toSimplified(given.name)
   if (hasCrowdMarker(name)) return 'crowd'
   const storedKind = trimmedText(assetKind)
   if (isOneOf(storedKind, ['crowd', 'individual'])) return storedKind
@@ -59,13 +61,14 @@ export function inferCharacterAssetKind({ name, assetKind, role, tags }: Charact
   const primaryName = primaryCharacterName(name)
   if (isSingleMemberName(primaryName)) return 'individual'
   if (GROUP_NAMES.some((pattern) => pattern.test(primaryName))) return 'crowd'
-  const context = [role, ...characterTagLabels(tags)].join(' ')
+  const context = toSimplified([role, ...characterTagLabels(tags)].join(' '))
   return GENERIC_PERSON_NAME.test(primaryName) && GROUP_CONTEXT.test(context) ? 'crowd' : 'individual'
 }
 
 /** A model's proposal counts for less than the name. */
 export function normalizeExtractedCharacterAssetKind(input: CharacterKindInput): CharacterAssetKind {
-  const { name, role, tags } = input
+  const { role, tags } = input
+  const name = toSimplified(input.name)
   if (hasCrowdMarker(name)) return 'crowd'
 
   const primaryName = primaryCharacterName(name)
