@@ -77,7 +77,11 @@ it('takes no record back that the host has written anew since it replaced the wo
   const replaced = host.coldPayload()
   replaced.workspaces.p1!.characters = [hero({ role: '配角' })]
   bridge.emit('onWorkspaceSync', replaced)
-  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes: [upsert('character', hero({ role: '反派' }))] })
+  bridge.emit('onWorkspacePatch', {
+    projectId: 'p1',
+    serial: 1,
+    changes: [upsert('character', hero({ role: '反派' }))],
+  })
   expect(store.characters[0]).toMatchObject({ name: '林晚晚', role: '反派' })
 })
 
