@@ -42,14 +42,19 @@ test('a copy has every text, also of a chapter that is opened while it is made',
 
 test('a copy has documents of its own, which no later save of the original replaces', async () => {
   const { store } = await start()
-  const own = { id: 'k1', projectId: 'p1', sourceType: 'canon-fact', title: '盐税', content: '按官秤计' }
-  const [first, ofLibrary] = [
-    { ...own, metadata: { documentKey: 'long-text::k1', chapterId: 'p1-c1' } },
-    { ...own, id: 'k2', sourceType: 'reference-style', metadata: { referenceWorkId: 'r1' } },
-  ].map((document) => aKnowledgeDocument(document))
-  store.mergeKnowledgeDocuments([first!, ofLibrary!])
+  const own = aKnowledgeDocument({
+    title: '盐税',
+    content: '按官秤计',
+    metadata: { documentKey: 'long-text::k1', chapterId: 'p1-c1' },
+  })
+  const ofLibrary = aKnowledgeDocument({
+    id: 'k2',
+    sourceType: 'reference-chunk',
+    metadata: { referenceWorkId: 'r1' },
+  })
+  store.mergeKnowledgeDocuments([own, ofLibrary])
   const id = await store.duplicateProjectAsLocal('p1', { open: false })
-  store.mergeKnowledgeDocuments([{ ...first!, id: 'k3', content: '改按私秤' }])
+  store.mergeKnowledgeDocuments([{ ...own, id: 'k3', content: '改按私秤' }])
 
   const copies = store.getProjectKnowledgeDocuments(id)
   const [chapter] = store.getProjectWorkspace(id).chapters
