@@ -328,6 +328,7 @@ const storyboards = {
   uploadJobMedium: 'own',
   claimExternalJob: 'own',
   readExternalJob: 'own',
+  listVqCanvasOrders: 'absent',
   getVqCanvasStatus: 'absent',
   bootstrapVqCanvas: 'absent',
   submitVqCanvasTask: 'absent',

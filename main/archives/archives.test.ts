@@ -15,6 +15,7 @@ import { createFusionWorkspaceState } from '@shared/fusion/state'
 import {
   aChapter,
   aCharacter,
+  aKnowledgeDocument,
   anOutlineItem,
   aParallelDocument,
   aPayload,
@@ -264,12 +265,44 @@ test('a book that comes back from another machine doubles nothing, and brings wh
   expect(here.dialogs.message).not.toHaveBeenCalled()
 })
 
+test('chapters that were renumbered on another machine are still the same ones', async () => {
+  const here = await openLibrary()
+  await here.exportBook()
+  const there = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  const { project, workspace } = await there.importBook({ filePath: here.file })
+  await there.store.writeChapter(project.id, workspace.chapters[0]!.id, { content: '<p>路上改的</p>' })
+  await there.store.rewriteProject(project.id, (held) => {
+    const renumbered = held.workspace.chapters.map((chapter, at) => ({ ...chapter, title: `第${at + 2}章：夜渡` }))
+    const first = aChapter({
+      id: 'prologue',
+      title: '第1章：夜渡',
+      volumeId: renumbered[0]!.volumeId,
+      content: '<p>新</p>',
+    })
+    return { ...held, workspace: { ...held.workspace, chapters: [first, ...renumbered] } }
+  })
+  await there.channels.invoke('exportProjectArchive', { projectId: project.id })
+  const back = await here.importBook({ mode: 'overwrite-project', filePath: there.file })
+  expect(back.workspace.chapters).toMatchObject([
+    { title: '第1章：夜渡', content: '<p>新</p>' },
+    { id: 'c1', title: '第2章：夜渡', content: '<p>路上改的</p>' },
+    { id: 'c2', title: '第3章：夜渡' },
+    { id: 'c3', title: '第4章：夜渡' },
+  ])
+  expect(back.workspace.chapterVersions).toHaveLength(2)
+  expect(here.dialogs.message).not.toHaveBeenCalled()
+})
+
 test('an overwrite names what it removes and asks, and tells afterwards which chapters have gone', async () => {
   const { store, dialogs, exportBook, importFrom, importBook, edit, everything } = await openLibrary()
   await exportBook()
   await edit((held) => ({
     chapters: [...held.chapters, aChapter({ id: 'new', content: '<p>新</p>' }), aChapter({ id: 'blank' })],
-    characters: [...held.characters, aCharacter({ id: 'guest', name: '顾舟' })],
+    characters: [
+      { ...held.characters[0]!, characterImages: [PORTRAIT, PORTRAIT.replace('1', '2')] },
+      ...held.characters.slice(1),
+      aCharacter({ id: 'guest', name: '顾舟' }),
+    ],
     characterRelationships: [
       ...held.characterRelationships,
       { ...held.characterRelationships[0]!, id: 'debt', fromCharacterId: 'rival', toCharacterId: 'guest' },
@@ -277,14 +310,22 @@ test('an overwrite names what it removes and asks, and tells afterwards which ch
     plotThreads: [...held.plotThreads, { ...held.plotThreads[0]!, id: 'oath', title: '旧誓' }],
     sceneFamilies: [],
   }))
+  await store.rewriteWorkspace((library) => ({
+    ...library,
+    knowledgeDocuments: [
+      ...(library.knowledgeDocuments ?? []),
+      aKnowledgeDocument({ id: 'rule', title: '没有人会飞' }),
+    ],
+  }))
   const before = everything()
   dialogs.message.mockResolvedValueOnce(0)
-  expect(await importFrom(overwriting('relations', 'chapters', 'plotThreads'))).toEqual({
+  expect(await importFrom(overwriting('relations', 'chapters', 'plotThreads', 'knowledgeDocuments'))).toEqual({
     success: false,
     canceled: true,
   })
   expect(everything()).toEqual(before)
-  const detail = '章节：第1章：开篇\n剧情线索：旧誓\n角色：顾舟\n关系：苏然与顾舟'
+  const detail =
+    '章节：第1章：开篇\n剧情线索：旧誓\n角色：顾舟\n关系：苏然与顾舟\n知识文档：没有人会飞\n图片：林晚 1 张'
   expect(dialogs.message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail }))
 
   const afterOverwrite = vi.fn(async () => {})

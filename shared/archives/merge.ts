@@ -51,7 +51,10 @@ function mergeConversations(current: GlobalAssistantSession[], archived: GlobalA
     if (!other || isBeginningOf(other, session)) return session
     return isBeginningOf(session, other) ? other : [session, { ...other, id: uniqueId('global-assistant-session') }]
   })
-  return mergeById(sessions, archived)
+  return mergeById(
+    sessions,
+    archived.filter(({ messages }) => messages.length > 0),
+  )
 }
 
 /** What tells of the past is only ever added to: versions, runs with the texts that they keep, and conversations. */

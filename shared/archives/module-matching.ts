@@ -73,13 +73,14 @@ function matchCollection<Name extends MatchedCollection>(
 /** One stands after those that it refers to. */
 export const ALL_COLLECTIONS = Object.keys(KEYS) as readonly MatchedCollection[]
 
-/** Imported id → the id of the record that it replaces: by id, else by name or title. */
+/** Imported id → the id of the record that it replaces: by id, else by name or title. `known` are sure already. */
 export function matchRecords<Name extends MatchedCollection>(
   collections: readonly Name[],
   held: Records<Name>,
   imported: Records<Name>,
+  known?: EntityIdMap,
 ): EntityIdMap {
-  const matches = new Map<string, string>()
+  const matches = new Map(known)
   for (const name of collections) matchCollection(name, held, imported, matches)
   return matches
 }
