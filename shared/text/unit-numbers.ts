@@ -7,7 +7,12 @@ export const NO_OTHER_WORD = '(?![节節](?:[课課]|[车車][厢廂])|回合|�
 export type UnitCharacter = '章' | '节' | '集' | '回' | '卷' | '组'
 
 const NUMERALS = '零一二三四五六七八九'
-const DIGITS = new Map([...[...NUMERALS].map((numeral, value) => [numeral, value] as const), ['〇', 0], ['两', 2], ['兩', 2]])
+const DIGITS = new Map([
+  ...[...NUMERALS].map((numeral, value) => [numeral, value] as const),
+  ['〇', 0],
+  ['两', 2],
+  ['兩', 2],
+])
 const UNITS = new Map([
   ['十', 10],
   ['百', 100],
