@@ -354,6 +354,8 @@ const shell = {
   reportRendererError: 'own',
   recordPerformanceEvents: 'own',
   setZoomFactor: 'absent',
+  readKeptLists: 'absent',
+  writeKeptList: 'absent',
   confirmFlush: 'absent',
   onFlushRequest: 'event',
   getDataWarnings: 'absent',
