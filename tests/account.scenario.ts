@@ -51,4 +51,11 @@ test('the first refusal of an ended session brings the gate, and the page is the
   expect(storedBody(studio, 'c1')).toBe('<p>雨停了。她上了船。</p>')
   await signInAtGate(studio.page, TEST_ACCOUNT)
   expect(await message.inputValue()).toBe('这一段太平了')
+
+  await studio.page.evaluate(`location.hash = '#/wizard'`)
+  await field(studio.page, '作品名称').fill('夜航')
+  await studio.cloud.revokeSessions()
+  expect(await studio.call('fetchDuskmereModels', undefined)).toMatchObject({ success: false })
+  await signInAtGate(studio.page, TEST_ACCOUNT)
+  expect(await field(studio.page, '作品名称').inputValue()).toBe('夜航')
 })

@@ -3,7 +3,7 @@ import { aCharacter, aPayload } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { button } from './harness/home'
+import { button, field } from './harness/home'
 import { card, choosePanel, openPanel } from './harness/workbench'
 
 const focused = (page: Page) =>
@@ -54,4 +54,38 @@ test('an author who only uses the keyboard never loses the place', async () => {
   await dialog.getByRole('textbox', { name: '另一方', exact: true }).press('Escape')
   await focused(page).toBe('新建关系')
   expect(studio.pageErrors).toEqual([])
+})
+
+test('neither Escape nor Enter nor a step back drops or changes what stands in a form', async () => {
+  const { page, pageErrors } = await openStudio({ workspace: aPayload() })
+  await button(page, '项目菜单').press('Enter')
+  await page.locator('.n-dropdown-menu').getByText('编辑项目信息').waitFor()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  const platform = field(page, '目标平台')
+  const suggestion = page.getByText('起点中文网')
+  await platform.focus()
+  await suggestion.waitFor()
+  await platform.press('Escape')
+  await suggestion.waitFor({ state: 'hidden' })
+  await platform.fill('起')
+  await platform.fill('')
+  await suggestion.waitFor()
+  await platform.press('Enter')
+  expect(await platform.inputValue()).toBe('')
+  await button(page, '取消').press('Enter')
+  await button(page, '放弃').press('Enter')
+  await focused(page).toBe('项目菜单')
+
+  await button(page, '新建作品').press('Enter')
+  await field(page, '作品名称').fill('夜航')
+  for (const _ of ['题材', '故事前提']) await button(page, '下一步').press('Enter')
+  const premise = field(page, '故事前提')
+  await premise.fill('灯塔熄灭之后')
+  await page.evaluate(() => history.back())
+  await button(page, '继续填写').press('Enter')
+  expect(await premise.inputValue()).toBe('灯塔熄灭之后')
+  await button(page, '我的作品').press('Enter')
+  await button(page, '放弃').press('Enter')
+  await focused(page).toBe('我的作品')
+  expect(pageErrors).toEqual([])
 })

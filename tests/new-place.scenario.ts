@@ -56,6 +56,7 @@ const SILENT = new Set<string>([
   'listCanonicalChapterSyncStatuses',
   'getFeishuAuthResult',
   'listWorkspaceImagePublicationStatuses',
+  'listRunningImageTasks',
   'getJimengLocalStatus',
   'listMarketNovels',
   'getMarketNovelDetail',

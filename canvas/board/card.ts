@@ -10,31 +10,38 @@ const cardReferenceSchema = z.object({
   label: z.string().catch(''),
 })
 
+/** What a storyboard sets on its cards. */
+const importedSettings = {
+  title: z.string().catch(''),
+  prompt: z.string().catch(''),
+  /** In seconds. */
+  duration: z.number().optional().catch(undefined),
+  ratio: z.string().catch(''),
+  references: z.array(cardReferenceSchema).catch([]),
+}
+
 const parameterSchema = z.union([z.string(), z.number(), z.boolean()])
 
 /** What the author sets on a card. An empty choice leaves it to the model. */
 const canvasCardSchema = z.object({
   id: z.string().refine(isProjectId),
   kind: z.enum(CARD_KINDS),
-  title: z.string().catch(''),
-  prompt: z.string().catch(''),
+  ...importedSettings,
   /** The author's own prompt, where the assistant has put another in its place. */
   promptBefore: z.string().optional().catch(undefined),
   /** The catalog's value of the model. */
   model: z.string().catch(''),
   mode: z.string().catch(''),
-  ratio: z.string().catch(''),
   resolution: z.string().catch(''),
-  /** In seconds. */
-  duration: z.number().optional().catch(undefined),
   /** The parameters that the model adds, by their keys. */
   params: z.record(z.string(), parameterSchema).catch({}),
-  references: z.array(cardReferenceSchema).catch([]),
   /** The storyboard segment that it was made from, with what that asks for. */
   segment: z
     .object({
       documentId: z.string(),
       video: z.number(),
+      /** As it came, whatever the author has made of it since. Earlier versions did not note it. */
+      brought: z.object(importedSettings).optional(),
       duration: z.number().optional(),
       ratio: z.string().optional(),
       people: z.array(z.string()).optional(),
@@ -56,6 +63,7 @@ export const boardContentSchema = z.object({
 })
 
 export type CardReference = z.infer<typeof cardReferenceSchema>
+export type ImportedSettings = Pick<CanvasCard, keyof typeof importedSettings>
 export type CanvasCard = z.infer<typeof canvasCardSchema>
 export type ChatMessage = z.infer<typeof chatMessageSchema>
 export type BoardContent = z.infer<typeof boardContentSchema>

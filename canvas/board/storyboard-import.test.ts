@@ -2,9 +2,10 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { ProjectedModel } from '@shared/canvas/catalog/projected'
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { expect, test } from 'vitest'
-import type { BoardContent } from './card'
+import type { BoardContent, CanvasCard } from './card'
 import { chooseFor } from './choices'
-import { EMPTY_BOARD } from './new-card'
+import { EMPTY_BOARD, newCard } from './new-card'
+import type { BoardOutputs } from './outputs'
 import { importStoryboard } from './storyboard-import'
 import { describeOrder } from './storyboard-wish'
 
@@ -26,6 +27,7 @@ const IMPORT = {
   episodeAssets: ASSETS,
   people: ['林晚', '周屿', '路人'],
 }
+const VIDEO = { kind: 'video' as const, url: '/output/1.mp4', mimeType: 'video/mp4', createdAt: '' }
 
 function catalogWith(model: Partial<ProjectedModel>) {
   const video = [{ value: 'model', label: '', durationRange: { min: 5, max: 15, default: 5 }, ...model }]
@@ -75,16 +77,63 @@ test('a card tells the model what the storyboard fixes for the film and for its 
     { ...IMPORT, videos: videos.map(({ look, ...rest }) => rest) },
   ).content
   const worked = { ...earlier, cards: earlier.cards.map((card) => ({ ...card, isUntouched: false })) }
-  expect(importStoryboard(worked, {}, { ...IMPORT, videos }).content.cards).toEqual(worked.cards)
+  expect(importStoryboard(worked, {}, { ...IMPORT, videos }).content.cards).toMatchObject([
+    { id: cardOf(earlier).id, prompt },
+  ])
 })
 
 test('a segment gets the picture that was chosen for it, also when the choice came later', () => {
   const first = importStoryboard(EMPTY_BOARD, {}, IMPORT).content
   const labels = (content: BoardContent) => cardOf(content).references.map(({ url, label }) => [url.slice(-4), label])
   expect(labels(first)).toEqual([['grey', '角色 · 林晚']])
-  expect(cardOf(importStoryboard(first, {}, IMPORT).content)).toBe(cardOf(first))
+  expect(importStoryboard(first, {}, IMPORT).content).toEqual(first)
   const chosenImages = [{ video: 1, assetId: 'winter' }]
   const second = importStoryboard(first, {}, { ...IMPORT, chosenImages }).content
   expect(second.cards).toHaveLength(1)
   expect(labels(second)).toEqual([['nter', '角色外观 · 林晚 · 冬装']])
+  const { id } = cardOf(first)
+  const filmed = importStoryboard(first, { [id]: { results: [VIDEO] } }, { ...IMPORT, chosenImages }).content
+  expect([cardOf(filmed).id, labels(filmed)]).toEqual([id, labels(second)])
+
+  const own = { kind: 'image' as const, url: '/library/own.png', label: '定妆' }
+  const card = {
+    ...cardOf(first),
+    isUntouched: undefined,
+    ratio: '1:1',
+    references: [...cardOf(first).references, own],
+  }
+  const worked = importStoryboard({ ...first, cards: [card] }, {}, { ...IMPORT, chosenImages })
+  expect(cardOf(worked.content)).toMatchObject({
+    id,
+    ratio: '1:1',
+    references: [{ url: expect.stringContaining('winter') }, own],
+  })
+})
+
+test('a card stays with its segment, whatever the author has made of it and wherever the segment goes', () => {
+  const bring = (content: BoardContent, outputs: BoardOutputs, people: string[], documentId = 'd1') => {
+    const text = people.map((name, at) => `## 视频编号 ${at + 1}｜${name}\n\n${name}走下石阶。`).join('\n\n')
+    const source = { ...IMPORT.source, documentId }
+    const { videos } = parseStoryboardVideos(text)
+    return importStoryboard(content, outputs, { ...IMPORT, source, duration: 15, videos })
+  }
+  const titles = ({ cards }: BoardContent) => cards.map(({ title }) => title)
+  const own = newCard('image', { title: '定妆' })
+  const { content } = bring(EMPTY_BOARD, {}, ['林晚', '周屿', '路人'])
+  expect(content.cards.map(({ duration }) => duration)).toEqual([15, 15, 15])
+  const [first, second, third] = content.cards as [CanvasCard, CanvasCard, CanvasCard]
+  const edited = { ...second, prompt: '周屿停下。', isUntouched: undefined }
+  const board = { ...content, cards: [first, edited, third, own] }
+  const outputs = { [first.id]: { results: [VIDEO] } }
+
+  const again = bring(board, outputs, ['林晚', '周屿', '路人'])
+  expect(again).toMatchObject({ content: board, result: { warnings: [] } })
+
+  const moved = bring(board, outputs, ['船夫', '林晚', '周屿'])
+  expect(titles(moved.content)).toEqual(['视频 1 · 船夫', '视频 2 · 林晚', '视频 3 · 周屿', '定妆'])
+  expect(moved.content.cards.slice(1)).toMatchObject([{ id: first.id }, { id: second.id, prompt: '周屿停下。' }, own])
+
+  const other = bring(board, outputs, ['林晚', '船夫'], 'd2')
+  expect(titles(other.content)).toEqual(['视频 1 · 林晚', '视频 2 · 周屿', '视频 2 · 船夫', '定妆'])
+  expect(other.result.warnings).toEqual(['视频 2 的分镜已改动或删去，原卡片保留'])
 })

@@ -1,8 +1,9 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasImportResult, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
 import { readStoryboardVideo, type StoryboardVideo } from '@shared/canvas/storyboard-videos'
-import { uniqueBy } from '@shared/values'
-import type { BoardContent, CanvasCard, CardReference } from './card'
+import { applyChange } from '@shared/changes/apply-change'
+import { isSameValue, uniqueBy } from '@shared/values'
+import type { BoardContent, CanvasCard, CardReference, ImportedSettings } from './card'
 import { newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
 
@@ -32,12 +33,66 @@ function picturesFor(
     .slice(0, MAX_REFERENCES)
 }
 
-const settingsOf = ({ ratio, duration, references }: CanvasCard) =>
-  JSON.stringify([ratio, duration, references.map(({ url }) => url)])
+const settingsOf = ({ title, prompt, duration, ratio, references }: ImportedSettings): ImportedSettings => ({
+  ...{ title, prompt, duration, ratio, references },
+})
+
+/** What the storyboard said when it brought the card. Earlier imports did not note it. */
+const textOf = ({ segment, prompt }: CanvasCard) => segment?.brought?.prompt ?? prompt
+
+const hasTextOf = (card: CanvasCard, next: CanvasCard) => textOf(card) === textOf(next)
+const hasNumberOf = (card: CanvasCard, next: CanvasCard) => card.segment?.video === next.segment?.video
+/** What is fixed for the whole film stands before the segment. Earlier imports brought the segment alone. */
+const isPartOf = (card: CanvasCard, next: CanvasCard) => textOf(card) !== '' && textOf(next).endsWith(textOf(card))
+
+/** Answers the segments that have a card already, by the card's id. `worked` are those that no import may replace. */
+function findSegments(worked: readonly CanvasCard[], others: readonly CanvasCard[], made: readonly CanvasCard[]) {
+  const found = new Map<string, CanvasCard>()
+  const open = new Set(made)
+  function pair(cards: readonly CanvasCard[], isOf: (card: CanvasCard, next: CanvasCard) => boolean): void {
+    for (const card of cards) {
+      const next = found.has(card.id) ? undefined : [...open].find((candidate) => isOf(card, candidate))
+      if (next) found.set(card.id, next)
+      if (next) open.delete(next)
+    }
+  }
+  pair(worked, (card, next) => hasNumberOf(card, next) && (hasTextOf(card, next) || isPartOf(card, next)))
+  pair(worked, hasTextOf)
+  pair(others, hasNumberOf)
+  return { found, fresh: [...open] }
+}
+
+/** By their addresses the references can be merged one by one. */
+const mergeable = (settings: ImportedSettings) => ({
+  ...settings,
+  references: settings.references.map((reference) => ({ ...reference, id: reference.url })),
+})
+
+/** The card of a segment that the project sets otherwise now. What the author has set stays. */
+function follow(card: CanvasCard, next: CanvasCard) {
+  const [now, own] = [settingsOf(card), settingsOf(next)]
+  const base = card.segment?.brought ?? (card.isUntouched ? now : own)
+  const change = { base: mergeable(base), own: mergeable(own) }
+  const { value, contested } = applyChange(mergeable(now), change, { late: 'yields' })
+  const references = value.references.map(({ id, ...reference }) => reference)
+  return {
+    card: { ...card, ...settingsOf({ ...value, references }), segment: next.segment },
+    isContested: contested.some(({ path }) => path[0] !== 'title'),
+  }
+}
+
+/** Puts the card behind that of the segment before it, wherever the author's own cards stand. */
+function insert(cards: readonly CanvasCard[], card: CanvasCard): CanvasCard[] {
+  const number = card.segment?.video ?? 0
+  const before = cards.findLastIndex(({ segment }) => segment && segment.video <= number)
+  const first = cards.findIndex(({ segment }) => segment)
+  return cards.toSpliced(before < 0 && first < 0 ? cards.length : Math.max(before + 1, first), 0, card)
+}
 
 /**
- * Gives every video segment its card. Cards of an earlier import make room, unless the author has worked on them or
- * they have made something; a segment that has not changed keeps its card.
+ * Gives every video segment its card. One that the author has worked on, or that has made something, goes with its
+ * segment wherever that has moved, and stays when the segment is another one now. What the author has not set follows
+ * the project.
  */
 export function importStoryboard(
   content: BoardContent,
@@ -47,53 +102,55 @@ export function importStoryboard(
     source: { documentId },
     episodeAssets,
     ratio: commonRatio,
+    duration: commonDuration,
     people = [],
     chosenImages = [],
   }: Omit<CanvasStoryboardImport, 'requestId'>,
 ): { content: BoardContent; result: CanvasImportResult } {
   const segments = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
-  const isOf = (card: CanvasCard, video: number) =>
-    card.segment?.documentId === documentId && card.segment.video === video
-  const isReplaceable = ({ id, isUntouched, segment }: CanvasCard) =>
-    isUntouched && segment?.documentId === documentId && !outputs[id]?.results.length && !outputs[id]?.run
-
   const made = segments.map((segment): CanvasCard => {
-    const { video, title, prompt, look, duration, ratio = commonRatio } = segment
-    const references = picturesFor(segment, episodeAssets, chosenImages)
-    const named = people.filter((name) => `${title}\n${prompt}`.includes(name))
-    const content = {
+    const { video, title, look, duration = commonDuration, ratio = commonRatio } = segment
+    const prompt = look && segment.prompt ? `${look}\n\n${segment.prompt}` : segment.prompt
+    const settings = {
       title: `视频 ${video}${title && ` · ${title}`}`,
-      prompt: look && prompt ? `${look}\n\n${prompt}` : prompt,
+      prompt,
       duration,
       ratio: ratio ?? '',
-      references,
+      references: picturesFor(segment, episodeAssets, chosenImages),
     }
-    const asked = { documentId, video, duration, ratio, people: named }
-    return newCard('video', { ...content, segment: asked, isUntouched: true })
+    const named = people.filter((name) => `${title}\n${segment.prompt}`.includes(name))
+    const asked = { documentId, video, brought: settings, duration, ratio, people: named }
+    return newCard('video', { ...settings, segment: asked, isUntouched: true })
   })
-  const isSameSegment = (card: CanvasCard, { prompt, segment }: CanvasCard) =>
-    isOf(card, segment!.video) && card.prompt === prompt
-  const isCurrent = (card: CanvasCard, next: CanvasCard) =>
-    isSameSegment(card, next) && settingsOf(card) === settingsOf(next)
-  const isKept = (card: CanvasCard) => !isReplaceable(card) || made.some((next) => isCurrent(card, next))
-  const kept = content.cards.filter(isKept)
-  // Earlier imports brought the segment alone.
-  const isKnown = (card: CanvasCard, next: CanvasCard) =>
-    isOf(card, next.segment!.video) && card.prompt !== '' && next.prompt.endsWith(card.prompt)
-  const fresh = made.filter((next) => !kept.some((card) => isSameSegment(card, next) || isKnown(card, next)))
 
-  // In the place of the card that makes room; what is new stands at the end.
-  const cards = content.cards.flatMap((card) => {
-    if (isKept(card)) return [card]
-    const successor = fresh.findIndex(({ segment }) => segment?.video === card.segment?.video)
-    return successor < 0 ? [] : fresh.splice(successor, 1)
+  const isReplaceable = ({ id, isUntouched }: CanvasCard) =>
+    isUntouched === true && !outputs[id]?.results.length && !outputs[id]?.run
+  const earlier = content.cards.filter(({ segment }) => segment)
+  const worked = earlier.filter((card) => !isReplaceable(card))
+  const others = earlier.filter(isReplaceable)
+  const { found, fresh } = findSegments(worked, others, made)
+  const contested: (number | undefined)[] = []
+  const kept = content.cards.flatMap((card) => {
+    const next = found.get(card.id)
+    if (!next) return others.includes(card) ? [] : [card]
+    // What failed with other settings says nothing of these, so that is another card.
+    if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next))) return [next]
+    const followed = follow(card, next)
+    if (followed.isContested) contested.push(next.segment?.video)
+    return [followed.card]
   })
-  const worked = segments.filter(({ video }) => kept.some((card) => isOf(card, video) && !card.isUntouched))
-  const warnings = worked.length
-    ? [`视频 ${worked.map(({ video }) => video).join('、')} 已有改动过的卡片，原卡片保留`]
-    : []
+
+  const left = worked.filter(({ id }) => !found.has(id)).map(({ segment }) => segment?.video)
+  const warnings = [
+    ...(left.length ? [`视频 ${left.join('、')} 的分镜已改动或删去，原卡片保留`] : []),
+    ...(contested.length ? [`视频 ${contested.join('、')} 保留了画布上改过的设置`] : []),
+  ]
   return {
-    content: { ...content, cards: [...cards, ...fresh], episodeAssetIds: episodeAssets.map(({ assetId }) => assetId) },
+    content: {
+      ...content,
+      cards: fresh.reduce(insert, kept),
+      episodeAssetIds: episodeAssets.map(({ assetId }) => assetId),
+    },
     result: { count: segments.length, assetCount: episodeAssets.length, warnings },
   }
 }

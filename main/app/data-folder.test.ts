@@ -19,6 +19,13 @@ it.skipIf(process.platform === 'win32')('closes the books to other users, in a f
   ])
 })
 
+it.skipIf(process.platform === 'win32')('opens the books though the backups lie on a disk that is away', () => {
+  const folder = temporaryDirectory()
+  symlinkSync(join(folder, 'unplugged', 'backups'), join(folder, 'backups'))
+  prepareDataFolder(folder)
+  expect(readdirSync(folder).sort()).toEqual(['backups', 'data', 'logs'])
+})
+
 it('tells in Chinese of a folder that cannot be written', () => {
   const file = join(temporaryDirectory(), 'file')
   writeFileSync(file, '')

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { ensurePrivateFolder } from '@main/support/private-folder'
 import { errorCode } from '@shared/values'
 
-/** They hold the author's text. The folder around them may be the author's own, and keeps its mode. */
-const PRIVATE_FOLDERS = ['data', 'backups', 'logs']
+/** They hold the author's text too. One that lies on another disk may be away with it, and the books open all the same. */
+const SPARE_FOLDERS = ['backups', 'logs']
 
 /** The browser locks its profile with a link, and does not start without saying why. Windows has other locks. */
 export function assertLinksWork(userDataDir: string): void {
@@ -23,15 +23,25 @@ export function assertLinksWork(userDataDir: string): void {
   unlinkSync(link)
 }
 
-/** Throws a sentence for the author where the studio could not work. A full disk is no such place. */
+/**
+ * Closes what holds the author's text to other users. The folder around it may be the author's own, and keeps its mode.
+ * Throws a sentence for the author where the studio could not work. A full disk is no such place.
+ */
 export function prepareDataFolder(userDataDir: string): void {
   try {
     mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
     accessSync(userDataDir, constants.W_OK)
-    for (const name of PRIVATE_FOLDERS) ensurePrivateFolder(join(userDataDir, name))
+    ensurePrivateFolder(join(userDataDir, 'data'))
   } catch (error) {
     if (errorCode(error) === 'ENOSPC') return
     const advice = '请开放写入权限，或把它复制到可写的位置并用 PLOTVANE_USER_DATA_DIR 指定。'
     throw new Error(`数据目录是只读的，或无法写入：${userDataDir}。${advice}`, { cause: error })
+  }
+  for (const name of SPARE_FOLDERS) {
+    try {
+      ensurePrivateFolder(join(userDataDir, name))
+    } catch {
+      // Whoever writes there tells of it.
+    }
   }
 }

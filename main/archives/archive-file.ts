@@ -10,7 +10,7 @@ import { type Entry, openPromise, type ZipFile } from 'yauzl'
 const FILE_TYPE_BITS = 0o170000
 const REGULAR_FILE = 0o100000
 /** All JSON entries together: they are held in memory. */
-const MAX_JSON_BYTES = 500 * 2 ** 20
+export const MAX_JSON_BYTES = 500 * 2 ** 20
 /** Books shrink to a tenth at best. Much that shrinks to next to nothing was made to fill the memory. */
 const MAX_INFLATED_BYTES = 32 * 2 ** 20
 const INFLATED_RATIO = 100

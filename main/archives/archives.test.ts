@@ -10,10 +10,12 @@ import { openSeededWorkspace } from '@main/workspace/testing'
 import { TABLES_LEFT_BEHIND } from '@shared/archives/fields'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest } from '@shared/archives/types'
+import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { createFusionWorkspaceState } from '@shared/fusion/state'
 import {
   aChapter,
   aCharacter,
+  aKnowledgeDocument,
   anOutlineItem,
   aParallelDocument,
   aPayload,
@@ -216,19 +218,114 @@ test('an overwrite of a copy finds its chapters, cards and volumes, though these
   ])
 })
 
+test('a book that comes back from another machine doubles nothing, and brings what was added there', async () => {
+  const here = await openLibrary()
+  const question = { id: 'question', role: 'user', content: '她会回来吗？' }
+  const { messages, globalAssistantSessions, activeGlobalAssistantSessionId, aiRuns } = aWorkspace({
+    aiRuns: [{ id: 'run', task: 'chapter-memo', startedAt: '2031-01-01T00:00:00.000Z' }],
+    globalAssistantSessions: [{ id: 'talk', messages: [question] }],
+  })
+  await here.edit(() => ({
+    ...{ messages, globalAssistantSessions, activeGlobalAssistantSessionId, aiRuns },
+    worldviewEntries: aWorkspace({ worldviewEntries: [{ id: 'tide', title: '潮汐' }] }).worldviewEntries,
+  }))
+  const before = (await here.store.readProject('p1', { bodies: true }))!.workspace
+  await here.exportBook()
+  const there = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  const { project, workspace } = await there.importBook({ filePath: here.file })
+  const [talk] = workspace.globalAssistantSessions
+  const answered = {
+    ...talk!,
+    messages: [...talk!.messages, { id: 'answer', role: 'assistant' as const, content: '会。' }],
+  }
+  await there.store.rewriteProject(project.id, (held) => ({
+    ...held,
+    workspace: { ...held.workspace, messages: answered.messages, globalAssistantSessions: [answered] },
+  }))
+
+  for (const content of ['<p>路上改的</p>', '<p>又改过</p>']) {
+    await there.store.rewriteProject(project.id, (held) => ({
+      ...held,
+      workspace: {
+        ...held.workspace,
+        chapterParallelDocuments: held.workspace.chapterParallelDocuments.map((document) => ({ ...document, content })),
+      },
+    }))
+    await there.channels.invoke('exportProjectArchive', { projectId: project.id })
+    const back = await here.importBook({ mode: 'overwrite-project', filePath: there.file })
+    const idsOf = ({ aiRuns, globalAssistantSessions, plotThreads, worldviewEntries }: ProjectWorkspace) =>
+      [aiRuns, globalAssistantSessions, plotThreads, worldviewEntries].map((records) => records.map(({ id }) => id))
+    expect(idsOf(back.workspace)).toEqual(idsOf(before))
+    expect(back.workspace.messages.map(({ content }) => content)).toEqual(['她会回来吗？', '会。'])
+    const [{ title }] = before.chapterParallelDocuments as [ChapterParallelDocument]
+    expect(back.workspace.chapterParallelDocuments.filter((document) => document.title === title)).toMatchObject([
+      { id: 'storyboard', content },
+    ])
+  }
+  expect(here.dialogs.message).not.toHaveBeenCalled()
+})
+
+test('chapters that were renumbered on another machine are still the same ones', async () => {
+  const here = await openLibrary()
+  await here.exportBook()
+  const there = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  const { project, workspace } = await there.importBook({ filePath: here.file })
+  await there.store.writeChapter(project.id, workspace.chapters[0]!.id, { content: '<p>路上改的</p>' })
+  await there.store.rewriteProject(project.id, (held) => {
+    const renumbered = held.workspace.chapters.map((chapter, at) => ({ ...chapter, title: `第${at + 2}章：夜渡` }))
+    const first = aChapter({
+      id: 'prologue',
+      title: '第1章：夜渡',
+      volumeId: renumbered[0]!.volumeId,
+      content: '<p>新</p>',
+    })
+    return { ...held, workspace: { ...held.workspace, chapters: [first, ...renumbered] } }
+  })
+  await there.channels.invoke('exportProjectArchive', { projectId: project.id })
+  const back = await here.importBook({ mode: 'overwrite-project', filePath: there.file })
+  expect(back.workspace.chapters).toMatchObject([
+    { title: '第1章：夜渡', content: '<p>新</p>' },
+    { id: 'c1', title: '第2章：夜渡', content: '<p>路上改的</p>' },
+    { id: 'c2', title: '第3章：夜渡' },
+    { id: 'c3', title: '第4章：夜渡' },
+  ])
+  expect(back.workspace.chapterVersions).toHaveLength(2)
+  expect(here.dialogs.message).not.toHaveBeenCalled()
+})
+
 test('an overwrite names what it removes and asks, and tells afterwards which chapters have gone', async () => {
   const { store, dialogs, exportBook, importFrom, importBook, edit, everything } = await openLibrary()
   await exportBook()
   await edit((held) => ({
     chapters: [...held.chapters, aChapter({ id: 'new', content: '<p>新</p>' }), aChapter({ id: 'blank' })],
-    characters: [...held.characters, aCharacter({ id: 'guest', name: '顾舟' })],
+    characters: [
+      { ...held.characters[0]!, characterImages: [PORTRAIT, PORTRAIT.replace('1', '2')] },
+      ...held.characters.slice(1),
+      aCharacter({ id: 'guest', name: '顾舟' }),
+    ],
+    characterRelationships: [
+      ...held.characterRelationships,
+      { ...held.characterRelationships[0]!, id: 'debt', fromCharacterId: 'rival', toCharacterId: 'guest' },
+    ],
+    plotThreads: [...held.plotThreads, { ...held.plotThreads[0]!, id: 'oath', title: '旧誓' }],
     sceneFamilies: [],
+  }))
+  await store.rewriteWorkspace((library) => ({
+    ...library,
+    knowledgeDocuments: [
+      ...(library.knowledgeDocuments ?? []),
+      aKnowledgeDocument({ id: 'rule', title: '没有人会飞' }),
+    ],
   }))
   const before = everything()
   dialogs.message.mockResolvedValueOnce(0)
-  expect(await importFrom(overwriting('relations', 'chapters'))).toEqual({ success: false, canceled: true })
+  expect(await importFrom(overwriting('relations', 'chapters', 'plotThreads', 'knowledgeDocuments'))).toEqual({
+    success: false,
+    canceled: true,
+  })
   expect(everything()).toEqual(before)
-  const detail = '章节：第1章：开篇\n角色：顾舟'
+  const detail =
+    '章节：第1章：开篇\n剧情线索：旧誓\n角色：顾舟\n关系：苏然与顾舟\n知识文档：没有人会飞\n图片：林晚 1 张'
   expect(dialogs.message).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail }))
 
   const afterOverwrite = vi.fn(async () => {})

@@ -15,6 +15,7 @@ import { isAssetRelativePath } from '@shared/images/references'
 import { isPlainFileName } from '@shared/transfer/file-names'
 import { normalizeWorkspace } from '@shared/workspace/normalize'
 import { ZipFile } from 'yazl'
+import { MAX_JSON_BYTES } from './archive-file'
 import { readArchiveRecords } from './stored-records'
 
 interface ArchivedFile {
@@ -26,6 +27,8 @@ interface ArchivedFile {
 
 /** Pictures and sound are compressed already; a harder try only costs time. */
 const FILE_COMPRESSION_LEVEL = 1
+
+const TOO_LARGE = '作品的文字和历史版本超过 500 MB，归档后将无法导入。请退出后复制整个数据文件夹来备份或搬家。'
 
 /** No link is followed. A file that is just being written has a temporary name, and would be gone before it is read. */
 async function* walk(dataDirectory: string, folder: string): AsyncGenerator<string> {
@@ -59,6 +62,9 @@ async function listFiles(dataDirectory: string, records: ArchiveRecords): Promis
 
 /** One file is open at a time, and `filePath` is replaced only by a complete archive. */
 async function writeZip(filePath: string, files: ArchivedFile[], entries: Map<string, unknown>, signal: AbortSignal) {
+  const texts = Array.from(entries, ([name, value]) => [name, Buffer.from(JSON.stringify(value))] as const)
+  // Better no archive than one that is found out on the new machine.
+  if (texts.reduce((sum, [, { length }]) => sum + length, 0) > MAX_JSON_BYTES) throw new Error(TOO_LARGE)
   const zip = new ZipFile()
   const output = zip.outputStream.pipe(new PassThrough({ signal }))
   let reading: ReadStream | undefined
@@ -73,7 +79,7 @@ async function writeZip(filePath: string, files: ArchivedFile[], entries: Map<st
       provide(null, reading)
     })
   }
-  for (const [name, value] of entries) zip.addBuffer(Buffer.from(JSON.stringify(value)), name)
+  for (const [name, text] of texts) zip.addBuffer(text, name)
   zip.end()
   try {
     await writeFileAtomic(filePath, output.iterator({ destroyOnReturn: false }))

@@ -110,7 +110,7 @@ export async function importProjectArchive(
     const held = mode === 'overwrite-project' ? await readTarget(workspace, request.targetProjectId) : undefined
     const projectId = held?.project.id ?? newProjectId ?? uniqueId('project')
     const content = remapArchiveContent(records, projectId, selected, held)
-    const removed = held ? describeRemoved(held.workspace, content.workspace, selected) : []
+    const removed = held ? describeRemoved(held, content, selected) : []
     if (held && removed.length > 0 && !(await acceptRemovals(held.project.title, removed))) return undefined
     const deliveries = planDeliveries(workspace, archive, content, selected)
     const place = { dataDirectory, newProjectId: held ? undefined : projectId }

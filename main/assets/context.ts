@@ -6,6 +6,7 @@ import type { WorkspaceStore } from '@main/workspace/store'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ImageLists } from './image-lists'
 import type { StoredImages } from './stored-images'
+import type { ImageTaskEvents } from './task-events'
 import type { TeamImages } from './team-images'
 
 /** What the picture channels share. */
@@ -15,6 +16,7 @@ export interface AssetContext extends Pick<AiService, 'withCancellableAiTask'> {
   assets: AssetFiles
   lists: ImageLists
   team: TeamImages
+  taskEvents: ImageTaskEvents
   orders: Pick<OpenOrders, 'awaiting'>
   /** With what pages have published but not saved; nothing when there is no such project. */
   readProject(projectId: string): Promise<ProjectWorkspace | undefined>

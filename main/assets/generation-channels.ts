@@ -1,7 +1,6 @@
 import { logError } from '@main/support/log-error'
 import { TASK_STOPPED } from '@main/support/stop-reasons'
 import { ASSET_KIND_LIST, ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
-import type { WorkspaceImageTaskEvent } from '@shared/assets/requests'
 import { deferred } from '@shared/async/waits'
 import type { AnswerOf } from '@shared/channels'
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
@@ -10,7 +9,6 @@ import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { asRecord, choice, errorMessage, isRecord, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import { characterCrowdPromptLayoutMismatch } from '@shared/visual-style/layout-checks'
 import type { AssetContext } from './context'
-import type { entityOf } from './image-lists'
 import { assertCharacterLayout, readImageOrder } from './image-order'
 import type { AssetTarget } from './image-sets'
 import type { EntityImageTask, ImageTaskOrder, ImageTasks } from './image-tasks'
@@ -68,13 +66,7 @@ function checkReferences({ kind, entityId, settings, imagePaths, referenceOnlySt
 }
 
 export function registerGenerationChannels(context: AssetContext, tasks: ImageTasks): void {
-  const { channels, assets, team, withCancellableAiTask } = context
-
-  function tell(target: AssetTarget, event: Omit<WorkspaceImageTaskEvent, keyof ReturnType<typeof entityOf>>): void {
-    const { kind, projectId, entityId } = target
-    const entity = { projectId, entityType: kind.entityType, entityId, [kind.idField]: entityId }
-    channels.broadcast('onCharacterImageTaskEvent', { ...entity, ...event })
-  }
+  const { channels, assets, team, taskEvents, withCancellableAiTask } = context
 
   /** Everything that can refuse a request before anything is sent. */
   async function prepare(kind: AssetKind, fields: UnknownRecord): Promise<ImageTaskOrder> {
@@ -90,17 +82,18 @@ export function registerGenerationChannels(context: AssetContext, tasks: ImageTa
   }
 
   async function follow(target: AssetTarget, { taskId, promise, deduped }: EntityImageTask, signal: AbortSignal) {
+    taskEvents.noteRunning(target, taskId)
     try {
       const result = await promise
       const { images, addedImages } = result
-      tell(target, { taskId, status: 'success', images, addedImages })
+      taskEvents.tell(target, { taskId, status: 'success', images, addedImages })
       // Stored with the change that the next run sends.
       const isForTeam = !deduped && team.isTeamProject(target.projectId)
       return { success: true as const, ...result, ...(isForTeam && { teamPublished: true }) }
     } catch (cause) {
       if (!signal.aborted) logError(`[image-generate] ${target.kind.kind} task failed: ${taskId}`, cause)
       const error = workspaceImageGenerationFailureMessage(target.kind.label, cause, signal)
-      tell(target, { taskId, status: 'error', error })
+      taskEvents.tell(target, { taskId, status: 'error', error })
       return { success: false as const, error }
     }
   }
@@ -115,6 +108,8 @@ export function registerGenerationChannels(context: AssetContext, tasks: ImageTa
     })
   }
 
+  channels.handle('listRunningImageTasks', async () => ({ success: true, result: taskEvents.listRunning() }))
+
   channels.handle('generateCharacterImageBackground', async (request) => {
     const { settings, characterId, ...fields } = asRecord(request)
     const order = await prepare(ASSET_KINDS.character, { ...readImageOrder(fields), settings, characterId })
@@ -123,7 +118,7 @@ export function registerGenerationChannels(context: AssetContext, tasks: ImageTa
     void withCancellableAiTask(undefined, (signal) => {
       const task = tasks.start(order, signal)
       const { taskId, deduped } = task
-      if (!deduped) tell(order, { taskId, status: 'started' })
+      if (!deduped) taskEvents.tell(order, { taskId, status: 'started' })
       answer.resolve({ success: true, taskId, deduped })
       return follow(order, task, signal)
     }).then((outcome) => outcome.success || answer.resolve(outcome))

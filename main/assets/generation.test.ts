@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { AUTHOR } from '@main/cloud/testing'
 import { createImageGenerator } from '@main/images/generate'
 import { createOpenOrders } from '@main/support/open-orders'
 import { ASSET_KINDS } from '@shared/assets/kinds'
@@ -25,10 +26,15 @@ const cloudHasFinished = ({ cloudImages }: Setup, count = 1) =>
 test('a repeated request joins the first, and a recovery leaves the task to them', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, channels, listOf } = setup
+  async function listRunning() {
+    const answer = await invoke('listRunningImageTasks', undefined)
+    return answer.success && answer.result
+  }
   const download = cloud.fault({ path: `${GATEWAY}/tasks/`, stall: 'headers' })
   const requests = Promise.all([1, 2].map(() => invoke('generatePropAssetImage', PROP_ORDER)))
   await cloud.waitForRequest(`${GATEWAY}/tasks/`)
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, skipped: 1 })
+  expect(await listRunning()).toMatchObject([{ status: 'started', entityId: 'prop' }])
   download.release()
 
   const images = [expect.stringMatching(/prop-task-image-[\w-]+\.png$/)]
@@ -37,8 +43,42 @@ test('a repeated request joins the first, and a recovery leaves the task to them
   expect(channels.events('onCharacterImageTaskEvent')).toMatchObject(
     [1, 2].map(() => ({ status: 'success', propId: 'prop' })),
   )
+  expect(await listRunning()).toEqual([])
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 0 })
+})
+
+test('an order whose answer was lost is charged once when it is made again; after its picture has come, it is a new one', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, listOf } = setup
+  const order = (requestId: string) => invoke('generatePropAssetImage', { ...PROP_ORDER, requestId })
+  const ends: [recovers: boolean, billed: number, pictures: number][] = [
+    [false, 1, 1],
+    [true, 3, 3],
+  ]
+  for (const [recovers, billed, pictures] of ends) {
+    cloud.fault({ path: `${GATEWAY}/generate`, close: 'before-answer' })
+    expect(await order('first')).toMatchObject({ error: expect.stringContaining('与云端的连接失败或中断') })
+    if (recovers) {
+      await cloudHasFinished(setup, 2)
+      expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 1 })
+    }
+    expect(await order('second')).toMatchObject({ success: true })
+    expect([cloud.images.billed, listOf(prop).length]).toEqual([billed, pictures])
+  }
+})
+
+test('a picture whose login has run out is still the one that its author asks for after the next', async () => {
+  const { invoke, cloud, client, listOf } = await startTestAssets()
+  const release = cloud.images.hold()
+  const request = invoke('generatePropAssetImage', PROP_ORDER)
+  await cloud.waitForRequest(STATUS)
+  await cloud.revokeSessions()
+  release()
+  expect(await request).toMatchObject({ success: false })
+  await client.loginDuskmere(AUTHOR)
+  expect(await invoke('generatePropAssetImage', PROP_ORDER)).toMatchObject({ success: true })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([1, 1])
 })
 
 test('a stop before the cloud has named its task still bars the picture', async () => {

@@ -17,6 +17,7 @@ import {
   PALETTE_COLUMN,
   readEntityRow,
   readImageList,
+  variantsWith,
   withoutDeletedImages,
   writeEntityColumns,
   writePalettePrompt,
@@ -81,7 +82,8 @@ export function createImageLists(options: ImageListOptions) {
         // While the files were written, a recovery or a page's save may have listed more.
         const meanwhile = readImageList(db, entity).filter((entry) => !before.has(entry))
         const list = [...new Set([...saved, ...meanwhile])]
-        if (!writeEntityColumns(db, entity, { [image.kind.column]: list })) {
+        const variants = image.variantId && variantsWith(readEntityRow(db, entity), image.variantId, addedImages)
+        if (!writeEntityColumns(db, entity, { [image.kind.column]: list, ...(variants || {}) })) {
           const heading = `[image-save] ${image.kind.kind} asset saved but SQL row was not found yet:`
           console.warn(heading, { ...entity, images: list.filter(isStoredImageReference) })
         }

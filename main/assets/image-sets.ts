@@ -32,6 +32,8 @@ export interface NewImage extends AssetTarget {
   cloudImageOutputs?: CloudImageOutput[]
   aspectRatio?: string
   splitFourView?: boolean
+  /** The variant of the character that it shows, and that lists it too. */
+  variantId?: string
 }
 
 export interface ImageSetOptions {

@@ -1,6 +1,7 @@
 // One picture for one entity: ordered, checked, saved, and entered in the ledger of cloud tasks.
 import { randomUUID } from 'node:crypto'
 import { validateCharacterImageDimensions } from '@main/asset-files/image-checks'
+import { isLoginLost, UnsettledImageOrder } from '@main/cloud/images/errors'
 import { validateSceneImageProviderTrace } from '@main/cloud/images/reference-checks'
 import type { CloudImages } from '@main/cloud/images/service'
 import type { GenerateImage } from '@main/images/generate'
@@ -125,6 +126,11 @@ function entityImageTaskKey(order: ImageTaskOrder): string {
   return [kind.kind, projectId, entityId, content, ...mode, order.requestId || randomUUID()].join(':')
 }
 
+/** Everything that the picture depends on. */
+function contentOf({ kind, settings, requestId: _, ...order }: ImageTaskOrder): string {
+  return sha256Hex(JSON.stringify([kind.kind, settings.imageProvider, settings.imageModel, order]))
+}
+
 export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOptions) {
   interface Running extends Omit<EntityImageTask, 'deduped'> {
     projectId: string
@@ -133,6 +139,8 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
     orderIds: string[]
   }
   const running = new Map<string, Running>()
+  /** By their content, the ids of orders that the cloud may still carry out although their requests have failed. */
+  const unsettled = new Map<string, string>()
 
   async function run(order: ImageTaskOrder, taskId: string, orderIds: string[], signal: AbortSignal) {
     const { kind, projectId, entityId, settings, size } = order
@@ -168,12 +176,21 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
     } catch (error) {
       // By its latest id: a stop may come before the cloud has named the task, or after it has delivered.
       if (isStoppedByAuthor(signal)) await mark(orderIds.at(-1) ?? '', { suppressed: true })
+      else if (error instanceof UnsettledImageOrder || isLoginLost(error)) unsettled.set(contentOf(order), taskId)
       throw error
     }
   }
 
+  /** Whoever asks again for what may still come gets that: under its id the cloud charges for it once. */
+  function takeTaskId(order: ImageTaskOrder): string {
+    const content = unsettled.size > 0 ? contentOf(order) : ''
+    const taskId = unsettled.get(content) ?? randomUUID()
+    unsettled.delete(content)
+    return taskId
+  }
+
   function begin(key: string, order: ImageTaskOrder): Running {
-    const taskId = randomUUID()
+    const taskId = takeTaskId(order)
     const controller = new AbortController()
     const orderIds: string[] = []
     const { kind, projectId, entityId, size, aspectRatio, prompt } = order
@@ -198,5 +215,10 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
     hasRunningTask: (projectId: string) => [...running.values()].some((task) => task.projectId === projectId),
     /** Whether a request is still waiting for the cloud task of this id. */
     isFollowed: (id: string) => [...running.values()].some(({ orderIds }) => orderIds.includes(id)),
+    /** Nothing more comes of the order with one of these ids: who asks again wants a further picture. */
+    settle(ids: readonly string[]): void {
+      for (const [content, taskId] of unsettled)
+        if (ids.some((id) => id === taskId || id.startsWith(`${taskId}:`))) unsettled.delete(content)
+    },
   }
 }

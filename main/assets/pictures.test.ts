@@ -30,6 +30,23 @@ test('a cover is recorded, and again under the same id once its picture is archi
   ])
 })
 
+test('a picture of a variant stands with it, whoever waits for it by then', async () => {
+  const variant = { id: 'winter', name: '冬装', kind: 'costume' }
+  const characters = [{ id: 'character', name: '林晚', appearanceVariants: [variant] }]
+  const { invoke, load, stored, channels } = await startTestAssets(aPayload({ characters }))
+  const dataUrl = pngDataUrl(await aPicture('red'))
+  const saved = await invoke('saveCharacterAssetImage', { projectId: 'p1', characterId: 'character', dataUrl })
+  const [imagePath = ''] = saved.success ? saved.images : []
+  await load('reloaded')
+  const target = { entityType: 'character', entityId: 'character', variantId: 'winter' } as const
+  await invoke('editGraphAssetImage', { ...AN_ORDER, ...target, imagePath, storeAs: 'picture' })
+
+  const [character] = (await stored()).workspaces.p1!.characters
+  expect(character?.characterImages).toEqual([imagePath, ...character!.appearanceVariants[0]!.images])
+  const [told] = channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
+  expect(told?.payload).toMatchObject({ appearanceVariants: [{ images: [/task/] }] })
+})
+
 test('a palette and a scene in a new state are kept by the host, and reach a page that did not ask for them', async () => {
   const visualStyleProfile = normalizeVisualStyleProfile({
     renderMode: 'live-action',

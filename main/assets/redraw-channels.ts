@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { withBillingProject } from '@main/cloud/headers'
 import type { ImageGatewayFetch } from '@main/cloud/images/gateway'
 import { DEFAULT_IMAGE_FORMAT } from '@main/cloud/images/types'
+import { isStoppedByAuthor } from '@main/support/stop-reasons'
 import { ASSET_KINDS, type AssetRecord, assetKindOf } from '@shared/assets/kinds'
 import type { RedrawnImage } from '@shared/assets/requests'
 import { REQUEST_CHANNELS } from '@shared/channels'
@@ -30,6 +31,7 @@ import { assertCharacterLayout, readImageOrder } from './image-order'
 import type { AssetTarget } from './image-sets'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
 import { storeNewState } from './new-state'
+import { announceEntity } from './rows'
 import { saveEntityImage } from './save-channels'
 import { assertAmong } from './stored-images'
 import { parseCloudImageResponseAsDataUrl } from './upscale-answer'
@@ -87,19 +89,21 @@ const retouch: Redraw = async (context, { projectId, prompt }, fields, send) => 
 }
 
 export function registerRedrawChannels(context: AssetContext, upscaleLine: ImageGatewayFetch): void {
+  const { taskEvents } = context
+
   async function nameOf({ kind, projectId, entityId }: AssetTarget): Promise<string> {
     const records: readonly AssetRecord[] = (await context.readProject(projectId))?.[kind.collection] ?? []
     const name = records.find(({ id }) => id === entityId)?.name
     return `${kind.label}${name ? `“${name}”` : ''}的图片`
   }
 
-  /** The page that asked may have gone, so all hear of it. */
-  async function store({ kind, projectId, entityId }: AssetTarget, dataUrl: string, splitFourView: boolean) {
+  async function store(
+    { kind, projectId, entityId }: AssetTarget,
+    picture: { dataUrl: string; splitFourView: boolean; variantId: unknown },
+  ) {
     const target = { projectId, [kind.idField]: entityId }
-    const { success: _, ...stored } = await saveEntityImage(context, kind, { ...target, dataUrl, splitFourView })
-    const { images, addedImages } = stored
-    const event = { ...target, projectId, entityType: kind.entityType, entityId, images, addedImages }
-    context.channels.broadcast('onCharacterImageTaskEvent', { ...event, taskId: randomUUID(), status: 'success' })
+    const { success: _, ...stored } = await saveEntityImage(context, kind, { ...target, ...picture })
+    if (picture.variantId) await announceEntity(context.workspace, { projectId, entityType: kind.entityType, entityId })
     return stored
   }
 
@@ -124,17 +128,27 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
           // As it was when the author ordered: it may be gone by then, and the picture is paid for.
           const source = newState && (await context.readProject(projectId))?.sceneLocations.find(isTarget)
           const redrawn = await withBillingProject(projectId, () => redraw(context, order, fields, send))
-          signal.throwIfAborted()
+          // A quit lets a picture that has arrived be stored; a stop does not.
+          if (isStoppedByAuthor(signal)) throw signal.reason
           if (source) {
             return { ...redrawn, ...(await storeNewState(context, projectId, source, newState, redrawn.dataUrl)) }
           }
-          return storeAs
-            ? { ...redrawn, stored: await store(target, redrawn.dataUrl, storeAs === 'four-views') }
-            : redrawn
+          if (!storeAs) return redrawn
+          const { variantId } = fields
+          const picture = { dataUrl: redrawn.dataUrl, splitFourView: storeAs === 'four-views', variantId }
+          return { ...redrawn, stored: await store(target, picture) }
         }
-        const result = await context.orders.awaiting({ projectId, name: await nameOf(target) }, work).catch((error) => {
-          throw new Error(getErrorMessage(error, REQUEST_CHANNELS[member].fallback))
+        const name = await nameOf(target)
+        const taskId = randomUUID()
+        taskEvents.noteRunning(target, taskId)
+        const result = await context.orders.awaiting({ projectId, name }, work).catch((cause) => {
+          const error = getErrorMessage(cause, REQUEST_CHANNELS[member].fallback)
+          taskEvents.tell(target, { taskId, status: 'error', error })
+          throw new Error(error)
         })
+        // The picture of a new state belongs to another scene, of which the pages hear by itself.
+        const { images, addedImages } = (!newState && result.stored) || {}
+        taskEvents.tell(target, { taskId, status: 'success', images, addedImages })
         return { success: true as const, result }
       })
     })

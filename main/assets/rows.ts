@@ -10,7 +10,7 @@ import { assetKindOf } from '@shared/assets/kinds'
 import { applyWorkspaceImageListOperation, type ImageListOperation } from '@shared/images/list-operations'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
-import { asList, isRecord, nowIso, parseJson, uniqueTrimmedList } from '@shared/values'
+import { asList, isRecord, nowIso, parseJson, recordList, uniqueTrimmedList } from '@shared/values'
 
 export const PALETTE_COLUMN = 'color_palette_images_json'
 
@@ -87,6 +87,18 @@ export function withoutDeletedImages(db: SqliteDatabase, projectId: string, imag
   const deletion = statement(db, 'SELECT 1 FROM removed_images WHERE project_id = ? AND path = ?')
   const listed = new Set(stored)
   return images.filter((image) => listed.has(image) || !deletion.get(projectId, image))
+}
+
+/** The variants of a character, one of which has got the images. */
+export function variantsWith(
+  row: Row | undefined,
+  variantId: string,
+  images: readonly string[],
+): Record<string, unknown> {
+  const variants = recordList(parseJson(row?.appearance_variants_json)).map((variant) =>
+    variant.id === variantId ? { ...variant, images: [...new Set([...asList(variant.images), ...images])] } : variant,
+  )
+  return { appearance_variants_json: variants }
 }
 
 /** The other lists of the row that hold one of the images, without them. */

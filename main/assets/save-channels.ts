@@ -22,7 +22,8 @@ export async function saveEntityImage({ lists, team }: AssetContext, kind: Asset
   const dataUrl = trimmedText(fields.dataUrl)
   if (!dataUrl || !target.projectId || !target.entityId) throw new Error(`缺少图片数据、项目 ID 或${kind.label} ID`)
   const splitFourView = kind.kind === 'scene' && fields.splitFourView === true
-  const image = { ...target, dataUrl, splitFourView, taskId: randomUUID() }
+  const variantId = kind.kind === 'character' ? trimmedText(fields.variantId) : ''
+  const image = { ...target, dataUrl, splitFourView, variantId, taskId: randomUUID() }
   const saved = await lists.saveImage(image, trimmedList(fields.existingImages))
   const isForTeam = saved.addedImages.length > 0 && team.isTeamProject(target.projectId)
   return { success: true as const, ...saved, ...(isForTeam && { teamPublished: false, warning: PUBLISHED_LATER }) }

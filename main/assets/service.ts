@@ -15,6 +15,7 @@ import { registerPictureChannel } from './picture-channel'
 import { registerRedrawChannels } from './redraw-channels'
 import { registerSaveChannels } from './save-channels'
 import { storedImagesOf } from './stored-images'
+import { createImageTaskEvents } from './task-events'
 import { registerTaskRecovery } from './task-recovery'
 import { registerTemplateChannels, type TemplateDesktop } from './template-channels'
 import { CHARACTER_TEMPLATES_FOLDER, createImageWorker } from './worker/client'
@@ -38,7 +39,8 @@ export function createAssetService(options: AssetServiceOptions) {
   const tasks = createImageTasks({ generateImage, lists, ledger: cloudImages })
   const readProject = async (projectId: string) => (await workspace.readProject(projectId))?.workspace
   const readStoredImages = async (projectId: string) => storedImagesOf(projectId, await readProject(projectId))
-  const context: AssetContext = { ...options, assets, lists, readProject, readStoredImages }
+  const taskEvents = createImageTaskEvents(channels)
+  const context: AssetContext = { ...options, assets, lists, taskEvents, readProject, readStoredImages }
 
   registerAssetChannels({
     channels,

@@ -24,7 +24,7 @@ type Outcome = 'recovered' | 'skipped' | 'left' | 'failed'
 
 interface Recovery extends AssetContext {
   cloud: CloudImages
-  tasks: Pick<ImageTasks, 'isFollowed'>
+  tasks: Pick<ImageTasks, 'isFollowed' | 'settle'>
   signal: AbortSignal
 }
 
@@ -40,10 +40,13 @@ async function fetchPictures({ cloud, signal }: Recovery, taskId: string, projec
   return { dataUrl: toDataUrl(mimeType, bytes.toString('base64')) }
 }
 
+/** The cloud's own, and ours. */
+const idsOf = ({ id, clientTaskId }: UnknownRecord) => trimmedList([id, clientTaskId])
+
 async function recoverTask(recovery: Recovery, projectId: string, task: UnknownRecord): Promise<Outcome> {
   const { cloud, tasks, lists } = recovery
   const taskId = trimmedText(task.id)
-  const ids = trimmedList([taskId, task.clientTaskId])
+  const ids = idsOf(task)
   // In this order: a request enters its claim before it ends.
   if (ids.some(tasks.isFollowed) || isTaskStatus(task.status, 'running')) return 'left'
   const { ordered, claimed } = await cloud.loadLedger()
@@ -73,7 +76,7 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
 }
 
 async function recoverProject(recovery: Recovery, projectId: string, counts: ImageRecoveryCounts): Promise<void> {
-  const { cloud, signal } = recovery
+  const { cloud, tasks, signal } = recovery
   let cursor = (await cloud.loadLedger()).scanCursors[projectId] ?? ''
   /** The stored cursor never passes a task that must be looked at again. */
   let isSettled = true
@@ -89,6 +92,7 @@ async function recoverProject(recovery: Recovery, projectId: string, counts: Ima
       counts.scanned++
       counts[outcome === 'left' ? 'skipped' : outcome]++
       if (outcome === 'left' || outcome === 'failed') isSettled = false
+      else tasks.settle(idsOf(task))
     }
     if (isSettled && page.nextCursor !== cursor) {
       await cloud.setRecoverableDesktopImageScanCursor(projectId, page.nextCursor)

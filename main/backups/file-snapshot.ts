@@ -3,7 +3,7 @@ import { type BigIntStats, constants } from 'node:fs'
 import { chmod, copyFile, link, lstat, mkdir, open, rm, statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { hashFile } from '@main/support/file-digests'
-import { asRecord } from '@shared/values'
+import { asRecord, errorCode } from '@shared/values'
 import type { BackupFileIndexEntry } from './manifest'
 
 export const PRIVATE_FILE_MODE = 0o600
@@ -26,6 +26,14 @@ const identityOf = ({ dev, ino, size, mtimeNs }: BigIntStats) => `${dev}:${ino}:
 export async function makePrivateDirectory(path: string): Promise<void> {
   await mkdir(path, { recursive: true, mode: PRIVATE_DIRECTORY_MODE })
   await chmod(path, PRIVATE_DIRECTORY_MODE)
+}
+
+/** For the folder of all backups. An author may have linked it to another disk, which is not always there. */
+export function makeBackupFolder(path: string): Promise<void> {
+  return makePrivateDirectory(path).catch((error) => {
+    if (errorCode(error) === 'ENOSPC') throw error
+    throw new Error(`备份目录无法使用：${path}。如果它在移动硬盘上，请接上硬盘后重新启动。`, { cause: error })
+  })
 }
 
 export class NoRoomError extends Error {

@@ -2,7 +2,7 @@ import { readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { syncDirectory } from '@main/support/atomic-file'
 import { openDatabase, SQLITE_COMPANIONS } from '@main/support/sqlite'
-import { makePrivateDirectory, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
+import { makeBackupFolder, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
 import { type BackupReason, backupName, PARTIAL_MARK, partialPathOf, SAFETY_DIR_NAME, SQLITE_FILE_NAME } from './layout'
 import type { BackupFileIndexEntry } from './manifest'
 import { findLastBackups } from './rescue'
@@ -51,7 +51,7 @@ export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBacku
   const suffix = `-${SQLITE_FILE_NAME}`
   const path = join(folder, backupName(reason, now) + suffix)
   const partial = partialPathOf(path)
-  await makePrivateDirectory(folder)
+  await makeBackupFolder(folder)
   try {
     const { size, sha256 } = await createSqliteSnapshot(sourcePath, partial)
     await rename(partial, path)

@@ -7,7 +7,14 @@ import { openDatabase } from '@main/support/sqlite'
 import { slashedPath } from '@shared/images/references'
 import { asRecord, errorMessage } from '@shared/values'
 import { type CopyRun, copyEntry } from './copy-entry'
-import { assertRoomFor, makePrivateDirectory, NoRoomError, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
+import {
+  assertRoomFor,
+  makeBackupFolder,
+  makePrivateDirectory,
+  NoRoomError,
+  PRIVATE_FILE_MODE,
+  sealCopy,
+} from './file-snapshot'
 import {
   BACKUP_ENTRY_NAMES,
   type BackupReason,
@@ -121,7 +128,7 @@ export async function createUserDataBackupAtPath(
 ): Promise<UserDataBackupResult> {
   const options = { ...DEFAULT_LIMITS, now: new Date(), ...given }
   const { userDataPath, backupRoot, reason, appVersion, spareBytes, now } = options
-  await makePrivateDirectory(backupRoot)
+  await makeBackupFolder(backupRoot)
   await cleanupPartialBackups(backupRoot)
   await cleanupOldBackups(backupRoot, options)
 

@@ -11,19 +11,24 @@ interface Library {
   /** It has titles, but no chapter bodies. */
   snapshot: WorkspacePayload | undefined
   getManagedAssets(projectId: string): CanvasAssetReference[]
+  /** What the open canvas calls the chapter. Its board outlives a deleted one. */
+  toldTitle?: string
 }
 
+const DELETED = '（已删除）'
+
 /** All that the canvas is told of the chapter which the page names. */
-export function buildCanvasOpenRequest(opening: unknown, { db, snapshot, getManagedAssets }: Library) {
+export function buildCanvasOpenRequest(opening: unknown, { db, snapshot, getManagedAssets, toldTitle }: Library) {
   const given = asRecord(opening)
   const [projectId, chapterId] = [trimmedText(given.projectId), trimmedText(given.chapterId)]
   if (!projectId || !chapterId) throw new Error('砚舟画布 需要项目和章节')
   const chapter = readStoredChapter(db, projectId, chapterId)
   const text = chapter?.humanizedContent || chapter?.content
+  const lastTitle = toldTitle && toldTitle.replace(DELETED, '') + DELETED
   return {
     scope: { projectId, chapterId },
     projectTitle: snapshot?.projects.find(({ id }) => id === projectId)?.title || projectId,
-    chapterTitle: chapter?.title || chapterId,
+    chapterTitle: (chapter ? chapter.title : lastTitle) || chapterId,
     scriptSnapshot: text ? { text, sha256: createHash('sha256').update(text).digest('hex') } : undefined,
     mode: given.mode || 'editable',
     permissions: given.mode === 'readonly' ? ['read'] : [...CANVAS_PERMISSIONS],

@@ -7,7 +7,9 @@ import { createCanvasRequests } from './requests'
 import type { VqCanvasWindowHost } from './window/host'
 
 it('tells the open canvas what becomes of its chapter and of the assets, and nothing else', async () => {
-  const { store } = await openSeededWorkspace(aPayload({ chapters: [aChapter({ content: '<p>初稿</p>' })] }))
+  const { store } = await openSeededWorkspace(
+    aPayload({ chapters: [aChapter({ title: '重逢', content: '<p>初稿</p>' })] }),
+  )
   const scope = { projectId: 'p1', chapterId: 'c1' }
   let managedAssets: CanvasAssetReference[] = []
   const told: CanvasBootstrapRequest[] = []
@@ -30,4 +32,10 @@ it('tells the open canvas what becomes of its chapter and of the assets, and not
     ['<p>二稿</p>', 0],
     ['<p>二稿</p>', 1],
   ])
+
+  const db = await store.ensureWorkspaceDb()
+  db.prepare('DELETE FROM chapters').run()
+  await requests.refresh()
+  await requests.refresh()
+  expect(told.slice(2).map(({ chapterTitle }) => chapterTitle)).toEqual(['重逢（已删除）'])
 })

@@ -34,10 +34,10 @@ export function createCanvasRequests(canvas: VqCanvasWindowHost, { workspace, as
     )
   }
 
-  async function describe(opening: unknown) {
+  async function describe(opening: unknown, toldTitle?: string) {
     const db = await workspace.ensureWorkspaceDb()
     const snapshot = workspace.getLatestWorkspaceSnapshot()
-    return buildCanvasOpenRequest(opening, { ...assets, db, snapshot })
+    return buildCanvasOpenRequest(opening, { ...assets, db, snapshot, toldTitle })
   }
   type Description = Awaited<ReturnType<typeof describe>>
   let told: Description | undefined
@@ -45,7 +45,8 @@ export function createCanvasRequests(canvas: VqCanvasWindowHost, { workspace, as
   async function tellChanges(): Promise<void> {
     const session = canvas.getSession()
     if (!session) return
-    const now = await describe({ ...session.scope, mode: session.mode })
+    const toldTitle = told?.scope.chapterId === session.scope.chapterId ? told.chapterTitle : undefined
+    const now = await describe({ ...session.scope, mode: session.mode }, toldTitle)
     // The list of assets is the same one until an asset changes.
     const isKnown =
       told?.managedAssets === now.managedAssets &&

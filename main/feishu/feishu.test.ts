@@ -212,6 +212,12 @@ test('what the author has changed in an imported record stays, and the rest of i
   expect((await importBase()).warnings).toEqual([])
   rows('五', '丙')
   expect((await importBase()).warnings).toEqual(['飞书里改过，但保留了你写的文字：林岚、客栈、大堂、铜镜'])
+  // As in a work that has come from another machine.
+  await store.writeRecords((db) => {
+    db.exec('DELETE FROM feishu_imported_cells')
+    return { patches: [] }
+  })
+  expect((await importBase()).warnings).toEqual(['飞书里改过，但保留了你写的文字：林岚、大堂、铜镜'])
 
   const rewriteLook = (deltaDescription: string) =>
     store.rewriteProject('p1', ({ workspace, ...stored }) => {

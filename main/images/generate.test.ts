@@ -136,6 +136,8 @@ test('references travel as an edit, and an upscale sends all its sources under o
   const upscaled = await images.duskmereImageUpscaleGatewayFetch({}, { imageDataUrls: [dataUrl, dataUrl], size: '1K' })
   expect(await upscaled.json()).toMatchObject({ providerTrace: { referenceCount: 2 } })
   expect(cloud.requests.at(-1)?.form.getAll('image')).toHaveLength(2)
+  // The ordinary connections give up after five minutes, which a large picture can take.
+  expect(cloud.requests.at(-1)?.headers['x-client-transport']).toBe('pooled-fetch')
 })
 
 test('every way to fail is told, and none as a success', async () => {

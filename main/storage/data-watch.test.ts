@@ -133,5 +133,5 @@ test('a backup that fails is told', async () => {
   put('backups')
   const { warnings, backUp } = startOn(root)
   await backUp()
-  expect(warnings.get('backup-failed')).toContain('自动备份没有完成')
+  expect(warnings.get('backup-failed')).toContain('自动备份没有完成：备份目录无法使用')
 })

@@ -10,6 +10,7 @@ import type {
 import type { CharacterState } from '@shared/story-state/types'
 import { followChapters, nameChapters } from './follow-chapters'
 import { getLatestCharacterStates } from './read'
+import { relationshipAfter, relationshipSteps } from './relationships'
 import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
 import { withdrawChapter } from './withdraw-chapter'
 
@@ -70,16 +71,13 @@ function applyCharacters(rows: Rows, chapter: number, updates: CharacterUpdate[]
 function applyRelationship(rows: Rows, chapter: number, update: RelationshipUpdate): void {
   const { relationship_id, participants, status_change, new_tension_points } = update
   const stored = rows.find(RELATIONSHIPS, { relationship_id })
-  const row = {
-    relationship_id,
-    tension_points_json: appended(stored?.tension_points_json, new_tension_points),
-    last_interaction_chapter: chapter,
-  }
+  const step = { chapter, status: status_change?.to ?? '', tensions: new_tension_points }
+  const row = { relationship_id, ...relationshipAfter([...(stored ? relationshipSteps(stored) : []), step]) }
   if (stored) {
-    rows.update(RELATIONSHIPS, { ...row, current_status: status_change?.to ?? stored.current_status })
+    rows.update(RELATIONSHIPS, row)
   } else if (participants) {
     const [participant_a, participant_b] = participants
-    rows.insert(RELATIONSHIPS, { ...row, participant_a, participant_b, current_status: status_change?.to || '初识' })
+    rows.insert(RELATIONSHIPS, { ...row, participant_a, participant_b })
   }
 }
 

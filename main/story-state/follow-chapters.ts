@@ -2,6 +2,7 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { asRecord, finiteNumber, isSameValue } from '@shared/values'
+import { relationshipAfter, relationshipSteps } from './relationships'
 import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
 import { withdrawChapter } from './withdraw-chapter'
 
@@ -52,10 +53,13 @@ function renumberThreads(rows: Rows, placeOf: <Chapter>(chapter: Chapter) => Cha
     if (!isSameValue({ ...thread, ...numbers }, thread))
       rows.update(THREADS, { foreshadowing_id: thread.foreshadowing_id, ...numbers })
   }
-  for (const { relationship_id, last_interaction_chapter } of rows.all(RELATIONSHIPS)) {
+  for (const relationship of rows.all(RELATIONSHIPS)) {
+    const steps = relationshipSteps(relationship)
+    const moved = steps.map((step) => ({ ...step, chapter: Number(placeOf(step.chapter)) }))
+    const { relationship_id, last_interaction_chapter } = relationship
     const place = placeOf(last_interaction_chapter)
-    if (place !== last_interaction_chapter)
-      rows.update(RELATIONSHIPS, { relationship_id, last_interaction_chapter: place })
+    if (place !== last_interaction_chapter || !isSameValue(moved, steps))
+      rows.update(RELATIONSHIPS, { relationship_id, ...relationshipAfter(moved), last_interaction_chapter: place })
   }
 }
 

@@ -48,6 +48,7 @@ interface Dependencies {
   model: ExtractingModel
   channels: Pick<HostChannels, 'broadcast'>
   indexChapterSegments(draft: FinishedDraft): Promise<void>
+  forgetChapterSegments(projectId: string, chapterId: string): Promise<void>
 }
 
 function startReport({ model, channels }: Dependencies, draft: FinishedDraft, task: string) {
@@ -80,13 +81,14 @@ function startReport({ model, channels }: Dependencies, draft: FinishedDraft, ta
 }
 
 export function createPostGenerationPipelines(dependencies: Dependencies) {
-  const { openDatabase, model, indexChapterSegments } = dependencies
+  const { openDatabase, model, indexChapterSegments, forgetChapterSegments } = dependencies
   /** By chapter, the draft that the model is reading, until another text takes its place. */
   const inReading = new Map<string, FinishedDraft>()
 
   async function withdrawChapterState(projectId: string, chapterId: string): Promise<void> {
     inReading.delete(chapterKey(projectId, chapterId))
     await saveLateResult(openDatabase, projectId, (db) => withdrawReplacedText(db, projectId, chapterId))
+    await forgetChapterSegments(projectId, chapterId)
   }
 
   async function runPostGenerationPipeline(draft: FinishedDraft): Promise<void> {
@@ -115,7 +117,7 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
           saveLateResult(openDatabase, projectId, (db) => applyStateDelta(db, projectId, placeNow(db), delta)),
         )
       }
-      if (chapterId) await report.attempt(INDEX, () => indexChapterSegments(draft))
+      if (chapterId && inReading.get(key) === draft) await report.attempt(INDEX, () => indexChapterSegments(draft))
     })
     if (inReading.get(key) === draft) inReading.delete(key)
     report.send()

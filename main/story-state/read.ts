@@ -13,6 +13,7 @@ import type {
 } from '@shared/story-state/types'
 import { finiteNumber, parseJson, scalarTextList } from '@shared/values'
 import { followChapters } from './follow-chapters'
+import { relationshipAfter, relationshipSteps } from './relationships'
 import { storedList } from './rows'
 
 const MAX_ACTIVE_THREADS = 30
@@ -119,7 +120,12 @@ export function buildStoryStateContext(
     characterStates: states.filter(({ characterId }) => isInvolved(characterId)),
     activeForeshadowing: select('story_foreshadowing', openThreads, ...isPlanted, MAX_ACTIVE_THREADS).map(toThread),
     relationships: select('story_relationships', 'ORDER BY rowid')
-      .map(toRelationship)
+      .flatMap((row) => {
+        const steps = relationshipSteps(row)
+        const told = steps.filter(({ chapter }) => chapter < beforeChapter)
+        if (told.length === steps.length) return toRelationship(row)
+        return told.length > 0 ? toRelationship({ ...row, ...relationshipAfter(told) }) : []
+      })
       .filter(({ participantA, participantB }) => isInvolved(participantA) || isInvolved(participantB)),
     recentTimeline: select('story_timeline', lastChapters, beforeChapter, RECENT_TIMELINE_LENGTH)
       .map(toTimelineEntry)

@@ -1,6 +1,7 @@
 import { openDatabase } from '@main/support/sqlite'
 import { ensureStoryStateSchema } from '@main/workspace/schema/19-story-state'
 import { ensureStoryStateChapters } from '@main/workspace/schema/40-story-state-chapters'
+import { ensureRelationshipSteps } from '@main/workspace/schema/43-relationship-steps'
 import { readStateDelta, STATE_DELTA_SKELETON } from '@shared/story-state/delta'
 import { runLightCheck } from '@shared/story-state/light-check'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
@@ -14,6 +15,7 @@ function openState() {
   onTestFinished(() => void db.close())
   ensureStoryStateSchema(db)
   ensureStoryStateChapters(db)
+  ensureRelationshipSteps(db)
   db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER)')
   return {
     db,
@@ -129,6 +131,38 @@ describe('the story state', () => {
         { foreshadowingId: '刻字', status: 'advanced' },
       ],
     })
+  })
+
+  it('takes back what a discarded draft has told of a relationship, and tells no chapter what comes later', () => {
+    const { db, apply, read } = openState()
+    const tie = (to: string, tension: string) => ({
+      relationships_delta: [
+        {
+          relationship_id: '沈-林',
+          participants: ['沈砚', '林晚'],
+          status_change: { to },
+          new_tension_points: [tension],
+        },
+      ],
+    })
+    apply(1, tie('设防', '欠债'))
+    apply(2, tie('决裂', '背叛'))
+    apply(3, tie('夫妻', '隐瞒'))
+    const at = (chapter?: number) =>
+      buildStoryStateContext(db, 'p1', [], chapter).relationships.map(({ currentStatus, tensionPoints }) => [
+        currentStatus,
+        ...tensionPoints,
+      ])
+    expect([at(1), at(3)]).toEqual([[], [['决裂', '欠债', '背叛']]])
+    apply(2, tie('同盟', '旧伤'))
+    expect([at(3), at()]).toEqual([[['同盟', '欠债', '旧伤']], [['夫妻', '欠债', '旧伤', '隐瞒']]])
+    apply(3, {})
+    expect(at()).toEqual([['同盟', '欠债', '旧伤']])
+
+    // Where another machine has brought it counts, without any way there.
+    db.exec("UPDATE story_relationships SET current_status = '陌路', tension_points_json = '[\"遗忘\"]'")
+    apply(3, {})
+    expect(read().relationships).toMatchObject([{ currentStatus: '陌路', tensionPoints: ['遗忘'] }])
   })
 
   it('follows the chapters when one is deleted, added or moved', () => {

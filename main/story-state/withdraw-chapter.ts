@@ -1,10 +1,18 @@
 import { asRecord, isOneOf } from '@shared/values'
-import { CHARACTERS, type Rows, storedList, THREADS, TIMELINE } from './rows'
+import { relationshipAfter, relationshipSteps } from './relationships'
+import { CHARACTERS, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
 
 /** What a chapter has told is no longer in the book: it was deleted, or another text has taken its place. */
 export function withdrawChapter(rows: Rows, chapter: number): void {
   for (const table of [CHARACTERS, TIMELINE]) {
     for (const row of rows.all(table)) if (row.chapter_index === chapter) rows.remove(table, row)
+  }
+  for (const relationship of rows.all(RELATIONSHIPS)) {
+    const steps = relationshipSteps(relationship)
+    const kept = steps.filter((step) => step.chapter !== chapter)
+    const { relationship_id } = relationship
+    if (kept.length === 0) rows.remove(RELATIONSHIPS, relationship)
+    else if (kept.length < steps.length) rows.update(RELATIONSHIPS, { relationship_id, ...relationshipAfter(kept) })
   }
   for (const thread of rows.all(THREADS)) {
     const { foreshadowing_id, status, planted_chapter, resolved_chapter, clues_json } = thread

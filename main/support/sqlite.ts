@@ -23,11 +23,17 @@ export function openDatabase(file: string, options: OpenOptions = {}): SqliteDat
   return db
 }
 
+/** For reading a file that nobody may change. */
+export function openWriteProtected(file: string): SqliteDatabase {
+  const db = openDatabase(file, { fileMustExist: true })
+  db.pragma('query_only = ON')
+  return db
+}
+
 /** For reading on a full disk: it keeps the log's index in memory, and for that locks all others out until closed. */
 export function openWithoutDiskSpace(file: string): SqliteDatabase {
-  const db = openDatabase(file, { fileMustExist: true })
+  const db = openWriteProtected(file)
   db.pragma('locking_mode = EXCLUSIVE')
-  db.pragma('query_only = ON')
   return db
 }
 

@@ -2,6 +2,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { buildProjectCharacterVoiceRelativePath } from '@main/asset-files/paths'
+import { announceEntity } from '@main/assets/rows'
 import { assetMimeFromExtension } from '@main/support/media-types'
 import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
@@ -26,7 +27,7 @@ export interface NewVoice extends Partial<CharacterVoiceReference> {
   ext: string
 }
 
-export type VoiceWorkspace = Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb' | 'readProject'>
+export type VoiceWorkspace = Pick<WorkspaceStore, 'assets' | 'ensureWorkspaceDb' | 'readProject' | 'writeRecords'>
 
 const ROW = 'project_id = ? AND id = ?'
 
@@ -92,10 +93,13 @@ export function createVoiceLibrary(workspace: VoiceWorkspace) {
   ): Promise<T> {
     return queue.run(`${owner.projectId}\0${owner.characterId}`, async () => {
       const { db, voices } = await characterVoiceContext(owner)
-      return step(voices, async (next) => {
+      const outcome = await step(voices, async (next) => {
         await runWithSqliteBusyRetry(() => persistCharacterVoiceColumns(db, owner, next))
         return next
       })
+      const { projectId, characterId: entityId } = owner
+      await announceEntity(workspace, { projectId, entityType: 'character', entityId })
+      return outcome
     })
   }
 

@@ -22,7 +22,7 @@ const audio = (head: string) => Buffer.from(head.padEnd(32, '\0'), 'latin1')
 
 async function start(options?: Parameters<typeof startSignedIn>[0]) {
   const { cloud, client } = await startSignedIn(options)
-  const { store, channels, dataDirectory } = await openSeededWorkspace(
+  const { store, channels, load, dataDirectory } = await openSeededWorkspace(
     aPayload({ characters: [{ id: 'c1', name: '林晚' }] }),
   )
   const dialogs = createMemoryDialogs()
@@ -31,6 +31,8 @@ async function start(options?: Parameters<typeof startSignedIn>[0]) {
   return {
     cloud,
     store,
+    load,
+    channels,
     invoke: channels.invoke,
     files: () => readdirSync(join(dataDirectory, 'assets/projects/p1/characters/c1/voices')),
     async upload(name: string, bytes: Buffer) {
@@ -80,6 +82,14 @@ test('a voice that was paid for waits for a locked database', async () => {
   })
   expect(await invoke('generateCharacterVoice', LINE)).toMatchObject({ success: true })
   expect(files()).toHaveLength(1)
+})
+
+test('a voice reaches a page that was opened while it was made', async () => {
+  const { channels, load, invoke } = await start()
+  await load('reloaded')
+  const made = await invoke('generateCharacterVoice', LINE)
+  const [patch] = channels.events('onWorkspacePatch')
+  expect(patch?.changes).toMatchObject([{ payload: { voiceReference: made.success && made.voiceReference } }])
 })
 
 test('no voice is lost or stored twice, and a file goes with its voice', async () => {

@@ -52,7 +52,8 @@ export function createPageFlush(
   }
 
   async function flush(window: AppWindow): Promise<boolean> {
-    const problem = (await requestFlush(window)) + (await writeWhatHostHolds())
+    // Both mostly fail for the same reason.
+    const problem = [...new Set([await requestFlush(window), await writeWhatHostHolds()])].join('')
     if (!problem) return true
     const button = await dialogs.message({
       type: 'warning',

@@ -48,6 +48,19 @@ const renamed = (payload: WorkspacePayload, projectId: string, name: string): Wo
   return { ...payload, workspaces: { ...payload.workspaces, [projectId]: { ...book, characters } } }
 }
 
+test('a book opens on a full disk though another one has changes that wait for room', async () => {
+  const { store, channels, page, bring } = await openShelf()
+  const db = await store.ensureWorkspaceDb()
+  const changed = renamed(page, 'p1', '林夜'.repeat(10_000))
+  db.pragma('max_page_count = 1')
+  await channels.invoke('publishWorkspaceSync', changed)
+  expect(Object.keys((await bring('p2')).workspaces)).toEqual(['p1', 'p2'])
+
+  db.pragma('max_page_count = 100000')
+  await store.flushWorkspace()
+  expect((await store.readProject('p1'))?.workspace.characters).toEqual(changed.workspaces.p1?.characters)
+})
+
 test('a page that holds one book lists all, and its saves leave the others as they are', async () => {
   const { page, save, stored, before } = await openShelf()
   expect(Object.keys(page.workspaces)).toEqual(['p1'])

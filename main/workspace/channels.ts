@@ -73,9 +73,11 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       const page = core.pageOf(windowId)
       try {
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
-          if (canWrite(db)) core.writePublications(db)
           const { partial, projectId: named, opens, books } = asRecord(request)
           const projectId = partial === true ? trimmedText(named) : ''
+          // Where nothing can be written, a load fails while changes wait: the page would go on without them, and its next
+          // save would drop them. A book that no page has changed opens all the same, and so does what is left of a damaged file.
+          if (!db.readonly && (!projectId || core.isPublished(projectId))) core.writePublications(db)
           const part = projectId
             ? projectReadOptions(projectId, { bodies: !coldChapterBodies })
             : {

@@ -246,6 +246,12 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     for (const windowId of pages.keys()) if (options.isWindowOpen?.(windowId) === false) pages.delete(windowId)
   }
 
+  /** Whether a page may have changes of this book that are not saved, or of any. */
+  function isPublished(projectId?: string): boolean {
+    const states = [...pages.values()].flatMap(statesOf)
+    return states.some(({ publication }) => publication && (!projectId || publication.payload.workspaces[projectId]))
+  }
+
   function pageOf(windowId: string): PageState {
     const page = pages.get(windowId) ?? {}
     pages.set(windowId, page)
@@ -294,6 +300,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     announceSaved,
     savePage,
     writePublications,
+    isPublished,
     announcePatch,
     announceToOthers,
     getPatchSerial: () => patchSerial,

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import {
   openDatabase,
   openWithoutDiskSpace,
+  openWriteProtected,
   runWithSqliteBusyRetry,
   type SqliteDatabase,
   type SqliteErrorKind,
@@ -41,7 +42,7 @@ export interface WorkspaceDatabase {
   current(): SqliteDatabase | undefined
   /** Runs `work`, again while the database is busy. When it meets damage, the file is let go until it is sound. */
   use<T>(work: (db: SqliteDatabase) => T | Promise<T>): Promise<T>
-  /** Like `use`, but a damaged file, or one on a full disk, is still read as far as that goes, through a connection that cannot write. */
+  /** Like `use`, but a file that is damaged, write-protected or on a full disk is still read as far as that goes, through a connection that cannot write. */
   read<T>(work: (db: SqliteDatabase) => T): Promise<T>
   /** Reads every page. Damage is then treated as if `use` had met it. */
   isSound(): Promise<boolean>
@@ -134,17 +135,24 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
     return runWithSqliteBusyRetry(() => work(db)).catch(fail)
   }
 
+  function openForReading(kind: SqliteErrorKind): SqliteDatabase {
+    const file = getWorkspaceDbPath(dataDirectory)
+    return kind === 'full' ? openWithoutDiskSpace(file) : openWriteProtected(file)
+  }
+
   function readWithoutWriting<T>(work: (db: SqliteDatabase) => T, failure: unknown): T {
     const isDamaged = failure instanceof WorkspaceDamagedError
-    if (!isDamaged && (connection || sqliteErrorKind(failure) !== 'full')) throw failure
-    const file = getWorkspaceDbPath(dataDirectory)
+    const kind = sqliteErrorKind(failure)
+    if (!isDamaged && (connection || (kind !== 'full' && kind !== 'read-only'))) throw failure
     let db: SqliteDatabase | undefined
     try {
-      db = isDamaged ? openDatabase(file, { readonly: true }) : openWithoutDiskSpace(file)
+      db = isDamaged ? openDatabase(getWorkspaceDbPath(dataDirectory), { readonly: true }) : openForReading(kind)
       // A file that still waits for its tables or its upgrade needs room first.
       if (!isDamaged && !isCurrent(db)) throw failure
       return work(db)
     } catch (error) {
+      // The work had to write after all.
+      if (sqliteErrorKind(error) === 'read-only') throw failure
       throw sqliteErrorKind(error) === 'damaged' ? new WorkspaceDamagedError(error) : error
     } finally {
       db?.close()

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { copyFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
@@ -399,6 +400,37 @@ describe('opening', () => {
     expect(await channels.invoke('saveAppSettings', defaults)).toMatchObject({ error: '本机工作区尚未加载' })
     expect(await channels.invoke('loadWorkspace', undefined)).toEqual(before)
   })
+
+  it.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
+    'reads a write-protected file, and keeps what is typed until it can be written',
+    async () => {
+      silenceErrors()
+      const first = await openSeededWorkspace(book())
+      const before = await first.stored()
+      await first.store.close()
+      const file = getWorkspaceDbPath(first.dataDirectory)
+      // Permissions do not hold root back.
+      execFileSync('mount', ['--bind', file, file])
+      const unmount = () => void execFileSync('umount', ['--lazy', file])
+      onTestFinished(() => (isMounted ? unmount() : undefined))
+      let isMounted = true
+      execFileSync('mount', ['-o', 'remount,ro,bind', file])
+
+      const { channels, stored, load } = openTestWorkspace({ dataDirectory: first.dataDirectory })
+      expect(await stored()).toEqual(before)
+      const page = await load()
+      editChapter(page, 'c1', { content: '<p>新写的</p>' })
+      const refused = { success: false, error: expect.stringContaining('无法写入') }
+      expect(await channels.invoke('saveWorkspace', page)).toMatchObject(refused)
+      await channels.invoke('publishWorkspaceSync', page)
+      expect(await channels.invoke('loadWorkspace', undefined)).toMatchObject(refused)
+
+      unmount()
+      isMounted = false
+      await load()
+      expect(bodiesOf(await stored())).toEqual(['<p>新写的</p>', '<p>二</p>'])
+    },
+  )
 
   it('upgrades no file whose backup failed', async () => {
     silenceErrors()

@@ -12,7 +12,7 @@ import { registerWorkspaceChannels } from './channels'
 import { createWorkspaceCore, type WorkspaceStoreOptions } from './core'
 import { createWorkspaceImageMutationLock, type WorkspaceImageMutationLock } from './image-lock'
 import { createLatestSnapshot } from './latest-snapshot'
-import { type PageState, statesOf } from './page-state'
+import type { PageState } from './page-state'
 import { chapterMutations, replaceBodyKeepingVersion } from './replace-body'
 import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
@@ -169,8 +169,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     )
 
   async function writeHeldChanges(): Promise<void> {
-    const holdsAny = [...pages.values()].flatMap(statesOf).some(({ publication }) => publication)
-    if (holdsAny) await core.inTurn(core.writePublications)
+    if (core.isPublished()) await core.inTurn(core.writePublications)
   }
 
   async function flushWorkspaceOnQuit(): Promise<void> {

@@ -1,6 +1,7 @@
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { ALL_ARCHIVE_MODULES, type ProjectArchiveModule } from '@shared/archives/modules'
+import { suggestOverwriteTarget } from '@shared/archives/overwrite-target'
 import type { ArchiveImportMode, ProjectArchivePreview } from '@shared/archives/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -37,8 +38,8 @@ export function useArchiveImport() {
       const answer = await platformApi.inspectProjectArchive({})
       if (answer.canceled) return
       if (!answer.success) throw new Error(answer.error)
-      const targetProjectId = (store.currentProject ?? store.projects[0])?.id ?? ''
-      choices.value = { mode: 'new-project', targetProjectId, modules: [...ALL_ARCHIVE_MODULES] }
+      const target = suggestOverwriteTarget(answer.preview, store.projects, store.selectedProjectId)
+      choices.value = { mode: 'new-project', targetProjectId: target?.id ?? '', modules: [...ALL_ARCHIVE_MODULES] }
       preview.value = answer.preview
     } catch (error) {
       message.error(errorMessage(error, '无法读取项目归档包'))

@@ -8,6 +8,7 @@ import {
   LEGACY_IMPORT_META,
   type MaterialModule,
 } from '@shared/archives/json-envelope'
+import { withoutMissingFiles } from '@shared/archives/missing-files'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { toFileStem } from '@shared/transfer/file-names'
@@ -75,12 +76,13 @@ export function useJsonTransfer() {
       if (!answer.success) throw new Error(answer.error)
       const meta = answer.meta ?? LEGACY_IMPORT_META
       if (!isJsonModule(meta.moduleType)) throw new Error(IMPORT_FAILED)
+      const payload = withoutMissingFiles(answer.payload, new Set(store.projects.map(({ id }) => id)))
       if (meta.moduleType === 'project') {
-        store.importProjectData(answer.payload)
+        store.importProjectData(payload)
         message.success(meta.isLegacy ? '旧版项目数据已按兼容模式导入' : '项目数据已导入')
       } else {
         mode.value = 'copy'
-        pending.value = { module: meta.moduleType, payload: answer.payload, meta, projectId }
+        pending.value = { module: meta.moduleType, payload, meta, projectId }
       }
     } catch (error) {
       message.error(errorMessage(error, IMPORT_FAILED))

@@ -67,7 +67,7 @@ export function useProjectDeletion() {
     const [awaited, warning] = await Promise.all([warnOfAwaited(project), warnOfUnshared(project)])
     const isDeleted = await confirm({
       title: '删除团队云作品',
-      content: `${awaited}“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站。${warning}`,
+      content: `${awaited}“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站，那样队友也看不到它了，直到有人从回收站恢复。${warning}`,
       positiveText: '移到团队回收站',
       negativeText: '仅从本机移除',
       danger: true,

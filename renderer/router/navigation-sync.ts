@@ -6,13 +6,16 @@ import { applyRouteToStore, canonicalPathForStore, type NavigableStore, type Pro
 export interface NavigationSyncOptions {
   router: Router
   isProjectAuthorized?: ProjectPredicate
+  /** Asked before a step through the history takes the author elsewhere. */
+  mayLeave?: () => boolean | Promise<boolean>
 }
 
 /**
  * Keeps the address and the store's place in step, whichever moves first. A move of the store adds a history entry;
  * a correction of the address replaces the current one.
  */
-export function useAppNavigationSync(store: NavigableStore, { router, isProjectAuthorized }: NavigationSyncOptions) {
+export function useAppNavigationSync(store: NavigableStore, options: NavigationSyncOptions) {
+  const { router, isProjectAuthorized, mayLeave = () => true } = options
   let initialized = false
   let draining = false
   let stopped = false
@@ -80,6 +83,12 @@ export function useAppNavigationSync(store: NavigableStore, { router, isProjectA
     if (storeMoved && isLive()) await pushStoreRoute()
   }
 
+  // Where the store has moved first, or an address is corrected, nobody is on the page any more.
+  const removeGuard = router.beforeEach(({ name }) => {
+    const isAhead = draining || !isLive() || name === router.resolve(canonical()).name
+    return isAhead || mayLeave()
+  })
+
   const removeHook = router.afterEach((_to, _from, failure) => {
     if (!failure && initialized) void drainRoutes()
   })
@@ -104,6 +113,7 @@ export function useAppNavigationSync(store: NavigableStore, { router, isProjectA
   function stop() {
     stopped = true
     stopWatching()
+    removeGuard()
     removeHook()
   }
   if (getCurrentScope()) onScopeDispose(stop)

@@ -31,24 +31,45 @@ test('edits reach the store only on saving, and then requests use the active pro
   const { store } = await startStore()
   const before = structuredClone(store.appSettings)
   const draft = draftOf(store.appSettings)
+  let base = draftOf(store.appSettings)
+  function save() {
+    writeDraftToStore({ base, own: draft }, store)
+    base = draftOf(store.appSettings)
+  }
   Object.assign(activeProfileOf(draft)!, { temperature: 1.2 })
   applyLineToProfile(activeProfileOf(draft)!, 'fast', CATALOG)
   expect(store.appSettings).toEqual(before)
 
-  writeDraftToStore(draft, store)
+  save()
   expect(store.appSettings).toMatchObject({ model: 'fast', modelSelectionMode: 'manual', temperature: 1.2 })
 
   addProfile(draft)
   applyLineToProfile(activeProfileOf(draft)!, FOLLOW_CLOUD_DEFAULT, CATALOG)
-  writeDraftToStore(draft, store)
+  save()
   expect(store.appSettings.aiProfiles.map(({ name }) => name)).toEqual(['云端线路', '云端线路 2'])
   expect(store.appSettings).toMatchObject({ model: 'long', modelSelectionMode: 'cloud-default' })
   expect(store.appSettings.temperature).toBeUndefined()
 
   removeActiveProfile(draft)
   removeActiveProfile(draft)
-  writeDraftToStore(draft, store)
+  save()
   expect(store.appSettings).toMatchObject({ model: 'fast', aiProfiles: [{ name: '云端线路' }] })
+})
+
+test('the line that a new team has brought meanwhile stays, unless the author has chosen another', async () => {
+  const { store } = await startStore()
+  const base = draftOf(store.appSettings)
+  const own = draftOf(store.appSettings)
+  Object.assign(activeProfileOf(own)!, { name: '主力', temperature: 1.2 })
+  store.updateActiveAiProfileModel('team-line', 'cloud-default')
+  store.updateAppSetting('imageModel', 'team-ink')
+  writeDraftToStore({ base, own }, store)
+  expect(store.appSettings).toMatchObject({ model: 'team-line', temperature: 1.2, imageModel: 'team-ink' })
+  expect(store.appSettings.aiProfiles).toMatchObject([{ name: '主力', model: 'team-line' }])
+
+  applyLineToProfile(activeProfileOf(own)!, 'fast', CATALOG)
+  writeDraftToStore({ base, own }, store)
+  expect(store.appSettings).toMatchObject({ model: 'fast', modelSelectionMode: 'manual' })
 })
 
 test('a chosen image line stays until a list that was read lacks it', () => {

@@ -1,5 +1,7 @@
 // The settings as the dialog edits them. The store hears of them only when the author saves.
 import type { AppStore } from '@renderer/store'
+import { applyChange } from '@shared/changes/apply-change'
+import type { Change } from '@shared/changes/types'
 import { isUnsupportedLocalRoute, supportedLines } from '@shared/cloud/supported-lines'
 import type { CloudModelCatalog } from '@shared/cloud/types'
 import { CLOUD_IMAGE_MODEL, CLOUD_IMAGE_PROVIDER, CLOUD_PROFILE_NAME } from '@shared/settings/cloud-lines'
@@ -65,7 +67,9 @@ export function reconcileImageModel(draft: PageSettings, catalog: CloudModelCata
   if (!isOffered) draft.imageModel = preferredImageModel(catalog)
 }
 
-export function writeDraftToStore(draft: PageSettings, store: AppStore): void {
+/** What the author has left alone stays as the store has it now: a change of the team brings other lines. */
+export function writeDraftToStore(change: Change<PageSettings>, store: AppStore): void {
+  const { value: draft } = applyChange(draftOf(store.appSettings), change, { late: 'stands' })
   store.updateAppSetting('aiProfiles', draft.aiProfiles.map(normalizeAiProfile))
   // This also copies the profile's line, mode and sampling to the top level, where AI requests read them.
   store.switchAiProfile(draft.activeAiProfileId)

@@ -21,8 +21,25 @@ const PAGES: Record<Exclude<AppView, 'skills'>, Component> = {
   wizard: defineAsyncComponent(() => import('../wizard/ProjectWizard.vue')),
 }
 
-/** The component names of the pages that keep their editors and scroll positions while another page is shown. */
-export const KEPT_ALIVE_PAGES = ['WorkbenchPage', 'ChapterStudioPage']
+/** The names of the pages that keep their editors and scroll positions while another page is shown. */
+const LASTING_PAGES: Partial<Record<AppView, string>> = {
+  'chapter-studio': 'ChapterStudioPage',
+  skills: 'WorkbenchPage',
+  workbench: 'WorkbenchPage',
+}
+
+/** Those that start anew at each visit, but not when the gate comes during one: what was typed is there after it. */
+const FORM_PAGES: Partial<Record<AppView, string>> = {
+  'cover-workbench': 'CoverWorkbenchPage',
+  'fusion-setup': 'FusionSetupPage',
+  wizard: 'ProjectWizard',
+}
+
+export const livesOn = (view: AppView): boolean => view in LASTING_PAGES
+
+/** The names of the pages that live on behind what is shown at `view`. */
+export const keptPagesAt = (view: AppView): string[] =>
+  [...Object.values(LASTING_PAGES), FORM_PAGES[view]].filter((name) => name !== undefined)
 
 export function pageOf(view: AppView): Component {
   return isPageOffered(view) ? PAGES[view === 'skills' ? 'workbench' : view] : UnavailablePage

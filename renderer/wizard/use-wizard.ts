@@ -1,4 +1,6 @@
+import { useLeaveQuestion } from '@renderer/design/leave-question'
 import { useUnsaved } from '@renderer/design/unsaved'
+import { usePageShown } from '@renderer/design/while-shown'
 import { useAppStore } from '@renderer/store'
 import { openingFlowTypeOf } from '@shared/opening/flows'
 import { uniqueId } from '@shared/values'
@@ -30,6 +32,7 @@ const COLLABORATIVE_STEPS = [...FORM_STEPS, { title: '协同开书', description
 export function useWizard() {
   const store = useAppStore()
   const message = useMessage()
+  const mayLeave = useLeaveQuestion()
   const form = ref(createWizardForm())
   /** Counted from 1. */
   const step = ref(1)
@@ -41,8 +44,11 @@ export function useWizard() {
   const opening = createCollaborativeOpening({ ai, creation, message, projectContext })
   const kept = useKeptOpenings({ form, opening, message })
 
-  // Drafted stages are kept with the form, a form by itself is not.
-  useUnsaved(() => !kept.hasDrafts.value && form.value.premise.trim() !== '' && '新建作品')
+  useUnsaved(() => {
+    if (ai.isCalling.value) return '新建作品（AI 还在生成）'
+    // Drafted stages are kept with the form, a form by itself is not.
+    return !kept.hasDrafts.value && form.value.premise.trim() !== '' && '新建作品'
+  }, usePageShown())
 
   const steps = computed(() => (form.value.generationMode === 'collaborative' ? COLLABORATIVE_STEPS : FORM_STEPS))
   const isAtStages = computed(() => step.value > FORM_STEPS.length)
@@ -97,7 +103,8 @@ export function useWizard() {
     step.value = COLLABORATIVE_STEPS.length
   }
 
-  function leave(): void {
+  async function leave(): Promise<void> {
+    if (!(await mayLeave())) return
     if (kept.hasDrafts.value) message.info('草案已保留，下次新建作品时可以继续。')
     store.showView('projects')
   }

@@ -38,6 +38,9 @@ export const replyFormat = (template: object): string => `返回格式：${JSON.
 
 export const JSON_ONLY = '只返回一个 JSON 对象，不要使用 Markdown，也不要附加任何解释。'
 
+/** Without it, names and cards of a traditional text come back in simplified characters. */
+export const KEEP_SCRIPT = '名称、引文和说明都用正文的字形：正文是繁体，就一律写繁体。'
+
 export function withPreamble({ capabilityPreamble }: PromptInput, { system, user }: PromptPair): PromptPair {
   return { system: blocks(capabilityPreamble.system, system), user: blocks(capabilityPreamble.user, user) }
 }

@@ -1,4 +1,5 @@
 // How the rewritten records of an archive join the library.
+import type { GlobalAssistantSession } from '@shared/assistant/types'
 import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
 import type { ChapterParallelDocument, ChapterVersionRecord } from '@shared/chapters/types'
@@ -39,14 +40,32 @@ function mergeProject(current: ProjectRecord, incoming: ProjectRecord, selected:
 /** Where two share an id, the first stays. */
 const mergeById = <T extends { id: string }>(first: T[], others: T[]) => uniqueBy([...first, ...others], ({ id }) => id)
 
+const isBeginningOf = (one: GlobalAssistantSession, other: GlobalAssistantSession) =>
+  one.messages.every(({ content }, index) => content === other.messages[index]?.content)
+
+/** Of a conversation that has gone on in one place, the longer one stays; of one that has gone on in both, both do. */
+function mergeConversations(current: GlobalAssistantSession[], archived: GlobalAssistantSession[]) {
+  const others = new Map(archived.map((session) => [session.id, session]))
+  const sessions = current.flatMap((session) => {
+    const other = others.get(session.id)
+    if (!other || isBeginningOf(other, session)) return session
+    return isBeginningOf(session, other) ? other : [session, { ...other, id: uniqueId('global-assistant-session') }]
+  })
+  return mergeById(
+    sessions,
+    archived.filter(({ messages }) => messages.length > 0),
+  )
+}
+
 /** What tells of the past is only ever added to: versions, runs with the texts that they keep, and conversations. */
 function withWholeHistory(current: ProjectWorkspace, merged: ProjectWorkspace): ProjectWorkspace {
   const talk = current.messages.length > 0 ? current : merged
   return {
     ...merged,
     chapterVersions: mergeById(current.chapterVersions, merged.chapterVersions),
-    aiRuns: mergeById(current.aiRuns, merged.aiRuns),
-    globalAssistantSessions: mergeById(current.globalAssistantSessions, merged.globalAssistantSessions),
+    // The log drops its first ones when it is full.
+    aiRuns: mergeById(current.aiRuns, merged.aiRuns).sort((a, b) => a.startedAt.localeCompare(b.startedAt)),
+    globalAssistantSessions: mergeConversations(current.globalAssistantSessions, merged.globalAssistantSessions),
     activeGlobalAssistantSessionId: talk.activeGlobalAssistantSessionId || current.activeGlobalAssistantSessionId,
     messages: talk.messages,
   }

@@ -1,13 +1,16 @@
 // Which record of a project an imported one stands for.
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
-import type { EntityIdMap } from '@shared/projects/copy-remap'
+import type { CollectionWithIds, EntityIdMap } from '@shared/projects/copy-remap'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { JSON_MODULE_COLLECTIONS, MaterialModule } from './json-envelope'
 
 export type MaterialCollection = (typeof JSON_MODULE_COLLECTIONS)[MaterialModule][number]
-export type RecordOf<Name extends MaterialCollection> = ProjectWorkspace[Name][number]
+/** The messages come with their conversation. */
+type MatchedCollection = Exclude<CollectionWithIds, 'messages'>
+export type RecordOf<Name extends MatchedCollection> = ProjectWorkspace[Name][number]
 export type Material = { [Name in MaterialCollection]: RecordOf<Name>[] }
+type Records<Name extends MatchedCollection> = { [Each in Name]: RecordOf<Each>[] }
 
 /** `ref` turns a reference into the id that it has in the project. */
 type KeyOf<T> = (record: T, ref: (id: string) => string) => string
@@ -18,7 +21,8 @@ const byTitleInVolume: KeyOf<{ title: string; volumeId: string }> = (record, ref
   `${ref(record.volumeId)} ${byTitle(record, ref)}`
 
 /** What is tried after the id, the closest key first. */
-const KEYS: { [Name in MaterialCollection]: KeyOf<RecordOf<Name>>[] } = {
+const KEYS: { [Name in MatchedCollection]: KeyOf<RecordOf<Name>>[] } = {
+  worldviewEntries: [byTitle],
   characters: [byName],
   organizations: [byName],
   characterRelationships: [
@@ -34,13 +38,19 @@ const KEYS: { [Name in MaterialCollection]: KeyOf<RecordOf<Name>>[] } = {
   outlineItems: [byTitleInVolume, byTitle],
   chapters: [byTitleInVolume, byTitle],
   chapterVersions: [(version, ref) => `${ref(version.chapterId)} ${version.createdAt} ${version.content}`],
-  chapterParallelDocuments: [(document, ref) => `${ref(document.chapterId)} ${document.kind} ${document.skillId}`],
+  chapterParallelDocuments: [
+    ({ chapterId, createdAt, title }, ref) => `${ref(chapterId)} ${createdAt} ${title}`,
+    ({ chapterId, kind, skillId }, ref) => `${ref(chapterId)} ${kind} ${skillId}`,
+  ],
+  plotThreads: [byTitle],
+  globalAssistantSessions: [({ createdAt, title }) => `${createdAt} ${title}`],
+  aiRuns: [({ startedAt, task }) => startedAt && `${startedAt} ${task}`],
 }
 
-function matchCollection<Name extends MaterialCollection>(
+function matchCollection<Name extends MatchedCollection>(
   name: Name,
-  held: Material,
-  imported: Material,
+  held: Records<Name>,
+  imported: Records<Name>,
   matches: Map<string, string>,
 ): void {
   const keys: KeyOf<RecordOf<Name>>[] = [({ id }) => id, ...KEYS[name]]
@@ -60,16 +70,17 @@ function matchCollection<Name extends MaterialCollection>(
   }
 }
 
-/** All collections that can be matched. One stands after those that it refers to. */
-export const MATERIAL_COLLECTIONS = Object.keys(KEYS) as readonly MaterialCollection[]
+/** One stands after those that it refers to. */
+export const ALL_COLLECTIONS = Object.keys(KEYS) as readonly MatchedCollection[]
 
-/** Imported id → the id of the record that it replaces: by id, else by name or title. */
-export function matchRecords(
-  collections: readonly MaterialCollection[],
-  held: Material,
-  imported: Material,
+/** Imported id → the id of the record that it replaces: by id, else by name or title. `known` are sure already. */
+export function matchRecords<Name extends MatchedCollection>(
+  collections: readonly Name[],
+  held: Records<Name>,
+  imported: Records<Name>,
+  known?: EntityIdMap,
 ): EntityIdMap {
-  const matches = new Map<string, string>()
+  const matches = new Map(known)
   for (const name of collections) matchCollection(name, held, imported, matches)
   return matches
 }

@@ -11,6 +11,7 @@ import type { ImportMode } from '@shared/transfer/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, test } from 'vitest'
 import { JSON_MODULE_COLLECTIONS, type MaterialModule } from './json-envelope'
+import { withoutMissingFiles } from './missing-files'
 import { mergeModule, prepareModuleImport } from './module-merge'
 
 const SOURCE = aWorkspace({
@@ -76,4 +77,13 @@ test('an overwrite keeps ids, pictures and the replaced text', () => {
   expect(imported('chapters', held, 'overwrite', { chapters: [{ title: '第1章：开篇' }] }).chapters).toEqual(
     held.chapters,
   )
+})
+
+test('a character from another machine comes without the pictures and voices that stayed there', () => {
+  const pathIn = (projectId: string) => `assets/projects/${projectId}/characters/hero/1.png`
+  const voiceReference = { audioPath: 'assets/projects/elsewhere/characters/hero/voices/1.wav' }
+  const hero = { id: 'hero', name: '林晚', characterImages: ['elsewhere', 'here'].map(pathIn), voiceReference }
+  const data = withoutMissingFiles({ characters: [hero] }, new Set(['here']))
+  const { characters } = prepareModuleImport('characters', data, OTHER, 'copy', 'novel')
+  expect(characters).toMatchObject([{ name: '林晚', characterImages: [pathIn('here')], voiceReference: null }])
 })

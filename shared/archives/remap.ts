@@ -15,9 +15,10 @@ import {
 } from '@shared/projects/copy-remap-paths'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import { matchChaptersByTraces } from './chapter-traces'
 import { absentWorkspace, withSelectedFields } from './fields'
 import { isInSelectedFolder } from './files'
-import { MATERIAL_COLLECTIONS, matchRecords } from './module-matching'
+import { ALL_COLLECTIONS, matchRecords } from './module-matching'
 import type { ModuleSelection } from './modules'
 import type { ArchiveRecords } from './types'
 
@@ -40,7 +41,7 @@ export function isLibraryDocument(document: KnowledgeDocument, works: readonly R
 
 /**
  * What the target holds keeps its id, so that what hangs on it stays too. Another copy of the same book has ids of its
- * own: there names and titles tell.
+ * own: there a chapter's past tells, and names and titles.
  */
 function createImportIdMap(archive: ArchiveRecords, targetId: string, held?: HeldRecords): Map<string, string> {
   const prefixesOf = ({ workspace, knowledgeDocuments }: HeldRecords) =>
@@ -52,7 +53,14 @@ function createImportIdMap(archive: ArchiveRecords, targetId: string, held?: Hel
     (document) => document.projectId === archive.project.id && !isLibraryDocument(document, archive.referenceWorks),
   )
   const heldPrefixes = held && prefixesOf(held)
-  const matches = held && matchRecords(MATERIAL_COLLECTIONS, held.workspace, archive.workspace)
+  const matches =
+    held &&
+    matchRecords(
+      ALL_COLLECTIONS,
+      held.workspace,
+      archive.workspace,
+      matchChaptersByTraces(held.workspace, archive.workspace),
+    )
   const pairs = [...prefixesOf({ ...archive, knowledgeDocuments })].map(
     ([id, prefix]) => [id, matches?.get(id) ?? (heldPrefixes?.get(id) === prefix ? id : uniqueId(prefix))] as const,
   )

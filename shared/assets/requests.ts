@@ -108,6 +108,8 @@ export interface EditAssetImageRequest extends RedrawOrder {
   entityType: 'character' | 'prop_item'
   entityId: string
   imagePath: string
+  /** The variant of the character that the result shows, and that lists it too. */
+  variantId?: string
 }
 
 export interface RedrawnImage {

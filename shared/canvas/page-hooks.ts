@@ -4,6 +4,8 @@ import type { CanvasAssetReference } from './asset-reference'
 export interface CanvasStoryboardContext {
   /** Absent where the storyboard leaves it open. */
   ratio?: string
+  /** Of each segment, in seconds. A segment can name its own. */
+  duration?: number
   /** The names of all characters, those without a picture too. */
   people?: string[]
   /** The pictures that the author has chosen for a segment, in place of an asset's first. */

@@ -66,6 +66,11 @@ export const imagesRequests = {
     { projectId: string; entityType: ImageEntityType; entityId: string },
     { skipped?: boolean }
   >('plotvane:workspace-image-candidate-publish', '发布图片候选失败'),
+  /** For a page that was opened since they began: its author would order the same once more. */
+  listRunningImageTasks: request<void, { result: WorkspaceImageTaskEvent[] }>(
+    'plotvane:list-running-image-tasks',
+    '读取正在生成的图片失败',
+  ),
   /** Brings in what the cloud finished while no request waited for it. */
   recoverWorkspaceImageTasks: request<void, ImageRecoveryCounts, ImageRecoveryCounts>(
     'plotvane:recover-workspace-image-tasks',

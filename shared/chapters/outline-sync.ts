@@ -97,10 +97,10 @@ function findFittingChapter(
   )
 }
 
-/** A second episode beside the written one would be one too many, unless nobody can say which is meant. */
-function findWrittenChapterOfSameUnit(
+/** A second chapter 1 beside the written one would be one too many, unless nobody can say which is meant. */
+export function findWrittenChapterOfSameUnit(
   ownerless: readonly ChapterRecord[],
-  item: OutlineItem,
+  item: Pick<OutlineItem, 'title' | 'volumeId'>,
   { projectKind }: ChapterContext,
 ): ChapterRecord | undefined {
   const number = extractUnitNumber(item.title, projectKind)

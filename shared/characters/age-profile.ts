@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { asRecord, isOneOf, trimmedText } from '@shared/values'
 import { mergeProfileGrounds, rankProfiles, readProfileGrounds } from './profile-grounds'
 import { type CharacterAgeProfile, type CharacterLifeStage, LIFE_STAGES } from './types'
@@ -15,7 +16,7 @@ const LIFE_STAGE_WORDS: readonly [RegExp, CharacterLifeStage][] = [
 export function normalizeLifeStage(value: unknown): CharacterLifeStage {
   const text = trimmedText(value, 40)
   if (isOneOf(text, LIFE_STAGES)) return text
-  return LIFE_STAGE_WORDS.find(([words]) => words.test(text))?.[1] ?? 'unknown'
+  return LIFE_STAGE_WORDS.find(([words]) => words.test(toSimplified(text)))?.[1] ?? 'unknown'
 }
 
 export function createEmptyCharacterAgeProfile(): CharacterAgeProfile {

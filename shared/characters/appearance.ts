@@ -1,4 +1,5 @@
 import { normalizeAssetImageValues } from '@shared/images/references'
+import { toSimplified } from '@shared/text/script'
 import {
   asList,
   asRecord,
@@ -41,7 +42,7 @@ export function normalizeAppearanceKind(
 ): CharacterAppearanceKind {
   const text = trimmedText(value)
   if (isOneOf(text, APPEARANCE_KINDS)) return text
-  return KIND_WORDS.find(([words]) => words.test(text))?.[1] ?? fallback
+  return KIND_WORDS.find(([words]) => words.test(toSimplified(text)))?.[1] ?? fallback
 }
 
 function readEvidence(value: unknown): CharacterAppearanceEvidence[] {

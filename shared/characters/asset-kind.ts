@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { isOneOf, trimmedText } from '@shared/values'
 import { type CharacterTagsInput, characterTagLabels } from './tags'
 import type { CharacterAssetKind } from './types'
@@ -15,8 +16,8 @@ const GROUP_NAMES = [
   /(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|士兵|邻居|学生)们$/,
   /^(?:众|数十|几十|上百|百余|数百|数名|几名|多名|多人|[二两三四五六七八九十]+|\d+)[名位个]?(?:弟子|门人|长老|村民|群众|路人|渔民|士兵|宾客|观众)/,
   /^(?:夜家的)?(?:[一二两三四五六七八九十]+|\d+)个(?:儿子|女儿|兄弟|姐妹)$/,
-  // Two names joined, as in 张三和李四; anything long is a phrase.
-  /^(?=.{0,24}$).+[与和及].+$/,
+  // Two names joined, as in 张三和李四, but not 李和平; anything long is a phrase.
+  /^(?=.{0,24}$).{2,}[与和及].{2,}$/,
 ]
 const GROUP_CONTEXT =
   /群体|人群|群演|观众|围观群众|多人|若干|数十|几十|上百|百余|数百|宗门大会|门派大会|武林大会|大型集会|方阵|前后排|多排|群像|医生群|护士群|医护人员/
@@ -51,7 +52,8 @@ export function resolveCharacterAssetKind(name: string, storedKind: unknown): Ch
   return hasCrowdMarker(name) ? 'crowd' : normalizeCharacterAssetKind(storedKind)
 }
 
-export function inferCharacterAssetKind({ name, assetKind, role, tags }: CharacterKindInput): CharacterAssetKind {
+export function inferCharacterAssetKind({ assetKind, role, tags, ...given }: CharacterKindInput): CharacterAssetKind {
+  const name = toSimplified(given.name)
   if (hasCrowdMarker(name)) return 'crowd'
   const storedKind = trimmedText(assetKind)
   if (isOneOf(storedKind, ['crowd', 'individual'])) return storedKind
@@ -59,13 +61,14 @@ export function inferCharacterAssetKind({ name, assetKind, role, tags }: Charact
   const primaryName = primaryCharacterName(name)
   if (isSingleMemberName(primaryName)) return 'individual'
   if (GROUP_NAMES.some((pattern) => pattern.test(primaryName))) return 'crowd'
-  const context = [role, ...characterTagLabels(tags)].join(' ')
+  const context = toSimplified([role, ...characterTagLabels(tags)].join(' '))
   return GENERIC_PERSON_NAME.test(primaryName) && GROUP_CONTEXT.test(context) ? 'crowd' : 'individual'
 }
 
 /** A model's proposal counts for less than the name. */
 export function normalizeExtractedCharacterAssetKind(input: CharacterKindInput): CharacterAssetKind {
-  const { name, role, tags } = input
+  const { role, tags } = input
+  const name = toSimplified(input.name)
   if (hasCrowdMarker(name)) return 'crowd'
 
   const primaryName = primaryCharacterName(name)

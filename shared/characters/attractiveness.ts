@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { trimmedText } from '@shared/values'
 import { type CharacterTagsInput, characterTagLabels } from './tags'
 
@@ -41,7 +42,7 @@ export function resolveCharacterAppearanceAttractivenessLevel(input: Attractiven
     profile: `${roleAndTags}\n${trimmedText(input.characterDescription)}`,
   }
   for (const [signal, words, level, reason] of RULES) {
-    if (words.test(signals[signal])) return { level, reason }
+    if (words.test(toSimplified(signals[signal]))) return { level, reason }
   }
   return { level: 4, reason: '未标记为反派或路人，有名角色默认保持好看且有辨识度' }
 }

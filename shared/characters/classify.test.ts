@@ -17,7 +17,9 @@ test.each([
   [{ name: '弟子们' }, 'crowd', 'crowd'],
   [{ name: '数十名村民' }, 'crowd', 'crowd'],
   [{ name: '夜家的三个儿子' }, 'crowd', 'crowd'],
+  [{ name: '圍觀群眾' }, 'crowd', 'crowd'],
   [{ name: '张三和李四' }, 'crowd', 'crowd'],
+  [{ name: '李和平' }, 'individual', 'individual'],
   [{ name: `${'长'.repeat(23)}和尚` }, 'individual', 'individual'],
 ])('%j is inferred as %s and extracted as %s', (input, inferred, extracted) => {
   expect(inferCharacterAssetKind(input)).toBe(inferred)
@@ -32,6 +34,7 @@ test.each([
   [{ name: '噬魂兽', description: '盘踞深渊的上古凶兽' }, 'non-human', 'nonhuman'],
   [{ name: '团子', role: '女主的宠物', description: '一只橘猫' }, 'non-human', 'animal'],
   [{ name: '小白', role: '男主的灵兽' }, 'non-human', 'nonhuman'],
+  [{ name: '湯圓', role: '女主的寵物', description: '一隻白貓' }, 'non-human', 'animal'],
   [{ name: '老周', role: '猎户', description: '猎犬从不离身' }, 'human', 'human'],
   [{ name: '马小龙', role: '总裁', appearanceDescription: '虎背熊腰，狐狸眼，山羊胡' }, 'human', 'human'],
   [{ name: '苏然', role: '配角', description: '少女，喜欢小动物，曾被妖兽所伤' }, 'human', 'human'],
@@ -62,6 +65,9 @@ test('a dossier is completed from what the description and the other fields say'
     '【身份】落魄剑客\n\n【外貌】瘦高\n\n【性格】急躁\n\n【能力】所选范围未交代。\n\n【说话方式】所选范围未交代。',
   )
   expect(hasCompleteCharacterDossier(dossier)).toBe(true)
+
+  const traditional = dossier.replaceAll('说话方式', '說話方式').replaceAll('所选范围', '所選範圍')
+  expect(formatCharacterDossier({ description: traditional })).toBe(dossier)
 
   const inline = dossier.replaceAll('\n', '')
   expect(formatCharacterDossier({ description: inline })).toBe(inline)

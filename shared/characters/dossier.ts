@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { trimmedText } from '@shared/values'
 
 export const CHARACTER_DOSSIER_HEADINGS = ['身份', '外貌', '性格', '能力', '说话方式'] as const
@@ -5,6 +6,7 @@ export const CHARACTER_DOSSIER_CONTRACT_MESSAGE =
   '人物 description 必须按顺序包含【身份】【外貌】【性格】【能力】【说话方式】五段，且每段都要有内容。'
 
 const NOTHING_TO_SAY = '所选范围未交代。'
+const OWN_WORDS_IN_TRADITIONAL = /【說話方式】|所選範圍未交代。/g
 const LINE_START_HEADING = /^【([^】\n]+)】/m
 const DOSSIER_HEADING = new RegExp(`【(${CHARACTER_DOSSIER_HEADINGS.join('|')})】`)
 
@@ -36,7 +38,7 @@ export interface CharacterDossierInput {
 
 /** Completes a description to the five sections; what it already says wins over the other fields. */
 export function formatCharacterDossier(input: CharacterDossierInput): string {
-  const description = trimmedText(input.description)
+  const description = trimmedText(input.description).replace(OWN_WORDS_IN_TRADITIONAL, (words) => toSimplified(words))
   const { preamble, sections } = splitSections(description, DOSSIER_HEADING)
   const written = new Map(sections)
   if (written.size === CHARACTER_DOSSIER_HEADINGS.length) return description

@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { isOneOf, trimmedText } from '@shared/values'
 import { type CharacterTagsInput, characterTagLabels } from './tags'
 import type { CharacterEntityForm, CharacterVisualForm } from './types'
@@ -62,11 +63,11 @@ export interface CharacterFormInput {
   species?: string
 }
 
+/** The lists hold simplified characters. */
+const readable = (text?: string) => toSimplified(trimmedText(text))
+
 function lines(...texts: (string | undefined)[]): string {
-  return texts
-    .map((text) => trimmedText(text))
-    .filter(Boolean)
-    .join('\n')
+  return texts.map(readable).filter(Boolean).join('\n')
 }
 
 function identityText({ role, description, characterTags, species }: CharacterFormInput): string {
@@ -75,7 +76,7 @@ function identityText({ role, description, characterTags, species }: CharacterFo
 
 /** Form tags that contradict each other say nothing. */
 function taggedForm(input: CharacterFormInput): CharacterEntityForm | undefined {
-  const named = new Set(characterTagLabels(input.characterTags).map((label) => FORM_TAG.exec(label)?.[1]))
+  const named = new Set(characterTagLabels(input.characterTags).map((label) => FORM_TAG.exec(toSimplified(label))?.[1]))
   const forms = KNOWN_FORMS.filter((form) => named.has(form))
   return forms.length === 1 ? forms[0] : undefined
 }
@@ -85,8 +86,8 @@ function namesCreature(text: string): boolean {
 }
 
 function visualFormFromTexts(input: CharacterFormInput): CharacterVisualForm {
-  const name = trimmedText(input.name)
-  const role = trimmedText(input.role)
+  const name = readable(input.name)
+  const role = readable(input.role)
   if (NON_HUMAN_SUFFIX_RE.test(name) || namesCreature(lines(name, input.appearanceDescription))) return 'non-human'
 
   const identity = identityText(input)
@@ -95,7 +96,7 @@ function visualFormFromTexts(input: CharacterFormInput): CharacterVisualForm {
   const hasHumanOccupation =
     HUMAN_ANIMAL_CONTEXT_RE.test(identity) ||
     HUMAN_IDENTITY_RE.test(role) ||
-    HUMAN_BY_OWN_WORD.test(trimmedText(input.description))
+    HUMAN_BY_OWN_WORD.test(readable(input.description))
   return hasHumanOccupation && !CREATURE_ROLE_RE.test(role) ? 'human' : 'non-human'
 }
 
@@ -119,7 +120,7 @@ export function inferCharacterEntityForm(input: CharacterFormInput): CharacterEn
 
   const subject = lines(input.name, identityText(input), input.appearanceDescription)
   if (SUPERNATURAL_FORM_RE.test(subject)) return 'nonhuman'
-  if (ANIMAL_NAME_RE.test(trimmedText(input.name))) return 'animal'
+  if (ANIMAL_NAME_RE.test(readable(input.name))) return 'animal'
   if (ANIMAL_IDENTITY_RE.test(subject) && inferCharacterVisualForm(input) === 'non-human') return 'animal'
   return HUMAN_IDENTITY_RE.test(subject) || HUMAN_AGE_WORDS.test(subject) ? 'human' : 'unknown'
 }

@@ -16,6 +16,7 @@ import {
   withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
+import { toSimplified } from '@shared/text/script'
 import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
 import { aliasesInTags } from './aliases'
@@ -146,10 +147,11 @@ export function mergeExtractedCharacters(
   )
 }
 
-/** A draft of an earlier version may lack the kind and the profiles. */
+/** A draft of an earlier version may lack the kind and the profiles, and have a traditional name for its key. */
 export function restoreCharacterCandidate(stored: CharacterReviewCandidate): CharacterReviewCandidate {
   return {
     ...stored,
+    key: toSimplified(stored.key),
     assetKind: inferCharacterAssetKind(stored),
     ageProfile: normalizeCharacterAgeProfile(stored.ageProfile),
     voiceProfile: normalizeCharacterVoiceProfile(stored.voiceProfile),

@@ -2,6 +2,7 @@
 import { normalizeExtractedCharacterAssetKind } from '../characters/asset-kind'
 import { inferCharacterEntityForm } from '../characters/form'
 import { stableId } from '../long-text-decomposition/stable-id'
+import { toSimplified } from '../text/script'
 import { nowIso } from '../values'
 import { aliasesFrom, namesOf, withNameIndex } from './registry-edits'
 import type {
@@ -22,7 +23,7 @@ export function activeRecords(job: DecompositionJob, records: readonly Decomposi
   )
 }
 
-const comparable = (name: string) => name.normalize('NFKC').trim().toLowerCase()
+const comparable = (name: string) => toSimplified(name.normalize('NFKC').trim().toLowerCase())
 
 function isSought(job: DecompositionJob, topic: AssetTopic, observation: ReadingObservation): boolean {
   if (job.extractionMode !== 'gap-fill' || job.targetedTopic !== topic) return true

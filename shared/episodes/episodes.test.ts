@@ -22,6 +22,10 @@ it.each([
   ['Carlos（冷笑）：Hi', ['visible Carlos']],
   ['Dr. Chen V.O.: Hi', ['voice Dr. Chen']],
   ['电话里传来苏然的声音', ['voice 苏然']],
+  ['1-1 夜 內 龍門客棧', ['present 龍門客棧']],
+  ['場景：龍門客棧', ['present 龍門客棧']],
+  ['電話裡傳來蘇然的聲音', ['voice 蘇然']],
+  ['時間：三年後', []],
   ['△林晚写下：再见', []],
   ['旁白：三年后', []],
 ])('reads the references of %s', (line, expected) => {
@@ -32,11 +36,12 @@ it.each([
   ['林晚晴来了', ['林晚晴']],
   ['林晚回到林晚故居', ['林晚', '林晚', '林晚故居']],
   ['Lily 和 LI 拿着剑', ['li']],
+  ['龍伯握緊寶刀', ['龙伯', '宝刀']],
 ])('scans %s leftmost-longest per kind', (text, expected) => {
   const index = buildAssetNameIndex({
-    character: named('林晚', '林晚晴', '晚晴'),
+    character: named('林晚', '林晚晴', '晚晴', '龙伯'),
     scene: named('林晚故居', '林晚'),
-    prop: named('li', '剑'),
+    prop: named('li', '剑', '宝刀'),
   })
   expect(index.scan(text).flatMap((entry) => [...entry.ids])).toEqual(expected)
 })
@@ -44,6 +49,7 @@ it.each([
 it.each([
   ['第3集 雨夜', '第三章：重逢', true],
   ['Episode 105', '第一百零五节', true],
+  ['第一回 風起', '第1集 风起', true],
   ['序 章', '序章', true],
   ['第1十集 Episode 4', '第4集', false],
   ['', '', false],

@@ -1,6 +1,7 @@
 import { aliasesInTags } from '@shared/characters/aliases'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { toSimplified } from '@shared/text/script'
 import type { AssetKind, EpisodeAssets, NamedAsset } from './types'
 
 export const assetKinds: readonly AssetKind[] = ASSET_ENTITY_TYPES
@@ -31,7 +32,7 @@ const LATIN_NAME = /^[a-z0-9][a-z0-9 _.-]*$/
 const ASCII_WORD = /\w/
 
 export function normalizeSearchValue(text: string): string {
-  return collapseWhitespace(text.normalize('NFKC')).toLowerCase()
+  return toSimplified(collapseWhitespace(text.normalize('NFKC')).toLowerCase())
 }
 
 export function episodeAssetNames(asset: NamedAsset): string[] {

@@ -1,4 +1,5 @@
 import { normalizeChapterAssetAssociationOverrides, uniqueIds } from '@shared/images/associations'
+import { toSimplified } from '@shared/text/script'
 import { uniqueBy } from '@shared/values'
 import { episodeTitleKey } from './episode-titles'
 import { type AssetNameIndex, buildAssetNameIndex, type EpisodeAssetGroups, episodeAssetGroups } from './name-index'
@@ -50,7 +51,8 @@ function lineSightings(index: AssetNameIndex, line: string): Sighting[] {
   if (role !== 'visible') return [...explicit, ...scanSightings(index, body, role)]
 
   const isOnlyHeard = (clause: string) =>
-    clause.includes('的声音') && references.some(({ inferred, name }) => inferred && clause.includes(name))
+    toSimplified(clause).includes('的声音') &&
+    references.some(({ inferred, name }) => inferred && clause.includes(name))
   const scanned = body
     .split(CLAUSE_END)
     .flatMap((clause) =>

@@ -1,4 +1,7 @@
-// Lines are NFKC-normalized first, so the patterns below only need the ASCII forms of colons, commas and parentheses.
+// Lines are NFKC-normalized and simplified first, so the patterns below only need the ASCII forms of colons, commas and
+// parentheses, and one form of each character.
+import { spellingOf } from '@shared/text/flexible-range'
+import { toSimplified } from '@shared/text/script'
 import { parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
@@ -24,7 +27,7 @@ const NON_PRESENT =
 
 /** True when a text talks about, remembers or imagines something instead of showing it. */
 export function isNonPresent(text: string): boolean {
-  return NON_PRESENT.test(text)
+  return NON_PRESENT.test(toSimplified(text))
 }
 
 function placeAfterMarks(text: string): string | undefined {
@@ -54,9 +57,8 @@ function listedReferences(kind: AssetKind, list: string, evidence: string): Scri
     )
 }
 
-/** The explicit references of one line of a short-drama script, and what is left of it to scan for names. */
-export function readScriptLine(line: string): ScriptLineReading {
-  const text = line.normalize('NFKC').trim().replace(MARKDOWN_MARK, '')
+function readSimplifiedLine(simplified: string, line: string): ScriptLineReading {
+  const text = simplified.trim().replace(MARKDOWN_MARK, '')
 
   const place = headingPlace(text)
   if (place !== undefined) {
@@ -86,4 +88,15 @@ export function readScriptLine(line: string): ScriptLineReading {
   const references = heard.map((reference): ScriptAssetReference => ({ ...reference, role: 'voice', inferred: true }))
   if (isAction) return { references, body: text, role: 'visible' }
   return { references, body: text, role: references.length || isNonPresent(text) ? 'mentioned' : 'uncertain' }
+}
+
+/** The explicit references of one line of a short-drama script, and what is left of it to scan for names. */
+export function readScriptLine(line: string): ScriptLineReading {
+  const written = line.normalize('NFKC')
+  const simplified = toSimplified(written)
+  const reading = readSimplifiedLine(simplified, line)
+  if (simplified === written) return reading
+  const spell = spellingOf(written)
+  const references = reading.references.map((reference) => ({ ...reference, name: spell(reference.name) }))
+  return { ...reading, references, body: spell(reading.body) }
 }

@@ -1,3 +1,5 @@
+import { toSimplified } from '@shared/text/script'
+
 export interface EpisodeSpeaker {
   name: string
   /** Heard but not seen. */
@@ -19,7 +21,7 @@ const voiceMarker = new RegExp(`${VOICE_MARK}|画外|旁白|内心|心声|独白
 
 /** A word before a colon that heads a field of a script and never names a speaker. */
 export function isScriptFieldLabel(label: string): boolean {
-  return FIELD_LABEL.test(label)
+  return FIELD_LABEL.test(toSimplified(label))
 }
 
 /** Reads 林晚, @苏然 or 林晚（冷笑）OS; nothing when the label names no character. */
@@ -29,8 +31,13 @@ export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   const before = raw.slice(0, raw.length - annotation.length)
   const isAnnotated = /[\s()]/.test(annotation) || /\p{Script=Han}/u.test(before)
   const name = (isAnnotated ? before : raw).trim()
-  if (name.length > MAX_NAME_LENGTH || !NAME.test(name) || isScriptFieldLabel(name) || NO_CHARACTER.test(name)) {
+  if (
+    name.length > MAX_NAME_LENGTH ||
+    !NAME.test(name) ||
+    isScriptFieldLabel(name) ||
+    NO_CHARACTER.test(toSimplified(name))
+  ) {
     return undefined
   }
-  return { name, voice: isAnnotated && voiceMarker.test(annotation) }
+  return { name, voice: isAnnotated && voiceMarker.test(toSimplified(annotation)) }
 }

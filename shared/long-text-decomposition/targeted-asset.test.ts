@@ -7,6 +7,7 @@ it.each([
   [{ name: ' 甲甲 ' }, ['c1'], 1],
   [{ name: '甲', excerpt: '甲乙' }, ['c1', 'c3'], 4],
   [{ name: '乙', chapterIds: ['c3', 'c2'] }, ['c2', 'c3'], 1],
+  [{ name: '無' }, ['c2'], 1],
   [{ name: '丙', scanAll: true }, ['c1', 'c2', 'c3'], 0],
 ])('finds %o', (request, chapterIds, hitCount) => {
   expect(locateTargetedAssetSource(chapters, request)).toMatchObject({ chapterIds, hitCount })

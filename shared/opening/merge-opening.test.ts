@@ -54,9 +54,14 @@ test('an opening fills blanks, keeps what the author wrote, and changes nothing 
   expect(Object.values(merge(workspace, result).counts).filter(Boolean)).toEqual([])
 })
 
-test('a starter chapter whose text is not in memory keeps its title', () => {
-  const { workspace } = merge(aWorkspace({ chapters: [aChapter()] }), opening('第1章：雨夜'), 'novel', 900)
-  expect(workspace.chapters.map(({ title }) => title)).toEqual(['第1章：开篇', '第1章：雨夜'])
+test('a written first chapter keeps its title, and gets no second one beside it', () => {
+  const held = aWorkspace({ chapters: [aChapter()] })
+  const { workspace } = merge(held, opening('第2章：来信', '第1章：雨夜'), 'novel', 900)
+  expect(workspace.plotThreads).toMatchObject([{ openedInChapterId: 'c1' }])
+  expect(workspace.chapters.map(({ title, outlineItemId }) => [title, outlineItemId])).toEqual([
+    ['第1章：开篇', workspace.outlineItems[1]?.id],
+    ['第2章：来信', workspace.outlineItems[0]?.id],
+  ])
 })
 
 test('new episodes are numbered on from those of the project', () => {

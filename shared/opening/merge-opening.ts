@@ -8,6 +8,7 @@ import { buildStarterChapter, normalizeChapterDraft } from '@shared/chapters/nor
 import {
   type ChapterContext,
   findBlankStarter,
+  findWrittenChapterOfSameUnit,
   hasWrittenContent,
   normalizeLookupKey,
   syncOutlineItemsToChapters,
@@ -153,6 +154,8 @@ function mergeNovelChapters(
     const item = itemTitled(offered.outlineTitle) ?? itemTitled(offered.title)
     const place = { outlineItemId: item?.id ?? '', volumeId: item?.volumeId ?? volumeId }
     const starter = findBlankStarter(chapters, context)
+    const ownerless = chapters.filter(({ outlineItemId }) => !items.some(({ id }) => id === outlineItemId))
+    const written = findWrittenChapterOfSameUnit(ownerless, { title: offered.title, volumeId: place.volumeId }, context)
     const match = chapters.find(
       (chapter) => byTitle(chapter) === byTitle(offered) || chapter.outlineItemId === item?.id,
     )
@@ -161,6 +164,11 @@ function mergeNovelChapters(
       chapters[chapters.indexOf(match)] = withBlanksFilled(bound, offered, ['summary'])
     } else if (starter) {
       chapters = [withBlanksFilled({ ...starter, ...place, title: offered.title }, offered, ['summary'])]
+    } else if (written) {
+      // Its text was not written after this plan, so it keeps its own title and summary.
+      chapters = chapters.map((chapter) =>
+        chapter === written ? { ...written, outlineItemId: place.outlineItemId } : chapter,
+      )
     } else {
       const { title, summary, wordTarget } = offered
       chapters = insertIntoVolumeSection(chapters, normalizeChapterDraft({ ...place, title, summary, wordTarget }))
@@ -197,7 +205,11 @@ function mergeOutline(held: ProjectWorkspace, result: StoryOpeningResult, contex
 
   const threads = result.plotThreads.map(({ openedInChapterTitle, ...thread }) => {
     const key = byTitle({ title: ownTitle(openedInChapterTitle) })
-    return { ...thread, openedInChapterId: chapters.find((chapter) => byTitle(chapter) === key)?.id }
+    const itemId = items.find((item) => byTitle(item) === key)?.id
+    const chapter =
+      chapters.find((chapter) => byTitle(chapter) === key) ??
+      chapters.find(({ outlineItemId }) => itemId && outlineItemId === itemId)
+    return { ...thread, openedInChapterId: chapter?.id }
   })
   const plotThreads = mergeRecords(held.plotThreads, normalizePlotThreads(threads), byTitle, ['description'])
   return { outlineVolumes, outlineItems: items, chapters, plotThreads }

@@ -2,6 +2,7 @@
 
 import type { EvidenceSnippet } from '@shared/scenes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { toSimplified } from '@shared/text/script'
 import { isSpecificPropName, type NamedProp, normalizePropName, propLabels } from './labels'
 import type { ExtractedProp, PropIdentityEntry } from './types'
 
@@ -18,6 +19,7 @@ interface ReviewedProp extends NamedProp {
 const MIN_TELLING_SENTENCE_LENGTH = 14
 const SENTENCE = /[^。！？!?\n]+[。！？!?]?/g
 const REPLICA = /仿品|赝品|假货|复制品/
+const isReplica = (description: string) => REPLICA.test(toSimplified(description))
 const DECLARED_DIFFERENT = /不是同一|并非同一|不同实物|一真一假/
 // These two are tested on the text that stands before a label.
 const ANOTHER_ONE = /(?:另[一有取买备]|又一|不是|并非)[^，。；！？!?\r\n]{0,8}$/
@@ -61,8 +63,9 @@ export function samePropMention(item: PropMention, entry: PropMention): boolean 
 
 /** True when the mention itself says that it is another object of that name. */
 export function distinctPropMention(mention: PropMention): boolean {
-  if (DECLARED_DIFFERENT.test(mention.description)) return true
-  const text = [mention.name, mention.description, ...(mention.evidence ?? []).map(({ snippet }) => snippet)].join('\n')
+  if (DECLARED_DIFFERENT.test(toSimplified(mention.description))) return true
+  const texts = [mention.name, mention.description, ...(mention.evidence ?? []).map(({ snippet }) => snippet)]
+  const text = toSimplified(texts.join('\n'))
   return propLabels(mention).some((label) => followsPhrase(text, label, ANOTHER_ONE))
 }
 
@@ -78,7 +81,7 @@ export function findTextPropIdentity(
   const key = normalizePropName(item.name)
   if (ambiguousNames.has(key)) return undefined
   const exact = known.filter((entry) => hasLabel(entry, key))
-  const sameKind = exact.filter(({ description }) => REPLICA.test(description) === REPLICA.test(item.description))
+  const sameKind = exact.filter(({ description }) => isReplica(description) === isReplica(item.description))
   const samePassage = sameKind.filter((entry) => samePropMention(item, entry))
   if (samePassage.length === 1) return samePassage[0]
 

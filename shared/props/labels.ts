@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { uniqueTrimmedList } from '@shared/values'
 
 export interface NamedProp {
@@ -14,9 +15,8 @@ const classLabels = new Set(
 
 /** The form in which labels, snippets and descriptions are compared. */
 export function normalizePropName(value: unknown): string {
-  return String(value ?? '')
-    .replace(/[“”"'《》\s]/g, '')
-    .toLowerCase()
+  const text = String(value ?? '').replace(/[“”"'「」『』《》\s]/g, '')
+  return toSimplified(text.toLowerCase())
 }
 
 export function uniquePropStrings(values: readonly (string | undefined)[], limit = 40): string[] {

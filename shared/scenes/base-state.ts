@@ -1,4 +1,5 @@
 // A night, a quarrel or a meal in a courtyard is still the courtyard: such candidates fold into its base state.
+import { toSimplified } from '@shared/text/script'
 import { trimmedText } from '@shared/values'
 import { sceneAssetStateHasMajorSpatialChange } from './identity'
 import type { ExtractedSceneAssetState } from './types'
@@ -20,20 +21,20 @@ const NAME_SEPARATORS = /[-—–·|｜:：]+/
 
 /** True for actions, people, moods and props: they happen in a place but are no part of it. */
 export function isTransientSceneElement(text: string): boolean {
-  return TRANSIENT_ELEMENT.test(text)
+  return TRANSIENT_ELEMENT.test(toSimplified(text))
 }
 
 export function normalizeExtractedSceneNameForAsset(scene: ExtractedSceneIdentity): string {
   const name = trimmedText(scene.name)
   const familyName = trimmedText(scene.familyName)
   if (!name || !familyName || sceneAssetStateHasMajorSpatialChange(scene.assetState)) return name
-  if (MAIN_LOCATION_ROLE.test(trimmedText(scene.familyRole))) return familyName
+  if (MAIN_LOCATION_ROLE.test(toSimplified(trimmedText(scene.familyRole)))) return familyName
 
   const parts = name
     .split(NAME_SEPARATORS)
     .map((part) => part.trim())
     .filter(Boolean)
-  while (parts.length > 1 && TRANSIENT_NAME_PART.test(parts.at(-1) ?? '')) parts.pop()
+  while (parts.length > 1 && TRANSIENT_NAME_PART.test(toSimplified(parts.at(-1) ?? ''))) parts.pop()
   return parts.join('-') || familyName
 }
 

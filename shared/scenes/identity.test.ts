@@ -6,6 +6,7 @@ it.each([
   ['主体被焚毁', 'destroyed'],
   ['火灾后一二三四五六废墟', 'destroyed'],
   ['火灾后一二三四五六七废墟', 'stable'],
+  ['火災後的廢墟狀態', 'destroyed'],
   ['暴富后重建', 'rebuilt'],
   ['空间功能发生根本转换', 'function-changed'],
   ['生活水平发生巨大变化，家具全部置换', 'wealth-overhaul'],

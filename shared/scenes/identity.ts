@@ -1,4 +1,5 @@
 // Identity keys are stored and compared across processes: a change to these rules splits or merges stored scenes.
+import { toSimplified } from '@shared/text/script'
 import { asList, trimmedText } from '@shared/values'
 import type { SceneAssetState } from './types'
 
@@ -41,7 +42,7 @@ export function sceneStateMarker(state?: PartialState): string {
 }
 
 export function resolveSceneIdentityStateBucket(state?: PartialState): SceneStateBucket {
-  const marker = sceneStateMarker(state)
+  const marker = toSimplified(sceneStateMarker(state))
   return BUCKET_PATTERNS.find(([, pattern]) => pattern.test(marker))?.[0] ?? 'stable'
 }
 
@@ -76,9 +77,8 @@ export function buildSceneIdentityKey({ sceneName, familyName, assetState }: Sce
  * 龙门客栈 is not that of 悦来客栈. The family is blank for a scene that has none of its own.
  */
 export function scenePlace(identityKey: string, ownFamilyName = ''): string {
-  return identityKey.startsWith(SOURCE_KEY)
-    ? identityKey
-    : `${identityKey}@${normalizeSceneIdentityText(ownFamilyName)}`
+  if (identityKey.startsWith(SOURCE_KEY)) return identityKey
+  return toSimplified(`${identityKey}@${normalizeSceneIdentityText(ownFamilyName)}`)
 }
 
 /** A scene without a family of its own fits any. */

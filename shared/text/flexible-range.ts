@@ -1,4 +1,7 @@
-// Finds a passage as a model quotes it, whatever quotation marks, widths and line breaks it used.
+// Finds a passage as a model quotes it, whatever script, quotation marks, widths and line breaks it used.
+import { isRecord } from '@shared/values'
+import { withoutWhitespace } from './plain-text'
+import { toSimplified } from './script'
 import { toAsciiDigits } from './unit-numbers'
 
 interface TextRange {
@@ -23,7 +26,8 @@ const LOOK_ALIKES = [
 const MATCH_FORMS = new Map(LOOK_ALIKES.flatMap((group) => [...group].map((one) => [one, group.charAt(0)] as const)))
 
 /** White space is left out. `offsets` leads from each place in `text` back to the source. */
-function buildFlexibleSearchIndex(source: string) {
+function buildFlexibleSearchIndex(written: string) {
+  const source = toSimplified(written)
   let text = ''
   const offsets: number[] = []
   for (let offset = 0; offset < source.length; offset++) {
@@ -34,14 +38,23 @@ function buildFlexibleSearchIndex(source: string) {
   return { text, offsets }
 }
 
+/** For many quotations from one text: its index is built once. */
+function createRangeFinder(source: string): (target: string) => TextRange | undefined {
+  let index: ReturnType<typeof buildFlexibleSearchIndex> | undefined
+  return (target) => {
+    const exact = source.indexOf(target)
+    if (exact >= 0) return { start: exact, end: exact + target.length }
+    index ??= buildFlexibleSearchIndex(source)
+    const { text, offsets } = index
+    const wanted = buildFlexibleSearchIndex(target).text
+    const at = text.indexOf(wanted)
+    const [start, last] = [offsets[at], offsets[at + wanted.length - 1]]
+    return start === undefined || last === undefined ? undefined : { start, end: last + 1 }
+  }
+}
+
 export function findFlexibleTextRange(source: string, target: string): TextRange | undefined {
-  const exact = source.indexOf(target)
-  if (exact >= 0) return { start: exact, end: exact + target.length }
-  const { text, offsets } = buildFlexibleSearchIndex(source)
-  const wanted = buildFlexibleSearchIndex(target).text
-  const at = text.indexOf(wanted)
-  const [start, last] = [offsets[at], offsets[at + wanted.length - 1]]
-  return start === undefined || last === undefined ? undefined : { start, end: last + 1 }
+  return createRangeFinder(source)(target)
 }
 
 /** A quotation as it stands in the text, when it is there on one line; else as it was given. */
@@ -49,4 +62,28 @@ export function quotedAsWritten(text: string, quotation: string): string {
   const range = findFlexibleTextRange(text, quotation)
   const written = range ? text.slice(range.start, range.end) : ''
   return written && !written.includes('\n') ? written : quotation
+}
+
+/** Gives a name or a quotation as the source writes it, if it stands there in another form. */
+export function spellingOf(source: string): (text: string) => string {
+  const find = createRangeFinder(source)
+  return (text) => {
+    // One character alone may stand for several, as 后 for 後, and what holds no Chinese may be an id.
+    const range = text.length > 1 && /\p{Script=Han}/u.test(text) ? find(text) : undefined
+    if (!range) return text
+    const written = source.slice(range.start, range.end)
+    return /\s/.test(text) ? written : withoutWhitespace(written)
+  }
+}
+
+/** The same for all texts of a model's answer: its names, titles and quotations. */
+export function inSpellingOf(source: string, answer: unknown): unknown {
+  const spell = spellingOf(source)
+  function respelled(value: unknown): unknown {
+    if (typeof value === 'string') return spell(value)
+    if (Array.isArray(value)) return value.map(respelled)
+    if (!isRecord(value)) return value
+    return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, respelled(member)]))
+  }
+  return respelled(answer)
 }

@@ -68,6 +68,12 @@ export function createSegmentIndex(openDatabase: OpenDatabase, embedTexts: Embed
     })
   }
 
+  /** Another text has taken the place of the indexed one, or of one that is just being indexed. */
+  async function forgetChapterSegments(projectId: string, chapterId: string): Promise<void> {
+    const source: Source = { projectId, type: 'chapter_segment', id: chapterId, chapterIndex: null, indexedAt: '' }
+    await inTurn(source, () => save(source, (db) => deleteSegments(db, source)))
+  }
+
   /** Stores batch by batch, so that what a long book has cost so far stays when a request fails. */
   async function indexReferenceNovel(
     settings: AiTaskSettings,
@@ -88,5 +94,5 @@ export function createSegmentIndex(openDatabase: OpenDatabase, embedTexts: Embed
     })
   }
 
-  return { indexChapterSegments, indexReferenceNovel }
+  return { indexChapterSegments, forgetChapterSegments, indexReferenceNovel }
 }

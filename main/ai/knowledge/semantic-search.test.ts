@@ -75,6 +75,15 @@ describe('the index', () => {
     expect(indexed()).toEqual([about('雪')])
   })
 
+  it('forgets a draft that the author has replaced, even while it is being indexed', async () => {
+    const { knowledge, index, indexed } = await start()
+    await index(1, about('剑'))
+    const indexing = index(1, about('雪'))
+    await knowledge.withdrawChapterState('p1', 'c1')
+    await indexing
+    expect(indexed()).toEqual([])
+  })
+
   it.each([
     ['an error status', () => new Response('busy', { status: 503 }), []],
     ['another dimension', (input: string[]) => vectorsOf(input, '剑'), []],

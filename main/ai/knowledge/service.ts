@@ -21,14 +21,14 @@ interface Dependencies {
 export function createKnowledge({ workspace, model, channels }: Dependencies) {
   const { ensureWorkspaceDb: openDatabase, flushMutations } = workspace
   const embedTexts = createEmbedder(openDatabase)
-  const { indexChapterSegments, indexReferenceNovel } = createSegmentIndex(openDatabase, embedTexts)
+  const { indexReferenceNovel, ...chapterSegments } = createSegmentIndex(openDatabase, embedTexts)
 
   const port: KnowledgePort = {
     retrieveKnowledgeContext: createKnowledgeRetrieval(workspace.getLatestKnowledgeDocuments),
     enrichTaskContextForGeneration: createContextEnrichment(openDatabase, embedTexts),
     mergeSkillReferenceKnowledge,
     createDocumentCollector,
-    ...createPostGenerationPipelines({ openDatabase, model, channels, indexChapterSegments }),
+    ...createPostGenerationPipelines({ openDatabase, model, channels, ...chapterSegments }),
     readStoryState: async (projectId) => buildStoryStateContext(await openDatabase(), projectId),
     backfillProjectStateFromChapters: createStateBackfill({ openDatabase, model, flushMutations }),
   }

@@ -30,6 +30,12 @@ describe('an edit of prose', () => {
       replace('"谁？"她问。\n\n他说,"没少。"', '新'),
       paragraphs('新', '丙'),
     ],
+    [
+      'quoted in the other script',
+      paragraphs('陳平安說：「好。」', '乙'),
+      replace('陈平安说：“好。”', '新'),
+      paragraphs('新', '乙'),
+    ],
     ['after quoted lines', paragraphs('甲', '乙', '丙'), insert('甲\n乙\n', '新'), paragraphs('甲', '乙', '新', '丙')],
     [
       'quoted with a dash',

@@ -17,7 +17,9 @@ it('names the pictures that the author has chosen for the episode, or for one of
     ...{ id: 'd1', chapterId: 'c1', title: '分镜', content, skillId: AUTO_STORYBOARD_SKILL_ID },
     ...{
       sourceChapterContentHash: 'hash',
-      storyboardOptions: normalizeStoryboardOptions({ scriptSplitStoryboardAspectRatio: '9:16' }),
+      storyboardOptions: normalizeStoryboardOptions({
+        ...{ scriptSplitStoryboardAspectRatio: '9:16', scriptSplitStoryboardDuration: '15' },
+      }),
     },
   }
   const bare = aWorkspace({ chapterParallelDocuments: [document] as never })
@@ -37,5 +39,5 @@ it('names the pictures that the author has chosen for the episode, or for one of
     [1, image('blue')],
     [2, image('red')],
   ])
-  expect(rest).toEqual({ people: ['林晚'], ratio: '9:16' })
+  expect(rest).toEqual({ people: ['林晚'], ratio: '9:16', duration: 15 })
 })

@@ -14,7 +14,7 @@ export function storyboardContext(
   const people = characters.map(({ name }) => name.trim()).filter(Boolean)
   const document = chapterParallelDocuments.find(({ id }) => id === documentId)
   if (!document) return { people, chosenImages: [] }
-  const ratio = document.storyboardOptions?.aspectRatio
+  const { aspectRatio: ratio, duration } = document.storyboardOptions ?? {}
   const overrides = chapters.find(({ id }) => id === document.chapterId)?.assetAssociationOverrides
   const assetKeys = [...new Set(overrides?.imageOverrides?.map(({ assetKey }) => assetKey))]
   const { units } = assetKeys.length ? compileScriptSplitProductionDocument(productionInput(document)) : { units: [] }
@@ -32,5 +32,9 @@ export function storyboardContext(
       return chosen ? [{ video, assetId: chosen.reference.assetId }] : []
     })
   })
-  return { people, chosenImages, ...(ratio && ratio !== 'auto' && { ratio }) }
+  return {
+    ...{ people, chosenImages },
+    ...(ratio && ratio !== 'auto' && { ratio }),
+    ...(duration && { duration: Number(duration) }),
+  }
 }

@@ -1,17 +1,16 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import type { PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { errorCode, errorMessage, parseJson, trimmedText } from '@shared/values'
+import { errorMessage, parseJson, trimmedText } from '@shared/values'
 import { normalizeCloudGatewayGenerateResponse } from './answer'
 import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
-import { isRetryableCloudImageError, refusedImageRequest } from './errors'
+import { isLoginLost, isRetryableCloudImageError, refusedImageRequest, UnsettledImageOrder } from './errors'
 import { imageBlobFromDataUrl } from './image-data'
 import { type ImageTaskResults, isRecoverableDesktopImageSubmission } from './recoverable/results'
 import { CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, editForm, generateBody, type Submission, upscaleForm } from './request-bodies'
 import type { RuntimeImageLines } from './runtime/lines'
 import { type CloudImageRequestBody, DEFAULT_IMAGE_SIZE, IMAGE_GATEWAY_PATH } from './types'
 
-const LOGIN_ERRORS = ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED']
 const WILL_BE_COLLECTED = '任务若已提交，软件会在云端成功后自动补领图片。'
 const ROUTE_NAMES = { generate: '云端GPT 作图专线 V2 ', edit: '云端图生图' }
 
@@ -68,8 +67,11 @@ async function submit(
   return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal).catch((error) => {
     // All that the HTTP client says of a broken connection is "fetch failed".
     const isBrokenConnection = error instanceof TypeError && error.cause && !callerSignal?.aborted
-    if (!isBrokenConnection) throw error
-    throw new Error(`${ROUTE_NAMES[route]}请求失败：与云端的连接失败或中断，请检查网络后重试。`, { cause: error })
+    const message = isBrokenConnection
+      ? `${ROUTE_NAMES[route]}请求失败：与云端的连接失败或中断，请检查网络后重试。`
+      : errorMessage(error)
+    const isUnsettled = isBrokenConnection || message === timeoutMessage
+    throw isUnsettled ? new UnsettledImageOrder(message, { cause: error }) : error
   })
 }
 
@@ -133,7 +135,9 @@ export function createImageGateway(dependencies: Dependencies) {
       return Response.json(result)
     } catch (error) {
       signal?.throwIfAborted()
-      if (LOGIN_ERRORS.includes(errorCode(error))) throw error
+      // What may still come is collected later. Another line would draw, and charge for, a second picture.
+      const isCollected = error instanceof UnsettledImageOrder && request.recoveryContext
+      if (isCollected || isLoginLost(error)) throw error
       return Response.json(await editThroughRuntimeLines(dependencies.runtimeLines, submission, error, signal))
     }
   }
@@ -143,7 +147,8 @@ export function createImageGateway(dependencies: Dependencies) {
     callerSignal?.throwIfAborted()
     const init = { method: 'POST', headers: { Accept: 'application/json' }, body: upscaleForm(request) }
     async function exchange(signal: AbortSignal): Promise<Response> {
-      const response = await dependencies.cloudFetch(`${IMAGE_GATEWAY_PATH}/upscale`, { ...init, signal })
+      const path = `${IMAGE_GATEWAY_PATH}/upscale`
+      const response = await dependencies.cloudFetch(path, { ...init, signal }, { longImageTransport: true })
       if (!response.ok) throw await refusedImageRequest('云端高清放大线路请求失败', response)
       return response
     }

@@ -5,6 +5,7 @@ import { type ChaptersById, completeRegistryEvidence, quoteFrom } from '@shared/
 import { ownersByName, sharesName } from '@shared/decomposition/registry-edits'
 import type { AssetCard, AssetRegistryEntry, AssetTopic, DecompositionUnit } from '@shared/decomposition/types'
 import { stableId } from '@shared/long-text-decomposition/stable-id'
+import { spellingOf } from '@shared/text/flexible-range'
 import { asText, isRecord, recordList, uniqueTrimmedList } from '@shared/values'
 
 export type Warn = (code: string, message: string) => void
@@ -17,9 +18,11 @@ export function normalizeSubmittedCards(topic: AssetTopic, given: unknown[], cha
       warn('format.normalized', `“${asText(raw.name)}”的档案格式已整理，未交代内容可稍后补充。`)
     }
     const card = normalizeAssetCard(topic, raw)
-    const evidence = card.evidence.flatMap(({ chapterId, quote }) => {
+    const evidence = card.evidence.flatMap(({ chapterId, quote: given }) => {
       const chapter = chapters.get(chapterId)
-      return quote.trim() && chapter?.text.includes(quote) ? [quoteFrom(chapter, quote)] : []
+      if (!chapter || !given.trim()) return []
+      const quote = spellingOf(chapter.text)(given)
+      return chapter.text.includes(quote) ? [quoteFrom(chapter, quote)] : []
     })
     if (evidence.length === 0 || evidence.length < card.evidence.length) {
       warn('evidence.normalized', `“${card.name}”有缺失或无法核对的引文，已移除并优先补用阅读来源，请按需人工核对。`)

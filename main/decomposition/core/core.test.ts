@@ -136,6 +136,16 @@ describe('cards', () => {
   })
 })
 
+it('names the assets of a traditional text as that does, whatever script the agents write', async () => {
+  const text = '第一回\n陳平安說：「我回來了。」'
+  const chapters = CHAPTERS.map((chapter) => ({ ...chapter, text }))
+  const { core, id, read, integrate } = await start({}, { chapters })
+  read({ characters: [seen('陈平安')] })
+  expect(core.registry(id).characters).toMatchObject([{ name: '陳平安' }])
+  integrate(() => [{ name: '陈平安', evidence: [{ chapterId: 'c1', quote: '陈平安说：“我回来了。”' }] }])
+  expect(core.cards(id)).toMatchObject([{ name: '陳平安', evidence: [{ quote: '陳平安說：「我回來了。」' }] }])
+})
+
 describe('delivery', () => {
   const characters = ['甲', '乙'].map((name) => ({ id: name, name, description: '原稿' }))
 

@@ -1,6 +1,6 @@
 // The one door for every result of a job. A refusal goes back to the agent, so it names what to correct.
 import { chaptersById, paragraphOf } from '@shared/decomposition/evidence'
-import { applyRegistryDecisions } from '@shared/decomposition/registry-edits'
+import { applyRegistryDecisions, namesOf } from '@shared/decomposition/registry-edits'
 import { describeIssues, UnitSubmissionSchema } from '@shared/decomposition/schemas'
 import type {
   DecompositionRecord,
@@ -12,6 +12,7 @@ import type {
   UnitSubmission,
 } from '@shared/decomposition/types'
 import { ASSET_TOPICS, readingCheckpointId } from '@shared/decomposition/units'
+import { inSpellingOf } from '@shared/text/flexible-range'
 import { isOneOf, isRecord, nowIso } from '@shared/values'
 import type { DecompositionStore } from '../store/job-store'
 import { saveReadingBatch, saveRecord } from '../store/records'
@@ -61,6 +62,21 @@ function assertReadingSources(
   }
 }
 
+/** Where the names of a unit's result come from: the chapters for a reader, the registry for all others. */
+function sourceOfNames(store: DecompositionStore, job: JobHead, { id, kind }: DecompositionUnit): string {
+  if (kind !== 'reading') {
+    const registry = registryOf(store, job.id)
+    return ASSET_TOPICS.flatMap((topic) => registry[topic].flatMap(namesOf)).join('\n')
+  }
+  const isOwn = (chunk: JobHead['chunks'][number]) =>
+    chunk.id === id || chunk.chapterIds.some((chapterId) => readingCheckpointId(chunk, chapterId) === id)
+  const chapterIds = job.chunks.filter(isOwn).flatMap((chunk) => chunk.chapterIds)
+  return store
+    .chapters(job.id, chapterIds)
+    .map(({ text }) => text)
+    .join('\n')
+}
+
 /** The caller holds the transaction: after a refusal nothing of the submission is stored. */
 export function submit(store: DecompositionStore, input: SubmissionInput): DecompositionRecord {
   const { jobId, unitId, attemptId, outputVersion, inputRevision } = input
@@ -71,7 +87,7 @@ export function submit(store: DecompositionStore, input: SubmissionInput): Decom
   const warn = (code: string, message: string) => void warnings.push({ code, message, unitId })
   const chapters = chaptersById(unit.kind === 'assets' ? store.chapters(jobId) : [])
 
-  let given = input.submission
+  let given = inSpellingOf(sourceOfNames(store, job, unit), input.submission)
   if (unit.kind === 'assets' && isRecord(given) && Array.isArray(given.cards)) {
     const { kind = 'assets', topic = unit.topic, cards } = given
     const isCards = kind === 'assets' && isOneOf(topic, ASSET_TOPICS)

@@ -4,6 +4,7 @@ import { statement, upsertRow } from '@main/workspace/rows/statements'
 import { asRecord, isSameValue, parseJson, type UnknownRecord } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { cellsOf, type FetchedRow } from './records'
+import { hasFeishuSourceTag, type Tagged } from './rows'
 
 const TABLE = { name: 'feishu_imported_cells', key: ['project_id', 'record_id'] }
 
@@ -17,10 +18,11 @@ export function namesOfKeptTexts(workspace: ProjectWorkspace, rows: readonly Fet
   const { characters, sceneFamilies, sceneLocations, propItems } = workspace
   const looks = characters.flatMap(({ appearanceVariants }) => appearanceVariants)
   const records = [...characters, ...looks, ...sceneFamilies, ...sceneLocations, ...propItems]
-  const byId = new Map(records.map((record) => [record.id, record]))
+  const byId = new Map<string, Tagged & { name: string }>(records.map((record) => [record.id, record]))
   return rows.flatMap((fetched) => {
-    const { lastCells, target } = fetched
-    const record = byId.get(target.id)
+    const record = byId.get(fetched.target.id)
+    // An import on another machine has made it: nobody here knows whose words these are.
+    const lastCells = fetched.lastCells ?? (record && hasFeishuSourceTag(record) ? {} : undefined)
     if (!lastCells || !record) return []
     const held = asRecord(record)
     const wasKept = Object.entries(cellsOf(fetched)).some(

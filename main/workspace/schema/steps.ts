@@ -42,6 +42,7 @@ import { ensureFeishuCellSchema } from './39-feishu-cells'
 import { ensureStoryStateChapters } from './40-story-state-chapters'
 import { ensureRenamedCharacters } from './41-renamed-characters'
 import { ensureChapterCountIndex } from './42-chapter-counts'
+import { ensureRelationshipSteps } from './43-relationship-steps'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -98,6 +99,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureStoryStateChapters,
   ensureRenamedCharacters,
   ensureChapterCountIndex,
+  ensureRelationshipSteps,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

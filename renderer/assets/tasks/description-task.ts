@@ -9,7 +9,8 @@ import { errorMessage } from '@shared/values'
 import { computed, type Ref, shallowReactive, watch } from 'vue'
 import type { AssetEditor } from '../editor'
 import type { AssetKit } from '../kit'
-import { type ImageTaskEntry, runImageTask } from './image-task'
+import type { AiTaskCancellation } from './cancellation'
+import { runImageTask } from './image-task'
 
 type DescriptionKind = 'character-appearance' | 'scene-visual-description'
 
@@ -107,11 +108,11 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
   /** The step before a picture. Throws, also what `complete` throws, which may add to the new text. */
   async function writeAsStep(
     { owner, name, ...request }: DescriptionOrder<Kind>,
-    limits: Pick<ImageTaskEntry, 'parent' | 'timeoutMs'>,
+    parent?: AiTaskCancellation,
     complete = (text: string) => text,
   ): Promise<string> {
     if (isBeingWritten(owner.entityId)) throw new Error(`${name.trim() || `该${kit.label}`}正在生成${noun}`)
-    const entry = { ...entryOf(owner, name), ...limits, owner, taskKind, failure: `${label}失败` }
+    const entry = { ...entryOf(owner, name), parent, owner, taskKind, failure: `${label}失败` }
     const before = textsOf(owner)
     return runImageTask(kit, entry, async ({ key, token, failure }) => {
       const answer = await requestAi({ ...request, task, failureText: failure }, { clientTaskId: key })

@@ -2,6 +2,7 @@ import { reviewImagePrompt } from '@renderer/images/preferences'
 import { platformApi } from '@renderer/platform/api'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type {
+  EditAssetImageRequest,
   GenerateAssetImageRequest,
   GeneratedAssetImages,
   RedrawnImage,
@@ -19,9 +20,10 @@ export type GenerationRequest = Omit<GenerateAssetImageRequest, 'settings' | 'pr
 
 export interface RedrawRequest
   extends Pick<
-    UpscaleSceneImageRequest,
-    'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber' | 'storeAs' | 'newState'
-  > {
+      UpscaleSceneImageRequest,
+      'size' | 'referenceImageDataUrls' | 'imagePaths' | 'nineGridShotNumber' | 'storeAs' | 'newState'
+    >,
+    Pick<EditAssetImageRequest, 'variantId'> {
   imagePath: string
   prompt: string
   /** The errors when the host gives none: of the redrawing, and of storing its result. */

@@ -19,8 +19,6 @@ export interface ImageTaskEntry {
   taskKind?: string
   /** The token of the batch that the task belongs to. */
   parent?: AiTaskCancellation
-  /** When the entry gives up, by default as set; 0 is never. The request itself goes on. */
-  timeoutMs?: number
   isStoppable?: boolean
   /** What tells it from other orders of its label for the same entity, such as the prompt. */
   order?: unknown
@@ -60,7 +58,7 @@ export async function runImageTask<Result>(
   work: (task: ImageTask) => Promise<Result>,
   flawOf?: (result: Result) => string | undefined,
 ): Promise<Result> {
-  const { owner, label, description, failure, timeoutMs, isStoppable = true } = entry
+  const { owner, label, description, failure, isStoppable = true } = entry
   const key = entry.key ?? createImageTaskKey(kind, owner.entityId)
   const token = createAiTaskCancellation(platformApi.cancelAiTask, entry.parent)
   token.throwIfCanceled()
@@ -74,7 +72,8 @@ export async function runImageTask<Result>(
     description,
     panel,
     projectId: owner.projectId,
-    timeoutMs,
+    // Each request has a limit of its own. An entry that gave up earlier would call a picture lost that still comes.
+    timeoutMs: 0,
     onCancel,
   })
   try {

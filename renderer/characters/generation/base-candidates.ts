@@ -100,7 +100,7 @@ export function useBaseCandidates(
     if (!subject.appearanceDescription.trim()) throw new Error(`${name}缺少基础外型描述，请先生成或填写`)
     requireCompleteAppearance(subject.appearanceDescription, `${name}：`)
     const busy = `${name}已有图片正在生成`
-    const entry = { ...batchWording(subject), owner, busy, failure: FAILURE, timeoutMs: 0, parent }
+    const entry = { ...batchWording(subject), owner, busy, failure: FAILURE, parent }
     await runImageTask(kit, entry, (task) => generateImage(kit, task, styledRequest(owner, subject)))
   }
 

@@ -78,7 +78,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
       generatingVariantId.value = variantId
       await kit.ensureSaved()
       const failures = { failure: '人物状态修改失败', saveFailure: '人物状态图片保存失败' }
-      const { addedImages, warning } = await redrawImage(kit, owner, { ...request, ...failures, task })
+      const { addedImages, warning } = await redrawImage(kit, owner, { ...request, ...failures, variantId, task })
       if (addedImages.length === 0) throw new Error('人物状态修改成功，但没有保存新的状态图片')
       changeVariantImages(kit, owner, variantId, (images) => [...new Set([...images, ...addedImages])])
       return { name, warning }

@@ -21,8 +21,6 @@ import {
 
 export type CharacterVoices = ReturnType<typeof useCharacterVoices>
 
-const VOICE_TIME_LIMIT_MS = 360_000
-
 const targetOf = ({ projectId, entityId }: ImageOwner) => ({ projectId, characterId: entityId })
 
 /** A line from the chapters replaces the fixed one that a form opens with, unless the author was faster. */
@@ -88,7 +86,6 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
       label: editor.record?.voiceReference ? '生成声音候选' : '生成角色声音',
       description: `正在使用托管的火山音频模型生成 ${editor.name || '当前角色'} 的 5 秒声音参考`,
       failure: '角色声音生成失败',
-      timeoutMs: VOICE_TIME_LIMIT_MS,
       isStoppable: false,
     }
 

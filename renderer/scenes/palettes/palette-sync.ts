@@ -84,7 +84,6 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
       label: '批量同步色卡',
       description: `正在按 ${limit} 个并发为 ${scene.name} 的 ${scene.sceneImages.length} 张图片同步色卡`,
       failure: '批量同步色卡失败',
-      timeoutMs: 0,
       isStoppable: false,
     }
     const sync = () => syncImages(kit, owner, scene.palette, scene.sceneImages, limit)

@@ -11,6 +11,8 @@ import type { EntityImages } from './entity-images'
 import { formatSceneImageGenerationError } from './scene-image-error'
 
 const RECOVERY_INTERVAL_MS = 5 * 60_000
+/** By then the host has given up on a picture. */
+const HOST_LIMIT_MS = 11 * 60_000
 
 /** Recovered images reach the store with the host's next snapshot. */
 async function recoverCompletedWorkspaceImages(): Promise<void> {
@@ -28,11 +30,14 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
   function handleCharacterImageTaskEvent(event: WorkspaceImageTaskEvent): void {
     const { projectId, entityType, entityId, status, error } = event
     const kind = assetKindOf(entityType)
-    const key = imageTaskKeyPrefix(kind, entityId) + (event.taskId || 'remote')
+    const prefix = imageTaskKeyPrefix(kind, entityId)
+    const key = prefix + (event.taskId || 'remote')
     if (status === 'started') {
-      if (tasks.isAiTaskRunning(key)) return
+      // The page that has asked shows it already.
+      if (tasks.isAiTaskRunningWithPrefix(prefix)) return
       const texts = { label: `${kind.label}图生成中`, description: '正在本机生成图片' }
-      tasks.registerManualTask({ key, kind: 'cover', ...texts, projectId, panel: kind.folder })
+      const place = { projectId, panel: kind.folder }
+      tasks.registerManualTask({ key, kind: 'cover', ...texts, ...place, timeoutMs: HOST_LIMIT_MS })
     } else if (status === 'success') {
       const owner = { projectId, entityType, entityId }
       const added = mergePatchImageList(event.addedImages)
@@ -45,6 +50,11 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
       if (isScene) console.warn('[image-generation] scene task failed:', error || '场景图片生成失败')
       tasks.finalizeManualTask(key, 'error', isScene ? formatSceneImageGenerationError(error) : error || '图片生成失败')
     }
+  }
+
+  async function showRunningTasks(): Promise<void> {
+    const answer = await getPlatformBridgeOrNull()?.listRunningImageTasks?.()
+    if (answer?.success) answer.result.forEach(handleCharacterImageTaskEvent)
   }
 
   function handleValidationProgress({ projectId, completed, total }: CharacterAssetValidationProgress): void {
@@ -62,6 +72,7 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
   onScopeDispose(() => clearInterval(recoveryTimer))
   watch(state.hasLoadedWorkspace, (isLoaded) => {
     if (!isLoaded) return
+    showRunningTasks().catch((error) => console.warn('[image-generation] running tasks not read:', error))
     void recoverCompletedWorkspaceImages()
     recoveryTimer ??= setInterval(recoverCompletedWorkspaceImages, RECOVERY_INTERVAL_MS)
   })

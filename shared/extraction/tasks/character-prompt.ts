@@ -4,6 +4,7 @@ import {
   blocks,
   field,
   JSON_ONLY,
+  KEEP_SCRIPT,
   lines,
   replyFormat,
   requirements,
@@ -37,6 +38,7 @@ const IDENTITY_RULES = [
   '总是一起出场、无需逐个分辨的一群人登记为一条，assetKind 为 crowd，如“围观村民”；群体里单独有戏的人另立一条 individual。童年、易容、变身后的同一个人不是新角色。',
   'importance：main 是故事围绕其展开的人；supporting 是有自己的目的、反复影响主线的人；其余为 minor。appearanceCount 是本片段中出场的场次数，不是名字出现的次数。',
   QUOTE_RULE,
+  KEEP_SCRIPT,
 ]
 
 const PROFILE_RULES = [

@@ -3,7 +3,8 @@ import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import { field, isShortDrama, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AssetExtractionPass, ExtractionTasks } from '@shared/ai/tasks/extraction'
 import type { AiTaskContext } from '@shared/ai/types'
-import { asText, choice, recordList, scalarTextList } from '@shared/values'
+import { inSpellingOf } from '@shared/text/flexible-range'
+import { asRecord, asText, choice, recordList, scalarTextList } from '@shared/values'
 
 export type StepContext = AiTaskContext<keyof ExtractionTasks>
 
@@ -50,7 +51,8 @@ export const chunkBlock = ({ chunkIndex, chunkCount, chunkText }: StepContext) =
 /** Half a profile would count as a finished one, so a cut profile answer keeps whole entries only. */
 export function readRosterReply(reply: string, context: StepContext) {
   const pass = passOf(context)
-  const { data, salvaged } = extractJsonObjectWithMeta(reply, { closedEntriesOnly: pass === 'profile' })
+  const { data: answer, salvaged } = extractJsonObjectWithMeta(reply, { closedEntriesOnly: pass === 'profile' })
+  const data = asRecord(inSpellingOf(asText(context.chunkText), answer))
   const marks = {
     complete: data.complete !== false,
     ...(salvaged && { truncated: true as const }),

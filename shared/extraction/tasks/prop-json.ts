@@ -3,9 +3,11 @@ import { extractJsonObject } from '@shared/ai/extract-json'
 import { normalizePropName } from '@shared/props/labels'
 import type { ExtractedProp } from '@shared/props/types'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '@shared/scenes/types'
+import { inSpellingOf } from '@shared/text/flexible-range'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import {
   asList,
+  asRecord,
   asText,
   choice,
   clampedNumber,
@@ -64,8 +66,8 @@ function readProp(raw: UnknownRecord): ExtractedProp {
   })
 }
 
-export function parsePropJson(reply: string): PropExtractionResult {
-  const { props } = extractJsonObject(reply)
+export function parsePropJson(reply: string, { chunkText }: StepContext): PropExtractionResult {
+  const { props } = asRecord(inSpellingOf(asText(chunkText), extractJsonObject(reply)))
   if (!Array.isArray(props)) throw new Error('缺少 props 数组，不能视为空结果')
   return { props: recordList(props.slice(0, EXTRACTION_LIMITS.props)).map(readProp) }
 }

@@ -1,5 +1,5 @@
 import type { PromptInput } from '@shared/ai/handler'
-import { block, blocks, bullets, field, lines, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { block, blocks, bullets, field, KEEP_SCRIPT, lines, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { recordList } from '@shared/values'
 import { EXTRACTION_LIMITS } from '../candidates'
 import { PROP_ERA_MATERIAL_PRIORITY_RULE } from '../prompt-rules'
@@ -37,6 +37,7 @@ const RULES = [
   '描述先写它影响了哪个具体情节、为什么，再写正文交代的外观、用法、持有人、流转和状态。“日常使用、推动剧情、体现身份、用于打电话”这类空话不算剧情作用；写不出具体作用的候选直接舍弃，不要硬凑。一切都要合乎正文的时代、地域与生产水平。',
   '换了持有人、用途或叫法，或由完好变为破损，都还是同一件；同类的不同实物、仿品与真品是不同的道具，在描述里写明区别。同名的不同实物可以用同一个名称分条返回。',
   `每个片段至多 ${EXTRACTION_LIMITS.props} 件，这是安全上限，不是目标；可以一件也没有，不设每集配额和总数。关键物件在前；不需要别名、章节、证据列表、分类、置信度和身份编号。`,
+  KEEP_SCRIPT,
   `每件道具按下面的两行格式书写，可以有多条；没有新道具时，整个回答只写“${NO_NEW_PROPS}”。`,
 ]
 

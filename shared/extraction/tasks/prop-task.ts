@@ -11,7 +11,8 @@ export const propExtractionHandler: AiTaskHandler<'fulltext-prop-extract'> = {
   defaultCapabilities: ['worldview'],
   repairOnValidationFailure: false,
   buildPrompt: buildPropExtractionPrompt,
-  normalize: (reply) => (/^\s*(?:\{|```json)/i.test(reply) ? parsePropJson(reply) : parsePropText(reply)),
+  normalize: (reply, { context }) =>
+    /^\s*(?:\{|```json)/i.test(reply) ? parsePropJson(reply, context) : parsePropText(reply),
   finalizeWithInput: (result, { context }) =>
     result.propText ? anchorPropText(result, context.chunkText) : groundPropJson(result, context),
   validate: ({ props }) => Array.isArray(props),

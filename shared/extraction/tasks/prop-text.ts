@@ -1,16 +1,18 @@
 // The answer that the prop task asks for: a name and a description in plain text, in any of the ways models write it.
+import { unquotedName } from '@shared/assets/candidate-name'
 import type { ExtractedProp } from '@shared/props/types'
+import { spellingOf } from '@shared/text/flexible-range'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import type { PropExtractionResult } from '../candidates'
 import { sectionsOf } from '../headings'
 
-const NONE = /^(?:无|(?:无|未发现)(?:新增)?道具)[。.!！]?$/
+const NONE = /^(?:[无無]|(?:[无無]|未[发發][现現])(?:新增)?道具)[。.!！]?$/
 const DESCRIPTION_LABEL = /^描述[：:]\s*/
-const INTRODUCTION = /^(?:以下|道具提取|提取结果)/
+const INTRODUCTION = /^(?:以下|道具提取|提取[结結]果)/
 
 /** The first group is the name, a second the beginning of the description. */
 const HEADINGS = [
-  /^(?:(?:#{1,6}|[-*])\s+|\d+[.、)）]\s*)?(?:道具名称|道具|名称)[：:]\s*(.+)$/,
+  /^(?:(?:#{1,6}|[-*])\s+|\d+[.、)）]\s*)?(?:道具名[称稱]|道具|名[称稱])[：:]\s*(.+)$/,
   /^#{1,6}\s+(.+)$/,
   /^\d+[.、)）]\s*([^：:]+)[：:]\s*(.+)$/,
   // "- 描述：…" goes on with the prop above it.
@@ -85,9 +87,11 @@ export const compactSections = (chunkText: unknown) =>
 /** A prop's evidence is where its name stands in the text; a name that stands nowhere was invented. */
 export function anchorPropText(result: PropExtractionResult, chunkText: unknown): PropExtractionResult {
   const sections = compactSections(chunkText)
+  const spell = spellingOf(sections.map(({ text }) => text).join('\n'))
   const props: ExtractedProp[] = []
   const issues: string[] = []
-  for (const prop of result.props) {
+  for (const found of result.props) {
+    const prop = { ...found, name: spell(unquotedName(found.name)) }
     const name = withoutWhitespace(prop.name)
     const evidence = sections.flatMap(({ title, text }) => {
       const at = text.indexOf(name)

@@ -4,6 +4,7 @@ import {
   blocks,
   field,
   JSON_ONLY,
+  KEEP_SCRIPT,
   lines,
   replyFormat,
   requirements,
@@ -38,6 +39,7 @@ const IDENTITY_RULES = [
   '只有必须重新搭景的永久变化才另立一条：整体损毁、重建改建、空间功能改变、家境巨变后的整体翻新。这时 isBaseState 为 false，stateLabel 直接说出变化，如“火灾后废墟”“重建后”，baseSceneName 写原场景的名字，inheritedFromSceneName 写紧挨着的上一个状态的场景名。后来的变化不得写进基础状态。',
   'importance：core 是主线反复回到的地方；recurring 是多次出现或承载重要转折的地方；其余为 minor。',
   QUOTE_RULE,
+  KEEP_SCRIPT,
 ]
 
 const PROFILE_RULES = [

@@ -57,6 +57,33 @@ describe('scenes', () => {
   })
 })
 
+describe('a traditional text that is answered in simplified characters', () => {
+  const chunkText = '【章节】第一回 風起\n陳平安把「青銅鏡」藏進龍門客棧。'
+  const quote = { chapterTitle: '第一回 风起', snippet: '陈平安把“青铜镜”' }
+  const written = { chapterTitle: '第一回 風起', snippet: '陳平安把「青銅鏡」' }
+  const read = (task: string, reply: unknown) => readReply(`fulltext-${task}-extract`, { chunkText }, reply)
+
+  it('names people and places as the text does', () => {
+    const evidence = [{ ...quote, snippet: '陈平安' }]
+    expect(read('character', { characters: [{ name: '陈平安', evidence }] }).characters).toMatchObject([
+      { name: '陳平安', chapterTitles: ['第一回 風起'], evidence: [{ snippet: '陳平安' }] },
+    ])
+    expect(read('scene', { scenes: [{ name: '龙门客栈', evidence }] }).scenes).toMatchObject([{ name: '龍門客棧' }])
+  })
+
+  it('finds the props, in quotation marks too', () => {
+    for (const reply of [
+      '道具：青铜镜\n描述：照出旧事',
+      '道具：“青铜镜”\n描述：照出旧事',
+      '名稱：青銅鏡\n描述：照出舊事',
+    ])
+      expect(read('prop', reply)).toMatchObject({ props: [{ name: '青銅鏡', chapterTitles: ['第一回 風起'] }] })
+    const prop = { name: '青铜镜', storyFunction: '照出旧事', evidence: [quote] }
+    expect(read('prop', { props: [prop] })).toMatchObject({ props: [{ name: '青銅鏡', evidence: [written] }] })
+    expect(read('prop', '無新增道具。')).toEqual({ props: [], propText: true })
+  })
+})
+
 describe('props', () => {
   const knownPropCatalog = [{ id: 'known', name: '旧匣', aliases: ['宝匣'] }]
   const read = (reply: unknown, isCut = false) =>

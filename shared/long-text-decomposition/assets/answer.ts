@@ -1,8 +1,10 @@
 import { z } from 'zod'
 import { text, texts } from '../../ai/schemas/fields'
 import { LIFE_STAGES } from '../../characters/types'
+import { inSpellingOf } from '../../text/flexible-range'
 import { parseLongTextModelJson } from '../model-json'
 import { simpleAssetSchema } from '../reading/simple'
+import { type EntityRegistry, labelsOf } from '../registry/types'
 
 const assetRow = simpleAssetSchema.extend({
   role: text.optional(),
@@ -25,6 +27,7 @@ export type AssetRow = z.infer<typeof assetRow>
 
 export const simpleAssetIntegrationSchema = z.object({ assets: z.array(assetRow) })
 
-export function readAssetRows(answer: unknown): AssetRow[] {
-  return simpleAssetIntegrationSchema.parse(parseLongTextModelJson(answer)).assets
+export function readAssetRows(answer: unknown, { mentions }: EntityRegistry): AssetRow[] {
+  const names = mentions.flatMap(labelsOf).join('\n')
+  return simpleAssetIntegrationSchema.parse(inSpellingOf(names, parseLongTextModelJson(answer))).assets
 }

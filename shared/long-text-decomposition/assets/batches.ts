@@ -78,7 +78,7 @@ export function materializeAssetReadBatch(
       { ...rowOfObservation(observation), chapters: [observation.card.chapterTitle] },
     ]),
   )
-  const answered = readAssetRows(answer)
+  const answered = readAssetRows(answer, registry)
   if (strictEntities) assertEntityAssignments(answered, registry, topic, observationIds)
   const foreign = answered.flatMap(({ sources }) => sources).find((id) => !candidates.has(id))
   if (foreign) throw new ContentValidationError('UNKNOWN_ASSET_SOURCE', '分批资产引用了本批不存在的观察', [foreign])
@@ -98,7 +98,7 @@ export function mergeAssetBatches(
   const observationIds = batches.flatMap((batch) => batch.observationIds)
   if (firstRepeat(observationIds)) throw new Error('分批整合来源重复，未发布候选')
   const isAnswered = answer !== undefined
-  const { assets, uncited } = resolveRows(isAnswered ? readAssetRows(answer) : [], mergeCandidates(batches))
+  const { assets, uncited } = resolveRows(isAnswered ? readAssetRows(answer, registry) : [], mergeCandidates(batches))
   if (strictEntities && isAnswered) assertEntityAssignments(assets, registry, topic, observationIds)
   assertSimpleAssetKinds(assets, topic, registry)
   const notes = batches.flatMap(({ reviewNotes }) => reviewNotes)

@@ -184,5 +184,5 @@ export function materializeSimpleAssetIntegration(
   registry: EntityRegistry,
   keepAmbiguities = false,
 ): AssetIntegrationResult {
-  return integrateAssetRows(readAssetRows(answer), topic, cards, registry, keepAmbiguities)
+  return integrateAssetRows(readAssetRows(answer, registry), topic, cards, registry, keepAmbiguities)
 }

@@ -1,3 +1,4 @@
+import { KEEP_SCRIPT } from '../../ai/prompt-layout'
 import type { AssetExtractionType } from '../../extraction/types'
 import { groupBy } from '../../values'
 import type { ModelPrompt } from '../content-errors'
@@ -46,6 +47,7 @@ function integrationSystem(topic: AssetExtractionType, context: LongTextConfigur
     `name取该${subject}在原文中最稳定的称呼，不能换成引文里出现的其他对象；aliases只收确指它的称呼，不收代词。`,
     '以evidence原文为准，去掉重复，保留独有细节；前后变化注明章节，矛盾并列，回忆、梦境和人物声称要注明。不编造，没有依据的可选字段直接省略；tags给几个简短的检索词。',
     brief,
+    KEEP_SCRIPT,
     ...(context.targetedAsset ? [TARGETED] : []),
   ].join('\n')
 }

@@ -1,5 +1,7 @@
 // The reading of asset jobs: the model gives name, aliases, description and paragraphs; the program does the rest.
 import { z } from 'zod'
+import { KEEP_SCRIPT } from '../../ai/prompt-layout'
+import { unquotedName } from '../../assets/candidate-name'
 import { asText } from '../../values'
 import type { ModelPrompt } from '../content-errors'
 import { distinct } from '../lists'
@@ -36,6 +38,7 @@ const RULES = [
   'description用平实中文详记原文所写：人物的身份、年龄、外貌、衣着、关系、状况与变化；场景的所属地点与空间事实；道具的外观、持有者、转交与实物身份。不编造，原文没写的外貌、声线不必补。',
   '同一对象在一章内只记一次；同名不同人、不同实物要分开，尤其是不同持有者的同类物品。动物归人物，玩具归道具，地点归场景。人物可加form（human/animal/nonhuman/unknown）和assetKind（individual/crowd），其余字段由程序填写。',
   '只记当前chunk的事实，保持真实先后，写清谁对谁做了什么；回忆、梦境、人物声称和未证实之事在description中注明。不漏重要细节和后半段。sources只列真正支持这些事实的段落ID，不抄原文，不写偏移量。',
+  KEEP_SCRIPT,
 ]
 
 const CHECKLIST =
@@ -72,7 +75,7 @@ function compactCardOf({ chunkId, characters, scenes, props }: SimpleAssetReadin
   const evidenceIdOf = (source: string) => `e${cited.indexOf(source) + 1}`
   function observed(id: string, { name, aliases, description, sources }: z.infer<typeof simpleAssetSchema>) {
     const evidenceIds = distinct(sources).map(evidenceIdOf)
-    return { id, name, aliases, description, layer: 'present' as const, evidenceIds }
+    return { id, name: unquotedName(name), aliases, description, layer: 'present' as const, evidenceIds }
   }
   const unknownProp = { type: '', physicalIdentity: '', holderId: '', sceneId: '', state: '', storyFunction: '' }
   return {

@@ -1,5 +1,6 @@
 // A card is stored whole and valid, or not at all.
 import { normalizeExtractedCharacterAssetKind } from '../../characters/asset-kind'
+import { inSpellingOf } from '../../text/flexible-range'
 import { isRecord } from '../../values'
 import { ContentValidationError } from '../content-errors'
 import { distinct, firstRepeat } from '../lists'
@@ -112,7 +113,7 @@ function withCheckedCharacters(card: QuotedReadingCard, source: string): QuotedR
 }
 
 export function validateReadingCard(quoted: unknown, chunk: ReadingChunk, scope: ReadingScope): ReadingCard {
-  const given = readingCardSchema.parse(parseJson(quoted))
+  const given = readingCardSchema.parse(inSpellingOf(chunk.text, parseJson(quoted)))
   if (!scope.projectId || !scope.sourceHash) throw new ContentValidationError('MISSING_SCOPE', '缺少项目或来源哈希')
   checkRange(chunk)
   if (!given.complete) {

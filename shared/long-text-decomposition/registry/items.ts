@@ -1,5 +1,6 @@
 // The compact index that a registrar sees in place of all facts, and its cut into parts.
 import { slicesOf } from '@shared/values'
+import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { groupBy } from '../../values'
 import { createUnionFind, groupByEach } from '../lists'
 import { decompositionEvidenceBudget, decompositionRegistryPartNames, type ModelCapacity } from '../output-budget'
@@ -55,7 +56,12 @@ export function itemsFor(
 
 /** The labels that several items hold, each with its domain or category in front. */
 export function sharedLabels<Item extends RegistryItem>(items: readonly Item[], within: 'domain' | 'categoryId') {
-  const holders = groupByEach(items, (item) => labelsOf(item).map((label) => `${item[within]}:${label}`))
+  const holders = groupByEach(items, (item) =>
+    labelsOf(item)
+      .map(normalizeAssetCandidateName)
+      .filter(Boolean)
+      .map((label) => `${item[within]}:${label}`),
+  )
   return [...holders].filter(([, members]) => members.length > 1).map(([label, members]) => ({ label, members }))
 }
 

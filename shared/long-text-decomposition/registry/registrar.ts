@@ -1,6 +1,7 @@
 // A registrar is shown numbered entities and hands in the groups of numbers that are one object.
 import { cachedFor } from '@shared/values'
 import { z } from 'zod'
+import { spellingOf } from '../../text/flexible-range'
 import { groupBy } from '../../values'
 import { ContentValidationError, type ModelPrompt } from '../content-errors'
 import { distinct, fittingRuns } from '../lists'
@@ -160,13 +161,15 @@ interface Group {
 }
 
 function checkedGroup(group: z.infer<typeof tansyRegistrySchema>['groups'][number], task: RegistryEntity[]): Group {
-  const { refs, name, tier } = group
+  const { refs, tier } = group
   const members = refs.flatMap((ref) => numbered(task, ref) ?? [])
   if (members.length < refs.length) throw new ContentValidationError('UNKNOWN_REGISTRY_REF', '名册引用未授权编号', refs)
   if (new Set(members.map(({ kind }) => kind)).size > 1) {
     throw new ContentValidationError('MIXED_REGISTRY_KIND', '不能跨角色、场景、道具归并身份')
   }
-  if (name && !members.flatMap(labelsOf).includes(name)) {
+  const labels = members.flatMap(labelsOf)
+  const name = group.name && spellingOf(labels.join('\n'))(group.name)
+  if (name && !labels.includes(name)) {
     throw new ContentValidationError('INVENTED_REGISTRY_NAME', '名册规范名称必须有原始称呼依据', [name])
   }
   return { members, ...(name && { name }), ...(tier && { tier }) }

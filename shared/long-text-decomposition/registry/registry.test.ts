@@ -113,6 +113,14 @@ describe('registrars', () => {
     expect(failureOf(() => materializeTansyRegistry({ groups }, registry, ids))).toContain(failure)
   })
 
+  it('may name somebody in the other script', () => {
+    const cards = cardsOf({ characters: ['陳平安'] }, { characters: ['陳平安'] })
+    const registry = buildEntityRegistry(cards, SCOPE)
+    const both = registry.entities.map(({ id }) => id)
+    const answer = { groups: [{ refs: ['r1', 'r2'], name: '陈平安' }] }
+    expect(materializeTansyRegistry(answer, registry, both).entities).toMatchObject([{ name: '陳平安', aliases: [] }])
+  })
+
   it('look up only their own numbers, and get no entry that is too large', () => {
     const lookUp = (ref: string) => readTansyRegistryEvidence(registry, cards, ids.slice(1, 2), ref)
     expect(lookUp('r1')).toMatchObject({ text: expect.stringContaining('铜钥匙'), nextOffset: null })

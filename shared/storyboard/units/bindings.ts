@@ -1,6 +1,7 @@
 // Which asset image a production unit should be generated with.
 import { assetKinds, episodeAssetNames } from '@shared/episodes/name-index'
 import type { AssetKind, NamedAsset } from '@shared/episodes/types'
+import { toSimplified } from '@shared/text/script'
 import { groupBy, uniqueBy } from '@shared/values'
 import { comparableAssetName, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
@@ -61,9 +62,11 @@ function assetCandidate({ id, kind, name, imageUrl, appearances = [] }: Bindable
   }
 }
 
+const searchable = (text: string) => toSimplified(text.normalize('NFKC'))
+
 /** A name that only stands inside a longer one is not found. */
 function namesIn(block: string, longestFirst: readonly AssetName[]): AssetName[] {
-  const text = block.normalize('NFKC')
+  const text = searchable(block)
   /** For each position, the length of the name that covers it. */
   const covered = new Uint32Array(text.length)
   return longestFirst.filter(({ searched }) => {
@@ -98,7 +101,7 @@ export function createAssetBindingSuggester(
   const names = assets
     .filter(({ id, name, kind }) => id.trim() && name.trim() && assetKinds.includes(kind))
     .flatMap((asset) =>
-      episodeAssetNames(asset).map((rawName) => ({ asset, rawName, searched: rawName.normalize('NFKC').trim() })),
+      episodeAssetNames(asset).map((rawName) => ({ asset, rawName, searched: searchable(rawName).trim() })),
     )
     .filter(({ searched }) => searched)
   const longestFirst = names.toSorted((a, b) => b.searched.length - a.searched.length)

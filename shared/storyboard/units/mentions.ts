@@ -1,6 +1,7 @@
 // The names of characters, scenes and props that a unit's text declares.
 import type { AssetKind } from '@shared/episodes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { toSimplified } from '@shared/text/script'
 import { extractBracketSection } from './readers'
 import type { ScriptSplitAssetMention } from './types'
 
@@ -24,7 +25,7 @@ const TYPED_FIELDS: [AssetKind, RegExp][] = [
 
 /** Two names mean the same exactly when these keys are equal. */
 export function comparableAssetName(name: string): string {
-  return withoutWhitespace(name.normalize('NFKC')).toLowerCase()
+  return toSimplified(withoutWhitespace(name.normalize('NFKC')).toLowerCase())
 }
 
 export function mentionKey({ kind, rawName }: Pick<ScriptSplitAssetMention, 'kind' | 'rawName'>): string {

@@ -86,6 +86,15 @@ test('after a 502 every line is tried in order with its own key, and no key is l
   expect(second?.['if-none-match']).toBeTruthy()
 })
 
+test('an edit that the cloud may still carry out is drawn by no other line', async () => {
+  const { cloud, images, calledLines } = await startWithLines()
+  const recoveryContext = { clientTaskId: 'job', projectId: 'p1', targetType: 'prop_item', targetId: 'x' } as const
+  cloud.fault({ path: EDIT, close: 'before-answer' })
+  const edit = images.duskmereImageEditGatewayFetch({}, { ...request, recoveryContext })
+  await expect(edit).rejects.toThrow('与云端的连接失败或中断')
+  expect(calledLines()).toEqual([])
+})
+
 test('the first line that answers gives the image, and its result holds neither key nor address', async () => {
   const { cloud, edit, calledLines } = await startWithLines()
   cloud.fault({ path: EDIT, status: 502, times: ALWAYS })
