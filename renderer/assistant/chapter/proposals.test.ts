@@ -5,7 +5,13 @@ import { createProposals } from './proposals'
 it('edits that wait for the author are there after a restart, and only the newest of a reply', async () => {
   const { store } = await startStore()
   const { receiveProposal, dismissEditProposal } = createProposals(store)
-  const edit = { chapterId: 'p1-c1', editType: 'replace', preview: '', oldContent: '<p>旧</p>', newContent: '<p>新</p>' }
+  const edit = {
+    chapterId: 'p1-c1',
+    editType: 'replace',
+    preview: '',
+    oldContent: '<p>旧</p>',
+    newContent: '<p>新</p>',
+  }
   receiveProposal({ ...edit, proposalId: 'first' }, 'p1', 'reply')
   receiveProposal({ ...edit, proposalId: 'both' }, 'p1', 'reply')
   receiveProposal({ ...edit, proposalId: 'later' }, 'p1', 'other reply')
