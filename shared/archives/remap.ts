@@ -1,7 +1,6 @@
 // The records of an archive, rewritten for the project that receives them.
 import { isManagedImagePath } from '@shared/images/references'
-import { isReferenceDocument } from '@shared/knowledge/reference-documents'
-import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import { isLibraryDocument } from '@shared/knowledge/reference-documents'
 import {
   assetFolderOwner,
   assetPathMove,
@@ -14,7 +13,7 @@ import {
   remapWorkspaceAssetPaths,
 } from '@shared/projects/copy-remap-paths'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
-import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import { nowIso, uniqueId } from '@shared/values'
 import { matchChaptersByTraces } from './chapter-traces'
 import { absentWorkspace, withSelectedFields } from './fields'
 import { isInSelectedFolder } from './files'
@@ -28,15 +27,6 @@ export type HeldRecords = Pick<ArchiveRecords, 'workspace' | 'knowledgeDocuments
 export interface RemappedArchive extends ArchiveRecords {
   /** Where a project file of the archive goes; nothing for an unsafe name and for a file of another module. */
   placeOf(entryName: string): string | undefined
-}
-
-/** A document of a reference work is the library's, under whichever project it happens to be filed. */
-export function isLibraryDocument(document: KnowledgeDocument, works: readonly ReferenceWork[]): boolean {
-  const { referenceWorkId, sourceTitle } = document.metadata
-  return (
-    isReferenceDocument(document) &&
-    (trimmedText(referenceWorkId) !== '' || works.some(({ title }) => title === sourceTitle))
-  )
 }
 
 /**
