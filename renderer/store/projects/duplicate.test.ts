@@ -1,6 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
-import { aCharacter } from '@shared/testing/builders'
+import { aCharacter, aKnowledgeDocument } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
 
 const PICTURE = 'characters/hero/1.png'
@@ -9,6 +9,9 @@ const PICTURE = 'characters/hero/1.png'
 async function start() {
   const library = libraryOf(8, 1)
   library.workspaces.p1!.characters = [aCharacter({ id: 'hero', characterImages: [`assets/projects/p2/${PICTURE}`] })]
+  library.knowledgeDocuments = [
+    aKnowledgeDocument({ id: 'rule', projectId: 'p1', title: '没有人会飞', metadata: { chapterId: 'p1-c1' } }),
+  ]
   const copyProjectAssets = vi.fn<PlatformApi['copyProjectAssets']>(async () => ({ success: true, copied: true }))
   return { ...(await startStore(library, { copyProjectAssets })), copyProjectAssets }
 }
@@ -30,6 +33,14 @@ test('a copy has every text, also of a chapter that is opened while it is made',
   expect(texts(id)).toEqual(texts('p1'))
   expect(texts(id)).toMatchObject({ 0: '<p>刚写的</p>', 7: '<p>正文8</p>' })
   expect([store.selectedProjectId, store.projects[0]?.title]).toEqual(['p1', 'p1 - 团队版'])
+
+  const documents = host.storage.payload.knowledgeDocuments
+  const chapterId = host.storage.payload.workspaces[id]?.chapters[0]?.id
+  expect(documents?.find(({ projectId }) => projectId === id)).toMatchObject({
+    title: '没有人会飞',
+    metadata: { chapterId },
+  })
+  expect(documents?.map((document) => document.id)).toEqual(expect.arrayContaining(['rule']))
 
   const ofUnopened = await store.duplicateProjectAsLocal('p2', { open: false })
   await store.persistWorkspace()

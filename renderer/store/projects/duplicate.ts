@@ -2,9 +2,12 @@ import { platformApi } from '@renderer/platform/api'
 import type { RequestOf } from '@shared/channels'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
 import {
   assetPathMove,
   createWorkspaceEntityIdMap,
+  type EntityIdMap,
   type MovePath,
   remapWorkspaceEntityIds,
 } from '@shared/projects/copy-remap'
@@ -68,6 +71,15 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     return { ...source, chapters, assetExtractionState }
   }
 
+  /** What the project has laid down for its texts. The documents of a reference work are the library's. */
+  function copyOwnDocuments(projectId: string, idMap: EntityIdMap): KnowledgeDocument[] {
+    const own = state.knowledgeDocuments.value.filter(
+      (document) => document.projectId === projectId && !isReferenceDocument(document),
+    )
+    const newIds = own.map(({ id }) => [id, uniqueId('knowledge')] as const)
+    return remapWorkspaceEntityIds(own, new Map([...idMap, ...newIds]))
+  }
+
   /** Answers the id of a copy that shares no record and no file with its original. A failure changes nothing. */
   async function duplicateProjectAsLocal(projectId: string, options: DuplicateOptions = {}): Promise<string> {
     const { titleSuffix = ' - 团队版', open = true } = options
@@ -93,6 +105,7 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     const workspace = remapProjectAssetPathsInWorkspace(remapWorkspaceEntityIds(source, idMap), project, move)
     if (open) addProject(project, workspace, 'overview')
     else listProject(project, workspace)
+    state.knowledgeDocuments.value = [...state.knowledgeDocuments.value, ...copyOwnDocuments(projectId, idMap)]
     persistence.schedulePersist('fast')
     return id
   }
