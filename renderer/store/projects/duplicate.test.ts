@@ -9,9 +9,6 @@ const PICTURE = 'characters/hero/1.png'
 async function start() {
   const library = libraryOf(8, 1)
   library.workspaces.p1!.characters = [aCharacter({ id: 'hero', characterImages: [`assets/projects/p2/${PICTURE}`] })]
-  library.knowledgeDocuments = [
-    aKnowledgeDocument({ id: 'rule', projectId: 'p1', title: '没有人会飞', metadata: { chapterId: 'p1-c1' } }),
-  ]
   const copyProjectAssets = vi.fn<PlatformApi['copyProjectAssets']>(async () => ({ success: true, copied: true }))
   return { ...(await startStore(library, { copyProjectAssets })), copyProjectAssets }
 }
@@ -34,14 +31,6 @@ test('a copy has every text, also of a chapter that is opened while it is made',
   expect(texts(id)).toMatchObject({ 0: '<p>刚写的</p>', 7: '<p>正文8</p>' })
   expect([store.selectedProjectId, store.projects[0]?.title]).toEqual(['p1', 'p1 - 团队版'])
 
-  const documents = host.storage.payload.knowledgeDocuments
-  const chapterId = host.storage.payload.workspaces[id]?.chapters[0]?.id
-  expect(documents?.find(({ projectId }) => projectId === id)).toMatchObject({
-    title: '没有人会飞',
-    metadata: { chapterId },
-  })
-  expect(documents?.map((document) => document.id)).toEqual(expect.arrayContaining(['rule']))
-
   const ofUnopened = await store.duplicateProjectAsLocal('p2', { open: false })
   await store.persistWorkspace()
   expect(texts(ofUnopened)).toEqual(['<p>正文1</p>'])
@@ -49,6 +38,28 @@ test('a copy has every text, also of a chapter that is opened while it is made',
   const second = await store.duplicateProjectAsLocal(id)
   expect(store.projects[0]?.title).toMatch(/^p1 - 团队版 \d{4}\/\d\d?\/\d\d?$/)
   expect([store.selectedProjectId, store.currentView]).toEqual([second, 'workbench'])
+})
+
+test('a copy has documents of its own, which no later save of the original replaces', async () => {
+  const { store } = await start()
+  const own = aKnowledgeDocument({
+    title: '盐税',
+    content: '按官秤计',
+    metadata: { documentKey: 'long-text::k1', chapterId: 'p1-c1' },
+  })
+  const ofLibrary = aKnowledgeDocument({
+    id: 'k2',
+    sourceType: 'reference-chunk',
+    metadata: { referenceWorkId: 'r1' },
+  })
+  store.mergeKnowledgeDocuments([own, ofLibrary])
+  const id = await store.duplicateProjectAsLocal('p1', { open: false })
+  store.mergeKnowledgeDocuments([{ ...own, id: 'k3', content: '改按私秤' }])
+
+  const copies = store.getProjectKnowledgeDocuments(id)
+  const [chapter] = store.getProjectWorkspace(id).chapters
+  expect(copies).toMatchObject([{ title: '盐税', content: '按官秤计', metadata: { chapterId: chapter?.id } }])
+  expect(copies[0]?.id).not.toBe('k1')
 })
 
 test('a failed save, read or file copy makes no project', async () => {

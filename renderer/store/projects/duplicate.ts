@@ -2,12 +2,11 @@ import { platformApi } from '@renderer/platform/api'
 import type { RequestOf } from '@shared/channels'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { isReferenceDocument } from '@shared/knowledge/reference-documents'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { copyDocument } from '@shared/knowledge/copy-document'
+import { isLibraryDocument } from '@shared/knowledge/reference-documents'
 import {
   assetPathMove,
   createWorkspaceEntityIdMap,
-  type EntityIdMap,
   type MovePath,
   remapWorkspaceEntityIds,
 } from '@shared/projects/copy-remap'
@@ -71,15 +70,6 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     return { ...source, chapters, assetExtractionState }
   }
 
-  /** What the project has laid down for its texts. The documents of a reference work are the library's. */
-  function copyOwnDocuments(projectId: string, idMap: EntityIdMap): KnowledgeDocument[] {
-    const own = state.knowledgeDocuments.value.filter(
-      (document) => document.projectId === projectId && !isReferenceDocument(document),
-    )
-    const newIds = own.map(({ id }) => [id, uniqueId('knowledge')] as const)
-    return remapWorkspaceEntityIds(own, new Map([...idMap, ...newIds]))
-  }
-
   /** Answers the id of a copy that shares no record and no file with its original. A failure changes nothing. */
   async function duplicateProjectAsLocal(projectId: string, options: DuplicateOptions = {}): Promise<string> {
     const { titleSuffix = ' - 团队版', open = true } = options
@@ -102,10 +92,17 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
       storyboardCreative: remapWorkspaceEntityIds(original.storyboardCreative, idMap),
     }
     const project = remapProjectAssetPathsInSummary(summary, move)
+    const documents = state.knowledgeDocuments.value.filter(
+      (document) => document.projectId === projectId && !isLibraryDocument(document, state.referenceWorks.value),
+    )
+    for (const document of documents) idMap.set(document.id, uniqueId('knowledge'))
     const workspace = remapProjectAssetPathsInWorkspace(remapWorkspaceEntityIds(source, idMap), project, move)
+    state.knowledgeDocuments.value = [
+      ...state.knowledgeDocuments.value,
+      ...documents.map((document) => copyDocument(document, idMap)),
+    ]
     if (open) addProject(project, workspace, 'overview')
     else listProject(project, workspace)
-    state.knowledgeDocuments.value = [...state.knowledgeDocuments.value, ...copyOwnDocuments(projectId, idMap)]
     persistence.schedulePersist('fast')
     return id
   }
