@@ -356,6 +356,8 @@ const shell = {
   reportRendererError: 'own',
   recordPerformanceEvents: 'own',
   setZoomFactor: 'absent',
+  readKeptLists: 'absent',
+  writeKeptList: 'absent',
   confirmFlush: 'absent',
   onFlushRequest: 'event',
   getDataWarnings: 'absent',

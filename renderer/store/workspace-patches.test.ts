@@ -67,6 +67,24 @@ it.each([
   expect(store.characters[0]).toMatchObject({ name: '林夜' })
 })
 
+it('takes no record back that the host has written anew since it replaced the workspace', async () => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  await settle()
+  // What is sent now is older than both.
+  delayNextAnswer(host.api.publishWorkspaceSync)
+  store.updateCharacter('hero', { name: '林晚晚' })
+  await pass(500)
+  const replaced = host.coldPayload()
+  replaced.workspaces.p1!.characters = [hero({ role: '配角' })]
+  bridge.emit('onWorkspaceSync', replaced)
+  bridge.emit('onWorkspacePatch', {
+    projectId: 'p1',
+    serial: 1,
+    changes: [upsert('character', hero({ role: '反派' }))],
+  })
+  expect(store.characters[0]).toMatchObject({ name: '林晚晚', role: '反派' })
+})
+
 it('reads the text of the open chapter again when somebody else wrote it', async () => {
   const { store, host, bridge } = await startStore(libraryWithHero())
   host.chapter('p1', 'p1-c1')!.content = '<p>队友的新正文</p>'

@@ -153,12 +153,8 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     if (!deps.canSave()) return
     snapshotHoldsWork ||= isWork
     if (syncWorkspace) scheduleWorkspaceSync()
-    if (mode === 'fast') saveTimer.restart(FAST_PERSIST_DELAY_MS)
-    else {
-      // Never later than already planned: an author who pauses only briefly would never be saved.
-      const delay = resolveAutoSaveDelayMs(deps.getSettingsSnapshot().appSettings.autoSaveInterval)
-      if (saveTimer.dueAt === null || Date.now() + delay < saveTimer.dueAt) saveTimer.restart(delay)
-    }
+    const { autoSaveInterval } = deps.getSettingsSnapshot().appSettings
+    saveTimer.startWithin(mode === 'fast' ? FAST_PERSIST_DELAY_MS : resolveAutoSaveDelayMs(autoSaveInterval))
     reportStatus()
   }
 
@@ -200,7 +196,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   }
 
   function scheduleMutationFlush(): void {
-    mutationTimer.restart(WORKSPACE_MUTATION_DELAY_MS)
+    mutationTimer.startWithin(WORKSPACE_MUTATION_DELAY_MS)
     reportStatus()
   }
 

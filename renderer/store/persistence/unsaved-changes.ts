@@ -144,6 +144,15 @@ export function createUnsavedChanges(
     return { ...withBodies(merged, base, own, remote), __cloudSyncGeneration, __chapterWordCounts }
   }
 
+  /** What was sent, as if it had been made of what has arrived since. */
+  function withRemote(sent: WorkspacePayload, before: WorkspacePayload, remote: WorkspacePayload): WorkspacePayload {
+    const isSpokenOf = (projectId: string) => projectId in remote.workspaces
+    const after = normalizeWorkspacePayload(remote)
+    const merged = withOwnChanges(withBooks(before, isSpokenOf), withBooks(sent, isSpokenOf), after)
+    const staying = booksOf(sent.workspaces, (id) => !isSpokenOf(id) && merged.projects.some((one) => one.id === id))
+    return { ...merged, workspaces: { ...staying, ...merged.workspaces } }
+  }
+
   return {
     /** What the host does not have yet. Bodies have a way of their own. */
     change(): Change<Works> | undefined {
@@ -168,7 +177,9 @@ export function createUnsavedChanges(
       const own = deps.heldRecords().workspaces
       const taken = withBooks(remote, (id) => id in own)
       // Normalized, so that the defaults which the page filled in do not pass for the author's work.
-      const result = layOver(taken, normalizeWorkspacePayload(agreed))
+      const before = normalizeWorkspacePayload(agreed)
+      const result = layOver(taken, before)
+      for (const sent of unanswered()) sent.snapshot = withRemote(sent.snapshot, before, taken)
       const listed = new Set(remote.projects.map(({ id }) => id))
       const staying = booksOf(agreed.workspaces, (id) => listed.has(id))
       agreed = { ...taken, workspaces: { ...staying, ...taken.workspaces } }
