@@ -7,6 +7,7 @@ import { createModelClient } from './ai/model/client'
 import { createAiService } from './ai/service'
 import { createDataWarnings } from './app/data-warnings'
 import type { Host } from './app/host'
+import { startKeptLists } from './app/kept-lists'
 import { registerShellChannels } from './app/shell-channels'
 import { startArchives } from './archives/start'
 import { registerAnnotationChannels } from './assets/annotation/channels'
@@ -82,6 +83,7 @@ export interface WiredServices {
  */
 export function wireServices(host: Host): WiredServices {
   registerShellChannels(host)
+  host.lifecycle.add('kept-lists', startKeptLists(host))
 
   const backups = createBackups({ userDataDir: host.userDataDir, appVersion: APP_VERSION })
   const warn = createDataWarnings(host.channels)
@@ -107,7 +109,7 @@ export function wireServices(host: Host): WiredServices {
   const lost = orders.takeLost().join('、')
   if (lost) warn('lost-orders', `上次运行中断时，${lost}正在生成，没有收到；费用不退，需要时请重新生成。`)
   workspace.steps.add('orders', { refuseDeletion: orders.refuseDeletion })
-  host.lifecycle.add('orders', { flush: orders.refuseClosing })
+  host.lifecycle.add('orders', { flush: orders.refuseClosing, finish: orders.expectQuit })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   host.lifecycle.add(
     'archives',

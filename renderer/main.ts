@@ -12,6 +12,7 @@ import App from './shell/App.vue'
 import { installRendererErrorReporting } from './shell/error-reporting'
 import { installWebFoundation } from './shell/web-foundation'
 import { useAppStore } from './store'
+import { restoreKeptLists } from './store/kept-list'
 
 /** In a browser the backend takes the host's place. The desktop never loads the adapter. */
 async function installWebAdapter() {
@@ -33,6 +34,7 @@ async function bootstrap() {
   // The desktop's host serves one page, so there the place stands behind the "#".
   installWebFoundation(app, createVqRouter(createVqRouterHistory(hasDesktopBridge() ? 'hash' : 'web')))
   const store = useAppStore()
+  if (hasDesktopBridge()) await restoreKeptLists()
   app.mount('#app')
   startRendererPerformanceDiagnostics()
   // In a browser the works can only be asked for once it is known whose they are; the shell does it then.

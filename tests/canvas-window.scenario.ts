@@ -166,6 +166,18 @@ test('a backend that dies costs no edit, whatever is opened next; a deleted dram
   await canvas.getByText('夜里的码头').waitFor()
   const pid = canvasBackendPid(await sessionOf(studio))
 
+  // What is under way is paid for, and without its episode or drama nobody could get there.
+  const release = studio.cloud.images.hold()
+  await canvas.locator('[data-card] .open').click()
+  await canvas.getByRole('button', { name: '生成', exact: true }).click()
+  await canvas.getByText('正在生成').first().waitFor()
+  await page.getByRole('treeitem', { name: '重逢' }).first().click({ button: 'right' })
+  await page.locator('.n-dropdown-option').getByText('删除分集').click()
+  await shown(page, '画布正在生成图片，费用不退。请等它完成，或在画布上取消后再删除。')
+  expect(await studio.call('deleteLocalProject', { projectId: 'p1' })).toMatchObject({ success: false })
+  release()
+  await canvas.getByRole('button', { name: '在文件夹中显示' }).waitFor()
+
   const data = join(studio.userDataDir, 'data', 'tidewren-canvas')
   const library = join(data, 'users', stableVqCanvasUserId(data, { projectId: 'p1' }))
   expect(existsSync(library)).toBe(true)

@@ -178,12 +178,17 @@ test('voices outlive a crash, and a refused picture shows why', async () => {
 })
 
 test('a batch writes what is missing in the chosen style; the AI and the templates help with the form', async () => {
+  const portrait = 'assets/projects/p1/characters/zhao/a.png'
   const characters = [
     aCharacter({ id: 'lin', name: '林晚', description: '年轻的女信使', sortOrder: 0 }),
     aCharacter({ id: 'zhou', name: '周叔', description: '船工', appearanceDescription: APPEARANCE, sortOrder: 1 }),
     aCharacter({ id: 'crew', name: '码头脚夫', description: '扛包的人', assetKind: 'crowd', sortOrder: 2 }),
+    aCharacter({ id: 'zhao', name: '老赵', description: '更夫', characterImages: [portrait], sortOrder: 3 }),
   ]
-  const studio = await openStudio({ workspace: aPayload({ characters }, IMAGE_LINE_ON) })
+  const studio = await openStudio({
+    workspace: aPayload({ characters }, IMAGE_LINE_ON),
+    prepare: (folder) => writePicture(storedFile(folder, portrait), '#789'),
+  })
   const { page } = studio
   const style = findCanvasImageStyle('style-525')!
   await openPanel(studio, '雾港来信', '作品概览')
@@ -203,6 +208,7 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   expect(prompts.map((prompt) => prompt.includes(style.prompt))).toEqual([true, true, true])
   expect(prompts.filter((prompt) => prompt.startsWith(APPEARANCE))).toHaveLength(1)
   for (const { name } of characters) await card(page, name).getByText('图片 1').waitFor()
+  expect((await stored(studio, '老赵')).appearanceDescription).toContain('示例')
 
   await openRecord(page, '周叔')
   await button(page, 'AI 补充').click()
@@ -225,10 +231,10 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
 
   await button(page, '导出图片与声音').click()
   await studio.choosePath(studio.filesDir)
-  await shows(page, '已导出 4 张角色图片和 0 个角色声音到：')
+  await shows(page, '已导出 5 张角色图片和 0 个角色声音到：')
   await button(page, '删除…').click()
   await page.getByText('清空全部描述', { exact: true }).click()
-  await answerQuestion(page, '确认清空 3 个角色的描述')
+  await answerQuestion(page, '确认清空 4 个角色的描述')
   await expect
     .poll(() => stored(studio, '周叔'))
     .toMatchObject({ appearanceDescription: '', characterImages: { length: 2 } })

@@ -16,7 +16,7 @@ const decoded = (image: Locator) => image.evaluate((element: HTMLImageElement) =
 
 async function expectPictureAndCard(page: Page) {
   await decoded(page.getByRole('img', { name: '封面预览' }))
-  await decoded(historyCards(page).locator('img'))
+  await decoded(historyCards(page).locator('img').first())
 }
 
 test('a cover is generated, kept over a restart, ordered again and saved to a file', async () => {
@@ -69,7 +69,7 @@ test('a cover is generated, kept over a restart, ordered again and saved to a fi
   expect(studio.pageErrors).toEqual([])
 })
 
-test('a cover is stopped from the dock, and one that is under way at a quit is collected at the next start', async () => {
+test('a cover is stopped from the dock, and one under way when the studio ends, by itself or with its browser, is collected', async () => {
   const studio = await openStudio()
   const { page, cloud } = studio
   await button(page, '封面工作台').click()
@@ -84,15 +84,25 @@ test('a cover is stopped from the dock, and one that is under way at a quit is c
   await shown(page, '已停止生成封面。')
   expect(await stopped.ended).toEqual({ closedByClient: true })
 
-  const finish = cloud.images.hold()
-  await button(page, 'AI 生成封面').click()
-  await cloud.waitForRequest('/api/desktop/task-status')
-  await studio.restart()
-  finish()
-  await shown(studio.page, '《潮下盐》的封面已补领，可在封面工作台查看。')
-  await button(studio.page, '封面工作台').click()
-  await expectPictureAndCard(studio.page)
-  expect(cloud.requestsTo(GENERATE)).toHaveLength(2)
+  async function collectAfter(end: () => Promise<unknown>) {
+    const looks = () => cloud.requestsTo('/api/desktop/task-status').length
+    const [looked, finish] = [looks(), cloud.images.hold()]
+    await button(studio.page, 'AI 生成封面').click()
+    await expect.poll(looks).toBeGreaterThan(looked)
+    await end()
+    await studio.start()
+    finish()
+    await shown(studio.page, '《潮下盐》的封面已补领，可在封面工作台查看。')
+    await button(studio.page, '封面工作台').click()
+    await expectPictureAndCard(studio.page)
+  }
+  await collectAfter(() => studio.quit())
+  await button(studio.page, '复用参数').click()
+  await collectAfter(() => {
+    studio.killBrowser()
+    return studio.ended()
+  })
+  expect(cloud.requestsTo(GENERATE)).toHaveLength(3)
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -129,7 +129,8 @@ test('an opening with reference works goes on after leaving the wizard and after
   const prompts = studio.cloud.requestsTo(WRITING).map(({ prompt }) => prompt)
   expect(prompts).toHaveLength(6)
   expect(prompts.at(-1)).toMatch(/"盐路".*"main-style".*"退婚记".*"beat-pool"/)
-  await expect.poll(() => page.evaluate(() => localStorage.getItem('plotvane:unfinished-openings'))).toBe('[]')
+  const unfinished = () => page.evaluate(() => localStorage.getItem('plotvane:unfinished-openings'))
+  await expect.poll(unfinished).toContain('"entries":[]')
   expect(studio.pageErrors).toEqual([])
 })
 

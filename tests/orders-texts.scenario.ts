@@ -14,6 +14,7 @@ testRows({
   'a storyboard in a browser': row(() => storyboard, {
     ...ANSWERS_PAGE,
     'a quit': 'made, charged 1',
+    'a killed browser': 'made, charged 1',
     'another account': 'made, charged 1',
   }),
 })

@@ -118,5 +118,14 @@ test('what could not be saved waits for the work that it is in', async () => {
       text: ['第一章 <p>没有存上的正文</p>'],
       characters: ['没有存上 待设定'],
     })
+
+  await next.evaluate(() => {
+    const send = window.fetch
+    window.fetch = (address, init) => (init?.method === 'POST' ? new Promise(() => {}) : send(address, init))
+  })
+  await inStore(next, `store.createCharacter({ name: '刚建就离开' })`)
+  next.on('dialog', (question) => question.accept())
+  await next.reload()
+  await expect.poll(() => inStore(next, 'return store.characters.map(({ name }) => name)')).toContain('刚建就离开')
   expect(browser.errors).toEqual([])
 })

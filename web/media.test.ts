@@ -95,6 +95,19 @@ test('a retouch goes as a form, and as an action only where the gateway takes no
   expect(failing.sent).toHaveLength(1)
 })
 
+test('whoever loses the connection to an order is not told to order again', async () => {
+  const lose = (): never => {
+    throw new TypeError('Failed to fetch')
+  }
+  const { api } = withBackend(Object.defineProperties({}, { [GENERATE]: { get: lose }, [EDIT]: { get: lose } }))
+  const answers = [
+    await api.generateImage?.(ORDER),
+    await api.generateCharacterAssetImage?.(ORDER),
+    await api.editGraphAssetImage?.({ ...ORDER, entityType: 'character', entityId: 'c', imagePath: A }),
+  ]
+  for (const answer of answers) expect(answer).toMatchObject({ error: expect.stringContaining('图片可能还在生成') })
+})
+
 test('pictures leave connections for what the author types, and one that was stopped in the queue is never ordered', async () => {
   const { promise, resolve } = deferred<unknown>()
   const { api, sent } = withBackend({ [GENERATE]: promise })

@@ -229,6 +229,8 @@ test('a result is copied whole to where the author says, and a failed copy leave
   expect([await download(), await download()]).toEqual([200, 500])
   expect(await readFile(join(host.settings.libraryDir, '船.mp4'), 'utf8')).toBe('a video')
   expect((await readdir(host.settings.libraryDir)).filter((name) => name.endsWith('.part'))).toEqual([])
+  const asked = submissions(host.requests, '/api/v2/vq/download-save-path')
+  expect(asked[1]?.body).toMatchObject({ initialDirectory: host.settings.libraryDir })
 })
 
 const JIMENG = '/api/v2/jimeng-local'
@@ -366,6 +368,27 @@ test('a generation ends in words for the author, and the card can be sent again'
     expect(await outputOf(id)).not.toHaveProperty('run')
     expect((await boardOf()).content.cards[0]?.prompt).toBe('林舟推门')
   }
+})
+
+test('without a list of models nothing is ordered, and the card says what would help', async () => {
+  let account = 'a'
+  const { requests, start } = await startTestHost({
+    '/api/v2/vq/model-catalog': () => ({
+      status: 503,
+      json: { success: false, error: 'CANVAS_MANAGED_MODEL_CATALOG_UNAVAILABLE', message: '当前无法读取模型目录。' },
+      headers: { [CANVAS_ACCOUNT_HEADER]: account },
+    }),
+  })
+  const { generate, outputOf } = await start()
+  for (const [signedIn, help] of [
+    ['a', '检查网络'],
+    ['', '登录后再试'],
+  ] as const) {
+    account = signedIn
+    const { id } = await generate({ kind: 'video' })
+    await waitFor(async () => expect(await outputOf(id)).toMatchObject({ failure: expect.stringContaining(help) }))
+  }
+  expect(submissions(requests, '/api/v2/dreamina/multimodal2video')).toEqual([])
 })
 
 test('an order waits for its owner, and for nobody once the author gives it up', async () => {

@@ -35,7 +35,7 @@ export type GatewayClient = ReturnType<typeof createGatewayClient>
 export function createGatewayClient(url: string, token: string, mediaHeaders: () => Record<string, string>) {
   const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 })
 
-  let account = ''
+  let account: string | undefined
 
   async function request(path: string, { headers, ...init }: RequestInit = {}): Promise<Response> {
     const sent = new Headers(headers)
@@ -64,7 +64,7 @@ export function createGatewayClient(url: string, token: string, mediaHeaders: ()
     getJson: (path: string, init?: RequestInit) => read(request(path, init)),
     postJson: (path: string, body: unknown, signal?: AbortSignal) => read(post(path, body, signal)),
     failure: async (response: Response) => errorOf(response.status, parseJson(await response.text())),
-    /** The account that is signed in, by a name of the gateway's. */
+    /** The account that is signed in, by a name of the gateway's. Empty when nobody is; nothing before its first answer. */
     account: () => account,
     close: () => dispatcher.destroy(),
   }

@@ -3,7 +3,7 @@ import { takesImageResolution } from '@shared/images/models'
 import type { JimengLocalModel } from '@shared/jimeng/models'
 import { asRecord } from '@shared/values'
 import { withJimengModels } from '../board/jimeng-models'
-import type { GatewayClient } from './gateway'
+import { type GatewayClient, GatewayError } from './gateway'
 
 /** None while the account's session is not known to be valid. */
 async function listJimengModels({ getJson }: GatewayClient, signal?: AbortSignal): Promise<JimengLocalModel[]> {
@@ -21,11 +21,29 @@ function withoutIdleResolutions(catalog: ProjectedCatalog): ProjectedCatalog {
   return { ...catalog, modelsByType: { ...catalog.modelsByType, image } }
 }
 
+const UNAVAILABLE = 'CANVAS_MANAGED_MODEL_CATALOG_UNAVAILABLE'
+
+/** Without a list nothing is ordered. The gateway cannot tell why there is none, and would advise another model. */
+async function readCloudCatalog(gateway: GatewayClient, signal?: AbortSignal): Promise<ProjectedCatalog> {
+  try {
+    return (await gateway.getJson('/api/v2/vq/model-catalog', { signal })) as unknown as ProjectedCatalog
+  } catch (error) {
+    if (!(error instanceof GatewayError) || error.code !== UNAVAILABLE) throw error
+    throw gateway.account() === ''
+      ? new GatewayError('砚舟写作账号已退出，没有提交生成。\n处理办法：回到砚舟写作登录后再试。', 401, error.code)
+      : new GatewayError(
+          '暂时读不到云端的模型列表，没有提交生成。\n处理办法：检查网络，稍后再试。',
+          error.status,
+          error.code,
+        )
+  }
+}
+
 /** The models that cards can use at this moment. */
 export async function readCatalog(gateway: GatewayClient, signal?: AbortSignal): Promise<ProjectedCatalog> {
   const [catalog, own] = await Promise.all([
-    gateway.getJson('/api/v2/vq/model-catalog', { signal }),
+    readCloudCatalog(gateway, signal),
     listJimengModels(gateway, signal).catch(() => []),
   ])
-  return withJimengModels(withoutIdleResolutions(catalog as unknown as ProjectedCatalog), own)
+  return withJimengModels(withoutIdleResolutions(catalog), own)
 }

@@ -133,6 +133,11 @@ test('a card stays with its segment, whatever the author has made of it and wher
   expect(titles(moved.content)).toEqual(['视频 1 · 船夫', '视频 2 · 林晚', '视频 3 · 周屿', '定妆'])
   expect(moved.content.cards.slice(1)).toMatchObject([{ id: first.id }, { id: second.id, prompt: '周屿停下。' }, own])
 
+  const chosen = { ...third, model: 'chosen', isUntouched: undefined }
+  const changed = bring({ ...board, cards: [first, edited, chosen] }, outputs, ['林晚', '周屿', '船夫'])
+  expect(changed.result.warnings).toEqual([])
+  expect(changed.content.cards.slice(2)).toMatchObject([{ id: third.id, model: 'chosen', prompt: '船夫走下石阶。' }])
+
   const other = bring(board, outputs, ['林晚', '船夫'], 'd2')
   expect(titles(other.content)).toEqual(['视频 1 · 林晚', '视频 2 · 周屿', '视频 2 · 船夫', '定妆'])
   expect(other.result.warnings).toEqual(['视频 2 的分镜已改动或删去，原卡片保留'])

@@ -45,20 +45,19 @@ const hasNumberOf = (card: CanvasCard, next: CanvasCard) => card.segment?.video 
 /** What is fixed for the whole film stands before the segment. Earlier imports brought the segment alone. */
 const isPartOf = (card: CanvasCard, next: CanvasCard) => textOf(card) !== '' && textOf(next).endsWith(textOf(card))
 
-/** Answers the segments that have a card already, by the card's id. `worked` are those that no import may replace. */
-function findSegments(worked: readonly CanvasCard[], others: readonly CanvasCard[], made: readonly CanvasCard[]) {
+type Pairing = [cards: readonly CanvasCard[], isOf: (card: CanvasCard, next: CanvasCard) => boolean]
+
+/** Answers the segments that have a card already, by the card's id. Earlier pairings come first. */
+function findSegments(made: readonly CanvasCard[], pairings: readonly Pairing[]) {
   const found = new Map<string, CanvasCard>()
   const open = new Set(made)
-  function pair(cards: readonly CanvasCard[], isOf: (card: CanvasCard, next: CanvasCard) => boolean): void {
+  for (const [cards, isOf] of pairings) {
     for (const card of cards) {
       const next = found.has(card.id) ? undefined : [...open].find((candidate) => isOf(card, candidate))
       if (next) found.set(card.id, next)
       if (next) open.delete(next)
     }
   }
-  pair(worked, (card, next) => hasNumberOf(card, next) && (hasTextOf(card, next) || isPartOf(card, next)))
-  pair(worked, hasTextOf)
-  pair(others, hasNumberOf)
   return { found, fresh: [...open] }
 }
 
@@ -123,12 +122,19 @@ export function importStoryboard(
     return newCard('video', { ...settings, segment: asked, isUntouched: true })
   })
 
-  const isReplaceable = ({ id, isUntouched }: CanvasCard) =>
-    isUntouched === true && !outputs[id]?.results.length && !outputs[id]?.run
+  const isUnmade = ({ id }: CanvasCard) => !outputs[id]?.results.length && !outputs[id]?.run
+  const isReplaceable = (card: CanvasCard) => card.isUntouched === true && isUnmade(card)
   const earlier = content.cards.filter(({ segment }) => segment)
   const worked = earlier.filter((card) => !isReplaceable(card))
   const others = earlier.filter(isReplaceable)
-  const { found, fresh } = findSegments(worked, others, made)
+  // The author has chosen a model, perhaps, but written nothing: that goes with another text as well.
+  const unwritten = worked.filter((card) => isUnmade(card) && card.segment?.brought?.prompt === card.prompt)
+  const { found, fresh } = findSegments(made, [
+    [worked, (card, next) => hasNumberOf(card, next) && (hasTextOf(card, next) || isPartOf(card, next))],
+    [worked, hasTextOf],
+    [unwritten, hasNumberOf],
+    [others, hasNumberOf],
+  ])
   const contested: (number | undefined)[] = []
   const kept = content.cards.flatMap((card) => {
     const next = found.get(card.id)

@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { AUTHOR } from '@main/cloud/testing'
 import { createImageGenerator } from '@main/images/generate'
 import { createOpenOrders } from '@main/support/open-orders'
 import { ASSET_KINDS } from '@shared/assets/kinds'
@@ -65,6 +66,19 @@ test('an order whose answer was lost is charged once when it is made again; afte
     expect(await order('second')).toMatchObject({ success: true })
     expect([cloud.images.billed, listOf(prop).length]).toEqual([billed, pictures])
   }
+})
+
+test('a picture whose login has run out is still the one that its author asks for after the next', async () => {
+  const { invoke, cloud, client, listOf } = await startTestAssets()
+  const release = cloud.images.hold()
+  const request = invoke('generatePropAssetImage', PROP_ORDER)
+  await cloud.waitForRequest(STATUS)
+  await cloud.revokeSessions()
+  release()
+  expect(await request).toMatchObject({ success: false })
+  await client.loginDuskmere(AUTHOR)
+  expect(await invoke('generatePropAssetImage', PROP_ORDER)).toMatchObject({ success: true })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([1, 1])
 })
 
 test('a stop before the cloud has named its task still bars the picture', async () => {

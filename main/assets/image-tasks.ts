@@ -1,7 +1,7 @@
 // One picture for one entity: ordered, checked, saved, and entered in the ledger of cloud tasks.
 import { randomUUID } from 'node:crypto'
 import { validateCharacterImageDimensions } from '@main/asset-files/image-checks'
-import { UnsettledImageOrder } from '@main/cloud/images/errors'
+import { isLoginLost, UnsettledImageOrder } from '@main/cloud/images/errors'
 import { validateSceneImageProviderTrace } from '@main/cloud/images/reference-checks'
 import type { CloudImages } from '@main/cloud/images/service'
 import type { GenerateImage } from '@main/images/generate'
@@ -176,7 +176,7 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
     } catch (error) {
       // By its latest id: a stop may come before the cloud has named the task, or after it has delivered.
       if (isStoppedByAuthor(signal)) await mark(orderIds.at(-1) ?? '', { suppressed: true })
-      else if (error instanceof UnsettledImageOrder) unsettled.set(contentOf(order), taskId)
+      else if (error instanceof UnsettledImageOrder || isLoginLost(error)) unsettled.set(contentOf(order), taskId)
       throw error
     }
   }

@@ -78,6 +78,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
   return {
     ...workspace,
     cloud,
+    client,
     cloudImages: images,
     desktop,
     service,

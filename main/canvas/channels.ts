@@ -2,12 +2,14 @@ import type { SystemShell } from '@desktop/types'
 import type { HostChannels } from '@main/channels/types'
 import { createJimengAccountRequests, type JimengAccount } from '@main/jimeng/account-requests'
 import { emptyCanvasBalance } from '@shared/canvas/balance'
+import type { VqCanvasPaths } from './component/layout'
 import type { createCanvasRequests } from './requests'
 import { normalizeDownloadItemPath } from './session/download-dialog'
 import type { VqCanvasWindowHost } from './window/host'
 
 export interface CanvasChannelOptions {
   channels: HostChannels
+  paths: Pick<VqCanvasPaths, 'data'>
   shell: Pick<SystemShell, 'revealFile'>
   getJimengLocalSidecarManager(): JimengAccount
   loadRequests(): Promise<ReturnType<typeof createCanvasRequests>>
@@ -29,6 +31,14 @@ export function registerVqCanvasChannels(options: CanvasChannelOptions): void {
   channels.handle('injectVqCanvasStoryboard', async (request) => {
     const requests = await loadRequests()
     return { success: true, result: await requests.injectStoryboard(request) }
+  })
+  channels.handle('listVqCanvasOrders', async ({ projectId, chapterIds }) => {
+    const { readCanvasOrders } = await import('./orders')
+    const orders = await readCanvasOrders(options.paths.data, projectId)
+    return {
+      success: true,
+      result: orders.flatMap(({ chapterId, name }) => (chapterIds.includes(chapterId) ? name : [])),
+    }
   })
   channels.handle('getVqCanvasStatus', () => {
     const canvas = getCanvas()

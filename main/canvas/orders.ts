@@ -7,17 +7,19 @@ import { findProjectDatabase } from './migration/migrate'
 const KIND_NAMES: Record<string, string> = { image: '图片', video: '视频', audio: '音频' }
 
 export interface CanvasOrder {
+  chapterId: string
   kind: string
   /** What the author calls it. */
   name: string
 }
 
 interface BoardRow {
+  id: string
   content: string
   outputs: string
 }
 
-function ordersOf({ content, outputs }: BoardRow): CanvasOrder[] {
+function ordersOf({ id: chapterId, content, outputs }: BoardRow): CanvasOrder[] {
   const cards = recordList(asRecord(parseJson(content)).cards)
   return Object.entries(asRecord(parseJson(outputs))).flatMap(([cardId, output]) => {
     const { run } = asRecord(output)
@@ -25,7 +27,7 @@ function ordersOf({ content, outputs }: BoardRow): CanvasOrder[] {
     if (!isRecord(run) || isJimengLocalModelId(asText(run.model))) return []
     const kind = asText(run.kind)
     const title = asText(cards.find(({ id }) => id === cardId)?.title)
-    return [{ kind, name: `${KIND_NAMES[kind] ?? '素材'}${title && `“${title}”`}` }]
+    return [{ chapterId, kind, name: `${KIND_NAMES[kind] ?? '素材'}${title && `“${title}”`}` }]
   })
 }
 
@@ -35,7 +37,7 @@ export async function readCanvasOrders(dataRoot: string, projectId: string): Pro
   if (!existsSync(file)) return []
   const db = openDatabase(file, { readonly: true })
   try {
-    return db.prepare<[], BoardRow>('SELECT content, outputs FROM workflows').all().flatMap(ordersOf)
+    return db.prepare<[], BoardRow>('SELECT id, content, outputs FROM workflows').all().flatMap(ordersOf)
   } catch {
     // Another canvas keeps its boards in a form of its own.
     return []

@@ -15,12 +15,15 @@ export type OpenOrders = ReturnType<typeof createOpenOrders>
 /** What was paid for and comes only to whoever waits for it. Their names stand in `file`, for the start after a crash. */
 export function createOpenOrders(file: string) {
   const open = new Set<OpenOrder>()
-  const names = () => [...new Set([...open].map(({ name }) => name))]
+  /** Cut off by a quit. When the browser has died, nobody was asked before. */
+  const cutOff = new Set<OpenOrder>()
+  let isQuitting = false
+  const namesOf = (orders: Iterable<OpenOrder>) => [...new Set([...orders].map(({ name }) => name))]
 
   /** The order goes on without the note, which only a crash would miss. */
   function note(): void {
     try {
-      writeFileAtomicSync(file, JSON.stringify(names()))
+      writeFileAtomicSync(file, JSON.stringify(namesOf([...cutOff, ...open])))
     } catch (error) {
       logError('[open-orders] not noted:', error)
     }
@@ -33,16 +36,23 @@ export function createOpenOrders(file: string) {
       note()
       try {
         return await work()
+      } catch (error) {
+        if (isQuitting) cutOff.add(order)
+        throw error
       } finally {
         open.delete(order)
         note()
       }
     },
+    /** From now on, what ends without its result stays noted. A quit that is then cancelled costs a needless sentence. */
+    expectQuit(): void {
+      isQuitting = true
+    },
     refuseDeletion({ projectId }: Pick<OpenOrder, 'projectId'>): void {
       if ([...open].some((order) => order.projectId === projectId)) throw new Error(ASSET_TASK_RUNNING)
     },
     refuseClosing(): void {
-      if (open.size > 0) throw new Error(`${names().join('、')}正在生成，现在关闭就收不到了，费用不退。`)
+      if (open.size > 0) throw new Error(`${namesOf(open).join('、')}正在生成，现在关闭就收不到了，费用不退。`)
     },
     /** What the last run of the studio did not live to receive. To be asked before anything is ordered. */
     takeLost(): string[] {

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { writePrivateFile } from './atomic-file'
 import { findFfmpegTools } from './ffmpeg'
 import { relativeManagedPath } from './managed-path'
+import { createOpenOrders } from './open-orders'
 import { inTransaction, openDatabase, runWithSqliteBusyRetry } from './sqlite'
 import { temporaryDirectory } from './testing'
 import { createWorkerClient, WorkerExitError } from './workers'
@@ -20,6 +21,18 @@ test('a private file is replaced whole, and a failed write leaves nothing behind
   expect(await readFile(file, 'utf8')).toBe('new')
   expect((await stat(file)).mode & 0o777).toBe(0o600)
   expect((await readdir(directory)).sort()).toEqual(['state.json', 'taken'])
+})
+
+test('the next start names an order that a quit has cut off, and none that was refused', async () => {
+  const file = join(temporaryDirectory(), 'orders.json')
+  const orders = createOpenOrders(file)
+  const endWithoutResult = (name: string) =>
+    expect(orders.awaiting({ projectId: 'p1', name }, () => Promise.reject(new Error(name)))).rejects.toThrow(name)
+  await endWithoutResult('refused')
+  const cutOff = endWithoutResult('cut off')
+  orders.expectQuit()
+  await cutOff
+  expect(createOpenOrders(file).takeLost()).toEqual(['cut off'])
 })
 
 test.each([

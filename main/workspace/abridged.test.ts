@@ -96,19 +96,17 @@ test('a save that follows one which never arrived is refused, and puts nothing o
   expect(chaptersOf(await stored())).toEqual(['甲<p>p1</p>', '乙<p>p2</p>', '丙<p>p3</p>'])
 })
 
-test('a change in a book that came while an earlier save was on its way is refused, and takes no record with it', async () => {
-  const { load, save, stored, channels } = await openSeededWorkspace(library())
+test('a change in a book that came while an earlier save was on its way is written, and takes no record with it', async () => {
+  const { load, stored, channels } = await openSeededWorkspace(library())
   const loaded = await load()
   const { p3, ...others } = loaded.workspaces
   const earlier = { ...loaded, workspaces: others, __number: 1 }
-  await save(earlier)
+  await channels.invoke('publishWorkspaceSync', earlier)
   const added = aChapter({ id: 'new', content: '<p>新</p>' })
   const next = { ...withChapters(loaded, 'p3', [...p3!.chapters, added]), __number: 2 }
 
-  expect(await channels.invoke('saveWorkspace', abridge(next, earlier, loaded.workspaces))).toMatchObject({
-    success: false,
-    code: OUT_OF_STEP,
-  })
-  await save(next)
+  // The last word of a page that reloads: it could not send it again.
+  await channels.invoke('publishWorkspaceSync', abridge(next, earlier, loaded.workspaces))
+  await load()
   expect((await stored()).workspaces.p3?.chapters.map(({ content }) => content)).toEqual(['<p>p3</p>', '<p>新</p>'])
 })

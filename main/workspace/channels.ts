@@ -17,6 +17,7 @@ import { protectWorkspaceImagesFromStaleSnapshot } from './image-protection'
 import {
   noteBodyRead,
   noteGenerationReached,
+  notePassed,
   noteProjectGiven,
   noteSettingsSaved,
   noteSettingsSent,
@@ -53,15 +54,18 @@ function receive(core: WorkspaceCore, page: PageState, received: AbridgedPayload
   noteGenerationReached(page, generation)
   if (!isStale(core, received)) {
     const payload = restore(received, page.lastPassed)
-    if (isPublishable(payload)) page.lastPassed = payload
+    if (isPublishable(payload)) notePassed(page, payload)
     return payload
   }
 
   // It is answered as skipped, and kept in case the page does not live to send it again.
   const earlier = page.earlier?.get(generation)
   if (earlier) {
-    const payload = (earlier.lastPassed = restore(received, earlier.lastPassed))
-    if (isPublishable(payload)) earlier.publication = { serial, payload }
+    const payload = restore(received, earlier.lastPassed)
+    if (isPublishable(payload)) {
+      notePassed(earlier, payload)
+      earlier.publication = { serial, payload }
+    }
   }
   return received
 }

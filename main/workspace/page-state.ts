@@ -109,6 +109,18 @@ export function noteProjectGiven(page: PageState, given: WorkspacePayload, proje
   page.patches = patches?.map((patch) => (patch.projectId === projectId ? { ...patch, ...shelfPartOf(patch) } : patch))
 }
 
+/**
+ * The page has sent this. It lacks the books that were on their way to the page, which the next one is abridged against, too:
+ * refused, the last publication of a page that reloads would be lost.
+ */
+export function notePassed(page: PageState, payload: WorkspacePayload): void {
+  const { lastPassed } = page
+  const isOnItsWay = ({ id }: { id: string }) => !payload.workspaces[id] && lastPassed?.workspaces[id]
+  page.lastPassed = payload.projects
+    .filter(isOnItsWay)
+    .reduce((passed, { id }) => withBookOf(passed, lastPassed!, id), payload)
+}
+
 /** A page that sends in this generation has carried its changes over from the earlier ones. */
 export function noteGenerationReached({ earlier }: PageState, reached: number): void {
   for (const generation of earlier?.keys() ?? []) if (generation < reached) earlier?.delete(generation)

@@ -37,7 +37,10 @@ export function useSaveGuards(): void {
     void store.flushChapterMutations()
     store.flushWorkspaceSync()
     void store.persistWorkspace()
-    if (!hasDesktopBridge() && (store.hasUnsavedWork || describeLoss())) event.preventDefault()
+    if (hasDesktopBridge()) return
+    // The last save may not get out of a page that ends.
+    if (store.hasUnsavedWork) store.putUnsavedAside()
+    if (store.hasUnsavedWork || describeLoss()) event.preventDefault()
   }
 
   async function handleFlushRequest({ requestId }: { requestId: string }) {

@@ -182,14 +182,20 @@ describe('a snapshot from outside', () => {
     },
   )
 
-  it('holds back unsaved text whose chapter it dropped', async () => {
+  it('drops no chapter that is being written', async () => {
     const { store, host, bridge } = await startStore()
     store.updateChapterContent('<p>未存</p>')
     host.storage.payload.workspaces.p1!.chapters.shift()
     bridge.emit('onWorkspaceSync', host.coldPayload())
     await settle()
-    expect(store.selectedChapter?.content).toBe('<p>正文2</p>')
-    expect(store.persistenceError).toBe('章节不存在于当前项目，未保存正文仍保留在页面中')
+    expect(store.selectedChapter?.content).toBe('<p>未存</p>')
+    expect(host.chapter('p1', 'p1-c1')?.content).toBe('<p>未存</p>')
+
+    store.updateChapterContent('<p>随作品删去</p>')
+    host.storage.payload = libraryOf()
+    bridge.emit('onWorkspaceSync', host.coldPayload())
+    await settle()
+    expect([store.projects, store.persistenceError]).toEqual([[], null])
   })
 
   it('marks new images as unread for as long as their owner has them, also after a restart', async () => {

@@ -1,27 +1,50 @@
-import { hasDesktopBridge } from '@renderer/platform/api'
+import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
-import { errorMessage, parseJson, recordList, type UnknownRecord } from '@shared/values'
+import { asRecord, errorMessage, finiteNumber, parseJson, recordList, type UnknownRecord } from '@shared/values'
+
+/** `serial` counts the writes of a list. One of an earlier version of the studio has none. */
+function readStored(text: unknown) {
+  const stored = parseJson(text)
+  const { serial, entries = stored } = asRecord(stored)
+  return { serial: finiteNumber(serial) ?? 0, entries: recordList(entries) }
+}
+
+/** Before any list is read: page storage is behind when the browser has died, and the host when that has. */
+export async function restoreKeptLists(): Promise<void> {
+  try {
+    const answer = await platformApi.readKeptLists()
+    for (const [name, text] of Object.entries((answer.success && answer.lists) || {})) {
+      const isBehind = readStored(localStorage.getItem(name)).serial < readStored(text).serial
+      if (isBehind) localStorage.setItem(name, text)
+    }
+  } catch (error) {
+    console.warn('[kept-lists] not restored:', errorMessage(error))
+  }
+}
 
 /**
  * Unfinished work that must outlast its page, a reload and a quit, but is no part of the workspace yet.
- * It lies in page storage; `read` gives a stored entry its shape, or drops it. In a browser, which authors may share, each
- * account has its own.
+ * It lies in page storage, and with the host, which writes it at once; `read` gives a stored entry its shape, or drops it.
+ * In a browser, which authors may share, each account has its own.
  */
 export function createKeptList<Entry extends { id: string }>(
   name: string,
   read: (stored: UnknownRecord) => Entry | undefined,
 ) {
   const storageKey = () => (hasDesktopBridge() ? name : `${name}:${sharedCloudSession.value?.user.id ?? ''}`)
-  const list = (): Entry[] =>
-    recordList(parseJson(localStorage.getItem(storageKey()))).flatMap((one) => read(one) ?? [])
+  const stored = () => readStored(localStorage.getItem(storageKey()))
+  const list = (): Entry[] => stored().entries.flatMap((one) => read(one) ?? [])
   const without = (id: string) => list().filter((entry) => entry.id !== id)
+  const warn = (error: unknown) => console.warn(`[${name}] not kept:`, errorMessage(error))
 
   function write(entries: Entry[]): boolean {
+    const text = JSON.stringify({ serial: stored().serial + 1, entries })
+    if (hasDesktopBridge()) platformApi.writeKeptList({ name, text }).catch(warn)
     try {
-      localStorage.setItem(storageKey(), JSON.stringify(entries))
+      localStorage.setItem(storageKey(), text)
       return true
     } catch (error) {
-      console.warn(`[${name}] not kept:`, errorMessage(error))
+      warn(error)
       return false
     }
   }

@@ -14,7 +14,7 @@ describe('typing', () => {
     store.updateChapterTitle('新标题')
     for (const text of ['一', '一二', '一二三']) {
       store.updateChapterContent(`<p>${text}</p>`)
-      await pass(700)
+      await pass(200)
     }
     expect(store.isPersistencePending).toBe(true)
     await settle()
@@ -23,6 +23,17 @@ describe('typing', () => {
     expect(host.api.saveWorkspace).not.toHaveBeenCalled()
     expect(host.api.publishWorkspaceSync).not.toHaveBeenCalled()
     expect([store.isPersistencePending, store.scheduledPersistAt]).toEqual([false, null])
+  })
+
+  it('is saved while the author goes on without a pause', async () => {
+    const { store, host } = await startStore()
+    for (let words = 1; words <= 10; words++) {
+      store.updateChapterContent(`<p>${'雨'.repeat(words)}</p>`)
+      store.updateOutlineVolume('p1-v1', { summary: '潮'.repeat(words) })
+      await pass(500)
+    }
+    expect(body(host, 'p1-c1')?.length).toBeGreaterThan('<p></p>'.length + 7)
+    expect(host.storage.payload.workspaces.p1?.outlineVolumes[0]?.summary.length).toBeGreaterThan(7)
   })
 
   it('counts as unsaved work, which a setting or the opening of a chapter does not', async () => {

@@ -52,6 +52,12 @@ export function createViews({ state, workspaces, ledger, bodies }: StoreCore) {
       outlineVolumes.value.find(({ id }) => id === selectedChapter.value?.volumeId),
     ),
     selectedChapterParallelDocument,
+    /** Deleted by somebody else a moment ago. Another document is about to be shown. */
+    isOpenDocumentGone: computed(() => {
+      const { type, chapterId } = state.activeChapterDocumentSelection.value
+      const isBeside = type === 'parallel' && chapterId === state.selectedChapterId.value
+      return !selectedChapter.value || (isBeside && !selectedChapterParallelDocument.value)
+    }),
     activeChapterDocument: computed(() => selectedChapterParallelDocument.value ?? selectedChapter.value),
     /** The author has removed all text of the open chapter; storage keeps the old one until there is new. */
     isOpenChapterEmptied: computed(() => {

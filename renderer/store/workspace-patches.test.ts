@@ -67,6 +67,24 @@ it.each([
   expect(store.characters[0]).toMatchObject({ name: '林夜' })
 })
 
+it('takes no record back that the host has written anew since it replaced the workspace', async () => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  await settle()
+  // What is sent now is older than both.
+  delayNextAnswer(host.api.publishWorkspaceSync)
+  store.updateCharacter('hero', { name: '林晚晚' })
+  await pass(500)
+  const replaced = host.coldPayload()
+  replaced.workspaces.p1!.characters = [hero({ role: '配角' })]
+  bridge.emit('onWorkspaceSync', replaced)
+  bridge.emit('onWorkspacePatch', {
+    projectId: 'p1',
+    serial: 1,
+    changes: [upsert('character', hero({ role: '反派' }))],
+  })
+  expect(store.characters[0]).toMatchObject({ name: '林晚晚', role: '反派' })
+})
+
 it('reads the text of the open chapter again when somebody else wrote it', async () => {
   const { store, host, bridge } = await startStore(libraryWithHero())
   host.chapter('p1', 'p1-c1')!.content = '<p>队友的新正文</p>'
@@ -100,6 +118,40 @@ it('reads the text of the open chapter again when somebody else wrote it', async
   release()
   await settle()
   expect(host.chapter('p1', 'p1-c1')?.content).toBe('<p>刚写的</p>')
+})
+
+it('hears of later texts also where the book came with one, as a browser lays its draft over it', async () => {
+  const { store, host, bridge } = await startStore(libraryOf(1), {
+    loadWorkspace: async () => ({ success: true, payload: libraryOf(1), bootstrapVersion: 2, cloudSyncGeneration: 1 }),
+  })
+  host.chapter('p1', 'p1-c1')!.content = '<p>另一页所写</p>'
+  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes: [], writtenBodies: { 'p1-c1': 5 } })
+  await pass(0)
+  expect(store.selectedChapter?.content).toBe('<p>另一页所写</p>')
+})
+
+it('keeps a chapter that is being written when another deletes it, and stores it again', async () => {
+  const { store, host, bridge } = await startStore(libraryOf(3))
+  store.updateChapterContent('<p>先写的</p>', 'p1-c1')
+  await settle()
+  store.updateChapterContent('<p>正在写</p>', 'p1-c1')
+  const deleted = ['p1-c1', 'p1-c2'].map((entityId) => ({
+    ...upsert('chapter', { id: entityId }),
+    op: 'delete' as const,
+    payload: null,
+  }))
+  const { p1 } = host.storage.payload.workspaces
+  p1!.chapters = p1!.chapters.filter(({ id }) => id === 'p1-c3')
+  bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: 1, changes: deleted })
+  expect(store.selectedChapterId).toBe('p1-c1')
+  store.updateChapterContent('<p>正在写，还在写</p>')
+  await settle()
+  const stored = host.storage.payload.workspaces.p1?.chapters.map(({ id, content }) => [id, content])
+  expect(stored).toEqual([
+    ['p1-c1', '<p>正在写，还在写</p>'],
+    ['p1-c3', '<p>正文3</p>'],
+  ])
+  expect(store.persistenceError).toBeNull()
 })
 
 it('brings a book that a patch tells of before its project, and takes later ones in', async () => {

@@ -40,9 +40,18 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
   /** The text that the author has changed stays; any other is read again when it is needed. */
   function forgetWrittenBody(projectId: string, chapter: ChapterRecord, count: number): void {
     const key = chapterKey(projectId, chapter.id)
-    if (!ledger.cold.has(key) && bodies.stored.isUnsaved(projectId, chapter, undefined)) return
+    const isUnsaved = () =>
+      bodies.stored.isUnsaved(projectId, chapter, persistence.agreedChapter(projectId, chapter.id)?.content)
+    if (!ledger.cold.has(key) && isUnsaved()) return
     ledger.storedCounts.set(key, count)
     bodies.outdate(projectId, chapter)
+  }
+
+  /** The open chapter has gone, or stays only for what was typed into it a moment ago. */
+  function tellOfDeletion({ projectId, changes }: PagePatch, { id, title }: ChapterRecord): void {
+    if (!changes.some(({ op, entityId }) => op === 'delete' && entityId === id)) return
+    const isKept = workspaces.findChapter(projectId, id)
+    core.notices.call(isKept ? `“${title}”已在别处删除。你正在写，所以保留了下来` : `“${title}”已在别处删除`)
   }
 
   function applyWorkspacePatch(patch: PagePatch): void {
@@ -50,6 +59,8 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
     // What is being typed must count as the author's.
     core.editorFlushes.call()
     const before = workspaces.findWorkspace(projectId)
+    const isInStudio = projectId === state.selectedProjectId.value && state.currentView.value === 'chapter-studio'
+    const open = isInStudio ? workspaces.findChapter(projectId, state.selectedChapterId.value) : undefined
     persistence.receivePatch(patch, (patched) => revision.ignoring(() => put(patched, projectId)))
     const after = workspaces.findWorkspace(projectId)
     const known = new Set(before?.chapters.map(({ id }) => id))
@@ -65,6 +76,7 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
     }
     if (before && after) unread.markWorkspaceImageAdditions(projectId, before, after)
     else unread.markNewImages(projectId, newImages)
+    if (open) tellOfDeletion(patch, open)
     if (patch.notice) core.notices.call(patch.notice)
   }
 

@@ -1,7 +1,8 @@
 // The records of an archive, rewritten for the project that receives them.
 import { isManagedImagePath } from '@shared/images/references'
-import { isReferenceDocument } from '@shared/knowledge/reference-documents'
-import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import { copyDocument } from '@shared/knowledge/copy-document'
+import { isLibraryDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
 import {
   assetFolderOwner,
   assetPathMove,
@@ -14,7 +15,7 @@ import {
   remapWorkspaceAssetPaths,
 } from '@shared/projects/copy-remap-paths'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
-import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import { nowIso, uniqueId } from '@shared/values'
 import { matchChaptersByTraces } from './chapter-traces'
 import { absentWorkspace, withSelectedFields } from './fields'
 import { isInSelectedFolder } from './files'
@@ -30,14 +31,8 @@ export interface RemappedArchive extends ArchiveRecords {
   placeOf(entryName: string): string | undefined
 }
 
-/** A document of a reference work is the library's, under whichever project it happens to be filed. */
-export function isLibraryDocument(document: KnowledgeDocument, works: readonly ReferenceWork[]): boolean {
-  const { referenceWorkId, sourceTitle } = document.metadata
-  return (
-    isReferenceDocument(document) &&
-    (trimmedText(referenceWorkId) !== '' || works.some(({ title }) => title === sourceTitle))
-  )
-}
+const isOwnDocument = (document: KnowledgeDocument, { project, referenceWorks }: ArchiveRecords) =>
+  document.projectId === project.id && !isLibraryDocument(document, referenceWorks)
 
 /**
  * What the target holds keeps its id, so that what hangs on it stays too. Another copy of the same book has ids of its
@@ -49,9 +44,7 @@ function createImportIdMap(archive: ArchiveRecords, targetId: string, held?: Hel
       ...knowledgeDocuments.map(({ id }) => [id, 'knowledge'] as const),
       ...createWorkspaceEntityIdMap(workspace, (prefix) => prefix),
     ])
-  const knowledgeDocuments = archive.knowledgeDocuments.filter(
-    (document) => document.projectId === archive.project.id && !isLibraryDocument(document, archive.referenceWorks),
-  )
+  const knowledgeDocuments = archive.knowledgeDocuments.filter((document) => isOwnDocument(document, archive))
   const heldPrefixes = held && prefixesOf(held)
   const matches =
     held &&
@@ -99,7 +92,9 @@ export function remapArchiveContent(
   return {
     project: remapProjectAssetPathsInSummary({ ...project, id: targetId, storyboardCreative }, move),
     workspace: remapWorkspaceAssetPaths(remapWorkspaceEntityIds(workspace, idMap), targetId, move),
-    knowledgeDocuments: remapWorkspaceEntityIds(knowledgeDocuments, idMap),
+    knowledgeDocuments: knowledgeDocuments.map((document) =>
+      isOwnDocument(document, archive) ? copyDocument(document, idMap) : remapWorkspaceEntityIds(document, idMap),
+    ),
     referenceWorks,
     placeOf(name) {
       // Ids of the archive and of the target become folder names here, so the result is judged as well.

@@ -31,6 +31,11 @@ export const canvasRequests = {
     'plotvane:vq-canvas-inject-storyboard',
     '注入画布失败',
   ),
+  /** What the cards of these chapters are still making in the cloud, by name, whether the canvas is open or not. */
+  listVqCanvasOrders: request<{ projectId: string; chapterIds: readonly string[] }, { result: string[] }>(
+    'plotvane:vq-canvas-orders',
+    '画布任务读取失败',
+  ),
   getVqCanvasStatus: request<void, { result: CanvasStatus }>(
     'plotvane:vq-canvas-status',
     '画布状态读取失败',

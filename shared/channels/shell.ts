@@ -8,6 +8,9 @@ export const shellRequests = {
     name: string
     code?: string
   }>('plotvane:report-renderer-error', '记录错误失败'),
+  /** Unfinished work that pages keep in lists of their own, as text by the names of the lists. */
+  readKeptLists: request<void, { lists: Record<string, string> }>('plotvane:read-kept-lists', '读取暂存内容失败'),
+  writeKeptList: request<{ name: string; text: string }>('plotvane:write-kept-list', '暂存失败'),
   /** The page's answer to `onFlushRequest`: what it held has reached the host, or `error` says why not. */
   confirmFlush: request<{ requestId: string; error?: string }>('plotvane:flush-confirm', '保存失败'),
 }

@@ -19,6 +19,7 @@ test.each([
   [{ name: '夜家的三个儿子' }, 'crowd', 'crowd'],
   [{ name: '圍觀群眾' }, 'crowd', 'crowd'],
   [{ name: '张三和李四' }, 'crowd', 'crowd'],
+  [{ name: '李和平' }, 'individual', 'individual'],
   [{ name: `${'长'.repeat(23)}和尚` }, 'individual', 'individual'],
 ])('%j is inferred as %s and extracted as %s', (input, inferred, extracted) => {
   expect(inferCharacterAssetKind(input)).toBe(inferred)

@@ -7,6 +7,15 @@ export function isReferenceDocument(document: KnowledgeDocument): boolean {
   return document.sourceType.startsWith('reference-')
 }
 
+/** A document of a reference work is the library's, under whichever project it happens to be filed. */
+export function isLibraryDocument(document: KnowledgeDocument, works: readonly ReferenceWork[]): boolean {
+  const { referenceWorkId, sourceTitle } = document.metadata
+  return (
+    isReferenceDocument(document) &&
+    (trimmedText(referenceWorkId) !== '' || works.some(({ title }) => title === sourceTitle))
+  )
+}
+
 export const isStyleFingerprintKnowledgeDocument = cachedFor(
   (document: KnowledgeDocument): boolean =>
     isReferenceDocument(document) &&

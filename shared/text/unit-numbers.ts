@@ -1,13 +1,18 @@
 /** Pattern source of the number in 第十二章, 第105集 or 第３节. */
-export const UNIT_NUMBER_TOKEN_PATTERN = '[0-9０-９零〇一二两三四五六七八九十百千万]+'
+export const UNIT_NUMBER_TOKEN_PATTERN = '[0-9０-９零〇一二两兩三四五六七八九十百千万萬]+'
 
 /** Stands before the unit's character: 第二节课, 第三回合 and 第三集团军 name no unit, but 第3集团圆 does. */
-export const NO_OTHER_WORD = '(?!节课|节车厢|回合|集团(?!圆))'
+export const NO_OTHER_WORD = '(?![节節](?:[课課]|[车車][厢廂])|回合|集[团團](?![圆圓]))'
 
 export type UnitCharacter = '章' | '节' | '集' | '回' | '卷' | '组'
 
 const NUMERALS = '零一二三四五六七八九'
-const DIGITS = new Map([...[...NUMERALS].map((numeral, value) => [numeral, value] as const), ['〇', 0], ['两', 2]])
+const DIGITS = new Map([
+  ...[...NUMERALS].map((numeral, value) => [numeral, value] as const),
+  ['〇', 0],
+  ['两', 2],
+  ['兩', 2],
+])
 const UNITS = new Map([
   ['十', 10],
   ['百', 100],
@@ -37,7 +42,7 @@ export function parseChineseInteger(token: string): number | undefined {
     }
     if (unit) {
       section += (pending || 1) * unit
-    } else if (character === '万') {
+    } else if (character === '万' || character === '萬') {
       result += (section + pending) * 10000
       section = 0
     } else {

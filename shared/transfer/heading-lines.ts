@@ -4,9 +4,9 @@ import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { classifyVolumeHeading, extractUnitHeading } from './headings'
 
 const VOLUME_NEAR_START = /^.{0,23}[卷组].*$/gm
-const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*[集章回节话].*)$`)
+const BEFORE_UNIT = new RegExp(`^([^，,。！？!?；;]{2,40}?)(第\\s*${NUMBER}\\s*[集章回节節话話].*)$`)
 const BEFORE_NUMBER = new RegExp(
-  `^[^\\S\\n]*([^\\s，,。！？!?；;“”「」][^\\n，,。！？!?；;“”「」]{0,23}?)(第[^\\S\\n]*${NUMBER}[^\\S\\n]*[卷集章回节话].*)$`,
+  `^[^\\S\\n]*([^\\s，,。！？!?；;“”「」][^\\n，,。！？!?；;“”「」]{0,23}?)(第[^\\S\\n]*${NUMBER}[^\\S\\n]*[卷集章回节節话話].*)$`,
   'gm',
 )
 const LEAST_REPEATS = 2

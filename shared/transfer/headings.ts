@@ -17,7 +17,7 @@ const CLAUSE_MARK = /[，,。！？!?；;]/
 const DECORATION = /^(?:[\s#*+•-]|\d+[.)]\s)+/
 const LEADING_SEPARATORS = /^[：:、.\-—–\s]+/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
-const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*${NO_OTHER_WORD}[集章回节话]`)
+const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*${NO_OTHER_WORD}[集章回节節话話]`)
 const ENGLISH_EPISODE = /^Episode\s+(\d+)/i
 const PRELUDE_NAMES = '序章|楔子|前言|引子|序幕'
 const PRELUDE = new RegExp(`^(?:${PRELUDE_NAMES}|Prologue)(?:$|[：:、.\\-—–\\s])`, 'i')
@@ -28,7 +28,7 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
 
 /** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
 const UNIT_NAME = new RegExp(
-  `^[\\s#*]*(?:${PRELUDE_NAMES}|尾声|终章|后记|番外篇?\\s*(?:${NUMBER})?)(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s*]*$`,
+  `^[\\s#*]*(?:${PRELUDE_NAMES}|尾[声聲]|[终終]章|[后後][记記]|番外篇?\\s*(?:${NUMBER})?)(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s*]*$`,
 )
 
 const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/

@@ -13,6 +13,12 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { '第十二章：少年': '甲', '第13回：出山': '乙' },
   ],
   [
+    'traditional characters',
+    'novel',
+    '第一話 相遇\n甲\n第兩百節 重逢\n乙\n尾聲\n丙',
+    { '第一話：相遇': '甲', '第兩百節：重逢': '乙', 尾聲: '丙' },
+  ],
+  [
     'text on the heading line',
     'short-drama',
     '第1集 他推门而入。屋里漆黑。\n第2集 他走了。\n乙',

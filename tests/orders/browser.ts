@@ -61,6 +61,11 @@ async function openBrowser(): Promise<Browser> {
     },
     restart,
     killHost: async () => killWebHosts(),
+    killBrowser() {},
+    async ended() {
+      await restart()
+      return 0
+    },
     start: async () => {},
   }
 }

@@ -44,6 +44,15 @@ export const MOMENTS: Record<string, Moment> = {
       await road.open(at)
     },
   },
+  // The host then quits in order, with nobody there to ask.
+  'a killed browser': {
+    async strike({ at, road }) {
+      at.killBrowser()
+      await at.ended()
+      await at.start()
+      await road.open(at)
+    },
+  },
   'another account': {
     async strike({ at, road, order, release }) {
       await at.call('logoutDuskmere', undefined)

@@ -15,7 +15,8 @@ export interface Order {
 }
 
 /** Where the author works: the program, or a browser. */
-export interface Place extends Pick<Studio, 'call' | 'signIn' | 'restart' | 'killHost' | 'start'> {
+export interface Place
+  extends Pick<Studio, 'call' | 'signIn' | 'restart' | 'killHost' | 'killBrowser' | 'ended' | 'start'> {
   /** The work that the orders are for, by default "p1". */
   projectId?: string
 }

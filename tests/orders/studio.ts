@@ -79,7 +79,7 @@ async function orderFor(studio: Studio, { record, press, count, collect }: Plan)
   const before = count(studio)
   const { billed } = studio.cloud.images
   const lostNote = () => studio.page.getByRole('alert').filter({ hasText: '没有收到' })
-  const hadLostNote = (await lostNote().count()) > 0
+  if (await lostNote().count()) await button(lostNote(), '知道了').click()
   const known = new Set((await tasksOf(studio)).map(nameOf))
   await closeForm(studio)
   await openRecord(studio.page, record)
@@ -94,7 +94,7 @@ async function orderFor(studio: Studio, { record, press, count, collect }: Plan)
     // What was paid for and can be collected still comes, whatever the page was told.
     const isStillSought = collect !== undefined && studio.cloud.images.billed > billed
     if (failure && !isStillSought) return { state: 'told', message: failure }
-    return { state: !hadLostNote && (await lostNote().count()) ? 'told' : 'under way' }
+    return { state: (await lostNote().count()) ? 'told' : 'under way' }
   }
   return {
     find,

@@ -6,6 +6,7 @@ import type { Place, Road } from './road'
 export const FOUND_AGAIN = {
   'a quit': 'made, charged 1',
   'a hard kill': 'made, charged 1',
+  'a killed browser': 'made, charged 1',
   'another account': 'made, charged 1',
   'the deletion of the project': 'refuses, made, charged 1',
   'the deletion of the record': 'refuses, made, charged 1',
@@ -18,6 +19,7 @@ export const COMES_ONCE = {
   ...FOUND_AGAIN,
   'a quit': 'asks, made, charged 1',
   'a hard kill': 'told, charged 1',
+  'a killed browser': 'told, charged 1',
   'a connection lost after it has arrived': 'told, charged 1',
 }
 

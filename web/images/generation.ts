@@ -8,6 +8,7 @@ import type { WebContext } from '../core/context'
 import type { Fence } from '../core/session-scope'
 import type { MembersOf } from '../members'
 import { failedResult, VqWebHttpError } from '../transport/http-error'
+import { LostConnectionError } from '../transport/lost-connection'
 import { extractImageUrl, usableImageList } from './references'
 
 export const ASSETS = '/api/vq-web/assets'
@@ -36,6 +37,8 @@ const FORM_TEXTS = [
 const FORM_LISTS = ['imagePaths', 'referenceImageDataUrls']
 /** What a gateway answers that does not take a retouch in this form. */
 const UNSUPPORTED = [400, 404, 415]
+/** The backend goes on without the page. Whoever orders again at once pays twice. */
+const PERHAPS_DRAWN = '网络连接已中断。图片可能还在生成，画好后会自动出现；请先等一等，再决定是否重新生成'
 
 type Members = Pick<
   MembersOf<'media'>,
@@ -70,6 +73,12 @@ function formOf(fields: UnknownRecord): FormData {
   return form
 }
 
+function orderError(error: unknown): VqWebHttpError {
+  const isLost = [error, asRecord(error).details].some((cause) => cause instanceof LostConnectionError)
+  if (isLost) return new VqWebHttpError(PERHAPS_DRAWN, { details: error })
+  return error instanceof VqWebHttpError ? error : new VqWebHttpError(errorMessage(error))
+}
+
 function historyItemOf(task: UnknownRecord) {
   const result = asRecord(task.result)
   return {
@@ -95,8 +104,9 @@ export function createImageGenerationMembers(context: WebContext): Members {
   const post = (path: string, fields: UnknownRecord, fence: Fence) =>
     request(path, 'POST', fields, projectOf(fields), fence)
   const postLong = (path: string, fields: UnknownRecord, fence: Fence) =>
-    runLong(trimmedText(fields.requestId ?? fields.clientTaskId), () => post(path, fields, fence)).catch((error) =>
-      failedResult(new VqWebHttpError(errorMessage(error))),
+    runLong(trimmedText(fields.requestId ?? fields.clientTaskId), () => post(path, fields, fence)).then(
+      (answer) => (answer.ok ? answer : failedResult(orderError(answer.error), answer.data)),
+      (error) => failedResult(orderError(error)),
     )
 
   function imageResult(body: unknown) {
@@ -138,7 +148,8 @@ export function createImageGenerationMembers(context: WebContext): Members {
           const options = { method: 'POST', body, projectId: projectOf(fields) }
           return imageResult(await readRawJson(await rawRequest(`${GATEWAY}/${operation}`, options, fence), fence))
         } catch (error) {
-          if (!UNSUPPORTED.includes(Number(asRecord(error).status)) || !isFenceValid(fence)) return failed(error)
+          if (!UNSUPPORTED.includes(Number(asRecord(error).status)) || !isFenceValid(fence))
+            return failed(orderError(error))
         }
         const answer = await post(ASSETS, { ...fields, action: member }, fence)
         return answer.ok ? imageResult(answer.data) : failure(answer)

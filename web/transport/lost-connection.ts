@@ -1,5 +1,5 @@
 /** A browser tells of a lost connection by this type, in English, and each in its own words. */
-class LostConnectionError extends TypeError {
+export class LostConnectionError extends TypeError {
   override readonly name = 'LostConnectionError'
 
   constructor(cause: TypeError) {

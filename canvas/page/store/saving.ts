@@ -17,10 +17,15 @@ export function createBoardSaver() {
   const unsaved = new Map<string, Edit>()
   let saving: Promise<boolean> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
+  let dueAt = Number.POSITIVE_INFINITY
 
+  /** Never later than already planned: an author who writes without a pause would never be saved. */
   function saveLater(ms: number): void {
+    const at = Date.now() + ms
+    if (at >= dueAt) return
     clearTimeout(timer)
     timer = setTimeout(flush, ms)
+    dueAt = at
   }
 
   async function saveAll(): Promise<boolean> {
@@ -44,6 +49,7 @@ export function createBoardSaver() {
   /** Answers whether everything is on the disk; at once when nothing waits. */
   function flush(): Promise<boolean> {
     clearTimeout(timer)
+    dueAt = Number.POSITIVE_INFINITY
     saving ??= saveAll().finally(() => (saving = undefined))
     return saving
   }

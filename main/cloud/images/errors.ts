@@ -1,4 +1,5 @@
 import { getErrorMessage } from '@shared/logging/error-message'
+import { errorCode, isOneOf } from '@shared/values'
 import { readErrorText } from '../answers'
 
 const RETRYABLE_STATUSES = [500, 502, 503, 504, 524]
@@ -29,6 +30,9 @@ export class TansyImageRequestError extends Error {
 
 /** The cloud may still carry the order out: it must not be paid for elsewhere, and is repeated under its own id only. */
 export class UnsettledImageOrder extends Error {}
+
+export const isLoginLost = (error: unknown) =>
+  isOneOf(errorCode(error), ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED'])
 
 /** The error for an unsuccessful answer of the cloud: "<what>：<what the cloud said>". */
 export async function refusedImageRequest(what: string, response: Response): Promise<TansyImageRequestError> {

@@ -1,17 +1,16 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
 import type { PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { errorCode, errorMessage, parseJson, trimmedText } from '@shared/values'
+import { errorMessage, parseJson, trimmedText } from '@shared/values'
 import { normalizeCloudGatewayGenerateResponse } from './answer'
 import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
-import { isRetryableCloudImageError, refusedImageRequest, UnsettledImageOrder } from './errors'
+import { isLoginLost, isRetryableCloudImageError, refusedImageRequest, UnsettledImageOrder } from './errors'
 import { imageBlobFromDataUrl } from './image-data'
 import { type ImageTaskResults, isRecoverableDesktopImageSubmission } from './recoverable/results'
 import { CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, editForm, generateBody, type Submission, upscaleForm } from './request-bodies'
 import type { RuntimeImageLines } from './runtime/lines'
 import { type CloudImageRequestBody, DEFAULT_IMAGE_SIZE, IMAGE_GATEWAY_PATH } from './types'
 
-const LOGIN_ERRORS = ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED']
 const WILL_BE_COLLECTED = '任务若已提交，软件会在云端成功后自动补领图片。'
 const ROUTE_NAMES = { generate: '云端GPT 作图专线 V2 ', edit: '云端图生图' }
 
@@ -138,7 +137,7 @@ export function createImageGateway(dependencies: Dependencies) {
       signal?.throwIfAborted()
       // What may still come is collected later. Another line would draw, and charge for, a second picture.
       const isCollected = error instanceof UnsettledImageOrder && request.recoveryContext
-      if (isCollected || LOGIN_ERRORS.includes(errorCode(error))) throw error
+      if (isCollected || isLoginLost(error)) throw error
       return Response.json(await editThroughRuntimeLines(dependencies.runtimeLines, submission, error, signal))
     }
   }

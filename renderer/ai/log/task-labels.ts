@@ -90,6 +90,7 @@ const OTHER_LABELS: Record<string, string> = {
   'cover-generate': '封面生成',
   'chapter-humanize': '去 AI',
   'visual-style-analysis': '视觉风格分析',
+  'palette-analysis': '色卡分析',
   'state-backfill': '状态补录',
 }
 

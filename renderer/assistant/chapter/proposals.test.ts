@@ -1,22 +1,27 @@
-import { describeUnsaved } from '@renderer/design/unsaved'
 import { startStore } from '@renderer/testing/store-fixture'
 import { expect, it } from 'vitest'
-import { effectScope } from 'vue'
 import { createProposals } from './proposals'
 
-it('the studio asks before it closes over edits that wait for the author', async () => {
+it('edits that wait for the author are there after a restart, and only the newest of a reply', async () => {
   const { store } = await startStore()
-  const scope = effectScope()
-  const { receiveProposal, dismissEditProposal } = scope.run(() => createProposals(store))!
-  const propose = (proposalId: string, chapterId: string) => {
-    const edit = { proposalId, chapterId, editType: 'replace' as const, preview: '', oldContent: '', newContent: '' }
-    receiveProposal(edit, 'p1', proposalId)
+  const { receiveProposal, dismissEditProposal } = createProposals(store)
+  const edit = {
+    chapterId: 'p1-c1',
+    editType: 'replace',
+    preview: '',
+    oldContent: '<p>旧</p>',
+    newContent: '<p>新</p>',
   }
-  propose('gone', 'deleted-chapter')
-  expect(describeUnsaved()).toBeUndefined()
-  propose('open', 'p1-c1')
-  expect(describeUnsaved()).toContain('待采纳的修改')
-  dismissEditProposal('open')
-  expect(describeUnsaved()).toBeUndefined()
-  scope.stop()
+  receiveProposal({ ...edit, proposalId: 'first' }, 'p1', 'reply')
+  receiveProposal({ ...edit, proposalId: 'both' }, 'p1', 'reply')
+  receiveProposal({ ...edit, proposalId: 'later' }, 'p1', 'other reply')
+  receiveProposal({ ...edit, proposalId: 'refused' }, 'p1', 'third reply')
+  dismissEditProposal('refused')
+  receiveProposal({ ...edit, proposalId: 'of a deleted project' }, 'gone', 'fourth reply')
+
+  expect(createProposals(store).pendingEditProposals.value).toMatchObject([
+    { ...edit, proposalId: 'both', editCount: 2 },
+    { ...edit, proposalId: 'later', editCount: 1 },
+  ])
+  expect(localStorage.getItem('plotvane:proposed-edits')).not.toContain('deleted')
 })

@@ -1,10 +1,11 @@
-import { useUnsaved } from '@renderer/design/unsaved'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { whileReadOnly } from '@renderer/store/accepted-edits'
+import { sharedCloudSession } from '@renderer/store/cloud-session'
+import { createKeptList } from '@renderer/store/kept-list'
 import type { ProposedEdit } from '@shared/ai/edits'
-import { uniqueBy } from '@shared/values'
-import { computed, ref, shallowRef } from 'vue'
+import { asText, finiteNumber, uniqueBy } from '@shared/values'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
 
 export interface ChapterEditProposal extends ProposedEdit {
@@ -15,6 +16,20 @@ export interface ChapterEditProposal extends ProposedEdit {
   editCount: number
 }
 
+/** They were paid for, and stand nowhere else. */
+const keptProposals = createKeptList('plotvane:proposed-edits', (stored): ChapterEditProposal & { id: string } => ({
+  id: asText(stored.id),
+  proposalId: asText(stored.id),
+  projectId: asText(stored.projectId),
+  chapterId: asText(stored.chapterId),
+  replyId: asText(stored.replyId),
+  editType: asText(stored.editType),
+  preview: asText(stored.preview),
+  oldContent: asText(stored.oldContent),
+  newContent: asText(stored.newContent),
+  editCount: finiteNumber(stored.editCount) ?? 1,
+}))
+
 /** The edits that wait for the author. Nothing of them is in a chapter yet. */
 export function createProposals(store: AppStore) {
   const all = shallowRef<ChapterEditProposal[]>([])
@@ -23,23 +38,33 @@ export function createProposals(store: AppStore) {
     all.value.filter(({ projectId }) => projectId === store.selectedProjectId),
   )
 
-  // They were paid for, and stand nowhere else.
-  useUnsaved(
-    () =>
-      all.value.some(({ projectId, chapterId }) =>
-        store.projectWorkspaces[projectId]?.chapters.some(({ id }) => id === chapterId),
-      ) && '待采纳的修改',
+  /** Those of deleted projects go with them. */
+  function readKept(): void {
+    const kept = keptProposals.list().reverse()
+    const isHeld = ({ projectId }: ChapterEditProposal) => store.projects.some(({ id }) => id === projectId)
+    for (const { id } of kept.filter((one) => !isHeld(one))) keptProposals.forget(id)
+    all.value = kept.filter(isHeld)
+  }
+
+  // In a browser, another author may come.
+  watch(
+    () => [store.hasLoadedWorkspace, sharedCloudSession.value?.user.id],
+    ([hasLoaded]) => hasLoaded && readKept(),
+    { immediate: true },
   )
 
   function dismissEditProposal(id: string): void {
     all.value = all.value.filter(({ proposalId }) => proposalId !== id)
+    keptProposals.forget(id)
   }
 
   /** Each proposal of a reply contains the earlier ones, and takes their place. */
   function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string): void {
     const earlier = all.value.find((one) => one.replyId === replyId && one.chapterId === edit.chapterId)
     const proposal = { ...edit, projectId, replyId, editCount: (earlier?.editCount ?? 0) + 1 }
-    all.value = [...all.value.filter((one) => one !== earlier), proposal]
+    if (earlier) dismissEditProposal(earlier.proposalId)
+    all.value = [...all.value, proposal]
+    keptProposals.keep({ ...proposal, id: proposal.proposalId })
   }
 
   async function commit({ proposalId, projectId, chapterId, oldContent, newContent }: ChapterEditProposal) {

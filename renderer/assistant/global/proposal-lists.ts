@@ -4,6 +4,7 @@ import { createNumberedItem, volumeOfNumber } from '@renderer/store/numbered-ite
 import type { SettingProposalDraft } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { toSimplified } from '@shared/text/script'
 import { choice, trimmedList } from '@shared/values'
 import { findOutlineByTitle } from './episode-import'
 
@@ -41,9 +42,11 @@ const named = (record: { id: string; name: string }): Target => ({ id: record.id
 /** 沈舟（船夫） */
 const ADDED_NOTE = /\s*[（(][^（()）]*[）)]$/
 
+const comparable = (name: string) => toSimplified(name.trim().toLowerCase())
+
 /** Never by a part of the name: 林晚 must not overwrite 林晚的母亲. */
 function findByName(targets: Target[], name: string): Target | undefined {
-  const isNamed = (wanted: string) => (target: Target) => target.title.trim().toLowerCase() === wanted.toLowerCase()
+  const isNamed = (wanted: string) => (target: Target) => comparable(target.title) === comparable(wanted)
   const exact = targets.find(({ title }) => title.trim() === name)
   return exact ?? targets.find(isNamed(name)) ?? targets.find(isNamed(name.replace(ADDED_NOTE, '')))
 }

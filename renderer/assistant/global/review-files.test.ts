@@ -68,6 +68,16 @@ test('a new item for what exists is shown as the update that it is', async () =>
   )
 })
 
+test('a person whose name comes in the other script is the same', async () => {
+  const { store } = await startStore()
+  store.createCharacter({ name: '陳平安' })
+  const proposal = normalizeGlobalAssistantProposal({ characterCreates: [{ name: '陈平安', description: '少年' }] })!
+  writeBack(store, buildReviewFiles(store, proposal, {}), {})
+  expect(store.characters.filter(({ description }) => description === '少年')).toMatchObject([{ name: '陳平安' }])
+  expect(store.characters.filter(({ name }) => name === '陈平安')).toEqual([])
+  await settle()
+})
+
 test('items are written in their order, and those without a target stay', async () => {
   const { store, proposal, files } = await review({
     constraintCreates: [{ title: '不死人', content: '前十章不死人', locked: false, weight: 'important' }],

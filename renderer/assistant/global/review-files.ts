@@ -3,6 +3,7 @@ import type { AppStore } from '@renderer/store'
 import { hasProposalContent } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { applyChange } from '@shared/changes/apply-change'
+import { toSimplified } from '@shared/text/script'
 import {
   asRecord,
   errorMessage,
@@ -67,6 +68,14 @@ function labeledText({ labels }: Category, texts: FieldTexts): string {
 
 const nameIn = (texts: FieldTexts) => texts.title ?? texts.name
 
+/** A model may write the name in the other script. That renames nothing. */
+function withKeptName(texts: FieldTexts, target?: Target): FieldTexts {
+  const isSame = (text?: string) =>
+    !!text && text !== target?.title && toSimplified(text) === toSimplified(target?.title ?? '')
+  if (isSame(texts.name)) return { ...texts, name: target?.title }
+  return isSame(texts.title) ? { ...texts, title: target?.title } : texts
+}
+
 function toFile(
   list: ProposalList,
   item: object,
@@ -76,10 +85,11 @@ function toFile(
 ): ProposalDiffFile {
   const { category, does } = list
   const id = idOf(list, item)
-  const texts = textsOf(item)
-  const title = texts.matchTitle ?? texts.matchName ?? nameIn(texts) ?? ''
+  const given = textsOf(item)
+  const title = given.matchTitle ?? given.matchName ?? nameIn(given) ?? ''
   const matched = title && does !== 'create' ? category.find(targets, title) : undefined
   const target = matched ?? targets.find((candidate) => candidate.id === bindings[id])
+  const texts = withKeptName(given, target)
   const upsertAction = target ? 'update' : 'create'
   const action = does === 'upsert' ? upsertAction : does
   const old = textsOf(target?.record)

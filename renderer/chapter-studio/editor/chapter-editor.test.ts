@@ -1,5 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { EMIT_DEBOUNCE_MS } from './content-reports'
+import { EMIT_DEBOUNCE_MS, LONGEST_HOLD_MS } from './content-reports'
 import { searchStateOf } from './search'
 import { describeSelection } from './selection'
 import { chapterDocument, openEditor } from './testing'
@@ -18,6 +18,17 @@ describe('reports', () => {
     show(chapterDocument('a', '<p>雨停了</p>'))
     expect(html()).toBe('<p>雨停了。</p>')
     expect(editor.can().undo()).toBe(true)
+  })
+
+  it('does not wait for a pause for ever', () => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const { edit, reports } = openEditor('<p></p>')
+    for (let passed = 0; passed < LONGEST_HOLD_MS; passed += 100) {
+      edit('雨', 1)
+      vi.advanceTimersByTime(100)
+    }
+    expect(reports).toEqual([['main:a', `<p>${'雨'.repeat(LONGEST_HOLD_MS / 100)}</p>`]])
   })
 
   it('gives typed text to the document it was typed in, and keeps the undo histories apart', () => {

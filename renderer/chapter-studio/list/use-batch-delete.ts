@@ -9,7 +9,7 @@ import { computed, reactive, ref } from 'vue'
 import { returningEpisodesNote } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
-import { useSplitRefusal } from './use-split-refusal'
+import { useMakingRefusal } from './use-making-refusal'
 
 const NAMED_TITLES = 4
 const SOME_BEING_SPLIT = '选中的分集里有正在拆分的内容，完成或取消后才能删除。'
@@ -20,7 +20,7 @@ export function useBatchDelete() {
   const confirm = useConfirm()
   const lock = useDraftLock()
   const words = useUnitWords()
-  const refusesSplitChapters = useSplitRefusal()
+  const refusesWhileMaking = useMakingRefusal()
   const batchMode = ref(false)
   const batchSelectedChapterIds = reactive(new Set<string>())
   const picked = computed(() => store.chapters.filter(({ id }) => batchSelectedChapterIds.has(id)))
@@ -49,7 +49,7 @@ export function useBatchDelete() {
   }
 
   /** A split may have begun since they were picked, or since the question was asked. */
-  const refuses = (chapterIds: string[]) => refusesSplitChapters(chapterIds, SOME_BEING_SPLIT)
+  const refuses = (chapterIds: string[]) => refusesWhileMaking(chapterIds, SOME_BEING_SPLIT)
 
   async function deletePicked(chapterIds: string[]): Promise<boolean> {
     if ((await refuses(chapterIds)) || lock.refuses('批量删除')) return false

@@ -13,7 +13,7 @@ import { useMessage } from 'naive-ui'
 import { returningEpisodesNote } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading, TreeRow } from './rows'
-import { useSplitRefusal } from './use-split-refusal'
+import { useMakingRefusal } from './use-making-refusal'
 
 export type MenuEntry = {
   key: string
@@ -35,7 +35,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
   const lock = useDraftLock()
   const words = useUnitWords()
   const exportChapter = useChapterExport()
-  const refusesSplitChapters = useSplitRefusal()
+  const refusesWhileMaking = useMakingRefusal()
 
   function move(chapter: ChapterHeading, placement: VolumePlacement): void {
     if (lock.refuses('调整列表位置') || !store.repositionChapter(chapter.id, placement)) return
@@ -44,7 +44,7 @@ function useChapterMenu({ editInfo }: RowDialogs) {
 
   async function remove(chapter: ChapterHeading): Promise<void> {
     const action = `删除${words.value.unit}`
-    const isRefused = async () => (await refusesSplitChapters([chapter.id], BEING_SPLIT)) || lock.refuses(action)
+    const isRefused = async () => (await refusesWhileMaking([chapter.id], BEING_SPLIT)) || lock.refuses(action)
     if ((await isRefused()) || store.chapters.length < 2) return
     await confirm({
       title: `确认${action}`,

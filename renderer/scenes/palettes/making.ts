@@ -1,4 +1,5 @@
 // A palette is made in two steps: a model reads pictures and writes a plan, and the plan is drawn as a card.
+import { whileAwaited } from '@renderer/ai/awaited'
 import type { AssetKit } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
 import { MAIN_LIST } from '@renderer/store/images/image-lists'
@@ -38,13 +39,17 @@ export const paletteTaskKey = ({ entityType, entityId }: Omit<PaletteOwner, 'pro
 export async function extractPalettePlan(kit: AssetKit, owner: PaletteOwner, sources: PaletteSources): Promise<string> {
   const { steps, noPlan } = WORDING[owner.entityType]
   await kit.ensureSaved()
-  const answer = await platformApi.extractSceneColorPalettePrompt({
-    ...sources,
-    settings: kit.store.appSettings,
-    projectId: owner.projectId,
-    imagePath: sources.imagePaths[0],
-    prompt: SCENE_COLOR_PALETTE_PROMPT,
-  })
+  const { projectId } = owner
+  const answer = await whileAwaited(
+    { task: 'palette-analysis', context: { projectId } },
+    platformApi.extractSceneColorPalettePrompt({
+      ...sources,
+      settings: kit.store.appSettings,
+      projectId,
+      imagePath: sources.imagePaths[0],
+      prompt: SCENE_COLOR_PALETTE_PROMPT,
+    }),
+  )
   if (answer.success && answer.prompt.trim()) return answer.prompt.trim()
   throw new Error(steps[0] + ((!answer.success && answer.error) || noPlan))
 }

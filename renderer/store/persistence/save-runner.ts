@@ -15,7 +15,10 @@ export interface SaveRunnerHooks {
 export function createSaveRunner(deps: PersistenceDeps, hooks: SaveRunnerHooks) {
   const link = createHostLink()
   const queue = createMutationQueue()
-  const unsaved = createUnsavedChanges(deps)
+  const unsaved = createUnsavedChanges(
+    deps,
+    (projectId, chapterId) => queue.fieldsOf(projectId, chapterId)?.content !== undefined,
+  )
   const snapshots = createSnapshotWriter(deps, link, unsaved)
   const sender = createMutationSender(deps, link, queue, snapshots, unsaved)
 

@@ -1,6 +1,6 @@
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { withMutations } from '@shared/mutations/apply'
-import type { ChapterMutationPayload } from '@shared/mutations/types'
+import type { ChapterMutationPayload, WorkspaceMutation } from '@shared/mutations/types'
 import { resolveAutoSaveDelayMs } from '@shared/settings/auto-save'
 import { errorMessage, isRecord } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
@@ -104,6 +104,21 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     return { ...payload, workspaces: withMutations(payload.workspaces, queue.all()) }
   }
 
+  /**
+   * What others have deleted. Of a project nothing is left to save. A chapter that is being written stays, and the host
+   * must have it back before its text.
+   */
+  function followDeletions(): void {
+    if (queue.isEmpty()) return
+    const listed = new Set(deps.heldRecords().projects.map(({ id }) => id))
+    queue.drop(({ projectId }) => !listed.has(projectId))
+    const isKept = ({ projectId, entityId }: WorkspaceMutation) =>
+      deps.findChapter(projectId, entityId) && !unsaved.agreedChapter(projectId, entityId)
+    if (!queue.all().some(isKept)) return
+    snapshots.outdate()
+    schedulePersist('fast')
+  }
+
   /** Unsaved changes are laid over what arrives, and are still saved. */
   function receiveRemoteSnapshot(
     payload: WorkspacePayload,
@@ -114,6 +129,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     try {
       apply(payload.workspaces ? withUnsavedChanges(payload) : payload, payload)
       if (runner.snapshotFailure()?.skipped) schedulePersist('fast')
+      followDeletions()
     } finally {
       applyingRemote = false
     }
@@ -124,6 +140,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     applyingRemote = true
     try {
       apply(unsaved.receivePatch(patch))
+      followDeletions()
     } finally {
       applyingRemote = false
     }
@@ -136,12 +153,8 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     if (!deps.canSave()) return
     snapshotHoldsWork ||= isWork
     if (syncWorkspace) scheduleWorkspaceSync()
-    if (mode === 'fast') saveTimer.restart(FAST_PERSIST_DELAY_MS)
-    else {
-      // Never later than already planned: an author who pauses only briefly would never be saved.
-      const delay = resolveAutoSaveDelayMs(deps.getSettingsSnapshot().appSettings.autoSaveInterval)
-      if (saveTimer.dueAt === null || Date.now() + delay < saveTimer.dueAt) saveTimer.restart(delay)
-    }
+    const { autoSaveInterval } = deps.getSettingsSnapshot().appSettings
+    saveTimer.startWithin(mode === 'fast' ? FAST_PERSIST_DELAY_MS : resolveAutoSaveDelayMs(autoSaveInterval))
     reportStatus()
   }
 
@@ -183,7 +196,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
   }
 
   function scheduleMutationFlush(): void {
-    mutationTimer.restart(WORKSPACE_MUTATION_DELAY_MS)
+    mutationTimer.startWithin(WORKSPACE_MUTATION_DELAY_MS)
     reportStatus()
   }
 
@@ -279,6 +292,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     receiveRemoteSnapshot,
     receivePatch,
     receiveProject: unsaved.receiveProject,
+    agreedChapter: unsaved.agreedChapter,
     /** For a page that will not be able to save any more. */
     stageUnsavedRecords: () => deps.stageRecords(unsaved.change()),
     resetWorkspacePersistence,

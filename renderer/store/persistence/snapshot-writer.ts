@@ -50,6 +50,8 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
     withDeletes: (snapshot: WorkspacePayload) => withDeletes(snapshot),
     hasChanges: () => deletes.size > 0 || savedRevision !== deps.snapshotRevision(),
     hasDeletes: () => deletes.size > 0,
+    /** The host lacks something that was saved before. */
+    outdate: () => void (savedRevision = null),
     queueDelete(entry: ExplicitCloudDelete): void {
       deletes.set([entry.projectId, entry.entityType, entry.entityId].join('\0'), entry)
     },

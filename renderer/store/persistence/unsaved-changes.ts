@@ -50,37 +50,41 @@ function chaptersByKey({ workspaces }: Works): Map<string, ChapterRecord> {
   return new Map(entries)
 }
 
-/** Gives every chapter the body that it has in `own`. */
+type IsBeingWritten = (projectId: string, chapterId: string) => boolean
+
+/** Gives every chapter the body that it has in `own`, but none to one that is `blank`. */
 function levelBodies(own: Works) {
   const held = chaptersByKey(own)
-  function withHeldBody(projectId: string, chapter: ChapterRecord): ChapterRecord {
-    const content = held.get(chapterKey(projectId, chapter.id))?.content ?? ''
-    return chapter.content === content ? chapter : { ...chapter, content }
-  }
-  return (workspaces: Works['workspaces']): Works['workspaces'] =>
-    Object.fromEntries(
+  return (workspaces: Works['workspaces'], isBlank: IsBeingWritten = () => false): Works['workspaces'] => {
+    function withHeldBody(projectId: string, chapter: ChapterRecord): ChapterRecord {
+      const content = (!isBlank(projectId, chapter.id) && held.get(chapterKey(projectId, chapter.id))?.content) || ''
+      return chapter.content === content ? chapter : { ...chapter, content }
+    }
+    return Object.fromEntries(
       Object.entries(workspaces).map(([id, workspace]) => [
         id,
         { ...workspace, chapters: workspace.chapters?.map((chapter) => withHeldBody(id, chapter)) },
       ]),
     )
+  }
 }
 
 /**
  * `now` with the changes that lead from `base` to `own`; where both changed a field, `own` stands. Not asked about are
  * deleted projects, which go with all that is in them, and bodies, which come and go in memory without being changed.
+ * Only a chapter that is being written counts as changed, and so stays when another has deleted it.
  */
-function withOwnChanges<Part extends Works>(base: Part, own: Part, now: Part): Part {
+function withOwnChanges<Part extends Works>(base: Part, own: Part, now: Part, isBeingWritten?: IsBeingWritten): Part {
   const stays = (id: string) => [own, now].every(({ projects }) => projects.some((project) => project.id === id))
   const deleted = new Set(base.projects.map(({ id }) => id).filter((id) => !stays(id)))
 
   const level = levelBodies(own)
-  const comparable = (side: Part): Part => ({
+  const comparable = (side: Part, isBlank?: IsBeingWritten): Part => ({
     ...side,
     projects: side.projects.filter(({ id }) => !deleted.has(id)),
-    workspaces: Object.fromEntries(Object.entries(level(side.workspaces)).filter(([id]) => !deleted.has(id))),
+    workspaces: Object.fromEntries(Object.entries(level(side.workspaces, isBlank)).filter(([id]) => !deleted.has(id))),
   })
-  const change = { base: comparable(base), own: comparable(own) }
+  const change = { base: comparable(base, isBeingWritten), own: comparable(own) }
   return applyChange<Part, keyof Part>(comparable(now), change, { late: 'stands' }).value
 }
 
@@ -90,6 +94,7 @@ function withOwnChanges<Part extends Works>(base: Part, own: Part, now: Part): P
  */
 export function createUnsavedChanges(
   deps: Pick<PersistenceDeps, 'serializeWorkspaceState' | 'heldRecords' | 'bodies'>,
+  isBeingWritten: IsBeingWritten,
 ) {
   /** What was last received or saved. */
   let agreed: WorkspacePayload | undefined
@@ -134,9 +139,18 @@ export function createUnsavedChanges(
     const own = spokenOf(deps.serializeWorkspaceState())
     const base = spokenOf(agreedOn)
     const bases = [...published.map(({ snapshot }) => spokenOf(snapshot)), base]
-    const merged = bases.reduce((result, earlier) => withOwnChanges(earlier, own, result), remote)
+    const merged = bases.reduce((result, earlier) => withOwnChanges(earlier, own, result, isBeingWritten), remote)
     const { __cloudSyncGeneration, __chapterWordCounts } = remote
     return { ...withBodies(merged, base, own, remote), __cloudSyncGeneration, __chapterWordCounts }
+  }
+
+  /** What was sent, as if it had been made of what has arrived since. */
+  function withRemote(sent: WorkspacePayload, before: WorkspacePayload, remote: WorkspacePayload): WorkspacePayload {
+    const isSpokenOf = (projectId: string) => projectId in remote.workspaces
+    const after = normalizeWorkspacePayload(remote)
+    const merged = withOwnChanges(withBooks(before, isSpokenOf), withBooks(sent, isSpokenOf), after)
+    const staying = booksOf(sent.workspaces, (id) => !isSpokenOf(id) && merged.projects.some((one) => one.id === id))
+    return { ...merged, workspaces: { ...staying, ...merged.workspaces } }
   }
 
   return {
@@ -151,6 +165,9 @@ export function createUnsavedChanges(
         own: { projects, workspaces: level(workspaces) },
       })
     },
+    /** The chapter as the host is known to have it. */
+    agreedChapter: (projectId: string, chapterId: string): ChapterRecord | undefined =>
+      agreed?.workspaces?.[projectId]?.chapters?.find(({ id }) => id === chapterId),
     /** How many snapshots have arrived. */
     received: () => received,
     /** Answers the snapshot with what the page has changed and not saved. Of books that the page lacks it takes nothing. */
@@ -160,7 +177,9 @@ export function createUnsavedChanges(
       const own = deps.heldRecords().workspaces
       const taken = withBooks(remote, (id) => id in own)
       // Normalized, so that the defaults which the page filled in do not pass for the author's work.
-      const result = layOver(taken, normalizeWorkspacePayload(agreed))
+      const before = normalizeWorkspacePayload(agreed)
+      const result = layOver(taken, before)
+      for (const sent of unanswered()) sent.snapshot = withRemote(sent.snapshot, before, taken)
       const listed = new Set(remote.projects.map(({ id }) => id))
       const staying = booksOf(agreed.workspaces, (id) => listed.has(id))
       agreed = { ...taken, workspaces: { ...staying, ...taken.workspaces } }
@@ -188,7 +207,10 @@ export function createUnsavedChanges(
       const after = part(withPagePatch(before, patch))
       agreed = withPart(agreed, after, patch)
       const bases = [...published.map(({ snapshot }) => snapshot), before]
-      const merged = bases.reduce((result, earlier) => withOwnChanges(part(earlier), part(own), result), after)
+      const merged = bases.reduce(
+        (result, earlier) => withOwnChanges(part(earlier), part(own), result, isBeingWritten),
+        after,
+      )
       for (const sent of unanswered()) {
         sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }

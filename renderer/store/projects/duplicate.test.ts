@@ -1,6 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
-import { aCharacter } from '@shared/testing/builders'
+import { aCharacter, aKnowledgeDocument } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
 
 const PICTURE = 'characters/hero/1.png'
@@ -38,6 +38,28 @@ test('a copy has every text, also of a chapter that is opened while it is made',
   const second = await store.duplicateProjectAsLocal(id)
   expect(store.projects[0]?.title).toMatch(/^p1 - 团队版 \d{4}\/\d\d?\/\d\d?$/)
   expect([store.selectedProjectId, store.currentView]).toEqual([second, 'workbench'])
+})
+
+test('a copy has documents of its own, which no later save of the original replaces', async () => {
+  const { store } = await start()
+  const own = aKnowledgeDocument({
+    title: '盐税',
+    content: '按官秤计',
+    metadata: { documentKey: 'long-text::k1', chapterId: 'p1-c1' },
+  })
+  const ofLibrary = aKnowledgeDocument({
+    id: 'k2',
+    sourceType: 'reference-chunk',
+    metadata: { referenceWorkId: 'r1' },
+  })
+  store.mergeKnowledgeDocuments([own, ofLibrary])
+  const id = await store.duplicateProjectAsLocal('p1', { open: false })
+  store.mergeKnowledgeDocuments([{ ...own, id: 'k3', content: '改按私秤' }])
+
+  const copies = store.getProjectKnowledgeDocuments(id)
+  const [chapter] = store.getProjectWorkspace(id).chapters
+  expect(copies).toMatchObject([{ title: '盐税', content: '按官秤计', metadata: { chapterId: chapter?.id } }])
+  expect(copies[0]?.id).not.toBe('k1')
 })
 
 test('a failed save, read or file copy makes no project', async () => {

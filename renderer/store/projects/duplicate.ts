@@ -2,6 +2,8 @@ import { platformApi } from '@renderer/platform/api'
 import type { RequestOf } from '@shared/channels'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { copyDocument } from '@shared/knowledge/copy-document'
+import { isLibraryDocument } from '@shared/knowledge/reference-documents'
 import {
   assetPathMove,
   createWorkspaceEntityIdMap,
@@ -90,7 +92,15 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
       storyboardCreative: remapWorkspaceEntityIds(original.storyboardCreative, idMap),
     }
     const project = remapProjectAssetPathsInSummary(summary, move)
+    const documents = state.knowledgeDocuments.value.filter(
+      (document) => document.projectId === projectId && !isLibraryDocument(document, state.referenceWorks.value),
+    )
+    for (const document of documents) idMap.set(document.id, uniqueId('knowledge'))
     const workspace = remapProjectAssetPathsInWorkspace(remapWorkspaceEntityIds(source, idMap), project, move)
+    state.knowledgeDocuments.value = [
+      ...state.knowledgeDocuments.value,
+      ...documents.map((document) => copyDocument(document, idMap)),
+    ]
     if (open) addProject(project, workspace, 'overview')
     else listProject(project, workspace)
     persistence.schedulePersist('fast')
