@@ -229,6 +229,8 @@ test('a result is copied whole to where the author says, and a failed copy leave
   expect([await download(), await download()]).toEqual([200, 500])
   expect(await readFile(join(host.settings.libraryDir, '船.mp4'), 'utf8')).toBe('a video')
   expect((await readdir(host.settings.libraryDir)).filter((name) => name.endsWith('.part'))).toEqual([])
+  const asked = submissions(host.requests, '/api/v2/vq/download-save-path')
+  expect(asked[1]?.body).toMatchObject({ initialDirectory: host.settings.libraryDir })
 })
 
 const JIMENG = '/api/v2/jimeng-local'

@@ -6,6 +6,8 @@ import type { BackendEvent } from '../board/outputs'
 export class CanvasSession {
   readonly #pages = new Set<ServerResponse>()
   opened?: CanvasBootstrapRequest
+  /** Where the author saved last. The clips of an episode go to one folder. */
+  savedIn?: string
 
   get isEditable(): boolean {
     return this.opened?.mode === 'editable'

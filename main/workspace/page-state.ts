@@ -3,6 +3,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { chapterFieldsOf, withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
+import { withBooks } from '@shared/workspace/books'
 import { readPatchSerial } from '@shared/workspace/envelope'
 import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -88,14 +89,25 @@ export function dropTakenPatches(page: PageState, received: unknown): void {
 /** Oldest first. */
 export const statesOf = (page: PageState): PageState[] => [...(page.earlier?.values() ?? []), page]
 
-function withBookOf(held: WorkspacePayload, given: WorkspacePayload, projectId: string): WorkspacePayload {
-  const isListed = held.projects.some(({ id }) => id === projectId)
+/** `given` speaks of books that `held` lacks, and of no other. */
+function withBooksOf(held: WorkspacePayload, given: WorkspacePayload): WorkspacePayload {
   return {
     ...held,
-    projects: isListed ? held.projects : [...held.projects, ...given.projects.filter(({ id }) => id === projectId)],
-    workspaces: { ...held.workspaces, [projectId]: given.workspaces[projectId]! },
+    workspaces: { ...held.workspaces, ...given.workspaces },
     __coldChapterIds: [...(held.__coldChapterIds ?? []), ...(given.__coldChapterIds ?? [])],
     __chapterWordCounts: { ...held.__chapterWordCounts, ...given.__chapterWordCounts },
+  }
+}
+
+function withBookOf(held: WorkspacePayload, given: WorkspacePayload, projectId: string): WorkspacePayload {
+  const isListed = held.projects.some(({ id }) => id === projectId)
+  const projects = given.projects.filter(({ id }) => id === projectId)
+  return {
+    ...withBooksOf(
+      held,
+      withBooks(given, (id) => id === projectId),
+    ),
+    projects: isListed ? held.projects : [...held.projects, ...projects],
   }
 }
 
@@ -114,11 +126,10 @@ export function noteProjectGiven(page: PageState, given: WorkspacePayload, proje
  * refused, the last publication of a page that reloads would be lost.
  */
 export function notePassed(page: PageState, payload: WorkspacePayload): void {
-  const { lastPassed } = page
-  const isOnItsWay = ({ id }: { id: string }) => !payload.workspaces[id] && lastPassed?.workspaces[id]
-  page.lastPassed = payload.projects
-    .filter(isOnItsWay)
-    .reduce((passed, { id }) => withBookOf(passed, lastPassed!, id), payload)
+  const listed = new Set(payload.projects.map(({ id }) => id))
+  const onTheirWay = page.lastPassed && withBooks(page.lastPassed, (id) => listed.has(id) && !payload.workspaces[id])
+  const isAny = onTheirWay && Object.keys(onTheirWay.workspaces).length > 0
+  page.lastPassed = isAny ? withBooksOf(payload, onTheirWay) : payload
 }
 
 /** A page that sends in this generation has carried its changes over from the earlier ones. */

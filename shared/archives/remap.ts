@@ -1,6 +1,8 @@
 // The records of an archive, rewritten for the project that receives them.
 import { isManagedImagePath } from '@shared/images/references'
+import { copyDocument } from '@shared/knowledge/copy-document'
 import { isLibraryDocument } from '@shared/knowledge/reference-documents'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
 import {
   assetFolderOwner,
   assetPathMove,
@@ -29,6 +31,9 @@ export interface RemappedArchive extends ArchiveRecords {
   placeOf(entryName: string): string | undefined
 }
 
+const isOwnDocument = (document: KnowledgeDocument, { project, referenceWorks }: ArchiveRecords) =>
+  document.projectId === project.id && !isLibraryDocument(document, referenceWorks)
+
 /**
  * What the target holds keeps its id, so that what hangs on it stays too. Another copy of the same book has ids of its
  * own: there a chapter's past tells, and names and titles.
@@ -39,9 +44,7 @@ function createImportIdMap(archive: ArchiveRecords, targetId: string, held?: Hel
       ...knowledgeDocuments.map(({ id }) => [id, 'knowledge'] as const),
       ...createWorkspaceEntityIdMap(workspace, (prefix) => prefix),
     ])
-  const knowledgeDocuments = archive.knowledgeDocuments.filter(
-    (document) => document.projectId === archive.project.id && !isLibraryDocument(document, archive.referenceWorks),
-  )
+  const knowledgeDocuments = archive.knowledgeDocuments.filter((document) => isOwnDocument(document, archive))
   const heldPrefixes = held && prefixesOf(held)
   const matches =
     held &&
@@ -89,7 +92,9 @@ export function remapArchiveContent(
   return {
     project: remapProjectAssetPathsInSummary({ ...project, id: targetId, storyboardCreative }, move),
     workspace: remapWorkspaceAssetPaths(remapWorkspaceEntityIds(workspace, idMap), targetId, move),
-    knowledgeDocuments: remapWorkspaceEntityIds(knowledgeDocuments, idMap),
+    knowledgeDocuments: knowledgeDocuments.map((document) =>
+      isOwnDocument(document, archive) ? copyDocument(document, idMap) : remapWorkspaceEntityIds(document, idMap),
+    ),
     referenceWorks,
     placeOf(name) {
       // Ids of the archive and of the target become folder names here, so the result is judged as well.

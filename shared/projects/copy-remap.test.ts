@@ -73,11 +73,6 @@ test('a copy shares no id and no file with its source, and its references still 
   expect(Object.keys(copy.assetExtractionState.characters)).toEqual([copy.chapters[0]?.id])
 })
 
-test('a run finds the document that it has to replace in a copy, too', () => {
-  const remapped = remapWorkspaceEntityIds({ documentKey: 'agent::p1::w1::audit::时间线' }, new Map([['p1', 'p2']]))
-  expect(remapped).toEqual({ documentKey: 'agent::p2::w1::audit::时间线' })
-})
-
 test('a text that only equals an id stays', () => {
   const record = { name: 'c1', paid: 'c1', ID: 'c1', characters: { c1: 1 } }
   expect(remapWorkspaceEntityIds(record, new Map([['c1', 'c9']]))).toEqual(record)

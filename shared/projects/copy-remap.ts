@@ -66,8 +66,6 @@ export function remapWorkspaceEntityIds<T>(structure: T, idMap: EntityIdMap): T 
 
   function remapText(text: string, field: string): string {
     if (field === 'assetKey') return text.replace(ASSET_KEY, (_, kind: string, id: string) => kind + newId(id))
-    // By this key a run replaces what an earlier one has written.
-    if (field === 'documentKey') return text.split('::').map(newId).join('::')
     return ID_FIELD.test(field) ? newId(text) : text
   }
 

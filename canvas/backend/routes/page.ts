@@ -71,9 +71,11 @@ async function fileOf({ media }: Backend, address: unknown): Promise<string> {
   return source.file
 }
 
-async function downloadsFolder(): Promise<string> {
-  const folder = join(homedir(), 'Downloads')
-  return (await stat(folder).catch(() => undefined))?.isDirectory() ? folder : homedir()
+async function downloadsFolder(savedIn = ''): Promise<string> {
+  for (const folder of [savedIn, join(homedir(), 'Downloads')]) {
+    if (folder && (await stat(folder).catch(() => undefined))?.isDirectory()) return folder
+  }
+  return homedir()
 }
 
 /** An older file of that name goes only for a whole one. */
@@ -90,14 +92,18 @@ async function copyWhole(file: string, target: string): Promise<void> {
 
 /** Copies a result to where the author says. The path is null when the dialog was cancelled. */
 async function download(backend: Backend, exchange: Exchange): Promise<void> {
+  const { session } = backend
   const { url, name } = asRecord(await readJson(exchange))
   const file = await fileOf(backend, url)
   const title = trimmedText(name, 80).replace(/[\\/:*?"<>|\p{Cc}]+/gu, '-') || '砚舟画布'
   const { filePath } = await backend.gateway.postJson('/api/v2/vq/download-save-path', {
     suggestedFileName: title + extname(file),
-    initialDirectory: await downloadsFolder(),
+    initialDirectory: await downloadsFolder(session.savedIn),
   })
-  if (filePath) await copyWhole(file, asText(filePath))
+  if (filePath) {
+    await copyWhole(file, asText(filePath))
+    session.savedIn = dirname(asText(filePath))
+  }
   writeJson(exchange, { filePath: filePath ?? null })
 }
 

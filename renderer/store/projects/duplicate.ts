@@ -2,12 +2,11 @@ import { platformApi } from '@renderer/platform/api'
 import type { RequestOf } from '@shared/channels'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { copyDocument } from '@shared/knowledge/copy-document'
 import { isLibraryDocument } from '@shared/knowledge/reference-documents'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
 import {
   assetPathMove,
   createWorkspaceEntityIdMap,
-  type EntityIdMap,
   type MovePath,
   remapWorkspaceEntityIds,
 } from '@shared/projects/copy-remap'
@@ -26,20 +25,6 @@ export interface DuplicateOptions {
 
 function titleOfCopy(title: string, suffix: string): string {
   return title.includes(suffix) ? `${title} ${new Date().toLocaleDateString('zh-CN')}` : title + suffix
-}
-
-/**
- * The project's own documents for its copy. Their keys are new too: whatever is saved under a key takes the place of all
- * documents that have it.
- */
-function copyDocuments(documents: readonly KnowledgeDocument[], idMap: EntityIdMap): KnowledgeDocument[] {
-  return remapWorkspaceEntityIds(documents, idMap).map((document, index) => {
-    const { documentKey } = document.metadata
-    const [from, to] = [documents[index]!.projectId, document.projectId]
-    if (typeof documentKey !== 'string' || !documentKey.trim()) return document
-    const newKey = documentKey.includes(from) ? documentKey.replaceAll(from, to) : `${to}::${documentKey}`
-    return { ...document, metadata: { ...document.metadata, documentKey: newKey } }
-  })
 }
 
 async function withStoredBody(projectId: string, chapter: ChapterRecord): Promise<ChapterRecord> {
@@ -112,7 +97,10 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     )
     for (const document of documents) idMap.set(document.id, uniqueId('knowledge'))
     const workspace = remapProjectAssetPathsInWorkspace(remapWorkspaceEntityIds(source, idMap), project, move)
-    state.knowledgeDocuments.value = [...state.knowledgeDocuments.value, ...copyDocuments(documents, idMap)]
+    state.knowledgeDocuments.value = [
+      ...state.knowledgeDocuments.value,
+      ...documents.map((document) => copyDocument(document, idMap)),
+    ]
     if (open) addProject(project, workspace, 'overview')
     else listProject(project, workspace)
     persistence.schedulePersist('fast')

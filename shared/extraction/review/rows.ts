@@ -55,7 +55,7 @@ export const compareByWeight = (a: Weighed, b: Weighed) =>
 /** A confidence of 0 means that the model named none. */
 export const shownConfidence = (reported: number | undefined) => Math.min(1, Math.max(0, reported || 0.6))
 
-const FILLER = /待补充|暂无/
+const FILLER = /待[补補]充|[暂暫][无無]/
 const MAX_LABEL_LENGTH = 4
 
 /** A text of the program's own, or one that says no more than “简介：暂无”. Any other is the author's, however short. */

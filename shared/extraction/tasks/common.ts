@@ -4,7 +4,8 @@ import { field, isShortDrama, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AssetExtractionPass, ExtractionTasks } from '@shared/ai/tasks/extraction'
 import type { AiTaskContext } from '@shared/ai/types'
 import { inSpellingOf } from '@shared/text/flexible-range'
-import { asRecord, asText, choice, recordList, scalarTextList } from '@shared/values'
+import { asRecord, asText, choice, isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
+import { sectionsOf } from '../headings'
 
 export type StepContext = AiTaskContext<keyof ExtractionTasks>
 
@@ -48,11 +49,33 @@ export const projectLines = (context: StepContext) =>
 export const chunkBlock = ({ chunkIndex, chunkCount, chunkText }: StepContext) =>
   `${CHUNK_LABEL}：${textOf(chunkIndex)}/${textOf(chunkCount)}\n${asText(chunkText)}`
 
+const TITLE_FIELDS = ['chapterTitle', 'chapterTitles', 'firstSeenTitle']
+
+/** Models shorten 第一回 风起 to 第一回, or copy the mark of its line too. */
+function withWholeTitles(value: unknown, titles: readonly string[], key = ''): unknown {
+  if (Array.isArray(value)) return value.map((entry) => withWholeTitles(entry, titles, key))
+  if (isRecord(value)) {
+    const members = Object.entries(value).map(([name, member]) => [name, withWholeTitles(member, titles, name)])
+    return Object.fromEntries(members)
+  }
+  if (typeof value !== 'string' || !TITLE_FIELDS.includes(key)) return value
+  const given = value.trim().replace(/^【(?:章节|分集)】/, '')
+  if (!given || titles.includes(given)) return given
+  const [only, ...others] = titles.filter((title) => title.startsWith(given) || title.endsWith(given))
+  return only && !others.length ? only : given
+}
+
+/** What a model has answered about the chunk, with names, quotations and titles as they stand there. */
+export function asInChunk(answer: unknown, { chunkText }: StepContext): UnknownRecord {
+  const titles = [...new Set(sectionsOf(chunkText).map(({ title }) => title))]
+  return asRecord(withWholeTitles(inSpellingOf(asText(chunkText), answer), titles))
+}
+
 /** Half a profile would count as a finished one, so a cut profile answer keeps whole entries only. */
 export function readRosterReply(reply: string, context: StepContext) {
   const pass = passOf(context)
   const { data: answer, salvaged } = extractJsonObjectWithMeta(reply, { closedEntriesOnly: pass === 'profile' })
-  const data = asRecord(inSpellingOf(asText(context.chunkText), answer))
+  const data = asInChunk(answer, context)
   const marks = {
     complete: data.complete !== false,
     ...(salvaged && { truncated: true as const }),

@@ -3,11 +3,9 @@ import { extractJsonObject } from '@shared/ai/extract-json'
 import { normalizePropName } from '@shared/props/labels'
 import type { ExtractedProp } from '@shared/props/types'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '@shared/scenes/types'
-import { inSpellingOf } from '@shared/text/flexible-range'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import {
   asList,
-  asRecord,
   asText,
   choice,
   clampedNumber,
@@ -17,7 +15,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import { EXTRACTION_LIMITS, type PropExtractionResult } from '../candidates'
-import { distinctTexts, type StepContext } from './common'
+import { asInChunk, distinctTexts, type StepContext } from './common'
 import { compactSections, withIssues } from './prop-text'
 
 const MAX_QUOTES = 4
@@ -66,8 +64,8 @@ function readProp(raw: UnknownRecord): ExtractedProp {
   })
 }
 
-export function parsePropJson(reply: string, { chunkText }: StepContext): PropExtractionResult {
-  const { props } = asRecord(inSpellingOf(asText(chunkText), extractJsonObject(reply)))
+export function parsePropJson(reply: string, context: StepContext): PropExtractionResult {
+  const { props } = asInChunk(extractJsonObject(reply), context)
   if (!Array.isArray(props)) throw new Error('缺少 props 数组，不能视为空结果')
   return { props: recordList(props.slice(0, EXTRACTION_LIMITS.props)).map(readProp) }
 }

@@ -30,6 +30,16 @@ describe('characters', () => {
     })
   })
 
+  it('knows a chapter by a part of its title, or by its whole line', () => {
+    const chunkText = '【章节】第一回 风起\n林晚上了船。\n\n【章节】第二回 归航\n船夫抬头。'
+    const proofs = ['第一回', '【章节】第二回 归航', '第三回'].map((chapterTitle) => ({
+      chapterTitle,
+      snippet: '林晚',
+    }))
+    const [found] = read({ characters: [{ name: '林晚', evidence: proofs }] }, 'primary', chunkText).characters!
+    expect(found).toMatchObject({ chapterTitles: ['第一回 风起', '第二回 归航', '第三回'] })
+  })
+
   it('counts what it cuts off, and keeps only whole profiles of a cut reply', () => {
     const kept = ['roster', 'primary'].map((pass) => read({ characters: many(70) }, pass))
     expect(kept.map((result) => [result.characters?.length, result.rawCharacterCount])).toEqual([
