@@ -92,7 +92,12 @@ export const statesOf = (page: PageState): PageState[] => [...(page.earlier?.val
 /** `given` may speak of others, too. */
 function withBookOf(held: WorkspacePayload, given: WorkspacePayload, projectId: string): WorkspacePayload {
   const isListed = held.projects.some(({ id }) => id === projectId)
-  const { projects, workspaces, __coldChapterIds = [], __chapterWordCounts } = withBooks(given, (id) => id === projectId)
+  const {
+    projects,
+    workspaces,
+    __coldChapterIds = [],
+    __chapterWordCounts,
+  } = withBooks(given, (id) => id === projectId)
   return {
     ...held,
     projects: isListed ? held.projects : [...held.projects, ...projects.filter(({ id }) => id === projectId)],
