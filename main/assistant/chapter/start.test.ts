@@ -2,7 +2,15 @@ import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { ProposedEdit } from '@shared/ai/edits'
 import type { AiTaskContext } from '@shared/ai/types'
-import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import {
+  aChapter,
+  aCharacter,
+  aKnowledgeDocument,
+  anOutlineItem,
+  aPayload,
+  aProject,
+  aWorkspace,
+} from '@shared/testing/builders'
 import { expect, it, vi } from 'vitest'
 import { startChapterAssistant } from './start'
 
@@ -17,7 +25,7 @@ const reference = (id: string, projectId: string, metadata: object) =>
     metadata: { ...metadata },
   })
 
-async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext = {}) {
+async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext = {}, book = {}) {
   const workspace = await openSeededWorkspace(
     aPayload(undefined, {
       projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
@@ -25,6 +33,7 @@ async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext 
         p1: aWorkspace({
           chapters: [aChapter({ content: BODY })],
           characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
+          ...book,
         }),
         p2: aWorkspace({ chapters: [aChapter({ id: 'other', content: '<p>青霜剑</p>' })] }),
       },
@@ -133,4 +142,28 @@ it('keeps a conversation in the project of its first save, and reads the older f
   expect(await channels.invoke('loadSession', 's')).toMatchObject({ result: { messages: [{ id: 'm' }] } })
   await channels.invoke('deleteSession', 's')
   expect(await channels.invoke('loadSession', 's')).toMatchObject({ error: '会话不存在' })
+})
+
+it('shows of a long book what is around the open chapter, and no more than a model takes', async () => {
+  const numbers = Array.from({ length: 3000 }, (_, index) => index)
+  const { call } = await open(
+    { chapterId: 'c2500' },
+    {},
+    {
+      chapters: numbers.map((id) =>
+        aChapter({ id: `c${id}`, outlineItemId: `o${id}`, summary: '雨停了。'.repeat(20) }),
+      ),
+      outlineItems: numbers.map((id) => anOutlineItem({ id: `o${id}`, title: `节点${id}` })),
+    },
+  )
+  for (const [tool, args, near] of [
+    ['list_chapters', {}, '[c2501]'],
+    ['read_project_data', {}, '[o2501]'],
+    ['read_project_data', { entity_type: 'outline', summary_only: true }, '[o2501]'],
+  ] as const) {
+    const { content } = await call(tool, args)
+    expect(content).toContain(near)
+    expect(content).toMatch(/\(3000\)|Total chapters: 3000/)
+    expect(content.length).toBeLessThan(25_000)
+  }
 })

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentToolScope } from '@main/ai/agent/tool-groups'
+import { nearestWithin } from '@shared/ai/context-budget'
 import type { AgentTool } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -12,6 +13,8 @@ import { defineTool } from '../tool'
 import type { ChapterBodies } from './bodies'
 
 const MAX_READ_LENGTH = 15_000
+/** Of thousands of chapters a model takes those around the author's place. */
+const MAX_LIST_LENGTH = 20_000
 
 type Scope = Pick<AgentToolScope, 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
 
@@ -114,7 +117,11 @@ export function createChapterTools(
       const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters)
       return `${index + 1}. [${id}] ${title} (${status}, ${coldWordCounts[id] ?? 0} chars)${summary && ` - ${summary}`}`
     })
-    return [`Total ${unit}s: ${rows.length}`, ...rows].join('\n')
+    const open = workspace.chapters.findIndex(({ id }) => id === chapterId)
+    const listed = nearestWithin(rows, open < 0 ? rows.length : open, MAX_LIST_LENGTH)
+    const left = rows.length - listed.length
+    const note = left > 0 && `${left} more ${unit}s, farther away, are not listed. Find them with search_project.`
+    return [`Total ${unit}s: ${rows.length}`, ...listed, ...(note ? [note] : [])].join('\n')
   }
 
   return [

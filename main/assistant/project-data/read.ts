@@ -1,3 +1,4 @@
+import { nearestWithin } from '@shared/ai/context-budget'
 import type { AgentTool } from '@shared/ai/tools'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { clamp, cutText, trimmedText, type UnknownRecord } from '@shared/values'
@@ -9,14 +10,29 @@ const MAX_ROWS = 20
 const SUMMARY_LENGTH = 120
 /** The entries of one answer share it. */
 const TEXT_BUDGET = 16_000
+/** Of one module in the index: the ids of a long book alone would fill a model's context. */
+const MAX_SECTION_LENGTH = 5000
 const MODULES = new Map<string, DataModule>(Object.entries(DATA_MODULES))
 
 const headLine = ({ id, title, kind }: DataEntry) => `[${id}] ${title}${kind ? ` (${kind})` : ''}`
 
-export function buildIndex(material: ProjectMaterial): string {
+/** Where a long list is read first: the outline at the open chapter, or else at the last one, all others at the top. */
+function placeIn(entries: DataEntry[], { workspace: { chapters } }: ProjectMaterial, chapterId: string): number {
+  const chapter = chapters.find(({ id }) => id === chapterId) ?? chapters.at(-1)
+  return Math.max(
+    0,
+    entries.findIndex(({ id }) => id === chapter?.outlineItemId),
+  )
+}
+
+export function buildIndex(material: ProjectMaterial, chapterId = ''): string {
   const sections = [...MODULES.values()].flatMap((module) => {
-    const rows = module.entries(material).map((entry) => `- ${headLine(entry)}`)
-    return rows.length > 0 ? [`## ${module.heading} (${rows.length})`, ...rows].join('\n') : []
+    const entries = module.entries(material)
+    const rows = entries.map((entry) => `- ${headLine(entry)}`)
+    const listed = nearestWithin(rows, placeIn(entries, material, chapterId), MAX_SECTION_LENGTH)
+    const left = rows.length - listed.length
+    const note = left > 0 ? [`- ${left} more. Find them with search_project.`] : []
+    return rows.length > 0 ? [`## ${module.heading} (${rows.length})`, ...listed, ...note].join('\n') : []
   })
   return sections.join('\n\n') || 'No project data found.'
 }
@@ -31,7 +47,13 @@ function fullText(entry: DataEntry, share: number): string {
   return [`### ${headLine(entry)}`, ...factLines(entry), text].filter(Boolean).join('\n')
 }
 
-function readModule(material: ProjectMaterial, type: string, module: DataModule, args: UnknownRecord): string {
+function readModule(
+  material: ProjectMaterial,
+  type: string,
+  module: DataModule,
+  args: UnknownRecord,
+  chapterId: string,
+): string {
   const id = trimmedText(args.entity_id)
   const key = type === 'workflow_documents' ? trimmedText(args.doc_key) : ''
   const meant = readableEntries(module, material).filter((entry) => (key ? entry.kind === key : !id || entry.id === id))
@@ -39,17 +61,21 @@ function readModule(material: ProjectMaterial, type: string, module: DataModule,
 
   const { limit } = args
   const count = typeof limit === 'number' && Number.isFinite(limit) ? clamp(Math.floor(limit), 1, MAX_ROWS) : MAX_ROWS
-  const shown = meant.slice(0, count)
+  const start = clamp(placeIn(meant, material, chapterId) - Math.floor(count / 2), 0, Math.max(0, meant.length - count))
+  const shown = meant.slice(start, start + count)
   const body =
     args.summary_only === true
       ? shown.map(summaryRow).join('\n')
       : shown.map((entry) => fullText(entry, Math.floor(TEXT_BUDGET / shown.length))).join('\n\n')
   const left = meant.length - shown.length
-  const note = left > 0 ? `\n\n${left} more. Read the index for their ids, then read one by entity_id.` : ''
+  const note =
+    left > 0
+      ? `\n\n${left} more. Take their ids from the index or from search_project, then read one by entity_id.`
+      : ''
   return `## ${module.heading} (${meant.length})\n${body}${note}`
 }
 
-export function createProjectDataTools(readMaterial: ProjectMaterialReader): AgentTool[] {
+export function createProjectDataTools(readMaterial: ProjectMaterialReader, chapterId = ''): AgentTool[] {
   const types = [...MODULES.keys()]
   return [
     defineTool({
@@ -79,12 +105,12 @@ export function createProjectDataTools(readMaterial: ProjectMaterialReader): Age
       async run(args, { projectId }) {
         const material = await readMaterial(projectId)
         const given = trimmedText(args.entity_type)
-        if (!given) return buildIndex(material)
+        if (!given) return buildIndex(material, chapterId)
         // The context modules are named in camel case, and models repeat those names here.
         const type = given.replace(/(?<=[a-z])[A-Z]/g, (capital) => `_${capital.toLowerCase()}`)
         const module = MODULES.get(type)
         if (!module) throw new Error(`Unsupported entity_type: ${given}. Available: ${types.join(', ')}`)
-        return readModule(material, type, module, args)
+        return readModule(material, type, module, args, chapterId)
       },
     }),
   ]
