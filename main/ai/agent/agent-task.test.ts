@@ -52,7 +52,13 @@ const ALL = 'skill_load skill_run_script save read_chapter edit_chapter read'
 const CHAT = '可用工具 | 工具使用规则 | [index] | Agent 行为规则'
 
 it.each<[AiTaskKind, Partial<AiTaskPayload>, number, string, string]>([
-  ['chapter-first-draft', {}, 4, 'skill_load save read_chapter read', '[preload] | Agent 行为规则 | 章节初稿 Agent 行为约束'],
+  [
+    'chapter-first-draft',
+    {},
+    4,
+    'skill_load save read_chapter read',
+    '[preload] | Agent 行为规则 | 章节初稿 Agent 行为约束',
+  ],
   ['chapter-assistant', {}, 20, ALL, CHAT],
   ['global-assistant', {}, 12, `${ALL} propose`, `${CHAT} | 全局助手规则 | 设定提案规则`],
   ['global-assistant', { context: { episodeOutlineImport: true } }, 12, ALL, `${CHAT} | 全局助手规则`],
