@@ -15,8 +15,8 @@ export function buildInspirationContext(
   project: ProjectRecord,
   focusType: string,
 ): InspirationContext {
-  const workspace = store.projectWorkspaces[project.id]
-  const place = workspace && placeInBook(workspace, store.selectedChapterId)
+  const workspace = store.getProjectWorkspace(project.id)
+  const place = placeInBook(workspace, store.selectedChapterId)
   const style = buildProjectWritingStyleContext(project)
   const workIds = project.selectedReferenceWorkIds
   return {
@@ -29,9 +29,9 @@ export function buildInspirationContext(
     writingStylePrompt: style.prompt,
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     focusType,
-    existingInspirationTitles: workspace?.inspirationEntries.map(({ title }) => title),
-    ...(workspace && storyMaterialAround(workspace, place.work)),
-    outlineItems: workspace && outlineWindow(workspace.outlineItems, place.currentOutlineItem),
+    existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),
+    ...storyMaterialAround(workspace, place.work),
+    outlineItems: outlineWindow(workspace.outlineItems, place.currentOutlineItem),
   }
 }
 
