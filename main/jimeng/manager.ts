@@ -9,6 +9,7 @@ import {
   type JimengTaskType,
 } from '@shared/jimeng/tasks'
 import { clamp, errorMessage } from '@shared/values'
+import { createPostponedTasks } from './postponed'
 import type { JimengTaskEvent, SessionCheck, TaskRequest } from './protocol'
 import type { JimengSessionStore, ValidationOptions } from './session-store'
 import { createSidecarClient, type SidecarClientOptions } from './sidecar-client'
@@ -16,18 +17,29 @@ import { changeTask, type StatusChange, type StatusSource } from './task-status'
 import { createTaskStore } from './task-store'
 import type { JimengLocalSidecarManager, TaskEventHandler } from './types'
 
-const MAX_CONCURRENT_TASKS = 3
+const MAX_CONCURRENT_TASKS = 4
+/** A video can take hours, and a picture seconds: one place is always left for pictures. */
+const MAX_CONCURRENT_VIDEOS = 3
 const CRASH_RESET_MS = 60_000
 const MAX_RESTARTS = 3
 const FIRST_RESTART_MS = 1000
 const MAX_RESTART_MS = 30_000
 const HISTORY_ID_WAIT_MS = 5000
 const HISTORY_ID_CHECK_MS = 100
+/** A video that is taken up again gets at least so long, however long the studio was closed. */
+const RESUMED_WAIT_MS = 60 * 60_000
+/** After so long nobody looks for it any more. */
+const LONGEST_SEARCH_MS = 7 * 24 * 60 * 60_000
 const DEFAULT_LIST_LIMIT = 100
 const MAX_LIST_LIMIT = 500
 
 const CRASHED = 'Sidecar 进程崩溃，提交状态未知；为避免重复扣点，没有自动重新提交'
 const SESSION_CHANGED = '本地会话切换时提交状态未知；为避免重复扣点，没有自动重新提交'
+const AWAITS_SESSION = '本机没有即梦 SessionID，视频暂时收不到。填写后会自动继续接收，不会重新生成。'
+
+/** The service has a record of it, by which it can be fetched after any interruption. */
+const isPaidVideo = ({ type, status, upstreamHistoryId, params }: JimengLocalTask) =>
+  Boolean(type === 'video' && upstreamHistoryId && params.outputDir && !isFinishedStatus(status))
 
 export interface JimengManagerOptions extends Pick<SidecarClientOptions, 'ffprobePath' | 'startProcess'> {
   session: JimengSessionStore
@@ -47,6 +59,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
   const queue: JimengLocalTask[] = store.loadPersistedTasks()
   /** Admitted and not yet ended. A cancelled task keeps its place until the sidecar has let go of it. */
   const active = new Set<JimengLocalTask>()
+  const postponed = createPostponedTasks(processQueue)
   let onTaskEvent: TaskEventHandler | undefined
   let hasSession = true
   let crashCount = 0
@@ -79,8 +92,11 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
   }
 
   function nextTask(): JimengLocalTask | undefined {
-    // What was paid for waits until there is a session again.
-    const place = queue.findIndex(({ upstreamHistoryId }) => hasSession || !upstreamHistoryId)
+    const mayStartVideo = [...active].filter(({ type }) => type === 'video').length < MAX_CONCURRENT_VIDEOS
+    const place = queue.findIndex((task) => {
+      const isFree = task.type === 'image' || mayStartVideo
+      return isFree && (hasSession || !task.upstreamHistoryId) && !postponed.has(task)
+    })
     return place < 0 ? undefined : queue.splice(place, 1)[0]
   }
 
@@ -106,13 +122,29 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     } catch (error) {
       if (isOver) return
       const message = errorMessage(error)
-      if (message === NO_SESSION) hasSession = false
       // The exit or the stop that ended the request takes these back, or has done so.
       const isTakenBack = queue.includes(task) || (stopping && task.upstreamHistoryId)
-      if (isTakenBack) return
-      if (!hasSession && task.upstreamHistoryId && !isFinishedStatus(task.status)) queue.unshift(task)
-      else failTask(task, message)
-      release(task)
+      if (!isTakenBack) {
+        if (isPaidVideo(task)) postpone(task, message)
+        else failTask(task, message)
+      }
+      if (message === NO_SESSION) awaitSession()
+      if (!isTakenBack) release(task)
+    }
+  }
+
+  /** It is asked for again later, and tells why. */
+  function postpone(task: JimengLocalTask, error: string | undefined): void {
+    change(task, 'host', { status: 'generating', error })
+    queue.unshift(task)
+    postponed.add(task)
+  }
+
+  /** What was paid for waits until there is a session again, and tells so. */
+  function awaitSession(): void {
+    hasSession = false
+    for (const task of queue) {
+      if (task.upstreamHistoryId) change(task, 'host', { status: 'generating', error: AWAITS_SESSION })
     }
   }
 
@@ -130,7 +162,9 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     const { submitId, type, params, upstreamHistoryId } = task
     const sessionId = (await session.readStoredSessionId()) ?? ''
     const createdAt = Date.parse(task.createdAt) || Date.now()
-    const deadlineAt = new Date(createdAt + JIMENG_VIDEO_MAX_WAIT_MS).toISOString()
+    const usualEnd = createdAt + JIMENG_VIDEO_MAX_WAIT_MS
+    const resumedEnd = Math.min(Date.now() + RESUMED_WAIT_MS, createdAt + LONGEST_SEARCH_MS)
+    const deadlineAt = new Date(upstreamHistoryId ? Math.max(usualEnd, resumedEnd) : usualEnd).toISOString()
     const { model, prompt, ratio, resolution, localMediaAccessToken, idempotencyKey, outputDir } = params
     if (upstreamHistoryId) {
       if (type !== 'video') throw new Error('当前版本只支持恢复视频生成任务')
@@ -157,12 +191,14 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     return { type: 'submit-video', ...common, duration, ...media, deadlineAt }
   }
 
-  function handleTaskEvent({ submitId, status, upstreamHistoryId, outputs, error, isRecalled }: JimengTaskEvent): void {
+  function handleTaskEvent(event: JimengTaskEvent): void {
+    const { submitId, status, upstreamHistoryId, outputs, error, isRecalled, isOutOfReach } = event
     const task = tasks.get(submitId)
     if (task) {
       if (isRecalled && task.recall) task.recall = { ...task.recall, isConfirmed: true }
       change(task, 'event', { status, upstreamHistoryId, outputs, error })
-      if (isFinishedStatus(status)) release(task)
+      if (isOutOfReach && active.has(task) && isPaidVideo(task)) postpone(task, error)
+      if (isOutOfReach || isFinishedStatus(status)) release(task)
     }
     onTaskEvent?.({ submitId, status, outputs, error })
   }
@@ -173,7 +209,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     active.clear()
     for (const task of interrupted) {
       if (isFinishedStatus(task.status)) continue
-      const isResumable = task.type === 'video' && task.upstreamHistoryId
+      const isResumable = isPaidVideo(task)
       change(task, 'host', isResumable ? { status: 'generating' } : { status: 'failed', error: reason })
       if (isResumable) queue.unshift(task)
     }
@@ -197,10 +233,14 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       return type === 'video' && !upstreamHistoryId && !isFinishedStatus(status)
     })
 
-  async function shutDown(): Promise<void> {
+  async function awaitHistoryIds(): Promise<void> {
     for (let waited = 0; waited < HISTORY_ID_WAIT_MS && awaitsHistoryId(); waited += HISTORY_ID_CHECK_MS) {
       await delay(HISTORY_ID_CHECK_MS)
     }
+  }
+
+  async function shutDown(): Promise<void> {
+    await awaitHistoryIds()
     clearTimeout(crashReset)
     await sidecar.stop()
     takeBackActiveTasks(SESSION_CHANGED)
@@ -221,7 +261,10 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       return { valid: false, retryable: true, errorCode: 'JIMENG_VALIDATION_UNAVAILABLE', error: errorMessage(error) }
     })
     session.updateValidationStatus(check, options)
-    if (check.valid) processQueue()
+    if (check.valid) {
+      postponed.clear()
+      processQueue()
+    }
     return session.getCredentialStatus()
   }
 
@@ -268,6 +311,16 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       clearTimeout(crashReset)
       sidecar.kill()
     },
+    async refuseClosing() {
+      await awaitHistoryIds()
+      const isLost = (task: JimengLocalTask) => !isFinishedStatus(task.status) && !isPaidVideo(task)
+      const [lost, unsent] = [[...active].filter(isLost).length, queue.filter(isLost).length]
+      const reasons = [
+        lost && `即梦的 ${lost} 个任务正在提交或生成，现在关闭就收不到了，积分不退。`,
+        unsent && `还有 ${unsent} 个即梦任务在排队，现在关闭就不会提交，需要重新生成。`,
+      ]
+      if (lost + unsent) throw new Error(reasons.filter(Boolean).join(''))
+    },
     setTaskEventHandler(handler) {
       onTaskEvent = handler
     },
@@ -277,8 +330,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       if (!check.valid) throw new Error(check.error || 'SessionID 验证失败')
     },
     async saveAndValidate(sessionId) {
+      // What is under way goes on with the SessionID that it was ordered with.
       await session.writeStoredSessionId(sessionId)
-      await stop()
       return recordCheck(sessionId, { preserveValid: false })
     },
     async validate() {
@@ -290,7 +343,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     async clear() {
       await stop()
       await session.clearStoredSessionId()
-      hasSession = false
+      awaitSession()
       return session.getCredentialStatus()
     },
     async listModels() {
@@ -325,8 +378,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     },
     async resumePersistedTasks() {
       if (!queue.length) return
-      hasSession = Boolean(await session.readStoredSessionId())
-      if (hasSession) processQueue()
+      if (await session.readStoredSessionId()) processQueue()
+      else awaitSession()
     },
   }
 }

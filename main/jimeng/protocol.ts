@@ -56,6 +56,8 @@ export interface JimengTaskEvent {
   error?: string
   /** The service has confirmed that the video is no longer made. */
   isRecalled?: boolean
+  /** This SessionID learns nothing of the video. The sidecar has let go of it, and it can be asked for again. */
+  isOutOfReach?: boolean
 }
 
 export type SidecarReply = { type?: undefined; requestId: string } & (

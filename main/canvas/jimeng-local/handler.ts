@@ -82,16 +82,24 @@ function stateFields(task: JimengLocalTask) {
   return { status: state, gen_status: state, genStatus: state }
 }
 
+/** Why it takes longer, or why it came to nothing. */
+function reasonsOf(task: JimengLocalTask, state: string) {
+  if (task.status === 'queued') return { message: '在本机排队，还没有提交' }
+  if (state === 'pending') return { message: task.error }
+  if (task.status === 'failed') return failureReasons(task.error || '即梦任务失败')
+  return task.status === 'cancelled' && failureReasons(cancellationText(task))
+}
+
 function describeTask(task: JimengLocalTask) {
-  const { submitId, status, params, error = '' } = task
+  const { submitId, status, params } = task
   const outputs = status === 'succeeded' ? task.outputs : undefined
-  const failure = { failed: error || '即梦任务失败', cancelled: cancellationText(task) }
+  const state = stateFields(task)
   return {
     success: true,
     submitId,
-    ...stateFields(task),
+    ...state,
     outputs: normalizeCanvasTaskOutputs(outputs ?? [], params.canvasOutputRoot, params),
-    ...((status === 'failed' || status === 'cancelled') && failureReasons(failure[status])),
+    ...reasonsOf(task, state.status),
     canceled: status === 'cancelled',
   }
 }

@@ -88,6 +88,7 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     const told = noteOf(event)
     if (told) note(told)
     if (endsJob(event)) end(mediumOf(event.result))
+    else if (event.type === 'external-job' && event.state === 'lease_expired') running.value = undefined
   }
 
   /** The course of another job is none of its own. */
