@@ -12,12 +12,15 @@ const FIRST_WAIT_MS = 5 * SECOND
 /** So many answers in a row that say nothing of the record. */
 const MAX_SILENCE = 2
 const OUT_OF_REACH = 'VIDEO_OUT_OF_REACH'
+const CANCELLED = 'VIDEO_GENERATION_CANCELLED'
 
 type ShouldCancel = GenerationCallbacks['shouldCancel']
 
 export function throwIfCancelled(shouldCancel: ShouldCancel): void {
-  if (shouldCancel?.()) throw new JimengError('VIDEO_GENERATION_CANCELLED', '视频生成已取消')
+  if (shouldCancel?.()) throw new JimengError(CANCELLED, '视频生成已取消')
 }
+
+export const isCancellation = (error: unknown) => error instanceof JimengError && error.code === CANCELLED
 
 /** Looks every second whether the wait is still wanted. */
 export async function cancellableDelay(ms: number, shouldCancel?: ShouldCancel): Promise<void> {

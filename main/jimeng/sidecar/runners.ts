@@ -5,7 +5,7 @@ import { errorMessage } from '@shared/values'
 import { type downloadJimengVideoOutput, type downloadOutput, JimengVideoDownloadError } from './download'
 import type { generateImagesWithRetry } from './images'
 import { pause } from './pause'
-import { isOutOfReach, type pollVideoResult } from './polling'
+import { isCancellation, isOutOfReach, type pollVideoResult } from './polling'
 import type { ImageOptions, JimengSidecarTask, VideoOptions } from './task'
 import type { generateVideoWithRetry } from './videos'
 
@@ -52,7 +52,11 @@ export function createTaskRunners(services: RunnerServices) {
     try {
       await work()
     } catch (error) {
-      if (task.cancelRequested) return
+      if (task.cancelRequested) {
+        // The service never got it, so there is nothing that it could confirm.
+        const isUnsent = isCancellation(error) && !task.upstreamHistoryId
+        return isUnsent ? tell(task, { status: 'cancelled', isRecalled: true }) : undefined
+      }
       const reason = reasonOf(task, error)
       log(`${failure} [${task.submitId}]: ${reason}`)
       if (isOutOfReach(error)) {
