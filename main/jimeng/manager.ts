@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { rm, rmSync } from 'node:fs'
 import { delay } from '@shared/async/waits'
 import { NO_SESSION } from '@shared/jimeng/status'
 import {
@@ -28,8 +29,8 @@ const HISTORY_ID_WAIT_MS = 5000
 const HISTORY_ID_CHECK_MS = 100
 /** A video that is taken up again gets at least so long, however long the studio was closed. */
 const RESUMED_WAIT_MS = 60 * 60_000
-/** After so long nobody looks for it any more. */
-const LONGEST_SEARCH_MS = 7 * 24 * 60 * 60_000
+/** After so long nobody looks any more for what no account knows. */
+const LONGEST_SEARCH_MS = 30 * 24 * 60 * 60_000
 const DEFAULT_LIST_LIMIT = 100
 const MAX_LIST_LIMIT = 500
 
@@ -40,6 +41,10 @@ const AWAITS_SESSION = '本机没有即梦 SessionID，视频暂时收不到。�
 /** The service has a record of it, by which it can be fetched after any interruption. */
 const isPaidVideo = ({ type, status, upstreamHistoryId, params }: JimengLocalTask) =>
   Boolean(type === 'video' && upstreamHistoryId && params.outputDir && !isFinishedStatus(status))
+
+function discardMaterials({ params: { materialsDir } }: JimengLocalTask): void {
+  if (materialsDir) rm(materialsDir, { recursive: true, force: true }, () => {})
+}
 
 export interface JimengManagerOptions extends Pick<SidecarClientOptions, 'ffprobePath' | 'startProcess'> {
   session: JimengSessionStore
@@ -84,6 +89,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
   function change(task: JimengLocalTask, source: StatusSource, to: StatusChange): void {
     changeTask(task, source, to)
     store.persistTaskStatus(task)
+    if (isFinishedStatus(task.status)) discardMaterials(task)
   }
 
   function leaveQueue(task: JimengLocalTask): void {
@@ -134,7 +140,11 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
   }
 
   /** It is asked for again later, and tells why. */
-  function postpone(task: JimengLocalTask, error: string | undefined): void {
+  function postpone(task: JimengLocalTask, error = ''): void {
+    if (Date.parse(task.createdAt) + LONGEST_SEARCH_MS < Date.now()) {
+      failTask(task, error)
+      return
+    }
     change(task, 'host', { status: 'generating', error })
     queue.unshift(task)
     postponed.add(task)
@@ -162,9 +172,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     const { submitId, type, params, upstreamHistoryId } = task
     const sessionId = (await session.readStoredSessionId()) ?? ''
     const createdAt = Date.parse(task.createdAt) || Date.now()
-    const usualEnd = createdAt + JIMENG_VIDEO_MAX_WAIT_MS
-    const resumedEnd = Math.min(Date.now() + RESUMED_WAIT_MS, createdAt + LONGEST_SEARCH_MS)
-    const deadlineAt = new Date(upstreamHistoryId ? Math.max(usualEnd, resumedEnd) : usualEnd).toISOString()
+    const leastEnd = upstreamHistoryId ? Date.now() + RESUMED_WAIT_MS : 0
+    const deadlineAt = new Date(Math.max(createdAt + JIMENG_VIDEO_MAX_WAIT_MS, leastEnd)).toISOString()
     const { model, prompt, ratio, resolution, localMediaAccessToken, idempotencyKey, outputDir } = params
     if (upstreamHistoryId) {
       if (type !== 'video') throw new Error('当前版本只支持恢复视频生成任务')
@@ -310,6 +319,10 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       isOver = true
       clearTimeout(crashReset)
       sidecar.kill()
+      // Nothing is submitted by the next start.
+      for (const { params } of tasks.values()) {
+        if (params.materialsDir) rmSync(params.materialsDir, { recursive: true, force: true })
+      }
     },
     async refuseClosing() {
       await awaitHistoryIds()

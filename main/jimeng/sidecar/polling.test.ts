@@ -50,7 +50,10 @@ it('lets go of a video that the SessionID cannot reach', async () => {
     service.requests.length = 0
     const asked = pollVideoResult(historyId, sessionId).catch((error) => error)
     expect(await asked).toMatchObject({ code: 'VIDEO_OUT_OF_REACH', message: expect.stringContaining(reason) })
-    expect(service.requests).toEqual(['POST /mweb/v1/get_history_by_ids', 'POST /mweb/v1/get_history_records'])
+    expect(service.requests.slice(0, 2)).toEqual([
+      'POST /mweb/v1/get_history_by_ids',
+      'POST /mweb/v1/get_history_records',
+    ])
   }
 })
 

@@ -10,7 +10,7 @@ const SECOND = 1000
 const MINUTE = 60 * SECOND
 const FIRST_WAIT_MS = 5 * SECOND
 /** So many answers in a row that say nothing of the record. */
-const MAX_SILENCE = 2
+const MAX_SILENCE = 3
 const OUT_OF_REACH = 'VIDEO_OUT_OF_REACH'
 const CANCELLED = 'VIDEO_GENERATION_CANCELLED'
 
