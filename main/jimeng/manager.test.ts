@@ -236,11 +236,14 @@ it('fetches a paid video to where the data folder lies now', async () => {
   expect(next.queryTask(submitId)?.params.canvasOutputRoot).toBe(inCanvas(after))
 })
 
-it('waits for the record of a paid video before it gives the session up', async () => {
+it('waits for pictures and for the records of paid videos before it gives the session up', async () => {
   const { manager, sidecar } = signedInStudio()
   const [known, unknown] = [manager.submitVideo(params('known')), manager.submitVideo(params('unknown'))]
+  const picture = manager.submitImage(params('picture'))
   await settle(500)
   const clearing = manager.clear()
+  await settle(20_000)
+  sidecar.tell(picture.submitId, { status: 'succeeded' })
   await settle(3000)
   expect(sidecar.typesReceived()).not.toContain('shutdown')
   sidecar.tell(known.submitId, { status: 'generating', upstreamHistoryId: 'h1' })

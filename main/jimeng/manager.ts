@@ -26,7 +26,9 @@ const MAX_RESTARTS = 3
 const FIRST_RESTART_MS = 1000
 const MAX_RESTART_MS = 30_000
 const HISTORY_ID_WAIT_MS = 5000
-const HISTORY_ID_CHECK_MS = 100
+/** Nobody is in a hurry then, and pictures take seconds. */
+const PICTURE_WAIT_AT_CLEARING_MS = 30_000
+const CHECK_MS = 100
 /** A video that is taken up again gets at least so long, however long the studio was closed. */
 const RESUMED_WAIT_MS = 60 * 60_000
 /** After so long nobody looks any more for what no account knows. */
@@ -237,26 +239,24 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     await sidecar.start()
   }
 
-  const awaitsHistoryId = () =>
-    [...active].some(({ type, status, upstreamHistoryId }) => {
-      return type === 'video' && !upstreamHistoryId && !isFinishedStatus(status)
-    })
+  /** Only a video that has its record can be taken from the sidecar without loss. */
+  const isAtRisk = (task: JimengLocalTask) => !isFinishedStatus(task.status) && !isPaidVideo(task)
 
-  async function awaitHistoryIds(): Promise<void> {
-    for (let waited = 0; waited < HISTORY_ID_WAIT_MS && awaitsHistoryId(); waited += HISTORY_ID_CHECK_MS) {
-      await delay(HISTORY_ID_CHECK_MS)
-    }
+  async function waitFor(type: JimengTaskType, limitMs: number): Promise<void> {
+    const isAwaited = (task: JimengLocalTask) => task.type === type && isAtRisk(task)
+    for (let waited = 0; waited < limitMs && [...active].some(isAwaited); waited += CHECK_MS) await delay(CHECK_MS)
   }
 
-  async function shutDown(): Promise<void> {
-    await awaitHistoryIds()
+  async function shutDown(pictureWaitMs: number): Promise<void> {
+    await waitFor('image', pictureWaitMs)
+    await waitFor('video', HISTORY_ID_WAIT_MS)
     clearTimeout(crashReset)
     await sidecar.stop()
     takeBackActiveTasks(SESSION_CHANGED)
   }
 
-  const stop = () =>
-    (stopping ??= shutDown().finally(() => {
+  const stop = (pictureWaitMs = 0) =>
+    (stopping ??= shutDown(pictureWaitMs).finally(() => {
       stopping = undefined
     }))
 
@@ -314,7 +314,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     getStatus: async () => ({ ...session.getCredentialStatus(), sidecarRunning: sidecar.isRunning() }),
     isRunning: sidecar.isRunning,
     start,
-    stop,
+    stop: () => stop(),
     stopSync() {
       isOver = true
       clearTimeout(crashReset)
@@ -325,9 +325,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       }
     },
     async refuseClosing() {
-      await awaitHistoryIds()
-      const isLost = (task: JimengLocalTask) => !isFinishedStatus(task.status) && !isPaidVideo(task)
-      const [lost, unsent] = [[...active].filter(isLost).length, queue.filter(isLost).length]
+      await waitFor('video', HISTORY_ID_WAIT_MS)
+      const [lost, unsent] = [[...active].filter(isAtRisk).length, queue.filter(isAtRisk).length]
       const reasons = [
         lost && `即梦的 ${lost} 个任务正在提交或生成，现在关闭就收不到了，积分不退。`,
         unsent && `还有 ${unsent} 个即梦任务在排队，现在关闭就不会提交，需要重新生成。`,
@@ -354,7 +353,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       return session.getCredentialStatus()
     },
     async clear() {
-      await stop()
+      await stop(PICTURE_WAIT_AT_CLEARING_MS)
       await session.clearStoredSessionId()
       awaitSession()
       return session.getCredentialStatus()
