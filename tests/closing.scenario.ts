@@ -37,7 +37,7 @@ test('a closing window asks about a form that is typed into, and about no other'
   await field(page, '词条内容').fill('入夜不得点灯。')
 
   await studio.closeWindow()
-  await desktopBox(page).getByText('“新建世界观词条”中填写的内容还没有保存。').waitFor()
+  await desktopBox(page).getByText('“新建世界观词条”中的内容还没有保存。').waitFor()
   await studio.pressInBox('返回')
   await save(page, '创建词条')
   await Promise.all([page.waitForEvent('close'), studio.closeWindow()])

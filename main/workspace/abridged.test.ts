@@ -3,7 +3,7 @@ import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject, aWorkspac
 import { abridge, OUT_OF_STEP } from '@shared/workspace/abridged'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, test } from 'vitest'
-import { openSeededWorkspace } from './testing'
+import { editChapter, openSeededWorkspace } from './testing'
 
 const IDS = ['p1', 'p2', 'p3']
 
@@ -99,14 +99,20 @@ test('a save that follows one which never arrived is refused, and puts nothing o
 test('a change in a book that came while an earlier save was on its way is written, and takes no record with it', async () => {
   const { load, stored, channels } = await openSeededWorkspace(library())
   const loaded = await load()
-  const { p3, ...others } = loaded.workspaces
-  const earlier = { ...loaded, workspaces: others, __number: 1 }
+  const typed = structuredClone(loaded)
+  editChapter(typed, 'p1-c', { content: '<p>刚写的</p>' }, 'p1')
+  const { p3, ...others } = typed.workspaces
+  const earlier = { ...typed, workspaces: others, __number: 1 }
   await channels.invoke('publishWorkspaceSync', earlier)
   const added = aChapter({ id: 'new', content: '<p>新</p>' })
-  const next = { ...withChapters(loaded, 'p3', [...p3!.chapters, added]), __number: 2 }
+  const next = { ...withChapters(typed, 'p3', [...p3!.chapters, added]), __number: 2 }
 
   // The last word of a page that reloads: it could not send it again.
   await channels.invoke('publishWorkspaceSync', abridge(next, earlier, loaded.workspaces))
   await load()
-  expect((await stored()).workspaces.p3?.chapters.map(({ content }) => content)).toEqual(['<p>p3</p>', '<p>新</p>'])
+  const { p1, p3: written } = (await stored()).workspaces
+  expect([p1, written].map((book) => book?.chapters.map(({ content }) => content))).toEqual([
+    ['<p>刚写的</p>'],
+    ['<p>p3</p>', '<p>新</p>'],
+  ])
 })

@@ -3,6 +3,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { chapterFieldsOf, withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
+import { withBooks } from '@shared/workspace/books'
 import { readPatchSerial } from '@shared/workspace/envelope'
 import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -88,14 +89,21 @@ export function dropTakenPatches(page: PageState, received: unknown): void {
 /** Oldest first. */
 export const statesOf = (page: PageState): PageState[] => [...(page.earlier?.values() ?? []), page]
 
+/** `given` may speak of others, too. */
 function withBookOf(held: WorkspacePayload, given: WorkspacePayload, projectId: string): WorkspacePayload {
   const isListed = held.projects.some(({ id }) => id === projectId)
+  const {
+    projects,
+    workspaces,
+    __coldChapterIds = [],
+    __chapterWordCounts,
+  } = withBooks(given, (id) => id === projectId)
   return {
     ...held,
-    projects: isListed ? held.projects : [...held.projects, ...given.projects.filter(({ id }) => id === projectId)],
-    workspaces: { ...held.workspaces, [projectId]: given.workspaces[projectId]! },
-    __coldChapterIds: [...(held.__coldChapterIds ?? []), ...(given.__coldChapterIds ?? [])],
-    __chapterWordCounts: { ...held.__chapterWordCounts, ...given.__chapterWordCounts },
+    projects: isListed ? held.projects : [...held.projects, ...projects.filter(({ id }) => id === projectId)],
+    workspaces: { ...held.workspaces, ...workspaces },
+    __coldChapterIds: [...(held.__coldChapterIds ?? []), ...__coldChapterIds],
+    __chapterWordCounts: { ...held.__chapterWordCounts, ...__chapterWordCounts },
   }
 }
 
@@ -115,10 +123,8 @@ export function noteProjectGiven(page: PageState, given: WorkspacePayload, proje
  */
 export function notePassed(page: PageState, payload: WorkspacePayload): void {
   const { lastPassed } = page
-  const isOnItsWay = ({ id }: { id: string }) => !payload.workspaces[id] && lastPassed?.workspaces[id]
-  page.lastPassed = payload.projects
-    .filter(isOnItsWay)
-    .reduce((passed, { id }) => withBookOf(passed, lastPassed!, id), payload)
+  const onTheirWay = payload.projects.filter(({ id }) => !payload.workspaces[id] && lastPassed?.workspaces[id])
+  page.lastPassed = onTheirWay.reduce((passed, { id }) => withBookOf(passed, lastPassed!, id), payload)
 }
 
 /** A page that sends in this generation has carried its changes over from the earlier ones. */

@@ -1,21 +1,15 @@
 import { useConfirm } from './confirm'
 import { describeUnsaved } from './unsaved'
 
-/** Asks before what was typed is dropped. `content` says what that is. */
-export function useLossQuestion(): (content: string) => Promise<boolean> {
-  const confirm = useConfirm()
-  return (content) =>
-    confirm({ title: '放弃填写的内容？', content, positiveText: '放弃', negativeText: '继续填写', danger: true })
-}
-
 /** Answers whether the author may leave a page that takes its forms along. */
 export function useLeaveQuestion(): () => Promise<boolean> {
-  const ask = useLossQuestion()
+  const ask = useConfirm()
   let answer: Promise<boolean> | undefined
 
   async function mayLeave(): Promise<boolean> {
-    const unsaved = describeUnsaved('page')
-    return !unsaved || ask(unsaved)
+    const content = describeUnsaved('page')
+    if (!content) return true
+    return ask({ title: '离开这一页？', content, positiveText: '离开', negativeText: '留下', danger: true })
   }
 
   // The key may be pressed again while the question is shown.

@@ -25,5 +25,5 @@ export function describeUnsaved(goes: 'window' | 'page' = 'window'): string | un
   const names = [...sources].flatMap(
     ([name, isPageShown]) => ((goes === 'window' || isPageShown?.value) && name()) || [],
   )
-  return names.length > 0 ? `${names.map((name) => `“${name}”`).join('、')}中填写的内容还没有保存。` : undefined
+  return names.length > 0 ? `${names.map((name) => `“${name}”`).join('、')}中的内容还没有保存。` : undefined
 }

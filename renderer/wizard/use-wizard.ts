@@ -45,7 +45,7 @@ export function useWizard() {
   const kept = useKeptOpenings({ form, opening, message })
 
   useUnsaved(() => {
-    if (ai.isCalling.value) return '新建作品（AI 还在生成）'
+    if (ai.isCalling.value) return '正在生成的开书资料'
     // Drafted stages are kept with the form, a form by itself is not.
     return !kept.hasDrafts.value && form.value.premise.trim() !== '' && '新建作品'
   }, usePageShown())
