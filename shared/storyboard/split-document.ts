@@ -77,6 +77,12 @@ export function isAbandonedCheckpoint(
   )
 }
 
+const copyOf = (document: ChapterParallelDocument): ChapterParallelDocument => ({
+  ...document,
+  id: uniqueId('parallel'),
+  title: conflictCopyTitle(document.title),
+})
+
 /**
  * What the author has written since a run was ordered lives on beside the text that takes its place. `before` holds the
  * documents as they were then.
@@ -88,7 +94,13 @@ export function copyOfChanged(
   const seen = replaced && before.find(({ id }) => id === replaced.id)
   const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromEditorContent(content)
   if (!replaced || (seen && (seen.content === replaced.content || textOf(seen) === textOf(replaced)))) return undefined
-  return { ...replaced, id: uniqueId('parallel'), title: conflictCopyTitle(replaced.title) }
+  return copyOf(replaced)
+}
+
+/** The report keeps the text before the first repair only. What the author has written since lives on beside the next. */
+export function copyOfRepaired(document: ChapterParallelDocument): ChapterParallelDocument | undefined {
+  const { originalOutput, repairedHash, outputHash } = document.storyboardSoftCheck ?? {}
+  return originalOutput === undefined || repairedHash === outputHash ? undefined : copyOf(document)
 }
 
 export const unfinishedTitle = (title: string) => `${title} · 未完成`
