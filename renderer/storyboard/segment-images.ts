@@ -1,5 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 
@@ -20,10 +21,12 @@ export function carrySegmentImages(
 
   const texts = segmentTexts(repaired)
   const textAfter = new Map(segmentTexts(before).map((text, index) => [text, texts[index] ?? text]))
-  const imageOverrides = choices.map((choice) => {
+  const carried = choices.flatMap((choice) => {
     const segmentText = choice.documentId === id && textAfter.get(choice.segmentText ?? '')
-    return segmentText ? { ...choice, segmentText } : choice
+    return segmentText ? { ...choice, segmentText } : []
   })
+  // The choice for the text before holds again when the author undoes the repair.
+  const imageOverrides = normalizeEpisodeImageOverrides([...choices, ...carried])
   const assetAssociationOverrides = { ...chapter.assetAssociationOverrides, imageOverrides }
   store.updateChapter(chapterId, { assetAssociationOverrides }, { projectId })
 }

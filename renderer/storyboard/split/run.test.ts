@@ -130,9 +130,8 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check({ repairSegmentVideo: 2 })
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（更慢）')])
-  expect(store.chapters[0]?.assetAssociationOverrides.imageOverrides).toEqual([
-    { ...choice, segmentText: secondSegment() },
-  ])
+  const { imageOverrides: choices } = store.chapters[0]!.assetAssociationOverrides
+  expect(choices).toContainEqual({ ...choice, segmentText: secondSegment() })
 
   const content = storyboard().content.replace('（更慢）', '（扶着门框）')
   store.updateChapterParallelDocument(storyboard().id, { content })
