@@ -10,6 +10,8 @@ import { isRecoveryCopy } from './split-notices'
 import type { SplitSkill } from './split-target'
 import type { StoryboardOptions } from './types'
 import { isIncompleteScriptSplitDocument } from './unfinished'
+import { compileScriptSplitProductionDocument } from './units/compile'
+import { productionInput } from './units/document-input'
 
 /** Who wrote a text. */
 export interface SplitAuthor {
@@ -75,6 +77,15 @@ export function isAbandonedCheckpoint(
     !isConflictCopy(document) &&
     isIncompleteScriptSplitDocument(document.content)
   )
+}
+
+/** A refusal, or an answer to something else, takes no finished document's place. */
+export function assertIsRemake(replaced: ChapterParallelDocument | undefined, text: string): void {
+  if (!replaced) return
+  const [held, made] = [replaced.content, text].map(
+    (contentText) => compileScriptSplitProductionDocument({ ...productionInput(replaced), contentText }).units.length,
+  )
+  if (held && !made) throw new Error('AI 的回答里没有分镜，原来的拆分稿保持不变。')
 }
 
 const copyOf = (document: ChapterParallelDocument): ChapterParallelDocument => ({
