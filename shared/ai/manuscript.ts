@@ -79,7 +79,9 @@ export function readDocument(reply: string): string {
   const isChat = (patterns: readonly RegExp[]) => (line: string) =>
     /^(?:\s*|-{3,})$/.test(line) || patterns.some((pattern) => pattern.test(line.trim()))
   const first = lines.findIndex((line) => !isChat(PREAMBLES)(line))
-  return lines.slice(Math.max(first, 0), lines.findLastIndex((line) => !isChat(DOCUMENT_END_NOTES)(line)) + 1).join('\n')
+  return lines
+    .slice(Math.max(first, 0), lines.findLastIndex((line) => !isChat(DOCUMENT_END_NOTES)(line)) + 1)
+    .join('\n')
 }
 
 const hasOddMarks = (line = '') => (line.match(/["“”]/g)?.length ?? 0) % 2 === 1

@@ -29,7 +29,13 @@ async function run(mode: WorkflowInput['mode'], more: Partial<WorkflowInput> = {
     ...more,
   }).catch((error: Error) => error.message)
   const statuses = Object.fromEntries(stages.map(({ id, status }) => [id, status]))
-  return { outcome, statuses, runFineStoryboard, keepDraft, kept: localStorage.getItem('vane-screenplay-workflow:p1:c1') }
+  return {
+    outcome,
+    statuses,
+    runFineStoryboard,
+    keepDraft,
+    kept: localStorage.getItem('vane-screenplay-workflow:p1:c1'),
+  }
 }
 
 test('a new screenplay is what the reviews read and the storyboard is made from', async () => {
