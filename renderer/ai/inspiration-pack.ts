@@ -14,6 +14,7 @@ export function buildInspirationContext(
   store: AppStore,
   project: ProjectRecord,
   focusType: string,
+  chapterText = '',
 ): InspirationContext {
   const workspace = store.getProjectWorkspace(project.id)
   const place = placeInBook(workspace, store.selectedChapterId)
@@ -30,7 +31,7 @@ export function buildInspirationContext(
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     focusType,
     existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),
-    ...storyMaterialAround(workspace, place.work),
+    ...storyMaterialAround(workspace, [chapterText, ...place.work]),
     outlineItems: outlineWindow(workspace.outlineItems, place.currentOutlineItem),
   }
 }

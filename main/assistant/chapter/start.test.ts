@@ -25,7 +25,7 @@ const reference = (id: string, projectId: string, metadata: object) =>
     metadata: { ...metadata },
   })
 
-async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext = {}, book = {}) {
+async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext = {}) {
   const workspace = await openSeededWorkspace(
     aPayload(undefined, {
       projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
@@ -33,7 +33,6 @@ async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext 
         p1: aWorkspace({
           chapters: [aChapter({ content: BODY })],
           characters: [aCharacter({ id: 'r1', role: '主角', description: '青霜剑的主人' })],
-          ...book,
         }),
         p2: aWorkspace({ chapters: [aChapter({ id: 'other', content: '<p>青霜剑</p>' })] }),
       },
@@ -101,6 +100,33 @@ it('finds records and chapters, and lists chapters with their length', async () 
   expect((await call('list_chapters')).content).toContain('Total chapters: 1\n1. [c1] 第1章：开篇 (draft, 13 chars)')
 })
 
+it.each([
+  ['the open chapter', 'c1500', 1500],
+  ['its end, when no chapter is open', '', 3000],
+])('lists of a long novel what lies around %s', async (_, chapterId, near) => {
+  const { call, store } = await open({ chapterId })
+  const numbers = Array.from({ length: 3000 }, (_, index) => index + 1)
+  const summary = '林晚连夜过江，在船上认出了当年的账房。'.repeat(6)
+  vi.spyOn(store, 'readProject').mockResolvedValue({
+    project: aProject(),
+    workspace: aWorkspace({
+      chapters: numbers.map((n) => aChapter({ id: `c${n}`, title: `第${n}章`, outlineItemId: `o${n}` })),
+      outlineItems: numbers.map((n) => anOutlineItem({ id: `o${n}`, title: `第${n}章`, summary })),
+    }),
+    coldWordCounts: {},
+    knowledgeDocuments: [],
+  })
+  for (const [tool, args, total, row] of [
+    ['list_chapters', {}, 'Total chapters: 3000', `${near}. [c${near}] 第${near}章 (draft, 0 chars) - ${summary}`],
+    ['read_project_data', {}, '## Outline (3000)', `- [o${near}] 第${near}章`],
+    ['read_project_data', { entity_type: 'outline' }, '## Outline (3000)', `### [o${near}] 第${near}章`],
+  ] as const) {
+    const { content } = await call(tool, args)
+    expect(content.split('\n')).toEqual(expect.arrayContaining([total, row]))
+    expect(content.length).toBeLessThan(30_000)
+  }
+})
+
 it('builds each proposal on the last good one, and commits one only once and never to nothing', async () => {
   const proposals: ProposedEdit[] = []
   const { call, channels, stored } = await open({ onEditProposed: (edit) => proposals.push(edit) })
@@ -142,28 +168,4 @@ it('keeps a conversation in the project of its first save, and reads the older f
   expect(await channels.invoke('loadSession', 's')).toMatchObject({ result: { messages: [{ id: 'm' }] } })
   await channels.invoke('deleteSession', 's')
   expect(await channels.invoke('loadSession', 's')).toMatchObject({ error: '会话不存在' })
-})
-
-it('shows of a long book what is around the open chapter, and no more than a model takes', async () => {
-  const numbers = Array.from({ length: 3000 }, (_, index) => index)
-  const { call } = await open(
-    { chapterId: 'c2500' },
-    {},
-    {
-      chapters: numbers.map((id) =>
-        aChapter({ id: `c${id}`, outlineItemId: `o${id}`, summary: '雨停了。'.repeat(20) }),
-      ),
-      outlineItems: numbers.map((id) => anOutlineItem({ id: `o${id}`, title: `节点${id}` })),
-    },
-  )
-  for (const [tool, args, near] of [
-    ['list_chapters', {}, '[c2501]'],
-    ['read_project_data', {}, '[o2501]'],
-    ['read_project_data', { entity_type: 'outline', summary_only: true }, '[o2501]'],
-  ] as const) {
-    const { content } = await call(tool, args)
-    expect(content).toContain(near)
-    expect(content).toMatch(/\(3000\)|Total chapters: 3000/)
-    expect(content.length).toBeLessThan(25_000)
-  }
 })

@@ -1,20 +1,18 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentToolScope } from '@main/ai/agent/tool-groups'
-import { nearestWithin } from '@shared/ai/context-budget'
 import type { AgentTool } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { asText, cutText, trimmedText, type UnknownRecord } from '@shared/values'
 import type { ChapterEditRequest } from '../edit/request'
 import { TARGET_TYPES } from '../edit/screenplay-ranges'
+import { listWithin } from '../project-data/list-within'
 import type { ProjectMaterialReader } from '../project-data/material'
 import { createSearchTool } from '../project-data/search'
 import { defineTool } from '../tool'
 import type { ChapterBodies } from './bodies'
 
 const MAX_READ_LENGTH = 15_000
-/** Of thousands of chapters a model takes those around the author's place. */
-const MAX_LIST_LENGTH = 20_000
 
 type Scope = Pick<AgentToolScope, 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
 
@@ -117,11 +115,8 @@ export function createChapterTools(
       const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters)
       return `${index + 1}. [${id}] ${title} (${status}, ${coldWordCounts[id] ?? 0} chars)${summary && ` - ${summary}`}`
     })
-    const open = workspace.chapters.findIndex(({ id }) => id === chapterId)
-    const listed = nearestWithin(rows, open < 0 ? rows.length : open, MAX_LIST_LENGTH)
-    const left = rows.length - listed.length
-    const note = left > 0 && `${left} more ${unit}s, farther away, are not listed. Find them with search_project.`
-    return [`Total ${unit}s: ${rows.length}`, ...listed, ...(note ? [note] : [])].join('\n')
+    const place = workspace.chapters.findIndex(({ id }) => id === chapterId)
+    return `Total ${unit}s: ${rows.length}\n${listWithin(rows, place < 0 ? rows.length : place)}`
   }
 
   return [

@@ -1,8 +1,9 @@
-import { nearestWithin } from '@shared/ai/context-budget'
 import type { AgentTool } from '@shared/ai/tools'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { clamp, cutText, trimmedText, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
+import { listWithin } from './list-within'
 import type { ProjectMaterial, ProjectMaterialReader } from './material'
 import { DATA_MODULES, type DataEntry, type DataModule, factLines, readableEntries } from './modules'
 
@@ -10,29 +11,24 @@ const MAX_ROWS = 20
 const SUMMARY_LENGTH = 120
 /** The entries of one answer share it. */
 const TEXT_BUDGET = 16_000
-/** Of one module in the index: the ids of a long book alone would fill a model's context. */
-const MAX_SECTION_LENGTH = 5000
 const MODULES = new Map<string, DataModule>(Object.entries(DATA_MODULES))
 
 const headLine = ({ id, title, kind }: DataEntry) => `[${id}] ${title}${kind ? ` (${kind})` : ''}`
 
-/** Where a long list is read first: the outline at the open chapter, or else at the last one, all others at the top. */
-function placeIn(entries: DataEntry[], { workspace: { chapters } }: ProjectMaterial, chapterId: string): number {
+/** Where the author is in a long outline: at the open chapter, or else at the last. All other lists begin at the top. */
+function placeIn(entries: DataEntry[], { workspace }: ProjectMaterial, chapterId: string): number {
+  const { chapters, outlineItems } = workspace
   const chapter = chapters.find(({ id }) => id === chapterId) ?? chapters.at(-1)
-  return Math.max(
-    0,
-    entries.findIndex(({ id }) => id === chapter?.outlineItemId),
-  )
+  const outlined = resolveChapterOutlineItem(chapter, outlineItems)
+  return entries.findIndex(({ id }) => id === outlined?.id)
 }
 
 export function buildIndex(material: ProjectMaterial, chapterId = ''): string {
   const sections = [...MODULES.values()].flatMap((module) => {
     const entries = module.entries(material)
     const rows = entries.map((entry) => `- ${headLine(entry)}`)
-    const listed = nearestWithin(rows, placeIn(entries, material, chapterId), MAX_SECTION_LENGTH)
-    const left = rows.length - listed.length
-    const note = left > 0 ? [`- ${left} more. Find them with search_project.`] : []
-    return rows.length > 0 ? [`## ${module.heading} (${rows.length})`, ...listed, ...note].join('\n') : []
+    const place = placeIn(entries, material, chapterId)
+    return rows.length > 0 ? `## ${module.heading} (${rows.length})\n${listWithin(rows, place)}` : []
   })
   return sections.join('\n\n') || 'No project data found.'
 }
@@ -52,7 +48,7 @@ function readModule(
   type: string,
   module: DataModule,
   args: UnknownRecord,
-  chapterId: string,
+  chapterId = '',
 ): string {
   const id = trimmedText(args.entity_id)
   const key = type === 'workflow_documents' ? trimmedText(args.doc_key) : ''
@@ -61,21 +57,20 @@ function readModule(
 
   const { limit } = args
   const count = typeof limit === 'number' && Number.isFinite(limit) ? clamp(Math.floor(limit), 1, MAX_ROWS) : MAX_ROWS
-  const start = clamp(placeIn(meant, material, chapterId) - Math.floor(count / 2), 0, Math.max(0, meant.length - count))
+  const first = placeIn(meant, material, chapterId) - Math.floor(count / 2)
+  const start = clamp(first, 0, Math.max(0, meant.length - count))
   const shown = meant.slice(start, start + count)
   const body =
     args.summary_only === true
       ? shown.map(summaryRow).join('\n')
       : shown.map((entry) => fullText(entry, Math.floor(TEXT_BUDGET / shown.length))).join('\n\n')
   const left = meant.length - shown.length
-  const note =
-    left > 0
-      ? `\n\n${left} more. Take their ids from the index or from search_project, then read one by entity_id.`
-      : ''
+  const note = left > 0 ? `\n\n${left} more. Read the index for their ids, then read one by entity_id.` : ''
   return `## ${module.heading} (${meant.length})\n${body}${note}`
 }
 
-export function createProjectDataTools(readMaterial: ProjectMaterialReader, chapterId = ''): AgentTool[] {
+/** Of a long outline they show what lies around the open chapter. */
+export function createProjectDataTools(readMaterial: ProjectMaterialReader, chapterId?: string): AgentTool[] {
   const types = [...MODULES.keys()]
   return [
     defineTool({
