@@ -8,7 +8,12 @@ const LIST = '<ul><li><p>子</p></li><li><p>丑</p></li></ul>'
 it.each<[string, string, string, string, string?]>([
   ['other paragraphs', body('甲', '新', '丙'), body('甲一', '乙', '丙', '丁'), body('甲一', '新', '丙', '丁')],
   ['next to each other', body('甲', '丙'), body('甲', '乙', '丙一'), body('甲', '丙一')],
-  ['both at the end', body('甲', '乙', '丙', '续'), body('甲', '乙', '丙一', '丁'), body('甲', '乙', '丙一', '丁', '续')],
+  [
+    'both at the end',
+    body('甲', '乙', '丙', '续'),
+    body('甲', '乙', '丙一', '丁'),
+    body('甲', '乙', '丙一', '丁', '续'),
+  ],
   ['the same once more', body('新', '乙', '丙', '续'), body('甲', '乙', '丙', '续'), body('新', '乙', '丙', '续')],
   ['one paragraph', body('新', '乙', '改'), body('甲', '乙', '丙一'), body('新', '乙', '丙一'), body('甲', '乙', '改')],
   ['what was removed', body('甲'), body('甲', '乙', '丁', '丙'), body('甲', '乙', '丁', '丙'), body('甲')],

@@ -33,7 +33,13 @@ it('a refused edit follows the text, but for the paragraphs that the author has 
     commitChapterEdit: async () => ({ success: false, error: '正文已变化' }),
   })
   const { receiveProposal, acceptAllEditProposals, pendingEditProposals } = createProposals(store)
-  const edit = { proposalId: 'e', chapterId: 'p1-c1', editType: 'replace', preview: '', oldContent: body('甲', '乙', '丙') }
+  const edit = {
+    proposalId: 'e',
+    chapterId: 'p1-c1',
+    editType: 'replace',
+    preview: '',
+    oldContent: body('甲', '乙', '丙'),
+  }
   receiveProposal({ ...edit, newContent: body('新', '乙', '改') }, 'p1', 'reply')
   store.updateChapter('p1-c1', { content: body('甲', '乙', '丙一') })
 
