@@ -4,6 +4,7 @@ import { whileReadOnly } from '@renderer/store/accepted-edits'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { createKeptList } from '@renderer/store/kept-list'
 import type { ProposedEdit } from '@shared/ai/edits'
+import { mergedBody } from '@shared/changes/merged-body'
 import { asText, finiteNumber, uniqueBy } from '@shared/values'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
@@ -34,9 +35,12 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
 export function createProposals(store: AppStore) {
   const all = shallowRef<ChapterEditProposal[]>([])
   const isAccepting = ref(false)
-  const pendingEditProposals = computed(() =>
-    all.value.filter(({ projectId }) => projectId === store.selectedProjectId),
-  )
+  /** Those of a deleted chapter could never be accepted, and would hold up the others. */
+  const pendingEditProposals = computed(() => {
+    const isHere = ({ projectId, chapterId }: ChapterEditProposal) =>
+      projectId === store.selectedProjectId && store.chapters.some(({ id }) => id === chapterId)
+    return all.value.filter(isHere)
+  })
 
   /** Those of deleted projects go with them. */
   function readKept(): void {
@@ -67,13 +71,28 @@ export function createProposals(store: AppStore) {
     keptProposals.keep({ ...proposal, id: proposal.proposalId })
   }
 
-  async function commit({ proposalId, projectId, chapterId, oldContent, newContent }: ChapterEditProposal) {
+  /** Lays a proposal over what was written since, so that the author can look at it again and accept it then. */
+  async function followText(proposal: ChapterEditProposal): Promise<void> {
+    const { proposalId, oldContent: base, newContent: own } = proposal
+    const oldContent = (await store.readChapterWithBody(proposal.chapterId, proposal.projectId))?.content ?? base
+    const newContent = mergedBody({ base, own }, oldContent)
+    if (oldContent === base || newContent === undefined) return
+    const followed = { ...proposal, oldContent, newContent }
+    all.value = all.value.map((one) => (one.proposalId === proposalId ? followed : one))
+    keptProposals.keep({ ...followed, id: proposalId })
+  }
+
+  async function commit(proposal: ChapterEditProposal): Promise<void> {
+    const { proposalId, projectId, chapterId, oldContent, newContent } = proposal
     store.flushEditorContent()
     await store.flushChapterMutations()
     // While a whole save is due the store takes nothing over from the host, and the old text would stay on screen.
     await persistOrFail(store)
     const answer = await platformApi.commitChapterEdit({ projectId, chapterId, oldContent, newContent })
-    if (!answer.success) throw new Error(answer.error)
+    if (!answer.success) {
+      await followText(proposal)
+      throw new Error(answer.error)
+    }
     dismissEditProposal(proposalId)
     await store.reloadChapterFromDb(chapterId, projectId)
     await store.reloadChapterVersionFromDb(answer.result.versionId, projectId)
@@ -99,7 +118,7 @@ export function createProposals(store: AppStore) {
     dismissEditProposal,
     acceptEditProposal: (id: string) =>
       accept(pendingEditProposals.value.filter(({ proposalId }) => proposalId === id)),
-    /** The newest of each chapter: once that is in, no other fits its text any more. */
+    /** The newest of each chapter: once that is in, the author has to see the others on the new text. */
     acceptAllEditProposals: () =>
       accept(uniqueBy([...pendingEditProposals.value].reverse(), ({ chapterId }) => chapterId).reverse()),
   }
