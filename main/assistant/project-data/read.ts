@@ -1,7 +1,9 @@
 import type { AgentTool } from '@shared/ai/tools'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { clamp, cutText, trimmedText, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
+import { listWithin } from './list-within'
 import type { ProjectMaterial, ProjectMaterialReader } from './material'
 import { DATA_MODULES, type DataEntry, type DataModule, factLines, readableEntries } from './modules'
 
@@ -13,10 +15,17 @@ const MODULES = new Map<string, DataModule>(Object.entries(DATA_MODULES))
 
 const headLine = ({ id, title, kind }: DataEntry) => `[${id}] ${title}${kind ? ` (${kind})` : ''}`
 
-export function buildIndex(material: ProjectMaterial): string {
+export function buildIndex(material: ProjectMaterial, chapterId = ''): string {
+  const { chapters, outlineItems } = material.workspace
+  const outlined = resolveChapterOutlineItem(
+    chapters.find(({ id }) => id === chapterId),
+    outlineItems,
+  )
   const sections = [...MODULES.values()].flatMap((module) => {
-    const rows = module.entries(material).map((entry) => `- ${headLine(entry)}`)
-    return rows.length > 0 ? [`## ${module.heading} (${rows.length})`, ...rows].join('\n') : []
+    const entries = module.entries(material)
+    const rows = entries.map((entry) => `- ${headLine(entry)}`)
+    const place = entries.findIndex(({ id }) => id === outlined?.id)
+    return rows.length > 0 ? `## ${module.heading} (${rows.length})\n${listWithin(rows, place)}` : []
   })
   return sections.join('\n\n') || 'No project data found.'
 }
@@ -49,7 +58,8 @@ function readModule(material: ProjectMaterial, type: string, module: DataModule,
   return `## ${module.heading} (${meant.length})\n${body}${note}`
 }
 
-export function createProjectDataTools(readMaterial: ProjectMaterialReader): AgentTool[] {
+/** The index shows what lies around the open chapter, if there is one. */
+export function createProjectDataTools(readMaterial: ProjectMaterialReader, chapterId?: string): AgentTool[] {
   const types = [...MODULES.keys()]
   return [
     defineTool({
@@ -79,7 +89,7 @@ export function createProjectDataTools(readMaterial: ProjectMaterialReader): Age
       async run(args, { projectId }) {
         const material = await readMaterial(projectId)
         const given = trimmedText(args.entity_type)
-        if (!given) return buildIndex(material)
+        if (!given) return buildIndex(material, chapterId)
         // The context modules are named in camel case, and models repeat those names here.
         const type = given.replace(/(?<=[a-z])[A-Z]/g, (capital) => `_${capital.toLowerCase()}`)
         const module = MODULES.get(type)

@@ -18,10 +18,11 @@ it('edits that wait for the author are there after a restart, and only the newes
   receiveProposal({ ...edit, proposalId: 'refused' }, 'p1', 'third reply')
   dismissEditProposal('refused')
   receiveProposal({ ...edit, proposalId: 'of a deleted project' }, 'gone', 'fourth reply')
+  receiveProposal({ ...edit, proposalId: 'of a deleted chapter', chapterId: 'gone' }, 'p1', 'fifth reply')
 
   expect(createProposals(store).pendingEditProposals.value).toMatchObject([
     { ...edit, proposalId: 'both', editCount: 2 },
     { ...edit, proposalId: 'later', editCount: 1 },
   ])
-  expect(localStorage.getItem('plotvane:proposed-edits')).not.toContain('deleted')
+  expect(localStorage.getItem('plotvane:proposed-edits')).not.toContain('deleted project')
 })

@@ -77,6 +77,7 @@ export function createProposals(store: AppStore) {
     const oldContent = (await store.readChapterWithBody(proposal.chapterId, proposal.projectId))?.content ?? base
     const newContent = mergedBody({ base, own }, oldContent)
     if (oldContent === base || newContent === undefined) return
+    if (newContent === oldContent) return dismissEditProposal(proposalId)
     const followed = { ...proposal, oldContent, newContent }
     all.value = all.value.map((one) => (one.proposalId === proposalId ? followed : one))
     keptProposals.keep({ ...followed, id: proposalId })
