@@ -1,6 +1,6 @@
 import { isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
-import { hasProposalContent, normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
+import { hasProposalContent, normalizeGlobalAssistantProposal, replaceProposal } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { errorMessage } from '@shared/values'
 import { projectMaterial } from './contexts'
@@ -37,12 +37,14 @@ export async function generateProposal(scope: RunScope, prompt: string, assistan
   if (!store.updateAssistantSessionProposal({ lastProposalPrompt: userPrompt, lastAssistantReply: assistantReply }, at))
     return false
   const pasted = pastedEpisodes(userPrompt, project)
+  const standing = () => store.getGlobalAssistantSession(at.projectId, at.sessionId)?.proposal ?? null
+  const replaced = standing()
   try {
     const made: GlobalAssistantProposal | null =
       pasted.length > 0
         ? buildRawEpisodeOutlineProposal(pasted, store.getProjectWorkspace(project.id).outlineItems)
         : await requestProposal(scope, userPrompt, assistantReply)
-    const proposal = made && hasProposalContent(made) ? made : null
+    const proposal = replaceProposal(made && hasProposalContent(made) ? made : null, replaced, standing())
     return store.updateAssistantSessionProposal({ proposal }, at) && proposal !== null
   } catch (error) {
     if (!isAiCanceled(error)) toast.error(errorMessage(error, FAILURE_TEXT))
