@@ -109,6 +109,7 @@ test('a job whose text has changed holds its kinds until it is cancelled; anothe
   const sent = modelRequests(studio).length
   await button(page, '查看任务').click()
   await pressInTask(page, '继续')
+  await answer(studio, '任务开始之后，作品的正文改动过', '返回')
   await taskShows(page, '来源正文已变化，旧成果保留；请为当前版本新建拆解任务')
   expect(modelRequests(studio)).toHaveLength(sent)
   await closeTask(page)

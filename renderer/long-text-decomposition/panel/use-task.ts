@@ -8,6 +8,7 @@ import type {
   LongTextResultRecord,
   LongTextUnitRecord,
 } from '@shared/long-text-decomposition/records'
+import { SOURCE_CHANGED } from '@shared/long-text-decomposition/vocabulary'
 import { asRecord, errorMessage } from '@shared/values'
 import { computed, type Ref, ref, watch } from 'vue'
 import { controlLongTextJob, type LongTextControl, longTextCommand, readLongTextResult } from '../client'
@@ -16,6 +17,14 @@ import { readJobChapters } from '../project-chapters'
 import { isUnitFailed, longTextUnitRetryState, orderLongTextUnits } from '../units'
 import { useLatest } from './use-latest'
 import { useTaskLists } from './use-task-lists'
+
+const changedTextQuestion = {
+  title: '正文改动过，仍然继续',
+  content:
+    '任务开始之后，作品的正文改动过。可以按开始时的正文读完，已经付费读过的章节不会作废；改动过的章节，之后用“新增或改动”再提取一次。',
+  positiveText: '按原来的正文继续',
+  negativeText: '返回',
+}
 
 type Job = Readonly<Ref<LongTextJobSummary>>
 
@@ -78,7 +87,12 @@ function useControls(job: Job) {
     act(async () => {
       const goesOn = sent.operation === 'resume' || sent.operation === 'retry'
       const chapters = goesOn ? await readJobChapters(store, job.value) : undefined
-      await controlLongTextJob(access, sent, { allowUnknownRetry, chapters })
+      const send = (keepsSource = false) =>
+        controlLongTextJob(access, sent, { allowUnknownRetry, keepsSource, chapters })
+      await send().catch(async (error) => {
+        if (!chapters || errorMessage(error) !== SOURCE_CHANGED || !(await confirm(changedTextQuestion))) throw error
+        await send(true)
+      })
     })
 
   async function retry(unit: LongTextUnitRecord): Promise<void> {
