@@ -95,6 +95,21 @@ function useControls(job: Job) {
       })
     })
 
+  /** After many pauses nobody should have to agree to each of the requests that these cut off. */
+  async function resume(): Promise<void> {
+    const { status, counts } = job.value
+    const retriesUnknown =
+      status === 'blocked' &&
+      counts.unknown > 0 &&
+      (await confirm({
+        title: '一起重试待核实请求',
+        content: `有 ${counts.unknown} 个请求在中断时可能已被模型服务受理。重新调用可能再次产生费用；已保存的成果会保留。`,
+        positiveText: '一起重试',
+        negativeText: '只继续其他部分',
+      }))
+    await control({ operation: 'resume' }, retriesUnknown)
+  }
+
   async function retry(unit: LongTextUnitRecord): Promise<void> {
     if (longTextUnitRetryState(unit, job.value.maxAttempts).disabled) return
     const isUnknown = unit.status === 'submission_unknown'
@@ -132,7 +147,7 @@ function useControls(job: Job) {
       publicationMessage.value = `已采纳 ${documents.length} 篇参考拆书文档。人物、场景和道具仍需各自审核。`
     })
 
-  return { acting, controlError, publicationMessage, control, retry, cancel, adoptReference }
+  return { acting, controlError, publicationMessage, control, resume, retry, cancel, adoptReference }
 }
 
 /** The panel's state for one job. Another job gets a state of its own, so no late answer can reach the wrong one. */
