@@ -12,7 +12,7 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
   const { draft, appliedAt, outlineItemId } = slot
   if (!appliedAt || draft?.status !== 'confirmed') return slot
   const item = items.find(({ id }) => id === outlineItemId)
-  if (!item) return slot
+  if (!item?.summary.trim()) return slot
   const { title, wordTarget, conflict, summary } = item
   const isRetold = summary !== draft.summary
   if (!isRetold && title === draft.title && wordTarget === draft.wordTarget && conflict === draft.conflict) return slot
