@@ -5,6 +5,7 @@ import type { AppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { withHeldSections } from '@shared/markdown/storyboard-html'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { copyOfRepaired } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
@@ -76,7 +77,7 @@ export function createSoftCheckLink(
     }
     const copy = copyOfRepaired(held)
     if (copy) store.upsertChapterParallelDocument(projectId, copy)
-    const content = serializeStoryboardMarkdownToHtml(text)
+    const content = withHeldSections(serializeStoryboardMarkdownToHtml(text), held.content)
     const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
     const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
     const repaired = { ...held, content, storyboardSoftCheck, updatedAt }

@@ -42,3 +42,15 @@ export function serializeStoryboardMarkdown(
     .join('')
   return readsBackAs(html, text) ? html : serializePlainTextToHtml(text)
 }
+
+const sectionsOf = (html: string) => html.split(/(?=<h2>)/)
+
+/** What the author has underlined or linked is no Markdown. Sections with the same text as before keep it. */
+export function withHeldSections(html: string, heldHtml: string): string {
+  const hashOf = (section: string) => hashStoryboardCheckText(getScriptSplitTextFromEditorContent(section))
+  const held = new Map(sectionsOf(heldHtml).map((section) => [hashOf(section), section]))
+  const joined = sectionsOf(html)
+    .map((section) => held.get(hashOf(section)) ?? section)
+    .join('')
+  return hashOf(joined) === hashOf(html) ? joined : html
+}

@@ -114,7 +114,9 @@ test('repairs take the picture of a segment along, and leave what the author wro
   const { store, messages } = drama
   const episode = await store.readChapterWithBody('p1-c1')
   const place = { chapterId: 'p1-c1', sourceChapterContentHash: 'hash' }
-  store.upsertChapterParallelDocument('p1', aCheckedStoryboard(episode!.content, 2, place))
+  const made = aCheckedStoryboard(episode!.content, 2, place)
+  const content = made.content.replace('人物：林晚', '人物：<u>林晚</u>')
+  store.upsertChapterParallelDocument('p1', { ...made, content })
   const storyboard = () => store.chapterParallelDocuments[0]!
   const secondSegment = () => compileScriptSplitProductionDocument(productionInput(storyboard())).units[1]?.rawBlock
   const choice = { assetKey: 'character:lin', imagePath: 'night.png', documentId: storyboard().id }
@@ -132,9 +134,10 @@ test('repairs take the picture of a segment along, and leave what the author wro
   expect(drama.texts()).toEqual([expect.stringContaining('（更慢）')])
   const { imageOverrides: choices } = store.chapters[0]!.assetAssociationOverrides
   expect(choices).toContainEqual({ ...choice, segmentText: secondSegment() })
+  expect(storyboard().content).toContain('<u>林晚</u>')
 
-  const content = storyboard().content.replace('（更慢）', '（扶着门框）')
-  store.updateChapterParallelDocument(storyboard().id, { content })
+  const edited = storyboard().content.replace('（更慢）', '（扶着门框）')
+  store.updateChapterParallelDocument(storyboard().id, { content: edited })
   await check()
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（快）'), expect.stringContaining('（扶着门框）')])
