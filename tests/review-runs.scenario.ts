@@ -68,7 +68,7 @@ test('a deep review shares its prompts’ beginning, survives a crash, and pays 
   await button(studio.page, '审阅').click()
   await shown(studio.page, '可从本地继续：已保存 5 个范围专项、2 集最终结果、6 集剧情阶段、3 集语言阶段。')
   await button(studio.page, '继续未完成审阅').click()
-  await shows(studio.page, '第9集：渡口在审阅开始后改过正文。')
+  await shows(studio.page, '审阅开始后改过正文：第9集：渡口。')
   await button(studio.page, '继续审阅').click()
   await untilEnded(studio, 'completed')
   const resumed = kindsOf(studio).slice(before).sort()
@@ -181,8 +181,13 @@ test('later reviews end no stopped deep one, and replace no open card of any epi
   await page.getByRole('button', { name: /^各集结果/ }).click()
   await page.getByRole('button', { name: /^第1集：渡口 3 张卡 · 待处理 3/ }).waitFor()
   expect(await page.getByText(/待处理 \d/).count()).toBe(1)
-  await startReview(studio, '轻量审阅', '全本')
+  await chooseReview(studio, '轻量审阅', '全本')
+  await field(page, '本轮重点').fill('女主的反击')
+  await button(page, '开始审阅').click()
   await shows(page, '所选分集还有')
+  await page.getByRole('dialog', { name: '开始范围审阅' }).getByRole('button', { name: '取消' }).click()
+  expect(await field(page, '本轮重点').inputValue()).toBe('女主的反击')
+  await button(page, '开始审阅').click()
   await button(page, '重新审阅').click()
 
   // The deep report is no episode's own any more, and its diagnostics are still to be decided.

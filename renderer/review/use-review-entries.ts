@@ -18,7 +18,7 @@ const replacementNote = (episodes: string, count: number) =>
 function rewrittenNote(titles: readonly string[]): string {
   const named = titles.slice(0, NAMED_EPISODES).join('、')
   const list = titles.length > NAMED_EPISODES ? `${named} 等 ${titles.length} 集` : named
-  return list && `${list}在审阅开始后改过正文。继续审阅仍按当时的正文进行，改写过的地方会得不到可用的建议。`
+  return list && `审阅开始后改过正文：${list}。继续审阅仍按当时的正文进行，改写过的地方得不到可用的建议。`
 }
 
 export function useReviewEntries() {
@@ -47,12 +47,15 @@ export function useReviewEntries() {
     if (selectedProjectId === store.selectedProjectId) review.view = 'report'
   }
 
-  async function runReviewWithConfirmation(configuration: ChapterReviewConfiguration): Promise<void> {
-    const isSingle = configuration.scope === 'chapter'
+  /** Asked while the dialog still holds what the author has set up. */
+  async function mayStart({ scope, chapterIds }: ChapterReviewConfiguration): Promise<boolean> {
+    const isSingle = scope === 'chapter'
     const title = isSingle ? '重新审阅本集' : '开始范围审阅'
-    const count = await review.countOpenCards(configuration.chapterIds)
-    const content = replacementNote(isSingle ? '当前分集' : '所选分集', count)
-    if (content && !(await confirm({ title, content, positiveText: '重新审阅' }))) return
+    const content = replacementNote(isSingle ? '当前分集' : '所选分集', await review.countOpenCards(chapterIds))
+    return !content || confirm({ title, content, positiveText: '重新审阅' })
+  }
+
+  async function runReview(configuration: ChapterReviewConfiguration): Promise<void> {
     rail.open(REVIEW_TAB)
     review.view = configuration.scope === 'chapter' ? 'cards' : 'report'
     await review.whenLoaded()
@@ -66,5 +69,5 @@ export function useReviewEntries() {
     if (notes.length === 0 || (await confirm(question))) await tell(follow(review.resume()), 'AI 审阅失败')
   }
 
-  return { handleReviewEntry, runReviewWithConfirmation, handleResume }
+  return { handleReviewEntry, mayStart, runReview, handleResume }
 }

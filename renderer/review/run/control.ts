@@ -1,6 +1,6 @@
 // Starting, continuing and stopping a run. The run itself loads at its first use.
 import { trackAi } from '@renderer/ai/tracked'
-import { freezeEpisodes } from '@renderer/store/chapters/episode-text'
+import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
 import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
 import type { ReviewParts } from '../loading'
 import { REVIEW_TASK } from '../state'
@@ -66,10 +66,17 @@ export function createRunControl(parts: ReviewParts) {
     if (!live) return { replacedCards: 0, rewritten: [] }
     const { chapterIds, completedChapterIds, createdAt } = live.report
     const open = chapterIds.filter((id) => !completedChapterIds.includes(id))
+    const { projectId } = live.key
     const frozen = snapshotAmong(await listCheckpoints(live.key).catch(() => []))?.chapters ?? []
-    const hashes = new Map(frozen.map((episode) => [episode.chapterId, episode.sourceContentHash]))
-    const now = await freezeEpisodes(store, live.key.projectId, open).catch(() => [])
-    const rewritten = now.filter((episode) => episode.sourceContentHash !== hashes.get(episode.chapterId))
+    const hashes = new Map(
+      (await freezeEpisodes(store, projectId, open)).map((episode) => [episode.chapterId, episode.sourceContentHash]),
+    )
+    const rewritten = frozen.filter(
+      ({ chapterId, sourceContentHash }) =>
+        open.includes(chapterId) &&
+        findEpisode(store, { projectId, chapterId }) &&
+        hashes.get(chapterId) !== sourceContentHash,
+    )
     return { replacedCards: await countOpenCards(open, createdAt), rewritten: rewritten.map(({ title }) => title) }
   }
 
