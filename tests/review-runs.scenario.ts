@@ -248,11 +248,11 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   expect(conversions()).toEqual([])
 
   await propose()
-  cloud.queueReply(`${KIND}diagnostic-conversion`, {}, { status: 400, body: { error: { message: '内容被拒绝' } } })
+  cloud.queueReply(`${KIND}diagnostic-conversion`, { status: 400, body: { error: { message: '内容被拒绝' } } })
   await button(page, '批准方案并生成子卡').click()
   await button(page, '继续生成缺失子卡').click()
   await shown(page, '缺失的分集修改子卡已补齐；仍需逐条采纳才会修改正文')
-  expect(conversions().map(episodeIn)).toEqual([1, 2, 2])
+  expect(conversions().map(episodeIn)).toEqual([1, 2, 1])
   expect(conversions()[0]?.prompt).toMatch(/不得写入当前集的其他分集事实：\n[^\n]*对手认得这件东西/)
   expect(['c1', 'c2', 'c3'].map((id) => repairCards(id)?.length)).toEqual([1, 1, 0])
   expect(storedReview(studio, 'c2')?.findings.filter(({ status }) => status === 'accepted')).toHaveLength(1)

@@ -48,6 +48,7 @@ test('an episode that was deleted meanwhile keeps no run from its end', () => {
   steps.leaveOut(report, 'e2')
   steps.finalizeChapterReviewBatchReport(report, 'completed')
   expect(report).toMatchObject({ state: 'completed', chapterIds: ['e1'] })
+  expect(isShortDramaReviewBatchReport(report)).toBe(true)
   expect(report.checks.filter(({ checkedChapterIds }) => checkedChapterIds.join() !== 'e1')).toEqual([])
 })
 

@@ -132,7 +132,10 @@ export function leaveOut(report: Report, chapterId: string): void {
   report.chapterIds = report.chapterIds.filter((id) => id !== chapterId)
   for (const check of executionChecksOf(report)) {
     check.checkedChapterIds = check.checkedChapterIds.filter((id) => id !== chapterId)
-    if (check.missingChapterIds.includes(chapterId)) cover(report, check, [])
+    if (!check.missingChapterIds.includes(chapterId)) continue
+    // A check that is under way or completed without a task is no valid record.
+    check.taskId ||= `${report.batchId}:${check.id}`
+    cover(report, check, [])
   }
 }
 

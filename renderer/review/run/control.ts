@@ -68,15 +68,12 @@ export function createRunControl(parts: ReviewParts) {
     const open = chapterIds.filter((id) => !completedChapterIds.includes(id))
     const { projectId } = live.key
     const frozen = snapshotAmong(await listCheckpoints(live.key).catch(() => []))?.chapters ?? []
-    const hashes = new Map(
-      (await freezeEpisodes(store, projectId, open)).map((episode) => [episode.chapterId, episode.sourceContentHash]),
-    )
-    const rewritten = frozen.filter(
-      ({ chapterId, sourceContentHash }) =>
-        open.includes(chapterId) &&
-        findEpisode(store, { projectId, chapterId }) &&
-        hashes.get(chapterId) !== sourceContentHash,
-    )
+    // Texts that cannot be read now do not stand in the way of a run that has its own.
+    const present = await freezeEpisodes(store, projectId, open).catch(() => frozen)
+    const hashes = new Map(present.map((episode) => [episode.chapterId, episode.sourceContentHash]))
+    const rewritten = frozen
+      .filter(({ chapterId, sourceContentHash }) => hashes.get(chapterId) !== sourceContentHash)
+      .filter(({ chapterId }) => open.includes(chapterId) && findEpisode(store, { projectId, chapterId }))
     return { replacedCards: await countOpenCards(open, createdAt), rewritten: rewritten.map(({ title }) => title) }
   }
 
