@@ -60,12 +60,12 @@ const SKILLS: Tool[] = ['skill_load', 'skill_read_reference', 'skill_glob']
 const READING: Tool[] = ['read_chapter', 'search_project', 'list_chapters', 'read_project_data']
 const PROPOSALS = (Object.keys(WHY) as Tool[]).filter((tool) => tool.startsWith('propose_'))
 /** Of an agent that a page has started. */
-const AT_A_PAGE: Tool[] = [...SKILLS, ...READING, 'edit_chapter', 'knowledge_save_document']
+const AT_A_PAGE: Tool[] = [...SKILLS, ...READING, 'knowledge_save_document']
 
 function expectedTools(task: AiTaskKind) {
   const generateAi: Tool[] = isOneOf(task, ONE_SHOT_AGENT_TASKS) ? [...SKILLS, 'knowledge_save_document'] : []
   const startAiStream: Tool[] = isOneOf(task, DRAFT_TASKS) ? AT_A_PAGE : []
-  const talk: Tool[] = isOneOf(task, CONVERSATION_TASKS) ? ['skill_run_script'] : []
+  const talk: Tool[] = isOneOf(task, CONVERSATION_TASKS) ? ['skill_run_script', 'edit_chapter'] : []
   const proposals = task === 'global-assistant' ? PROPOSALS : []
   const startAiAgentStream = isOneOf(task, SCRIPT_SPLIT_TASKS) ? SKILLS : [...AT_A_PAGE, ...talk, ...proposals]
   return { generateAi, startAiStream, startAiAgentStream }

@@ -25,7 +25,7 @@ function aStoryboard() {
     skillName: '自动分镜',
     title: '自动分镜',
     sourceChapterContentHash: 'hash',
-    content: segment(1, '渡口仓库') + segment(2, '旧码头'),
+    content: segment(1, '渡口仓库') + segment(3, '旧码头'),
   })
 }
 

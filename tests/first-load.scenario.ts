@@ -13,8 +13,9 @@ test('the host starts without the libraries of its subjects', () => {
       else if (!target.startsWith('node:')) packages.add(target)
     }
   }
-  // The database, the skills' links, and the mending of replies, which is small.
-  expect([...packages].sort()).toEqual(['better-sqlite3', 'jsonrepair', 'markdown-it'])
+  // The database, the skills' links, and two that are small: the mending of replies and the table of both scripts.
+  const wanted = ['better-sqlite3', 'jsonrepair', 'markdown-it', 'opencc-js/dict/TSCharacters']
+  expect([...packages].sort()).toEqual(wanted)
 })
 
 test('the first page comes without the editor, the graph and the Markdown renderer', () => {

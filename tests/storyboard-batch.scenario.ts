@@ -120,6 +120,7 @@ test('the screenplay workflow waits at its gate; a pause there changes no text a
   await page.getByRole('region', { name: '候选剧本' }).locator('pre:not(:empty)').waitFor()
   await button(page, '两份报告').click()
   await shown(page, '【剧本全流程 · 人工 Gate】')
+  await shown(page, '【剧本全流程 · 候选剧本】')
   await page.goBack()
   await page.getByRole('button', { name: '查看剧本全流程' }).click()
   await button(page, '进入精细分镜').click()

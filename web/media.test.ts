@@ -6,6 +6,7 @@ import { withBackend } from './testing'
 
 const GENERATE = '/api/desktop/tansy-image/generate'
 const EDIT = '/api/desktop/tansy-image/edit'
+const SPEAK = '/api/desktop/audio/generate'
 const ASSETS = '/api/vq-web/assets'
 const A = 'assets/projects/p/a.webp'
 
@@ -99,13 +100,16 @@ test('whoever loses the connection to an order is not told to order again', asyn
   const lose = (): never => {
     throw new TypeError('Failed to fetch')
   }
-  const { api } = withBackend(Object.defineProperties({}, { [GENERATE]: { get: lose }, [EDIT]: { get: lose } }))
+  const { api } = withBackend(
+    Object.defineProperties({}, { [GENERATE]: { get: lose }, [EDIT]: { get: lose }, [SPEAK]: { get: lose } }),
+  )
   const answers = [
     await api.generateImage?.(ORDER),
     await api.generateCharacterAssetImage?.(ORDER),
     await api.editGraphAssetImage?.({ ...ORDER, entityType: 'character', entityId: 'c', imagePath: A }),
+    await api.generateCharacterVoice?.({ ...ORDER, sampleText: '谁？' }),
   ]
-  for (const answer of answers) expect(answer).toMatchObject({ error: expect.stringContaining('图片可能还在生成') })
+  for (const answer of answers) expect(answer).toMatchObject({ error: expect.stringContaining('可能还在生成') })
 })
 
 test('pictures leave connections for what the author types, and one that was stopped in the queue is never ordered', async () => {

@@ -4,6 +4,7 @@ import type { CharacterVoiceReference } from '@shared/characters/types'
 import { asList, asRecord, asText, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerTo } from './core/actions'
 import type { WebContext } from './core/context'
+import { orderError } from './core/lost-orders'
 import { pickScopedBrowserFiles } from './files/choose-files'
 import { downloadBrowserPath, resolveExportDownloadPath } from './files/downloads'
 import type { MembersOf } from './members'
@@ -70,7 +71,7 @@ export function createVoiceMembers(context: WebContext): Members {
       const spoken = await runLong('', () =>
         request('/api/desktop/audio/generate', 'POST', { ...order, requestBody }, projectId, fence),
       )
-      if (!spoken.ok) return failure(spoken)
+      if (!spoken.ok) return failed(orderError(spoken.error, '声音'))
       const sync = { action: 'syncGenerated', ...order, generated: dataOf(spoken.data) }
       const answer = await request(VOICES, 'POST', sync, projectId, fence)
       if (!answer.ok) return failure(answer)

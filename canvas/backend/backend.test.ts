@@ -283,7 +283,7 @@ test('a card on the author’s own account is ordered once, and its task is foun
     ...ACCOUNT,
     [`${JIMENG}/multimodal2video`]: () => 'cut',
     [`${JIMENG}/query_result`]: inTurn(
-      { json: { success: true, status: 'pending' } },
+      { json: { success: true, status: 'pending', message: '在本机排队' } },
       'cut',
       { json: { success: true, status: 'pending' } },
       { json: { success: true, status: 'success', outputs: [{ localPath: served, mimeType: 'video/mp4' }] } },
@@ -312,6 +312,8 @@ test('a card on the author’s own account is ordered once, and its task is foun
 test('a picture that the host could not fetch is copied, and what never arrived or was cancelled is no running task', async () => {
   const host = await startTestHost({
     ...ACCOUNT,
+    // The author's own account needs none of the cloud's.
+    '/api/v2/vq/model-catalog': () => ({ status: 401, json: { success: false, error: 'X' } }),
     [`${JIMENG}/text2image`]: inTurn({ json: { success: true } }, 'cut', { json: { success: true } }),
     [`${JIMENG}/query_result`]: inTurn(
       { json: { success: true, status: 'success', outputs: [{ url: 'https://service/1.png' }] } },

@@ -1,7 +1,9 @@
 import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
+import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { takesImageResolution } from '@shared/images/models'
 import type { JimengLocalModel } from '@shared/jimeng/models'
 import { asRecord } from '@shared/values'
+import type { CanvasCard } from '../board/card'
 import { withJimengModels } from '../board/jimeng-models'
 import { type GatewayClient, GatewayError } from './gateway'
 
@@ -45,5 +47,16 @@ export async function readCatalog(gateway: GatewayClient, signal?: AbortSignal):
     readCloudCatalog(gateway, signal),
     listJimengModels(gateway, signal).catch(() => []),
   ])
-  return withJimengModels(withoutIdleResolutions(catalog), own)
+  return { ...catalog, modelsByType: withJimengModels(withoutIdleResolutions(catalog).modelsByType, own) }
+}
+
+const NO_MODELS = { agent: [], text: [], image: [], video: [], audio: [], lipsync: [] }
+
+/** What this card's model is chosen from. One of the author's own account needs nothing of the cloud. */
+export async function readCatalogFor(
+  { model }: CanvasCard,
+  gateway: GatewayClient,
+): Promise<Pick<ProjectedCatalog, 'modelsByType'>> {
+  if (!isJimengLocalModelId(model)) return readCatalog(gateway)
+  return { modelsByType: withJimengModels(NO_MODELS, await listJimengModels(gateway).catch(() => [])) }
 }

@@ -18,6 +18,8 @@ export interface CardChoices {
   params: CanvasCard['params']
 }
 
+type Models = Pick<ProjectedCatalog, 'modelsByType'>
+
 /** In seconds. */
 interface Durations {
   min?: number
@@ -53,7 +55,7 @@ function fits({ value, allowedInputs = {} }: ProjectedMode, references: readonly
 }
 
 /** Never one of the author's own account: a card uses that only when the author says so. */
-export function defaultModel(kind: CardKind, catalog?: ProjectedCatalog): ProjectedModel | undefined {
+export function defaultModel(kind: CardKind, catalog?: Models): ProjectedModel | undefined {
   const models = (catalog?.modelsByType[kind] ?? []).filter(({ value }) => !isJimengLocalModelId(value))
   return models.find((model) => model[kind]?.isDefault) ?? models[0]
 }
@@ -81,7 +83,7 @@ function ratioWith({ ratio }: CanvasCard, offered: readonly string[] = []): stri
   return ratio && (!offered.length || offered.includes(ratio)) ? ratio : (offered[0] ?? '')
 }
 
-export function chooseFor(card: CanvasCard, catalog?: ProjectedCatalog): CardChoices {
+export function chooseFor(card: CanvasCard, catalog?: Models): CardChoices {
   const model = card.model
     ? catalog?.modelsByType[card.kind].find(({ value }) => value === card.model)
     : defaultModel(card.kind, catalog)

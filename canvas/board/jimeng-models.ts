@@ -26,14 +26,10 @@ function projectModel(model: JimengLocalModel): ProjectedModel {
   return { ...common, aspectRatios: withFirst('1:1', JIMENG_IMAGE_RATIOS), imageModes }
 }
 
-/** The catalog of the cloud, and after its models those of the author's own Jimeng account. */
-export function withJimengModels(catalog: ProjectedCatalog, own: readonly JimengLocalModel[]): ProjectedCatalog {
-  const { image, video } = catalog.modelsByType
+type Models = ProjectedCatalog['modelsByType']
+
+/** The models of the cloud, and after them those of the author's own Jimeng account. */
+export function withJimengModels(ofCloud: Models, own: readonly JimengLocalModel[]): Models {
   const ownOf = (type: JimengLocalModel['type']) => own.filter((model) => model.type === type).map(projectModel)
-  const modelsByType = {
-    ...catalog.modelsByType,
-    image: [...image, ...ownOf('image')],
-    video: [...video, ...ownOf('video')],
-  }
-  return { ...catalog, modelsByType }
+  return { ...ofCloud, image: [...ofCloud.image, ...ownOf('image')], video: [...ofCloud.video, ...ownOf('video')] }
 }

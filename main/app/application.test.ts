@@ -134,7 +134,13 @@ describe('the main window', () => {
   it('comes forward at a second start', async () => {
     const { application, desktop, window } = await startApplication()
     await application.wake()
-    expect([desktop.windows().length, window.state.focusCount]).toEqual([1, 1])
+    expect([desktop.windows().length, window.state.focusCount, window.state.reloadCount]).toEqual([1, 1, 0])
+
+    desktop.dialogs.answers.message.push(1)
+    window.emit('crashed', { reason: 'crashed' })
+    await settle()
+    await application.wake()
+    expect([desktop.windows().length, window.state.focusCount, window.state.reloadCount]).toEqual([1, 2, 1])
   })
 
   it('takes turns with the window beside it at Ctrl+Tab, on Windows only', async () => {

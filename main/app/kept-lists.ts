@@ -25,7 +25,8 @@ export function startKeptLists({ channels, userDataDir }: Pick<Host, 'channels' 
   channels.handle('readKeptLists', () => ({ success: true, lists }))
   channels.handle('writeKeptList', async (request) => {
     const { name, text } = asRecord(request)
-    lists = { ...lists, [asText(name)]: asText(text) }
+    if (typeof name !== 'string' || typeof text !== 'string') throw new Error('暂存的内容不完整')
+    lists = { ...lists, [name]: text }
     await turns.run(async () => {
       // Whoever waited here finds that an earlier turn has taken his text along.
       const latest = lists

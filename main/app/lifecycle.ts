@@ -1,5 +1,6 @@
 import { logError } from '@main/support/log-error'
 import { withTimeLimit } from '@shared/async/waits'
+import { errorMessage } from '@shared/values'
 
 export const APP_QUIT_CLEANUP_TIMEOUT_MS = 12_000
 const FORCED_STEP_TIMEOUT_MS = 5000
@@ -70,8 +71,14 @@ export function createLifecycle() {
     start() {
       for (const subject of subjects) void run(subject, 'start')
     },
+    /** Every subject is asked, so that the user hears of all that would be lost. */
     async flush() {
-      for (const { steps } of subjects) await steps.flush?.()
+      const problems: string[] = []
+      for (const { steps } of subjects) {
+        const work = Promise.resolve().then(steps.flush)
+        await work.catch((error) => problems.push(errorMessage(error, '保存失败')))
+      }
+      if (problems.length > 0) throw new Error(problems.join(''))
     },
     /** Rejects when a subject could not finish in order; one that hangs is aborted instead. */
     async cleanUp(): Promise<'finished' | 'timed-out'> {

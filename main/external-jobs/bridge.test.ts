@@ -130,9 +130,20 @@ it('uploads after a restart what the backend did not take before', async () => {
     expect.objectContaining({ state: 'committed', operationId: 'operation of job-1' }),
     { entryId: second.entryId, state: 'failed_permanent', error: 'Pending upload output changed or is unavailable' },
   ])
-  expect(after.actions()).toEqual(['upload', 'commit'])
+  expect(after.actions().filter((action) => action !== 'heartbeat')).toEqual(['upload', 'commit'])
   expect(await after.bridge.retryUploadOutbox()).toEqual([])
   expect(await after.bridge.retryUploadOutbox(second.entryId)).toMatchObject([{ state: 'failed_permanent' }])
+})
+
+it('gives an output to no other account, and commits it when its own is back', async () => {
+  const { bridge, answers, actions } = startStudio()
+  answers.upload = [() => new Response('busy', { status: 503 })]
+  await expect(bridge.executeExternalJob(request())).rejects.toThrow('HTTP 503')
+  answers.heartbeat = [() => Response.json({ message: '没有这个任务' }, { status: 404 })]
+  const error = 'The job is not one of the account that is signed in'
+  expect(await bridge.retryUploadOutbox()).toMatchObject([{ state: 'pending_upload', error }])
+  expect(actions()).toEqual(['upload', 'heartbeat'])
+  expect(await bridge.retryUploadOutbox()).toMatchObject([{ state: 'committed' }])
 })
 
 it.each([

@@ -79,7 +79,8 @@ export function createJobs(options: JobsOptions) {
     const { request, inputs, executionAbortController } = job
     const ids = idsOf(request)
     job.failure = apiError(failure)
-    executionAbortController.abort(new PlanAAbort('lease-lost', job.failure.message))
+    const kind = state === 'lease_superseded' ? 'superseded' : 'out-of-touch'
+    executionAbortController.abort(new PlanAAbort(kind, job.failure.message))
     const found = diagnostic({
       executionMode: modeOf(request),
       phase: 'local_exec',

@@ -25,6 +25,9 @@ import {
 } from './service-requests'
 import type { UploadOutput } from './upload'
 
+/** After so long the account that has the job is not expected back. */
+const LONGEST_WAIT_MS = 30 * 24 * 60 * 60_000
+
 export interface OutboxOptions {
   journal: OutboxJournal
   service: ServiceRequests
@@ -218,9 +221,28 @@ export function createOutbox(options: OutboxOptions) {
     return result
   }
 
+  /** Somebody else may be signed in by now, who has no such job and must not get its output. It waits for its owner. */
+  async function assertOwnJob({ projectId, nodeId, jobId, fencingToken, createdAt }: PlanAOutboxEntry): Promise<void> {
+    if (Date.parse(createdAt) + LONGEST_WAIT_MS < Date.now()) return
+    const body = { action: 'heartbeat', projectId, nodeId, jobId, fencingToken }
+    try {
+      await service.postJson(JOBS_PATH, body, { scope: { projectId }, signal: lifecycle })
+    } catch (error) {
+      // Whatever else is wrong shows on the output's own way.
+      if (error instanceof PlanASidecarError && error.status === 404) {
+        throw apiError('The job is not one of the account that is signed in', { status: 403, dispatched: false })
+      }
+    }
+  }
+
+  async function retryOutbox(entry: PlanAOutboxEntry): Promise<PlanAOutboxResult> {
+    if (isActiveOutboxEntry(entry) && !flights.has(entry.entryId)) await assertOwnJob(entry)
+    return processOutbox(entry)
+  }
+
   async function retryEntry(entry: PlanAOutboxEntry): Promise<PlanAOutboxResult | PlanAOutboxRetryFailure> {
     try {
-      return await processOutbox(entry)
+      return await retryOutbox(entry)
     } catch (error) {
       if (lifecycle.aborted) throw error
       const { entryId } = entry
@@ -265,7 +287,7 @@ export function createOutbox(options: OutboxOptions) {
         return results
       }
       const entry = journal.entries().find((known) => known.entryId === entryId)
-      return entry ? [await processOutbox(entry)] : []
+      return entry ? [await retryOutbox(entry)] : []
     },
     /** For a closing studio. Resolves when nothing is on its way any more. */
     async stop(): Promise<void> {

@@ -17,7 +17,7 @@ export interface PlanAExecutorContext {
   operationId: string
   /** The very object that the preparation of the inputs answered: `planALocalPaths` knows its files. */
   inputPayload: UnknownRecord
-  /** Its reason is a `PlanAAbort`, which says whether the studio only closes. */
+  /** Its reason is a `PlanAAbort`, which says whether the output is still wanted. */
   signal: AbortSignal
 }
 
@@ -35,13 +35,13 @@ export type PlanAExecutor = (context: PlanAExecutorContext) => Promise<PlanAExec
 export type PlanAExecutorTable = Partial<Record<PlanAExecutionMode, PlanAExecutor>>
 
 /** Why a job's signal aborts. */
-export type PlanAAbortKind = 'cancelled' | 'lease-lost' | 'closing'
+export type PlanAAbortKind = 'cancelled' | 'superseded' | 'out-of-touch' | 'closing'
 
 export class PlanAAbort extends Error {
   override readonly name = 'AbortError'
 
   constructor(
-    /** With "closing" what was paid for goes on outside and is picked up after the next start. */
+    /** With the last two, what was paid for goes on outside, and is found when the job runs again. */
     readonly kind: PlanAAbortKind,
     message: string,
   ) {
@@ -49,8 +49,9 @@ export class PlanAAbort extends Error {
   }
 }
 
-export function isClosingAbort(signal: AbortSignal): boolean {
-  return signal.reason instanceof PlanAAbort && signal.reason.kind === 'closing'
+/** Nobody has given the output up, or makes it elsewhere. */
+export function isStillWanted({ reason }: AbortSignal): boolean {
+  return reason instanceof PlanAAbort && (reason.kind === 'closing' || reason.kind === 'out-of-touch')
 }
 
 export interface PlanAPreparedInputs {

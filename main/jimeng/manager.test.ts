@@ -5,6 +5,7 @@ import { temporaryDirectory } from '@main/support/testing'
 import type { JimengLocalTaskParams } from '@shared/jimeng/tasks'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createJimengManager } from './manager'
+import type { ResumeVideoRequest } from './protocol'
 import { createJimengSessionStore, type JimengSessionStore } from './session-store'
 import { createFakeSidecar } from './testing'
 
@@ -44,17 +45,18 @@ const params = (idempotencyKey?: string, more: Partial<JimengLocalTaskParams> = 
   ...more,
 })
 
-it('runs three tasks at a time and submits a request once, also after a restart', async () => {
+it('runs three videos and a picture at a time and submits a request once, also after a restart', async () => {
   const { manager, sidecar, reopen } = signedInStudio()
-  const tasks = ['a', 'b', 'c', 'd'].map((key) => manager.submitImage(params(key)))
-  expect(tasks.map(({ status }) => status)).toEqual(['submitting', 'submitting', 'submitting', 'queued'])
+  const videos = ['a', 'b', 'c', 'd'].map((key) => manager.submitVideo(params(key)))
+  const tasks = [...videos, manager.submitImage(params('e')), manager.submitImage(params('f'))]
   await settle(500)
   expect(sidecar.environments).toMatchObject([{ JIMENG_LOCAL_SESSION_ID: 'session-1' }])
-  expect(tasks.map(({ status }) => status)).toEqual(['generating', 'generating', 'generating', 'queued'])
+  const waiting = tasks.filter(({ status }) => status === 'queued').map(({ params }) => params.idempotencyKey)
+  expect(waiting).toEqual(['d', 'f'])
 
   sidecar.tell(tasks[0]!.submitId, { status: 'failed', error: '额度不足' })
   await settle()
-  expect(sidecar.typesReceived()).toEqual(Array(4).fill('submit-image'))
+  expect(sidecar.typesReceived()).toEqual([...Array(3).fill('submit-video'), 'submit-image', 'submit-video'])
   expect(manager.submitImage(params('a'))).toBe(tasks[0])
   expect(manager.submitImage(params()).submitId).not.toBe(manager.submitImage(params()).submitId)
   expect(reopen().submitImage(params('a'))).toMatchObject({ submitId: tasks[0]!.submitId, error: '额度不足' })
@@ -159,6 +161,61 @@ it('fetches a paid video once the SessionID can be read again', async () => {
   expect(sidecar.typesReceived()).toEqual(['submit-video', 'validate-session', 'resume-video'])
 })
 
+it('leaves what is under way to the account that ordered it, and asks for the rest when that is back', async () => {
+  const { manager, sidecar, reopen } = signedInStudio()
+  sidecar.answer('validate-session', { valid: true })
+  const paid = ['a', 'b', 'c'].map((key) => manager.submitVideo(params(key)))
+  await settle(500)
+  for (const { submitId } of paid) sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: `h-${submitId}` })
+  await manager.saveAndValidate('session-2')
+  expect(sidecar.typesReceived()).toEqual([...Array(3).fill('submit-video'), 'validate-session'])
+
+  manager.stopSync()
+  const next = reopen()
+  await next.resumePersistedTasks()
+  await settle(500)
+  const error = '用现在的 SessionID 查不到这个视频'
+  const lose = () => {
+    for (const { submitId } of paid) sidecar.tell(submitId, { status: 'generating', error, isOutOfReach: true })
+    sidecar.received.length = 0
+  }
+  lose()
+  const other = next.submitImage(params('other'))
+  await settle()
+  expect(sidecar.received).toMatchObject([{ type: 'submit-image', sessionId: 'session-2' }])
+  expect(next.queryTaskByRequestId('a')).toMatchObject({ status: 'generating', error })
+  await settle(30_000)
+  expect(sidecar.typesReceived()).toEqual(['submit-image', ...Array(3).fill('resume-video')])
+
+  lose()
+  sidecar.tell(other.submitId, { status: 'succeeded' })
+  await next.saveAndValidate('session-1')
+  await settle()
+  const resumed = { type: 'resume-video', sessionId: 'session-1' }
+  expect(sidecar.received).toMatchObject([{ type: 'validate-session' }, resumed, resumed, resumed])
+})
+
+it('fetches the videos of a studio that was closed for a night', async () => {
+  const { manager, sidecar, reopen } = signedInStudio()
+  const keys = ['a', 'b', 'c', 'd']
+  const [paid, , , queued] = keys.map((key) => manager.submitVideo(params(key)))
+  await settle(500)
+  const closing = expect(manager.refuseClosing()).rejects.toThrow(/^即梦的 2 个任务正在提交.+还有 1 个即梦任务在排队/)
+  sidecar.tell(paid!.submitId, { status: 'generating', upstreamHistoryId: 'h1' })
+  await settle(5000)
+  await closing
+  manager.stopSync()
+
+  await settle(15 * 3_600_000)
+  const next = reopen()
+  await next.resumePersistedTasks()
+  await settle(500)
+  const { deadlineAt } = sidecar.received.at(-1) as ResumeVideoRequest
+  expect(Date.parse(deadlineAt)).toBeGreaterThan(Date.now() + 3_000_000)
+  expect(next.queryTask(queued!.submitId)?.error).toMatch('没有提交，也没有扣点')
+  await expect(next.refuseClosing()).resolves.toBeUndefined()
+})
+
 it('fetches a paid video to where the data folder lies now', async () => {
   const { session, sidecar, taskDatabasePath, manager } = signedInStudio()
   const before = dirname(dirname(taskDatabasePath))
@@ -179,19 +236,20 @@ it('fetches a paid video to where the data folder lies now', async () => {
   expect(next.queryTask(submitId)?.params.canvasOutputRoot).toBe(inCanvas(after))
 })
 
-it('waits for the record of a paid video before it changes the session', async () => {
+it('waits for pictures and for the records of paid videos before it gives the session up', async () => {
   const { manager, sidecar } = signedInStudio()
-  sidecar.answer('validate-session', { valid: false, error: 'SessionID 已失效' })
   const [known, unknown] = [manager.submitVideo(params('known')), manager.submitVideo(params('unknown'))]
+  const picture = manager.submitImage(params('picture'))
   await settle(500)
-  const saving = manager.saveAndValidate('session-2')
+  const clearing = manager.clear()
+  await settle(20_000)
+  sidecar.tell(picture.submitId, { status: 'succeeded' })
   await settle(3000)
   expect(sidecar.typesReceived()).not.toContain('shutdown')
   sidecar.tell(known.submitId, { status: 'generating', upstreamHistoryId: 'h1' })
   const late = manager.submitImage(params('late'))
   await settle(2500)
-  await settle(500)
-  await expect(saving).resolves.toMatchObject({ valid: false, error: 'SessionID 已失效' })
+  await expect(clearing).resolves.toMatchObject({ valid: false })
   expect([known, unknown, late]).toMatchObject([
     { status: 'generating' },
     { status: 'failed', error: '本地会话切换时提交状态未知；为避免重复扣点，没有自动重新提交' },

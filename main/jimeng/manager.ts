@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { rm, rmSync } from 'node:fs'
 import { delay } from '@shared/async/waits'
 import { NO_SESSION } from '@shared/jimeng/status'
 import {
@@ -9,6 +10,7 @@ import {
   type JimengTaskType,
 } from '@shared/jimeng/tasks'
 import { clamp, errorMessage } from '@shared/values'
+import { createPostponedTasks } from './postponed'
 import type { JimengTaskEvent, SessionCheck, TaskRequest } from './protocol'
 import type { JimengSessionStore, ValidationOptions } from './session-store'
 import { createSidecarClient, type SidecarClientOptions } from './sidecar-client'
@@ -16,18 +18,35 @@ import { changeTask, type StatusChange, type StatusSource } from './task-status'
 import { createTaskStore } from './task-store'
 import type { JimengLocalSidecarManager, TaskEventHandler } from './types'
 
-const MAX_CONCURRENT_TASKS = 3
+const MAX_CONCURRENT_TASKS = 4
+/** A video can take hours, and a picture seconds: one place is always left for pictures. */
+const MAX_CONCURRENT_VIDEOS = 3
 const CRASH_RESET_MS = 60_000
 const MAX_RESTARTS = 3
 const FIRST_RESTART_MS = 1000
 const MAX_RESTART_MS = 30_000
 const HISTORY_ID_WAIT_MS = 5000
-const HISTORY_ID_CHECK_MS = 100
+/** Nobody is in a hurry then, and pictures take seconds. */
+const PICTURE_WAIT_AT_CLEARING_MS = 30_000
+const CHECK_MS = 100
+/** A video that is taken up again gets at least so long, however long the studio was closed. */
+const RESUMED_WAIT_MS = 60 * 60_000
+/** After so long nobody looks any more for what no account knows. */
+const LONGEST_SEARCH_MS = 30 * 24 * 60 * 60_000
 const DEFAULT_LIST_LIMIT = 100
 const MAX_LIST_LIMIT = 500
 
 const CRASHED = 'Sidecar 进程崩溃，提交状态未知；为避免重复扣点，没有自动重新提交'
 const SESSION_CHANGED = '本地会话切换时提交状态未知；为避免重复扣点，没有自动重新提交'
+const AWAITS_SESSION = '本机没有即梦 SessionID，视频暂时收不到。填写后会自动继续接收，不会重新生成。'
+
+/** The service has a record of it, by which it can be fetched after any interruption. */
+const isPaidVideo = ({ type, status, upstreamHistoryId, params }: JimengLocalTask) =>
+  Boolean(type === 'video' && upstreamHistoryId && params.outputDir && !isFinishedStatus(status))
+
+function discardMaterials({ params: { materialsDir } }: JimengLocalTask): void {
+  if (materialsDir) rm(materialsDir, { recursive: true, force: true }, () => {})
+}
 
 export interface JimengManagerOptions extends Pick<SidecarClientOptions, 'ffprobePath' | 'startProcess'> {
   session: JimengSessionStore
@@ -47,6 +66,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
   const queue: JimengLocalTask[] = store.loadPersistedTasks()
   /** Admitted and not yet ended. A cancelled task keeps its place until the sidecar has let go of it. */
   const active = new Set<JimengLocalTask>()
+  const postponed = createPostponedTasks(processQueue)
   let onTaskEvent: TaskEventHandler | undefined
   let hasSession = true
   let crashCount = 0
@@ -71,6 +91,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
   function change(task: JimengLocalTask, source: StatusSource, to: StatusChange): void {
     changeTask(task, source, to)
     store.persistTaskStatus(task)
+    if (isFinishedStatus(task.status)) discardMaterials(task)
   }
 
   function leaveQueue(task: JimengLocalTask): void {
@@ -79,8 +100,11 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
   }
 
   function nextTask(): JimengLocalTask | undefined {
-    // What was paid for waits until there is a session again.
-    const place = queue.findIndex(({ upstreamHistoryId }) => hasSession || !upstreamHistoryId)
+    const mayStartVideo = [...active].filter(({ type }) => type === 'video').length < MAX_CONCURRENT_VIDEOS
+    const place = queue.findIndex((task) => {
+      const isFree = task.type === 'image' || mayStartVideo
+      return isFree && (hasSession || !task.upstreamHistoryId) && !postponed.has(task)
+    })
     return place < 0 ? undefined : queue.splice(place, 1)[0]
   }
 
@@ -106,13 +130,33 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     } catch (error) {
       if (isOver) return
       const message = errorMessage(error)
-      if (message === NO_SESSION) hasSession = false
       // The exit or the stop that ended the request takes these back, or has done so.
       const isTakenBack = queue.includes(task) || (stopping && task.upstreamHistoryId)
-      if (isTakenBack) return
-      if (!hasSession && task.upstreamHistoryId && !isFinishedStatus(task.status)) queue.unshift(task)
-      else failTask(task, message)
-      release(task)
+      if (!isTakenBack) {
+        if (isPaidVideo(task)) postpone(task, message)
+        else failTask(task, message)
+      }
+      if (message === NO_SESSION) awaitSession()
+      if (!isTakenBack) release(task)
+    }
+  }
+
+  /** It is asked for again later, and tells why. */
+  function postpone(task: JimengLocalTask, error = ''): void {
+    if (Date.parse(task.createdAt) + LONGEST_SEARCH_MS < Date.now()) {
+      failTask(task, error)
+      return
+    }
+    change(task, 'host', { status: 'generating', error })
+    queue.unshift(task)
+    postponed.add(task)
+  }
+
+  /** What was paid for waits until there is a session again, and tells so. */
+  function awaitSession(): void {
+    hasSession = false
+    for (const task of queue) {
+      if (task.upstreamHistoryId) change(task, 'host', { status: 'generating', error: AWAITS_SESSION })
     }
   }
 
@@ -130,7 +174,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     const { submitId, type, params, upstreamHistoryId } = task
     const sessionId = (await session.readStoredSessionId()) ?? ''
     const createdAt = Date.parse(task.createdAt) || Date.now()
-    const deadlineAt = new Date(createdAt + JIMENG_VIDEO_MAX_WAIT_MS).toISOString()
+    const leastEnd = upstreamHistoryId ? Date.now() + RESUMED_WAIT_MS : 0
+    const deadlineAt = new Date(Math.max(createdAt + JIMENG_VIDEO_MAX_WAIT_MS, leastEnd)).toISOString()
     const { model, prompt, ratio, resolution, localMediaAccessToken, idempotencyKey, outputDir } = params
     if (upstreamHistoryId) {
       if (type !== 'video') throw new Error('当前版本只支持恢复视频生成任务')
@@ -157,12 +202,14 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     return { type: 'submit-video', ...common, duration, ...media, deadlineAt }
   }
 
-  function handleTaskEvent({ submitId, status, upstreamHistoryId, outputs, error, isRecalled }: JimengTaskEvent): void {
+  function handleTaskEvent(event: JimengTaskEvent): void {
+    const { submitId, status, upstreamHistoryId, outputs, error, isRecalled, isOutOfReach } = event
     const task = tasks.get(submitId)
     if (task) {
       if (isRecalled && task.recall) task.recall = { ...task.recall, isConfirmed: true }
       change(task, 'event', { status, upstreamHistoryId, outputs, error })
-      if (isFinishedStatus(status)) release(task)
+      if (isOutOfReach && active.has(task) && isPaidVideo(task)) postpone(task, error)
+      if (isOutOfReach || isFinishedStatus(status)) release(task)
     }
     onTaskEvent?.({ submitId, status, outputs, error })
   }
@@ -173,7 +220,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     active.clear()
     for (const task of interrupted) {
       if (isFinishedStatus(task.status)) continue
-      const isResumable = task.type === 'video' && task.upstreamHistoryId
+      const isResumable = isPaidVideo(task)
       change(task, 'host', isResumable ? { status: 'generating' } : { status: 'failed', error: reason })
       if (isResumable) queue.unshift(task)
     }
@@ -192,22 +239,24 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     await sidecar.start()
   }
 
-  const awaitsHistoryId = () =>
-    [...active].some(({ type, status, upstreamHistoryId }) => {
-      return type === 'video' && !upstreamHistoryId && !isFinishedStatus(status)
-    })
+  /** Only a video that has its record can be taken from the sidecar without loss. */
+  const isAtRisk = (task: JimengLocalTask) => !isFinishedStatus(task.status) && !isPaidVideo(task)
 
-  async function shutDown(): Promise<void> {
-    for (let waited = 0; waited < HISTORY_ID_WAIT_MS && awaitsHistoryId(); waited += HISTORY_ID_CHECK_MS) {
-      await delay(HISTORY_ID_CHECK_MS)
-    }
+  async function waitFor(type: JimengTaskType, limitMs: number): Promise<void> {
+    const isAwaited = (task: JimengLocalTask) => task.type === type && isAtRisk(task)
+    for (let waited = 0; waited < limitMs && [...active].some(isAwaited); waited += CHECK_MS) await delay(CHECK_MS)
+  }
+
+  async function shutDown(pictureWaitMs: number): Promise<void> {
+    await waitFor('image', pictureWaitMs)
+    await waitFor('video', HISTORY_ID_WAIT_MS)
     clearTimeout(crashReset)
     await sidecar.stop()
     takeBackActiveTasks(SESSION_CHANGED)
   }
 
-  const stop = () =>
-    (stopping ??= shutDown().finally(() => {
+  const stop = (pictureWaitMs = 0) =>
+    (stopping ??= shutDown(pictureWaitMs).finally(() => {
       stopping = undefined
     }))
 
@@ -221,7 +270,10 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       return { valid: false, retryable: true, errorCode: 'JIMENG_VALIDATION_UNAVAILABLE', error: errorMessage(error) }
     })
     session.updateValidationStatus(check, options)
-    if (check.valid) processQueue()
+    if (check.valid) {
+      postponed.clear()
+      processQueue()
+    }
     return session.getCredentialStatus()
   }
 
@@ -262,11 +314,24 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     getStatus: async () => ({ ...session.getCredentialStatus(), sidecarRunning: sidecar.isRunning() }),
     isRunning: sidecar.isRunning,
     start,
-    stop,
+    stop: () => stop(),
     stopSync() {
       isOver = true
       clearTimeout(crashReset)
       sidecar.kill()
+      // Nothing is submitted by the next start.
+      for (const { params } of tasks.values()) {
+        if (params.materialsDir) rmSync(params.materialsDir, { recursive: true, force: true })
+      }
+    },
+    async refuseClosing() {
+      await waitFor('video', HISTORY_ID_WAIT_MS)
+      const [lost, unsent] = [[...active].filter(isAtRisk).length, queue.filter(isAtRisk).length]
+      const reasons = [
+        lost && `即梦的 ${lost} 个任务正在提交或生成，现在关闭就收不到了，积分不退。`,
+        unsent && `还有 ${unsent} 个即梦任务在排队，现在关闭就不会提交，需要重新生成。`,
+      ]
+      if (lost + unsent) throw new Error(reasons.filter(Boolean).join(''))
     },
     setTaskEventHandler(handler) {
       onTaskEvent = handler
@@ -277,8 +342,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       if (!check.valid) throw new Error(check.error || 'SessionID 验证失败')
     },
     async saveAndValidate(sessionId) {
+      // What is under way goes on with the SessionID that it was ordered with.
       await session.writeStoredSessionId(sessionId)
-      await stop()
       return recordCheck(sessionId, { preserveValid: false })
     },
     async validate() {
@@ -288,9 +353,9 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
       return session.getCredentialStatus()
     },
     async clear() {
-      await stop()
+      await stop(PICTURE_WAIT_AT_CLEARING_MS)
       await session.clearStoredSessionId()
-      hasSession = false
+      awaitSession()
       return session.getCredentialStatus()
     },
     async listModels() {
@@ -325,8 +390,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     },
     async resumePersistedTasks() {
       if (!queue.length) return
-      hasSession = Boolean(await session.readStoredSessionId())
-      if (hasSession) processQueue()
+      if (await session.readStoredSessionId()) processQueue()
+      else awaitSession()
     },
   }
 }

@@ -54,8 +54,10 @@ export interface JimengTaskEvent {
   upstreamHistoryId?: string
   outputs?: JimengTaskOutput[]
   error?: string
-  /** The service has confirmed that the video is no longer made. */
+  /** The video is not made: the service has confirmed that, or was never asked for it. */
   isRecalled?: boolean
+  /** This SessionID learns nothing of the video. The sidecar has let go of it, and it can be asked for again. */
+  isOutOfReach?: boolean
 }
 
 export type SidecarReply = { type?: undefined; requestId: string } & (

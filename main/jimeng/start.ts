@@ -43,6 +43,7 @@ export function startJimeng({ userDataDir, credentials, channels, workspace, ffp
   })
   const steps: LifecycleSteps = {
     start: resume,
+    flush: () => manager?.refuseClosing(),
     // A quit can still be cancelled while subjects finish, and a stopped sidecar would leave its tasks waiting.
     save: () => manager?.stop(),
     abort: () => manager?.stopSync(),

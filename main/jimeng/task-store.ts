@@ -9,6 +9,8 @@ import * as table from './task-table'
 /** A fetch that broke off, as far as its error text tells. */
 const INTERRUPTED = /视频下载失败|fetch failed|\b(?:ECONNRESET|ETIMEDOUT|EPIPE)\b|terminated|aborted|timed?\s*out/i
 const NOT_RESUMABLE = '应用退出前尚未取得可恢复的即梦记录 ID；为避免重复扣点，没有自动重新提交'
+/** Only what was admitted can have left. */
+const NEVER_SUBMITTED = '应用退出时还在排队，没有提交，也没有扣点；需要时请重新生成'
 
 const warn = (heading: string, error: unknown) => logWarning(`[jimeng-local] ${heading}:`, error)
 
@@ -97,11 +99,8 @@ export function createTaskStore(databasePath: string | undefined) {
       ]
       return left.map(taskFromRecord).filter((task) => {
         const isResumable = Boolean(task.type === 'video' && task.upstreamHistoryId && task.params.outputDir)
-        changeTask(
-          task,
-          'recovery',
-          isResumable ? { status: 'generating' } : { status: 'failed', error: NOT_RESUMABLE },
-        )
+        const error = task.status === 'queued' ? NEVER_SUBMITTED : NOT_RESUMABLE
+        changeTask(task, 'recovery', isResumable ? { status: 'generating' } : { status: 'failed', error })
         tasks.set(task.submitId, task)
         persistTaskStatus(task)
         return isResumable

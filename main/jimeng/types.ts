@@ -22,6 +22,8 @@ export interface JimengLocalSidecarManager {
   stop(): Promise<void>
   /** Ends the sidecar at once and leaves the tasks to the next start. */
   stopSync(): void
+  /** Fails, with the reason for the author, while something is under way that no later start could fetch. */
+  refuseClosing(): Promise<void>
   /** One handler; it replaces the earlier one. */
   setTaskEventHandler(handler: TaskEventHandler | undefined): void
   /** Rejects when the session is not valid. */

@@ -27,5 +27,6 @@ export async function storeBook(
     referenceWork: buildReferenceWorkFromImportedSource(id, request, source),
     suggestedWritingStylePrompt: '',
     knowledgeDocuments: [],
+    failedDocuments: source.failedDocuments,
   }
 }

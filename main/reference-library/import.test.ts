@@ -59,10 +59,13 @@ async function openHeld(...names: string[]) {
 
 test('a batch tells of every book, and one that cannot be read takes no other with it', async () => {
   const { channels, folder, library } = await open()
+  const damaged = epubFiles(['<p>甲</p>', '<p>乙</p>'])
+  delete damaged['OEBPS/正文/a 1&.xhtml']
   const files = {
     '灯船.txt': encodeGbk('第1章 灯\n灯船来了。\n第2章 船\n她上了船。'),
     '锁.epub': await aZip({ ...epubFiles(['<p>甲</p>']), 'META-INF/rights.xml': '<rights/>' }),
     '空.txt': '',
+    '缺页.epub': await aZip(damaged),
   }
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content)
   const filePaths = Object.keys(files).map((name) => join(folder, name))
@@ -73,7 +76,11 @@ test('a batch tells of every book, and one that cannot be read takes no other wi
     ['灯船.txt', undefined],
     ['锁.epub', '暂不支持带 DRM/加密资源的 EPUB，请导入未加密版本。'],
     ['空.txt', expect.stringContaining('没有可用正文')],
+    ['缺页.epub', undefined],
   ])
+  expect(channels.events('onReferenceImportProgress').map(({ message }) => message)).toContainEqual(
+    expect.stringContaining('有 1 个文档缺失或已损坏'),
+  )
   const work = answer.results[0]!.result!.referenceWork
   expect(work).toMatchObject({
     title: '灯船',
@@ -88,13 +95,13 @@ test('a batch tells of every book, and one that cannot be read takes no other wi
     },
   })
   expect(work.analysis?.metrics).toHaveLength(7)
-  expect(readdirSync(library)).toEqual([`${work.id}.txt`])
+  expect(readdirSync(library)).toHaveLength(2)
   expect(await channels.invoke('readReferenceNovelText', work.id)).toEqual({
     success: true,
     content: '第1章 灯\n灯船来了。\n第2章 船\n她上了船。',
   })
   expect(channels.events('onReferenceImportProgress').filter(({ bookIndex }) => bookIndex === 1)).toMatchObject([
-    { phase: 'extracting', status: 'queued', message: '排队中…', sourceTitle: '灯船.txt', bookTotal: 3 },
+    { phase: 'extracting', status: 'queued', message: '排队中…', sourceTitle: '灯船.txt', bookTotal: 4 },
     { phase: 'extracting', status: 'running', percent: 5 },
     { phase: 'saving', status: 'running', percent: 72, sourceTitle: '灯船' },
     { phase: 'done', status: 'success', percent: 100 },

@@ -7,6 +7,7 @@ import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-docu
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { serializeStoryboardMarkdown } from '@shared/markdown/storyboard-html'
 import {
+  assertIsRemake,
   copyOfChanged,
   isCopyFor,
   keptTextNote,
@@ -82,6 +83,7 @@ export function createEpisodeDocuments(
       const storyboardSoftCheck = createFinalStaticReport({ source: source.text, output, options, modelKey })
       const { stored, isOutdated } = await change((held) => {
         const { documentId: id, title, replaced } = targetOf(held, modelKey)
+        assertIsRemake(replaced, output)
         const createdAt = replaced?.createdAt
         const stored = documentOf(author, { id, title, content, storyboardSoftCheck, createdAt })
         const copies = held.filter((document) => document.id !== id && isCopyFor(document, stored))

@@ -66,4 +66,9 @@ it('keeps text of a broken run until a whole storyboard takes its place, and tel
   expect(await make()).toMatchObject({ content: STORYBOARD, documentId: made.documentId })
   const texts = Object.fromEntries((await documents()).map(({ title, content }) => [title, content]))
   expect(texts).toEqual({ '拆分稿 · 分镜': stored[0]?.content, '拆分稿 · 分镜（冲突副本）': '<p>作者改过</p>' })
+
+  const refusal = '抱歉，我只能写到这里。'
+  run.mockResolvedValueOnce({ text: refusal, result: { content: refusal }, meta: { model: 'm' } })
+  await expect(make()).rejects.toThrow('AI 的回答里没有分镜，原来的拆分稿保持不变；')
+  expect((await documents()).find(({ id }) => id === made.documentId)?.content).toBe(stored[0]?.content)
 })

@@ -1,15 +1,25 @@
 import { basename } from 'node:path'
+import { splitReferenceTextForPlotGroups } from '@shared/reference-library/plot-text'
 import { contractMetadataForQuickImport } from '@shared/reference-library/route'
 import { extractReferenceNovelContextFromText } from './analysis/reference-context'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
 
 /** The text of a file and what can be said of it without a model. */
 export async function readReferenceSource(filePath: string) {
-  const { text, fileType } = await readReferenceNovelTextFromFile(filePath)
+  const { text, fileType, extraction } = await readReferenceNovelTextFromFile(filePath)
   const source = { fileName: basename(filePath), fileType }
   // The samples for a model are as large as the book, and stay in the worker.
   const { analysisChunks, analysisSample, ...context } = await extractReferenceNovelContextFromText(text, source)
-  return { text, context, contract: contractMetadataForQuickImport(text) }
+  const contract = contractMetadataForQuickImport(text)
+  // The author is told as many chapters as there will be plot nodes.
+  const { units, hasBoundaries } = splitReferenceTextForPlotGroups(text, contract)
+  const chapterCount = hasBoundaries ? units.length : context.chapterCount
+  return {
+    text,
+    context: { ...context, chapterCount },
+    contract,
+    failedDocuments: extraction?.failedDocuments ?? [],
+  }
 }
 
 export type ReferenceSourceText = Awaited<ReturnType<typeof readReferenceSource>>

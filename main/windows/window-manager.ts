@@ -80,6 +80,8 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   return {
     async createMainWindow() {
       if (!mainWindow || mainWindow.isClosed()) return (opening ??= open().finally(() => (opening = undefined)))
+      // Whoever has put the reload off gets it by starting the studio again.
+      if (mainWindow.isCrashed()) await mainWindow.reload()
       await mainWindow.focus()
       return mainWindow
     },

@@ -89,25 +89,21 @@ export function dropTakenPatches(page: PageState, received: unknown): void {
 /** Oldest first. */
 export const statesOf = (page: PageState): PageState[] => [...(page.earlier?.values() ?? []), page]
 
-/** `given` speaks of books that `held` lacks, and of no other. */
-function withBooksOf(held: WorkspacePayload, given: WorkspacePayload): WorkspacePayload {
-  return {
-    ...held,
-    workspaces: { ...held.workspaces, ...given.workspaces },
-    __coldChapterIds: [...(held.__coldChapterIds ?? []), ...(given.__coldChapterIds ?? [])],
-    __chapterWordCounts: { ...held.__chapterWordCounts, ...given.__chapterWordCounts },
-  }
-}
-
+/** `given` may speak of others, too. */
 function withBookOf(held: WorkspacePayload, given: WorkspacePayload, projectId: string): WorkspacePayload {
   const isListed = held.projects.some(({ id }) => id === projectId)
-  const projects = given.projects.filter(({ id }) => id === projectId)
+  const {
+    projects,
+    workspaces,
+    __coldChapterIds = [],
+    __chapterWordCounts,
+  } = withBooks(given, (id) => id === projectId)
   return {
-    ...withBooksOf(
-      held,
-      withBooks(given, (id) => id === projectId),
-    ),
-    projects: isListed ? held.projects : [...held.projects, ...projects],
+    ...held,
+    projects: isListed ? held.projects : [...held.projects, ...projects.filter(({ id }) => id === projectId)],
+    workspaces: { ...held.workspaces, ...workspaces },
+    __coldChapterIds: [...(held.__coldChapterIds ?? []), ...__coldChapterIds],
+    __chapterWordCounts: { ...held.__chapterWordCounts, ...__chapterWordCounts },
   }
 }
 
@@ -126,10 +122,9 @@ export function noteProjectGiven(page: PageState, given: WorkspacePayload, proje
  * refused, the last publication of a page that reloads would be lost.
  */
 export function notePassed(page: PageState, payload: WorkspacePayload): void {
-  const listed = new Set(payload.projects.map(({ id }) => id))
-  const onTheirWay = page.lastPassed && withBooks(page.lastPassed, (id) => listed.has(id) && !payload.workspaces[id])
-  const isAny = onTheirWay && Object.keys(onTheirWay.workspaces).length > 0
-  page.lastPassed = isAny ? withBooksOf(payload, onTheirWay) : payload
+  const { lastPassed } = page
+  const onTheirWay = payload.projects.filter(({ id }) => !payload.workspaces[id] && lastPassed?.workspaces[id])
+  page.lastPassed = onTheirWay.reduce((passed, { id }) => withBookOf(passed, lastPassed!, id), payload)
 }
 
 /** A page that sends in this generation has carried its changes over from the earlier ones. */

@@ -9,6 +9,7 @@ const schema = getSchema(manuscriptExtensions)
 
 it.each([
   ['## 第1段\r\n\r\n*  **景别**：近景  \n* 运镜\n  * 推\n\n3. 收尾', '<h2>第1段</h2><ul><li><strong>景别</strong>'],
+  ['## 第1段\n### 镜头01\n- 推门\n  回头\n←衔接至：门外\n## 第2段', '</ul><p>←衔接至：门外</p><h2>第2段</h2>'],
   [
     '# 表\n\n| 镜号 | 台词 |\n| --- | --- |\n| 1 | 甲\\|乙 & 丙 |\n\n> 旁白\n> 第二行\n\n---\n\n完',
     '<td>甲|乙 &amp; 丙</td>',

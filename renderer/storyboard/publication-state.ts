@@ -1,4 +1,5 @@
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
+import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { WaitingDocument } from '@shared/cloud-sync/document-status'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
@@ -15,9 +16,11 @@ export const isUnfinishedSplit = (document: ChapterParallelDocument) =>
   isIncompleteScriptSplitDocument(document.content) ||
   !!findActiveScriptSplitRun(({ documentId, copyIds }) => [documentId, ...(copyIds ?? [])].includes(document.id))
 
-/** What an episode's pages go by: the document in the editor, else the newest that is finished. */
+/** What an episode's pages go by: the document in the editor, else the newest that is finished and no mere copy. */
 export function currentSplitDocument(documents: readonly ChapterParallelDocument[], shownId?: string) {
-  const newestFirst = documents.toSorted((a, b) => b.generatedAt.localeCompare(a.generatedAt))
+  const newestFirst = documents.toSorted(
+    (a, b) => Number(isConflictCopy(a)) - Number(isConflictCopy(b)) || b.generatedAt.localeCompare(a.generatedAt),
+  )
   return (
     newestFirst.find(({ id }) => id === shownId) ??
     newestFirst.find((document) => !isUnfinishedSplit(document)) ??

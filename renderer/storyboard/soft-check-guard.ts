@@ -49,6 +49,8 @@ export function createSoftCheckGuard(
   async function isCurrentForSure(): Promise<boolean> {
     const chapter = findChapter()
     const body = chapter && (await store.peekChapterBody(chapter, projectId))
+    // What was typed during the read counts too.
+    store.flushEditorContent()
     return body !== undefined && isFormalSource(body) && isCurrent()
   }
 

@@ -5,9 +5,12 @@ import type { AppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import { SOFT_CHECK_TIMEOUT_STOP } from '@shared/ai/types'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { withHeldSections } from '@shared/markdown/storyboard-html'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { copyOfRepaired } from '@shared/storyboard/split-document'
 import type { StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { nowIso } from '@shared/values'
+import { carrySegmentImages } from './segment-images'
 import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './soft-check-guard'
 import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
 import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
@@ -66,19 +69,23 @@ export function createSoftCheckLink(
   function write(text: string, report: StoryboardSoftCheckReport): ChapterParallelDocument | undefined {
     const held = findParallelDocument(store, projectId, document.id)
     if (!held) return undefined
-    // Only a repair changes the storyboard.
-    const content = isRepair ? serializeStoryboardMarkdownToHtml(text) : held.content
+    const updatedAt = nowIso()
+    if (!isRepair) {
+      const outputHash = hashStoryboardCheckText(storyboardTextOf(held))
+      const storyboardSoftCheck = { ...report, outputHash }
+      return store.upsertChapterParallelDocument(projectId, { ...held, storyboardSoftCheck, updatedAt })
+    }
+    const copy = copyOfRepaired(held)
+    if (copy) store.upsertChapterParallelDocument(projectId, copy)
+    const content = withHeldSections(serializeStoryboardMarkdownToHtml(text), held.content)
     const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
-    return store.upsertChapterParallelDocument(projectId, {
-      ...held,
-      content,
-      storyboardSoftCheck: { ...report, outputHash },
-      updatedAt: nowIso(),
-    })
+    const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
+    const repaired = { ...held, content, storyboardSoftCheck, updatedAt }
+    carrySegmentImages(store, projectId, held, repaired)
+    return store.upsertChapterParallelDocument(projectId, repaired)
   }
 
   async function save(text: string, report: StoryboardSoftCheckReport): Promise<void> {
-    store.flushEditorContent()
     await ensureCurrent()
     if (isRepair && stopReason) throw stopReason
     const stored = write(text, report)

@@ -97,8 +97,8 @@ export function resolveSoftCheckTimeLimit(elapsedMs: number): { timeLimitMs: num
 /** What an earlier repair left for the author to look back at. */
 function keepRepair(report: StoryboardSoftCheckReport, previous?: StoryboardSoftCheckReport) {
   if (!previous?.repair.applied) return report
-  const { repair, initialIssues, initialIssueCount } = previous
-  return { ...report, repair, initialIssues, initialIssueCount }
+  const { repair, repairedHash, initialIssues, initialIssueCount } = previous
+  return { ...report, repair, repairedHash, initialIssues, initialIssueCount }
 }
 
 /**

@@ -69,6 +69,9 @@ export function withoutFence(reply: string): string {
 
 const DOCUMENT_FENCE = /^(?:(?!#)[^\n`]*\n)*```[\w-]*[ \t]*\r?\n(#[\s\S]*)\n```(?:\n(?!#)[^`]*)?$/
 
+/** In prose such a line may be the author's. */
+const DOCUMENT_END_NOTES = [...END_NOTES, /^以上(?:就?是|为)[^“”]*(?:分镜|视频|镜头)[^“”]*$/]
+
 /** A document keeps its Markdown, but neither the fence around it nor what was said before and after. */
 export function readDocument(reply: string): string {
   const text = withoutFence(reply)
@@ -76,7 +79,9 @@ export function readDocument(reply: string): string {
   const isChat = (patterns: readonly RegExp[]) => (line: string) =>
     /^(?:\s*|-{3,})$/.test(line) || patterns.some((pattern) => pattern.test(line.trim()))
   const first = lines.findIndex((line) => !isChat(PREAMBLES)(line))
-  return lines.slice(Math.max(first, 0), lines.findLastIndex((line) => !isChat(END_NOTES)(line)) + 1).join('\n')
+  return lines
+    .slice(Math.max(first, 0), lines.findLastIndex((line) => !isChat(DOCUMENT_END_NOTES)(line)) + 1)
+    .join('\n')
 }
 
 const hasOddMarks = (line = '') => (line.match(/["“”]/g)?.length ?? 0) % 2 === 1

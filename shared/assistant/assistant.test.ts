@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { mergeGlobalAssistantProposals } from './proposals'
+import { mergeGlobalAssistantProposals, normalizeGlobalAssistantProposal, replaceProposal } from './proposals'
 import { cloneGlobalAssistantSessions } from './sessions'
 
 const messages = [
@@ -91,6 +91,15 @@ describe('merging proposals', () => {
       outlineUpdates: [],
       characterUpdates: produced.characterUpdates,
     })
+  })
+
+  test('a late proposal replaces the one that it was asked in place of, and not what came meanwhile', () => {
+    const replaced = normalizeGlobalAssistantProposal({ characterCreates: [{ name: '旧人' }], notes: ['旧'] })
+    const made = normalizeGlobalAssistantProposal({ summary: '新', characterCreates: [{ name: '林晚' }] })
+    const now = mergeGlobalAssistantProposals(replaced, { summary: '又', worldviewCreates: [{ title: '潮汐' }] })
+    expect(replaceProposal(made, replaced, replaced)).toBe(made)
+    const kept = { characterCreates: [{ name: '林晚' }], worldviewCreates: [{ title: '潮汐' }], notes: [] }
+    expect(replaceProposal(made, replaced, now)).toMatchObject({ summary: '新', ...kept })
   })
 
   test('a summary alone proposes nothing', () => {

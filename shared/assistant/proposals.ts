@@ -127,3 +127,18 @@ export function mergeGlobalAssistantProposals(
   if (Object.values(lists).every((list) => list.length === 0)) return null
   return { summary: incoming.summary || existing.summary, ...lists }
 }
+
+/** A new proposal replaces the one that it was asked in place of, and nothing that was proposed meanwhile. */
+export function replaceProposal(
+  made: GlobalAssistantProposal | null,
+  replaced: GlobalAssistantProposal | null,
+  now: GlobalAssistantProposal | null,
+): GlobalAssistantProposal | null {
+  if (!now) return made
+  const { summary: _, ...lists } = now
+  const earlier = new Set<unknown>(Object.values(replaced ?? {}).flat())
+  const newOf = (items: readonly unknown[]) => items.filter((item) => !earlier.has(item))
+  const added = Object.entries(lists).map(([name, items]) => [name, newOf(items)])
+  const isUntouched = added.every(([, items]) => items?.length === 0)
+  return isUntouched ? made : mergeGlobalAssistantProposals(made, Object.fromEntries(added))
+}

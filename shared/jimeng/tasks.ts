@@ -61,7 +61,10 @@ export interface JimengTaskOwner {
   targetClipId?: string
 }
 
-export interface JimengLocalTaskParams extends JimengImageRequest, JimengVideoRequest, JimengTaskOwner {}
+export interface JimengLocalTaskParams extends JimengImageRequest, JimengVideoRequest, JimengTaskOwner {
+  /** Holds files for this task alone, and goes with its end. */
+  materialsDir?: string
+}
 
 /** The host's own object: whoever holds it sees the task go on. */
 export interface JimengLocalTask {

@@ -9,6 +9,9 @@ const CODE_FENCE = /^[ \t]{0,3}(?:```|~~~)/m
 /** The editor reorders a mark inside a mark, and moves a block that opens a list item out of its list. */
 const RESHAPED_BY_EDITOR = /<(strong|em|s)>[^<]*<(?!\/\1>)|<li><(?:h\d|ul|ol|pre|blockquote|table|hr)\b/
 
+/** Models write "←衔接至" right behind the last shot, where Markdown takes it for a part of that list item. */
+const BEHIND_LIST = /^([ \t]*(?:[-+*]|\d+[.)])[ \t].*|[ \t]+\S.*)\n(?=\S)(?!(?:[-+*]|\d+[.)])[ \t])/gm
+
 /** Without the line breaks between tags, which plain text would count. */
 export function renderEditorBlocks(text: string, render: RenderMarkdown): string {
   return render(text)
@@ -29,7 +32,7 @@ export function serializeStoryboardMarkdown(
   render: RenderMarkdown = (text) => markdown.render(text),
 ): string {
   const text = storyboard.replace(/\r\n?/g, '\n').trim()
-  const blocks = CODE_FENCE.test(text) ? [text] : text.split(/\n\s*\n/)
+  const blocks = CODE_FENCE.test(text) ? [text] : text.replace(BEHIND_LIST, '$1\n\n').split(/\n\s*\n/)
   const html = blocks
     .map((block) => {
       const formatted = renderEditorBlocks(block, render)
@@ -38,4 +41,16 @@ export function serializeStoryboardMarkdown(
     })
     .join('')
   return readsBackAs(html, text) ? html : serializePlainTextToHtml(text)
+}
+
+const sectionsOf = (html: string) => html.split(/(?=<h2>)/)
+
+/** What the author has underlined or linked is no Markdown. Sections with the same text as before keep it. */
+export function withHeldSections(html: string, heldHtml: string): string {
+  const hashOf = (section: string) => hashStoryboardCheckText(getScriptSplitTextFromEditorContent(section))
+  const held = new Map(sectionsOf(heldHtml).map((section) => [hashOf(section), section]))
+  const joined = sectionsOf(html)
+    .map((section) => held.get(hashOf(section)) ?? section)
+    .join('')
+  return hashOf(joined) === hashOf(html) ? joined : html
 }

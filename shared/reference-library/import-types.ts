@@ -28,6 +28,8 @@ export interface ReferenceImportResult {
   referenceWork: ReferenceWork
   suggestedWritingStylePrompt: string
   knowledgeDocuments: KnowledgeDocument[]
+  /** What the file should hold and does not, or not in one piece. The text lacks it. An older host does not say. */
+  failedDocuments?: string[]
 }
 
 export type EpisodeOutlineImportRequest = Pick<ReferenceImportRequest, 'preferredTitle' | 'preferredSource'>

@@ -36,6 +36,24 @@ test.each<[string, string, ReferenceForm, string[]]>([
   ['episodes of every form', 'EP01 开端\n甲\n【第2集】\n乙\nEpisode 3\n丙', SCRIPT, ['第001集', '第002集', '第003集']],
   ['an army in a novel', '第一章\n第三集团军到了。\n第二章\n乙', UNKNOWN, ['第001章', '第002章']],
   ['one heading', '第一章 起\n甲', UNKNOWN, ['第001章']],
+  [
+    'chapters in English',
+    'Chapter 1\n甲\nCHAPTER 2: Rain\n乙\nChapter 3\n丙',
+    UNKNOWN,
+    ['第001章', '第002章', '第003章'],
+  ],
+  [
+    'bare numbers, and a list and years between them',
+    '序\n1 夜航\n1、米\n2、盐\n2 你是谁？\n1998\n3人走了\n3\n丙\n1\n丁',
+    UNKNOWN,
+    ['第001章', '第002章', '第003章', '第004章'],
+  ],
+  [
+    'bare numerals, of which one is missing',
+    '一、起\n甲\n二、承\n一、米\n四、合\n乙',
+    UNKNOWN,
+    ['第001章', '第002章', '第003章', '第004章'],
+  ],
   ['no heading', '甲\n\n乙', UNKNOWN, ['全文片段']],
   ['nothing', ' \r\n', UNKNOWN, []],
 ])('a text with %s', (_, text, form, expected) => {

@@ -4,6 +4,7 @@ import { withoutWhitespace } from '@shared/text/plain-text'
 import { extractUnitHeading } from '@shared/transfer/headings'
 import { parseHeadedUnits } from '@shared/transfer/units'
 import { isOneOf } from '@shared/values'
+import { nameNumberedChapters } from './bare-headings'
 import { isScriptKind, REFERENCE_WORK_KINDS, type ReferenceWorkKind } from './contract'
 import { EPISODE_HEADINGS, parseEpisodeHeading } from './episode-outline'
 import {
@@ -85,7 +86,9 @@ export function splitReferenceTextForPlotGroups(text: string, form: ReferenceFor
   const hasEpisodes = isScreenplayReferenceAsset(form, text) || text.search(EPISODE_HEADINGS) >= 0
   const kind: ProjectKind = hasEpisodes ? 'short-drama' : 'novel'
   const readable = hasEpisodes ? text.replace(EPISODE_HEADINGS, withKnownHeading) : text
-  const { preface, units } = parseHeadedUnits(readable, kind)
+  const headed = parseHeadedUnits(readable, kind)
+  const isHeadless = headed.units.length === 0 && !hasEpisodes
+  const { preface, units } = isHeadless ? parseHeadedUnits(nameNumberedChapters(text), kind) : headed
   const [first] = units
   if (!first) {
     const whole = text.trim()

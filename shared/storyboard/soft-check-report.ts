@@ -108,7 +108,7 @@ export function normalizeStoryboardSoftCheckReport(value: unknown): StoryboardSo
   const restsOnEstimate = checks.some(
     ({ id, summary }) => id !== LEGACY_BUDGET_CHECK && isDialogueTimeEstimate(summary),
   )
-  const { originalOutput, initialIssues } = value
+  const { originalOutput, initialIssues, repairedHash } = value
   const repair = asRecord(value.repair)
   const error = bounded(value.error)
   return {
@@ -126,6 +126,7 @@ export function normalizeStoryboardSoftCheckReport(value: unknown): StoryboardSo
     repair: { attempted: repair.attempted === true, applied: repair.applied === true, note: bounded(repair.note) },
     ...(typeof originalOutput === 'string' && { originalOutput: bounded(originalOutput, STORYBOARD_CHECK_LIMIT) }),
     ...(Array.isArray(initialIssues) && { initialIssues: readIssues(initialIssues) }),
+    ...(typeof repairedHash === 'string' && { repairedHash: bounded(repairedHash, 100) }),
     ...(error && { error }),
   }
 }

@@ -10,6 +10,8 @@ import { isRecoveryCopy } from './split-notices'
 import type { SplitSkill } from './split-target'
 import type { StoryboardOptions } from './types'
 import { isIncompleteScriptSplitDocument } from './unfinished'
+import { compileScriptSplitProductionDocument } from './units/compile'
+import { productionInput } from './units/document-input'
 
 /** Who wrote a text. */
 export interface SplitAuthor {
@@ -77,6 +79,21 @@ export function isAbandonedCheckpoint(
   )
 }
 
+/** A refusal, or an answer to something else, takes no finished document's place. */
+export function assertIsRemake(replaced: ChapterParallelDocument | undefined, text: string): void {
+  if (!replaced) return
+  const [held, made] = [replaced.content, text].map(
+    (contentText) => compileScriptSplitProductionDocument({ ...productionInput(replaced), contentText }).units.length,
+  )
+  if (held && !made) throw new Error('AI 的回答里没有分镜，原来的拆分稿保持不变。')
+}
+
+const copyOf = (document: ChapterParallelDocument): ChapterParallelDocument => ({
+  ...document,
+  id: uniqueId('parallel'),
+  title: conflictCopyTitle(document.title),
+})
+
 /**
  * What the author has written since a run was ordered lives on beside the text that takes its place. `before` holds the
  * documents as they were then.
@@ -88,7 +105,13 @@ export function copyOfChanged(
   const seen = replaced && before.find(({ id }) => id === replaced.id)
   const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromEditorContent(content)
   if (!replaced || (seen && (seen.content === replaced.content || textOf(seen) === textOf(replaced)))) return undefined
-  return { ...replaced, id: uniqueId('parallel'), title: conflictCopyTitle(replaced.title) }
+  return copyOf(replaced)
+}
+
+/** The report keeps the text before the first repair only. What the author has written since lives on beside the next. */
+export function copyOfRepaired(document: ChapterParallelDocument): ChapterParallelDocument | undefined {
+  const { originalOutput, repairedHash, outputHash } = document.storyboardSoftCheck ?? {}
+  return originalOutput === undefined || repairedHash === outputHash ? undefined : copyOf(document)
 }
 
 export const unfinishedTitle = (title: string) => `${title} · 未完成`

@@ -138,5 +138,7 @@ export interface StoryboardSoftCheckReport {
   /** The storyboard and its issues before a repair. */
   originalOutput?: string
   initialIssues?: StoryboardSoftCheckIssue[]
+  /** The `outputHash` that the last repair left. With another one, the author has worked on the text since. */
+  repairedHash?: string
   error?: string
 }

@@ -27,12 +27,12 @@ const MATCH_FORMS = new Map(LOOK_ALIKES.flatMap((group) => [...group].map((one) 
 
 /** White space is left out. `offsets` leads from each place in `text` back to the source. */
 function buildFlexibleSearchIndex(written: string) {
-  const source = toSimplified(written)
+  const source = toAsciiDigits(toSimplified(written))
   let text = ''
   const offsets: number[] = []
   for (let offset = 0; offset < source.length; offset++) {
     const character = source.charAt(offset)
-    text += MATCH_FORMS.get(character) ?? toAsciiDigits(character).toLowerCase().trim()
+    text += MATCH_FORMS.get(character) ?? character.toLowerCase().trim()
     while (offsets.length < text.length) offsets.push(offset)
   }
   return { text, offsets }

@@ -86,14 +86,16 @@ function isUploadSigned({ method, url, headers, body }: Incoming, service: strin
 /** Close it when the test has ended. */
 export async function startJimengService() {
   const folder = mkdtempSync(join(tmpdir(), 'plotvane-jimeng-'))
-  const records = new Map<string, { kind: 'image' | 'video'; status: number; failCode?: string }>()
+  const records = new Map<string, { kind: 'image' | 'video'; owner: number; status: number; failCode?: string }>()
   const uploads = new Map<string, JimengUpload>()
   const service = {
     origin: '',
     /** For the studio: where the service is, its certificate, and shorter waits. */
     env: {} as Record<string, string>,
-    /** The one that is logged in. */
+    /** The one that is logged in. Another one in its place is a new login to the same account. */
     sessionId: 'f00dfeedf00dfeedf00dfeedf00dfeed',
+    /** Of somebody else, who knows nothing of the first one's records. */
+    otherSessionId: 'cafecafecafecafecafecafecafecafe',
     credit: 100,
     /** How far its clock is ahead. */
     clockOffsetMs: 0,
@@ -138,6 +140,12 @@ export async function startJimengService() {
   const done = (data: unknown): Answer => ({ json: { ret: '0', data } })
   const refused = (errmsg: string, ret = '1015'): Answer => ({ json: { ret, errmsg } })
 
+  /** The user's id; 0 without a login. */
+  function userOf({ cookie }: IncomingHttpHeaders): number {
+    const cookies = String(cookie).split('; ')
+    return [service.sessionId, service.otherSessionId].findIndex((id) => cookies.includes(`sessionid=${id}`)) + 1
+  }
+
   function submit({ url, headers, body }: Incoming): Answer {
     const refusal = service.refusals.shift()
     const content = asRecord(parseJson(body.toString()))
@@ -154,13 +162,14 @@ export async function startJimengService() {
     })
     if (refusal) return { json: refusal }
     const { failCode, holdsRecords } = service
-    records.set(historyId, { kind, failCode, status: holdsRecords ? 20 : finalStatus({ failCode }) })
+    const status = holdsRecords ? 20 : finalStatus({ failCode })
+    records.set(historyId, { kind, owner: userOf(headers), failCode, status })
     return done({ aigc_data: { history_record_id: historyId } })
   }
 
-  function recordFor(id: string) {
+  function recordFor(id: string, user: number) {
     const record = records.get(id)
-    if (!record) return undefined
+    if (record?.owner !== user) return undefined
     const address = `${service.origin}/results/${id}`
     const image = { large_images: [{ image_url: `${address}.png?sign=1` }] }
     const video = { transcoded_video: { origin: { video_url: `${address}.mp4?sign=1` } } }
@@ -171,14 +180,14 @@ export async function startJimengService() {
   function answerApi(request: Incoming): Answer {
     const { url, headers, body } = request
     const isFromPage = 'x-page-signature' in headers
-    const isLoggedIn = String(headers.cookie).split('; ').includes(`sessionid=${service.sessionId}`)
+    const user = userOf(headers)
     if (!isFromPage && !isSigned(request)) return refused('sign error')
     if (!isFromPage && Math.abs(Number(headers['device-time']) - now()) > ONE_MINUTE)
       return refused('signed_time_expired')
     if (url.pathname === '/passport/account/info/v2') {
-      return { json: isLoggedIn ? { user_id: 12 } : { data: { error_code: 1 } } }
+      return { json: user ? { user_id: user } : { data: { error_code: 1 } } }
     }
-    if (!isLoggedIn) return refused('login required')
+    if (!user) return refused('login required')
     const content = asRecord(parseJson(body.toString()))
     const idsOf = (list: unknown) => (Array.isArray(list) ? list.map(String) : [])
     switch (url.pathname) {
@@ -195,9 +204,9 @@ export async function startJimengService() {
         service.cancelled.push(String(content.history_id))
         return { json: { ret: 0 } }
       case '/mweb/v1/get_history_by_ids':
-        return done(Object.fromEntries(idsOf(content.history_ids).map((id) => [id, recordFor(id)])))
+        return done(Object.fromEntries(idsOf(content.history_ids).map((id) => [id, recordFor(id, user)])))
       case '/mweb/v1/get_history_records':
-        return done({ history_list: idsOf(content.history_record_ids).map(recordFor) })
+        return done({ history_list: idsOf(content.history_record_ids).map((id) => recordFor(id, user)) })
     }
     return { status: 404 }
   }

@@ -2,13 +2,13 @@ import type { GeneratedImageResult } from '@shared/ai/image-generation'
 import { ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
 import type { GenerateAssetImageRequest, RedrawnImage } from '@shared/assets/requests'
 import type { AnswerOf } from '@shared/channels'
-import { asRecord, errorMessage, isRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, isRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerTo } from '../core/actions'
 import type { WebContext } from '../core/context'
+import { orderError } from '../core/lost-orders'
 import type { Fence } from '../core/session-scope'
 import type { MembersOf } from '../members'
-import { failedResult, VqWebHttpError } from '../transport/http-error'
-import { LostConnectionError } from '../transport/lost-connection'
+import { failedResult } from '../transport/http-error'
 import { extractImageUrl, usableImageList } from './references'
 
 export const ASSETS = '/api/vq-web/assets'
@@ -37,8 +37,6 @@ const FORM_TEXTS = [
 const FORM_LISTS = ['imagePaths', 'referenceImageDataUrls']
 /** What a gateway answers that does not take a retouch in this form. */
 const UNSUPPORTED = [400, 404, 415]
-/** The backend goes on without the page. Whoever orders again at once pays twice. */
-const PERHAPS_DRAWN = '网络连接已中断。图片可能还在生成，画好后会自动出现；请先等一等，再决定是否重新生成'
 
 type Members = Pick<
   MembersOf<'media'>,
@@ -73,12 +71,6 @@ function formOf(fields: UnknownRecord): FormData {
   return form
 }
 
-function orderError(error: unknown): VqWebHttpError {
-  const isLost = [error, asRecord(error).details].some((cause) => cause instanceof LostConnectionError)
-  if (isLost) return new VqWebHttpError(PERHAPS_DRAWN, { details: error })
-  return error instanceof VqWebHttpError ? error : new VqWebHttpError(errorMessage(error))
-}
-
 function historyItemOf(task: UnknownRecord) {
   const result = asRecord(task.result)
   return {
@@ -105,8 +97,8 @@ export function createImageGenerationMembers(context: WebContext): Members {
     request(path, 'POST', fields, projectOf(fields), fence)
   const postLong = (path: string, fields: UnknownRecord, fence: Fence) =>
     runLong(trimmedText(fields.requestId ?? fields.clientTaskId), () => post(path, fields, fence)).then(
-      (answer) => (answer.ok ? answer : failedResult(orderError(answer.error), answer.data)),
-      (error) => failedResult(orderError(error)),
+      (answer) => (answer.ok ? answer : failedResult(orderError(answer.error, '图片'), answer.data)),
+      (error) => failedResult(orderError(error, '图片')),
     )
 
   function imageResult(body: unknown) {
@@ -149,7 +141,7 @@ export function createImageGenerationMembers(context: WebContext): Members {
           return imageResult(await readRawJson(await rawRequest(`${GATEWAY}/${operation}`, options, fence), fence))
         } catch (error) {
           if (!UNSUPPORTED.includes(Number(asRecord(error).status)) || !isFenceValid(fence))
-            return failed(orderError(error))
+            return failed(orderError(error, '图片'))
         }
         const answer = await post(ASSETS, { ...fields, action: member }, fence)
         return answer.ok ? imageResult(answer.data) : failure(answer)

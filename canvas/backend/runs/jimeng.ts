@@ -69,7 +69,9 @@ export async function generateOnJimeng(task: GenerationTask): Promise<Generation
       const message = asText(answer.message)
       throw answer.canceled ? new CanceledError(message) : new Error(wordingOf(machineCode(message)) ?? message)
     }
-    if (answer.status && task.run.message) update({ message: undefined })
+    // Why it takes longer.
+    const message = asText(answer.message) || undefined
+    if (answer.status && message !== task.run.message) update({ message })
     await pause(attempt)
   }
 }

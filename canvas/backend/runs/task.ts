@@ -7,7 +7,7 @@ import { type CardChoices, chooseFor } from '../../board/choices'
 import type { CardResult, CardRun } from '../../board/outputs'
 import { type GatewayClient, GatewayError } from '../gateway'
 import type { MediaLibrary } from '../library/media'
-import { readCatalog } from '../models'
+import { readCatalogFor } from '../models'
 
 export interface GenerationServices {
   gateway: GatewayClient
@@ -44,7 +44,7 @@ export class CanceledError extends Error {}
 
 /** What the settings of a card come to with the models of this moment. */
 export async function prepare({ gateway, update }: GenerationTask, card: CanvasCard): Promise<CardChoices> {
-  const choices = chooseFor(card, await readCatalog(gateway))
+  const choices = chooseFor(card, await readCatalogFor(card, gateway))
   if (!choices.modelValue) throw new Error('当前账号没有可用的模型。')
   if (!choices.model && isJimengLocalModelId(choices.modelValue)) {
     throw new Error('即梦本地还没有通过验证，请在设置的“本地服务”里检测 SessionID。')

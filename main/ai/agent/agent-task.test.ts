@@ -24,7 +24,7 @@ const toolGroups: AgentToolGroup[] = [
   { id: 'setting-proposal', createTools: () => [aTool('propose')] },
   { id: 'skills', createTools: () => [aTool('skill_load'), aTool('skill_run_script')] },
   { id: 'knowledge', createTools: (scope) => [aTool('save', saveDocument(scope))] },
-  { id: 'chapter', createTools: () => [aTool('edit')] },
+  { id: 'chapter', createTools: () => [aTool('read_chapter'), aTool('edit_chapter')] },
   { id: 'project-data', createTools: () => [aTool('read')] },
 ]
 
@@ -48,11 +48,17 @@ const staged = (scriptSplitExecutionProfile: string, scriptSplitPhase: string, m
   ...required,
   context: { scriptSplitExecutionProfile, scriptSplitPhase, ...more },
 })
-const ALL = 'skill_load skill_run_script save edit read'
+const ALL = 'skill_load skill_run_script save read_chapter edit_chapter read'
 const CHAT = '可用工具 | 工具使用规则 | [index] | Agent 行为规则'
 
 it.each<[AiTaskKind, Partial<AiTaskPayload>, number, string, string]>([
-  ['chapter-first-draft', {}, 4, 'skill_load save edit read', '[preload] | Agent 行为规则 | 章节初稿 Agent 行为约束'],
+  [
+    'chapter-first-draft',
+    {},
+    4,
+    'skill_load save read_chapter read',
+    '[preload] | Agent 行为规则 | 章节初稿 Agent 行为约束',
+  ],
   ['chapter-assistant', {}, 20, ALL, CHAT],
   ['global-assistant', {}, 12, `${ALL} propose`, `${CHAT} | 全局助手规则 | 设定提案规则`],
   ['global-assistant', { context: { episodeOutlineImport: true } }, 12, ALL, `${CHAT} | 全局助手规则`],

@@ -1,8 +1,9 @@
 import type { DocumentCollector } from '@main/ports/knowledge'
-import { isScriptSplitTask } from '@shared/ai/task-kinds'
+import { CONVERSATION_TASKS, isScriptSplitTask } from '@shared/ai/task-kinds'
 import type { AgentTool, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, RetrievedKnowledgeItem } from '@shared/ai/types'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
+import { isOneOf } from '@shared/values'
 
 /** In the order in which the model is offered them. */
 const TOOL_GROUP_IDS = ['skills', 'knowledge', 'chapter', 'project-data', 'setting-proposal'] as const
@@ -51,7 +52,12 @@ export function selectToolGroups(
 }
 
 export function createAgentTools(groups: AgentToolGroup[], scope: AgentToolScope, hasRequiredSkills: boolean) {
-  const tools = groups.flatMap((group) => group.createTools(scope))
   const runsScripts = scope.approveScript !== undefined && !hasRequiredSkills
-  return runsScripts ? tools : tools.filter((tool) => tool.definition.name !== 'skill_run_script')
+  const withheld: string[] = []
+  if (!runsScripts) withheld.push('skill_run_script')
+  // Nobody else takes an edit: a draft that the model handed over like this would be lost.
+  if (!isOneOf(scope.request.task, CONVERSATION_TASKS)) withheld.push('edit_chapter')
+  return groups
+    .flatMap((group) => group.createTools(scope))
+    .filter(({ definition }) => !withheld.includes(definition.name))
 }

@@ -2,7 +2,15 @@ import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import type { ProposedEdit } from '@shared/ai/edits'
 import type { AiTaskContext } from '@shared/ai/types'
-import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import {
+  aChapter,
+  aCharacter,
+  aKnowledgeDocument,
+  anOutlineItem,
+  aPayload,
+  aProject,
+  aWorkspace,
+} from '@shared/testing/builders'
 import { expect, it, vi } from 'vitest'
 import { startChapterAssistant } from './start'
 
@@ -90,6 +98,33 @@ it('finds records and chapters, and lists chapters with their length', async () 
   expect(content.match(/entity_id: \w+/g)).toEqual(['entity_id: r1', 'entity_id: c1'])
   expect((await call('read_project_data')).content).toContain('## Characters (1)\n- [r1] 林晚 (主角)')
   expect((await call('list_chapters')).content).toContain('Total chapters: 1\n1. [c1] 第1章：开篇 (draft, 13 chars)')
+})
+
+it.each([
+  ['the open chapter', 'c1500', 1500],
+  ['its end, when no chapter is open', '', 3000],
+])('lists of a long novel what lies around %s', async (_, chapterId, near) => {
+  const { call, store } = await open({ chapterId })
+  const numbers = Array.from({ length: 3000 }, (_, index) => index + 1)
+  const summary = '林晚连夜过江，在船上认出了当年的账房。'.repeat(6)
+  vi.spyOn(store, 'readProject').mockResolvedValue({
+    project: aProject(),
+    workspace: aWorkspace({
+      chapters: numbers.map((n) => aChapter({ id: `c${n}`, title: `第${n}章`, outlineItemId: `o${n}` })),
+      outlineItems: numbers.map((n) => anOutlineItem({ id: `o${n}`, title: `第${n}章`, summary })),
+    }),
+    coldWordCounts: {},
+    knowledgeDocuments: [],
+  })
+  for (const [tool, args, total, row] of [
+    ['list_chapters', {}, 'Total chapters: 3000', `${near}. [c${near}] 第${near}章 (draft, 0 chars) - ${summary}`],
+    ['read_project_data', {}, '## Outline (3000)', `- [o${near}] 第${near}章`],
+    ['read_project_data', { entity_type: 'outline' }, '## Outline (3000)', `### [o${near}] 第${near}章`],
+  ] as const) {
+    const { content } = await call(tool, args)
+    expect(content.split('\n')).toEqual(expect.arrayContaining([total, row]))
+    expect(content.length).toBeLessThan(30_000)
+  }
 })
 
 it('builds each proposal on the last good one, and commits one only once and never to nothing', async () => {

@@ -52,6 +52,9 @@ export function startChapterAssistant(options: ChapterAssistantOptions): AgentTo
 
   return [
     { id: 'chapter', createTools: (scope) => createChapterTools(bodies, readTicked(readMaterial, scope), scope) },
-    { id: 'project-data', createTools: (scope) => createProjectDataTools(readTicked(readMaterial, scope)) },
+    {
+      id: 'project-data',
+      createTools: (scope) => createProjectDataTools(readTicked(readMaterial, scope), scope.chapterId),
+    },
   ]
 }

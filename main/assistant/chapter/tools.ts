@@ -6,6 +6,7 @@ import { unitWordsOf } from '@shared/projects/unit-words'
 import { asText, cutText, trimmedText, type UnknownRecord } from '@shared/values'
 import type { ChapterEditRequest } from '../edit/request'
 import { TARGET_TYPES } from '../edit/screenplay-ranges'
+import { listWithin } from '../project-data/list-within'
 import type { ProjectMaterialReader } from '../project-data/material'
 import { createSearchTool } from '../project-data/search'
 import { defineTool } from '../tool'
@@ -114,7 +115,8 @@ export function createChapterTools(
       const summary = resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters)
       return `${index + 1}. [${id}] ${title} (${status}, ${coldWordCounts[id] ?? 0} chars)${summary && ` - ${summary}`}`
     })
-    return [`Total ${unit}s: ${rows.length}`, ...rows].join('\n')
+    const place = workspace.chapters.findIndex(({ id }) => id === chapterId)
+    return `Total ${unit}s: ${rows.length}\n${listWithin(rows, place < 0 ? rows.length : place)}`
   }
 
   return [

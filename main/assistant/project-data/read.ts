@@ -1,7 +1,9 @@
 import type { AgentTool } from '@shared/ai/tools'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { clamp, cutText, trimmedText, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
+import { listWithin } from './list-within'
 import type { ProjectMaterial, ProjectMaterialReader } from './material'
 import { DATA_MODULES, type DataEntry, type DataModule, factLines, readableEntries } from './modules'
 
@@ -13,10 +15,20 @@ const MODULES = new Map<string, DataModule>(Object.entries(DATA_MODULES))
 
 const headLine = ({ id, title, kind }: DataEntry) => `[${id}] ${title}${kind ? ` (${kind})` : ''}`
 
-export function buildIndex(material: ProjectMaterial): string {
+/** Where the author is in a long outline: at the open chapter, or else at the last. All other lists begin at the top. */
+function placeIn(entries: DataEntry[], { workspace }: ProjectMaterial, chapterId: string): number {
+  const { chapters, outlineItems } = workspace
+  const chapter = chapters.find(({ id }) => id === chapterId) ?? chapters.at(-1)
+  const outlined = resolveChapterOutlineItem(chapter, outlineItems)
+  return entries.findIndex(({ id }) => id === outlined?.id)
+}
+
+export function buildIndex(material: ProjectMaterial, chapterId = ''): string {
   const sections = [...MODULES.values()].flatMap((module) => {
-    const rows = module.entries(material).map((entry) => `- ${headLine(entry)}`)
-    return rows.length > 0 ? [`## ${module.heading} (${rows.length})`, ...rows].join('\n') : []
+    const entries = module.entries(material)
+    const rows = entries.map((entry) => `- ${headLine(entry)}`)
+    const place = placeIn(entries, material, chapterId)
+    return rows.length > 0 ? `## ${module.heading} (${rows.length})\n${listWithin(rows, place)}` : []
   })
   return sections.join('\n\n') || 'No project data found.'
 }
@@ -31,7 +43,13 @@ function fullText(entry: DataEntry, share: number): string {
   return [`### ${headLine(entry)}`, ...factLines(entry), text].filter(Boolean).join('\n')
 }
 
-function readModule(material: ProjectMaterial, type: string, module: DataModule, args: UnknownRecord): string {
+function readModule(
+  material: ProjectMaterial,
+  type: string,
+  module: DataModule,
+  args: UnknownRecord,
+  chapterId = '',
+): string {
   const id = trimmedText(args.entity_id)
   const key = type === 'workflow_documents' ? trimmedText(args.doc_key) : ''
   const meant = readableEntries(module, material).filter((entry) => (key ? entry.kind === key : !id || entry.id === id))
@@ -39,7 +57,9 @@ function readModule(material: ProjectMaterial, type: string, module: DataModule,
 
   const { limit } = args
   const count = typeof limit === 'number' && Number.isFinite(limit) ? clamp(Math.floor(limit), 1, MAX_ROWS) : MAX_ROWS
-  const shown = meant.slice(0, count)
+  const first = placeIn(meant, material, chapterId) - Math.floor(count / 2)
+  const start = clamp(first, 0, Math.max(0, meant.length - count))
+  const shown = meant.slice(start, start + count)
   const body =
     args.summary_only === true
       ? shown.map(summaryRow).join('\n')
@@ -49,7 +69,8 @@ function readModule(material: ProjectMaterial, type: string, module: DataModule,
   return `## ${module.heading} (${meant.length})\n${body}${note}`
 }
 
-export function createProjectDataTools(readMaterial: ProjectMaterialReader): AgentTool[] {
+/** Of a long outline they show what lies around the open chapter. */
+export function createProjectDataTools(readMaterial: ProjectMaterialReader, chapterId?: string): AgentTool[] {
   const types = [...MODULES.keys()]
   return [
     defineTool({
@@ -79,12 +100,12 @@ export function createProjectDataTools(readMaterial: ProjectMaterialReader): Age
       async run(args, { projectId }) {
         const material = await readMaterial(projectId)
         const given = trimmedText(args.entity_type)
-        if (!given) return buildIndex(material)
+        if (!given) return buildIndex(material, chapterId)
         // The context modules are named in camel case, and models repeat those names here.
         const type = given.replace(/(?<=[a-z])[A-Z]/g, (capital) => `_${capital.toLowerCase()}`)
         const module = MODULES.get(type)
         if (!module) throw new Error(`Unsupported entity_type: ${given}. Available: ${types.join(', ')}`)
-        return readModule(material, type, module, args)
+        return readModule(material, type, module, args, chapterId)
       },
     }),
   ]

@@ -10,7 +10,7 @@ import { storyboardContext } from './storyboard-context'
 const image = (name: string) => `assets/projects/p1/characters/lin/${name}.png`
 
 it('names the pictures that the author has chosen for the episode, or for one of its segments', () => {
-  const content = ['01', '02']
+  const content = ['01', '03']
     .map((number) => `## 视频编号 ${number}｜第${number}段\n\n林晚走过第${number}级石阶。`)
     .join('\n\n')
   const document = {
@@ -37,7 +37,7 @@ it('names the pictures that the author has chosen for the episode, or for one of
   const { chosenImages = [], ...rest } = storyboardContext(index, workspace, 'd1')
   expect(chosenImages.map(({ video, assetId }) => [video, index.byId.get(assetId)?.source])).toEqual([
     [1, image('blue')],
-    [2, image('red')],
+    [3, image('red')],
   ])
   expect(rest).toEqual({ people: ['林晚'], ratio: '9:16', duration: 15 })
 })

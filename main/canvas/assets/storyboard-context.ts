@@ -1,5 +1,6 @@
 import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
+import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -26,10 +27,12 @@ export function storyboardContext(
     const bySource = new Map<string, ManagedAsset>()
     for (const asset of assets) if (asset.entityIds.has(entityId)) bySource.set(asset.source, asset)
     const images = [...bySource.keys()]
-    return units.flatMap(({ number: video, rawBlock: segmentText }) => {
+    return units.flatMap(({ title, rawBlock: segmentText }) => {
+      // A deleted segment leaves a gap: the third one may be video 4.
+      const video = parseStoryboardSegmentHeading(title)?.videoNumber
       const query = { assetKey, images, segmentText, documentId, episodeSegments }
       const chosen = bySource.get(resolveEpisodeImageOverride(overrides, query) ?? '')
-      return chosen ? [{ video, assetId: chosen.reference.assetId }] : []
+      return chosen && video ? [{ video, assetId: chosen.reference.assetId }] : []
     })
   })
   return {

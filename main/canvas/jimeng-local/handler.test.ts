@@ -1,10 +1,14 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { createJimengManager } from '@main/jimeng/manager'
+import type { SubmitImageRequest, SubmitVideoRequest } from '@main/jimeng/protocol'
 import { createJimengSessionStore } from '@main/jimeng/session-store'
 import { createFakeSidecar } from '@main/jimeng/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord, type UnknownRecord } from '@shared/values'
-import { expect, onTestFinished, test } from 'vitest'
+import { afterAll, expect, onTestFinished, test } from 'vitest'
 import { startTestGateway, TEST_SCOPE } from '../gateway/testing'
 import { createJimengLocalGatewayHandler } from './handler'
 import {
@@ -15,7 +19,14 @@ import {
   resolveCanvasVideoModel,
 } from './task-mapping'
 
-const ORIGIN = 'http://127.0.0.1:4100'
+/** Serves its media to whoever has the token. */
+const canvas = createServer(({ url, headers }, response) => {
+  response.statusCode = headers['x-vq-canvas-token'] === 'plum' ? 200 : 403
+  response.end(`bytes of ${url}`)
+})
+await new Promise<void>((resolve) => canvas.listen(0, '127.0.0.1', resolve))
+afterAll(() => void canvas.close())
+const ORIGIN = `http://127.0.0.1:${(canvas.address() as AddressInfo).port}`
 const HEADERS = { 'x-vq-canvas-origin': ORIGIN, 'x-vq-canvas-source-token': 'plum' }
 
 /** The canvas's gateway over a real manager, whose sidecar answers as the test says. */
@@ -79,11 +90,14 @@ test('a card’s order becomes one task, whose files lie where the canvas serves
       submitId,
       sessionId: 'session-1',
       resolution: '4k',
-      referenceImagePaths: [`${ORIGIN}/api/vq/assets/asset-1`, `${ORIGIN}/output/a.png`],
+      referenceImagePaths: [expect.stringMatching(/asset-1$/), expect.stringMatching(/a\.png$/)],
       localMediaAccessToken: 'plum',
     },
   ])
-  const { outputDir = '' } = asRecord(submitted()[0]) as { outputDir?: string }
+  const { outputDir = '', referenceImagePaths = [] } = submitted()[0] as SubmitImageRequest
+  // The canvas may be closed when its turn comes.
+  const contents = referenceImagePaths.map((path) => readFileSync(path, 'utf8'))
+  expect(contents).toEqual(['bytes of /api/vq/assets/asset-1', 'bytes of /output/a.png'])
   const localPath = join(outputDir, 'images', 'result_0.png')
   sidecar.tell(String(submitId), { status: 'succeeded', outputs: [{ url: 'https://service/1.png', localPath }] })
   const served = `output/project-1/chapter-1/${outputDir.slice(outputRoot.length + 1)}/images/result_0.png`
@@ -92,6 +106,7 @@ test('a card’s order becomes one task, whose files lie where the canvas serves
     status: 'success',
     outputs: [{ localPath: served }],
   })
+  await expect.poll(() => referenceImagePaths.some(existsSync)).toBe(false)
   expect(await post('jimeng-local/cancel', { requestId: 'r-1' })).toMatchObject({ httpStatus: 409, success: false })
   expect(await get('query_result?requestId=r-2')).toMatchObject({ httpStatus: 404, success: false })
 })
@@ -108,16 +123,15 @@ test('a video takes its frames or its references, tells why it failed, and can b
     model: 'jimeng-local/video-seedance-2.0',
     ...{ requestId: 'omni', images: [image], audios: [audio], characterVoiceBindings: [bound] },
   })
-  const [face, voice] = [ORIGIN + image, ORIGIN + audio]
-  await expect.poll(submitted).toMatchObject([
-    {
-      model: 'jimeng-local/video-seedance-2.0',
-      duration: 8,
-      firstFramePath: face,
-      lastFramePath: `${ORIGIN}/output/b.png`,
-    },
-    { images: [face], audios: [voice], characterVoiceBindings: [{ imageUrl: face, audioUrl: voice }] },
-  ])
+  const [face, lastFrame] = [expect.stringMatching(/face$/), expect.stringMatching(/b\.png$/)]
+  await expect
+    .poll(submitted)
+    .toMatchObject([
+      { model: 'jimeng-local/video-seedance-2.0', duration: 8, firstFramePath: face, lastFramePath: lastFrame },
+      { images: [face] },
+    ])
+  const { images, audios, characterVoiceBindings } = submitted()[1] as SubmitVideoRequest
+  expect(characterVoiceBindings).toMatchObject([{ imageUrl: images?.[0], audioUrl: audios?.[0] }])
 
   const error = 'Seedance 2.0 不支持视频分辨率 4k，请选择 720p'
   sidecar.tell(asRecord(submitted()[0]).submitId as string, { status: 'failed', error })

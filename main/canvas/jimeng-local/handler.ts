@@ -5,7 +5,7 @@ import { createJimengAccountRequests } from '@main/jimeng/account-requests'
 import type { JimengLocalSidecarManager } from '@main/jimeng/types'
 import { normalizeCanvasCharacterVoiceBindings, normalizeCanvasMediaRefs } from '@shared/canvas/media-references'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
-import type { JimengLocalTask, JimengLocalTaskParams, JimengTaskStatus } from '@shared/jimeng/tasks'
+import type { JimengLocalTask, JimengTaskStatus } from '@shared/jimeng/tasks'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, asText, errorMessage, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import type { UnreadRequest } from '../gateway/body'
@@ -13,6 +13,7 @@ import { parseAllowedCanvasOrigin } from '../gateway/canvas-origin'
 import type { JimengLocalHandler } from '../gateway/options'
 import { failureReasons } from '../gateway/video/failure-reasons'
 import { managedSeedanceMediaSources } from '../gateway/video/media-sources'
+import { keepCanvasMedia, sourcesOf, type TaskMedia } from './kept-media'
 import {
   normalizeCanvasTaskOutputs,
   readBody,
@@ -82,16 +83,24 @@ function stateFields(task: JimengLocalTask) {
   return { status: state, gen_status: state, genStatus: state }
 }
 
+/** Why it takes longer, or why it came to nothing. */
+function reasonsOf(task: JimengLocalTask, state: string) {
+  if (task.status === 'queued') return { message: '在本机排队，还没有提交' }
+  if (state === 'pending') return { message: task.error }
+  if (task.status === 'failed') return failureReasons(task.error || '即梦任务失败')
+  return task.status === 'cancelled' && failureReasons(cancellationText(task))
+}
+
 function describeTask(task: JimengLocalTask) {
-  const { submitId, status, params, error = '' } = task
+  const { submitId, status, params } = task
   const outputs = status === 'succeeded' ? task.outputs : undefined
-  const failure = { failed: error || '即梦任务失败', cancelled: cancellationText(task) }
+  const state = stateFields(task)
   return {
     success: true,
     submitId,
-    ...stateFields(task),
+    ...state,
     outputs: normalizeCanvasTaskOutputs(outputs ?? [], params.canvasOutputRoot, params),
-    ...((status === 'failed' || status === 'cancelled') && failureReasons(failure[status])),
+    ...reasonsOf(task, state.status),
     canceled: status === 'cancelled',
   }
 }
@@ -109,7 +118,7 @@ export function createJimengLocalGatewayHandler(options: JimengGatewayOptions): 
     return task
   }
 
-  function mediaOf(body: UnknownRecord, taskType: string, origin: string): Partial<JimengLocalTaskParams> {
+  function mediaOf(body: UnknownRecord, taskType: string, origin: string): TaskMedia {
     if (taskType.endsWith('2image')) return { referenceImagePaths: resolveCanvasImageReferences(body, origin) }
     const sources = managedSeedanceMediaSources(body, taskType)
     const images = normalizeCanvasMediaRefs(sources.images, origin)
@@ -124,21 +133,28 @@ export function createJimengLocalGatewayHandler(options: JimengGatewayOptions): 
   }
 
   /** A path would name any file of this machine, and every address on it is sent the canvas's token. */
-  function assertOnlyCanvasMedia(media: Partial<JimengLocalTaskParams>, origin: string): void {
-    const { firstFramePath, lastFramePath, referenceImagePaths = [], images = [], videos = [], audios = [] } = media
-    for (const source of [firstFramePath, lastFramePath, ...referenceImagePaths, ...images, ...videos, ...audios]) {
-      const url = source && URL.canParse(source) ? new URL(source) : undefined
-      const isAllowed = !source || url?.protocol === 'https:' || (origin && url?.origin === origin)
+  function assertOnlyCanvasMedia(media: TaskMedia, origin: string): void {
+    for (const source of sourcesOf(media)) {
+      const url = URL.canParse(source) ? new URL(source) : undefined
+      const isAllowed = url?.protocol === 'https:' || (origin && url?.origin === origin)
       if (!isAllowed) throw new Refusal(400, '参考素材的地址未通过安全校验，无法读取')
     }
   }
 
-  function submit(taskType: string, body: UnknownRecord, { headers }: UnreadRequest) {
+  async function submit(taskType: string, body: UnknownRecord, { headers }: UnreadRequest) {
+    const requestId = trimmedText(body.requestId)
+    const known = requestId && getSidecarManager().queryTaskByRequestId(requestId)
+    if (known) return known
     const origin = parseAllowedCanvasOrigin(asText(headers['x-vq-canvas-origin']), getRequestOrigins())
     const media = mediaOf(body, taskType, origin)
     assertOnlyCanvasMedia(media, origin)
+    const token = trimmedText(headers['x-vq-canvas-source-token'])
+    // The author may open another chapter meanwhile.
     const { projectId, chapterId } = getTaskContext()
     const canvasOutputRoot = getOutputDir()
+    const kept = await keepCanvasMedia(media, origin, token).catch((error) => {
+      throw new Refusal(400, errorMessage(error))
+    })
     const common = {
       ...resolveTaskIdentity(body),
       ...(projectId && { projectId }),
@@ -146,12 +162,12 @@ export function createJimengLocalGatewayHandler(options: JimengGatewayOptions): 
       prompt: asText(body.prompt),
       ratio: trimmedText(body.ratio) || trimmedText(body.aspectRatio) || undefined,
       resolution: trimmedText(body.resolution) || undefined,
-      localMediaAccessToken: trimmedText(headers['x-vq-canvas-source-token']) || undefined,
-      idempotencyKey: trimmedText(body.requestId) || randomUUID(),
+      localMediaAccessToken: token || undefined,
+      idempotencyKey: requestId || randomUUID(),
       canvasOutputRoot,
       // Every task writes files of the same names.
       outputDir: join(canvasOutputRoot, randomUUID()),
-      ...media,
+      ...kept,
     }
     if (taskType.endsWith('2image')) {
       const negativePrompt = trimmedText(body.negativePrompt) || undefined
@@ -177,7 +193,7 @@ export function createJimengLocalGatewayHandler(options: JimengGatewayOptions): 
     const body = asRecord(parseJson((await readBody(request)).toString()))
     if (action === 'credentials') return account.saveAndValidate(body)
     if (action === 'cancel' || action === 'video_queue/cancel') return cancel(body)
-    const task = submit(action, body, request)
+    const task = await submit(action, body, request)
     return { success: true, submitId: task.submitId, ...stateFields(task) }
   }
 

@@ -25,8 +25,8 @@ function changeOf(text: string): ImageListChange {
   return { ...HERO, operation: operation as ImageListOperation, ...listed }
 }
 
-function change(db: SqliteDatabase, ...changes: string[]): void {
-  for (const made of changes.map(changeOf)) {
+function change(db: SqliteDatabase, ...changes: (string | ImageListChange)[]): void {
+  for (const made of changes.map((each) => (typeof each === 'string' ? changeOf(each) : each))) {
     inTransaction(db, () => {
       applyImageListChange(db, made)
       noteImageListChange(db, made)
@@ -72,6 +72,33 @@ it.each<CloudOwnerType>(['personal', 'team'])(
     expect(a.db.prepare('SELECT * FROM cloud_sync_image_publications').all()).toEqual([])
   },
 )
+
+it('pictures that two members change at the same time: no deletion is undone, and no addition lost', async () => {
+  const cases = [
+    { one: 'remove::b', other: 'reorder:cba', expected: 'ca' },
+    { one: 'add:e', other: 'replace:d:abc', expected: 'de' },
+    { one: 'delete', other: 'add:d', expected: 'abcd' },
+    { one: 'delete', other: 'remove::b', expected: undefined },
+  ]
+  const cast = cases.map((_, id) => aCharacter({ id: String(id), characterImages: [...'abc'].map(image) }))
+  const { a, b } = await openOnTwoMachines('team', aPayload({ characters: cast }))
+  await b.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  for (const [index, { one, other }] of cases.entries()) {
+    const entityId = String(index)
+    if (one === 'delete') a.db.prepare('DELETE FROM characters WHERE id = ?').run(entityId)
+    else change(a.db, { ...changeOf(one), entityId })
+    change(b.db, { ...changeOf(other), entityId })
+  }
+  await retrySync(a)
+  await b.channels.invoke('resumeWorkspaceCloudSync', { projectId: 'p1' })
+  await retrySync(b)
+  await retrySync(a)
+  for (const { load } of [a, b]) {
+    const { characters } = (await load()).workspaces.p1!
+    const listed = cases.map((_, id) => characters.find((character) => character.id === String(id))?.characterImages)
+    expect(listed.map((images) => images?.map(nameOf).join(''))).toEqual(cases.map(({ expected }) => expected))
+  }
+})
 
 it('tells of pictures that do not reach the team, until they have', async () => {
   const { cloud, a } = await openOnTwoMachines('team', book())

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import type { WorkspaceStepList } from '@main/workspace/steps'
 import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
@@ -10,7 +11,7 @@ import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@shared/cloud-sync/entity-types'
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
-import { withWaitingImageOperation } from '@shared/images/payload-images'
+import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
 import { asRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -63,6 +64,7 @@ export interface MergeSources {
   remote: readonly WorkspaceCloudEntity[]
   /** Up to here the answer tells of the cloud. */
   revision: number
+  isAwaited: WorkspaceStepList['isAwaited']
 }
 
 function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: WorkspaceImageOperation) {
@@ -73,7 +75,7 @@ function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: Worksp
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
 export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: MergeSources): BoundCloudPullMerge {
-  const { binding, remote, revision } = sources
+  const { binding, remote, revision, isAwaited } = sources
   const { localProjectId: projectId, ownerType } = binding
   const built = buildWorkspaceCloudEntities(db, projectId, { records: remote })
   const localRecords = new Map(built.map((entity) => [entityKey(entity), entity]))
@@ -133,11 +135,14 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     merge.standing.push(entity)
   }
 
-  /** Nobody's words go with a card that somebody else deletes. A picture alone is no reason to keep it. */
-  function hasUnsentWords(local: WorkspaceCloudEntity, row: SyncRow | undefined): boolean {
+  /** Nobody's words or new pictures go with a card that somebody else deletes. */
+  function hasUnsentWork(local: WorkspaceCloudEntity, row: SyncRow | undefined): boolean {
     const { entityType, payload } = local
     if (NEVER_KEPT.includes(entityType)) return false
     const agreed = readAgreedPayload(db, local, [payload])
+    const known = workspaceEntityImagePaths(entityType, agreed)
+    const operation = imageOperations.get(entityKey(local))
+    if (operation?.images.some((image) => !known.includes(image))) return true
     if (!agreed) return Boolean(row?.lastRemoteHash)
     return isEdited(agreed, payload)
   }
@@ -159,10 +164,11 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       : { value: now, contested: [{ path: [], own, now }] }
     const merged = { ...entity, payload, payloadHash: hashPayload(payload) }
     const withVoices = withUnsentVoices(merged, own, row?.lastSyncedAt) ?? merged
-    const operation = imageOperations.get(key)
+    // A waiting change names the whole list as it was here. Only without a base is it all that tells of the pictures.
+    const operation = base ? undefined : imageOperations.get(key)
     const joined = operation ? withImageOperation(withVoices, operation) : withVoices
     merge.incoming.push(joined)
-    if (operation || !entitiesSemanticallyMatch(joined, entity)) merge.keepLocalDirtyEntityKeys.add(key)
+    if (!entitiesSemanticallyMatch(joined, entity)) merge.keepLocalDirtyEntityKeys.add(key)
     if (contested.length === 0) return
     noteConflict(entity, local, false)
     const isKeptAsText = KEPT_AS_TEXTS.includes(entity.entityType)
@@ -199,6 +205,11 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       keepDraft(entity)
       return
     }
+    // What is being paid for must find its place.
+    if (deleted && local && isAwaited(local)) {
+      keepDeleted(entity, local)
+      return
+    }
     if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
       merge.news.push({ kind: 'returned', payload: entity.payload })
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
@@ -215,7 +226,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       return
     }
     if (local && !deleted) join(entity, local, row)
-    else if (local && (imageOperations.has(key) || hasUnsentWords(local, row))) keepDeleted(entity, local)
+    else if (local && hasUnsentWork(local, row)) keepDeleted(entity, local)
     else {
       merge.incoming.push(entity)
       noteConflict(entity, local, false)

@@ -104,7 +104,7 @@ it('takes up what came before the record that it belongs to, in its newest versi
   expect(await pull([])).toMatchObject({ applied: 0, skipped: 0 })
 })
 
-it('lays a change of pictures that still waits over what a teammate has made of the record', async () => {
+it('lays a change of pictures over a teammate’s record when nobody knows what both began with', async () => {
   const image = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
   const { db, pull, edited, record } = await openBook('team')
   const setImages = db.prepare("UPDATE characters SET character_images_json = ? WHERE id = 'hero'")
@@ -115,9 +115,18 @@ it('lays a change of pictures that still waits over what a teammate has made of 
       operation_images_json, operation_removed_images_json, updated_at)
     VALUES ('p1', 'character', 'hero', 'pending', 'o1', 'remove', ?, ?, '')`,
   ).run(JSON.stringify([image('new')]), JSON.stringify([image('gone')]))
+  db.prepare("DELETE FROM cloud_sync_agreed WHERE entity_id = 'hero'").run()
   await pull([theirs])
   const expected = { description: '队友写的', characterImages: [image('old'), image('new')] }
   expect(record('character', 'hero').payload).toMatchObject(expected)
+  expect(toSend(db)).toEqual(['hero'])
+})
+
+it('keeps a card that somebody deletes while a picture is drawn for it, and sends it again', async () => {
+  const { db, store, pull, record } = await openBook('team')
+  store.steps.add('test', { isAwaited: ({ entityId }) => entityId === 'hero' })
+  await pull([deleted('character', 'hero'), deleted('character', 'rival')])
+  expect([record('character', 'hero'), record('character', 'rival')]).toMatchObject([{ entityId: 'hero' }, undefined])
   expect(toSend(db)).toEqual(['hero'])
 })
 

@@ -10,6 +10,7 @@ import {
   isTeamExplicitFormalTextEntityType,
 } from '@shared/cloud-sync/entity-types'
 import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
+import { workspaceEntityImagePaths } from '@shared/images/payload-images'
 import { nowIso, trimmedText } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -79,9 +80,14 @@ function automaticChanges(
     return !isAutomaticWorkspacePatchBlockedByTeamChapterDependency(row, options)
   })
   const imageOperations = readDurableWorkspaceImageOperations(db, projectId)
-  return entities.map((entity) =>
-    cloudEntityToPatch({ ...entity, imageOperation: imageOperations.get(entityKey(entity)) }),
-  )
+  return entities.map((entity) => {
+    const operation = imageOperations.get(entityKey(entity))
+    if (!operation) return cloudEntityToPatch(entity)
+    // A teammate may have deleted some since.
+    const listed = workspaceEntityImagePaths(entity.entityType, entity.payload)
+    const images = operation.images.filter((image) => listed.includes(image))
+    return cloudEntityToPatch({ ...entity, imageOperation: { ...operation, images } })
+  })
 }
 
 export interface OutgoingOptions {

@@ -104,10 +104,11 @@ test('the same operation of a job is paid for once, and every run of it answers 
   await waitUntil(() => tasks.length === 2)
 })
 
-test('a cancelled job cancels its task; the end of the studio leaves it to the next start', async () => {
+test('a job that nobody wants any more cancels its task; a closing studio or a lost connection does not', async () => {
   for (const [kind, expected] of [
     ['cancelled', ['task-0']],
-    ['lease-lost', ['task-0']],
+    ['superseded', ['task-0']],
+    ['out-of-touch', []],
     ['closing', []],
   ] as const) {
     const { start, cancelled, firstTask } = createExecutor()

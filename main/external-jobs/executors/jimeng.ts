@@ -8,7 +8,7 @@ import { relativeManagedPath } from '@main/support/managed-path'
 import type { JimengLocalTask } from '@shared/jimeng/tasks'
 import { asText, finiteNumber, trimmedText } from '@shared/values'
 import { planALocalPaths } from '../inputs'
-import { isClosingAbort, type PlanAExecutorContext, type PlanAExecutorResult } from '../types'
+import { isStillWanted, type PlanAExecutorContext, type PlanAExecutorResult } from '../types'
 
 const QUERY_MS = 750
 const DEFAULT_CHAPTER = 'plan-a'
@@ -70,8 +70,8 @@ export function createJimengExecutor(options: JimengExecutorOptions) {
   async function awaitPlanAJimengTask(submitId: string, signal: AbortSignal): Promise<PlanAExecutorResult> {
     for (;;) {
       if (signal.aborted) {
-        // What is under way when the studio closes has been paid for, and is fetched after the next start.
-        if (!isClosingAbort(signal)) getSidecarManager().cancelTask(submitId)
+        // It has been paid for, and is fetched all the same.
+        if (!isStillWanted(signal)) getSidecarManager().cancelTask(submitId)
         throw new Error('Jimeng local task was cancelled')
       }
       const task = getSidecarManager().queryTask(submitId)

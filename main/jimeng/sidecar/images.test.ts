@@ -69,6 +69,16 @@ it.each([
   expect(service.submissions).toHaveLength(submissions)
 })
 
+it('bears with a service that is silent for a while, and pays once', async () => {
+  const cut = '/mweb/v1/get_history_by_ids'
+  const generated = generate()
+  service.cutPath = cut
+  await expect.poll(() => service.requests.filter((request) => request.endsWith(cut)).length).toBeGreaterThan(4)
+  service.cutPath = undefined
+  expect((await generated).urls).toHaveLength(1)
+  expect(service.submissions).toHaveLength(1)
+})
+
 it('submits nothing that cannot succeed or is no longer wanted', async () => {
   await expect(generate({}, '9')).rejects.toThrow('jimeng-local/image-9')
   await expect(generate({ referenceImagePaths: Array(11).fill('a') })).rejects.toThrow('最多支持 10 张参考图')

@@ -27,7 +27,11 @@ export interface GeneratedImages {
 }
 
 const MAX_REFERENCES = 10
-const MAX_POLLS = 120
+/** Two minutes, which is enough for most, and then a quarter of an hour. */
+const QUICK_POLLS = 120
+const MAX_POLLS = 300
+/** So many questions in a row without an answer about the picture, which has been paid for. */
+const MAX_SILENCE = 20
 
 const generationFailed = (message: string) => new JimengError('GENERATION_FAILED', message)
 
@@ -52,11 +56,21 @@ async function pollImageResult(
     },
     http_common_info: { aid: jimengSettings().imageAppId },
   }
-  for (let count = 1; count <= MAX_POLLS; count++) {
-    await pause(1000)
+
+  async function readRecord(): Promise<UnknownRecord> {
     const answer = await jimengRequest('POST', '/mweb/v1/get_history_by_ids', sessionId, { data })
     const record = asRecord(answer)[historyId]
-    if (!isRecord(record)) throw generationFailed('记录不存在')
+    if (isRecord(record)) return record
+    throw generationFailed('记录不存在')
+  }
+
+  for (let count = 1, silence = 0; count <= MAX_POLLS; count++) {
+    await pause(count <= QUICK_POLLS ? 1000 : 5000)
+    const record = await readRecord().catch((error) => {
+      if (++silence === MAX_SILENCE) throw error
+    })
+    if (!record) continue
+    silence = 0
     const status = Number(record.status)
     const items = recordList(record.item_list)
     onStatus?.(status, count)

@@ -41,7 +41,20 @@ it('ends with the reason, with a cancellation, or with its time', async () => {
   const late = pollVideoResult('unknown', sessionId, { deadlineAtMs: 1 })
   await expect(late).rejects.toThrow('视频排队或生成超过 12 小时，已停止自动查询')
   expect(service.requests).toHaveLength(1)
-  await expect(pollVideoResult('h', 'expired')).rejects.toMatchObject({ code: 'API_ERROR' })
+})
+
+it('lets go of a video that the SessionID cannot reach', async () => {
+  const historyId = await submit()
+  const reasons = { [service.otherSessionId]: '查不到这个视频。', expired: '请求失败: login required (错误码: 1015)' }
+  for (const [sessionId, reason] of Object.entries(reasons)) {
+    service.requests.length = 0
+    const asked = pollVideoResult(historyId, sessionId).catch((error) => error)
+    expect(await asked).toMatchObject({ code: 'VIDEO_OUT_OF_REACH', message: expect.stringContaining(reason) })
+    expect(service.requests.slice(0, 2)).toEqual([
+      'POST /mweb/v1/get_history_by_ids',
+      'POST /mweb/v1/get_history_records',
+    ])
+  }
 })
 
 it('bears with a connection that fails', async () => {

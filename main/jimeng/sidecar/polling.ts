@@ -9,12 +9,18 @@ import type { GenerationCallbacks } from './task'
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 const FIRST_WAIT_MS = 5 * SECOND
+/** So many answers in a row that say nothing of the record. */
+const MAX_SILENCE = 3
+const OUT_OF_REACH = 'VIDEO_OUT_OF_REACH'
+const CANCELLED = 'VIDEO_GENERATION_CANCELLED'
 
 type ShouldCancel = GenerationCallbacks['shouldCancel']
 
 export function throwIfCancelled(shouldCancel: ShouldCancel): void {
-  if (shouldCancel?.()) throw new JimengError('VIDEO_GENERATION_CANCELLED', '视频生成已取消')
+  if (shouldCancel?.()) throw new JimengError(CANCELLED, '视频生成已取消')
 }
+
+export const isCancellation = (error: unknown) => error instanceof JimengError && error.code === CANCELLED
 
 /** Looks every second whether the wait is still wanted. */
 export async function cancellableDelay(ms: number, shouldCancel?: ShouldCancel): Promise<void> {
@@ -29,21 +35,29 @@ export function getVideoPollIntervalMs(elapsedMs: number, errorCount: number): n
   return Math.min(usual * 2 ** errorCount, 2 * MINUTE)
 }
 
+/** The SessionID is of another account, or no longer logged in. The video is paid for, and there for the right one. */
+export const isOutOfReach = (error: unknown) => error instanceof JimengError && error.code === OUT_OF_REACH
+
+function outOfReach(refusal: string): JimengError {
+  const reason = refusal && `（${refusal}）`
+  const advice = '如果换过账号或登录已失效，请填回原账号的 SessionID；接收会自动继续，不会重新生成。'
+  return new JimengError(OUT_OF_REACH, `用现在的 SessionID 查不到这个视频${reason}。${advice}`)
+}
+
 /** The service has two ways to ask. Should one not find the record, the other may. */
-function askForRecord(historyId: string, sessionId: string, queryCount: number): Promise<unknown> {
-  const isOther = queryCount > 10 && queryCount % 2 === 0
+function askForRecord(historyId: string, sessionId: string, queryCount: number, silence: number): Promise<unknown> {
+  const isOther = silence % 2 === 1 || (queryCount > 10 && queryCount % 2 === 0)
   return isOther
     ? jimengRequest('POST', '/mweb/v1/get_history_records', sessionId, { data: { history_record_ids: [historyId] } })
     : jimengRequest('POST', '/mweb/v1/get_history_by_ids', sessionId, { data: { history_ids: [historyId] } })
 }
 
-/** Nothing when the connection fails. What the service itself refuses ends the poll. */
-async function inspectRecord(historyId: string, sessionId: string, queryCount: number) {
+/** Nothing when the connection fails. What the service refuses says nothing of the video. */
+async function inspectRecord(...question: Parameters<typeof askForRecord>) {
   try {
-    return inspectVideoHistoryResponse(await askForRecord(historyId, sessionId, queryCount), historyId)
+    return { ...inspectVideoHistoryResponse(await askForRecord(...question), question[0]), refusal: '' }
   } catch (error) {
-    if (error instanceof JimengError) throw error
-    return undefined
+    return error instanceof JimengError ? { state: 'missing' as const, refusal: error.message } : undefined
   }
 }
 
@@ -59,11 +73,12 @@ export async function pollVideoResult(
   const failed = (message: string) => new JimengError('VIDEO_GENERATION_FAILED', message)
   let lastStatus = WAITING_STATUS
   let errorCount = 0
+  let silence = 0
 
   await wait(FIRST_WAIT_MS)
   for (let queryCount = 0; ; ) {
     throwIfCancelled(shouldCancel)
-    const record = await inspectRecord(historyId, sessionId, queryCount)
+    const record = await inspectRecord(historyId, sessionId, queryCount, silence)
     const isKnown = record !== undefined && record.state !== 'missing'
     if (isKnown) {
       const { state, status, failCode, url } = record
@@ -74,7 +89,8 @@ export async function pollVideoResult(
         throw failed(`视频生成结束但未返回可用URL (${detail})`)
       }
       lastStatus = status
-    }
+      silence = 0
+    } else if (record && ++silence === MAX_SILENCE) throw outOfReach(record.refusal)
     errorCount = isKnown ? 0 : errorCount + 1
     onStatus?.(lastStatus, ++queryCount)
     if (Date.now() >= deadline) {

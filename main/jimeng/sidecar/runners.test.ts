@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { JimengTaskEvent, SubmitImageRequest, SubmitVideoRequest } from '../protocol'
 import { JimengVideoDownloadError } from './download'
+import { JimengError } from './error'
 import { createTaskRunners, type RunnerServices } from './runners'
 import { createSidecarTasks } from './tasks'
 
@@ -90,6 +91,15 @@ it('fetches a finished video again from a fresh address', async () => {
     'succeeded',
   ])
   expect(events.at(-1)?.outputs).toMatchObject([{ url: 'https://video/2', localPath: '/out/videos/result.mp4' }])
+})
+
+it('tells of a video that was called back before the service got it', async () => {
+  const cancelled = new JimengError('VIDEO_GENERATION_CANCELLED', '视频生成已取消')
+  const { events, tasks } = sidecar({ generateVideo: () => Promise.reject(cancelled) })
+  tasks.take(video)
+  tasks.cancel('v')
+  await settle()
+  expect(events.at(-1)).toEqual({ status: 'cancelled', isRecalled: true })
 })
 
 it('cancels a video at the service, also when its record comes later', async () => {

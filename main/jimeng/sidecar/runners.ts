@@ -5,7 +5,7 @@ import { errorMessage } from '@shared/values'
 import { type downloadJimengVideoOutput, type downloadOutput, JimengVideoDownloadError } from './download'
 import type { generateImagesWithRetry } from './images'
 import { pause } from './pause'
-import type { pollVideoResult } from './polling'
+import { isCancellation, isOutOfReach, type pollVideoResult } from './polling'
 import type { ImageOptions, JimengSidecarTask, VideoOptions } from './task'
 import type { generateVideoWithRetry } from './videos'
 
@@ -52,9 +52,17 @@ export function createTaskRunners(services: RunnerServices) {
     try {
       await work()
     } catch (error) {
-      if (task.cancelRequested) return
+      if (task.cancelRequested) {
+        // The service never got it, so there is nothing that it could confirm.
+        const isUnsent = isCancellation(error) && !task.upstreamHistoryId
+        return isUnsent ? tell(task, { status: 'cancelled', isRecalled: true }) : undefined
+      }
       const reason = reasonOf(task, error)
       log(`${failure} [${task.submitId}]: ${reason}`)
+      if (isOutOfReach(error)) {
+        const { upstreamHistoryId } = task
+        return tell(task, { status: 'generating', upstreamHistoryId, error: reason, isOutOfReach: true })
+      }
       tell(task, { status: 'failed', upstreamHistoryId: resumedId, error: reason })
     }
   }
@@ -91,7 +99,7 @@ export function createTaskRunners(services: RunnerServices) {
       try {
         return await pollVideo(historyId, sessionId, { deadlineAtMs, shouldCancel: () => task.cancelRequested })
       } catch (error) {
-        if (isLate()) throw error
+        if (isLate() || isOutOfReach(error)) throw error
         log(`视频下载地址暂时无法刷新 [${submitId}]: ${reasonOf(task, error)}`)
         return url
       }

@@ -53,7 +53,9 @@ export function createSidecarTasks(services: TaskServices) {
       activeTasks.set(submitId, task)
       void run(request, task).then(() => {
         task.hasEnded = true
-        setTimeout(() => activeTasks.delete(submitId), REMEMBERED_MS).unref()
+        // The same video may have been taken up again meanwhile.
+        const forget = () => activeTasks.get(submitId) === task && activeTasks.delete(submitId)
+        setTimeout(forget, REMEMBERED_MS).unref()
       })
       return { upstreamHistoryId: task.upstreamHistoryId }
     },

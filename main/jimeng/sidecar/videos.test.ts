@@ -111,6 +111,14 @@ it.each([
   expect(service.requests).toEqual([])
 })
 
+it('submits nothing that was called back during the uploads', async () => {
+  const isUploaded = { shouldCancel: () => service.requests.some((request) => request.includes('get_upload_token')) }
+  const options = { firstFramePath: first }
+  const order = generateVideoWithRetry('jimeng-local/video-seedance-2.5', 'p', options, service.sessionId, isUploaded)
+  await expect(order).rejects.toMatchObject({ code: 'VIDEO_GENERATION_CANCELLED' })
+  expect(service.submissions).toEqual([])
+})
+
 it('starts no further upload after one has failed, and submits nothing', async () => {
   const images = [join(folder, 'none.png'), ...Array(8).fill(first)]
   const before = service.uploads().length

@@ -5,7 +5,7 @@ import { historyIdOf } from './draft'
 import { JimengError } from './error'
 import { resolveVideoModelConfig } from './model-tables'
 import { submitOmniReferenceVideo } from './omni-reference'
-import { pollVideoResult } from './polling'
+import { pollVideoResult, throwIfCancelled } from './polling'
 import { GENERATE_PATH, jimengRequest } from './requests'
 import { jimengSettings } from './settings'
 import type { GenerationCallbacks, VideoOptions } from './task'
@@ -30,7 +30,13 @@ async function uploadFrames(options: VideoOptions, sessionId: string): Promise<s
   return uris.filter(Boolean)
 }
 
-async function submitVideo(model: string, prompt: string, options: VideoOptions, sessionId: string): Promise<string> {
+async function submitVideo(
+  model: string,
+  prompt: string,
+  options: VideoOptions,
+  sessionId: string,
+  shouldCancel: GenerationCallbacks['shouldCancel'],
+): Promise<string> {
   const config = resolveVideoModelConfig(model)
   const order = {
     ...videoTerms(config, options.resolution),
@@ -40,6 +46,7 @@ async function submitVideo(model: string, prompt: string, options: VideoOptions,
   }
   await ensureCredit(sessionId)
   const data = videoRequestBody(order, await uploadFrames(options, sessionId))
+  throwIfCancelled(shouldCancel)
   const { videoDraftVersion, videoWebVersion } = jimengSettings()
   const params = {
     aigc_features: 'app_lip_sync',
@@ -63,7 +70,7 @@ export async function generateVideoWithRetry(
   const hasReferences = [options.images, options.videos, options.audios].some((sources) => sources?.length)
   const historyId = hasReferences
     ? await submitOmniReferenceVideo(model, prompt, options, sessionId, callbacks.shouldCancel)
-    : await submitVideo(model, prompt, options, sessionId)
+    : await submitVideo(model, prompt, options, sessionId, callbacks.shouldCancel)
   callbacks.onHistoryId?.(historyId)
   return { historyId, url: await pollVideoResult(historyId, sessionId, callbacks) }
 }

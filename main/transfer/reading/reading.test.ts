@@ -15,8 +15,23 @@ test.each([
   ['GBK', encodeGbk(PROSE)],
   ['UTF-16 with its mark', Buffer.from(`\ufeff${PROSE}`, 'utf16le')],
   ['big-endian UTF-16 without one', Buffer.from(PROSE, 'utf16le').swap16()],
+  ['a download whose end never came', Buffer.concat([encodeGbk(PROSE), Buffer.alloc(9000)])],
 ])('%s is decoded', (_, bytes) => {
   expect(decodeText(bytes).slice(0, PROSE.length)).toBe(PROSE)
+})
+
+test.each([
+  ['a download whose beginning never came', Buffer.concat([Buffer.alloc(99_000), encodeGbk(PROSE)]), PROSE],
+  ['a Japanese book', Buffer.from('91e688ea8fcd0a8ce1947982cd944c82c582a082e98142', 'hex'), '第一章\n吾輩は猫である。'],
+  ['an English book', Buffer.from('\x93It\x92s late,\x94 she said.', 'latin1'), '“It’s late,” she said.'],
+  [
+    'an English book in UTF-8 with a damaged byte',
+    Buffer.concat([Buffer.from('“It’s late,” she said. “Go.”'), Buffer.of(0xff)]),
+    '“It’s late,” she said. “Go.”\ufffd',
+  ],
+  ['a few words without any common one', Buffer.from('【分集结束】'), '【分集结束】'],
+])('%s is decoded', (_, bytes, text) => {
+  expect(decodeText(bytes).replace(/^\0+/, '')).toBe(text)
 })
 
 test('a text from Taiwan is decoded', () => {

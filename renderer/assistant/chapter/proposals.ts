@@ -4,7 +4,8 @@ import { whileReadOnly } from '@renderer/store/accepted-edits'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { createKeptList } from '@renderer/store/kept-list'
 import type { ProposedEdit } from '@shared/ai/edits'
-import { asText, finiteNumber, uniqueBy } from '@shared/values'
+import { mergedBody } from '@shared/changes/merged-body'
+import { asText, finiteNumber, uniqueBy, uniqueId } from '@shared/values'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
 
@@ -14,6 +15,8 @@ export interface ChapterEditProposal extends ProposedEdit {
   replyId: string
   /** How many of that reply's edits it holds. */
   editCount: number
+  /** The author has changed the same paragraphs since. */
+  isContested?: boolean
 }
 
 /** They were paid for, and stand nowhere else. */
@@ -28,15 +31,19 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   oldContent: asText(stored.oldContent),
   newContent: asText(stored.newContent),
   editCount: finiteNumber(stored.editCount) ?? 1,
+  isContested: stored.isContested === true,
 }))
 
 /** The edits that wait for the author. Nothing of them is in a chapter yet. */
 export function createProposals(store: AppStore) {
   const all = shallowRef<ChapterEditProposal[]>([])
   const isAccepting = ref(false)
-  const pendingEditProposals = computed(() =>
-    all.value.filter(({ projectId }) => projectId === store.selectedProjectId),
-  )
+  /** Those of a deleted chapter could never be accepted, and would hold up the others. */
+  const pendingEditProposals = computed(() => {
+    const isHere = ({ projectId, chapterId }: ChapterEditProposal) =>
+      projectId === store.selectedProjectId && store.chapters.some(({ id }) => id === chapterId)
+    return all.value.filter(isHere)
+  })
 
   /** Those of deleted projects go with them. */
   function readKept(): void {
@@ -67,13 +74,41 @@ export function createProposals(store: AppStore) {
     keptProposals.keep({ ...proposal, id: proposal.proposalId })
   }
 
-  async function commit({ proposalId, projectId, chapterId, oldContent, newContent }: ChapterEditProposal) {
+  /**
+   * Lays a proposal over what was written since, so that the author can look at it again and accept it then. Its edits of
+   * paragraphs that the author has changed, too, stay as they are in a card of their own.
+   */
+  async function followText(proposal: ChapterEditProposal): Promise<void> {
+    const { proposalId, oldContent: base, newContent: own } = proposal
+    const oldContent = (await store.readChapterWithBody(proposal.chapterId, proposal.projectId))?.content ?? base
+    const merged = mergedBody({ base, own }, oldContent)
+    if (oldContent === base || !merged) return
+    const { text: newContent, editCount, contested } = merged
+    const next: ChapterEditProposal[] = []
+    if (contested) {
+      next.push({ ...proposal, newContent: contested.text, editCount: contested.editCount, isContested: true })
+    }
+    if (editCount > 0) {
+      const names = contested && { proposalId: uniqueId('edit'), replyId: uniqueId('edit') }
+      next.push({ ...proposal, ...names, oldContent, newContent, editCount, isContested: false })
+    }
+    // All of it has got into the text meanwhile.
+    if (next.length === 0) return dismissEditProposal(proposalId)
+    for (const one of next) keptProposals.keep({ ...one, id: one.proposalId })
+    all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
+  }
+
+  async function commit(proposal: ChapterEditProposal): Promise<void> {
+    const { proposalId, projectId, chapterId, oldContent, newContent } = proposal
     store.flushEditorContent()
     await store.flushChapterMutations()
     // While a whole save is due the store takes nothing over from the host, and the old text would stay on screen.
     await persistOrFail(store)
     const answer = await platformApi.commitChapterEdit({ projectId, chapterId, oldContent, newContent })
-    if (!answer.success) throw new Error(answer.error)
+    if (!answer.success) {
+      await followText(proposal)
+      throw new Error(answer.error)
+    }
     dismissEditProposal(proposalId)
     await store.reloadChapterFromDb(chapterId, projectId)
     await store.reloadChapterVersionFromDb(answer.result.versionId, projectId)
@@ -99,7 +134,7 @@ export function createProposals(store: AppStore) {
     dismissEditProposal,
     acceptEditProposal: (id: string) =>
       accept(pendingEditProposals.value.filter(({ proposalId }) => proposalId === id)),
-    /** The newest of each chapter: once that is in, no other fits its text any more. */
+    /** The newest of each chapter: once that is in, the author has to see the others on the new text. */
     acceptAllEditProposals: () =>
       accept(uniqueBy([...pendingEditProposals.value].reverse(), ({ chapterId }) => chapterId).reverse()),
   }

@@ -1,6 +1,6 @@
 import { isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
-import { hasProposalContent, normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
+import { hasProposalContent, normalizeGlobalAssistantProposal, replaceProposal } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { errorMessage } from '@shared/values'
 import { projectMaterial } from './contexts'
@@ -20,7 +20,12 @@ async function requestProposal(scope: RunScope, userPrompt: string, assistantRep
     task: 'global-assistant-proposal',
     clientKey: PROPOSAL_TASK_KEY,
     settings: settingsForSession(scope),
-    context: { ...projectMaterial(store, project, maxConstraints), assistantMode: mode, userPrompt, assistantReply },
+    context: {
+      ...projectMaterial(store, project, `${userPrompt}\n${assistantReply}`, maxConstraints),
+      assistantMode: mode,
+      userPrompt,
+      assistantReply,
+    },
     failureText: FAILURE_TEXT,
   })
   // In the summary, since that is what the review shows beside every item.
@@ -37,12 +42,14 @@ export async function generateProposal(scope: RunScope, prompt: string, assistan
   if (!store.updateAssistantSessionProposal({ lastProposalPrompt: userPrompt, lastAssistantReply: assistantReply }, at))
     return false
   const pasted = pastedEpisodes(userPrompt, project)
+  const standing = () => store.getGlobalAssistantSession(at.projectId, at.sessionId)?.proposal ?? null
+  const replaced = standing()
   try {
     const made: GlobalAssistantProposal | null =
       pasted.length > 0
         ? buildRawEpisodeOutlineProposal(pasted, store.getProjectWorkspace(project.id).outlineItems)
         : await requestProposal(scope, userPrompt, assistantReply)
-    const proposal = made && hasProposalContent(made) ? made : null
+    const proposal = replaceProposal(made && hasProposalContent(made) ? made : null, replaced, standing())
     return store.updateAssistantSessionProposal({ proposal }, at) && proposal !== null
   } catch (error) {
     if (!isAiCanceled(error)) toast.error(errorMessage(error, FAILURE_TEXT))

@@ -34,7 +34,7 @@ const ENDINGS: Partial<Record<JobEvent['state'], string>> = {
   committed: '结果已交到云端',
   cancelled: '已取消',
   cancel_rejected: '本机已停止，云端没有接受取消',
-  lease_expired: '与云端失去联系太久，任务已停止',
+  lease_expired: '与云端失去联系太久，任务已停止；再次运行会接着做',
   lease_superseded: '任务已被别处接手，本机已停止',
   superseded_media_preserved: '任务已被别处接手，文件留在云端',
 }
@@ -55,6 +55,6 @@ export function noteOf(event: PlanABridgeEvent): JobNote | undefined {
   return text === undefined ? failure(event.diagnostic) : { text }
 }
 
-/** A refused cancel is followed by the job's own end. */
+/** A refused cancel is followed by the job's own end, and a job out of touch by its next run. */
 export const endsJob = (event: PlanABridgeEvent): event is JobEvent =>
-  event.type === 'external-job' && event.state !== 'cancel_rejected'
+  event.type === 'external-job' && event.state !== 'cancel_rejected' && event.state !== 'lease_expired'

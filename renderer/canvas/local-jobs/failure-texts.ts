@@ -16,6 +16,7 @@ const TEXTS: readonly (readonly [RegExp, string])[] = [
   [/^Pending upload output.*/s, '这台电脑上的文件已被改动或删除'],
   [/^Bundled ffprobe is missing.*/s, '画布组件里缺少 ffprobe，无法检查结果'],
   [/^External job is already running.*/s, '这个任务正在运行'],
+  [/^The job is not one of the account.*/s, '这个结果属于另一个账号，登录那个账号后会自动交到云端'],
   [/^fetch failed$/, '网络连接失败'],
   [/^HTTP (\d+)$/, '云端回答 HTTP $1'],
   [/^Command failed: .*Format not on whitelist.*/s, '这种文件不能处理，请换成常见格式的视频或声音'],

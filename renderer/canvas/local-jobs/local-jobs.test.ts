@@ -65,7 +65,7 @@ beforeEach(() => {
 
 afterEach(() => vi.unstubAllGlobals())
 
-it('goes on with the job that a closing studio has left, and with no other', async () => {
+it('goes on with the job that a closing studio or a lost connection has left, and with no other', async () => {
   const first = openPage()
   first.jobs.setValue('prompt', '雨停了')
   const { operationId } = await first.run()
@@ -82,7 +82,11 @@ it('goes on with the job that a closing studio has left, and with no other', asy
   expect(again.operationId).not.toBe(operationId)
   await jobs.cancel()
   expect(jobs.running.value).toBeUndefined()
-  expect((await run()).operationId).not.toBe(again.operationId)
+
+  const outOfTouch = await run()
+  expect(outOfTouch.operationId).not.toBe(again.operationId)
+  tell('lease_expired')
+  expect((await run()).operationId).toBe(outOfTouch.operationId)
 })
 
 it('finds the job that was started before the page was opened, running or done', async () => {

@@ -87,7 +87,8 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     if (jobId !== false && jobId !== shownJobId) return
     const told = noteOf(event)
     if (told) note(told)
-    if (endsJob(event)) end(mediumOf(event.result))
+    if (event.type === 'external-job' && event.state === 'lease_expired') running.value = undefined
+    else if (endsJob(event)) end(mediumOf(event.result))
   }
 
   /** The course of another job is none of its own. */

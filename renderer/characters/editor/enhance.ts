@@ -1,4 +1,4 @@
-import { castFor } from '@renderer/ai/context/cast'
+import { castAround } from '@renderer/ai/context/cast'
 import type { AssetKit } from '@renderer/assets/kit'
 import { useAiEnhance } from '@renderer/workbench/ai-enhance'
 import { projectBasics } from '@shared/projects/basics'
@@ -16,10 +16,7 @@ export function useCharacterEnhance({ store, panel }: AssetKit, editor: Characte
       characterFirstSeenTitle: firstSeenTitle,
       characterNames: store.characters.map(({ name }) => name),
       worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-      organizations: store.organizations,
-      characterRelationships: store.characterRelationships,
-      organizationMemberships: store.organizationMemberships,
-      characters: castFor(store.characters),
+      ...castAround(store, [name, `${description}\n${sourceEvidence}`]),
     }
   }
 

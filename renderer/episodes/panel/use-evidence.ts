@@ -1,6 +1,7 @@
 import { studioPane } from '@renderer/chapter-studio/pane/studio-pane'
 import { useAppStore } from '@renderer/store'
 import { useOpenStoryboard } from '@renderer/storyboard/segments/use-open-storyboard'
+import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { useMessage } from 'naive-ui'
 import { nextTick, watch } from 'vue'
 import type { EpisodeAudit } from './use-audit'
@@ -37,7 +38,9 @@ export function useEvidence(audit: EpisodeAudit) {
     await showDocument(audit.document?.id)
     if (!storyboard.document) return studioPane.value?.findAssetEvidence(segment?.title ?? '')
     await untilSegmentsAreKnown()
-    if (!storyboard.scrollToSegment?.(number)) message.warning(`找不到第 ${number} 段，请刷新核对结果后重试`)
+    // A deleted segment leaves a gap in the numbers.
+    const video = parseStoryboardSegmentHeading(segment?.title ?? '')?.videoNumber
+    if (!video || !storyboard.scrollToSegment?.(video)) message.warning(`找不到第 ${number} 段，请刷新核对结果后重试`)
   }
 
   return async function locateAuditEvidence(evidence: string, segment?: number): Promise<void> {

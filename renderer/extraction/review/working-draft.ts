@@ -1,7 +1,8 @@
+import { createTimer } from '@renderer/store/persistence/timer'
 import type { AssetExtractionReview } from '@shared/extraction/review/draft'
 import { onScopeDispose, shallowRef, watch } from 'vue'
 
-const SAVE_DELAY_MS = 300
+const SAVE_WITHIN_MS = 1000
 
 export interface DraftAccess<Draft> {
   /** The store's draft of the open project. */
@@ -13,7 +14,7 @@ export interface DraftAccess<Draft> {
 
 /**
  * The draft as the dialog shows it. An edit replaces only its own row, so that no other is drawn again, and reaches
- * the store after a pause in typing.
+ * the store a moment later, also when the author types on.
  */
 export function useWorkingDraft<Draft extends AssetExtractionReview>(
   { stored, save, restore = (draft) => draft }: DraftAccess<Draft>,
@@ -21,11 +22,11 @@ export function useWorkingDraft<Draft extends AssetExtractionReview>(
 ) {
   const draft = shallowRef<Draft>()
   let unsaved: Draft | undefined
-  let timer: ReturnType<typeof setTimeout> | undefined
   let isSaving = false
+  const timer = createTimer(flush)
 
   function flush(): void {
-    clearTimeout(timer)
+    timer.cancel()
     const edited = unsaved
     unsaved = undefined
     if (!edited) return
@@ -36,8 +37,7 @@ export function useWorkingDraft<Draft extends AssetExtractionReview>(
 
   function edit(edited: Draft): void {
     draft.value = unsaved = edited
-    clearTimeout(timer)
-    timer = setTimeout(flush, SAVE_DELAY_MS)
+    timer.startWithin(SAVE_WITHIN_MS)
   }
 
   function follow(next: Draft | undefined): void {

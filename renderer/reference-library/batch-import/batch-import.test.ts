@@ -44,9 +44,14 @@ async function open(members: Partial<PlatformApi> = {}) {
   return { store, batch, messages, toasts, tell, statuses, answers, cancelReferenceNovelBook }
 }
 
-function imported(bookId: string): ReferenceBookResult {
+function imported(bookId: string, failedDocuments?: string[]): ReferenceBookResult {
   const [referenceWork] = normalizeReferenceWorks([{ id: `work-${bookId}`, title: bookId }])
-  const result = { referenceWork: referenceWork!, suggestedWritingStylePrompt: '', knowledgeDocuments: [] }
+  const result = {
+    referenceWork: referenceWork!,
+    suggestedWritingStylePrompt: '',
+    knowledgeDocuments: [],
+    failedDocuments,
+  }
   return { bookId, success: true, result, fileName: `${bookId}.txt` }
 }
 
@@ -109,10 +114,10 @@ test.each([
   const next = batch.startBatch(messages)
   tell('b', { status: 'canceled', phase: 'done' })
   tell('d', { status: 'success', phase: 'done' })
-  answers[1]!.resolve({ success: true, results: [imported('d')] })
+  answers[1]!.resolve({ success: true, results: [imported('d', ['3.xhtml'])] })
   await next
   expect(statuses()).toEqual(['success'])
-  expect(toasts.at(-1)).toBe('success: 参考作品导入完成：成功 1 本。')
+  expect(toasts.at(-1)).toBe('success: 参考作品导入完成：成功 1 本。其中 1 本的文件有缺损，缺了哪些见导入列表。')
 })
 
 test.each([

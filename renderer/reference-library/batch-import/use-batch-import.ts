@@ -143,9 +143,12 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
 
   const removeFile = (index: number) => (pickedFiles.value = pickedFiles.value.toSpliced(index, 1))
 
-  function notifyBatchFinished(messages: ImportMessages): void {
+  function notifyBatchFinished(results: readonly ReferenceBookResult[], messages: ImportMessages): void {
+    const damaged = results.filter(({ result }) => result?.failedDocuments?.length).length
+    const notice = damaged > 0 ? `其中 ${damaged} 本的文件有缺损，缺了哪些见导入列表。` : ''
     if (failedCount.value > 0) messages.error(`${failedCount.value} 本未完成`, { duration: 3600 })
-    else messages.success(`参考作品导入完成：成功 ${successCount.value} 本。`, { duration: 2800 })
+    else
+      messages.success(`参考作品导入完成：成功 ${successCount.value} 本。${notice}`, { duration: notice ? 3600 : 2800 })
   }
 
   function storeWorks(results: readonly ReferenceBookResult[]): void {
@@ -178,7 +181,7 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
       if (!answer.success) throw new Error(answer.error)
       flushPendingBookUpdates()
       storeWorks(answer.results)
-      if (!isCanceled()) notifyBatchFinished(messages)
+      if (!isCanceled()) notifyBatchFinished(answer.results, messages)
     } catch (error) {
       if (isClosed()) return
       const cause = errorMessage(error, '导入失败')

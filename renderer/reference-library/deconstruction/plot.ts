@@ -7,7 +7,11 @@ import {
   findPlotNodeDocument,
   type PlotWork,
 } from '@shared/knowledge/plot-documents'
-import { formatPlotGranularityTitle, PLOT_NODE_LENGTHS } from '@shared/reference-library/plot-nodes'
+import {
+  formatPlotGranularityTitle,
+  PLOT_NODE_LENGTHS,
+  PLOT_NODE_SOURCE_TEXT_CHAR_CAP,
+} from '@shared/reference-library/plot-nodes'
 import {
   buildPlotChapterGroups,
   type PlotChapterGroup,
@@ -50,6 +54,15 @@ function nodesOfCutRun(asset: ReferenceAssetLibrary, groups: readonly PlotChapte
     if (node) nodes.set(group, node.content)
   }
   return nodes
+}
+
+/** What the nodes leave out, as the author has to know it; empty when they cover the whole text. */
+function noticeOfCuts(groups: readonly PlotChapterGroup[], hasBoundaries: boolean): string {
+  const cut = groups.filter(({ text }) => text.length > PLOT_NODE_SOURCE_TEXT_CHAR_CAP)
+  if (cut.length === 0) return ''
+  const part = `前 ${PLOT_NODE_SOURCE_TEXT_CHAR_CAP.toLocaleString('zh-CN')} 字`
+  if (!hasBoundaries) return `没有识别到“第1章”这样的标题，只拆了全文的${part}。请在原文里加上标题后重新导入。`
+  return `${cut.length} 个情节块的原文过长，只依据各自的${part}生成。`
 }
 
 type Confirm = (question: Question) => Promise<boolean>
@@ -142,8 +155,11 @@ async function deconstruct(
       percent: 94,
     })
     updateReferenceWorkMetadata(asset.id, { importedOnly: false, plotDeconstructedAt: nowIso() })
-    finishReferenceOperationProgress(operation, 'success', `已完成拆情节，生成/更新 ${total + 2} 个情节文档。`)
+    const notice = noticeOfCuts(groups, plot.hasBoundaries)
+    const done = `已完成拆情节，生成/更新 ${total + 2} 个情节文档。`
+    finishReferenceOperationProgress(operation, 'success', done + notice)
     messages.success(`已完成《${asset.title}》拆情节，生成/更新 ${counts}。`)
+    if (notice) messages.info(notice)
   } catch (error) {
     const reason = errorMessage(error, PLOT_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)

@@ -6,6 +6,7 @@ import { updateActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import {
+  assertIsRemake,
   copyOfChanged,
   isAbandonedCheckpoint,
   isCopyFor,
@@ -18,8 +19,6 @@ import {
 import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
 import type { SplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
-import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
-import { productionInput } from '@shared/storyboard/units/document-input'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage, nowIso, uniqueId } from '@shared/values'
 
@@ -91,16 +90,6 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     return stored
   }
 
-  /** A refusal, or an answer to something else, takes no finished document's place. */
-  function assertIsRemake(text: string): void {
-    const { replaced } = target
-    if (!replaced) return
-    const [held, made] = [replaced.content, text].map(
-      (contentText) => compileScriptSplitProductionDocument({ ...productionInput(replaced), contentText }).units.length,
-    )
-    if (held && !made) throw new Error('AI 的回答里没有分镜，原来的拆分稿保持不变。')
-  }
-
   function hold(documentId: string): void {
     updateActiveScriptSplitRun(run.taskKey, (held) => ({ ...held, documentId }))
   }
@@ -160,7 +149,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       author: SplitAuthor,
       report?: StoryboardSoftCheckReport,
     ): Promise<ChapterParallelDocument> {
-      assertIsRemake(text)
+      assertIsRemake(target.replaced, text)
       const copy = run.ordered && copyOfChanged(target.replaced, run.ordered)
       if (copy) store.upsertChapterParallelDocument(projectId, copy)
       const saved = write(target.documentId, text, author, {

@@ -8,7 +8,10 @@ import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
+import { productionInput } from '@shared/storyboard/units/document-input'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
+import { aCheckedStoryboard, aSegment } from '@tests/harness/storyboard'
 import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { runScriptSplitBatch } from '../batch'
@@ -103,6 +106,41 @@ test('what the author corrects while a batch is still at other episodes lives on
     ['p1-c2', '拆分稿 · 分镜（冲突副本）'],
   ])
   expect(drama.texts()[2]).toBe('我改过的镜头')
+})
+
+test('repairs take the picture of a segment along, and leave what the author wrote between them', async () => {
+  const review = '{"checks":[],"issues":[]}'
+  const drama = await startDrama(aSegment(2, '（慢）'), aSegment(2, '（更慢）'), review, aSegment(2, '（快）'))
+  const { store, messages } = drama
+  const episode = await store.readChapterWithBody('p1-c1')
+  const place = { chapterId: 'p1-c1', sourceChapterContentHash: 'hash' }
+  const made = aCheckedStoryboard(episode!.content, 2, place)
+  const content = made.content.replace('人物：林晚', '人物：<u>林晚</u>')
+  store.upsertChapterParallelDocument('p1', { ...made, content })
+  const storyboard = () => store.chapterParallelDocuments[0]!
+  const secondSegment = () => compileScriptSplitProductionDocument(productionInput(storyboard())).units[1]?.rawBlock
+  const choice = { assetKey: 'character:lin', imagePath: 'night.png', documentId: storyboard().id }
+  const imageOverrides = [{ ...choice, segmentText: secondSegment() }]
+  const overrides = normalizeChapterAssetAssociationOverrides({ imageOverrides })
+  store.updateChapterAssetAssociationOverrides('p1-c1', overrides)
+  async function check(options: ScriptSplitRunOptions = {}) {
+    messages.length = 0
+    await drama.split(AUTO, { softCheckDocument: storyboard(), ...options })
+    await waitFor(() => expect(messages).toHaveLength(1))
+  }
+
+  await check({ repairSegmentVideo: 2 })
+  await check({ repairSegmentVideo: 2 })
+  expect(drama.texts()).toEqual([expect.stringContaining('（更慢）')])
+  const { imageOverrides: choices } = store.chapters[0]!.assetAssociationOverrides
+  expect(choices).toContainEqual({ ...choice, segmentText: secondSegment() })
+  expect(storyboard().content).toContain('<u>林晚</u>')
+
+  const edited = storyboard().content.replace('（更慢）', '（扶着门框）')
+  store.updateChapterParallelDocument(storyboard().id, { content: edited })
+  await check()
+  await check({ repairSegmentVideo: 2 })
+  expect(drama.texts()).toEqual([expect.stringContaining('（快）'), expect.stringContaining('（扶着门框）')])
 })
 
 const units = (from: number, to: number) =>

@@ -24,6 +24,8 @@ export interface WorkflowInput {
   settings: AiSettingsInput
   signal?: AbortSignal
   onStages(stages: readonly WorkflowStage[], changed?: WorkflowStage): void
+  /** Is handed the new screenplay as soon as it is written: whatever comes next may fail or be stopped. */
+  keepDraft(draftText: string): void
   /** Answers whether to go on. The text is empty when no new screenplay was written. */
   waitForHumanGate(reports: WorkflowReports, draftText: string): Promise<boolean>
   /** Is handed the new screenplay when one was written. Fails when no storyboard comes of it. */
@@ -112,6 +114,7 @@ export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boole
     change('project-bible', 'completed', '项目档案候选已保存')
     const instruction = `根据已确认项目档案生成当前分集候选剧本。项目档案：${JSON.stringify(bible)}`
     const draft = (await create('writer', instruction)).draftText.trim()
+    if (draft) input.keepDraft(draft)
     change('writer', 'completed', draft ? '候选分集剧本已保存' : '已保存 Markdown 候选')
     return draft
   }

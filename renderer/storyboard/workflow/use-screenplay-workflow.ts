@@ -115,6 +115,8 @@ export function useScreenplayWorkflowEntry() {
         settings: { model: modelKey, modelSelectionMode: 'manual' },
         signal,
         onStages: showStages,
+        keepDraft: (draftText) =>
+          store.pushAssistantMessage(`【剧本全流程 · 候选剧本】\n\n${draftText}`, { projectId: project.id }),
         waitForHumanGate: (reports, draftText) => waitForHumanGate(project.id, reports, draftText, signal),
         runFineStoryboard: (draftText) => splitFine(order, sourceText, draftText, signal),
       }),

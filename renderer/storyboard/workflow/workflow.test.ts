@@ -10,6 +10,7 @@ beforeEach(() => void task.mockReset())
 async function run(mode: WorkflowInput['mode'], more: Partial<WorkflowInput> = {}) {
   let stages: readonly WorkflowStage[] = []
   const runFineStoryboard = vi.fn(async () => {})
+  const keepDraft = vi.fn()
   const outcome = await runScreenplayWorkflow({
     workflowRunId: 'r1',
     mode,
@@ -22,12 +23,19 @@ async function run(mode: WorkflowInput['mode'], more: Partial<WorkflowInput> = {
     userPrompt: '',
     settings: {},
     onStages: (next) => (stages = next),
+    keepDraft,
     waitForHumanGate: async () => true,
     runFineStoryboard,
     ...more,
   }).catch((error: Error) => error.message)
   const statuses = Object.fromEntries(stages.map(({ id, status }) => [id, status]))
-  return { outcome, statuses, runFineStoryboard, kept: localStorage.getItem('vane-screenplay-workflow:p1:c1') }
+  return {
+    outcome,
+    statuses,
+    runFineStoryboard,
+    keepDraft,
+    kept: localStorage.getItem('vane-screenplay-workflow:p1:c1'),
+  }
 }
 
 test('a new screenplay is what the reviews read and the storyboard is made from', async () => {
@@ -41,6 +49,13 @@ test('a new screenplay is what the reviews read and the storyboard is made from'
   ])
   expect(runFineStoryboard).toHaveBeenCalledWith('新稿')
   expect([outcome, new Set(Object.values(statuses))]).toEqual([true, new Set(['completed'])])
+})
+
+test('a new screenplay is kept even when its reviews fail', async () => {
+  task.mockResolvedValueOnce({} as never).mockResolvedValueOnce({ draftText: '新稿' } as never)
+  task.mockRejectedValue(new Error('线路中断'))
+  const { outcome, keepDraft } = await run('full-screenplay')
+  expect([outcome, keepDraft.mock.calls]).toEqual(['线路中断', [['新稿']]])
 })
 
 test('a pause at the gate is an end like any other, without a storyboard', async () => {

@@ -4,16 +4,7 @@ import { field, isShortDrama, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AssetExtractionPass, ExtractionTasks } from '@shared/ai/tasks/extraction'
 import type { AiTaskContext } from '@shared/ai/types'
 import { inSpellingOf } from '@shared/text/flexible-range'
-import {
-  asRecord,
-  asText,
-  choice,
-  isRecord,
-  recordList,
-  scalarTextList,
-  trimmedText,
-  type UnknownRecord,
-} from '@shared/values'
+import { asRecord, asText, choice, isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
 import { sectionsOf } from '../headings'
 
 export type StepContext = AiTaskContext<keyof ExtractionTasks>
@@ -67,8 +58,8 @@ function withWholeTitles(value: unknown, titles: readonly string[], key = ''): u
     const members = Object.entries(value).map(([name, member]) => [name, withWholeTitles(member, titles, name)])
     return Object.fromEntries(members)
   }
-  if (!TITLE_FIELDS.includes(key)) return value
-  const given = trimmedText(value).replace(/^【(?:章节|分集)】/, '')
+  if (typeof value !== 'string' || !TITLE_FIELDS.includes(key)) return value
+  const given = value.trim().replace(/^【(?:章节|分集)】/, '')
   if (!given || titles.includes(given)) return given
   const [only, ...others] = titles.filter((title) => title.startsWith(given) || title.endsWith(given))
   return only && !others.length ? only : given
