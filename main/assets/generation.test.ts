@@ -25,7 +25,8 @@ const cloudHasFinished = ({ cloudImages }: Setup, count = 1) =>
 
 test('a repeated request joins the first, and a recovery leaves the task to them', async () => {
   const setup = await startTestAssets()
-  const { invoke, cloud, channels, listOf } = setup
+  const { invoke, cloud, channels, store, listOf } = setup
+  const isAwaited = () => store.steps.isAwaited({ projectId: 'p1', entityType: 'prop_item', entityId: 'prop' })
   async function listRunning() {
     const answer = await invoke('listRunningImageTasks', undefined)
     return answer.success && answer.result
@@ -35,6 +36,7 @@ test('a repeated request joins the first, and a recovery leaves the task to them
   await cloud.waitForRequest(`${GATEWAY}/tasks/`)
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, skipped: 1 })
   expect(await listRunning()).toMatchObject([{ status: 'started', entityId: 'prop' }])
+  expect(isAwaited()).toBe(true)
   download.release()
 
   const images = [expect.stringMatching(/prop-task-image-[\w-]+\.png$/)]
@@ -44,6 +46,7 @@ test('a repeated request joins the first, and a recovery leaves the task to them
     [1, 2].map(() => ({ status: 'success', propId: 'prop' })),
   )
   expect(await listRunning()).toEqual([])
+  expect(isAwaited()).toBe(false)
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 0 })
 })

@@ -62,6 +62,7 @@ export function createAssetService(options: AssetServiceOptions) {
     refuseDeletion({ projectId }) {
       if (tasks.hasRunningTask(projectId)) throw new Error(ASSET_TASK_RUNNING)
     },
+    isAwaited: taskEvents.isRunningFor,
   })
 
   return {

@@ -6,6 +6,8 @@ import { logError } from './log-error'
 
 export interface OpenOrder {
   projectId: string
+  /** The record that gets the result. */
+  entityId?: string
   /** As the author is told of it: 角色“林晚”的声音. */
   name: string
 }
@@ -51,6 +53,8 @@ export function createOpenOrders(file: string) {
     refuseDeletion({ projectId }: Pick<OpenOrder, 'projectId'>): void {
       if ([...open].some((order) => order.projectId === projectId)) throw new Error(ASSET_TASK_RUNNING)
     },
+    isAwaited: (record: Required<Pick<OpenOrder, 'projectId' | 'entityId'>>) =>
+      [...open].some(({ projectId, entityId }) => projectId === record.projectId && entityId === record.entityId),
     refuseClosing(): void {
       if (open.size > 0) throw new Error(`${namesOf(open).join('、')}正在生成，现在关闭就收不到了，费用不退。`)
     },

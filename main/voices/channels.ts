@@ -103,7 +103,7 @@ export function startVoices({ channels, dialogs, workspace, cloud, orders }: Voi
       line,
     )
     const { added, voices } = await orders.awaiting(
-      { projectId: owner.projectId, name: `角色“${character.name}”的声音` },
+      { projectId: owner.projectId, entityId: owner.characterId, name: `角色“${character.name}”的声音` },
       async () => {
         const speech = await speak(cloud, owner.projectId, prompt, quitting.signal)
         return library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription })

@@ -75,7 +75,12 @@ export interface FileSteps {
   bringMedium?(reference: string): Promise<string>
 }
 
-export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps & FileSteps
+export interface RecordSteps {
+  /** Whether work on a record is under way, such as a picture that is being drawn. No deletion elsewhere takes it away. */
+  isAwaited?(record: { projectId: string; entityType: string; entityId: string }): boolean
+}
+
+export type WorkspaceSteps = LoadSteps & SaveSteps & DeletionSteps & FileSteps & RecordSteps
 
 export type WorkspaceStepList = ReturnType<typeof createWorkspaceSteps>
 
@@ -146,6 +151,9 @@ export function createWorkspaceSteps() {
       if (!bring) throw new Error('团队云资产引用所属项目未绑定团队云')
       return bring(reference)
     },
+
+    isAwaited: (record: Parameters<NonNullable<RecordSteps['isAwaited']>>[0]) =>
+      subjects.some(({ steps }) => steps.isAwaited?.(record)),
 
     lockForDeletion<T>(projectId: string, deletion: () => Promise<T>): Promise<T> {
       const locked = subjects.reduceRight(

@@ -1,18 +1,23 @@
 // A pack of inspiration cards, as the workbench and the chapter studio both ask for it.
 import type { AppStore } from '@renderer/store'
 import type { InspirationContext, InspirationDraft } from '@shared/ai/tasks/story'
+import { outlineWindow } from '@shared/chapters/outline-summary'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
+import { placeInBook } from './context/place'
 import { buildReferenceContext } from './context/references'
+import { storyMaterialAround } from './context/story-material'
 
 /** Everything but the chapter. */
 export function buildInspirationContext(
   store: AppStore,
   project: ProjectRecord,
   focusType: string,
+  chapterText = '',
 ): InspirationContext {
-  const workspace = store.projectWorkspaces[project.id]
+  const workspace = store.getProjectWorkspace(project.id)
+  const place = placeInBook(workspace, store.selectedChapterId)
   const style = buildProjectWritingStyleContext(project)
   const workIds = project.selectedReferenceWorkIds
   return {
@@ -24,14 +29,11 @@ export function buildInspirationContext(
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
+    knowledgeDocuments: store.getProjectConstraints(project.id),
     focusType,
-    existingInspirationTitles: workspace?.inspirationEntries.map(({ title }) => title),
-    worldviewEntries: workspace?.worldviewEntries,
-    characters: workspace?.characters,
-    organizations: workspace?.organizations,
-    characterRelationships: workspace?.characterRelationships,
-    organizationMemberships: workspace?.organizationMemberships,
-    outlineItems: workspace?.outlineItems,
+    existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),
+    ...storyMaterialAround(workspace, [chapterText, ...place.work]),
+    outlineItems: outlineWindow(workspace.outlineItems, place.currentOutlineItem),
   }
 }
 

@@ -1,9 +1,9 @@
 // One request serves both a new record (with an empty form) and the suggestions for an open form.
 import type { AiRequest } from '@renderer/ai/client'
-import { castFor } from '@renderer/ai/context/cast'
+import { storyBasics } from '@renderer/ai/context/basics'
+import { castAround } from '@renderer/ai/context/cast'
 import type { AppStore } from '@renderer/store'
 import type { RelationContext } from '@shared/ai/tasks/story'
-import { projectBasics } from '@shared/projects/basics'
 import { clamp, finiteNumber } from '@shared/values'
 import { DEFAULT_RELATIONSHIP_INTENSITY } from '@shared/workspace/story-records'
 
@@ -15,13 +15,18 @@ export function readIntensity(value: unknown): number {
 }
 
 function request(store: AppStore, context: RelationContext): AiRequest<'relation-enhance'> {
+  const named = [context.fromCharacterName, context.toCharacterName, context.characterName, context.organizationName]
+  const described = [
+    context.fromCharacterDescription,
+    context.toCharacterDescription,
+    context.characterDescription,
+    context.organizationDescription,
+  ]
   return {
     task: 'relation-enhance',
     context: {
-      ...projectBasics(store.currentProject),
-      characters: castFor(store.characters),
-      organizations: store.organizations,
-      organizationMemberships: store.organizationMemberships,
+      ...storyBasics(store),
+      ...castAround(store, [named.join('\n'), Object.values(context.currentForm).join('\n'), described.join('\n')]),
       ...context,
     },
   }
@@ -37,7 +42,6 @@ export function organizationRequest(store: AppStore, { name = '', type = '', des
     currentForm: { name, type, description, motto },
     characterNames: store.characters.map((character) => character.name),
     worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-    characterRelationships: store.characterRelationships,
   })
 }
 
@@ -54,7 +58,6 @@ export function relationshipRequest(
     fromCharacterDescription: from.description,
     toCharacterName: to.name,
     toCharacterDescription: to.description,
-    characterRelationships: store.characterRelationships,
   })
 }
 

@@ -48,17 +48,41 @@ const overlap = (one: Edit, other: Edit) => one.start < other.end && other.start
 const isSame = (one: Edit, other: Edit) =>
   one.start === other.start && one.end === other.end && one.blocks.join('') === other.blocks.join('')
 
-/** The text of a chapter as it stands now, with a change made to an earlier one. Nothing where both have changed a paragraph. */
-export function mergedBody({ base, own }: Change<string>, now: string): string | undefined {
-  const before = blocksOf(base)
-  const typed = editsBetween(before, blocksOf(now))
-  const proposed = editsBetween(before, blocksOf(own))?.filter((edit) => !typed?.some((other) => isSame(edit, other)))
-  if (!typed || !proposed || proposed.some((edit) => typed.some((other) => overlap(edit, other)))) return undefined
-  const merged: string[] = []
+interface EditedText {
+  text: string
+  editCount: number
+}
+
+export interface MergedBody extends EditedText {
+  /** The base with those of the changes that have no place: somebody else has changed these paragraphs, too. */
+  contested?: EditedText
+}
+
+/** The edits do not overlap. */
+function withEdits(base: string[], edits: Edit[]): string {
+  const blocks: string[] = []
   let place = 0
-  for (const { start, end, blocks } of [...typed, ...proposed].sort((a, b) => a.start - b.start || a.end - b.end)) {
-    merged.push(...before.slice(place, start), ...blocks)
-    place = end
+  for (const edit of edits.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
+    blocks.push(...base.slice(place, edit.start), ...edit.blocks)
+    place = edit.end
   }
-  return [...merged, ...before.slice(place)].join('')
+  return [...blocks, ...base.slice(place)].join('')
+}
+
+/** The text of a chapter as it stands now, with a change made to an earlier one. Nothing where they are too far apart. */
+export function mergedBody({ base, own }: Change<string>, now: string): MergedBody | undefined {
+  const before = blocksOf(base)
+  const written = editsBetween(before, blocksOf(now))
+  const changes = editsBetween(before, blocksOf(own))
+  if (!written || !changes) return undefined
+  const missing = changes.filter((edit) => !written.some((other) => isSame(edit, other)))
+  const contested = missing.filter((edit) => written.some((other) => overlap(edit, other)))
+  const fitting = missing.filter((edit) => !contested.includes(edit))
+  return {
+    text: withEdits(before, [...written, ...fitting]),
+    editCount: fitting.length,
+    ...(contested.length > 0 && {
+      contested: { text: withEdits(before, contested), editCount: contested.length },
+    }),
+  }
 }

@@ -73,7 +73,7 @@ export function resolveChapterPlot(...place: Parameters<typeof resolveChapterOut
 }
 
 /** Prompts print six items; in a long volume these must be the ones around the chapter. */
-export function outlineWindow(items: OutlineItem[], current: OutlineItem | null): OutlineItem[] {
+export function outlineWindow(items: readonly OutlineItem[], current: OutlineItem | null | undefined): OutlineItem[] {
   if (!current) return items.slice(0, 6)
   const position = items.indexOf(current)
   return items.slice(Math.max(0, position - 3), position + 3)

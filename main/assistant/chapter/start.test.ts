@@ -100,8 +100,11 @@ it('finds records and chapters, and lists chapters with their length', async () 
   expect((await call('list_chapters')).content).toContain('Total chapters: 1\n1. [c1] 第1章：开篇 (draft, 13 chars)')
 })
 
-it('lists of a long novel what lies around the open chapter', async () => {
-  const { call, store } = await open({ chapterId: 'c1500' })
+it.each([
+  ['the open chapter', 'c1500', 1500],
+  ['its end, when no chapter is open', '', 3000],
+])('lists of a long novel what lies around %s', async (_, chapterId, near) => {
+  const { call, store } = await open({ chapterId })
   const numbers = Array.from({ length: 3000 }, (_, index) => index + 1)
   const summary = '林晚连夜过江，在船上认出了当年的账房。'.repeat(6)
   vi.spyOn(store, 'readProject').mockResolvedValue({
@@ -113,11 +116,12 @@ it('lists of a long novel what lies around the open chapter', async () => {
     coldWordCounts: {},
     knowledgeDocuments: [],
   })
-  for (const [tool, total, row] of [
-    ['list_chapters', 'Total chapters: 3000', `1500. [c1500] 第1500章 (draft, 0 chars) - ${summary}`],
-    ['read_project_data', '## Outline (3000)', '- [o1500] 第1500章'],
+  for (const [tool, args, total, row] of [
+    ['list_chapters', {}, 'Total chapters: 3000', `${near}. [c${near}] 第${near}章 (draft, 0 chars) - ${summary}`],
+    ['read_project_data', {}, '## Outline (3000)', `- [o${near}] 第${near}章`],
+    ['read_project_data', { entity_type: 'outline' }, '## Outline (3000)', `### [o${near}] 第${near}章`],
   ] as const) {
-    const { content } = await call(tool)
+    const { content } = await call(tool, args)
     expect(content.split('\n')).toEqual(expect.arrayContaining([total, row]))
     expect(content.length).toBeLessThan(30_000)
   }

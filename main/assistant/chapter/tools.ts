@@ -116,7 +116,7 @@ export function createChapterTools(
       return `${index + 1}. [${id}] ${title} (${status}, ${coldWordCounts[id] ?? 0} chars)${summary && ` - ${summary}`}`
     })
     const place = workspace.chapters.findIndex(({ id }) => id === chapterId)
-    return `Total ${unit}s: ${rows.length}\n${listWithin(rows, place)}`
+    return `Total ${unit}s: ${rows.length}\n${listWithin(rows, place < 0 ? rows.length : place)}`
   }
 
   return [

@@ -15,16 +15,19 @@ const MODULES = new Map<string, DataModule>(Object.entries(DATA_MODULES))
 
 const headLine = ({ id, title, kind }: DataEntry) => `[${id}] ${title}${kind ? ` (${kind})` : ''}`
 
+/** Where the author is in a long outline: at the open chapter, or else at the last. All other lists begin at the top. */
+function placeIn(entries: DataEntry[], { workspace }: ProjectMaterial, chapterId: string): number {
+  const { chapters, outlineItems } = workspace
+  const chapter = chapters.find(({ id }) => id === chapterId) ?? chapters.at(-1)
+  const outlined = resolveChapterOutlineItem(chapter, outlineItems)
+  return entries.findIndex(({ id }) => id === outlined?.id)
+}
+
 export function buildIndex(material: ProjectMaterial, chapterId = ''): string {
-  const { chapters, outlineItems } = material.workspace
-  const outlined = resolveChapterOutlineItem(
-    chapters.find(({ id }) => id === chapterId),
-    outlineItems,
-  )
   const sections = [...MODULES.values()].flatMap((module) => {
     const entries = module.entries(material)
     const rows = entries.map((entry) => `- ${headLine(entry)}`)
-    const place = entries.findIndex(({ id }) => id === outlined?.id)
+    const place = placeIn(entries, material, chapterId)
     return rows.length > 0 ? `## ${module.heading} (${rows.length})\n${listWithin(rows, place)}` : []
   })
   return sections.join('\n\n') || 'No project data found.'
@@ -40,7 +43,13 @@ function fullText(entry: DataEntry, share: number): string {
   return [`### ${headLine(entry)}`, ...factLines(entry), text].filter(Boolean).join('\n')
 }
 
-function readModule(material: ProjectMaterial, type: string, module: DataModule, args: UnknownRecord): string {
+function readModule(
+  material: ProjectMaterial,
+  type: string,
+  module: DataModule,
+  args: UnknownRecord,
+  chapterId = '',
+): string {
   const id = trimmedText(args.entity_id)
   const key = type === 'workflow_documents' ? trimmedText(args.doc_key) : ''
   const meant = readableEntries(module, material).filter((entry) => (key ? entry.kind === key : !id || entry.id === id))
@@ -48,7 +57,9 @@ function readModule(material: ProjectMaterial, type: string, module: DataModule,
 
   const { limit } = args
   const count = typeof limit === 'number' && Number.isFinite(limit) ? clamp(Math.floor(limit), 1, MAX_ROWS) : MAX_ROWS
-  const shown = meant.slice(0, count)
+  const first = placeIn(meant, material, chapterId) - Math.floor(count / 2)
+  const start = clamp(first, 0, Math.max(0, meant.length - count))
+  const shown = meant.slice(start, start + count)
   const body =
     args.summary_only === true
       ? shown.map(summaryRow).join('\n')
@@ -58,7 +69,7 @@ function readModule(material: ProjectMaterial, type: string, module: DataModule,
   return `## ${module.heading} (${meant.length})\n${body}${note}`
 }
 
-/** The index shows what lies around the open chapter, if there is one. */
+/** Of a long outline they show what lies around the open chapter. */
 export function createProjectDataTools(readMaterial: ProjectMaterialReader, chapterId?: string): AgentTool[] {
   const types = [...MODULES.keys()]
   return [
@@ -94,7 +105,7 @@ export function createProjectDataTools(readMaterial: ProjectMaterialReader, chap
         const type = given.replace(/(?<=[a-z])[A-Z]/g, (capital) => `_${capital.toLowerCase()}`)
         const module = MODULES.get(type)
         if (!module) throw new Error(`Unsupported entity_type: ${given}. Available: ${types.join(', ')}`)
-        return readModule(material, type, module, args)
+        return readModule(material, type, module, args, chapterId)
       },
     }),
   ]

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import type { WorkspaceStepList } from '@main/workspace/steps'
 import { applyChange } from '@shared/changes/apply-change'
 import { isEdited } from '@shared/changes/fields'
 import type { WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
@@ -63,6 +64,7 @@ export interface MergeSources {
   remote: readonly WorkspaceCloudEntity[]
   /** Up to here the answer tells of the cloud. */
   revision: number
+  isAwaited: WorkspaceStepList['isAwaited']
 }
 
 function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: WorkspaceImageOperation) {
@@ -73,7 +75,7 @@ function withImageOperation(entity: WorkspaceCloudEntity, imageOperation: Worksp
 const gone = (entity: WorkspaceCloudEntity | undefined) => !entity || entity.deleted
 
 export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: MergeSources): BoundCloudPullMerge {
-  const { binding, remote, revision } = sources
+  const { binding, remote, revision, isAwaited } = sources
   const { localProjectId: projectId, ownerType } = binding
   const built = buildWorkspaceCloudEntities(db, projectId, { records: remote })
   const localRecords = new Map(built.map((entity) => [entityKey(entity), entity]))
@@ -201,6 +203,11 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     }
     if (deleted && staying.has(key)) {
       keepDraft(entity)
+      return
+    }
+    // What is being paid for must find its place.
+    if (deleted && local && isAwaited(local)) {
+      keepDeleted(entity, local)
       return
     }
     if (wasDeletedHere && !NEVER_KEPT.includes(entityType))

@@ -122,6 +122,14 @@ it('lays a change of pictures over a teammate’s record when nobody knows what 
   expect(toSend(db)).toEqual(['hero'])
 })
 
+it('keeps a card that somebody deletes while a picture is drawn for it, and sends it again', async () => {
+  const { db, store, pull, record } = await openBook('team')
+  store.steps.add('test', { isAwaited: ({ entityId }) => entityId === 'hero' })
+  await pull([deleted('character', 'hero'), deleted('character', 'rival')])
+  expect([record('character', 'hero'), record('character', 'rival')]).toMatchObject([{ entityId: 'hero' }, undefined])
+  expect(toSend(db)).toEqual(['hero'])
+})
+
 it('keeps a voice that was added here while a teammate edited the character, and sends it', async () => {
   const { db, pull, edited, record } = await openBook('team')
   const voice = (id: string, createdAt: string) => ({

@@ -1,6 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
+import type { WorkspaceStore } from '@main/workspace/store'
 import {
   assertSyncActive,
   requiresExplicitCanonicalChapterSync,
@@ -107,7 +108,7 @@ const isNewOrder = (db: SqliteDatabase, projectId: string, listOrder: CloudListO
 /** Writes what the cloud has told of a bound project. Inside the transaction of `writeRecords`. */
 function takeIn(
   db: SqliteDatabase,
-  dataDirectory: string,
+  { dataDirectory, steps }: Pick<WorkspaceStore, 'dataDirectory' | 'steps'>,
   cloudProjectId: string,
   changes: CloudWorkspaceProjectChanges,
   { targetedEntities = [], completeSnapshot }: PullOptions,
@@ -130,7 +131,12 @@ function takeIn(
   const advanceProjectRevision = !!project && targetedEntities.length === 0 && revision >= binding.cloudRevision
   const orphans = advanceProjectRevision ? takeOrphans(db, localProjectId, remote) : []
   noteAgreedOfOlderProject(db, localProjectId)
-  const merge = mergeBoundCloudWorkspaceProject(db, { binding, remote: [...remote, ...orphans], revision })
+  const merge = mergeBoundCloudWorkspaceProject(db, {
+    binding,
+    remote: [...remote, ...orphans],
+    revision,
+    isAwaited: steps.isAwaited,
+  })
   recordCloudWorkspaceConflicts(
     db,
     merge.conflicts.filter(({ isOpen }) => !isOpen),
@@ -234,7 +240,7 @@ export async function pullCloudChangesForBoundProject(
     }))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
   const { result } = await workspace.writeRecords((current) =>
-    takeIn(current, workspace.dataDirectory, cloudProjectId, changes, options, isFromTheBeginning),
+    takeIn(current, workspace, cloudProjectId, changes, options, isFromTheBeginning),
   )
   for (const { isOpen, projectId, entityId } of result.conflicts) {
     if (isOpen) emitCanonicalChapterSyncStatus(channels, db, projectId, entityId)

@@ -1,9 +1,18 @@
+import { highestFirst } from '@shared/ai/context-budget'
+import { aliasesInTags } from '@shared/characters/aliases'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
 import { pickFields } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { nearnessIn, type WorkTexts } from './nearness'
+
+type Cast = Pick<
+  ProjectWorkspace,
+  'characters' | 'characterRelationships' | 'organizations' | 'organizationMemberships'
+>
 
 /** The characters as every task is told of them. Without the voice, its prompt would say that the author has given none. */
-export const castFor = (characters: readonly CharacterRecord[]) =>
+const castFor = (characters: readonly CharacterRecord[]) =>
   pickFields(
     characters,
     'id',
@@ -15,6 +24,45 @@ export const castFor = (characters: readonly CharacterRecord[]) =>
     'appearanceDescription',
     'defaultVoiceProfile',
   )
+
+/**
+ * The cast with its ties. Prompts print only the first few of each list, and a long book has hundreds: those whom the
+ * work at hand names stand in front.
+ */
+export function castAround(cast: Cast, work: WorkTexts) {
+  const nearness = nearnessIn(work)
+  const near = new Map([
+    ...cast.characters.map(({ id, name, tags }) => [id, nearness(name, ...aliasesInTags(tags))] as const),
+    ...cast.organizations.map(({ id, name }) => [id, nearness(name)] as const),
+  ])
+  const rank = (...ids: string[]) => ids.reduce((sum, id) => sum + (near.get(id) ?? 0), 0)
+  return {
+    characters: castFor(highestFirst(cast.characters, ({ id }) => rank(id))),
+    organizations: pickFields(
+      highestFirst(cast.organizations, ({ id }) => rank(id)),
+      'id',
+      'name',
+      'type',
+      'description',
+      'motto',
+    ),
+    characterRelationships: pickFields(
+      highestFirst(cast.characterRelationships, (tie) => rank(tie.fromCharacterId, tie.toCharacterId)),
+      'fromCharacterId',
+      'toCharacterId',
+      'type',
+      'description',
+      'intensity',
+    ),
+    organizationMemberships: pickFields(
+      highestFirst(cast.organizationMemberships, (tie) => rank(tie.characterId, tie.organizationId)),
+      'characterId',
+      'organizationId',
+      'role',
+      'notes',
+    ),
+  }
+}
 
 /** For a prompt that holds the records as they are, of a whole book. */
 export const castBriefFor = (characters: readonly CharacterRecord[]) =>

@@ -18,22 +18,13 @@ import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles
 import type { SkillContextEntry } from '@shared/skills/types'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { castFor } from './cast'
 import { pickRelevantInspirationEntries } from './inspiration'
+import type { WorkTexts } from './nearness'
 import type { ReferenceContext } from './references'
+import { type StoryMaterial, storyMaterialAround } from './story-material'
 
 const INSPIRATION_LIMIT = 6
 const KNOWLEDGE_DOCUMENT_LIMIT = 8
-
-type StoryMaterial = Pick<
-  ProjectWorkspace,
-  | 'plotThreads'
-  | 'worldviewEntries'
-  | 'characters'
-  | 'organizations'
-  | 'characterRelationships'
-  | 'organizationMemberships'
->
 
 interface ChapterContextInput
   extends StoryMaterial,
@@ -52,7 +43,9 @@ interface ChapterContextInput
   relatedChapters: RelatedChapter[]
   volumeChapterSummaries: ChapterSummary[]
   novelOpenerSummary?: ChapterSummary | null
+  previousChapterHandoff?: ChapterEnding | null
   userPrompt: string
+  selectedText?: string
 }
 
 export interface ChapterAssistantInput extends ChapterContextInput {
@@ -72,33 +65,14 @@ export interface ChapterFirstDraftInput extends ChapterContextInput {
   outlineChapterSplit?: OutlineChapterSplit | null
   chapterMemo?: DraftContext['chapterMemo']
   recentEndingsTrail?: DraftContext['recentEndingsTrail']
-  previousChapterHandoff?: ChapterEnding | null
 }
 
-/** The setting, the cast and the open threads as prompts need them. The ids let the host match story state. */
-function buildStoryMaterialContext(material: StoryMaterial) {
-  const openThreads = material.plotThreads.filter(({ status }) => status === 'open')
-  return {
-    plotThreads: pickFields(openThreads, 'title', 'description', 'status'),
-    worldviewEntries: pickFields(material.worldviewEntries, 'title', 'content'),
-    characters: castFor(material.characters),
-    organizations: pickFields(material.organizations, 'id', 'name', 'type', 'description', 'motto'),
-    characterRelationships: pickFields(
-      material.characterRelationships,
-      'fromCharacterId',
-      'toCharacterId',
-      'type',
-      'description',
-      'intensity',
-    ),
-    organizationMemberships: pickFields(
-      material.organizationMemberships,
-      'characterId',
-      'organizationId',
-      'role',
-      'notes',
-    ),
-  }
+/** What the chapter is about, the nearest first. */
+function workTextsOf(input: ChapterContextInput, chapterContent: string): WorkTexts {
+  const { chapter, currentOutlineItem: item, previousChapterHandoff: previous } = input
+  const asked = [input.userPrompt, input.selectedText, chapter?.title, chapter?.summary, item?.conflict]
+  const around = input.relatedChapters.toReversed().map(({ summary, preview }) => `${summary}\n${preview}`)
+  return [asked.join('\n'), chapterContent, previous?.endingText, ...around]
 }
 
 function buildOutlineContext({ currentOutlineItem: current, outlineItems }: ChapterContextInput) {
@@ -164,7 +138,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     relatedChapters: input.relatedChapters,
     volumeChapterSummaries: input.volumeChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
-    ...buildStoryMaterialContext(input),
+    ...storyMaterialAround(input, workTextsOf(input, chapterContent)),
     ...buildAdaptationContext(input),
     inspirationEntries: pickFields(cards, 'type', 'title', 'content', 'tags'),
     ...buildOutlineContext(input),

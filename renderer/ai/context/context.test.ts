@@ -72,6 +72,32 @@ test('a draft context carries the named fields only, and of the threads the open
   expect(context).not.toHaveProperty('chapters')
 })
 
+test('of a long book a draft is told what its chapter is about', () => {
+  const many = <Entry>(count: number, make: (id: string) => Entry) =>
+    Array.from({ length: count }, (_, index) => make(String(index).padStart(3, '0')))
+  const context = buildChapterFirstDraftContext({
+    ...aWorkspace({
+      characters: many(400, (id) =>
+        aCharacter({ id, name: `客${id}`, tags: id === '350' ? [{ label: '别名：老鬼' }] : [] }),
+      ),
+      characterRelationships: many(399, (id) => ({ id, fromCharacterId: id, toCharacterId: '399', type: '旧识' })),
+      worldviewEntries: many(300, (id) => ({ title: `城${id}`, content: '雨'.repeat(300) })),
+      plotThreads: many(300, (id) => ({ title: `线${id}`, description: '伏'.repeat(100) })),
+    }),
+    chapter: aChapter({ summary: '客300进了城290。' }),
+    chapterContent: '老鬼没有抬头。',
+    relatedChapters: [{ title: '', summary: '客200走了。', preview: '' }],
+    volumeChapterSummaries: [],
+    userPrompt: '收掉线007',
+    targetWordCount: 3000,
+  })
+  expect(context.characters.slice(0, 4).map(({ id }) => id)).toEqual(['300', '350', '200', '000'])
+  expect(context.characterRelationships[0]).toMatchObject({ fromCharacterId: '300' })
+  const titles = [...context.worldviewEntries, ...context.plotThreads].map(({ title }) => title)
+  expect(titles).toEqual(expect.arrayContaining(['城000', '城290', '线007', '线299']))
+  expect(JSON.stringify([context.worldviewEntries, context.plotThreads]).length).toBeLessThan(30_000)
+})
+
 test('whoever writes in an adaptation is told its tone, and whom no episode may show', () => {
   const fusionWorkspace = {
     adaptationToneProfile: { coreTone: '冷峻的智斗' },

@@ -1,4 +1,4 @@
-import { startStore } from '@renderer/testing/store-fixture'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { expect, it } from 'vitest'
 import { createProposals } from './proposals'
 
@@ -25,4 +25,29 @@ it('edits that wait for the author are there after a restart, and only the newes
     { ...edit, proposalId: 'later', editCount: 1 },
   ])
   expect(localStorage.getItem('plotvane:proposed-edits')).not.toContain('deleted project')
+})
+
+it('a refused edit follows the text, but for the paragraphs that the author has changed, too', async () => {
+  const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
+  const { store } = await startStore(libraryOf(1), {
+    commitChapterEdit: async () => ({ success: false, error: '正文已变化' }),
+  })
+  const { receiveProposal, acceptAllEditProposals, pendingEditProposals } = createProposals(store)
+  const edit = {
+    proposalId: 'e',
+    chapterId: 'p1-c1',
+    editType: 'replace',
+    preview: '',
+    oldContent: body('甲', '乙', '丙'),
+  }
+  receiveProposal({ ...edit, newContent: body('新', '乙', '改') }, 'p1', 'reply')
+  store.updateChapter('p1-c1', { content: body('甲', '乙', '丙一') })
+
+  const left = { ...edit, newContent: body('甲', '乙', '改'), isContested: true }
+  const followed = { oldContent: body('甲', '乙', '丙一'), newContent: body('新', '乙', '丙一'), isContested: false }
+  for (const _again of [1, 2]) {
+    await expect(acceptAllEditProposals()).rejects.toThrow('正文已变化')
+    expect(pendingEditProposals.value).toMatchObject([left, followed])
+    expect(createProposals(store).pendingEditProposals.value).toMatchObject([left, followed])
+  }
 })

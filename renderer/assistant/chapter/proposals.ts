@@ -5,7 +5,7 @@ import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { createKeptList } from '@renderer/store/kept-list'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody } from '@shared/changes/merged-body'
-import { asText, finiteNumber, uniqueBy } from '@shared/values'
+import { asText, finiteNumber, uniqueBy, uniqueId } from '@shared/values'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
 
@@ -15,6 +15,8 @@ export interface ChapterEditProposal extends ProposedEdit {
   replyId: string
   /** How many of that reply's edits it holds. */
   editCount: number
+  /** The author has changed the same paragraphs since. */
+  isContested?: boolean
 }
 
 /** They were paid for, and stand nowhere else. */
@@ -29,6 +31,7 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   oldContent: asText(stored.oldContent),
   newContent: asText(stored.newContent),
   editCount: finiteNumber(stored.editCount) ?? 1,
+  isContested: stored.isContested === true,
 }))
 
 /** The edits that wait for the author. Nothing of them is in a chapter yet. */
@@ -71,16 +74,28 @@ export function createProposals(store: AppStore) {
     keptProposals.keep({ ...proposal, id: proposal.proposalId })
   }
 
-  /** Lays a proposal over what was written since, so that the author can look at it again and accept it then. */
+  /**
+   * Lays a proposal over what was written since, so that the author can look at it again and accept it then. Its edits of
+   * paragraphs that the author has changed, too, stay as they are in a card of their own.
+   */
   async function followText(proposal: ChapterEditProposal): Promise<void> {
     const { proposalId, oldContent: base, newContent: own } = proposal
     const oldContent = (await store.readChapterWithBody(proposal.chapterId, proposal.projectId))?.content ?? base
-    const newContent = mergedBody({ base, own }, oldContent)
-    if (oldContent === base || newContent === undefined) return
-    if (newContent === oldContent) return dismissEditProposal(proposalId)
-    const followed = { ...proposal, oldContent, newContent }
-    all.value = all.value.map((one) => (one.proposalId === proposalId ? followed : one))
-    keptProposals.keep({ ...followed, id: proposalId })
+    const merged = mergedBody({ base, own }, oldContent)
+    if (oldContent === base || !merged) return
+    const { text: newContent, editCount, contested } = merged
+    const next: ChapterEditProposal[] = []
+    if (contested) {
+      next.push({ ...proposal, newContent: contested.text, editCount: contested.editCount, isContested: true })
+    }
+    if (editCount > 0) {
+      const names = contested && { proposalId: uniqueId('edit'), replyId: uniqueId('edit') }
+      next.push({ ...proposal, ...names, oldContent, newContent, editCount, isContested: false })
+    }
+    // All of it has got into the text meanwhile.
+    if (next.length === 0) return dismissEditProposal(proposalId)
+    for (const one of next) keptProposals.keep({ ...one, id: one.proposalId })
+    all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
   }
 
   async function commit(proposal: ChapterEditProposal): Promise<void> {

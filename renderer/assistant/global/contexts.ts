@@ -1,10 +1,14 @@
 // What the assistant's requests tell of the project.
-import { castFor } from '@renderer/ai/context/cast'
+import { castAround } from '@renderer/ai/context/cast'
+import { nearnessIn } from '@renderer/ai/context/nearness'
+import { placeInBook } from '@renderer/ai/context/place'
 import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
 import type { AppStore } from '@renderer/store'
+import { highestFirst } from '@shared/ai/context-budget'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 
 /** No prompt shows more of a document, and one may be a whole book. */
 const DOCUMENT_EXCERPT_LENGTH = 1000
@@ -19,9 +23,25 @@ export function projectFacts(project: ProjectRecord) {
   }
 }
 
-export function projectMaterial(store: AppStore, project: ProjectRecord, maxConstraints = 24) {
+/** Of a long outline, what the request names and what lies around the author's place, in its order. */
+function outlineAround({ outlineItems }: ProjectWorkspace, place: string | undefined, request: string) {
+  const nearness = nearnessIn([request])
+  const at = outlineItems.findIndex(({ id }) => id === place)
+  const nearest = highestFirst(outlineItems, ({ title }, index) => nearness(title) || -Math.abs(index - at))
+  const kept = new Set(nearest.slice(0, 80))
+  return outlineItems.filter((item) => kept.has(item)).map((item) => ({ ...item, isCurrent: item.id === place }))
+}
+
+/** `request` is what was said. Of a long book the lists hold what it names, and what the author has written last. */
+export function projectMaterial(store: AppStore, project: ProjectRecord, request: string, maxConstraints = 24) {
   const workspace = store.getProjectWorkspace(project.id)
   const style = buildProjectWritingStyleContext(project)
+  const place = placeInBook(workspace, store.selectedChapterId)
+  const work = [request, ...place.work]
+  const nearness = nearnessIn(work)
+  const cast = castAround(workspace, work)
+  const characters = cast.characters.slice(0, 40)
+  const listed = new Set(characters.map(({ id }) => id))
   const openThreads = workspace.plotThreads.filter(({ status }) => status === 'open')
   const documents = store.getProjectKnowledgeDocuments(project.id).slice(0, 30)
   return {
@@ -30,13 +50,15 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, maxCons
     dramaLanguage: project.dramaLanguage,
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
-    worldviewEntries: workspace.worldviewEntries.slice(0, 40),
-    characters: castFor(workspace.characters.slice(0, 40)),
-    organizations: workspace.organizations.slice(0, 24),
-    characterRelationships: workspace.characterRelationships.slice(0, 60),
+    worldviewEntries: highestFirst(workspace.worldviewEntries, ({ title }) => nearness(title)).slice(0, 40),
+    characters,
+    organizations: cast.organizations.slice(0, 24),
+    characterRelationships: cast.characterRelationships
+      .filter(({ fromCharacterId, toCharacterId }) => listed.has(fromCharacterId) && listed.has(toCharacterId))
+      .slice(0, 60),
     inspirationEntries: workspace.inspirationEntries.slice(0, 30),
-    outlineItems: workspace.outlineItems.slice(0, 80),
-    plotThreads: openThreads.slice(0, 20),
+    outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request),
+    plotThreads: highestFirst(openThreads.toReversed(), ({ title }) => nearness(title)).slice(0, 20),
     workflowDocuments: workspace.workflowDocuments,
     knowledgeDocuments: documents.map(({ id, title, sourceLabel, summary, content }) => ({
       id,

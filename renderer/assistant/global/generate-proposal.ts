@@ -20,7 +20,12 @@ async function requestProposal(scope: RunScope, userPrompt: string, assistantRep
     task: 'global-assistant-proposal',
     clientKey: PROPOSAL_TASK_KEY,
     settings: settingsForSession(scope),
-    context: { ...projectMaterial(store, project, maxConstraints), assistantMode: mode, userPrompt, assistantReply },
+    context: {
+      ...projectMaterial(store, project, `${userPrompt}\n${assistantReply}`, maxConstraints),
+      assistantMode: mode,
+      userPrompt,
+      assistantReply,
+    },
     failureText: FAILURE_TEXT,
   })
   // In the summary, since that is what the review shows beside every item.

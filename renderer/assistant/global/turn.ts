@@ -13,6 +13,8 @@ import { resolveSkillCommandActivation } from './skill-commands'
 /** Of one turn, unless the author grants his model more. */
 const LEAST_TIME_LIMIT_SECONDS = 150
 const RECENT_MESSAGES = 12
+/** What "him" and "there" in a request refer to. */
+const LAST_EXCHANGE = 2
 const FAILURE_TEXT = '全局助手生成失败'
 
 /** The replies that are being written, in all sessions. */
@@ -21,8 +23,9 @@ export const streamingMessageIds = shallowReactive(new Set<string>())
 function buildTurnRequest(scope: RunScope, prompt: string) {
   const { store, project, at, mode } = scope
   const command = resolveSkillCommandActivation(prompt)
-  const material = projectMaterial(store, project)
   const earlier = store.getGlobalAssistantSession(at.projectId, at.sessionId)?.messages ?? []
+  const said = [prompt, ...earlier.slice(-LAST_EXCHANGE).map(({ content }) => content)]
+  const material = projectMaterial(store, project, said.join('\n'))
   // The host refuses a required skill that the list lacks, and naming it is the author's way to enable it.
   const named = (command?.executionPolicy?.requiredSkillIds ?? []).map((id) => ({ id, enabled: true }))
   const context = {

@@ -10,7 +10,6 @@ import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-docume
 import { resolveProjectDramaMode } from '@shared/short-drama/drama-mode'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { orderCastByMention } from './cast'
 import type { DraftConfig } from './config'
 import { type DraftTarget, missingTargetError } from './target'
 
@@ -41,14 +40,12 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
   const skills = await loadEnabledProjectSkillsContext(project, 'draft')
   const constraints = store.getProjectConstraints(projectId)
   const workIds = config.selectedReferenceWorkIds
-  const plan = [chapter.title, around.chapter.summary, around.currentOutlineItem?.conflict, config.userPrompt]
   const allDocuments = workspace.outlineVolumes.flatMap(({ workflowDocuments }) => workflowDocuments)
 
   const context = {
     ...buildChapterFirstDraftContext({
       ...workspace,
       ...around,
-      ...orderCastByMention(workspace, plan.join('\n')),
       ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(projectId, workIds)),
       project,
       knowledgeDocuments: constraints,

@@ -23,7 +23,7 @@ export function useChapterInspiration() {
         {
           task: 'inspiration-pack',
           context: {
-            ...buildInspirationContext(store, project, focus),
+            ...buildInspirationContext(store, project, focus, text),
             chapterTitle: chapter.title,
             chapterSummary: resolveChapterPlot(chapter, items, workspace.chapters),
             chapterContent: text,

@@ -1,9 +1,9 @@
-import { castFor } from '@renderer/ai/context/cast'
+import { castAround } from '@renderer/ai/context/cast'
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import { isPlaceholderSummary, tellsChapterAlone } from '@shared/chapters/outline-summary'
-import { cutText, pickFields } from '@shared/values'
+import { cutText } from '@shared/values'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const TIME_LIMIT_MS = 180_000
@@ -60,10 +60,7 @@ export function useChapterSummary() {
             chapterContent: text,
             dramaMode: project.dramaMode,
             dramaLanguage: project.dramaLanguage,
-            characters: castFor(workspace.characters),
-            organizations: pickFields(workspace.organizations, 'id', 'name', 'type', 'description', 'motto'),
-            characterRelationships: workspace.characterRelationships,
-            organizationMemberships: workspace.organizationMemberships,
+            ...castAround(workspace, [text]),
           },
         },
       )

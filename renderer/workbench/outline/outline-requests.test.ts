@@ -1,6 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
-import { aChapter, aKnowledgeDocument, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
+import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { buildBatchRequest, buildVolumeEnhanceRequest } from './outline-requests'
 
@@ -23,4 +23,27 @@ it('tells the AI of all that the author has forbidden', async () => {
   const { store } = await startStore(aPayload({ outlineVolumes: [aVolume()] }, { knowledgeDocuments: rules }))
   const { context } = buildVolumeEnhanceRequest(store, store.outlineVolumes[0]!)
   expect(context.knowledgeDocuments).toHaveLength(6)
+})
+
+it('tells the AI how the last volume ended when the next one is planned', async () => {
+  const outlineItems = Array.from({ length: 900 }, (_, index) =>
+    anOutlineItem({
+      id: `o${index}`,
+      title: `节点${index}`,
+      summary: index === 899 ? '柳十娘沉了船。' : '雨'.repeat(200),
+    }),
+  )
+  const outlineVolumes = [aVolume({ title: '夜航' }), aVolume({ id: 'v2', title: '归航' })]
+  const characters = Array.from({ length: 400 }, (_, index) => aCharacter({ id: `r${index}`, name: `客${index}` }))
+  const { store } = await startStore(
+    aPayload({ outlineItems, outlineVolumes, characters: [...characters, aCharacter({ name: '柳十娘' })] }),
+  )
+  const planned = await buildBatchRequest(store, store.outlineVolumes[1]!)
+  const made = buildVolumeEnhanceRequest(store, { title: '终航', wordTarget: '', summary: '' }, 'v2')
+  for (const { context } of [planned, made]) {
+    expect(context.previousVolume).toMatchObject({ title: '夜航' })
+    expect(context.previousVolume?.lastOutlineItems.at(-1)).toMatchObject({ summary: '柳十娘沉了船。' })
+    expect(context.characters?.[0]).toMatchObject({ name: '柳十娘' })
+  }
+  expect(planned.context.outlineTitles).toContain('节点899')
 })

@@ -1,13 +1,16 @@
 // What the outline's AI entries send. All of it is read from the project that is open at the call.
 import type { AiRequest } from '@renderer/ai/client'
-import { castFor } from '@renderer/ai/context/cast'
+import { castAround } from '@renderer/ai/context/cast'
+import type { WorkTexts } from '@renderer/ai/context/nearness'
+import { placeInBook } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
-import { chapterWithin } from '@shared/ai/context-budget'
+import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
 import { isPlaceholderSummary, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { insertByNumber } from '@shared/outline/next-number'
+import { isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
@@ -19,6 +22,10 @@ import { itemsOfVolume, linkChapters } from './outline-rules'
 const CHAPTER_TEXT_LIMIT = 6000
 const UNPLANNED_CHAPTERS = 8
 const UNPLANNED_TEXT_LIMIT = 160
+const PREVIOUS_ITEMS = 6
+const WORK_ITEMS = 12
+/** In characters: with the rules around it, a model with a context of 128k tokens takes all of it. */
+const ROOM = { titles: 10_000, items: 20_000 }
 const BEAT_POOL_RULE =
   '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
 
@@ -31,7 +38,30 @@ export function buildBeatPoolPrompt(request: string, referenceCount: number): st
   return referenceCount > 1 ? `${request}\n\n${BEAT_POOL_RULE}` : request
 }
 
-function projectContext(store: AppStore, request: string) {
+/** A volume that is not there yet comes after all others. */
+function volumeBefore({ outlineVolumes }: AppStore, volumeId: string | undefined): OutlineVolume | undefined {
+  const at = outlineVolumes.findIndex(({ id }) => id === volumeId)
+  return outlineVolumes[at < 0 ? outlineVolumes.length - 1 : at - 1]
+}
+
+/** How the volume before ended. Without it, a new one would begin a story of its own. */
+function endingOf(volume: OutlineVolume | undefined, plots: readonly Plot[]) {
+  const last = plots.filter(({ volumeId }) => volumeId === volume?.id).slice(-PREVIOUS_ITEMS)
+  if (!volume || (last.length === 0 && isPlaceholderVolumeSummary(volume.summary))) return undefined
+  return {
+    title: volume.title,
+    summary: volume.summary,
+    lastOutlineItems: pickFields(last, 'title', 'conflict', 'summary'),
+  }
+}
+
+/** What is being planned: the author's words first, then the volume's plots from the last to the first. */
+function workOf(words: string[], plots: readonly Pick<Plot, 'title' | 'conflict' | 'summary'>[]): WorkTexts {
+  const latest = plots.slice(-WORK_ITEMS).toReversed()
+  return [words.join('\n'), ...latest.map(({ title, conflict, summary }) => `${title}\n${conflict}\n${summary}`)]
+}
+
+function projectContext(store: AppStore, request: string, work: WorkTexts) {
   const project = store.currentProject
   const style = buildProjectWritingStyleContext(project)
   const works = buildSelectedReferenceWorksPayload(project?.selectedReferenceWorkIds ?? [], store.referenceWorks)
@@ -46,10 +76,7 @@ function projectContext(store: AppStore, request: string) {
     writingStylePrompt: style.prompt,
     worldviewTitles: titlesOf(store.worldviewEntries),
     characterNames: store.characters.map(({ name }) => name),
-    characters: castFor(store.characters),
-    organizations: pickFields(store.organizations, 'id', 'name', 'type', 'description', 'motto'),
-    characterRelationships: store.characterRelationships,
-    organizationMemberships: store.organizationMemberships,
+    ...castAround(store, [...work, ...placeInBook(store, store.selectedChapterId).work]),
     knowledgeDocuments: project && store.getProjectConstraints(project.id),
     selectedReferenceWorks: works,
     projectSkills: project ? buildSkillSwitches(project, 'outline') : [],
@@ -72,20 +99,26 @@ async function writtenWithoutPlan(store: AppStore, volume: OutlineVolume): Promi
 }
 
 async function volumeContext(store: AppStore, volume: OutlineVolume, request: string) {
-  const written = await writtenWithoutPlan(store, volume)
+  const before = volumeBefore(store, volume.id)
+  const written = [
+    ...(before ? await writtenWithoutPlan(store, before) : []),
+    ...(await writtenWithoutPlan(store, volume)),
+  ]
   const plots = written.reduce<Plot[]>((list, chapter) => insertByNumber(list, chapter), store.outlineItems)
+  const own = plots.filter(({ volumeId }) => volumeId === volume.id)
+  const previousVolume = endingOf(before, plots)
+  const place = plots.findLastIndex(({ volumeId }) => volumeId === volume.id || volumeId === before?.id)
   return {
-    ...projectContext(store, request),
+    ...projectContext(store, request, workOf([volume.title, volume.summary], plots.slice(0, place + 1))),
+    previousVolume,
     chapterVolumeTitle: volume.title,
     chapterVolumeSummary: volume.summary,
     chapterVolumeWordTarget: volume.wordTarget,
-    outlineTitles: titlesOf(plots),
-    currentVolumeOutlineItems: pickFields(
-      plots.filter(({ volumeId }) => volumeId === volume.id),
-      'title',
-      'conflict',
-      'summary',
-      'status',
+    outlineTitles: nearestWithin(titlesOf(plots), place, ROOM.titles),
+    currentVolumeOutlineItems: nearestWithin(
+      pickFields(own, 'title', 'conflict', 'summary', 'status'),
+      own.length,
+      ROOM.items,
     ),
   } satisfies OutlineContext
 }
@@ -122,24 +155,30 @@ export async function buildBatchRequest(store: AppStore, volume: OutlineVolume):
 export function buildItemEnhanceRequest(
   store: AppStore,
   form: Omit<OutlineItem, 'id' | 'sortOrder'>,
+  itemId = '',
 ): AiRequest<'outline-enhance'> {
   const { volumeId, title, wordTarget, conflict, summary } = form
-  const volume = store.outlineVolumes.find(({ id }) => id === volumeId)
+  const { outlineItems, outlineVolumes } = store
+  const volume = outlineVolumes.find(({ id }) => id === volumeId)
+  const own = itemsOfVolume(outlineItems, volumeId)
+  const edited = own.findIndex((item) => item.id === itemId)
+  const place = edited < 0 ? own.length : edited
+  const request = `请补充或优化当前大纲节点，优先让新情节与本${volumeNoun(store)}已有节点连续。`
   return {
     task: 'outline-enhance',
     context: {
-      ...projectContext(store, `请补充或优化当前大纲节点，优先让新情节与本${volumeNoun(store)}已有节点连续。`),
+      ...projectContext(store, request, workOf([title, conflict, summary, volume?.summary ?? ''], own.slice(0, place))),
+      previousVolume: endingOf(volumeBefore(store, volumeId), outlineItems),
       mode: 'item',
       currentForm: { title, wordTarget, conflict, summary },
       volumeTitle: volume?.title ?? '',
       volumeSummary: volume?.summary ?? '',
-      outlineTitles: titlesOf(store.outlineItems),
-      currentVolumeOutlineItems: pickFields(
-        itemsOfVolume(store.outlineItems, volumeId),
-        'title',
-        'conflict',
-        'summary',
+      outlineTitles: nearestWithin(
+        titlesOf(outlineItems),
+        outlineItems.findLastIndex((item) => item.volumeId === volumeId),
+        ROOM.titles,
       ),
+      currentVolumeOutlineItems: nearestWithin(pickFields(own, 'title', 'conflict', 'summary'), place, ROOM.items),
     },
   }
 }
@@ -147,12 +186,15 @@ export function buildItemEnhanceRequest(
 export function buildVolumeEnhanceRequest(
   store: AppStore,
   currentForm: Pick<OutlineVolume, 'title' | 'wordTarget' | 'summary'>,
+  volumeId = '',
 ): AiRequest<'outline-enhance'> {
+  const previousVolume = endingOf(volumeBefore(store, volumeId), store.outlineItems)
   const request = `请补充或优化当前${volumeNoun(store)}规划，优先让桥段池转译为本项目自己的冲突和钩子。`
   return {
     task: 'outline-enhance',
     context: {
-      ...projectContext(store, request),
+      ...projectContext(store, request, [currentForm.title + currentForm.summary, JSON.stringify(previousVolume)]),
+      previousVolume,
       mode: 'volume',
       currentForm,
       volumeTitles: titlesOf(store.outlineVolumes),

@@ -1,11 +1,13 @@
 // One request that reads all a project holds and fills in what is missing.
 import { requestAi } from '@renderer/ai/client'
 import { castBriefFor } from '@renderer/ai/context/cast'
+import { nearnessIn } from '@renderer/ai/context/nearness'
+import { placeInBook } from '@renderer/ai/context/place'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
-import { nearestWithin } from '@shared/ai/context-budget'
+import { highestFirst, nearestWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
@@ -50,7 +52,7 @@ const ROOM = {
   plotThreads: 5000,
 }
 
-/** Of a long book, what is nearest to the open chapter, or else to the end of the volume; of its cast, the first. */
+/** Of a long book, what is nearest to the open chapter, or else to the end of the volume, and whom it names there. */
 export function buildGenerationContext(store: AppStore, project: ProjectRecord, volume?: OutlineVolume) {
   const { chapters, outlineItems, outlineVolumes, plotThreads } = store
   const endOf = (records: readonly { volumeId?: string }[]) =>
@@ -59,6 +61,9 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
   const chapterPlace = open ? chapters.indexOf(open) : endOf(chapters)
   const itemPlace = outlineItems.findIndex(({ id }) => id === open?.outlineItemId)
   const volumePlace = outlineVolumes.findIndex(({ id }) => id === volume?.id)
+  const work = placeInBook(store, chapters[chapterPlace]?.id ?? '').work
+  const nearness = nearnessIn([work.join('\n')])
+  const cast = highestFirst(store.characters, ({ name }) => nearness(name))
   const nameOf = (characterId: string) => store.characters.find(({ id }) => id === characterId)?.name ?? ''
   return {
     projectTitle: project.title,
@@ -86,9 +91,12 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
       ROOM.worldviewEntries,
     ),
     worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-    characters: nearestWithin(castBriefFor(store.characters), 0, ROOM.characters),
+    characters: nearestWithin(castBriefFor(cast), 0, ROOM.characters),
     characterRelationships: nearestWithin(
-      store.characterRelationships.map(({ fromCharacterId, toCharacterId, type, description, intensity }) => ({
+      highestFirst(
+        store.characterRelationships,
+        (tie) => nearness(nameOf(tie.fromCharacterId)) + nearness(nameOf(tie.toCharacterId)),
+      ).map(({ fromCharacterId, toCharacterId, type, description, intensity }) => ({
         fromName: nameOf(fromCharacterId),
         toName: nameOf(toCharacterId),
         type,

@@ -4,6 +4,8 @@ import type { ChapterFields, Excerpts, ProjectContext, StoryContext, Task, Volum
 
 export interface OutlineContext extends ProjectContext, StoryContext, ChapterFields {
   currentVolumeOutlineItems?: Excerpts<OutlineItem>
+  /** How the story stands where the volume begins. */
+  previousVolume?: { title: string; summary: string; lastOutlineItems: Excerpts<OutlineItem> }
 }
 
 interface OutlineEnhanceContext extends OutlineContext, VolumeFields {

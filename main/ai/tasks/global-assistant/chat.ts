@@ -46,14 +46,18 @@ function materialBlocks({ context, knowledgeBlock }: Input): string {
   const characters = takeRecords(context.characters, 24, { description: 700, name: 50, role: 60 })
   const organizations = takeRecords(context.organizations, 16, { description: 500, name: 50, type: 40, motto: 120 })
   const relationships = takeRecords(context.characterRelationships, 36, { description: 360, type: 50 })
-  const outline = takeRecords(context.outlineItems, 48, { summary: 650, conflict: 220, title: 80 })
+  const outline = takeRecords(context.outlineItems, Number.POSITIVE_INFINITY, {
+    summary: 650,
+    conflict: 220,
+    title: 80,
+  })
   const threads = takeRecords(context.plotThreads, 20, { description: 420, title: 80 })
   const inspiration = takeRecords(context.inspirationEntries, 16, { content: 360, title: 80, type: 32 })
   return blocks(
     block('世界观设定', formatWorldviewEntries(worldview)),
     block('角色卡', formatCharacters(characters)),
     block('组织', formatOrganizations(organizations)),
-    block('角色关系', formatCharacterRelationships(relationships, characters)),
+    block('角色关系', formatCharacterRelationships(relationships, context.characters)),
     block(isShortDrama(context) ? '分集集纲' : '剧情大纲', formatOutlineItems(outline)),
     block('活跃剧情线索', formatOpenPlotThreads(threads)),
     block('项目灵感', formatInspirationEntries(inspiration)),

@@ -1,6 +1,7 @@
 // The frame that all outline prompts share.
 
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { nearestWithin } from '@shared/ai/context-budget'
 import type { PromptInput } from '@shared/ai/handler'
 import {
   block,
@@ -16,7 +17,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
-import { asList, recordList } from '@shared/values'
+import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
 import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
 import { jsonListField } from '../story/material'
@@ -36,6 +37,8 @@ export interface OutlineRequest {
   template: object
 }
 
+/** The nearest to the work stand first. A long book has hundreds. */
+const MAX_CAST_LENGTH = 20_000
 const KEY_DIALOGUE_RULE =
   '短剧集纲里的每句关键对白、OS 或 VO，都要听得出说话人的性格、当下的关系动作和场上谁强谁弱，不能只是在解释剧情。'
 
@@ -52,6 +55,10 @@ function referenceWorksBlock(context: AiTaskContext, spansNodes = false): string
   )
 }
 
+function previousVolumeLine({ previousVolume }: AiTaskContext, volume: string): string {
+  return isRecord(previousVolume) ? field(`上一${volume}的结尾`, JSON.stringify(previousVolume)) : ''
+}
+
 /** How they speak matters only to an episode's key lines, whose rules tell it. */
 const charactersToRefer = ({ characters }: AiTaskContext) =>
   recordList(characters).map((character) => ({
@@ -64,7 +71,7 @@ const charactersToRefer = ({ characters }: AiTaskContext) =>
 
 export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest): PromptPair {
   const { context } = input
-  const { isDrama, languageRule } = outlineWordingOf(context)
+  const { isDrama, volume, languageRule } = outlineWordingOf(context)
   return withPreamble(input, {
     system: `你是${request.role}。${JSON_ONLY}${request.keys}。${languageRule}`,
     user: blocks(
@@ -72,9 +79,10 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       lines(
         field('项目标题', context.projectTitle),
         field('项目题材', context.projectGenre),
+        previousVolumeLine(context, volume),
         ...request.facts,
         jsonListField('世界观关键词', context.worldviewTitles),
-        jsonListField('角色参考', charactersToRefer(context)),
+        jsonListField('角色参考', nearestWithin(charactersToRefer(context), 0, MAX_CAST_LENGTH)),
       ),
       isDrama && buildShortDramaOutlineDialogueContext(context),
       referenceWorksBlock(context, request.spansNodes),

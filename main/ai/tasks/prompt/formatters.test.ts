@@ -5,6 +5,7 @@ import { formatProjectSkillsContext } from './references'
 import {
   formatCurrentOutlineItem,
   formatOutlineChapterSplit,
+  formatOutlineItems,
   formatPreviousChapterHandoff,
   formatWorkflowDocuments,
 } from './story'
@@ -21,6 +22,16 @@ test.each([
   ],
 ])('a character line: %j', (character, line) => {
   expect(formatCharacters([character])).toBe(line)
+})
+
+test.each([
+  [0, '0 1 2 3 4 5'],
+  [5, '2 3 4 5 6 7'],
+  [8, '3 4 5 6 7 8'],
+  [undefined, '0 1 2 3 4 5'],
+])('of nine outline items those around item %s are shown', (current, shown) => {
+  const items = Array.from({ length: 9 }, (_, index) => ({ title: String(index), isCurrent: index === current }))
+  expect(formatOutlineItems(items).match(/\d/g)?.join(' ')).toBe(shown)
 })
 
 test('ties show names where the ids are known', () => {

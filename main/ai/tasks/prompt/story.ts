@@ -44,9 +44,15 @@ export function formatWorkflowDocuments(documents: unknown, maxLength = 2200): s
   )
 }
 
+const SHOWN_ITEMS = 6
+
+/** Those around the current item. */
 export function formatOutlineItems(items: unknown): string {
-  return recordList(items)
-    .slice(0, 6)
+  const all = recordList(items)
+  const current = all.findIndex(({ isCurrent }) => isCurrent === true)
+  const start = Math.max(0, Math.min(current - SHOWN_ITEMS / 2, all.length - SHOWN_ITEMS))
+  return all
+    .slice(start, start + SHOWN_ITEMS)
     .map(({ isCurrent, title, conflict, summary }) => {
       const mark = isCurrent === true ? '【当前】' : ''
       const clash = textOf(conflict) && ` / 冲突：${textOf(conflict)}`
