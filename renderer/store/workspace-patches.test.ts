@@ -88,7 +88,8 @@ it('takes no record back that the host has written anew since it replaced the wo
 
 it('keeps a storyboard that comes while its author is still writing in the old one', async () => {
   const library = libraryOf(1)
-  const storyboard = (content: string) => aParallelDocument({ id: 'd1', chapterId: 'p1-c1', title: '自动分镜', content })
+  const storyboard = (content: string) =>
+    aParallelDocument({ id: 'd1', chapterId: 'p1-c1', title: '自动分镜', content })
   library.workspaces.p1!.chapterParallelDocuments = [storyboard('<p>旧稿</p>')]
   const { store, host, bridge } = await startStore(library)
   await settle()

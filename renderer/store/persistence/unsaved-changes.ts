@@ -6,10 +6,10 @@ import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-docu
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
+import { asRecord } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
 import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
-import { asRecord } from '@shared/values'
 import type { Works, WorkspacePayload } from '@shared/workspace/types'
 import type { PersistenceDeps } from './types'
 
