@@ -3,11 +3,11 @@ import { describeResume, isUnfinished, settleInterruptedWork, wasInterrupted } f
 import type { ShortDramaReviewBatchReport } from '@shared/review/types'
 import { createLiveReport, type LiveReport } from './live-report'
 import type { ReviewState } from './state'
-import { type BatchKey, listCheckpoints, readReport, readUnfinishedDeepReport } from './stored'
+import { type BatchKey, listCheckpoints, readLatestDeepReport, readReport, readUnfinishedDeepReport } from './stored'
 
 export type Reports = ReturnType<typeof createReports>
 
-export function createReports({ batchReport, resumeStatus }: ReviewState) {
+export function createReports({ batchReport, resumeStatus, hiddenReport }: ReviewState) {
   let shown: LiveReport | undefined
   /** What `resumeStatus` speaks of. */
   let resumable: LiveReport | undefined
@@ -47,8 +47,19 @@ export function createReports({ batchReport, resumeStatus }: ReviewState) {
     resumeStatus.value = status
   }
 
+  async function findHidden(projectId: string): Promise<ReviewState['hiddenReport']['value']> {
+    if (!shown || shown.report.mode === 'deep') return undefined
+    const deep = await readLatestDeepReport(projectId)
+    const openCount = deep?.diagnostics.filter(({ status }) => status === 'open').length
+    return deep && openCount ? { batchId: deep.batchId, chapterIds: deep.chapterIds, openCount } : undefined
+  }
+
+  /** Also offers the way back to a deep report that later reviews have hidden. */
   async function offerResume(projectId: string): Promise<void> {
     const own = ++lookups
+    const hidden = await findHidden(projectId).catch(() => undefined)
+    if (own !== lookups) return
+    hiddenReport.value = hidden
     const live = await findUnfinished(projectId).catch(() => undefined)
     const checkpoints = live && (await listCheckpoints(live.key).catch(() => undefined))
     if (own !== lookups) return
@@ -63,6 +74,7 @@ export function createReports({ batchReport, resumeStatus }: ReviewState) {
     if (live === shown) return
     shown = live
     batchReport.value = live ? structuredClone(live.report) : null
+    hiddenReport.value = undefined
     setResume()
   }
 
