@@ -131,6 +131,9 @@ test('a card makes a picture and a video on the own account, and kills cost neit
   service.holdsRecords = true
   await later.getByRole('button', { name: '生成', exact: true }).click()
   await expect.poll(() => service.submissions.length).toBe(4)
+  // For whoever wants to delete the episode.
+  const making = await studio.call('listVqCanvasOrders', { projectId: 'p1', chapterIds: ['c1'] })
+  expect(making).toEqual({ success: true, result: ['视频'] })
   const deleteProject = () => studio.call('deleteLocalProject', { projectId: 'p1' })
   const refusal = { success: false, error: '该项目仍有即梦任务运行，请完成或取消任务后重试删除' }
   expect(await deleteProject()).toMatchObject(refusal)

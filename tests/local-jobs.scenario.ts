@@ -105,6 +105,12 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   await expect
     .poll(() => jimeng.requests.filter((request) => request.includes('get_history')).length)
     .toBeGreaterThan(0)
+  // As after a long sleep, or while nobody is signed in. The job goes on where it was.
+  const signedOut = cloud.fault({ path: JOBS, status: 401, times: Infinity })
+  await shown(canvas, '与云端失去联系太久，任务已停止；再次运行会接着做')
+  signedOut.release()
+  await button(canvas, '运行').click()
+  await shown(canvas, '正在运行，已与云端确认')
   await studio.quit()
   uploadFault.release()
   jimeng.release()

@@ -4,11 +4,14 @@ import { deferred } from '@shared/async/waits'
 import { aChapter, aPayload, aVolume, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { WRITING_LINES } from '../local-cloud/routes/models'
+import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { openStudio, type Studio } from './harness'
-import { manuscript, openChapter, typeAtEnd, untilSaved } from './harness/chapter-studio'
-import { button, field, shown } from './harness/home'
+import { clickChapter, manuscript, openChapter, typeAtEnd, untilSaved } from './harness/chapter-studio'
+import { button, createBlankDrama, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { aDrama, anEpisode, chooseReview, episodes, newestReport, startReview, storedReview } from './harness/review'
+import { openTeam } from './harness/team'
+import { openWeb } from './harness/web'
 import { shows } from './harness/workbench'
 
 const KIND = 'short-drama-review-'
@@ -68,6 +71,8 @@ test('a deep review shares its prompts’ beginning, survives a crash, and pays 
   await button(studio.page, '审阅').click()
   await shown(studio.page, '可从本地继续：已保存 5 个范围专项、2 集最终结果、6 集剧情阶段、3 集语言阶段。')
   await button(studio.page, '继续未完成审阅').click()
+  await shows(studio.page, '审阅开始后改过正文：第9集：渡口。')
+  await button(studio.page, '继续审阅').click()
   await untilEnded(studio, 'completed')
   const resumed = kindsOf(studio).slice(before).sort()
   expect(resumed).toEqual([...times(8, 'filmability'), ...times(5, 'language'), ...times(2, 'story')])
@@ -175,8 +180,26 @@ test('later reviews end no stopped deep one, and replace no open card of any epi
 
   await page.getByRole('radio', { name: '本集卡片' }).click()
   while (await button(page, '忽略').count()) await button(page, '忽略').first().click()
-  await startReview(studio, '轻量审阅', '全本')
+  await page.getByRole('radio', { name: '审阅报告' }).click()
+  await page.getByRole('button', { name: /^各集结果/ }).click()
+  await page.getByRole('button', { name: /^第1集：渡口 3 张卡 · 待处理 3/ }).waitFor()
+  expect(await page.getByText(/待处理 \d/).count()).toBe(1)
+  await chooseReview(studio, '轻量审阅', '全本')
+  await field(page, '本轮重点').fill('女主的反击')
+  await button(page, '开始审阅').click()
   await shows(page, '所选分集还有')
+  await page.getByRole('dialog', { name: '开始范围审阅' }).getByRole('button', { name: '取消' }).click()
+  expect(await field(page, '本轮重点').inputValue()).toBe('女主的反击')
+  await button(page, '开始审阅').click()
+  await button(page, '重新审阅').click()
+
+  // The deep report is no episode's own any more, and its diagnostics are still to be decided.
+  await shows(page, '之前的深度审阅还有 2 个跨集问题待决定。')
+  await button(page, '打开那份报告').click()
+  await page.getByRole('region', { name: '没有来路' }).last().waitFor()
+  await clickChapter(studio, '第1集：渡口')
+  await button(page, '回到本集最近的审阅').click()
+  await shows(page, '之前的深度审阅还有 2 个跨集问题待决定。')
   expect(studio.pageErrors).toEqual([])
 })
 
@@ -228,11 +251,11 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   expect(conversions()).toEqual([])
 
   await propose()
-  cloud.queueReply(`${KIND}diagnostic-conversion`, {}, { status: 400, body: { error: { message: '内容被拒绝' } } })
+  cloud.queueReply(`${KIND}diagnostic-conversion`, { status: 400, body: { error: { message: '内容被拒绝' } } })
   await button(page, '批准方案并生成子卡').click()
   await button(page, '继续生成缺失子卡').click()
   await shown(page, '缺失的分集修改子卡已补齐；仍需逐条采纳才会修改正文')
-  expect(conversions().map(episodeIn)).toEqual([1, 2, 2])
+  expect(conversions().map(episodeIn)).toEqual([1, 2, 1])
   expect(conversions()[0]?.prompt).toMatch(/不得写入当前集的其他分集事实：\n[^\n]*对手认得这件东西/)
   expect(['c1', 'c2', 'c3'].map((id) => repairCards(id)?.length)).toEqual([1, 1, 0])
   expect(storedReview(studio, 'c2')?.findings.filter(({ status }) => status === 'accepted')).toHaveLength(1)
@@ -254,6 +277,8 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   await cause.getByRole('button', { name: '用现有事实修复' }).click()
   await shown(page, '跨集修复子卡已进入各责任分集的待修改页，尚未修改正文')
   expect(repairCards('c1')).toHaveLength(2)
+  await cause.getByRole('button', { name: '重新打开' }).click()
+  await cause.getByRole('button', { name: '用现有事实修复' }).waitFor()
 
   await startReview(studio, '台词医生')
   await button(page, '重新审阅').click()
@@ -270,4 +295,27 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
     await expect.poll(() => studio.query(`SELECT * FROM chapter_review_${table}`)).toEqual([])
   }
   expect(studio.pageErrors).toEqual([])
+})
+
+test('a review that is under way in one tab cannot be continued in another', async () => {
+  await ensureBuild()
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await createBlankDrama(page, '雾港来信')
+  await button(page, '继续创作').click()
+  await page.locator('.manuscript[contenteditable="true"]').click()
+  await page.keyboard.insertText('陈默（平静）：你来晚了一天。')
+  await untilSaved({ page })
+  const held = cloud.fault({ taskType: `${KIND}language`, ...STALL, times: 1 })
+  await startReview({ page }, '轻量审阅')
+  await expect.poll(() => cloud.requestsTo(({ taskType }) => taskType === `${KIND}language`)).toHaveLength(1)
+
+  const other = await openTab(new URL(page.url()).pathname)
+  await other.getByRole('tab', { name: '审阅' }).click()
+  await shown(other, '本集还在审阅')
+  expect(await button(other, '继续未完成审阅').count()).toBe(0)
+  held.release()
+  await shows(page, '条建议待处理')
+  expect(errors).toEqual([])
 })

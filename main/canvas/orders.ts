@@ -11,6 +11,8 @@ export interface CanvasOrder {
   kind: string
   /** What the author calls it. */
   name: string
+  /** On the author's own Jimeng account, whose tasks have a list of their own. */
+  isOnJimeng: boolean
 }
 
 interface BoardRow {
@@ -23,15 +25,15 @@ function ordersOf({ id: chapterId, content, outputs }: BoardRow): CanvasOrder[] 
   const cards = recordList(asRecord(parseJson(content)).cards)
   return Object.entries(asRecord(parseJson(outputs))).flatMap(([cardId, output]) => {
     const { run } = asRecord(output)
-    // Those on the author's own account have a list of their own.
-    if (!isRecord(run) || isJimengLocalModelId(asText(run.model))) return []
+    if (!isRecord(run)) return []
     const kind = asText(run.kind)
     const title = asText(cards.find(({ id }) => id === cardId)?.title)
-    return [{ chapterId, kind, name: `${KIND_NAMES[kind] ?? '素材'}${title && `“${title}”`}` }]
+    const name = `${KIND_NAMES[kind] ?? '素材'}${title && `“${title}”`}`
+    return [{ chapterId, kind, name, isOnJimeng: isJimengLocalModelId(asText(run.model)) }]
   })
 }
 
-/** What the cards of a project are still making in the cloud, whether its canvas is open or not. */
+/** What the cards of a project are still making, whether its canvas is open or not. */
 export async function readCanvasOrders(dataRoot: string, projectId: string): Promise<CanvasOrder[]> {
   const file = await findProjectDatabase(dataRoot, projectId)
   if (!existsSync(file)) return []

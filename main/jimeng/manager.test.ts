@@ -143,23 +143,26 @@ it('settles at the start what an earlier run has left', async () => {
   await expect(session.readStoredSessionId()).resolves.toBe('session-2')
 })
 
-it('fetches a paid video once the SessionID can be read again', async () => {
-  const { session, manager, sidecar, reopen } = signedInStudio()
-  const { submitId } = manager.submitVideo(params('video'))
-  await settle(500)
-  sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: 'h1' })
-  manager.stopSync()
-  await session.clearStoredSessionId()
-  const next = reopen()
-  await next.resumePersistedTasks()
-  expect(next.queryTask(submitId)?.status).toBe('generating')
+it.each([{ valid: true }, { valid: false, retryable: true, error: '网络错误' }])(
+  'fetches a paid video once the SessionID can be read again, and a check says %j',
+  async (check) => {
+    const { session, manager, sidecar, reopen } = signedInStudio()
+    const { submitId } = manager.submitVideo(params('video'))
+    await settle(500)
+    sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: 'h1' })
+    manager.stopSync()
+    await session.clearStoredSessionId()
+    const next = reopen()
+    await next.resumePersistedTasks()
+    expect(next.queryTask(submitId)?.status).toBe('generating')
 
-  await session.writeStoredSessionId('session-1')
-  sidecar.answer('validate-session', { valid: true })
-  void next.validate()
-  await settle(500)
-  expect(sidecar.typesReceived()).toEqual(['submit-video', 'validate-session', 'resume-video'])
-})
+    await session.writeStoredSessionId('session-1')
+    sidecar.answer('validate-session', check)
+    void next.validate()
+    await settle(500)
+    expect(sidecar.typesReceived()).toEqual(['submit-video', 'validate-session', 'resume-video'])
+  },
+)
 
 it('leaves what is under way to the account that ordered it, and asks for the rest when that is back', async () => {
   const { manager, sidecar, reopen } = signedInStudio()

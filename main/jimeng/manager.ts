@@ -66,7 +66,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
   const queue: JimengLocalTask[] = store.loadPersistedTasks()
   /** Admitted and not yet ended. A cancelled task keeps its place until the sidecar has let go of it. */
   const active = new Set<JimengLocalTask>()
-  const postponed = createPostponedTasks(processQueue)
+  const postponed = createPostponedTasks(() => processQueue())
   let onTaskEvent: TaskEventHandler | undefined
   let hasSession = true
   let crashCount = 0
@@ -99,19 +99,19 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     if (place >= 0) queue.splice(place, 1)
   }
 
-  function nextTask(): JimengLocalTask | undefined {
+  function nextTask(isWanted: (task: JimengLocalTask) => boolean): JimengLocalTask | undefined {
     const mayStartVideo = [...active].filter(({ type }) => type === 'video').length < MAX_CONCURRENT_VIDEOS
     const place = queue.findIndex((task) => {
       const isFree = task.type === 'image' || mayStartVideo
-      return isFree && (hasSession || !task.upstreamHistoryId) && !postponed.has(task)
+      return isFree && (hasSession || !task.upstreamHistoryId) && !postponed.has(task) && isWanted(task)
     })
     return place < 0 ? undefined : queue.splice(place, 1)[0]
   }
 
-  function processQueue(): void {
+  function processQueue(isWanted = (_task: JimengLocalTask) => true): void {
     // A task that came now would go to a process that is about to end.
     while (!stopping && !isOver && active.size < MAX_CONCURRENT_TASKS) {
-      const task = nextTask()
+      const task = nextTask(isWanted)
       if (!task) return
       active.add(task)
       change(task, 'host', { status: task.upstreamHistoryId ? 'generating' : 'submitting' })
@@ -231,7 +231,7 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     crashCount++
     takeBackActiveTasks(CRASHED)
     if (!queue.length || crashCount > MAX_RESTARTS) return
-    setTimeout(processQueue, Math.min(MAX_RESTART_MS, FIRST_RESTART_MS * 2 ** (crashCount - 1))).unref()
+    setTimeout(() => processQueue(), Math.min(MAX_RESTART_MS, FIRST_RESTART_MS * 2 ** (crashCount - 1))).unref()
   }
 
   async function start(): Promise<void> {
@@ -273,6 +273,9 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     if (check.valid) {
       postponed.clear()
       processQueue()
+    } else if (check.retryable) {
+      // The service could not be asked. To look for a video costs nothing, and goes on until there is an answer.
+      processQueue(isPaidVideo)
     }
     return session.getCredentialStatus()
   }

@@ -47,11 +47,12 @@ describe('an asset job through the channel', () => {
     expect(told.at(-1)).toMatchObject({ windowId: 'window-1', payload: { status: 'awaiting_review' } })
   })
 
-  it('outlasts any number of pauses, repeats a request only with consent, and refuses a changed text', async () => {
+  it('outlasts any number of pauses, repeats a request only with consent, and goes on over a changed text only when told to', async () => {
     const { start, cloud, requests, ask } = await startTestLongText()
     cloud.fault({ taskType: READING, stall: 'body', times: 4 })
     const job = await start({ chapters: TWO })
-    const resume = (chapters = TWO) => ask({ operation: 'resume', ...job.access, chapters, retryUnknown: true })
+    const resume = (chapters = TWO, keepsSource = false) =>
+      ask({ operation: 'resume', ...job.access, chapters, retryUnknown: true, keepsSource })
     for (const round of [1, 2, 3, 4]) {
       const request = await cloud.waitForRequest(isReading, round)
       expect(await job.pause()).toMatchObject({ status: 'paused', counts: { unknown: 1 } })
@@ -60,10 +61,13 @@ describe('an asset job through the channel', () => {
     }
     const sent = cloud.requests.length
     expect(await job.resume()).toMatchObject({ status: 'blocked', counts: { unknown: 1 } })
-    await expect(resume(chaptersOf('雨停了。', TWO[1]!.text))).rejects.toThrow('来源正文已变化，旧成果保留')
+    const changed = chaptersOf('雨停了。', TWO[1]!.text)
+    await expect(resume(changed)).rejects.toThrow('来源正文已变化，旧成果保留')
     expect(cloud.requests).toHaveLength(sent)
 
-    expect((await job.resume(true)).status).toBe('awaiting_review')
+    await resume(changed, true)
+    expect((await job.atRest()).status).toBe('awaiting_review')
+    expect(requests(READING).at(-1)?.prompt).not.toContain('雨停了')
     const twin = await start({ chapters: TWO })
     expect((await twin.atRest()).status).toBe('awaiting_review')
     expect(requests(READING)).toHaveLength(5)

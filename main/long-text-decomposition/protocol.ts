@@ -25,6 +25,7 @@ export interface ReferenceFile {
 export interface Continuation extends LongTextAccess {
   scope: LongTextScope
   retryUnknown?: boolean
+  keepsSource?: boolean
   chapters?: readonly LongTextSourceChapter[]
   referenceFile?: ReferenceFile
 }

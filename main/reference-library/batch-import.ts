@@ -5,8 +5,8 @@ import type {
   ReferenceBookResult,
   ReferenceImportProgress,
   ReferenceImportRequest,
-  ReferenceImportResult,
 } from '@shared/reference-library/import-types'
+import { describeLostDocuments } from '@shared/transfer/lost-documents'
 import { errorMessage } from '@shared/values'
 import { type BookStorage, storeBook } from './import-book'
 import { resolvedTitle } from './imported-work'
@@ -29,15 +29,6 @@ interface Book {
 interface Batch {
   isCanceled: boolean
   canceledBooks: Set<string>
-}
-
-const NAMED_DOCUMENTS = 3
-
-function noticeOfLosses({ failedDocuments = [] }: ReferenceImportResult): string {
-  const { length } = failedDocuments
-  if (length === 0) return ''
-  const names = failedDocuments.slice(0, NAMED_DOCUMENTS).join('、') + (length > NAMED_DOCUMENTS ? ' 等' : '')
-  return `。有 ${length} 个文档缺失或已损坏，其中的内容没有导入：${names}`
 }
 
 const bookIdOf = (index: number) => `book-${Date.now()}-${index}-${Math.random().toString(36).slice(2, 6)}`
@@ -67,7 +58,9 @@ export function createBatchImports(reader: SourceReader, storage: BookStorage) {
       const result = await storeBook(storage, source, request)
       report({
         phase: 'done',
-        message: `已导入，待选择完整拆解或风格指纹${noticeOfLosses(result)}`,
+        message: ['已导入，待选择完整拆解或风格指纹', describeLostDocuments(result.failedDocuments)]
+          .filter(Boolean)
+          .join('；'),
         sourceTitle,
         percent: 100,
         status: 'success',

@@ -79,7 +79,7 @@ test('a batch tells of every book, and one that cannot be read takes no other wi
     ['缺页.epub', undefined],
   ])
   expect(channels.events('onReferenceImportProgress').map(({ message }) => message)).toContainEqual(
-    expect.stringContaining('有 1 个文档缺失或已损坏'),
+    expect.stringContaining('有 1 个文档缺失或已损坏，其中的内容不会导入：正文/a 1&.xhtml'),
   )
   const work = answer.results[0]!.result!.referenceWork
   expect(work).toMatchObject({

@@ -93,11 +93,18 @@ export function mergeConcurrentBatchReport(existing: Report | null, incoming: Re
     ([chapterId]) => chapterId,
     ([chapterId, old], [, next]): [string, string[]] => [chapterId, union(old, next)],
   )
+  const episodes = new Set(incoming.chapterIds)
   const auditEvents = mergeLists(existing.auditEvents, incoming.auditEvents, eventKey, (_old, next) => next)
   const merged: Report = {
     ...incoming,
+    // No completed run begins again, but a tab that read the report before its end may still decide on a diagnostic.
+    state: existing.state === 'completed' ? existing.state : incoming.state,
     completedChapterIds: union(existing.completedChapterIds, incoming.completedChapterIds),
-    checks: mergeChecks(existing.checks, incoming.checks),
+    // An episode that was deleted has left the report, and with it what was checked of it.
+    checks: mergeChecks(existing.checks, incoming.checks).map((check) => ({
+      ...check,
+      checkedChapterIds: check.checkedChapterIds.filter((id) => episodes.has(id)),
+    })),
     diagnostics: mergeLists(existing.diagnostics, incoming.diagnostics, idOf, keepLaterDecision),
     actionableFindingIdsByChapter: Object.fromEntries(findingIds),
     auditEvents,

@@ -1,7 +1,9 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
+import { highestFirst } from '@shared/ai/context-budget'
 import { NORMAL_PHYSICAL_STATE } from '@shared/story-state/characters'
+import { MAX_SHOWN_THREADS } from '@shared/story-state/prompt-text'
 import type {
   CharacterState,
   CountdownClock,
@@ -11,7 +13,7 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { finiteNumber, parseJson, scalarTextList } from '@shared/values'
+import { asRecord, finiteNumber, parseJson, scalarTextList } from '@shared/values'
 import { followChapters } from './follow-chapters'
 import { relationshipAfter, relationshipSteps } from './relationships'
 import { storedList } from './rows'
@@ -99,7 +101,28 @@ export function getLatestCharacterStates(
   return statement(db, sql).all(projectId, beforeChapter).map(toCharacterState)
 }
 
-/** No names stand for all characters. `beforeChapter` holds back what that chapter and later ones have told. */
+/** When a thread was last spoken of. */
+function lastTouched({ plantedChapter, clues }: ForeshadowingState, beforeChapter: number): number {
+  const told = clues
+    .map((clue) => finiteNumber(asRecord(clue).chapter) ?? 0)
+    .filter((chapter) => chapter < beforeChapter)
+  return Math.max(plantedChapter, ...told)
+}
+
+/**
+ * Of a long book a prompt shows a few threads only. Whoever writes a chapter goes on with the latest; the book as a whole
+ * is asked for those that wait longest.
+ */
+function threadsAtHand(threads: ForeshadowingState[], beforeChapter: number): ForeshadowingState[] {
+  if (threads.length <= MAX_SHOWN_THREADS || beforeChapter === AFTER_THE_LAST_CHAPTER)
+    return threads.slice(0, MAX_ACTIVE_THREADS)
+  return highestFirst(threads, (thread) => lastTouched(thread, beforeChapter)).slice(0, MAX_ACTIVE_THREADS)
+}
+
+/**
+ * No names stand for all characters; of the given ones, the first come first. `beforeChapter` holds back what that chapter
+ * and later ones have told.
+ */
 export function buildStoryStateContext(
   db: SqliteDatabase,
   projectId: string,
@@ -113,20 +136,32 @@ export function buildStoryStateContext(
   const names = new Set(involvedCharacterIds.length ? involvedCharacterIds : states.map((state) => state.characterId))
   const isInvolved = (name: string) => names.size === 0 || names.has(name)
 
-  const openThreads = `AND status IN ('active', 'advanced') AND ${IS_PLANTED} ORDER BY planted_chapter, rowid LIMIT ?`
+  const places = new Map(involvedCharacterIds.map((name, index) => [name, index]))
+  const nearness = (...people: string[]) => people.reduce((sum, name) => sum - (places.get(name) ?? places.size), 0)
+
+  const openThreads = `AND status IN ('active', 'advanced') AND ${IS_PLANTED} ORDER BY planted_chapter, rowid`
   const isPlanted = [beforeChapter, beforeChapter, beforeChapter]
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
+  const relationships = select('story_relationships', 'ORDER BY rowid')
+    .flatMap((row) => {
+      const steps = relationshipSteps(row)
+      const told = steps.filter(({ chapter }) => chapter < beforeChapter)
+      if (told.length === steps.length) return toRelationship(row)
+      return told.length > 0 ? toRelationship({ ...row, ...relationshipAfter(told) }) : []
+    })
+    .filter(({ participantA, participantB }) => isInvolved(participantA) || isInvolved(participantB))
   return {
-    characterStates: states.filter(({ characterId }) => isInvolved(characterId)),
-    activeForeshadowing: select('story_foreshadowing', openThreads, ...isPlanted, MAX_ACTIVE_THREADS).map(toThread),
-    relationships: select('story_relationships', 'ORDER BY rowid')
-      .flatMap((row) => {
-        const steps = relationshipSteps(row)
-        const told = steps.filter(({ chapter }) => chapter < beforeChapter)
-        if (told.length === steps.length) return toRelationship(row)
-        return told.length > 0 ? toRelationship({ ...row, ...relationshipAfter(told) }) : []
-      })
-      .filter(({ participantA, participantB }) => isInvolved(participantA) || isInvolved(participantB)),
+    characterStates: highestFirst(
+      states.filter(({ characterId }) => isInvolved(characterId)),
+      ({ characterId }) => nearness(characterId),
+    ),
+    activeForeshadowing: threadsAtHand(
+      select('story_foreshadowing', openThreads, ...isPlanted).map(toThread),
+      beforeChapter,
+    ),
+    relationships: highestFirst(relationships, ({ participantA, participantB }) =>
+      nearness(participantA, participantB),
+    ),
     recentTimeline: select('story_timeline', lastChapters, beforeChapter, RECENT_TIMELINE_LENGTH)
       .map(toTimelineEntry)
       .reverse(),

@@ -90,6 +90,31 @@ describe('the story state', () => {
     expect(read(['路人']).relationships).toEqual([])
   })
 
+  it('tells of a long book what the next chapter goes on with, and the book what has waited longest', () => {
+    const { db, apply } = openState()
+    for (let chapter = 1; chapter <= 60; chapter++) {
+      apply(chapter, {
+        ...change({ mental_state: '惊惶'.repeat(100) }, `客${chapter}`),
+        relationships_delta: [{ relationship_id: `r${chapter}`, participants: [`客${chapter}`, '沈砚'] }],
+        foreshadowing_delta: {
+          planted: [aThread(`线${chapter}`)],
+          advanced: chapter === 59 ? [{ id: '线3', clue: '血' }] : [],
+        },
+      })
+    }
+    const names = Array.from({ length: 60 }, (_, index) => `客${((index + 49) % 60) + 1}`)
+    const next = buildStoryStateContext(db, 'p1', names, 61)
+    expect(next.activeForeshadowing.slice(0, 3).map((thread) => thread.foreshadowingId)).toEqual([
+      '线60',
+      '线3',
+      '线59',
+    ])
+    expect(next.characterStates.slice(0, 2)).toMatchObject([{ characterId: '客50' }, { characterId: '客51' }])
+    expect(next.relationships[0]).toMatchObject({ participantA: '客50' })
+    expect(formatStoryStateForPrompt(next).length).toBeLessThan(20_000)
+    expect(buildStoryStateContext(db, 'p1').activeForeshadowing[0]).toMatchObject({ foreshadowingId: '线1' })
+  })
+
   it("lets a chapter's second draft replace its clues", () => {
     const { apply, read } = openState()
     const advance = (...advanced: UnknownRecord[]) => ({ foreshadowing_delta: { advanced } })

@@ -29,6 +29,7 @@ export function buildInspirationContext(
     writingStyleLabel: style.label,
     writingStylePrompt: style.prompt,
     forcedSkillIds: project.projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
+    knowledgeDocuments: store.getProjectConstraints(project.id),
     focusType,
     existingInspirationTitles: workspace.inspirationEntries.map(({ title }) => title),
     ...storyMaterialAround(workspace, [chapterText, ...place.work]),

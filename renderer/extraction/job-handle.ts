@@ -132,8 +132,10 @@ export function useJobExtraction(
     if (!RESUMABLE_JOB_STATES.includes(summary.status)) return
     const chapters = await readJobChapters(store, summary)
     if (boundId.value !== summary.id) throw new Error('项目或提取任务已变化，请重新继续')
-    await controlLongTextJob(accessOf(summary), { operation: 'resume' }, { chapters })
-    openLongTextJob(summary.id)
+    // The panel also tells why the job does not go on, and what its author can do about it.
+    await controlLongTextJob(accessOf(summary), { operation: 'resume' }, { chapters }).finally(() =>
+      openLongTextJob(summary.id),
+    )
   }
 
   async function acknowledge(runId: string | undefined): Promise<void> {

@@ -77,7 +77,11 @@ export function materialNote(
 ): string {
   const unplaced = unplacedCount > 0 ? `待选区里有 ${unplacedCount} 个，拖到分组或单${unit}上才会用到。` : ''
   if (sources.length === 0) return `这里还没有放上剧情块，只会按创作要求来写。${unplaced}`
-  const names = sources.slice(0, MAX_NAMED_SOURCES).map(({ label }) => `“${label}”`)
+  // Every book has a first chapter.
+  const isMixed = sources.some(({ sourceTitle }) => sourceTitle !== sources[0]?.sourceTitle)
+  const names = sources
+    .slice(0, MAX_NAMED_SOURCES)
+    .map(({ label, sourceTitle }) => (isMixed ? `《${sourceTitle}》“${label}”` : `“${label}”`))
   const used = `会用到 ${sources.length} 个剧情块：${names.join('、')}${sources.length > MAX_NAMED_SOURCES ? '等' : ''}`
   return bareCount > 0 ? `${used}。其中 ${bareCount} ${unit}没有剧情块，只会按创作要求来写。${unplaced}` : used
 }

@@ -123,19 +123,22 @@ export type LongTextControl = { operation: 'pause' | 'cancel' | 'resume' } | { o
 export interface ContinuationOptions {
   /** The user has agreed to repeat a request that may have been paid for. */
   allowUnknownRetry?: boolean
+  /** The user has agreed that the job goes on with the text that it began with. */
+  keepsSource?: boolean
   chapters?: readonly LongTextSourceChapter[]
 }
 
 export function controlLongTextJob(
   access: LongTextAccess,
   control: LongTextControl,
-  { allowUnknownRetry, chapters }: ContinuationOptions = {},
+  { allowUnknownRetry, keepsSource, chapters }: ContinuationOptions = {},
 ): Promise<LongTextJobSummary> {
   return accepted(
     longTextCommand({
       ...control,
       ...access,
       ...(allowUnknownRetry && { allowUnknownRetry, retryUnknown: true }),
+      ...(keepsSource && { keepsSource }),
       ...(chapters && { chapters: plainChapters(chapters) }),
     }),
   )

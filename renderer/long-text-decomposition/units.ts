@@ -79,7 +79,13 @@ function pendingAction(unit: Unit, units: Units, job: LongTextJobSummary): strin
   return isUnitFailed(parent) ? '所属工作包需要恢复，已保存成果保留' : '等待所属工作包派发'
 }
 
-export function longTextUnitAction(unit: Unit, units: Units, job: LongTextJobSummary): string {
+/** `attempts` are the unit's own. */
+export function longTextUnitAction(
+  unit: Unit,
+  units: Units,
+  job: LongTextJobSummary,
+  attempts: readonly LongTextAttemptRecord[] = [],
+): string {
   const { status, kind, supersededBy } = unit
   if (status === 'pending') return pendingAction(unit, units, job)
   if (status === 'superseded')
@@ -88,7 +94,11 @@ export function longTextUnitAction(unit: Unit, units: Units, job: LongTextJobSum
     if (kind !== 'reading') return '达到输出预算，需调整专题范围后创建新版本'
     return unit.chunkIds.length ? '达到输出预算，可拆分正文范围后继续' : '达到输出预算，需更小范围的新版本'
   }
-  if (status === 'running') return unit.modelRole ? '等待模型结果' : '正在处理'
+  if (status === 'running') {
+    if (!unit.modelRole) return '正在处理'
+    const latest = attempts.at(-1)
+    return latest && !latest.requestSentAt ? '等待云端接收请求，会自动重试' : '等待模型结果'
+  }
   return ACTIONS[status] ?? '等待调度'
 }
 

@@ -1,9 +1,9 @@
 // One request serves both a new record (with an empty form) and the suggestions for an open form.
 import type { AiRequest } from '@renderer/ai/client'
+import { storyBasics } from '@renderer/ai/context/basics'
 import { castAround } from '@renderer/ai/context/cast'
 import type { AppStore } from '@renderer/store'
 import type { RelationContext } from '@shared/ai/tasks/story'
-import { projectBasics } from '@shared/projects/basics'
 import { clamp, finiteNumber } from '@shared/values'
 import { DEFAULT_RELATIONSHIP_INTENSITY } from '@shared/workspace/story-records'
 
@@ -25,7 +25,7 @@ function request(store: AppStore, context: RelationContext): AiRequest<'relation
   return {
     task: 'relation-enhance',
     context: {
-      ...projectBasics(store.currentProject),
+      ...storyBasics(store),
       ...castAround(store, [named.join('\n'), Object.values(context.currentForm).join('\n'), described.join('\n')]),
       ...context,
     },

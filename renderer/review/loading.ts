@@ -31,7 +31,10 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     await sessions.open(episode, isNewest)
     const latest = isNewest() ? await readLatestReport(projectId) : null
     if (!isNewest()) return
-    const batchId = selectChapterReviewBatchForLoad(chapterId, state.session.value?.reviewBatchId, latest)
+    const { recalledBatchId, session } = state
+    if (reports.shown()?.key.batchId !== recalledBatchId.value) recalledBatchId.value = ''
+    const batchId =
+      recalledBatchId.value || selectChapterReviewBatchForLoad(chapterId, session.value?.reviewBatchId, latest)
     const live = batchId ? await reports.open({ projectId, batchId }) : undefined
     if (!isNewest()) return
     reports.show(live)
@@ -72,5 +75,13 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     return whenLoaded()
   }
 
-  return { load, whenLoaded, leave }
+  /** Shows the hidden report, or with an empty id the one that belongs to the open episode again. */
+  async function recallReport(batchId: string): Promise<void> {
+    state.recalledBatchId.value = batchId
+    const key = { projectId: store.selectedProjectId, batchId }
+    if (batchId) reports.show(await reports.open(key).catch(() => undefined))
+    await load()
+  }
+
+  return { load, whenLoaded, leave, recallReport }
 }

@@ -22,6 +22,9 @@ export const REVIEW_SETTINGS = {
 } as const
 export const REVIEW_SKILL_IDS = ['short-drama-main']
 
+/** The author has stopped the request, and wants none of those that would have followed it. */
+export class ReviewStoppedError extends Error {}
+
 export interface ReviewJob {
   /** Names the request in the progress and retry lines. */
   label: string
@@ -86,5 +89,5 @@ export async function requestWithRetry<Kind extends TypedTaskKind>(
       lines.retryLines.delete(clientTaskId)
     }
   }
-  throw new Error('审阅已停止')
+  throw new ReviewStoppedError('审阅已停止')
 }

@@ -15,6 +15,10 @@ export function createReviewState() {
     /** The review of the episode that is open. */
     session: shallowRef<ChapterReviewSession | null>(null),
     batchReport: shallowRef<ShortDramaReviewBatchReport | null>(null),
+    /** The newest deep report with diagnostics to decide, while the shown one is of a later and lighter review. */
+    hiddenReport: shallowRef<{ batchId: string; chapterIds: string[]; openCount: number }>(),
+    /** The report that the author has gone back to. It stays while the episodes that are opened are its own. */
+    recalledBatchId: ref(''),
     /** What continuing the shown report would take over. */
     resumeStatus: shallowRef<{ canResume: boolean; text: string }>(),
     loading: ref(false),

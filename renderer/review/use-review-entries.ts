@@ -8,6 +8,19 @@ import { useMessage } from 'naive-ui'
 import type { RunOutcome } from './run/perform'
 import { useChapterReview } from './use-chapter-review'
 
+const NAMED_EPISODES = 3
+
+/** Open cards are paid for, those of episodes that are not in sight too. */
+const replacementNote = (episodes: string, count: number) =>
+  count && `${episodes}还有 ${count} 项待处理。新结果会替换所选分集各自的上一批审阅记录；已经采纳的正文修改不会回滚。`
+
+/** A run that is continued reads the texts that it began with. */
+function rewrittenNote(titles: readonly string[]): string {
+  const named = titles.slice(0, NAMED_EPISODES).join('、')
+  const list = titles.length > NAMED_EPISODES ? `${named} 等 ${titles.length} 集` : named
+  return list && `审阅开始后改过正文：${list}。继续审阅仍按当时的正文进行，改写过的地方得不到可用的建议。`
+}
+
 export function useReviewEntries() {
   const store = useAppStore()
   const review = useChapterReview()
@@ -34,17 +47,15 @@ export function useReviewEntries() {
     if (selectedProjectId === store.selectedProjectId) review.view = 'report'
   }
 
-  /** Open cards are paid for, those of episodes that are not in sight too. */
-  async function mayReplace(count: number, episodes: string, question: { title: string; positiveText: string }) {
-    const content = `${episodes}还有 ${count} 项待处理。新结果会替换所选分集各自的上一批审阅记录；已经采纳的正文修改不会回滚。`
-    return count === 0 || confirm({ ...question, content })
+  /** Asked while the dialog still holds what the author has set up. */
+  async function mayStart({ scope, chapterIds }: ChapterReviewConfiguration): Promise<boolean> {
+    const isSingle = scope === 'chapter'
+    const title = isSingle ? '重新审阅本集' : '开始范围审阅'
+    const content = replacementNote(isSingle ? '当前分集' : '所选分集', await review.countOpenCards(chapterIds))
+    return !content || confirm({ title, content, positiveText: '重新审阅' })
   }
 
-  async function runReviewWithConfirmation(configuration: ChapterReviewConfiguration): Promise<void> {
-    const isSingle = configuration.scope === 'chapter'
-    const title = isSingle ? '重新审阅本集' : '开始范围审阅'
-    const count = await review.countOpenCards(configuration.chapterIds)
-    if (!(await mayReplace(count, isSingle ? '当前分集' : '所选分集', { title, positiveText: '重新审阅' }))) return
+  async function runReview(configuration: ChapterReviewConfiguration): Promise<void> {
     rail.open(REVIEW_TAB)
     review.view = configuration.scope === 'chapter' ? 'cards' : 'report'
     await review.whenLoaded()
@@ -52,10 +63,11 @@ export function useReviewEntries() {
   }
 
   async function handleResume(): Promise<void> {
-    const count = await review.countCardsReplacedByResume()
-    const question = { title: '继续未完成审阅', positiveText: '继续审阅' }
-    if (await mayReplace(count, '没有审完的分集', question)) await tell(follow(review.resume()), 'AI 审阅失败')
+    const { replacedCards, rewritten } = await review.weighResume()
+    const notes = [rewrittenNote(rewritten), replacementNote('没有审完的分集', replacedCards)].filter(Boolean)
+    const question = { title: '继续未完成审阅', content: notes.join('\n'), positiveText: '继续审阅' }
+    if (notes.length === 0 || (await confirm(question))) await tell(follow(review.resume()), 'AI 审阅失败')
   }
 
-  return { handleReviewEntry, runReviewWithConfirmation, handleResume }
+  return { handleReviewEntry, mayStart, runReview, handleResume }
 }

@@ -1,5 +1,5 @@
 import type { AiStreamEventBody } from '@shared/ai/types'
-import { mergeGlobalAssistantProposals } from '@shared/assistant/proposals'
+import { takeInProposal } from '@shared/assistant/proposals'
 import { withBrokenOffCalls, withReplyProgress } from '@shared/assistant/reply'
 import { createGlobalAssistantSession, resolveGlobalAssistantSessionTitle } from '@shared/assistant/sessions'
 import type { AssistantMessage, GlobalAssistantSession, GlobalAssistantState } from '@shared/assistant/types'
@@ -143,7 +143,7 @@ export function createAssistantSessions({ state, workspaces, persistence }: Stor
     if (meta.task !== 'global-assistant' || !meta.producedSettingProposal || mergedRunIds.has(meta.id)) return false
     const sessionId = trimmedText(meta.assistantSessionId)
     const current = getGlobalAssistantSession(projectId, sessionId)?.proposal
-    const proposal = mergeGlobalAssistantProposals(current, meta.producedSettingProposal)
+    const proposal = takeInProposal(current, meta.producedSettingProposal)
     // Or asking again would answer the request behind an earlier proposal, which is long settled.
     const origin = current ? {} : { lastProposalPrompt: '', lastAssistantReply: '' }
     if (!proposal || !updateAssistantSessionProposal({ proposal, ...origin }, { projectId, sessionId })) return false

@@ -1,5 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/characters/normalize'
+import { aParallelDocument } from '@shared/testing/builders'
 import type { PagePatch } from '@shared/workspace/patch'
 import { expect, it } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
@@ -83,6 +84,36 @@ it('takes no record back that the host has written anew since it replaced the wo
     changes: [upsert('character', hero({ role: '反派' }))],
   })
   expect(store.characters[0]).toMatchObject({ name: '林晚晚', role: '反派' })
+})
+
+it('keeps a storyboard that comes while its author is still writing in the old one', async () => {
+  const library = libraryOf(1)
+  const storyboard = (content: string) =>
+    aParallelDocument({ id: 'd1', chapterId: 'p1-c1', title: '自动分镜', content })
+  library.workspaces.p1!.chapterParallelDocuments = [storyboard('<p>旧稿</p>')]
+  const { store, host, bridge } = await startStore(library)
+  await settle()
+  const receive = (serial: number, content: string) =>
+    bridge.emit('onWorkspacePatch', {
+      projectId: 'p1',
+      serial,
+      changes: [upsert('chapter_parallel_document', storyboard(content))],
+    })
+  const texts = () => store.chapterParallelDocuments.map(({ title, content }) => [title, content])
+
+  store.updateChapterParallelDocument('d1', { content: '<p>旧稿，改了</p>' })
+  receive(1, '<p>旧稿</p>')
+  expect(texts()).toEqual([['自动分镜', '<p>旧稿，改了</p>']])
+  receive(2, '<p>云端的新稿</p>')
+  const both = [
+    ['自动分镜', '<p>旧稿，改了</p>'],
+    ['自动分镜（冲突副本）', '<p>云端的新稿</p>'],
+  ]
+  expect(texts()).toEqual(both)
+  await settle()
+  expect(host.storage.payload.workspaces.p1?.chapterParallelDocuments).toHaveLength(2)
+  receive(3, '<p>更新的稿</p>')
+  expect(texts()[0]).toEqual(['自动分镜', '<p>更新的稿</p>'])
 })
 
 it('reads the text of the open chapter again when somebody else wrote it', async () => {

@@ -1,6 +1,7 @@
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
-import type { ChapterRecord } from '@shared/chapters/types'
+import { conflictCopyOf } from '@shared/chapters/conflict-copy'
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { normalizeAppSettings } from '@shared/settings/normalize'
 import { type PagePatch, shelfPartOf } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -54,6 +55,16 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
     core.notices.call(isKept ? `“${title}”已在别处删除。你正在写，所以保留了下来` : `“${title}”已在别处删除`)
   }
 
+  function keepAsCopies(projectId: string, documents: readonly ChapterParallelDocument[]): void {
+    for (const document of documents) {
+      core.changeProject(projectId, (held) => ({
+        ...held,
+        chapterParallelDocuments: [...held.chapterParallelDocuments, conflictCopyOf(document)],
+      }))
+      core.notices.call(`“${document.title}”在别处有了新稿。你正在写，所以新稿另存为副本`)
+    }
+  }
+
   function applyWorkspacePatch(patch: PagePatch): void {
     const { projectId, writtenBodies = {}, newImages = [] } = patch
     // What is being typed must count as the author's.
@@ -61,6 +72,7 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
     const before = workspaces.findWorkspace(projectId)
     const isInStudio = projectId === state.selectedProjectId.value && state.currentView.value === 'chapter-studio'
     const open = isInStudio ? workspaces.findChapter(projectId, state.selectedChapterId.value) : undefined
+    const overtaken = persistence.overtakenDocuments(patch)
     persistence.receivePatch(patch, (patched) => revision.ignoring(() => put(patched, projectId)))
     const after = workspaces.findWorkspace(projectId)
     const known = new Set(before?.chapters.map(({ id }) => id))
@@ -76,6 +88,7 @@ export function createWorkspacePatches(core: StoreCore, unread: ImageUnread) {
     }
     if (before && after) unread.markWorkspaceImageAdditions(projectId, before, after)
     else unread.markNewImages(projectId, newImages)
+    keepAsCopies(projectId, overtaken)
     if (open) tellOfDeletion(patch, open)
     if (patch.notice) core.notices.call(patch.notice)
   }

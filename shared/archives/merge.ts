@@ -1,6 +1,6 @@
 // How the rewritten records of an archive join the library.
 import type { GlobalAssistantSession } from '@shared/assistant/types'
-import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
+import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
 import type { ChapterParallelDocument, ChapterVersionRecord } from '@shared/chapters/types'
 import { isLibraryDocument } from '@shared/knowledge/reference-documents'
@@ -78,7 +78,7 @@ function mergeEpisodeDocuments(current: ProjectWorkspace, merged: ProjectWorkspa
     const next = taken.get(document.id)
     if (!next) return document
     if (!document.content || next.content === document.content) return []
-    return { ...document, id: uniqueId('parallel'), title: conflictCopyTitle(document.title) }
+    return conflictCopyOf(document)
   })
   return [...merged.chapterParallelDocuments, ...kept]
 }

@@ -1,5 +1,10 @@
 import { describe, expect, test } from 'vitest'
-import { mergeGlobalAssistantProposals, normalizeGlobalAssistantProposal, replaceProposal } from './proposals'
+import {
+  mergeGlobalAssistantProposals,
+  normalizeGlobalAssistantProposal,
+  replaceProposal,
+  takeInProposal,
+} from './proposals'
 import { cloneGlobalAssistantSessions } from './sessions'
 
 const messages = [
@@ -96,10 +101,38 @@ describe('merging proposals', () => {
   test('a late proposal replaces the one that it was asked in place of, and not what came meanwhile', () => {
     const replaced = normalizeGlobalAssistantProposal({ characterCreates: [{ name: '旧人' }], notes: ['旧'] })
     const made = normalizeGlobalAssistantProposal({ summary: '新', characterCreates: [{ name: '林晚' }] })
-    const now = mergeGlobalAssistantProposals(replaced, { summary: '又', worldviewCreates: [{ title: '潮汐' }] })
+    const now = takeInProposal(replaced, { summary: '又', worldviewCreates: [{ title: '潮汐' }] })
     expect(replaceProposal(made, replaced, replaced)).toBe(made)
     const kept = { characterCreates: [{ name: '林晚' }], worldviewCreates: [{ title: '潮汐' }], notes: [] }
     expect(replaceProposal(made, replaced, now)).toMatchObject({ summary: '新', ...kept })
+  })
+
+  test('a later turn corrects what waits, and two calls for one record are one item', () => {
+    const waiting = {
+      characterUpdates: [
+        { matchName: '林晚', description: '会水', role: '女主' },
+        { matchName: '周衡', role: '反派' },
+      ],
+      constraintCreates: [{ title: '第3集前不露面', content: '甲', locked: true }],
+    }
+    const produced = {
+      characterUpdates: [
+        { matchName: '林晚', description: '不会水' },
+        { matchName: '船夫', role: '证人' },
+        { matchName: '船夫', tags: ['哑'] },
+      ],
+      constraintCreates: [{ title: '第3集必须落水', content: '乙', locked: false }],
+    }
+    expect(takeInProposal(waiting, produced)).toMatchObject({
+      characterUpdates: [
+        { matchName: '林晚', description: '不会水', role: '女主' },
+        { matchName: '周衡', role: '反派' },
+        { matchName: '船夫', role: '证人', tags: ['哑'] },
+      ],
+      constraintCreates: [...waiting.constraintCreates, ...produced.constraintCreates],
+    })
+    const pasted = { summary: '已按用户原文保留 1 条分集集纲', outlineCreates: [{ title: '第1集', summary: '原文' }] }
+    expect(takeInProposal(pasted, { outlineCreates: [{ title: '第1集', summary: '改写' }] })).toMatchObject(pasted)
   })
 
   test('a summary alone proposes nothing', () => {

@@ -2,7 +2,9 @@ import {
   asList,
   asRecord,
   choice,
+  groupBy,
   isRecord,
+  recordList,
   scalarText,
   scalarTextList,
   trimmedText,
@@ -126,6 +128,52 @@ export function mergeGlobalAssistantProposals(
   }
   if (Object.values(lists).every((list) => list.length === 0)) return null
   return { summary: incoming.summary || existing.summary, ...lists }
+}
+
+const named = (field: string) => (item: UnknownRecord) => trimmedText(item[field]).toLowerCase()
+const outlined = (field: string) => (item: UnknownRecord) => extractEpisodeKey(item[field])
+
+/** What names an item. A later one with the same name speaks of the same record. */
+const ITEM_NAMES = Object.entries({
+  constraintCreates: named('title'),
+  worldviewCreates: named('title'),
+  worldviewUpdates: named('matchTitle'),
+  characterCreates: named('name'),
+  characterUpdates: named('matchName'),
+  characterDeletes: named('matchName'),
+  organizationCreates: named('name'),
+  organizationUpdates: named('matchName'),
+  outlineCreates: outlined('title'),
+  outlineUpdates: outlined('matchTitle'),
+})
+
+const isBlank = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
+
+/** The proposal with what `later` says of its items. All else stays, as the very records that they are. */
+function withCorrections(proposal: GlobalAssistantProposal, later: GlobalAssistantProposal): GlobalAssistantProposal {
+  // What the user pasted is the user's word.
+  const isKept = (list: string) => list.startsWith('outline') && isRawEpisodeOutlineProposal(proposal)
+  const lists = ITEM_NAMES.filter(([list]) => !isKept(list)).map(([list, nameOf]) => {
+    const corrections = groupBy(recordList(asRecord(later)[list]), nameOf)
+    const items = recordList(asRecord(proposal)[list]).map((item) => {
+      const said = nameOf(item) && corrections.get(nameOf(item))
+      if (!said) return item
+      const fields = said.flatMap((one) => Object.entries(one).filter(([, value]) => !isBlank(value)))
+      return { ...item, ...Object.fromEntries(fields) }
+    })
+    return [list, items]
+  })
+  return { ...proposal, ...Object.fromEntries(lists) }
+}
+
+/**
+ * What a turn proposes joins what waits already. Of an item that waits, it is the author's correction: the old item would
+ * be written back although the assistant has just agreed to the new one.
+ */
+export function takeInProposal(waiting: unknown, produced: unknown): GlobalAssistantProposal | null {
+  const incoming = readProposal(asRecord(produced))
+  const joined = withCorrections(incoming, incoming)
+  return mergeGlobalAssistantProposals(withCorrections(readProposal(asRecord(waiting)), joined), joined)
 }
 
 /** A new proposal replaces the one that it was asked in place of, and nothing that was proposed meanwhile. */

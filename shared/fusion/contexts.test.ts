@@ -182,6 +182,14 @@ test('a batch gets each block and each chapter once', () => {
   })
 })
 
+test('a stretch is planned from all blocks that lie on its group', () => {
+  const ids = ['甲1', '甲2', '乙1', '乙2']
+  const macroSources = ids.map((id) => aBlock(id, { granularity: 'ten' }))
+  const board = changeGroup(aBoard(), 'fusion-group-1-10', (group) => ({ ...group, macroSources }))
+  const request = { projectId: 'p', board, group: board.groups[0], episodes: [], evidence: [], instruction: '' }
+  expect(buildFusionOutlineBatchContext(request).groupSources.map(({ id }) => id)).toEqual(ids)
+})
+
 test('confirming an outline does not put its script out of date, editing it does', () => {
   const withDraft = (fields: object) => changeEpisode(aBoard(), 1, (slot) => ({ ...slot, draft: aDraft(fields) }))
   const candidate = withDraft({ summary: '甲' })

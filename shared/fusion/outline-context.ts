@@ -153,9 +153,11 @@ export function buildFusionOutlineBatchContext(request: FusionOutlineBatchReques
   const first = episodes[0]?.episodeNumber ?? 1
   const last = episodes.at(-1)?.episodeNumber ?? first
   const groupAllocations = episodes.map(({ episodeNumber }) => allocationOfEpisode(board, episodeNumber))
+  // Whoever fuses several books puts more blocks on a group than one episode could take up.
+  const blockIds = group?.macroSources.flatMap(({ id, cardId }) => (cardId ? [] : id)) ?? []
   const groupSources = groupSourcesFor(
     group,
-    groupAllocations.flatMap(({ sourceIds }) => sourceIds),
+    [...groupAllocations.flatMap(({ sourceIds }) => sourceIds), ...blockIds],
     BATCH_SOURCE_LIMIT,
   )
   const toldIds = new Set(groupSources.map(({ id }) => id))

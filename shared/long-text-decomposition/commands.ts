@@ -42,8 +42,13 @@ export interface LongTextPublicationResult extends LongTextAccess {
   replayed: boolean
 }
 
-/** A job over a project's chapters goes on only when they are unchanged. */
-type Continuation = LongTextAccess & { chapters?: readonly LongTextSourceChapter[]; retryUnknown?: boolean }
+/** A job over a project's chapters goes on only when they are unchanged, or when its author accepts that they are not. */
+type Continuation = LongTextAccess & {
+  chapters?: readonly LongTextSourceChapter[]
+  retryUnknown?: boolean
+  /** The job reads the text that it began with to its end. */
+  keepsSource?: boolean
+}
 
 interface Operation<Fields, Result> {
   fields: Fields

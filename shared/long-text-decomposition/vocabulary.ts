@@ -53,6 +53,9 @@ export type LongTextEventKind =
   | 'review.acknowledged'
   | 'result.published'
 
+/** Why a job did not go on; its author may have it read on all the same. */
+export const SOURCE_CHANGED = '来源正文已变化，旧成果保留；请为当前版本新建拆解任务'
+
 /** The failure code of a unit that must be made smaller before it runs again. */
 export const OUTPUT_BUDGET_EXHAUSTED = 'OUTPUT_BUDGET_EXHAUSTED'
 

@@ -36,6 +36,20 @@ describe('the route', () => {
     expect([sourceForm, workKind, contractVersion, warning.split('，')[0]].join(' ').trim()).toBe(expected)
   })
 
+  const page = '林黛玉推开窗。\n雨停了。\n'.repeat(200)
+  const longBook = (unit: string, passage: string) =>
+    Array.from({ length: 20 }, (_, index) => `第${index + 1}${unit}\n${page}${passage}`).join('')
+
+  it.each([
+    ['a novel in which people speak', longBook('章', '他说：“走。”\n这是个大人物：长老。\n'), 'novel-long'],
+    ['a novel with status panels', longBook('章', '人物：林凡\n等级：3\n力量：10\n敏捷：8\n'), 'novel-long'],
+    ['a novel without headings', `${page.repeat(20)}甲：一\n乙：二\n丙：三\n他在看第3集。`, 'novel-long'],
+    ['a script', longBook('集', '1-1 日 内 渡口\n△他走了。\n林晚：走。\n'), 'short-drama'],
+    ['a play', `人物：甲、乙\n${'甲：来了？\n乙：来了。\n他坐下。\n'.repeat(3000)}`, 'short-drama'],
+  ])('of a long text is that of its whole: %s', (_, sourceText, workKind) => {
+    expect(inferReferenceRoute({ sourceText }).workKind).toBe(workKind)
+  })
+
   it('promises nothing but the text before a full deconstruction, and the light outputs after an import', () => {
     const route = (deconstructionMode: string) => inferReferenceRoute({ sourceText: SCENES, deconstructionMode })
     expect(route('full-contract')).toMatchObject({

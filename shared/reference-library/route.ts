@@ -1,5 +1,6 @@
 // Decides what kind of work a reference text is, and so how it is taken apart.
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 import { isOneOf } from '@shared/values'
 import {
   CONTRACT_VERSIONS,
@@ -48,6 +49,9 @@ const MARKERS: CountedMarkers = [
   [marker('', '人物', '[:：]'), 1],
 ]
 const PLOT_TEXT_MARKERS: CountedMarkers = [...COMMON_MARKERS, [EPISODE_HEADINGS, 2]]
+/** Of a long script there is one on every page; the exception are plays, which have only their speakers. */
+const STAGE_MARKS = [EPISODE_HEADINGS, marker('m', '^', '△'), marker('m', '^', '\\d+', '-', '\\d+', '[日夜晨晚内外]')]
+const CHAPTER_HEADING = marker('m', '^.{0,12}?第', NUMBER, '[章回]')
 const SPEAKER_LINE = marker(
   'm',
   '^[\\p{Script=Han}A-Za-z\\d·_ \\-]{1,18}(?:（[^）\\r\\n]{1,24}）)?',
@@ -68,6 +72,21 @@ const sumOf = (markers: CountedMarkers, text: string) =>
 export function countScreenplayMarkers(text: string): number {
   const speakerLines = countUpTo(3, text, SPEAKER_LINE)
   return sumOf(MARKERS, text) + (speakerLines === 3 ? 2 : Math.min(speakerLines, 1))
+}
+
+/** A novel of a thousand pages has every mark somewhere: 他说：, 大人物：, a status panel or an episode that somebody watches. */
+function isScriptThroughout(text: string): boolean {
+  const start = Math.max(0, Math.floor((text.length - MARKER_SAMPLE_LENGTH) / 2))
+  const sample = text.slice(start, start + MARKER_SAMPLE_LENGTH)
+  const count = (pattern: RegExp) => countUpTo(Number.POSITIVE_INFINITY, sample, pattern)
+  const marks = STAGE_MARKS.reduce((sum, pattern) => sum + count(pattern), 0)
+  const chapters = count(CHAPTER_HEADING)
+  return marks > Math.max(chapters, 2) || (chapters === 0 && count(SPEAKER_LINE) > count(/\S.*$/gm) / 3)
+}
+
+function readsAsScript(text: string): boolean {
+  if (countScreenplayMarkers(text) < SCRIPT_SCORE) return false
+  return withoutWhitespace(text).length <= LONGEST_SHORT || isScriptThroughout(text)
 }
 
 /**
@@ -119,7 +138,7 @@ function workKindByLength(length: number): Pick<ReferenceRoute, 'workKind' | 'wa
 export function inferReferenceRoute(request: ReferenceRouteRequest): ReferenceRoute {
   const { sourceText, requestedWorkKind } = request
   const requested = isOneOf(requestedWorkKind, REFERENCE_WORK_KINDS) ? requestedWorkKind : undefined
-  const isScript = isScriptKind(requested) || countScreenplayMarkers(sourceText) >= SCRIPT_SCORE
+  const isScript = isScriptKind(requested) || readsAsScript(sourceText)
   const { workKind, warnings } = requested
     ? { workKind: requested, warnings: [] }
     : isScript

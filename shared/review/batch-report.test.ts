@@ -41,6 +41,17 @@ test('a failure stays in sight while other episodes go on, and goes when the las
   expect(steps.findCheck(report, id)).toMatchObject({ status: 'completed', error: undefined })
 })
 
+test('an episode that was deleted meanwhile keeps no run from its end', () => {
+  const report = aReport()
+  for (const check of steps.executionChecksOf(report)) steps.cover(report, check, ['e1'])
+  steps.updateReviewCheckExecution(report, 'episode-story', { status: 'failed', taskId: 't', error: '被拒绝' })
+  steps.leaveOut(report, 'e2')
+  steps.finalizeChapterReviewBatchReport(report, 'completed')
+  expect(report).toMatchObject({ state: 'completed', chapterIds: ['e1'] })
+  expect(isShortDramaReviewBatchReport(report)).toBe(true)
+  expect(report.checks.filter(({ checkedChapterIds }) => checkedChapterIds.join() !== 'e1')).toEqual([])
+})
+
 test.each([
   ['completed', 'partial-failure', 'pending'],
   ['stopped', 'stopped', 'cancelled'],

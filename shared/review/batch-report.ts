@@ -127,6 +127,18 @@ export function cover(report: Report, check: ReviewExecutionCheck, chapterIds: r
   } else if (check.status !== 'failed') Object.assign(check, { status: 'running', error: undefined })
 }
 
+/** An episode that was deleted since the run began has no part in it any more. */
+export function leaveOut(report: Report, chapterId: string): void {
+  report.chapterIds = report.chapterIds.filter((id) => id !== chapterId)
+  for (const check of executionChecksOf(report)) {
+    check.checkedChapterIds = check.checkedChapterIds.filter((id) => id !== chapterId)
+    if (!check.missingChapterIds.includes(chapterId)) continue
+    // A check that is under way or completed without a task is no valid record.
+    check.taskId ||= `${report.batchId}:${check.id}`
+    cover(report, check, [])
+  }
+}
+
 export interface ChannelOutcome {
   taskId: string
   chapterId: string

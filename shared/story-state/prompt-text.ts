@@ -1,3 +1,4 @@
+import { nearestWithin } from '@shared/ai/context-budget'
 import { NORMAL_PHYSICAL_STATE } from './characters'
 import type {
   CharacterState,
@@ -9,7 +10,9 @@ import type {
   WorldRule,
 } from './types'
 
-const MAX_SHOWN_THREADS = 15
+export const MAX_SHOWN_THREADS = 15
+/** Of each list. A long book has hundreds of characters, and thousands of ties. */
+const MAX_SECTION_LENGTH = 15_000
 
 const tagged = (label: string, value: string) => (value ? `${label}[${value}]` : '')
 
@@ -45,7 +48,9 @@ const clockLine = ({ urgency, eventDescription, deadlineChapter }: CountdownCloc
   `[${urgency}] ${eventDescription} (${deadlineChapter ? `截止第${deadlineChapter}章` : '无明确截止'})`
 
 const section = (heading: string, lines: string[]) =>
-  lines.length ? [`### ${heading}`, ...lines.map((line) => `- ${line}`)].join('\n') : ''
+  lines.length
+    ? [`### ${heading}`, ...nearestWithin(lines, 0, MAX_SECTION_LENGTH).map((line) => `- ${line}`)].join('\n')
+    : ''
 
 /** Empty when nothing is known yet. */
 export function formatStoryStateForPrompt(state: StoryStateContext): string {

@@ -1,9 +1,9 @@
 // What the documents of a split say of their making.
-import { conflictCopyTitle, isConflictCopy } from '@shared/chapters/conflict-copy'
+import { conflictCopyOf, isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
-import { choice, uniqueId } from '@shared/values'
+import { choice } from '@shared/values'
 import type { EpisodeText } from './episode-context'
 import { resolveAutomaticStoryboardDuration } from './source-context'
 import { isRecoveryCopy } from './split-notices'
@@ -88,12 +88,6 @@ export function assertIsRemake(replaced: ChapterParallelDocument | undefined, te
   if (held && !made) throw new Error('AI 的回答里没有分镜，原来的拆分稿保持不变。')
 }
 
-const copyOf = (document: ChapterParallelDocument): ChapterParallelDocument => ({
-  ...document,
-  id: uniqueId('parallel'),
-  title: conflictCopyTitle(document.title),
-})
-
 /**
  * What the author has written since a run was ordered lives on beside the text that takes its place. `before` holds the
  * documents as they were then.
@@ -105,13 +99,13 @@ export function copyOfChanged(
   const seen = replaced && before.find(({ id }) => id === replaced.id)
   const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromEditorContent(content)
   if (!replaced || (seen && (seen.content === replaced.content || textOf(seen) === textOf(replaced)))) return undefined
-  return copyOf(replaced)
+  return conflictCopyOf(replaced)
 }
 
 /** The report keeps the text before the first repair only. What the author has written since lives on beside the next. */
 export function copyOfRepaired(document: ChapterParallelDocument): ChapterParallelDocument | undefined {
   const { originalOutput, repairedHash, outputHash } = document.storyboardSoftCheck ?? {}
-  return originalOutput === undefined || repairedHash === outputHash ? undefined : copyOf(document)
+  return originalOutput === undefined || repairedHash === outputHash ? undefined : conflictCopyOf(document)
 }
 
 export const unfinishedTitle = (title: string) => `${title} · 未完成`

@@ -5,6 +5,7 @@ import { type OpenDatabase, saveLateResult } from '@main/story-state/save'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import type { AiTaskSettings } from '@shared/ai/types'
+import { createGate } from '@shared/async/gate'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { nowIso, uniqueId } from '@shared/values'
 import { type EmbedTexts, inBatches, providerSupportsEmbedding } from './embeddings'
@@ -46,6 +47,8 @@ const missingVectors = () => new Error('向量服务返回的向量数量与文�
 export function createSegmentIndex(openDatabase: OpenDatabase, embedTexts: EmbedTexts) {
   // Of two runs for one source, the later must write last.
   const queue = createKeyedSerialQueue()
+  /** An author may bring in a hundred books at once, and a provider that is asked for all of them refuses most. */
+  const novels = createGate(1)
   const inTurn = ({ projectId, type, id }: Source, work: () => Promise<void>) =>
     queue.run([projectId, type, id].join('\0'), work)
   const save = ({ projectId }: Source, write: (db: SqliteDatabase) => void) =>
@@ -84,14 +87,15 @@ export function createSegmentIndex(openDatabase: OpenDatabase, embedTexts: Embed
   ): Promise<void> {
     if (text.length < REFERENCE_NOVEL.minLength || !providerSupportsEmbedding(settings)) return
     const source: Source = { projectId, type: 'reference_novel', id: workId, chapterIndex: null, indexedAt: nowIso() }
-    await inTurn(source, async () => {
+    const index = async () => {
       await save(source, (db) => deleteSegments(db, source))
       for (const segments of inBatches(splitForEmbedding(text, REFERENCE_NOVEL.segmentLength))) {
         const vectors = await embedTexts(settings, segments, signal)
         if (vectors.length !== segments.length) throw missingVectors()
         await save(source, (db) => insertSegments(db, source, segments, vectors))
       }
-    })
+    }
+    await novels.run(() => inTurn(source, index), signal)
   }
 
   return { indexChapterSegments, forgetChapterSegments, indexReferenceNovel }

@@ -1,7 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { normalizeSettings } from '@shared/ai/settings'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { aTaskRequest } from '../testing'
@@ -23,7 +25,9 @@ function vectorsOf(input: string[], topics = '剑雪酒'): Response {
 
 async function start() {
   const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id }))
-  const { store, channels } = await openSeededWorkspace(aPayload({ chapters }))
+  const { store, channels } = await openSeededWorkspace(
+    aPayload({ chapters }, { referenceWorks: normalizeReferenceWorks([{ id: 'w1' }]) }),
+  )
   const db = await store.ensureWorkspaceDb()
   const provider = vi.fn(async (input: string[]) => vectorsOf(input))
   vi.stubGlobal('fetch', (_url: string, { body }: { body: string }) => provider(JSON.parse(body).input))
@@ -119,6 +123,20 @@ describe('the index', () => {
     )
     expect(indexed()).toHaveLength(32)
   })
+
+  it('takes in many novels one after another', async () => {
+    const { knowledge, provider } = await start()
+    let [asked, most] = [0, 0]
+    provider.mockImplementation(async (input) => {
+      most = Math.max(most, ++asked)
+      await nextTurn()
+      asked--
+      return vectorsOf(input)
+    })
+    const index = (workId: string) => knowledge.indexReferenceNovel(settings, 'p1', workId, about('剑', 100))
+    await Promise.all(['w1', 'w2', 'w3'].map(index))
+    expect([provider.mock.calls.length, most]).toEqual([3, 1])
+  })
 })
 
 describe('the search', () => {
@@ -129,13 +147,13 @@ describe('the search', () => {
     chapterSummary: '他终于拔出了那一把剑',
   }
 
-  it('finds close passages, but none of this chapter, a deleted one or another project', async () => {
+  it('finds close passages, but none of this chapter, another project or what was deleted', async () => {
     const { knowledge, index, enriched } = await start()
     await index(1, `${about('酒', 400)}。乙\n\n${about('剑', 200)}`)
     await index(2, about('剑', 400))
     for (const chapter of [3, 4]) await index(chapter, about('剑'))
     await index(2, about('剑'), { projectId: 'p2' })
-    await knowledge.indexReferenceNovel(settings, 'p1', 'w1', about('剑', 100))
+    for (const work of ['w1', 'deleted']) await knowledge.indexReferenceNovel(settings, 'p1', work, about('剑', 100))
     expect(String((await enriched(context)).semanticSegmentsBlock).split(/\n(?=- )/)).toEqual([
       '### 语义检索相关片段',
       `- [chapter_segment / 第2集 / 检索分 1.09] ${about('剑', 320)}`,

@@ -30,12 +30,14 @@ interface SegmentRow {
 }
 
 // The nearest chapters first, then the newest rows. The inner query keeps the vectors out of the sorting.
-// A deleted chapter leaves its rows behind, and what the author has thrown away must not come back in a prompt.
+// A deleted chapter or reference work leaves its rows behind, and what the author has thrown away must not come back in a prompt.
 const NEAREST_SEGMENTS = `
   SELECT source_type, source_id, chapter_index, text_content, embedding FROM (
     SELECT rowid AS row, COALESCE(ABS(chapter_index - :chapterIndex), 999999) AS distance, created_at AS time
-    FROM story_embeddings WHERE project_id = :projectId AND (source_type != 'chapter_segment' OR (
-      source_id != :chapterId AND source_id IN (SELECT id FROM chapters WHERE project_id = :projectId)))
+    FROM story_embeddings WHERE project_id = :projectId AND CASE source_type
+      WHEN 'chapter_segment' THEN
+        source_id != :chapterId AND source_id IN (SELECT id FROM chapters WHERE project_id = :projectId)
+      ELSE source_id IN (SELECT id FROM reference_works) END
     ORDER BY distance, time DESC, row LIMIT :limit
   ) JOIN story_embeddings ON story_embeddings.rowid = row ORDER BY distance, time DESC, row`
 

@@ -16,8 +16,8 @@ import { requiredText, textListParameter, textParameter } from './arguments'
 
 const MAX_ITEMS = 80
 const CAPS = { constraint: 12, worldview: 20, character: 20, outline: 40, organization: 12 }
-const MAX_CONTENT_LENGTH = 6000
-const MAX_OUTLINE_SUMMARY_LENGTH = 8000
+/** An update replaces the whole text, so what is cut here would be lost there. No model writes as much at once. */
+const MAX_CONTENT_LENGTH = 60_000
 const MAX_TAGS = 8
 
 const REASON = textParameter('修改已有条目时必填：为什么要改，一句话，作者审阅时会看到。')
@@ -166,7 +166,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
         title: scalarText(args.title),
         wordTarget: scalarText(args.word_target),
         conflict: scalarText(args.conflict, MAX_CONTENT_LENGTH),
-        summary: scalarText(args.summary, MAX_OUTLINE_SUMMARY_LENGTH),
+        summary: scalarText(args.summary, MAX_CONTENT_LENGTH),
       }
       if (matchTitle) {
         const item = { matchTitle, ...changeOf('大纲', args, fields) }

@@ -93,6 +93,20 @@ it('fetches a finished video again from a fresh address', async () => {
   expect(events.at(-1)?.outputs).toMatchObject([{ url: 'https://video/2', localPath: '/out/videos/result.mp4' }])
 })
 
+it('hands a video back that the SessionID finds nothing of, and takes it up again', async () => {
+  const outOfReach = new JimengError('VIDEO_OUT_OF_REACH', '查不到这个视频')
+  const pollVideo = vi.fn().mockRejectedValueOnce(outOfReach).mockResolvedValue('https://video/2')
+  const { events, tasks } = sidecar({ pollVideo })
+  const resume = { type: 'resume-video', submitId: 'v', upstreamHistoryId: 'h1', deadlineAt, ...common } as const
+  tasks.take(resume)
+  await settle()
+  const handedBack = { status: 'generating', upstreamHistoryId: 'h1', error: '查不到这个视频', isOutOfReach: true }
+  expect(events.at(-1)).toEqual(handedBack)
+  tasks.take(resume)
+  await settle()
+  expect(events.at(-1)).toMatchObject({ status: 'succeeded' })
+})
+
 it('tells of a video that was called back before the service got it', async () => {
   const cancelled = new JimengError('VIDEO_GENERATION_CANCELLED', '视频生成已取消')
   const { events, tasks } = sidecar({ generateVideo: () => Promise.reject(cancelled) })

@@ -108,7 +108,7 @@ describe('an agent run', () => {
 describe('waiting', () => {
   afterEach(() => void vi.useRealTimers())
 
-  it('for a busy cloud grows to a minute and ends after ten', async () => {
+  it('for a busy cloud grows to a minute and lasts a night', async () => {
     const waits: number[] = []
     const busy = () => Promise.reject(Object.assign(new Error('忙'), { statusCode: 429 }))
     const fetch = patientFetch(busy, {
@@ -118,7 +118,7 @@ describe('waiting', () => {
     })
     await expect(fetch('', { body: '{}' })).rejects.toBeInstanceOf(NotAcceptedError)
     expect(waits.slice(0, 7)).toEqual([2, 4, 8, 16, 32, 60, 60])
-    expect(waits.reduce((sum, seconds) => sum + seconds)).toBe(600)
+    expect(waits.reduce((sum, seconds) => sum + seconds)).toBe(12 * 60 * 60)
   })
 
   it('does not count against a deadline', async () => {

@@ -98,10 +98,11 @@ export function createLongTextService(options: ServiceOptions) {
 
   async function goOn(command: LongTextCommand<'resume' | 'retry'>, job: Summary, scope: LongTextScope) {
     assertCurrentMethod(job.models)
-    const { chapters, retryUnknown } = command
+    const { chapters } = command
+    const consents = { retryUnknown: command.retryUnknown === true, keepsSource: command.keepsSource === true }
     const referenceFile = await referenceFileOf(job.configuration.referenceWorkId)
     if (!referenceFile && !chapters) throw new Error('恢复前需要当前章节，以确认原文没有变化')
-    const request = { ...accessOf(job), scope, retryUnknown: retryUnknown === true, chapters, referenceFile }
+    const request = { ...accessOf(job), scope, ...consents, chapters, referenceFile }
     return command.operation === 'retry'
       ? utility.call('retry', { ...request, unitId: asText(command.unitId) })
       : utility.call('resume', request)

@@ -6,7 +6,8 @@ import { asRecord, errorCode, errorMessage, finiteNumber, isOneOf } from '@share
 
 const FIRST_WAIT_MS = 2000
 const LONGEST_WAIT_MS = 60_000
-const PATIENCE_MS = 10 * 60_000
+/** A book is read over night, when nobody is there to let it go on after the connection was away for a while. */
+const PATIENCE_MS = 12 * 60 * 60_000
 
 /** Nothing more of the job can run until the user has seen to the cause. */
 export class NotAcceptedError extends Error {}

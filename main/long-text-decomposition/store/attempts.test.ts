@@ -266,6 +266,25 @@ it('commits at a resume what a child had staged when its commit failed, and lets
   expect(save(last.fence).kind).toBe('coordinator')
 })
 
+it('asks nothing about a lost reply whose chapters are all saved', () => {
+  const { store, access, scoped, coordinate, send } = startAssetJob()
+  const { dispatch } = coordinate()
+  const lost = { message: '连接中断', submissionUnknown: true }
+  const blocks = [FIRST, SECOND].map((id) => {
+    const block = dispatch(id)
+    send(block)
+    for (const { id: checkpointId } of store.listUnits({ ...access, managedBy: id }).items)
+      store.saveReadingCheckpoint({ ...block, checkpointId, data: 1 })
+    return block
+  })
+  store.failAttempt({ ...blocks[0]!, ...lost })
+  store.pause(access)
+  store.finishPause(access)
+  expect(blocks.map((block) => store.getUnit(block).status)).toEqual(['pending', 'interrupted'])
+  store.resume(scoped)
+  expect(coordinate().assigned).toEqual([FIRST, SECOND])
+})
+
 it("keeps a block's saved chapters and parts when its output runs out, and has it hand in less", () => {
   const { store, access, coordinate } = startAssetJob()
   const { dispatch } = coordinate()

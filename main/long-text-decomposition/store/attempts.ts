@@ -5,7 +5,7 @@ import type { LongTextFailure, LongTextStoreInput } from './api'
 import { diagnosticJson, failureText, usageJson } from './checks'
 import type { Store } from './context'
 import { summary } from './records'
-import { canCoordinatorGoOn, currentAttempt, fence, hasAttemptsLeft } from './rows'
+import { canCoordinatorGoOn, currentAttempt, fence, hasAttemptsLeft, isReadThrough } from './rows'
 import { releaseUnit } from './units'
 
 export function setAttemptState(store: Store, input: LongTextStoreInput<'setAttemptState'>) {
@@ -54,7 +54,9 @@ export function failAttempt(store: Store, input: LongTextStoreInput<'failAttempt
 
   const ended = endStateOf(input)
   const retryable = input.retryable === true && (unit.kind !== 'coordinator' || canCoordinatorGoOn(store, unit))
-  const state = ended === 'failed' && retryable && hasAttemptsLeft(job, unit) ? 'pending' : ended
+  const runsAgain =
+    ended === 'failed' ? retryable && hasAttemptsLeft(job, unit) : input.submissionUnknown && isReadThrough(store, unit)
+  const state = runsAgain ? 'pending' : ended
   store.run(
     'UPDATE ltd_attempts SET state = ?, ended_at = ?, error = ?, usage_json = coalesce(?, usage_json) WHERE id = ?',
     ended,

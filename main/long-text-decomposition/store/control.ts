@@ -16,6 +16,7 @@ import {
   hasStagedResult,
   IS_ACTIVE,
   IS_UNFINISHED,
+  isReadThrough,
   lastFailureCode,
   lookUpAttempt,
   SELECT_UNITS,
@@ -33,7 +34,8 @@ function stop(store: Store, job: JobRow, status: LongTextJobStatus, reason: stri
   for (const unit of unitsWithStatus(store, job, IS_ACTIVE)) {
     if (lookUpStaged(store, unit.active_attempt_id)) continue
     const attempt = lookUpAttempt(store, job, unit.active_attempt_id)
-    const state = attempt?.sent_at && unit.kind !== 'coordinator' ? 'submission_unknown' : 'interrupted'
+    const isUnknown = attempt?.sent_at && unit.kind !== 'coordinator' && !isReadThrough(store, unit)
+    const state = isUnknown ? 'submission_unknown' : 'interrupted'
     releaseUnit(store, unit, state, reason)
     const sql = 'UPDATE ltd_attempts SET state = ?, ended_at = ?, error = ? WHERE id = ?'
     store.run(sql, state, nowIso(), reason, unit.active_attempt_id)

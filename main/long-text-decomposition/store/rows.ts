@@ -117,6 +117,12 @@ export function childrenOf(store: Store, coordinator: UnitRow): UnitRow[] {
   return store.all(sql, coordinator.job_id, coordinator.id)
 }
 
+/** All chapters of the block are saved. Running it again sends no request, so nothing has to be agreed to. */
+export function isReadThrough(store: Store, unit: UnitRow): boolean {
+  const chapters = unit.kind === 'reading' ? childrenOf(store, unit) : []
+  return chapters.length > 0 && chapters.every(({ status }) => status === 'done')
+}
+
 /** Another run of the coordinator would start a child, or find them all done. */
 export function canCoordinatorGoOn(store: Store, coordinator: UnitRow): boolean {
   const statuses = childrenOf(store, coordinator).map(({ status }) => status)

@@ -1,13 +1,12 @@
 import type { LongTextFetchBridge } from '@main/ai/model/relay/fetch-bridge'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
+import { SOURCE_CHANGED } from '@shared/long-text-decomposition/vocabulary'
 import type { Continuation, UtilityOperations, UtilitySetup } from '../protocol'
 import { accessOf } from '../runtime/context'
 import { createLongTextRuntime } from '../runtime/runtime'
 import { readReferenceChapters } from './reference-source'
 import { createLongTextSkillLoader } from './skill-loader'
 import { createStorageClient } from './storage-client'
-
-const SOURCE_CHANGED = '来源正文已变化，旧成果保留；请为当前版本新建拆解任务'
 
 export function createUtilityOperations(
   { dbPath, skillRoots }: UtilitySetup,
@@ -19,12 +18,14 @@ export function createUtilityOperations(
   const loadSkills = skillRoots ? createLongTextSkillLoader(skillRoots) : async () => []
   const runtime = createLongTextRuntime({ store, emit, loadSkills, fetchFor: bridge.forJob })
 
-  async function checkSource({ projectId, jobId, chapters: given, referenceFile }: Continuation) {
+  async function checkSource({ projectId, jobId, chapters: given, referenceFile, keepsSource }: Continuation) {
     const job = await store('getSummary', { projectId, jobId })
     const access = accessOf(job)
     const chapters = referenceFile ? (await readReferenceChapters(referenceFile, job)).chapters : given
     if (!chapters?.length) throw new Error('缺少当前正文，无法安全恢复')
     if ((await store('validateSource', { ...access, chapters })).matches) return access
+    // The steps of an adaptation count on one text; a project's author may go on writing while it is read.
+    if (keepsSource && !referenceFile) return access
     await runtime.block(access, SOURCE_CHANGED)
     throw new Error(SOURCE_CHANGED)
   }

@@ -1,7 +1,7 @@
+import { storyBasics } from '@renderer/ai/context/basics'
 import { castAround } from '@renderer/ai/context/cast'
 import type { AssetKit } from '@renderer/assets/kit'
 import { useAiEnhance } from '@renderer/workbench/ai-enhance'
-import { projectBasics } from '@shared/projects/basics'
 import { toRef } from 'vue'
 import { ENHANCE_TASK_KEY } from '../task-keys'
 import type { CharacterEditor } from './character-editor'
@@ -10,7 +10,7 @@ export function useCharacterEnhance({ store, panel }: AssetKit, editor: Characte
   function context() {
     const { name, role, description, tags, sourceEvidence, firstSeenTitle } = editor.form
     return {
-      ...projectBasics(store.currentProject),
+      ...storyBasics(store),
       currentForm: { name, role, description, tags },
       characterSourceEvidence: sourceEvidence,
       characterFirstSeenTitle: firstSeenTitle,

@@ -189,3 +189,27 @@ test('a script of other material is refused; confirming an earlier one drops the
   expect(told.at(-1)).toBe('本集正文候选与当前剧情卡/分配计划不一致，请重新生成。')
   expect([slot(1)?.scriptDraft?.status, store.chapters.length]).toEqual(['stale', 2])
 })
+
+test('the next script goes on from what its author has made of the project', async () => {
+  const told: string[] = []
+  const { store, studio, messages, put, slot, scripts } = await openBoard(({ context }) => {
+    told.push(JSON.stringify(context))
+    return {}
+  })
+  for (const number of [1, 2]) {
+    put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '旧集纲', endingHook: '旧钩子' }) })
+  }
+  await scripts.generateEpisodeScript(1)
+  await applyScriptToFormal(store, studio, 1, messages)
+  const applied = applyEpisodes(store, studio.board!, [slot(2)!], messages.warning)
+  studio.updateState(() => applied!)
+  store.updateOutlineItem(slot(2)!.outlineItemId, { summary: '改写的集纲' })
+  store.updateChapterContent('<p>改写的结尾</p>', slot(1)!.chapterId)
+  await scripts.generateEpisodeScript(2)
+
+  expect(told[1]).toContain('改写的集纲')
+  expect(told[1]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
+  expect(told[1]).not.toMatch(/第1集正文/)
+  await applyScriptToFormal(store, studio, 2, messages)
+  expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
+})

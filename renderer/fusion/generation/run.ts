@@ -5,6 +5,7 @@ import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getEpisodeEvidence } from '../episode-evidence'
+import { withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
 import { type GenerationMarks, useGenerationMarks } from './marks'
 
@@ -73,6 +74,8 @@ export function beginFusionRun() {
     forcedSkillIds: projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     isThere,
     board,
+    /** What a request tells of the project. */
+    boardToTell: () => withFormalTexts(store, board(), projectId),
     change,
     /** Takes over what was generated. It fails when the project was deleted meanwhile. */
     keep(update: BoardChange, { asStep = false } = {}): void {

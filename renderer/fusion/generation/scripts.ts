@@ -32,7 +32,7 @@ async function writeScript(
 ): Promise<void> {
   const inputs = (await run.readInputs(id, [episodeNumber])).get(episodeNumber)
   if (!inputs) return
-  const board = run.board()
+  const board = await run.boardToTell()
   const context = buildCompactFusionScriptContext({
     projectId: run.projectId,
     current: board,

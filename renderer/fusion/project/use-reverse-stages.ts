@@ -5,6 +5,7 @@ import type { FusionReverseStageId } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { errorMessage, scalarText } from '@shared/values'
 import { computed, reactive, ref } from 'vue'
+import { withFormalOutline } from '../formal-texts'
 import { beginFusionRun, fusionTaskKey } from '../generation/run'
 import type { StudioMessages } from '../messages'
 import { useFusionBoard } from '../use-fusion-board'
@@ -42,6 +43,7 @@ export function useReverseStages(messages: StudioMessages) {
   async function generateReverseStage(): Promise<void> {
     const run = beginFusionRun()
     const board = run.board()
+    const { outlineItems } = store
     const { outlineShort } = run.words
     const id = stageId.value
     const userPrompt = instruction.value
@@ -60,12 +62,14 @@ export function useReverseStages(messages: StudioMessages) {
           stage: id,
           targetPlatform: board.targetPlatform,
           dramaMode: board.dramaMode,
-          episodes: board.episodes.map(({ episodeNumber, draft }) => ({
-            episodeNumber,
-            title: draft?.title ?? '',
-            conflict: draft?.conflict ?? '',
-            summary: draft?.summary ?? '',
-          })),
+          episodes: board.episodes
+            .map((slot) => withFormalOutline(slot, outlineItems))
+            .map(({ episodeNumber, draft }) => ({
+              episodeNumber,
+              title: draft?.title ?? '',
+              conflict: draft?.conflict ?? '',
+              summary: draft?.summary ?? '',
+            })),
           confirmedStages: board.reverseStages.flatMap((entry) =>
             entry.status === 'confirmed' && entry.draft ? [{ id: entry.id, payload: entry.draft }] : [],
           ),

@@ -8,6 +8,7 @@ import type {
   LongTextResultRecord,
   LongTextUnitRecord,
 } from '@shared/long-text-decomposition/records'
+import { SOURCE_CHANGED } from '@shared/long-text-decomposition/vocabulary'
 import { asRecord, errorMessage } from '@shared/values'
 import { computed, type Ref, ref, watch } from 'vue'
 import { controlLongTextJob, type LongTextControl, longTextCommand, readLongTextResult } from '../client'
@@ -16,6 +17,14 @@ import { readJobChapters } from '../project-chapters'
 import { isUnitFailed, longTextUnitRetryState, orderLongTextUnits } from '../units'
 import { useLatest } from './use-latest'
 import { useTaskLists } from './use-task-lists'
+
+const changedTextQuestion = {
+  title: '正文改动过，仍然继续',
+  content:
+    '任务开始之后，作品的正文改动过。可以按开始时的正文读完，已经付费读过的章节不会作废；改动过的章节，之后用“新增或改动”再提取一次。',
+  positiveText: '按原来的正文继续',
+  negativeText: '返回',
+}
 
 type Job = Readonly<Ref<LongTextJobSummary>>
 
@@ -78,8 +87,28 @@ function useControls(job: Job) {
     act(async () => {
       const goesOn = sent.operation === 'resume' || sent.operation === 'retry'
       const chapters = goesOn ? await readJobChapters(store, job.value) : undefined
-      await controlLongTextJob(access, sent, { allowUnknownRetry, chapters })
+      const send = (keepsSource = false) =>
+        controlLongTextJob(access, sent, { allowUnknownRetry, keepsSource, chapters })
+      await send().catch(async (error) => {
+        if (!chapters || errorMessage(error) !== SOURCE_CHANGED || !(await confirm(changedTextQuestion))) throw error
+        await send(true)
+      })
     })
+
+  /** After many pauses nobody should have to agree to each of the requests that these cut off. */
+  async function resume(): Promise<void> {
+    const { status, counts } = job.value
+    const retriesUnknown =
+      status === 'blocked' &&
+      counts.unknown > 0 &&
+      (await confirm({
+        title: '一起重试待核实请求',
+        content: `有 ${counts.unknown} 个请求在中断时可能已被模型服务受理。重新调用可能再次产生费用；已保存的成果会保留。`,
+        positiveText: '一起重试',
+        negativeText: '只继续其他部分',
+      }))
+    await control({ operation: 'resume' }, retriesUnknown)
+  }
 
   async function retry(unit: LongTextUnitRecord): Promise<void> {
     if (longTextUnitRetryState(unit, job.value.maxAttempts).disabled) return
@@ -118,7 +147,7 @@ function useControls(job: Job) {
       publicationMessage.value = `已采纳 ${documents.length} 篇参考拆书文档。人物、场景和道具仍需各自审核。`
     })
 
-  return { acting, controlError, publicationMessage, control, retry, cancel, adoptReference }
+  return { acting, controlError, publicationMessage, control, resume, retry, cancel, adoptReference }
 }
 
 /** The panel's state for one job. Another job gets a state of its own, so no late answer can reach the wrong one. */

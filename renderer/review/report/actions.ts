@@ -5,6 +5,7 @@ import type { ReviewRepairBundle, ShortDramaReviewDiagnostic } from '@shared/rev
 import { errorMessage, nowIso, trimmedText, uniqueId } from '@shared/values'
 import type { LiveReport } from '../live-report'
 import type { ReviewParts } from '../loading'
+import { ReviewStoppedError } from '../requests'
 import { saveDiagnosticStatus } from '../stored'
 
 export type DiagnosticDecision = Omit<DiagnosticUpdate, 'projectId' | 'batchId'>
@@ -83,14 +84,21 @@ export function createReportActions(parts: ReviewParts) {
         await changeBundle(live, bundleId, () => ({ status: 'generating-findings', error: undefined }))
         const { convertDiagnosticTarget } = await import('./repair-requests')
         let childFindingIds = bundle.childFindingIds
+        const failures: unknown[] = []
         for (const chapterId of bundle.affectedChapterIds) {
-          const made = await convertDiagnosticTarget(parts, repair, chapterId)
+          // An episode that the model refuses must not keep the others from their cards.
+          const made = await convertDiagnosticTarget(parts, repair, chapterId).catch((error) => {
+            if (error instanceof ReviewStoppedError) throw error
+            failures.push(error)
+            return []
+          })
           childFindingIds = union(childFindingIds, made)
           await changeBundle(live, bundleId, () => ({ childFindingIds }))
           await live.change(({ actionableFindingIdsByChapter: cards }) => {
             cards[chapterId] = union(cards[chapterId] ?? [], made)
           })
         }
+        if (failures.length) throw failures[0]
         if (childFindingIds.length === 0) throw new Error(NO_CARDS)
         await changeBundle(live, bundleId, () => ({ status: 'ready' }))
         await decide(live, { diagnosticId: diagnostic.id, status: 'converted', convertedFindingIds: childFindingIds })

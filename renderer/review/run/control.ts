@@ -1,8 +1,10 @@
 // Starting, continuing and stopping a run. The run itself loads at its first use.
 import { trackAi } from '@renderer/ai/tracked'
-import type { ChapterReviewConfiguration } from '@shared/review/resume'
+import { findEpisode, freezeEpisodes } from '@renderer/store/chapters/episode-text'
+import { type ChapterReviewConfiguration, snapshotAmong } from '@shared/review/resume'
 import type { ReviewParts } from '../loading'
 import { REVIEW_TASK } from '../state'
+import { listCheckpoints } from '../stored'
 import type { RunOutcome, RunStart } from './perform'
 import { RUN_KEY } from './run'
 
@@ -38,23 +40,42 @@ export function createRunControl(parts: ReviewParts) {
     return track(live.report.specialty, async (run) => (await import('./perform')).performResumedRun(run, live))
   }
 
-  /** Of the reviews that a run over these episodes would replace. `since` leaves out those that were there before it. */
-  async function countOpenCards(chapterIds: readonly string[], since = ''): Promise<number> {
+  /** How many cards of each episode wait for the author. `since` leaves out reviews that were there before it. */
+  function openCardsOf(chapterIds: readonly string[], since = ''): Promise<[chapterId: string, count: number][]> {
     const projectId = store.selectedProjectId
-    const reviews = await Promise.all(
-      chapterIds.map((chapterId) => sessions.read({ projectId, chapterId }).catch(() => null)),
+    return Promise.all(
+      chapterIds.map(async (chapterId) => {
+        const review = await sessions.read({ projectId, chapterId }).catch(() => null)
+        const cards = review && review.createdAt > since ? review.findings : []
+        return [chapterId, cards.filter(({ status }) => status === 'pending').length]
+      }),
     )
-    const replaced = reviews.filter((review) => review && review.createdAt > since)
-    return replaced.flatMap((review) => review?.findings ?? []).filter(({ status }) => status === 'pending').length
   }
 
-  /** Of reviews that are newer than the run that can be continued. */
-  function countCardsReplacedByResume(): Promise<number> {
-    const report = reports.resumable()?.report
-    if (!report) return Promise.resolve(0)
-    const open = report.chapterIds.filter((id) => !report.completedChapterIds.includes(id))
-    return countOpenCards(open, report.createdAt)
+  /** Of the reviews that a run over these episodes would replace. */
+  async function countOpenCards(chapterIds: readonly string[], since?: string): Promise<number> {
+    return (await openCardsOf(chapterIds, since)).reduce((sum, [, count]) => sum + count, 0)
   }
 
-  return { start, resume, countOpenCards, countCardsReplacedByResume, stop: () => store.cancelAiTask(RUN_KEY) }
+  /**
+   * What the author should know before the run is continued: the open cards of newer reviews that it would replace, and
+   * the titles of the episodes whose text is no longer the one that it reads.
+   */
+  async function weighResume(): Promise<{ replacedCards: number; rewritten: string[] }> {
+    const live = reports.resumable()
+    if (!live) return { replacedCards: 0, rewritten: [] }
+    const { chapterIds, completedChapterIds, createdAt } = live.report
+    const open = chapterIds.filter((id) => !completedChapterIds.includes(id))
+    const { projectId } = live.key
+    const frozen = snapshotAmong(await listCheckpoints(live.key).catch(() => []))?.chapters ?? []
+    // Texts that cannot be read now do not stand in the way of a run that has its own.
+    const present = await freezeEpisodes(store, projectId, open).catch(() => frozen)
+    const hashes = new Map(present.map((episode) => [episode.chapterId, episode.sourceContentHash]))
+    const rewritten = frozen
+      .filter(({ chapterId, sourceContentHash }) => hashes.get(chapterId) !== sourceContentHash)
+      .filter(({ chapterId }) => open.includes(chapterId) && findEpisode(store, { projectId, chapterId }))
+    return { replacedCards: await countOpenCards(open, createdAt), rewritten: rewritten.map(({ title }) => title) }
+  }
+
+  return { start, resume, openCardsOf, countOpenCards, weighResume, stop: () => store.cancelAiTask(RUN_KEY) }
 }

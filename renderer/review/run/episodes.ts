@@ -1,7 +1,7 @@
 // The episodes of a run, in parallel lanes. One that fails does not hold up the others.
 
-import { EPISODE_GONE, findEpisode } from '@renderer/store/chapters/episode-text'
-import { applyEpisodeReviewToBatchReport, cover, executionChecksOf } from '@shared/review/batch-report'
+import { chaptersOf, EPISODE_GONE, findEpisode } from '@renderer/store/chapters/episode-text'
+import { applyEpisodeReviewToBatchReport, cover, executionChecksOf, leaveOut } from '@shared/review/batch-report'
 import { runAdaptiveChapterReviewWorkerPool } from '@shared/review/concurrency'
 import type { FrozenEpisode } from '@shared/review/resume'
 import { deleteEpisodeCheckpoints } from '../stored'
@@ -63,7 +63,12 @@ export async function runEpisodes(run: Run, work: (lane: Lane) => Promise<void>)
       return job
     }
     try {
-      if (!findEpisode(store, { projectId: run.project.id, chapterId })) throw new Error(EPISODE_GONE)
+      if (!findEpisode(store, { projectId: run.project.id, chapterId })) {
+        // Of a book that is not there at all nothing can be told.
+        if (chaptersOf(store, run.project.id).length === 0) throw new Error(EPISODE_GONE)
+        await live.change((report) => leaveOut(report, chapterId))
+        return false
+      }
       const wasSaved = run.checkpoints.length > 0 && (await takeOverSavedReview(run, episode))
       if (!wasSaved) await work({ episode, begin })
       await deleteEpisodeCheckpoints(live.key, chapterId)

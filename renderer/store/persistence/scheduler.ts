@@ -291,6 +291,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     flushAll,
     receiveRemoteSnapshot,
     receivePatch,
+    overtakenDocuments: unsaved.overtakenDocuments,
     receiveProject: unsaved.receiveProject,
     agreedChapter: unsaved.agreedChapter,
     /** For a page that will not be able to save any more. */

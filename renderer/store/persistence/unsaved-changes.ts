@@ -2,9 +2,11 @@ import { applyChange } from '@shared/changes/apply-change'
 import { narrowedChange } from '@shared/changes/narrowed-change'
 import type { Change } from '@shared/changes/types'
 import { chapterKey } from '@shared/chapters/chapter-key'
-import type { ChapterRecord } from '@shared/chapters/types'
+import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
+import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
+import { asRecord } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
 import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
@@ -196,6 +198,23 @@ export function createUnsavedChanges(
       })
       agreed &&= withProject(agreed)
       for (const sent of unanswered()) sent.snapshot = withProject(sent.snapshot)
+    },
+    /** The documents whose new text gives way to what the page has written into them and not saved. */
+    overtakenDocuments({ projectId, changes }: PagePatch): ChapterParallelDocument[] {
+      const contentIn = (known: Works | undefined, documentId: string) => {
+        const document = known?.workspaces[projectId]?.chapterParallelDocuments?.find(({ id }) => id === documentId)
+        return document && normalizeChapterParallelDocument(document).content
+      }
+      const own = deps.heldRecords()
+      const heard = [agreed, ...unanswered().map(({ snapshot }) => snapshot)]
+      return changes
+        .filter(({ op, entityType }) => op === 'upsert' && entityType === 'chapter_parallel_document')
+        .map(({ payload }) => normalizeChapterParallelDocument(asRecord(payload)))
+        .filter(({ id, content }) => {
+          const [mine, before] = [contentIn(own, id), contentIn(agreed, id)]
+          const isWritten = mine !== undefined && before !== undefined && mine !== before
+          return isWritten && mine !== content && heard.every((known) => contentIn(known, id) !== content)
+        })
     },
     /** Answers the patched project with what the page has changed and not saved. */
     receivePatch(patch: PagePatch): WorkspacePayload {

@@ -15,7 +15,7 @@ import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-gr
 import { asList, asRecord } from '@shared/values'
 import { resolveWritingStyleInstruction } from '../prompt/references'
 import { characterCardHandler } from '../story/character-card'
-import { castTieBlocks, jsonListField, titleAndGenre } from '../story/material'
+import { castTieBlocks, constraintsBlock, jsonListField, titleAndGenre } from '../story/material'
 
 const MAX_EVIDENCE = 40
 const UNFILLED = '（待生成）'
@@ -87,6 +87,7 @@ function buildPrompt(input: PromptInput<'character-enhance'>) {
         jsonListField('世界观关键词', context.worldviewTitles),
       ),
       castTieBlocks(context),
+      constraintsBlock(context),
       requirements(
         name
           ? `name：保持“${name}”不变，即使已有角色中列有这个名字。`

@@ -23,7 +23,7 @@ import { DEFAULT_INSPIRATION_FOCUS, INSPIRATION_FOCUSES } from '@shared/workspac
 import { formatCharacters } from '../prompt/cast'
 import { resolveWritingStyleInstruction } from '../prompt/references'
 import { formatOutlineItems, formatWorldviewEntries } from '../prompt/story'
-import { castTieBlocks, givenTexts, jsonListField, titleAndGenre } from './material'
+import { castTieBlocks, constraintsBlock, givenTexts, jsonListField, titleAndGenre } from './material'
 
 const NOVEL = {
   unit: '章节',
@@ -148,6 +148,7 @@ export const inspirationPackHandler: AiTaskHandler<'inspiration-pack'> = {
         ),
         lines(field('灵感焦点', focus), jsonListField('已有灵感标题', context.existingInspirationTitles)),
         materialBlocks(context, '大纲'),
+        constraintsBlock(context),
         optionalBlock('主文风参考', textOf(context.referenceStyleContext)),
         optionalBlock('桥段池参考（只借结构功能，用于新情节设计）', textOf(context.referenceBeatPoolContext)),
         optionalBlock('实际注入的知识来源', input.knowledgeBlock),

@@ -3,7 +3,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, bullets, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { readTags } from '@shared/ai/reply-values'
 import { resolveWritingStyleInstruction } from '../prompt/references'
-import { castTieBlocks, jsonListField, titleAndGenre } from './material'
+import { castTieBlocks, constraintsBlock, jsonListField, titleAndGenre } from './material'
 
 const MAX_TAGS = 4
 const TEMPLATE = { name: '...', role: '...', description: '...', tags: ['...', '...'] }
@@ -33,6 +33,7 @@ export const characterCardHandler: AiTaskHandler<'character-card'> = {
           jsonListField('世界观关键词', context.worldviewTitles),
         ),
         castTieBlocks(context),
+        constraintsBlock(context),
         requirements(
           'name 不得与已有角色重名，读音也不要相近。',
           'role 用一个短语写出角色的定位。',

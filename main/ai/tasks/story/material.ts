@@ -1,5 +1,6 @@
 // What the prompts about a story's material share.
-import { block, blocks, field, lines } from '@shared/ai/prompt-layout'
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { block, blocks, field, lines, optionalBlock } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList, scalarText, type UnknownRecord } from '@shared/values'
 import { formatCharacterRelationships, formatOrganizationMemberships, formatOrganizations } from '../prompt/cast'
@@ -9,6 +10,10 @@ export const jsonListField = (label: string, list: unknown): string => field(lab
 export function titleAndGenre({ projectTitle, projectGenre }: AiTaskContext): string {
   return lines(field('项目标题', projectTitle), field('项目题材', projectGenre))
 }
+
+/** What the author has ruled for the whole work. */
+export const constraintsBlock = ({ knowledgeDocuments }: AiTaskContext): string =>
+  optionalBlock('项目约束', formatProjectConstraints(knowledgeDocuments, 'first-draft'))
 
 /** The form that the author has open, one line for each label and value. */
 export function formBlock(fields: [label: string, value: unknown][], fallback = ''): string {

@@ -64,6 +64,19 @@ test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
   for (const text of absent) expect(system + user).not.toContain(text)
 })
 
+test.each<AiTaskKind>([
+  'worldview-entry',
+  'worldview-enhance',
+  'character-card',
+  'character-enhance',
+  'relation-enhance',
+  'inspiration-pack',
+])('%s is told what the author has ruled', (task) => {
+  const knowledgeDocuments = [{ title: '禁区', content: '死者不复活' }]
+  const { user } = getTaskHandler(task).buildPrompt(inputOf(task, { knowledgeDocuments }))
+  expect(user).toContain('死者不复活')
+})
+
 test('every common genre has a strategy of its own', () => {
   for (const { label } of PROJECT_GENRE_OPTIONS.filter(({ group }) => group === 'common')) {
     expect(resolveProjectBootstrapPromptParts({ projectGenre: label }).strategyBlock).not.toContain('自定义题材处理')

@@ -5,7 +5,7 @@ import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import { asRecord } from '@shared/values'
 import { WORLDVIEW_TYPES } from '@shared/workspace/story-kinds'
 import { resolveWritingStyleInstruction } from '../prompt/references'
-import { formBlock, givenTexts, jsonListField, titleAndGenre } from './material'
+import { constraintsBlock, formBlock, givenTexts, jsonListField, titleAndGenre } from './material'
 
 export const EMPTY_WORLDVIEW: WorldviewDraft = { type: '', title: '', content: '' }
 export const WORLDVIEW_TYPE_RULE = `type 只能是 ${WORLDVIEW_TYPES.join(' / ')} 之一`
@@ -29,6 +29,7 @@ export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
       user: blocks(
         '请根据以下上下文，为当前小说项目新增一条世界观词条。',
         lines(titleAndGenre(context), jsonListField('已有世界观', context.worldviewTitles)),
+        constraintsBlock(context),
         requirements(
           '必须是新的词条：不与已有词条重复，也不是换个名字再说一遍；优先补上已有设定还没有回答的问题。',
           `${WORLDVIEW_TYPE_RULE}。`,
@@ -63,6 +64,7 @@ export const worldviewEnhanceHandler: AiTaskHandler<'worldview-enhance'> = {
           jsonListField('已有世界观词条', context.worldviewTitles),
           jsonListField('已有角色', context.characterNames),
         ),
+        constraintsBlock(context),
         requirements(
           `${WORLDVIEW_TYPE_RULE}；表单已有分类时保持不变。`,
           'title 简短明确；表单已有标题时至多稍作润色。',
