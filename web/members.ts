@@ -162,6 +162,7 @@ const knowledge = {
   getLatestLocalChapterReviewBatch: 'own',
   getLatestLocalDeepChapterReviewBatch: 'own',
   getUnfinishedLocalDeepChapterReviewBatch: 'own',
+  getUndecidedLocalDeepChapterReviewBatch: 'own',
   saveLocalChapterReviewBatch: '/reviews',
   getLocalChapterReviewCheckpoint: 'own',
   listLocalChapterReviewCheckpoints: 'own',

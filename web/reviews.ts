@@ -13,6 +13,7 @@ type Members = Pick<
   | 'getLatestLocalChapterReviewBatch'
   | 'getLatestLocalDeepChapterReviewBatch'
   | 'getUnfinishedLocalDeepChapterReviewBatch'
+  | 'getUndecidedLocalDeepChapterReviewBatch'
   | 'getLocalChapterReviewCheckpoint'
   | 'listLocalChapterReviewCheckpoints'
   | 'listAdaptationRuns'
@@ -53,6 +54,8 @@ export function createReviewMembers(context: WebContext): Members {
       read({ path, fields: { kind: 'latest-deep-batch', ...project }, needs: ['projectId'] }, orNull),
     getUnfinishedLocalDeepChapterReviewBatch: (project) =>
       read({ path, fields: { kind: 'unfinished-deep-batch', ...project }, needs: ['projectId'] }, orNull),
+    getUndecidedLocalDeepChapterReviewBatch: (project) =>
+      read({ path, fields: { kind: 'undecided-deep-batch', ...project }, needs: ['projectId'] }, orNull),
     getLocalChapterReviewCheckpoint(checkpoint) {
       const needs = ['projectId', 'batchId', 'stage']
       // Only the stage of an episode has a chapter.

@@ -10,6 +10,7 @@ const READS: Record<string, RequestMember> = {
   'latest-batch': 'getLatestLocalChapterReviewBatch',
   'latest-deep-batch': 'getLatestLocalDeepChapterReviewBatch',
   'unfinished-deep-batch': 'getUnfinishedLocalDeepChapterReviewBatch',
+  'undecided-deep-batch': 'getUndecidedLocalDeepChapterReviewBatch',
   checkpoint: 'getLocalChapterReviewCheckpoint',
   checkpoints: 'listLocalChapterReviewCheckpoints',
   'adaptation-runs': 'listAdaptationRuns',

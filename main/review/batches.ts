@@ -3,7 +3,7 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { isShortDramaReviewBatchReport, normalizeShortDramaReviewBatchReport } from '@shared/review/guards'
-import { unfinishedAmong } from '@shared/review/resume'
+import { undecidedAmong, unfinishedAmong } from '@shared/review/resume'
 import type { ShortDramaReviewBatchReport as Report, ShortDramaReviewDiagnostic } from '@shared/review/types'
 import { SHORT_DRAMA_REVIEW_DIAGNOSTIC_STATUSES } from '@shared/review/vocabulary'
 import {
@@ -61,14 +61,16 @@ export function getLatestLocalDeepChapterReviewBatch(db: SqliteDatabase, project
   return reportOfRow(row, '本地深度审阅批次报告已损坏，请重新深度审阅')
 }
 
-export function getUnfinishedLocalDeepChapterReviewBatch(db: SqliteDatabase, projectId: string): Report | null {
-  assertProjectExists(db, projectId)
-  const stored = statement(db, DEEP_REPORTS).all(projectId)
-  const unfinished = unfinishedAmong(
-    stored.map((row) => parseJson(row.report_json)).filter(isShortDramaReviewBatchReport),
-  )
-  return unfinished ? normalizeShortDramaReviewBatchReport(unfinished) : null
-}
+const deepReportChosenBy = (choose: typeof unfinishedAmong) =>
+  function getDeepReport(db: SqliteDatabase, projectId: string): Report | null {
+    assertProjectExists(db, projectId)
+    const stored = statement(db, DEEP_REPORTS).all(projectId)
+    const chosen = choose(stored.map((row) => parseJson(row.report_json)).filter(isShortDramaReviewBatchReport))
+    return chosen ? normalizeShortDramaReviewBatchReport(chosen) : null
+  }
+
+export const getUnfinishedLocalDeepChapterReviewBatch = deepReportChosenBy(unfinishedAmong)
+export const getUndecidedLocalDeepChapterReviewBatch = deepReportChosenBy(undecidedAmong)
 
 /** Answers what was stored, which may lack the oldest audit events. */
 function writeReport(db: SqliteDatabase, report: Report): Report {
@@ -135,15 +137,17 @@ export function updateLocalChapterReviewDiagnostic(db: SqliteDatabase, key: Batc
 }
 
 /**
- * Keeps running reports, those that a review names, the latest deep one, and the latest of all and the deep one that can
- * be continued: no review names a run that was stopped before its first episode. Checkpoints go with their report.
+ * Keeps running reports, those that a review names, the latest deep one, the deep one that still asks the author
+ * something, and the latest of all and the deep one that can be continued: no review names a run that was stopped before
+ * its first episode. Checkpoints go with their report.
  */
 export function pruneBatches(db: SqliteDatabase, projectId: string): void {
   const unfinishedId = getUnfinishedLocalDeepChapterReviewBatch(db, projectId)?.batchId ?? ''
+  const undecidedId = getUndecidedLocalDeepChapterReviewBatch(db, projectId)?.batchId ?? ''
   statement(
     db,
     `DELETE FROM chapter_review_batches
-    WHERE project_id = @projectId AND state <> 'running' AND batch_id <> @unfinishedId
+    WHERE project_id = @projectId AND state <> 'running' AND batch_id NOT IN (@unfinishedId, @undecidedId)
       AND batch_id NOT IN (SELECT review_batch_id FROM chapter_review_sessions WHERE project_id = @projectId)
       AND (state = 'completed' OR batch_id IS NOT (
         SELECT batch_id FROM chapter_review_batches WHERE project_id = @projectId ${NEWEST}
@@ -151,5 +155,5 @@ export function pruneBatches(db: SqliteDatabase, projectId: string): void {
       AND batch_id IS NOT (
         SELECT batch_id FROM chapter_review_batches WHERE project_id = @projectId AND ${member('mode')} = 'deep' ${NEWEST}
       )`,
-  ).run({ projectId, unfinishedId })
+  ).run({ projectId, unfinishedId, undecidedId })
 }

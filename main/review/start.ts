@@ -63,6 +63,10 @@ export function startReviewStore(
     withResult((db, { key }) => batches.getUnfinishedLocalDeepChapterReviewBatch(db, key.projectId)),
   )
   channels.handle(
+    'getUndecidedLocalDeepChapterReviewBatch',
+    withResult((db, { key }) => batches.getUndecidedLocalDeepChapterReviewBatch(db, key.projectId)),
+  )
+  channels.handle(
     'saveLocalChapterReviewBatch',
     withResult((db, { key, fields }) => batches.saveLocalChapterReviewBatch(db, key.projectId, fields.report)),
   )

@@ -45,6 +45,12 @@ function aReport(batchId: string, more: Partial<Report> = {}): Report {
 const anEvent = (id: string, chapterId = 'c1') =>
   ({ id, chapterId, reason: 'invalid-output', channel: 'language', unverified: true }) as ShortDramaReviewAuditEvent
 
+function anOpenDiagnostic(title: string): ShortDramaReviewDiagnostic {
+  const lists = { chapterIds: [], evidence: [], repairTargets: [], convertedFindingIds: [] }
+  const judgement = { id: 'd', severity: 'hint', category: 'hook', status: 'open', statusUpdatedAt: at(0) }
+  return { ...lists, ...judgement, title } as unknown as ShortDramaReviewDiagnostic
+}
+
 async function open() {
   const workspace = await openSeededWorkspace(
     aPayload(undefined, {
@@ -122,6 +128,11 @@ test('saving a review removes the reports that nothing needs, with their checkpo
   const { saveReport, saveSession, saveCheckpoint, invoke, column } = await open()
   for (const report of [
     aReport('old'),
+    aReport('deep-undecided', {
+      mode: 'deep',
+      chapterIds: ['c1', 'c2', 'c3'],
+      diagnostics: [anOpenDiagnostic('开场')],
+    }),
     aReport('named'),
     aReport('own', { state: 'running' }),
     aReport('running', { state: 'running' }),
@@ -133,18 +144,20 @@ test('saving a review removes the reports that nothing needs, with their checkpo
     await saveReport(report)
     await saveCheckpoint(report.batchId, 'batch:snapshot')
   }
+  const undecidedDeep = await invoke('getUndecidedLocalDeepChapterReviewBatch', { projectId })
+  expect(undecidedDeep).toMatchObject({ result: { batchId: 'deep-undecided' } })
   const latestDeep = await invoke('getLatestLocalDeepChapterReviewBatch', { projectId })
   expect(latestDeep).toMatchObject({ result: { batchId: 'deep-old' } })
   const unfinishedDeep = await invoke('getUnfinishedLocalDeepChapterReviewBatch', { projectId })
   expect(unfinishedDeep).toMatchObject({ result: { batchId: 'deep-open' } })
   await saveSession(aSession('c2'))
-  expect(column('chapter_review_batches', 'batch_id')).toHaveLength(8)
+  expect(column('chapter_review_batches', 'batch_id')).toHaveLength(9)
 
   await saveSession(aSession('c2', 'named'))
   await saveReport(aReport('own'))
   await saveSession(aSession('c1', 'own'))
   for (const table of ['chapter_review_batches', 'chapter_review_checkpoints']) {
-    expect(column(table, 'batch_id')).toEqual(['deep', 'deep-open', 'named', 'own', 'running'])
+    expect(column(table, 'batch_id')).toEqual(['deep', 'deep-open', 'deep-undecided', 'named', 'own', 'running'])
   }
 })
 
@@ -167,10 +180,7 @@ test('checkpoints outlive saves of their report, and go by episode or all at onc
 
 test("a diagnostic dismissed during a run stays dismissed through the run's saves", async () => {
   const { saveReport, invoke } = await open()
-  const lists = { chapterIds: [], evidence: [], repairTargets: [], convertedFindingIds: [] }
-  const judgement = { id: 'd', severity: 'hint', category: 'hook', status: 'open', statusUpdatedAt: at(0) }
-  const titled = (title: string) =>
-    aReport('b', { diagnostics: [{ ...lists, ...judgement, title } as unknown as ShortDramaReviewDiagnostic] })
+  const titled = (title: string) => aReport('b', { diagnostics: [anOpenDiagnostic(title)] })
   const key = { projectId, batchId: 'b', diagnosticId: 'd' }
   const dismiss = (comment: string) =>
     invoke('updateLocalChapterReviewDiagnostic', {

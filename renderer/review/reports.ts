@@ -4,7 +4,7 @@ import { describeResume, isUnfinished, settleInterruptedWork, wasInterrupted } f
 import type { ShortDramaReviewBatchReport } from '@shared/review/types'
 import { createLiveReport, type LiveReport } from './live-report'
 import type { ReviewState } from './state'
-import { type BatchKey, listCheckpoints, readLatestDeepReport, readReport, readUnfinishedDeepReport } from './stored'
+import { type BatchKey, listCheckpoints, readReport, readUndecidedDeepReport, readUnfinishedDeepReport } from './stored'
 
 export type Reports = ReturnType<typeof createReports>
 
@@ -60,8 +60,9 @@ export function createReports({ batchReport, resumeStatus, hiddenReport }: Revie
   }
 
   async function findHidden(projectId: string): Promise<ReviewState['hiddenReport']['value']> {
-    if (!shown || shown.report.mode === 'deep') return undefined
-    const deep = await readLatestDeepReport(projectId)
+    if (!shown) return undefined
+    const deep = await readUndecidedDeepReport(projectId)
+    if (deep?.batchId === shown.key.batchId) return undefined
     const openCount = deep?.diagnostics.filter(({ status }) => status === 'open').length
     return deep && openCount ? { batchId: deep.batchId, chapterIds: deep.chapterIds, openCount } : undefined
   }

@@ -41,6 +41,9 @@ export const readLatestDeepReport = (projectId: string) =>
 export const readUnfinishedDeepReport = (projectId: string) =>
   resultOf(platformApi.getUnfinishedLocalDeepChapterReviewBatch({ projectId }), '读取未完成的深度审阅失败')
 
+export const readUndecidedDeepReport = (projectId: string) =>
+  resultOf(platformApi.getUndecidedLocalDeepChapterReviewBatch({ projectId }), '读取待处理的深度审阅失败')
+
 export const saveReport = (report: ShortDramaReviewBatchReport) =>
   resultOf(platformApi.saveLocalChapterReviewBatch({ projectId: report.projectId, report }), '保存审阅批次报告失败')
 

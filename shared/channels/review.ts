@@ -74,6 +74,11 @@ export const reviewRequests = {
     'plotvane:chapter-review-batch-unfinished-deep',
     '读取未完成的深度审阅失败',
   ),
+  /** The deep run that still asks the author something, whatever other reviews have run since. */
+  getUndecidedLocalDeepChapterReviewBatch: request<OfProject, ReportIfAny>(
+    'plotvane:chapter-review-batch-undecided-deep',
+    '读取待处理的深度审阅失败',
+  ),
   /** Answers the report as it is stored: merged with the earlier saves, and cut to its limit. */
   saveLocalChapterReviewBatch: request<OfProject & { report: ShortDramaReviewBatchReport }, Report>(
     'plotvane:chapter-review-batch-save',

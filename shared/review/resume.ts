@@ -41,12 +41,25 @@ export function snapshotAmong(checkpoints: readonly ShortDramaReviewCheckpoint[]
 export const isUnfinished = ({ schemaVersion, state }: Report) => schemaVersion === 2 && state !== 'completed'
 
 /** Of reports from the newest to the oldest. A newer run over all of its episodes has taken a run's place. */
-export function unfinishedAmong<Kept extends StoredReviewBatchReport>(reports: readonly Kept[]): Kept | undefined {
-  return reports.find(({ schemaVersion, state, chapterIds }, index) => {
-    const wasRepeated = reports.slice(0, index).some((newer) => chapterIds.every((id) => newer.chapterIds.includes(id)))
-    return schemaVersion === 2 && state !== 'completed' && !wasRepeated
+function findStanding<Kept extends StoredReviewBatchReport>(
+  reports: readonly Kept[],
+  isWanted: (report: Kept) => boolean,
+): Kept | undefined {
+  return reports.find((report, index) => {
+    const isRepeatedBy = (newer: Kept) => report.chapterIds.every((id) => newer.chapterIds.includes(id))
+    return isWanted(report) && !reports.slice(0, index).some(isRepeatedBy)
   })
 }
+
+export const unfinishedAmong = <Kept extends StoredReviewBatchReport>(reports: readonly Kept[]): Kept | undefined =>
+  findStanding(reports, ({ schemaVersion, state }) => schemaVersion === 2 && state !== 'completed')
+
+/** The completed run whose findings across episodes still wait for the author. */
+export const undecidedAmong = <Kept extends StoredReviewBatchReport>(reports: readonly Kept[]): Kept | undefined =>
+  findStanding(
+    reports.filter(({ state }) => state === 'completed'),
+    ({ diagnostics = [] }) => diagnostics.some(({ status }) => status === 'open'),
+  )
 
 /** An unfinished run over the episode comes first, so that it can be continued; then the run that made its review. */
 export function selectChapterReviewBatchForLoad(
