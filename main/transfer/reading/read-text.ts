@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { normalizeNovelText } from '@shared/transfer/imported-text'
 import { isOneOf } from '@shared/values'
-import { decodeText } from './decode-text'
+import { assertText, decodeText } from './decode-text'
 import { extractDocxText } from './docx'
 import { type EpubExtraction, extractEpubText, type SectionRule } from './epub'
 import { TEXT_FILE_TYPES, type TextFileType } from './file-types'
@@ -15,7 +15,9 @@ export interface NovelText {
 async function readNovelText(path: string, fileType: TextFileType, epubSection?: SectionRule): Promise<NovelText> {
   const bytes = await readFile(path)
   if (fileType === 'epub') return extractEpubText(bytes, epubSection)
-  return { text: fileType === 'docx' ? await extractDocxText(bytes) : decodeText(bytes) }
+  if (fileType === 'docx') return { text: await extractDocxText(bytes) }
+  assertText(bytes)
+  return { text: decodeText(bytes) }
 }
 
 /** The normalized text of a TXT, Markdown, DOCX or EPUB file. Any other name is refused. */

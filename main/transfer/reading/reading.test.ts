@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { readInTime } from '../import-channels'
 import { aZip, encodeGbk, epubFiles } from '../testing'
-import { decodeText } from './decode-text'
+import { assertText, decodeText } from './decode-text'
 import { extractDocxText } from './docx'
 import { extractEpubText } from './epub'
 import { htmlToText } from './html-text'
@@ -32,6 +32,12 @@ test.each([
   ['a few words without any common one', Buffer.from('【分集结束】'), '【分集结束】'],
 ])('%s is decoded', (_, bytes, text) => {
   expect(decodeText(bytes).replace(/^\0+/, '')).toBe(text)
+})
+
+test('what only bears the name of a text is refused', async () => {
+  for (const bytes of [await aZip({ 'a.txt': PROSE }), Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.from('{\\rtf1')])
+    expect(() => assertText(bytes)).toThrow('不是纯文本')
+  assertText(Buffer.from(PROSE))
 })
 
 test('a text from Taiwan is decoded', () => {
