@@ -7,7 +7,6 @@ testRows({
   // A job that was cut off waits for the author, who alone may pay for the same part again.
   'a reading of a whole book': row(() => longText, {
     ...ANSWERS_PAGE,
-    'a quit': 'told, charged 1',
     'the deletion of the record': 'deletes, made, charged 1',
   }),
   // Its backend goes on without the page, but not without the process that makes it.

@@ -4,11 +4,14 @@ import { deferred } from '@shared/async/waits'
 import { aChapter, aPayload, aVolume, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { WRITING_LINES } from '../local-cloud/routes/models'
+import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { openStudio, type Studio } from './harness'
 import { clickChapter, manuscript, openChapter, typeAtEnd, untilSaved } from './harness/chapter-studio'
-import { button, field, shown } from './harness/home'
+import { button, createBlankDrama, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { aDrama, anEpisode, chooseReview, episodes, newestReport, startReview, storedReview } from './harness/review'
+import { openTeam } from './harness/team'
+import { openWeb } from './harness/web'
 import { shows } from './harness/workbench'
 
 const KIND = 'short-drama-review-'
@@ -292,4 +295,27 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
     await expect.poll(() => studio.query(`SELECT * FROM chapter_review_${table}`)).toEqual([])
   }
   expect(studio.pageErrors).toEqual([])
+})
+
+test('a review that is under way in one tab cannot be continued in another', async () => {
+  await ensureBuild()
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await createBlankDrama(page, '雾港来信')
+  await button(page, '继续创作').click()
+  await page.locator('.manuscript[contenteditable="true"]').click()
+  await page.keyboard.insertText('陈默（平静）：你来晚了一天。')
+  await untilSaved({ page })
+  const held = cloud.fault({ taskType: `${KIND}language`, ...STALL, times: 1 })
+  await startReview({ page }, '轻量审阅')
+  await expect.poll(() => cloud.requestsTo(({ taskType }) => taskType === `${KIND}language`)).toHaveLength(1)
+
+  const other = await openTab(new URL(page.url()).pathname)
+  await other.getByRole('tab', { name: '审阅' }).click()
+  await shown(other, '本集还在审阅')
+  expect(await button(other, '继续未完成审阅').count()).toBe(0)
+  held.release()
+  await shows(page, '条建议待处理')
+  expect(errors).toEqual([])
 })

@@ -97,6 +97,8 @@ export function mergeConcurrentBatchReport(existing: Report | null, incoming: Re
   const auditEvents = mergeLists(existing.auditEvents, incoming.auditEvents, eventKey, (_old, next) => next)
   const merged: Report = {
     ...incoming,
+    // No completed run begins again, but a tab that read the report before its end may still decide on a diagnostic.
+    state: existing.state === 'completed' ? existing.state : incoming.state,
     completedChapterIds: union(existing.completedChapterIds, incoming.completedChapterIds),
     // An episode that was deleted has left the report, and with it what was checked of it.
     checks: mergeChecks(existing.checks, incoming.checks).map((check) => ({

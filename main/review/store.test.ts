@@ -207,6 +207,11 @@ test.each([
   ])
 })
 
+test('a report that was read during the run and saved after it leaves the run completed', () => {
+  const merged = mergeConcurrentBatchReport(aReport('b'), aReport('b', { state: 'running' }))
+  expect(merged.state).toBe('completed')
+})
+
 test('no audit event is lost but to the size limit, and then it is counted', () => {
   const stored = aReport('b', { auditEvents: [anEvent('1')], actionableFindingIdsByChapter: { c1: ['f1'] } })
   const events = [anEvent('1', 'c2'), anEvent('1'), anEvent('2')]

@@ -20,6 +20,14 @@ export const accessOf = ({ projectId, id }: LongTextJobSummary): LongTextAccess 
 
 export const isLongTextJobActive = ({ status }: LongTextJobSummary) => ACTIVE_JOB_STATES.includes(status)
 
+/** What stops with the program, in a sentence: a book is read over night only while the studio runs. */
+export function describeActiveJobs(jobs: Iterable<LongTextJobSummary>): string | undefined {
+  const titles = new Set([...jobs].filter(isLongTextJobActive).map(({ title }) => title))
+  return titles.size > 0
+    ? `“${[...titles].join('”、“')}”正在后台执行，程序退出后会停下，下次打开点“继续”才接着读。`
+    : undefined
+}
+
 export const usesAutoImport = (job: LongTextJobSummary) => job.configuration.assetImportPolicy === AUTO_IMPORT_POLICY
 
 export const assetGoalsOf = (job: LongTextJobSummary) => assetExtractionTypes.filter((type) => job.goals.includes(type))

@@ -1,4 +1,5 @@
 // Which report the page shows, and which are being worked on out of its sight.
+import { deferred } from '@shared/async/waits'
 import { describeResume, isUnfinished, settleInterruptedWork, wasInterrupted } from '@shared/review/resume'
 import type { ShortDramaReviewBatchReport } from '@shared/review/types'
 import { createLiveReport, type LiveReport } from './live-report'
@@ -6,6 +7,14 @@ import type { ReviewState } from './state'
 import { type BatchKey, listCheckpoints, readLatestDeepReport, readReport, readUnfinishedDeepReport } from './stored'
 
 export type Reports = ReturnType<typeof createReports>
+
+const lockOf = ({ batchId }: BatchKey) => `chapter-review:${batchId}`
+
+/** Another tab has the work. Its lock goes with it, however it ends. */
+async function isInUseElsewhere(key: BatchKey): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query()
+  return held.some(({ name }) => name === lockOf(key))
+}
 
 export function createReports({ batchReport, resumeStatus, hiddenReport }: ReviewState) {
   let shown: LiveReport | undefined
@@ -15,7 +24,10 @@ export function createReports({ batchReport, resumeStatus, hiddenReport }: Revie
   /** Once for each piece of work on it. */
   const inUse: LiveReport[] = []
 
-  const held = (batchId: string) => [shown, ...inUse].find((live) => live?.key.batchId === batchId)
+  /** Of work in another tab the page has only what it once read. */
+  const isFollowed = (live: LiveReport | undefined) =>
+    !!live && (live.report.state !== 'running' || inUse.includes(live))
+  const held = (batchId: string) => [shown, ...inUse].find((live) => live?.key.batchId === batchId && isFollowed(live))
 
   function adopt(report: ShortDramaReviewBatchReport): LiveReport {
     const live = createLiveReport(report, (copy) => {
@@ -24,13 +36,13 @@ export function createReports({ batchReport, resumeStatus, hiddenReport }: Revie
     return live
   }
 
-  /** A report that nothing here works on cannot be under way: the studio was closed over it. */
+  /** A report that no tab works on cannot be under way: the studio was closed over it. */
   async function open(key: BatchKey): Promise<LiveReport | undefined> {
     const stored = held(key.batchId) ? null : await readReport(key)
     const known = held(key.batchId)
     if (known || !stored) return known
     const live = adopt(stored)
-    if (wasInterrupted(stored)) await live.change(settleInterruptedWork)
+    if (wasInterrupted(stored) && !(await isInUseElsewhere(key))) await live.change(settleInterruptedWork)
     return live
   }
 
@@ -80,10 +92,14 @@ export function createReports({ batchReport, resumeStatus, hiddenReport }: Revie
 
   /** Whatever is shown meanwhile, the report stays this one copy until the work has ended. */
   async function workOn<Result>(live: LiveReport, work: () => Promise<Result>): Promise<Result> {
+    const ended = deferred()
     inUse.push(live)
+    // The work does not wait for its lock: its first change joins the save that is on its way.
+    void navigator.locks.request(lockOf(live.key), { mode: 'shared' }, () => ended.promise)
     try {
       return await work()
     } finally {
+      ended.resolve()
       inUse.splice(inUse.indexOf(live), 1)
     }
   }

@@ -1,5 +1,7 @@
 import { describeAwaited } from '@renderer/ai/awaited'
 import { describeUnsaved, EMPTIED_CHAPTER_NOTE } from '@renderer/design/unsaved'
+import { longTextJobs } from '@renderer/long-text-decomposition/client'
+import { describeActiveJobs } from '@renderer/long-text-decomposition/jobs'
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { errorMessage } from '@shared/values'
@@ -29,7 +31,8 @@ export function useSaveGuards(): void {
     else message.success('当前章节已保存')
   }
 
-  const describeLoss = () => [describeUnsaved(), describeAwaited()].join('') || undefined
+  const describeLoss = () =>
+    [describeUnsaved(), describeAwaited(), describeActiveJobs(longTextJobs.value.values())].join('') || undefined
 
   // Nothing can be awaited here. The desktop's window waits through `handleFlushRequest` instead, a browser asks.
   function handleBeforeUnload(event: BeforeUnloadEvent) {

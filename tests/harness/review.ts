@@ -25,7 +25,7 @@ export function anEpisode(number: number, ...more: string[]) {
 
 export const episodes = (count: number) => Array.from({ length: count }, (_, index) => anEpisode(index + 1))
 
-export async function chooseReview({ page }: Studio, type: string, scope = '本集'): Promise<void> {
+export async function chooseReview({ page }: Pick<Studio, 'page'>, type: string, scope = '本集'): Promise<void> {
   await page.getByRole('tab', { name: '审阅' }).click()
   await button(page, '新审阅').click()
   const dialog = page.getByRole('dialog', { name: 'AI 审阅' })
@@ -33,7 +33,7 @@ export async function chooseReview({ page }: Studio, type: string, scope = '本�
   await dialog.getByText(type, { exact: true }).click()
 }
 
-export async function startReview(studio: Studio, type: string, scope?: string): Promise<void> {
+export async function startReview(studio: Pick<Studio, 'page'>, type: string, scope?: string): Promise<void> {
   await chooseReview(studio, type, scope)
   await button(studio.page, '开始审阅').click()
 }

@@ -66,16 +66,18 @@ async function askAssistant(studio: Studio): Promise<Order> {
   }
 }
 
+const stayFor = (question: string) => async (studio: Studio) => {
+  requestQuit(studio)
+  await desktopBox(studio.page).getByText(question).waitFor()
+  await studio.pressInBox('返回')
+}
+
 export const assistant: Road = {
   ...ofModel('global-assistant', ANSWER),
   begin: () => openStudio({ workspace: aPayload() }),
   open: (studio) => openPanel(studio, '雾港来信', '全局助手'),
   order: askAssistant,
-  async stay(studio) {
-    requestQuit(studio)
-    await desktopBox(studio.page).getByText('“全局助手”正在进行').waitFor()
-    await studio.pressInBox('返回')
-  },
+  stay: stayFor('“全局助手”正在进行'),
 }
 
 async function readBook(studio: Studio): Promise<Order> {
@@ -103,4 +105,5 @@ export const longText: Road = {
   begin: () => openStudio({ workspace: aPayload({ chapters: [aChapter(), aChapter({ id: 'c2' })] }) }),
   open: async () => {},
   order: readBook,
+  stay: stayFor('正在后台执行，程序退出后会停下'),
 }
