@@ -2,12 +2,13 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Fault } from '@local-cloud/faults'
+import { applyImageListChange } from '@main/assets/rows'
 import { createFileDigests } from '@main/support/file-digests'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { recordWorkspaceImageEntitySyncSnapshot } from '../state/snapshots'
-import { startSharedCloud } from '../testing'
+import { retrySync, startSharedCloud } from '../testing'
 import { createAssetDownloads } from './download'
 import { createAssetUploads } from './upload'
 
@@ -75,6 +76,24 @@ const touch = ({ db }: Machine, description: string) =>
   db.prepare("UPDATE characters SET description = ? WHERE id = 'hero'").run(description)
 
 const dataUrl = (text: string) => `data:image/png;base64,${picture(text).toString('base64')}`
+
+it('a card that outlives its deletion goes on without a picture that was deleted and never opened here', async () => {
+  const { a, b } = await openOnTwo('team')
+  await b.channels.invoke('pauseWorkspaceCloudSync', { projectId: 'p1' })
+  touch(b, '雾港邮局的信使')
+  const removed = [path('back')]
+  const change = { projectId: 'p1', entityType: 'character', entityId: 'hero', operation: 'remove' } as const
+  applyImageListChange(a.db, { ...change, images: [], removedImages: removed })
+  recordWorkspaceImageEntitySyncSnapshot(a.db, 'p1', { ...change, explicitRemovedLocalPaths: removed })
+  a.db.exec("DELETE FROM characters WHERE id = 'hero'")
+  await a.flush('p1')
+  await b.channels.invoke('resumeWorkspaceCloudSync', { projectId: 'p1' })
+  for (const machine of [b, a]) {
+    expect(await retrySync(machine)).toMatchObject({ errors: [], warnings: [] })
+    const [hero] = (await machine.load()).workspaces.p1!.characters
+    expect(hero).toMatchObject({ description: '雾港邮局的信使', characterImages: [path('face')] })
+  }
+})
 
 it('an older copy gives way to a newer picture, and one that was not sent yet does not', async () => {
   const { a, b } = await openOnTwo('team')

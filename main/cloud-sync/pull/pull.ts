@@ -17,6 +17,7 @@ import { emitCanonicalChapterSyncStatus } from '../chapters/status'
 import type { EntityTarget } from '../client'
 import type { CloudSyncContext } from '../context'
 import { applyRemoteWorkspaceImageDeletionDeltas } from '../deleted-images/journal'
+import { dropUnreachableImages } from '../deleted-images/unreachable'
 import { readListOrderOfCloud } from '../entities/list-order'
 import {
   entitiesForCloudProject,
@@ -24,6 +25,7 @@ import {
   readGlobalIdMaps,
   remoteLocalProjectId,
 } from '../entities/localize'
+import { dataFileExists } from '../files/candidates'
 import { createPrivateFileCheck } from '../files/private-files'
 import { dropImagesFromWaitingOperations } from '../images/operations'
 import { noteAgreedOfOlderProject, noteAgreedPayloads } from '../state/agreed'
@@ -36,6 +38,7 @@ import { applyWorkspaceEntityPatches } from './apply'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
+import { createPagePatch } from './page-patch'
 import { logReplacedRecord } from './replaced-record'
 import { keepReplacedTexts } from './replaced-text'
 
@@ -192,6 +195,7 @@ function takeIn(
   forgetSent(db, localProjectId, remote)
   if (advanceProjectRevision) keepOrphans(db, skipped)
   applyRemoteWorkspaceImageDeletionDeltas(db, localProjectId, changes.imageDeletions)
+  const shortened = dropUnreachableImages(db, localProjectId, changes.imageDeletions, dataFileExists(dataDirectory))
   if (isFromTheBeginning) completeCanonicalChapterBaselineRepair(db, localProjectId, revision)
   markProjectSyncHealthy(db, localProjectId)
   const hasNews = notice || patch.changes.length > 0 || Object.keys(patch.listOrder ?? {}).length > 0
@@ -205,7 +209,8 @@ function takeIn(
     nextCursor: lastPulledCursor,
     nextRevision: cloudRevision,
   }
-  return { result, patches: hasNews ? [{ ...patch, ...(notice && { notice }) }, ...kept] : kept }
+  const patches = [...kept, ...(shortened.length > 0 ? [createPagePatch(db, localProjectId, shortened)] : [])]
+  return { result, patches: hasNews ? [{ ...patch, ...(notice && { notice }) }, ...patches] : patches }
 }
 
 /**
