@@ -38,6 +38,7 @@ test('an adaptation goes to another account with its text, and is carried on the
   const exported = join(author.filesDir, '灯船-80集改编资产包.json')
   await waitFor(() => expect(JSON.parse(readFileSync(exported, 'utf8')).run.stages).toHaveLength(2))
   await button(author.page, '上传到云端').click()
+  await button(author.page, '共享').click()
   await shown(author.page, '改编资产包已上传云端，其他用户可下载原文和运行记录后继续拆书。')
 
   const reader = await openStudio({

@@ -208,7 +208,7 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   expect(prompts.map((prompt) => prompt.includes(style.prompt))).toEqual([true, true, true])
   expect(prompts.filter((prompt) => prompt.startsWith(APPEARANCE))).toHaveLength(1)
   for (const { name } of characters) await card(page, name).getByText('图片 1').waitFor()
-  expect((await stored(studio, '老赵')).appearanceDescription).toContain('示例')
+  await expect.poll(async () => (await stored(studio, '老赵')).appearanceDescription).toContain('示例')
 
   await openRecord(page, '周叔')
   await button(page, 'AI 补充').click()

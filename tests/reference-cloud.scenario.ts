@@ -44,6 +44,7 @@ test('a taken-apart book travels to another account, and goes on being taken apa
   const { cloud } = author
   await openLibrary(author)
   await button(author.page, '上传到云端').click()
+  await button(author.page, '共享').click()
   await shown(author.page, '已上传《灯船》到云端拆书库。')
 
   const reader = await openStudio({
