@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
-import { aChapter, aKnowledgeDocument, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { aChapter, aKnowledgeDocument, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { expectText, manuscript, openChapter, storedBody, typeAtEnd, untilSaved } from './harness/chapter-studio'
@@ -155,5 +155,43 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await ask(studio, '还在吗')
   await expect.poll(() => sessionsOf(studio)[2]?.messages_json).toContain('另存的回答。')
   expect(sessionsOf(studio)[1]).toEqual(damaged)
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('an edit changes the words where the author has selected them, also in a document', async () => {
+  const content = '<p>灯灭了。</p><p>雨停了。</p><p>灯灭了。</p><p>没有人说话。</p>'
+  const workspace = aPayload(
+    {
+      chapters: [aChapter({ content })],
+      chapterParallelDocuments: [aParallelDocument({ id: 'd1', skillName: '分镜表', content })],
+    },
+    { projects: [aProject({ projectKind: 'short-drama' })] },
+  )
+  const studio = await openStudio({ workspace })
+  const { page, cloud } = studio
+  const edited = content.replace(/灯灭了(?=。<\/p><p>没)/, '灯还亮着')
+  const storedDocument = () =>
+    studio.query<{ content: string }>('SELECT content FROM chapter_parallel_documents')[0]?.content
+
+  await openChapter(studio, 'c1')
+  cloud.queueReply(TASK, { toolCalls: [replace('灯灭了。', '灯还亮着。')] }, '正文改好了。')
+  await manuscript(studio).getByText('灯灭了。').last().click({ clickCount: 3 })
+  await page.getByRole('toolbar').getByText('润色').click()
+  await shown(page, '正文改好了。')
+  await button(page, '采纳').click()
+  await expect.poll(() => storedBody(studio, 'c1')).not.toBe(content)
+  expect(storedBody(studio, 'c1')).toBe(edited)
+
+  await page.evaluate(`${APP_STORE}.selectChapterDocument('c1', 'd1')`)
+  await shown(page, '已载入拆分稿生成记录 · 分镜表')
+  cloud.queueReply(TASK, { toolCalls: [replace('灯灭了。', '灯还亮着。')] }, '文档改好了。')
+  await manuscript(studio).getByText('灯灭了。').last().click({ clickCount: 3 })
+  await ask(studio, '把选中的这句改一改')
+  await shown(page, '文档改好了。')
+  await button(page, '采纳').click()
+  await expect.poll(storedDocument).toBe(edited)
+  expect(storedBody(studio, 'c1')).toBe(edited)
+  await manuscript(studio).press('Control+z')
+  await expect.poll(storedDocument).toBe(content)
   expect(studio.pageErrors).toEqual([])
 })

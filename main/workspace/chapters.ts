@@ -5,7 +5,7 @@ import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { nowIso, parseJson } from '@shared/values'
-import { chapterCodec, chapterVersionCodec } from './rows/chapters'
+import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import type { Row } from './rows/codec'
 import { insertRow, selectRow, upsertRow } from './rows/statements'
 import { TABLES } from './rows/tables'
@@ -22,6 +22,11 @@ export function readStoredChapter(db: SqliteDatabase, projectId: string, chapter
 
 export function readStoredChapterBody(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {
   return readStoredChapter(db, projectId, chapterId)?.content
+}
+
+export function readStoredDocumentBody(db: SqliteDatabase, projectId: string, documentId: string): string | undefined {
+  const row = selectRow(db, TABLES.chapterParallelDocuments, { project_id: projectId, id: documentId })
+  return row && parallelDocumentCodec.fromRow(row).content
 }
 
 export function readStoredChapterVersion(

@@ -3,7 +3,7 @@ import { useAppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { abortable } from '@shared/async/waits'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
@@ -12,8 +12,6 @@ import { logUnusedText, type Outcome, refused, rewriteInCloud, storeHumanizedTex
 
 const TASK_KEY = 'chapter-humanize'
 const SOURCE_CHANGED = '原文或选区已变化，请重新选择文本并再次降低 AI 感'
-/** Blanks, and the marks of lists and tables, which only the text of a whole body has. */
-const LAYOUT = /[\s|\\-]+/g
 
 export interface HumanizeReview {
   chapterId: string

@@ -1,6 +1,8 @@
 /** A change of a chapter that waits for the author's review. */
 export interface ProposedEdit {
   chapterId: string
+  /** The document beside the chapter whose text it changes; empty for the chapter's own. */
+  documentId: string
   proposalId: string
   editType: string
   preview: string

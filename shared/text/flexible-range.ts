@@ -57,6 +57,24 @@ export function findFlexibleTextRange(source: string, target: string): TextRange
   return createRangeFinder(source)(target)
 }
 
+function occurrencesOf(text: string, wanted: string): number[] {
+  const places: number[] = []
+  for (let at = wanted ? text.indexOf(wanted) : -1; at >= 0; at = text.indexOf(wanted, at + 1)) places.push(at)
+  return places
+}
+
+/** All places that a quotation may mean: first those that have it letter for letter. */
+export function findFlexibleTextRanges(source: string, target: string): TextRange[] {
+  const exact = occurrencesOf(source, target).map((start) => ({ start, end: start + target.length }))
+  const { text, offsets } = buildFlexibleSearchIndex(source)
+  const wanted = buildFlexibleSearchIndex(target).text
+  const alike = occurrencesOf(text, wanted).map((at) => {
+    const [start = 0, ...others] = offsets.slice(at, at + wanted.length)
+    return { start, end: (others.at(-1) ?? start) + 1 }
+  })
+  return [...exact, ...alike]
+}
+
 /** A quotation as it stands in the text, when it is there on one line; else as it was given. */
 export function quotedAsWritten(text: string, quotation: string): string {
   const range = findFlexibleTextRange(text, quotation)

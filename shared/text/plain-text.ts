@@ -13,6 +13,9 @@ const TAG_START = /<\/?[a-z]/i
 const LINE_END_TAG = /^<(?:br\s*\/?|\/(?:p|div|h[1-6]|blockquote|li))>$/i
 const CELL_SPACE_TAG = /^<(?:br\s*\/?\s*|\/p|\/div)>$/i
 
+/** Blanks, and the marks of lists and tables, which only the text of a whole body has. */
+export const LAYOUT = /[\s|\\-]/g
+
 /** Whether a stored body is editor HTML. Never ask this of a text that is known to be plain. */
 export function isRichTextDocument(text: string): boolean {
   const start = text.search(TAG_START)

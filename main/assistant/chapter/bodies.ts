@@ -1,4 +1,4 @@
-import { readStoredChapterBody } from '@main/workspace/chapters'
+import { readStoredChapterBody, readStoredDocumentBody } from '@main/workspace/chapters'
 import type { WorkspaceStore } from '@main/workspace/store'
 
 export interface ChapterBodyOptions {
@@ -18,6 +18,12 @@ export function createChapterBodies({ workspace, assertTeamTextWritable }: Chapt
     return body
   }
 
+  /** Of a document beside a chapter; empty when it is gone. */
+  async function readDocument(projectId: string, documentId: string): Promise<string> {
+    await workspace.flushMutations()
+    return readStoredDocumentBody(await workspace.ensureWorkspaceDb(), projectId, documentId) ?? ''
+  }
+
   /** Answers the id of the version that keeps the old body. */
   async function write(projectId: string, chapterId: string, change: (stored: string) => string): Promise<string> {
     await assertTeamTextWritable(projectId)
@@ -31,5 +37,5 @@ export function createChapterBodies({ workspace, assertTeamTextWritable }: Chapt
     })
   }
 
-  return { read, write, commitChapterEdit }
+  return { read, readDocument, write, commitChapterEdit }
 }

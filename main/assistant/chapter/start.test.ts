@@ -144,6 +144,28 @@ it('builds each proposal on the last good one, and commits one only once and nev
   })
 })
 
+it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selection', async (projectKind) => {
+  const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
+  const proposals: ProposedEdit[] = []
+  const { call, store } = await open(
+    { projectKind, onEditProposed: (edit) => proposals.push(edit) },
+    {
+      selectedText: '灯灭了。\n没人说话。',
+      textAroundSelection: { prefixText: '灯灭了。\n没人说话。\n雨停。\n', suffixText: '\n灯灭了。\n没人说话。' },
+    },
+  )
+  // The author has gone on writing since.
+  const pair = ['灯灭了。', '没人说话。']
+  await store.replaceChapterBody('p1', 'c1', () => body(...pair, '雨一直没有停。', ...pair, ...pair))
+  for (const [search, content] of [
+    ['灯灭了。', '风吹灭了船头的灯。'],
+    ['没人说话。', '船夫叹气。'],
+    ['雨一直没有停。', '雨停了。'],
+  ])
+    await call('edit_chapter', { operation: 'replace', search, content })
+  expect(proposals.at(-1)?.newContent).toBe(body(...pair, '雨停了。', '风吹灭了船头的灯。', '船夫叹气。', ...pair))
+})
+
 it('writes at once, with a version, when nobody reviews', async () => {
   const onEditApplied = vi.fn()
   const { call, stored } = await open({ onEditApplied })

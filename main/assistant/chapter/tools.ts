@@ -3,9 +3,11 @@ import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import type { AgentTool } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { unitWordsOf } from '@shared/projects/unit-words'
+import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { asText, cutText, trimmedText, type UnknownRecord } from '@shared/values'
 import type { ChapterEditRequest } from '../edit/request'
 import { TARGET_TYPES } from '../edit/screenplay-ranges'
+import { placeInText, selectedPlaceOf } from '../edit/selected-place'
 import { listWithin } from '../project-data/list-within'
 import type { ProjectMaterialReader } from '../project-data/material'
 import { createSearchTool } from '../project-data/search'
@@ -14,7 +16,7 @@ import type { ChapterBodies } from './bodies'
 
 const MAX_READ_LENGTH = 15_000
 
-type Scope = Pick<AgentToolScope, 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
+type Scope = Pick<AgentToolScope, 'request' | 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
 
 /** It brings an HTML parser along. */
 const loadEngine = () => import('../edit/engine')
@@ -60,11 +62,14 @@ export function createChapterTools(
   readMaterial: ProjectMaterialReader,
   scope: Scope,
 ): AgentTool[] {
-  const { chapterId, projectKind, onEditProposed, onEditApplied } = scope
+  const { request, chapterId, projectKind, onEditProposed, onEditApplied } = scope
   const unit = projectKind === 'short-drama' ? 'episode' : 'chapter'
   const words = unitWordsOf(projectKind)
-  /** The open chapter before the run's first proposal, and with all of them. */
-  let proposed: { base: string; body: string } | undefined
+  /** Each text before the run's first proposal, and with all of them; the open chapter's own under an empty id. */
+  const proposed = new Map<string, { base: string; body: string }>()
+  let selected = selectedPlaceOf(request.context)
+  /** The document beside the chapter in which the author has selected text. */
+  const selectedIn = selected ? asText(request.context.activeDocumentId) : ''
 
   async function readChapter(args: UnknownRecord, projectId: string): Promise<string> {
     const id = trimmedText(args.chapter_id) || chapterId
@@ -80,31 +85,51 @@ export function createChapterTools(
       resolveChapterOutlineSummaryFromItems(chapter, workspace.outlineItems, workspace.chapters) || '(none)'
     const head = `Title: ${chapter.title}\nStatus: ${chapter.status}\nWord target: ${chapter.wordTarget}\nSummary: ${summary}`
     if (args.include_content === false) return head
-    const body = id === chapterId && proposed ? proposed.body : await bodies.read(projectId, id)
+    const held = id === chapterId ? proposed.get('') : undefined
+    const body = held?.body ?? (await bodies.read(projectId, id))
     const text = (await loadEngine()).getChapterPlainText(body, projectKind)
     return text ? `${head}\n\nContent:\n${cutText(text, MAX_READ_LENGTH, '\n...(truncated)')}` : head
+  }
+
+  /** What is quoted from the document with the selection is changed there, all else in the chapter. */
+  async function readTextFor({ target, search }: ChapterEditRequest, projectId: string) {
+    const quote = target ?? search
+    if (selectedIn && quote) {
+      const { getChapterPlainText } = await loadEngine()
+      const stored = await bodies.readDocument(projectId, selectedIn)
+      const text = getChapterPlainText(proposed.get(selectedIn)?.body ?? stored, projectKind)
+      if (findFlexibleTextRange(text, quote)) return { documentId: selectedIn, stored }
+    }
+    return { documentId: '', stored: await bodies.read(projectId, chapterId) }
   }
 
   async function editChapter(args: UnknownRecord, projectId: string): Promise<string> {
     if (!chapterId) throw new Error(`No active ${unit} is selected, so edit_chapter cannot run.`)
     const edit = readEditRequest(args)
-    const { computeChapterEdit } = await loadEngine()
+    const { computeChapterEdit, getChapterPlainText } = await loadEngine()
     const told = { chapterId, editType: edit.operation, preview: '' }
-    function editedBody(body: string): string {
-      const { newContent, preview } = computeChapterEdit(body, edit, projectKind)
+    function editedBody(body: string, documentId = ''): string {
+      const isSelectedIn = documentId === selectedIn
+      if (selected && isSelectedIn) selected = placeInText(selected, getChapterPlainText(body, projectKind))
+      const place = isSelectedIn ? selected : undefined
+      const { newContent, preview } = computeChapterEdit(body, edit, projectKind, place)
       told.preview = preview
       return newContent
     }
 
     if (!onEditProposed) {
-      const versionId = await bodies.write(projectId, chapterId, editedBody)
+      const versionId = await bodies.write(projectId, chapterId, (stored) => editedBody(stored))
       onEditApplied?.({ ...told, versionId })
       return `Edit applied: ${told.preview}. Snapshot version saved: ${versionId}`
     }
-    const base = proposed?.base ?? (await bodies.read(projectId, chapterId))
-    proposed = { base, body: editedBody(proposed?.body ?? base) }
-    onEditProposed({ ...told, proposalId: randomUUID(), oldContent: base, newContent: proposed.body })
-    return `Edit applied: ${told.preview}`
+    const { documentId, stored } = await readTextFor(edit, projectId)
+    const { base, body } = proposed.get(documentId) ?? { base: stored, body: stored }
+    const newContent = editedBody(body, documentId)
+    proposed.set(documentId, { base, body: newContent })
+    onEditProposed({ ...told, documentId, proposalId: randomUUID(), oldContent: base, newContent })
+    // A model that looks for the edit in the chapter would make it once more.
+    const place = documentId && ` (in the document beside the ${unit}, which read_chapter does not show)`
+    return `Edit applied: ${told.preview}${place}`
   }
 
   async function listChapters(projectId: string): Promise<string> {

@@ -93,6 +93,19 @@ describe('an edit of a script', () => {
     expect(edited(edit)).toBe(paragraphs(...expected))
   })
 
+  it.each<[Partial<ChapterEditRequest>, string]>([
+    [{ search: '灯灭了。' }, '△ 新'],
+    [{ search: '灯灭了', targetType: 'dialogue' }, '新'],
+    [{ target: '渡口', targetType: 'scene' }, ''],
+  ])('where the author has selected recurring words: %j', (edit, line) => {
+    const scene = (number: number, last = '△ 灯灭了。') => [`1-${number} 夜 外 渡口`, last]
+    const text = paragraphs(...scene(1), ...scene(2), ...scene(3))
+    const start = getChapterPlainText(text, 'short-drama').indexOf('灯', 30)
+    const request = { operation: 'replace', content: '新', ...edit }
+    const { newContent } = computeChapterEdit(text, request, 'short-drama', { start, end: start + 4 })
+    expect(newContent).toBe(paragraphs(...scene(1), ...(line ? scene(2, line) : ['新']), ...scene(3)))
+  })
+
   it('names what it could not find', () => {
     expect(() => edited({ target: '码头', targetType: 'scene' })).toThrow(
       '短剧剧本定位失败（target_type=scene）："码头..."。请改用准确场景头',

@@ -1,6 +1,6 @@
 import type { ProjectKind } from '@shared/projects/types'
 import { computeNovelEdit, getNovelEditText } from './novel'
-import type { ChapterEditRequest, EditedBody } from './request'
+import type { ChapterEditRequest, EditedBody, TextRange } from './request'
 import { computeShortDramaContentEdit, getScreenplayEditText } from './screenplay'
 
 /** The text as a model reads it, and in which its edits are looked up. */
@@ -8,6 +8,13 @@ export function getChapterPlainText(body: string, kind: ProjectKind): string {
   return kind === 'short-drama' ? getScreenplayEditText(body) : getNovelEditText(body)
 }
 
-export function computeChapterEdit(body: string, edit: ChapterEditRequest, kind: ProjectKind): EditedBody {
-  return kind === 'short-drama' ? computeShortDramaContentEdit(body, edit) : computeNovelEdit(body, edit)
+/** Of words that recur, those at `selected` are meant, a range of the plain text; else the first ones. */
+export function computeChapterEdit(
+  body: string,
+  edit: ChapterEditRequest,
+  kind: ProjectKind,
+  selected?: TextRange,
+): EditedBody {
+  const compute = kind === 'short-drama' ? computeShortDramaContentEdit : computeNovelEdit
+  return compute(body, edit, selected)
 }

@@ -14,6 +14,7 @@ import {
   textBlocksOf,
 } from './parsed-body'
 import { type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
+import { findAtSelection } from './selected-place'
 
 /** A paragraph cut in two, with the marks of the character by which the place was found. */
 interface Cut {
@@ -119,7 +120,7 @@ function insertAt(body: ParsedBody, { block, before, after, marks }: Cut, lines:
   return spliced(body, [{ start, end, html }])
 }
 
-export function computeNovelEdit(stored: string, edit: ChapterEditRequest): EditedBody {
+export function computeNovelEdit(stored: string, edit: ChapterEditRequest, selected?: TextRange): EditedBody {
   const { operation, content, search, position } = edit
   const body = parseBody(stored)
   const blocks = textBlocksOf(body)
@@ -130,10 +131,11 @@ export function computeNovelEdit(stored: string, edit: ChapterEditRequest): Edit
   function find(wanted: string, role: 'target' | 'anchor') {
     const sought = wanted.replaceAll('\u00a0', ' ')
     const start = text.indexOf(sought)
-    const range =
+    const first = () =>
       start < 0
         ? (findAcrossLines(blocks, sought) ?? findFlexibleTextRange(text, sought))
         : { start, end: start + sought.length }
+    const range = findAtSelection(text, sought, selected) ?? first()
     if (!range) throw new Error(`Could not find ${role} text: ${quoted(wanted, 50)}`)
     return { from: cutAt(blocks, range.start, 'before'), to: cutAt(blocks, range.end - 1, 'after') }
   }

@@ -3,7 +3,7 @@ import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { htmlTablesToMarkdown, plainTextOfTag, replaceTags } from '@shared/text/plain-text'
 import { choice } from '@shared/values'
 import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
-import { type ChapterEditRequest, type EditedBody, linesOf, quoted } from './request'
+import { type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
 import { findScreenplayRange, TARGET_TYPES, type TargetType } from './screenplay-ranges'
 
 const BLOCK_END_TAG = /^<\/(?:p|div|h[1-6]|blockquote)>$/i
@@ -67,7 +67,7 @@ function formatScreenplayMatchError(target: string, type: TargetType): string {
   return `短剧剧本定位失败（target_type=${type}）：${quoted(target, 80)}。${hint}`
 }
 
-export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequest): EditedBody {
+export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequest, selected?: TextRange): EditedBody {
   const { operation, position } = edit
   const text = getScreenplayEditText(body)
   const content = edit.content.trim()
@@ -77,7 +77,7 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
   const insertedAt = (offset: number) => [text.slice(0, offset).trimEnd(), content, text.slice(offset)].join('\n\n')
 
   function find(wanted: string) {
-    const range = findScreenplayRange(text, wanted, type)
+    const range = findScreenplayRange(text, wanted, type, selected)
     if (!range) throw new Error(formatScreenplayMatchError(wanted, type))
     return range
   }

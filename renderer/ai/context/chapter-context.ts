@@ -51,6 +51,7 @@ interface ChapterContextInput
 export interface ChapterAssistantInput extends ChapterContextInput {
   recentMessages: { role: string; content: string }[]
   selectedText: string
+  textAroundSelection?: ChapterAssistantContext['textAroundSelection']
   responseMode: string
   responseLength: string
   quickAction?: string
@@ -161,6 +162,7 @@ export function buildChapterAssistantContext(input: ChapterAssistantInput) {
     activeDocumentContent: input.activeDocumentContent ?? '',
     recentMessages: input.recentMessages,
     selectedText: input.selectedText,
+    textAroundSelection: input.textAroundSelection,
     responseMode: input.responseMode,
     responseLength: input.responseLength,
     quickAction: input.quickAction,

@@ -1,4 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { aParallelDocument } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { createProposals } from './proposals'
 
@@ -7,6 +8,7 @@ it('edits that wait for the author are there after a restart, and only the newes
   const { receiveProposal, dismissEditProposal } = createProposals(store)
   const edit = {
     chapterId: 'p1-c1',
+    documentId: '',
     editType: 'replace',
     preview: '',
     oldContent: '<p>旧</p>',
@@ -36,6 +38,7 @@ it('a refused edit follows the text, but for the paragraphs that the author has 
   const edit = {
     proposalId: 'e',
     chapterId: 'p1-c1',
+    documentId: '',
     editType: 'replace',
     preview: '',
     oldContent: body('甲', '乙', '丙'),
@@ -50,4 +53,21 @@ it('a refused edit follows the text, but for the paragraphs that the author has 
     expect(pendingEditProposals.value).toMatchObject([left, followed])
     expect(createProposals(store).pendingEditProposals.value).toMatchObject([left, followed])
   }
+})
+
+it('an edit of a document beside a chapter goes over nothing that was written since', async () => {
+  const library = libraryOf(1)
+  library.workspaces.p1!.chapterParallelDocuments = [
+    aParallelDocument({ id: 'd1', chapterId: 'p1-c1', content: '<p>甲</p><p>乙</p>' }),
+  ]
+  const { store } = await startStore(library)
+  const { receiveProposal, acceptAllEditProposals, pendingEditProposals } = createProposals(store)
+  const edit = { proposalId: 'e', chapterId: 'p1-c1', documentId: 'd1', editType: 'replace', preview: '' }
+  receiveProposal({ ...edit, oldContent: '<p>甲</p><p>乙</p>', newContent: '<p>新</p><p>乙</p>' }, 'p1', 'reply')
+  store.updateChapterParallelDocument('d1', { content: '<p>甲</p><p>乙丙</p>' })
+
+  await expect(acceptAllEditProposals()).rejects.toThrow('发生变化')
+  await acceptAllEditProposals()
+  expect(store.chapterParallelDocuments).toMatchObject([{ content: '<p>新</p><p>乙丙</p>' }])
+  expect(pendingEditProposals.value).toEqual([])
 })

@@ -3,6 +3,7 @@ import type { AppStore } from '@renderer/store'
 import { whileReadOnly } from '@renderer/store/accepted-edits'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
 import { createKeptList } from '@renderer/store/kept-list'
+import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody } from '@shared/changes/merged-body'
 import { asText, finiteNumber, uniqueBy, uniqueId } from '@shared/values'
@@ -25,6 +26,7 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   proposalId: asText(stored.id),
   projectId: asText(stored.projectId),
   chapterId: asText(stored.chapterId),
+  documentId: asText(stored.documentId),
   replyId: asText(stored.replyId),
   editType: asText(stored.editType),
   preview: asText(stored.preview),
@@ -34,16 +36,23 @@ const keptProposals = createKeptList('plotvane:proposed-edits', (stored): Chapte
   isContested: stored.isContested === true,
 }))
 
+/** Names the text that an edit changes. */
+const textKeyOf = ({ chapterId, documentId }: ProposedEdit) => `${chapterId}:${documentId}`
+
 /** The edits that wait for the author. Nothing of them is in a chapter yet. */
 export function createProposals(store: AppStore) {
   const all = shallowRef<ChapterEditProposal[]>([])
   const isAccepting = ref(false)
-  /** Those of a deleted chapter could never be accepted, and would hold up the others. */
+  /** Those of a deleted text could never be accepted, and would hold up the others. */
   const pendingEditProposals = computed(() => {
-    const isHere = ({ projectId, chapterId }: ChapterEditProposal) =>
-      projectId === store.selectedProjectId && store.chapters.some(({ id }) => id === chapterId)
+    const isHere = ({ projectId, chapterId, documentId }: ChapterEditProposal) =>
+      projectId === store.selectedProjectId &&
+      store.chapters.some(({ id }) => id === chapterId) &&
+      (!documentId || !!documentOf(documentId))
     return all.value.filter(isHere)
   })
+
+  const documentOf = (documentId: string) => store.chapterParallelDocuments.find(({ id }) => id === documentId)
 
   /** Those of deleted projects go with them. */
   function readKept(): void {
@@ -67,7 +76,7 @@ export function createProposals(store: AppStore) {
 
   /** Each proposal of a reply contains the earlier ones, and takes their place. */
   function receiveProposal(edit: ProposedEdit, projectId: string, replyId: string): void {
-    const earlier = all.value.find((one) => one.replyId === replyId && one.chapterId === edit.chapterId)
+    const earlier = all.value.find((one) => one.replyId === replyId && textKeyOf(one) === textKeyOf(edit))
     const proposal = { ...edit, projectId, replyId, editCount: (earlier?.editCount ?? 0) + 1 }
     if (earlier) dismissEditProposal(earlier.proposalId)
     all.value = [...all.value, proposal]
@@ -80,7 +89,10 @@ export function createProposals(store: AppStore) {
    */
   async function followText(proposal: ChapterEditProposal): Promise<void> {
     const { proposalId, oldContent: base, newContent: own } = proposal
-    const oldContent = (await store.readChapterWithBody(proposal.chapterId, proposal.projectId))?.content ?? base
+    const text = proposal.documentId
+      ? documentOf(proposal.documentId)
+      : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
+    const oldContent = text?.content ?? base
     const merged = mergedBody({ base, own }, oldContent)
     if (oldContent === base || !merged) return
     const { text: newContent, editCount, contested } = merged
@@ -98,7 +110,22 @@ export function createProposals(store: AppStore) {
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
   }
 
+  /** As the editor writes it: the host keeps no versions of these documents. */
+  async function commitToDocument(proposal: ChapterEditProposal): Promise<void> {
+    const { proposalId, documentId, oldContent, newContent } = proposal
+    if (findActiveScriptSplitRun((run) => run.documentId === documentId))
+      throw new Error('正在生成拆分稿，请稍后再采纳')
+    store.flushEditorContent()
+    if (documentOf(documentId)?.content !== oldContent) {
+      await followText(proposal)
+      throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
+    }
+    store.updateChapterParallelDocument(documentId, { content: newContent })
+    dismissEditProposal(proposalId)
+  }
+
   async function commit(proposal: ChapterEditProposal): Promise<void> {
+    if (proposal.documentId) return commitToDocument(proposal)
     const { proposalId, projectId, chapterId, oldContent, newContent } = proposal
     store.flushEditorContent()
     await store.flushChapterMutations()
@@ -134,8 +161,7 @@ export function createProposals(store: AppStore) {
     dismissEditProposal,
     acceptEditProposal: (id: string) =>
       accept(pendingEditProposals.value.filter(({ proposalId }) => proposalId === id)),
-    /** The newest of each chapter: once that is in, the author has to see the others on the new text. */
-    acceptAllEditProposals: () =>
-      accept(uniqueBy([...pendingEditProposals.value].reverse(), ({ chapterId }) => chapterId).reverse()),
+    /** The newest of each text: once that is in, the author has to see the others on the new text. */
+    acceptAllEditProposals: () => accept(uniqueBy([...pendingEditProposals.value].reverse(), textKeyOf).reverse()),
   }
 }

@@ -5,6 +5,7 @@ import { buildChapterAssistantContext } from '@renderer/ai/context/chapter-conte
 import { readNeighbourhood } from '@renderer/ai/context/neighbourhood'
 import { buildReferenceContext } from '@renderer/ai/context/references'
 import type { AppStore } from '@renderer/store'
+import type { ChapterTextSelection } from '@renderer/store/places'
 import { chapterWithin } from '@shared/ai/context-budget'
 import type { ChapterAssistantMessage } from '@shared/assistant/chapter-sessions'
 import { withoutUnticked } from '@shared/assistant/context-modules'
@@ -24,7 +25,7 @@ export type TurnMaterial = NonNullable<Awaited<ReturnType<typeof readTurnMateria
 export interface Turn {
   prompt: string
   template?: ChapterAssistantTemplate
-  selectedText: string
+  selection: ChapterTextSelection | null
   /** The conversation before this turn. */
   history: readonly ChapterAssistantMessage[]
   enabledContextModules: readonly string[]
@@ -47,10 +48,15 @@ export async function readTurnMaterial(store: AppStore) {
   return { project, workspace, document, around }
 }
 
+function textAround(selection: ChapterTextSelection | null) {
+  const { prefixText, suffixText } = selection ?? {}
+  return prefixText === undefined || suffixText === undefined ? undefined : { prefixText, suffixText }
+}
+
 export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: Turn): AiRequest<'chapter-assistant'> {
   const { project, workspace, document, around } = material
   const { chapter, chapterIndex, relatedChapters, novelOpenerSummary: opener } = around
-  const { template } = turn
+  const { template, selection } = turn
   const workIds = project.selectedReferenceWorkIds
   const isUntold = ({ title }: { title: string }) => !relatedChapters.some((related) => related.title === title)
   const context = buildChapterAssistantContext({
@@ -67,7 +73,8 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)
       .map(({ role, content }) => ({ role, content: splitKnowledgeNotice(content).text })),
-    selectedText: turn.selectedText,
+    selectedText: selection?.text ?? '',
+    textAroundSelection: textAround(selection),
     userPrompt: template?.prompt || turn.prompt,
     quickAction: template?.label,
     responseMode: template?.mode ?? 'freeform',

@@ -83,13 +83,13 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   async function sendNow(prompt: string, templateId?: string): Promise<void> {
     if (!store.selectedChapter) return say(`请先在左侧选择或新建一个${unit()}，再使用 AI 助手。`)
     const askedIn = conversation.scopeKey.value
-    const selectedText = humanize.selection?.text ?? ''
+    const { selection } = humanize
     const material = await readTurnMaterial(store)
     await conversation.syncSessionToActiveDocument()
     if (askedIn !== conversation.scopeKey.value) throw new Error('已切换到其他文档，消息未发送')
     if (!material) return say(`当前${unit()}已经不存在，请重新选择。`)
 
-    const route = routeMessage({ prompt, templateId, hasSelection: !!selectedText }, material.project, diversions)
+    const route = routeMessage({ prompt, templateId, hasSelection: !!selection }, material.project, diversions)
     const history = messages.value
     push(newMessage('user', prompt, { templateId }))
     if (route.kind === 'refusal') return say(route.text)
@@ -99,7 +99,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
         : answer(material, {
             prompt,
             template: route.template,
-            selectedText,
+            selection,
             history,
             enabledContextModules: enabledContextModules.value,
           })

@@ -72,6 +72,8 @@ export interface ChapterAssistantContext extends ChapterContext {
   activeDocumentContent?: string
   recentMessages?: readonly { role: string; content: string }[]
   selectedText?: string
+  /** Tells the selection from the same words elsewhere. */
+  textAroundSelection?: { prefixText: string; suffixText: string }
   responseMode?: string
   responseLength?: string
   quickAction?: string
