@@ -229,6 +229,19 @@ test('another user of the machine can make no account, store no huge name, and u
   expect([(await signIn('外人')).status, (await signIn('长'.repeat(1000))).status, rebound]).toEqual([403, 400, 403])
 })
 
+test('another user of the machine cannot try one password after another, nor lock the author out by it', async () => {
+  const { cloud, client } = await startSignedIn()
+  const guess = async (password: string) => {
+    const body = JSON.stringify({ ...AUTHOR, password, deviceId: 'd' })
+    return (await fetch(`${cloud.url}/api/desktop/auth/login`, { method: 'POST', body })).status
+  }
+  expect(await guess(AUTHOR.password)).toBe(200)
+  const answers = await Promise.all(Array.from({ length: 30 }, (_, index) => guess(`${index}`)))
+  expect(answers.filter((status) => status === 401)).toHaveLength(10)
+  expect(await guess(AUTHOR.password)).toBe(429)
+  await client.loginDuskmere(AUTHOR)
+})
+
 test('the address on a command line lets one browser in, and that of the terminal any', async () => {
   const cloud = await startLocalCloud({ dataDir: temporaryDirectory() })
   onTestFinished(cloud.stop)

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { chownSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -221,4 +221,12 @@ test('a start ends what a killed host has left at work, and leaves the jobs of o
   await removeAbandonedJobs(userDataDir)
   await outcome
   expect(jobFolders()).toEqual([basename(foreign)])
+})
+
+test.skipIf(process.getuid?.() !== 0)('what another user has put among the job folders stays', async () => {
+  useOwnTemporaryFolder()
+  const folder = await createJobFolder('studio')
+  chownSync(folder, 65534, 65534)
+  await removeAbandonedJobs('studio')
+  expect(existsSync(folder)).toBe(true)
 })
