@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { cpSync, readFileSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { chmodSync, cpSync, readFileSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -276,6 +276,16 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
       expect(stdout).toContain('location.replace')
       expect(stdout).not.toContain('localStorage')
     }
+  },
+)
+
+test.skipIf(process.platform === 'win32')(
+  'a folder that was copied with open modes is closed to other users',
+  async () => {
+    const dataDir = temporaryDirectory()
+    chmodSync(dataDir, 0o755)
+    await (await startLocalCloud({ dataDir })).stop()
+    expect(statSync(dataDir).mode & 0o777).toBe(0o700)
   },
 )
 
