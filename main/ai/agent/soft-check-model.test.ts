@@ -111,7 +111,11 @@ it('mends one issue alone, and asks no model without one', async () => {
   })
   const one = windowed([{ id: 'a' }])
   await expect(check(edits('a'), one, 'repair').outcome).resolves.toBeDefined()
-  await expect(check(edits('a', 'b'), one, 'repair').outcome).rejects.toThrow('符合结构的JSON')
+  const unnamed = { text: edits('').text.replace('"oldText"', '"reason":"接不上","oldText"') }
+  expect(await check(unnamed, one, 'repair').outcome).toMatchObject({ finalText: edits('a').text })
+  for (const reply of [edits('a', 'b'), edits('b'), { text: '{"note":"不用改"}' }]) {
+    await expect(check(reply, one, 'repair').outcome).rejects.toThrow('符合结构的JSON')
+  }
 
   for (const unclear of [windowed([{ id: 'a' }, { id: 'b' }]), windowed([{ id: 'a' }], [])]) {
     const { outcome, generate } = check(edits('a'), unclear, 'repair')

@@ -124,6 +124,19 @@ function readFreeIssue(issue: UnknownRecord, quotes: ReturnType<typeof createQuo
   }
 }
 
+/** A repair by such a line. In a windowed one an edit need not say which issue it mends: there is but one. */
+export function readFreeRepair(reply: unknown, userPrompt: string): object {
+  const { windowed, issues } = asRecord(parseJson(userPrompt))
+  const onlyIssue = windowed === true ? recordList(issues).map(({ id }) => id) : []
+  const readEdit = ({ oldText, newText, issueIds }: UnknownRecord) => ({
+    oldText,
+    newText,
+    issueIds: scalarTextList(issueIds).length > 0 ? issueIds : onlyIssue,
+  })
+  const { edits } = asRecord(reply)
+  return { edits: Array.isArray(edits) ? edits.map((edit) => readEdit(asRecord(edit))) : edits }
+}
+
 /** A windowed repair mends one issue alone. Throws when it does not say which, or in which shots. */
 export function repairSchemaForRequest(userPrompt: string): StructuredSchema {
   const { windowed, issues, targetShotIds } = asRecord(parseJson(userPrompt))
