@@ -11,6 +11,8 @@ import { deferred } from '@shared/async/waits'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createJobFolder, removeAbandonedJobs } from './job-folders'
+import { executeVersion } from './runtime'
+import { CODEX_VERSION_LINE } from './runtime-artifacts'
 import { createCodingAgent } from './service'
 import { packFakeCodex, sayAnswer, writeFakeCodex } from './testing'
 import type { ManagedCodexTask } from './types'
@@ -124,6 +126,18 @@ test('a package in another version is refused; without a registry there is no so
   env.PLOTVANE_NPM_REGISTRY = ''
   await expect(run()).rejects.toThrow('Codex Runtime 下载失败：没有可用下载源')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'the agent tells its version whatever others have put beside its home',
+  async () => {
+    useOwnTemporaryFolder()
+    writeFileSync(join(tmpdir(), '.env'), '')
+    const agent = join(temporaryDirectory(), 'codex')
+    writeFileSync(agent, `#!/bin/sh\n[ -e "$CODEX_HOME/.env" ] || echo '${CODEX_VERSION_LINE}'`, { mode: 0o755 })
+    expect(await executeVersion(agent)).toBe(true)
+    expect(readdirSync(tmpdir()).filter((name) => name.includes('agent-home'))).toEqual([])
+  },
+)
 
 test('a run has a folder of its own, which goes with it, and its token is in no file and no log', async () => {
   const { cloud, client, run, log } = await startAgent({ env: { VQ_CODEX_CLI_PATH: writeFakeCodex(TELL_ALL) } })
