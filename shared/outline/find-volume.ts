@@ -1,7 +1,7 @@
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { ProjectKind } from '@shared/projects/types'
 import { toSimplified } from '@shared/text/script'
-import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
 import { volumeNameOf } from '@shared/transfer/headings'
 import type { OutlineVolume } from './types'
 import { formatVolumeLabel } from './volumes'
@@ -31,7 +31,9 @@ export function findVolume<Volume extends Pick<OutlineVolume, 'title'>>(
     return others.length === 0 ? match : undefined
   }
   return (
-    only((title, position) => [title, formatVolumeLabel({ title }, position, 'formal', kind)].map(keyOf).includes(key)) ??
+    only((title, position) =>
+      [title, formatVolumeLabel({ title }, position, 'formal', kind)].map(keyOf).includes(key),
+    ) ??
     only((title) => bareKey !== '' && bareKeyOf(title) === bareKey) ??
     // A volume's own number comes before its place: a prologue may stand before 第一卷.
     only((title) => number !== undefined && numberIn(keyOf(title)) === number) ??

@@ -6,6 +6,7 @@ import { type SettingProposalDraft, withoutEmptyFields } from '@shared/assistant
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { findVolume } from '@shared/outline/find-volume'
+import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { toSimplified } from '@shared/text/script'
 import { choice, trimmedList } from '@shared/values'
@@ -125,13 +126,11 @@ const kindOf = ({ currentProject }: AppStore) => currentProject?.projectKind ?? 
 
 const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolumes, name, kindOf(store))
 
-function volumeLabels(store: AppStore): Map<string, string> {
-  const kind = kindOf(store)
-  return new Map(store.outlineVolumes.map((volume, at) => [volume.id, formatVolumeLabel(volume, at, 'formal', kind)]))
-}
+const volumeLabel = (store: AppStore, volume: OutlineVolume) =>
+  formatVolumeLabel(volume, store.outlineVolumes.indexOf(volume), 'formal', kindOf(store))
 
 function outlineTargets(store: AppStore) {
-  const labels = volumeLabels(store)
+  const labels = new Map(store.outlineVolumes.map((volume) => [volume.id, volumeLabel(store, volume)]))
   return store.outlineItems.map((item) => titled({ ...item, volume: labels.get(item.volumeId) }))
 }
 
@@ -172,7 +171,7 @@ const outline: Category = {
   targets: outlineTargets,
   resolve(store, texts) {
     const volume = volumeNamed(store, texts.volume)
-    return withoutEmptyFields({ ...texts, volume: volume && volumeLabels(store).get(volume.id) })
+    return withoutEmptyFields({ ...texts, volume: volume && volumeLabel(store, volume) })
   },
   find: (targets: ReturnType<typeof outlineTargets>, title, { volume }) =>
     findPlanned(targets, title, ({ record }) => !volume || record.volume === volume),

@@ -67,7 +67,8 @@ test('a new outline item goes into the volume that it names, and else into that 
     [second, '船回来了'],
     [third, '人回来了'],
   ])
-  for (const unknown of [undefined, '第9卷']) expect(review(unknown)[0]?.target?.record).toMatchObject({ volumeId: opened })
+  for (const unknown of [undefined, '第9卷'])
+    expect(review(unknown)[0]?.target?.record).toMatchObject({ volumeId: opened })
   await settle()
 })
 
