@@ -1,8 +1,8 @@
 // Lays a model's reply into the form that its prompt has shown: members under other names, one entry for a list, a
 // record too many or too few around it. What the form lacks stays as it is.
 import { withDigits } from '@shared/text/unit-numbers'
-import { isRecord, scalarText, type UnknownRecord } from '@shared/values'
-import { findWholeRecord, findWholeReply } from './extract-json'
+import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from '@shared/values'
+import { findWholeRecord, findWholeReplies } from './extract-json'
 import { readLines } from './reply-values'
 import type { PromptPair } from './types'
 
@@ -117,9 +117,35 @@ function formShownIn({ system, user }: PromptPair): UnknownRecord | undefined {
   return shown.length > 1 ? findWholeRecord((shown.at(-1) ?? '').replace('true|false', 'true'))?.data : undefined
 }
 
+const isSameEntry = (one: unknown, other: unknown) => {
+  const heading = HEADINGS.find((name) => scalarText(asRecord(one)[name]))
+  return heading ? asRecord(one)[heading] === asRecord(other)[heading] : isSameValue(one, other)
+}
+
+/** A later answer corrects what it repeats. One that is but a list, and repeats nothing, goes on with the former list. */
+function joinAnswers(earlier: UnknownRecord, later: UnknownRecord, form: UnknownRecord): UnknownRecord {
+  const [name = '', ...others] = Object.keys(form).filter((member) => later[member] !== undefined)
+  const [before, now] = [earlier[name], later[name]]
+  const goesOn =
+    others.length === 0 &&
+    Array.isArray(before) &&
+    Array.isArray(now) &&
+    !now.some((entry) => before.some((known) => isSameEntry(entry, known)))
+  return { ...earlier, ...later, ...(goesOn && { [name]: [...before, ...now] }) }
+}
+
+/** What a model has answered, also when it thought again, or wrote a list in several parts. */
+function answerIn(text: string, form: UnknownRecord): UnknownRecord | undefined {
+  const replies = findWholeReplies(text)
+  const answers = replies.map((reply) => recordFor(reply, form)).filter(isRecord)
+  if (answers.length === 0 && replies.length > 1) answers.push(...[recordFor(replies, form)].filter(isRecord))
+  const [first, ...later] = answers.map((answer) => readInForm(answer, form))
+  return first && later.reduce((earlier, answer) => joinAnswers(earlier, answer, form), first)
+}
+
 /** A reply as the prompt's form has it. One that was cut, or holds no record, stays as it is. */
 export function replyInForm(text: string, prompt: PromptPair): string {
   const form = formShownIn(prompt)
-  const record = form && recordFor(findWholeReply(text), form)
-  return isRecord(record) && form ? JSON.stringify(readInForm(record, form)) : text
+  const answer = form && answerIn(text, form)
+  return answer ? JSON.stringify(answer) : text
 }

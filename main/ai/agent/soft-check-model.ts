@@ -6,7 +6,7 @@ import { isReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reaso
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import { STORYBOARD_SOFT_CHECK_PHASES, type StoryboardSoftCheckPhase } from '@shared/storyboard/types'
 import { isOneOf } from '@shared/values'
-import { repairSchemaForRequest, semanticSchemaForRequest } from './soft-check-schema'
+import { readFreeRepair, readFreeReview, repairSchemaForRequest, semanticSchemaForRequest } from './soft-check-schema'
 
 const REVIEW_TOKENS = 16_384
 const REPAIR_TOKENS = 8192
@@ -63,7 +63,9 @@ export async function runStoryboardSoftCheckModel(
   }
   const finalText = text.trim()
   if (!finalText || text.length > MAX_REPLY_LENGTH) throw new Error(EMPTY_OR_TOO_LONG)
-  const answer = findWholeRecord(finalText)?.data
+  const given = findWholeRecord(finalText)?.data
+  const readFreely = isRepair ? readFreeRepair : readFreeReview
+  const answer = schema.safeParse(given).success ? given : readFreely(given, userPrompt)
   if (!schema.safeParse(answer).success) throw new Error(NOT_AS_AGREED)
   const json = JSON.stringify(answer)
   handlers.onTextDelta(json)
