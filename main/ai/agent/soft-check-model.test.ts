@@ -67,7 +67,11 @@ function check(reply: AiGenerationResult | Error, userPrompt = REQUEST, phase: S
 
 it('hands over a whole reply in one piece', async () => {
   const json = JSON.stringify(GOOD)
-  const { outcome, onTextDelta } = check({ text: `\`\`\`json\n${json}\n\`\`\``, finishReason: 'stop' })
+  const draft = JSON.stringify({ ...GOOD, issues: [] })
+  const { outcome, onTextDelta } = check({
+    text: `[${draft}]\n再核对：\n\`\`\`json\n${json}\n\`\`\``,
+    finishReason: 'stop',
+  })
   expect(await outcome).toMatchObject({ finalText: json, iterations: 1, streamCompleted: true })
   expect(onTextDelta.mock.calls).toEqual([[json]])
 })
