@@ -1,30 +1,47 @@
 // Lays a model's reply into the form that its prompt has shown: members under other names, one entry for a list, a
 // record too many or too few around it. What the form lacks stays as it is.
+import { toSimplified } from '@shared/text/script'
 import { withDigits } from '@shared/text/unit-numbers'
 import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from '@shared/values'
 import { findWholeRecord, findWholeReplies } from './extract-json'
 import { readLines } from './reply-values'
 import type { PromptPair } from './types'
 
-/** What hurried models call the members of a form, in either script. */
+/** What hurried models call the members of a form. */
 const OTHER_NAMES: Record<string, readonly string[]> = {
-  title: ['标题', '標題', '名称', '名稱', 'name'],
-  name: ['姓名', '名称', '名稱', '名字', 'title'],
-  type: ['类型', '類型', '分类', '分類'],
+  title: ['标题', '名称', 'name'],
+  name: ['姓名', '名称', '名字', 'title'],
+  type: ['类型', '分类'],
   role: ['定位', '身份'],
-  description: ['描述', '简介', '簡介', '人设', '人設', '说明', '說明', 'content'],
-  content: ['内容', '內容', 'description'],
-  summary: ['摘要', '剧情', '劇情', '梗概', 'content', 'description'],
-  conflict: ['冲突', '衝突', '核心冲突', '核心衝突'],
-  wordTarget: ['字数', '字數', '预估字数', '預估字數', '目标字数', '目標字數'],
-  tags: ['标签', '標籤'],
+  description: ['描述', '简介', '人设', '说明', 'content'],
+  content: ['内容', 'description'],
+  summary: ['摘要', '剧情', '梗概', 'content', 'description'],
+  conflict: ['冲突', '核心冲突'],
+  wordTarget: ['字数', '预估字数', '目标字数'],
+  tags: ['标签'],
   reason: ['理由', '原因'],
   fromName: ['from'],
   toName: ['to'],
+  nodes: ['节点', '关键节点'],
+  event: ['事件'],
+  purpose: ['作用', '目的'],
+  emotion: ['情绪'],
+  hook: ['钩子'],
+  reusableTechniques: ['技法', '可复用技法', '可借鉴的技法'],
+  genre: ['题材'],
+  openingHook: ['开篇钩子'],
+  coreSellingPoint: ['核心卖点', '卖点'],
+  pacingStructure: ['节奏结构', '节奏'],
+  targetReaders: ['目标读者'],
+  reusablePatterns: ['套路', '可借鉴的套路'],
+  risks: ['风险'],
 }
 
-/** "word_target" and "WordTarget" mean wordTarget. */
-const spelling = (name: string) => name.replace(/[\s_-]/g, '').toLowerCase()
+/** "word_target" and "WordTarget" mean wordTarget, and 標題 means 标题. */
+const spelling = (name: string) =>
+  toSimplified(name)
+    .replace(/[\s_-]/g, '')
+    .toLowerCase()
 
 /** A name that the form gives to another member means that one. */
 function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unknown {
