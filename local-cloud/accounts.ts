@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
 import type { CloudMembership } from '@shared/cloud/types'
+import { createGuessLimit } from './guesses'
 import { Refusal } from './http'
 import type { Account, DeviceSession, StateStore } from './state'
 import { signToken, type TokenClaims, verifyToken } from './tokens'
@@ -39,12 +40,16 @@ export function describeAccount({ id, name }: Account) {
 interface SignInRights {
   /** The request comes from the system user to whom this cloud belongs. */
   mayRegister: boolean
+  /** The system user whose program asks, where the system tells. */
+  peerUser: number | undefined
   setsPassword?: boolean
   /** What the account was called by a cloud that is lost. */
   formerId?: string
 }
 
 export class Accounts {
+  readonly #guesses = createGuessLimit()
+
   constructor(
     private readonly store: StateStore,
     private readonly accessTokenSeconds: number,
@@ -56,7 +61,7 @@ export class Accounts {
 
   /** The account behind a name and a password. Its first use makes the account, for those who may. */
   async verify(name: string, password: string, rights: SignInRights): Promise<Account> {
-    const { mayRegister, setsPassword, formerId } = rights
+    const { mayRegister, peerUser, setsPassword, formerId } = rights
     const known = this.state.accounts.find((entry) => entry.name === name)
     if ((!known || setsPassword) && !mayRegister)
       throw new Refusal(403, '只有启动本地云的系统用户可以创建账号或重设密码')
@@ -65,8 +70,12 @@ export class Accounts {
       await this.store.save()
     }
     const account = known ?? (await this.register(name, password, formerId))
+    const guesser = `${peerUser} ${account.id}`
+    // Who may set a new password has no need to guess the old one.
+    if (!mayRegister) this.#guesses.begin(guesser)
     const hash = await hashPassword(password, account.salt)
     if (!timingSafeEqual(hash, Buffer.from(account.passwordHash, 'hex'))) throw new Refusal(401, '账号或密码不正确')
+    this.#guesses.proveRight(guesser)
     return account
   }
 

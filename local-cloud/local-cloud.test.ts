@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { cpSync, readFileSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { chmodSync, cpSync, readFileSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -229,6 +229,19 @@ test('another user of the machine can make no account, store no huge name, and u
   expect([(await signIn('外人')).status, (await signIn('长'.repeat(1000))).status, rebound]).toEqual([403, 400, 403])
 })
 
+test('another user of the machine cannot try one password after another, nor lock the author out by it', async () => {
+  const { cloud, client } = await startSignedIn()
+  const guess = async (password: string) => {
+    const body = JSON.stringify({ ...AUTHOR, password, deviceId: 'd' })
+    return (await fetch(`${cloud.url}/api/desktop/auth/login`, { method: 'POST', body })).status
+  }
+  expect(await guess(AUTHOR.password)).toBe(200)
+  const answers = await Promise.all(Array.from({ length: 30 }, (_, index) => guess(`${index}`)))
+  expect(answers.filter((status) => status === 401)).toHaveLength(10)
+  expect(await guess(AUTHOR.password)).toBe(429)
+  await client.loginDuskmere(AUTHOR)
+})
+
 test('the address on a command line lets one browser in, and that of the terminal any', async () => {
   const cloud = await startLocalCloud({ dataDir: temporaryDirectory() })
   onTestFinished(cloud.stop)
@@ -263,6 +276,16 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
       expect(stdout).toContain('location.replace')
       expect(stdout).not.toContain('localStorage')
     }
+  },
+)
+
+test.skipIf(process.platform === 'win32')(
+  'a folder that was copied with open modes is closed to other users',
+  async () => {
+    const dataDir = temporaryDirectory()
+    chmodSync(dataDir, 0o755)
+    await (await startLocalCloud({ dataDir })).stop()
+    expect(statSync(dataDir).mode & 0o777).toBe(0o700)
   },
 )
 

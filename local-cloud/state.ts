@@ -1,9 +1,10 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import { mkdir, readFile, realpath, stat } from 'node:fs/promises'
+import { readFile, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { fileKey } from '@main/support/file-identity'
 import { unlessMissing } from '@main/support/missing'
+import { ensurePrivateFolder } from '@main/support/private-folder'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { asRecord, isRecord, parseJson } from '@shared/values'
 import type { CanvasUpload } from './canvas/media'
@@ -106,7 +107,7 @@ async function settleIn(state: CloudState, folder: string, folderKey: string): P
 /** Without a directory the state lives in memory only. */
 export async function openState(dataDir?: string): Promise<StateStore> {
   if (!dataDir) return { state: freshState(), folderKey: '', save: async () => {}, settled: async () => {} }
-  await mkdir(dataDir, { recursive: true, mode: 0o700 })
+  ensurePrivateFolder(dataDir)
   const file = join(dataDir, STATE_FILE)
   const folderKey = await keyOfFolder(dataDir)
   let written = await readTexts(file)

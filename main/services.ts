@@ -235,7 +235,7 @@ export function wireServices(host: Host): WiredServices {
   )
   host.lifecycle.add('extraction', startExtraction({ channels: host.channels, workspace, ai, knowledge }))
   registerEpisodeStoryboardChannel({ channels: host.channels, workspace, ai, knowledge })
-  host.lifecycle.add('market', startMarket({ ...host, workspace, ai }))
+  host.lifecycle.add('market', startMarket({ ...host, workspace, ai, cloud }))
   const canvasPaths = resolveVqCanvasPaths(host.userDataDir, host.env)
   const canvasMedia = localCloudMediaDependencies(cloud.cloudUrl)
   host.pageRoutes.addScheme('vq-canvas-preview', (request) => serveCanvasPreview(request, canvasPaths.frontend))

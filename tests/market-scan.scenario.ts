@@ -57,8 +57,10 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
 
   sites.faults = {}
   sites.requests.length = 0
+  cloud.queueReply(OPENING, { text: '{"genre":"仙侠","openingHook":"灯在水上', cutOff: true })
   await press('重试')
   await shows(studio.page, '重试拆书完成')
+  await shows(studio.page, 'AI 的回答没有写完，内容可能不完整，请检查后再用')
   expect(chapterReads()).toEqual(['fanqie /reader/21000002'])
 
   sites.books['22'] = { title: '盐路', chapters: chaptersOf(3) }

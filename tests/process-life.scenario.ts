@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, statfsSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { temporaryDirectory } from '@main/support/testing'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, onTestFinished, test } from 'vitest'
+import { applySettingsFile } from '../scripts/settings-file.mjs'
 import { openStudio } from './harness'
 import { desktopBox } from './harness/driver'
 import { APP_STORE } from './harness/interface'
@@ -70,6 +72,15 @@ test('the start script brings a local cloud, which ends with it; a start during 
   next.child.kill('SIGTERM')
   await next.exited()
   await expect.poll(cloudAnswers).toBe(false)
+})
+
+test.skipIf(process.platform === 'win32')('a start closes the file with the keys of the models to other users', () => {
+  const file = join(temporaryDirectory(), '.env')
+  const settings: NodeJS.ProcessEnv = {}
+  writeFileSync(file, 'PLOTVANE_MODEL_KEY=k')
+  chmodSync(file, 0o644)
+  applySettingsFile(file, settings)
+  expect([settings.PLOTVANE_MODEL_KEY, statSync(file).mode & 0o777]).toEqual(['k', 0o600])
 })
 
 test('the books open though the local cloud cannot start', async () => {

@@ -1,9 +1,10 @@
 // Outside pages in a browser of their own, without a window: also for a child process, which needs nothing else of the
 // desktop layer. The browser ends when its owner does, whichever way that happens.
 import { randomUUID } from 'node:crypto'
-import { readdir, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { leftTemporaryFolders } from '../system/left-folders'
 import { type Browser, type BrowserOptions, startBrowser } from './browser'
 import { type HiddenPage, type HiddenPageOptions, openHiddenPage } from './hidden-page'
 import { ignoreGone } from './patience'
@@ -33,9 +34,9 @@ function isRunning(pid: number): boolean {
 
 /** An owner that was killed could not remove its profile. */
 async function removeLeftFolders(): Promise<void> {
-  for (const name of await readdir(tmpdir())) {
-    const [, owner] = FOLDER.exec(name) ?? []
-    if (owner && !isRunning(Number(owner))) await rm(join(tmpdir(), name), { recursive: true, force: true })
+  for (const folder of await leftTemporaryFolders(FOLDER)) {
+    const [, owner] = FOLDER.exec(basename(folder)) ?? []
+    if (!isRunning(Number(owner))) await rm(folder, { recursive: true, force: true })
   }
 }
 

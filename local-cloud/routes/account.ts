@@ -27,14 +27,19 @@ export function accountRoutes(accounts: Accounts): Route[] {
       method: 'POST',
       path: '/api/desktop/auth/login',
       open: true,
-      async handle({ request: { body, headers, port }, answer }) {
+      async handle({ request: { body, headers, port, peerUser }, answer }) {
         const name = trimmedText(body.username)
         const password = asText(body.password)
         const deviceId = trimmedText(body.deviceId)
         if (!name || !password || !deviceId) throw new Refusal(400, '缺少账号、密码或设备标识')
         assertBounded(name, password, deviceId)
         const mayRegister = isLocalProof(headers[LOCAL_PROOF_HEADER], 'account', port, name, password)
-        const rights = { mayRegister, setsPassword: body.setsPassword === true, formerId: asText(body.accountId) }
+        const rights = {
+          mayRegister,
+          peerUser,
+          setsPassword: body.setsPassword === true,
+          formerId: asText(body.accountId),
+        }
         await answer.json(await accounts.signIn(name, password, deviceId, rights))
       },
     },

@@ -48,13 +48,14 @@ export function accountRoutes(backend: WebBackend, accounts: Accounts, sessions:
       path: '/api/vq-web/auth/login',
       open: true,
       async handle(exchange) {
-        const { body } = exchange.request
+        const { body, peerUser } = exchange.request
         const username = trimmedText(body.username)
         const password = asText(body.password)
         if (!username || !password) throw new Refusal(400, '缺少账号或密码')
         assertBounded(username, password)
         const account = await accounts.verify(username, password, {
           mayRegister: mayRegister(exchange.request),
+          peerUser,
           setsPassword: body.setsPassword === true,
         })
         const { cookie, pageKey } = sessions.open(account.id, exchange.request)

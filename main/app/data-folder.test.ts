@@ -12,11 +12,19 @@ vi.mock('node:fs', async (importOriginal) => {
 it.skipIf(process.platform === 'win32')('closes the books to other users, in a folder that the author made', () => {
   const folder = temporaryDirectory()
   chmodSync(folder, 0o755)
-  mkdirSync(join(folder, 'data'), { mode: 0o755 })
+  for (const name of ['data', 'local-cloud', 'letters']) mkdirSync(join(folder, name), { mode: 0o755 })
+  writeFileSync(join(folder, 'credential.key'), '', { mode: 0o644 })
   prepareDataFolder(folder)
-  expect(['.', 'data', 'backups'].map((name) => statSync(join(folder, name)).mode & 0o777)).toEqual([
-    0o755, 0o700, 0o700,
-  ])
+  const modes = readdirSync(folder).map((name) => [name, statSync(join(folder, name)).mode & 0o777])
+  expect(Object.fromEntries(modes)).toEqual({
+    backups: 0o700,
+    'credential.key': 0o600,
+    data: 0o700,
+    letters: 0o755,
+    'local-cloud': 0o700,
+    logs: 0o700,
+  })
+  expect(statSync(folder).mode & 0o777).toBe(0o755)
 })
 
 it.skipIf(process.platform === 'win32')('opens the books though the backups lie on a disk that is away', () => {

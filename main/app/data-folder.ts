@@ -1,10 +1,16 @@
 import { accessSync, constants, mkdirSync, symlinkSync, unlinkSync } from 'node:fs'
 import { join } from 'node:path'
-import { ensurePrivateFolder } from '@main/support/private-folder'
+import { closeToOthers, ensurePrivateFolder } from '@main/support/private-folder'
 import { errorCode } from '@shared/values'
 
 /** They hold the author's text too. One that lies on another disk may be away with it, and the books open all the same. */
 const SPARE_FOLDERS = ['backups', 'logs']
+
+/** They are made closed. But a copy of the data folder that came over a disk without modes is open, with all its keys. */
+const MADE_CLOSED = [
+  ...['auth', 'credential.key', 'jimeng-local', 'local-cloud', 'kept-lists.json', 'open-orders.json'],
+  ...['browser-profile', 'browser-rendering', 'Partitions', 'cloud-skills', 'project-skills'],
+]
 
 /** The browser locks its profile with a link, and does not start without saying why. Windows has other locks. */
 export function assertLinksWork(userDataDir: string): void {
@@ -24,7 +30,7 @@ export function assertLinksWork(userDataDir: string): void {
 }
 
 /**
- * Closes what holds the author's text to other users. The folder around it may be the author's own, and keeps its mode.
+ * Closes what holds the author's text and keys to other users. The folder around it may be the author's own, and keeps its mode.
  * Throws a sentence for the author where the studio could not work. A full disk is no such place.
  */
 export function prepareDataFolder(userDataDir: string): void {
@@ -37,6 +43,7 @@ export function prepareDataFolder(userDataDir: string): void {
     const advice = '请开放写入权限，或把它复制到可写的位置并用 PLOTVANE_USER_DATA_DIR 指定。'
     throw new Error(`数据目录是只读的，或无法写入：${userDataDir}。${advice}`, { cause: error })
   }
+  for (const name of MADE_CLOSED) closeToOthers(join(userDataDir, name))
   for (const name of SPARE_FOLDERS) {
     try {
       ensurePrivateFolder(join(userDataDir, name))

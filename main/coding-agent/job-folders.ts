@@ -1,8 +1,9 @@
 import { execFile } from 'node:child_process'
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { leftTemporaryFolders } from '@desktop/system/left-folders'
 import { writeJobFile } from './job-files'
 
 const PREFIX = 'vq-managed-codex-'
@@ -32,9 +33,7 @@ async function endAgents(folders: readonly string[]): Promise<void> {
 
 /** A host that was killed leaves its agents at work and their folders behind. Before the first run of this one. */
 export async function removeAbandonedJobs(userDataDir: string): Promise<void> {
-  const folders = (await readdir(tmpdir()))
-    .filter((name) => name.startsWith(PREFIX))
-    .map((name) => join(tmpdir(), name))
+  const folders = await leftTemporaryFolders(new RegExp(`^${PREFIX}`))
   const owners = await Promise.all(folders.map((folder) => readFile(join(folder, OWNER_FILE), 'utf8').catch(() => '')))
   const abandoned = folders.filter((_, index) => owners[index] === userDataDir)
   if (abandoned.length === 0) return

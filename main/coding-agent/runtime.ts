@@ -30,20 +30,23 @@ export interface CodexRuntimeOptions {
 }
 
 /** Whether this is the agent, in the accepted version. */
-export function executeVersion(command: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const options = {
-      timeout: VERSION_CHECK_TIMEOUT_MS,
-      killSignal: 'SIGKILL',
-      windowsHide: true,
-      // Otherwise it would make a home of its own in the user's.
-      env: { ...process.env, CODEX_HOME: tmpdir() },
-    } as const
+export async function executeVersion(command: string): Promise<boolean> {
+  // It reads settings from its home, and would make one in the user's. Every user may write to the folder around this one.
+  const home = await mkdtemp(join(tmpdir(), 'plotvane-agent-home-'))
+  const options = {
+    timeout: VERSION_CHECK_TIMEOUT_MS,
+    killSignal: 'SIGKILL',
+    windowsHide: true,
+    env: { ...process.env, CODEX_HOME: home },
+  } as const
+  const isAccepted = await new Promise<boolean>((resolve) => {
     const child = execFile(command, ['--version'], options, (error, output) =>
       resolve(!error && output.split(/\r?\n/).includes(CODEX_VERSION_LINE)),
     )
     child.stdin?.on('error', () => {}).end()
   })
+  await rm(home, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+  return isAccepted
 }
 
 export function createCodexRuntime(options: CodexRuntimeOptions) {

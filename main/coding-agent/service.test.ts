@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { chownSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -11,6 +11,8 @@ import { deferred } from '@shared/async/waits'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createJobFolder, removeAbandonedJobs } from './job-folders'
+import { executeVersion } from './runtime'
+import { CODEX_VERSION_LINE } from './runtime-artifacts'
 import { createCodingAgent } from './service'
 import { packFakeCodex, sayAnswer, writeFakeCodex } from './testing'
 import type { ManagedCodexTask } from './types'
@@ -125,6 +127,18 @@ test('a package in another version is refused; without a registry there is no so
   await expect(run()).rejects.toThrow('Codex Runtime 下载失败：没有可用下载源')
 })
 
+test.skipIf(process.platform === 'win32')(
+  'the agent tells its version whatever others have put beside its home',
+  async () => {
+    useOwnTemporaryFolder()
+    writeFileSync(join(tmpdir(), '.env'), '')
+    const agent = join(temporaryDirectory(), 'codex')
+    writeFileSync(agent, `#!/bin/sh\n[ -e "$CODEX_HOME/.env" ] || echo '${CODEX_VERSION_LINE}'`, { mode: 0o755 })
+    expect(await executeVersion(agent)).toBe(true)
+    expect(readdirSync(tmpdir()).filter((name) => name.includes('agent-home'))).toEqual([])
+  },
+)
+
 test('a run has a folder of its own, which goes with it, and its token is in no file and no log', async () => {
   const { cloud, client, run, log } = await startAgent({ env: { VQ_CODEX_CLI_PATH: writeFakeCodex(TELL_ALL) } })
   const { finalText } = await withBillingProject('p1', run)
@@ -221,4 +235,12 @@ test('a start ends what a killed host has left at work, and leaves the jobs of o
   await removeAbandonedJobs(userDataDir)
   await outcome
   expect(jobFolders()).toEqual([basename(foreign)])
+})
+
+test.skipIf(process.getuid?.() !== 0)('what another user has put among the job folders stays', async () => {
+  useOwnTemporaryFolder()
+  const folder = await createJobFolder('studio')
+  chownSync(folder, 65534, 65534)
+  await removeAbandonedJobs('studio')
+  expect(existsSync(folder)).toBe(true)
 })

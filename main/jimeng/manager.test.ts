@@ -1,4 +1,4 @@
-import { cpSync } from 'node:fs'
+import { cpSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
@@ -217,6 +217,11 @@ it('fetches the videos of a studio that was closed for a night', async () => {
   expect(Date.parse(deadlineAt)).toBeGreaterThan(Date.now() + 3_000_000)
   expect(next.queryTask(queued!.submitId)?.error).toMatch('没有提交，也没有扣点')
   await expect(next.refuseClosing()).resolves.toBeUndefined()
+})
+
+it.skipIf(process.platform === 'win32')('closes the addresses of the results to other users', () => {
+  const folder = dirname(signedInStudio().taskDatabasePath)
+  expect(statSync(folder).mode & 0o777).toBe(0o700)
 })
 
 it('fetches a paid video to where the data folder lies now', async () => {

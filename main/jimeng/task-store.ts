@@ -1,6 +1,6 @@
-import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { logWarning } from '@main/support/log-error'
+import { ensurePrivateFolder } from '@main/support/private-folder'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import { JIMENG_VIDEO_MAX_WAIT_MS, type JimengLocalTask } from '@shared/jimeng/tasks'
 import { changeTask } from './task-status'
@@ -16,7 +16,8 @@ const warn = (heading: string, error: unknown) => logWarning(`[jimeng-local] ${h
 
 function openTaskDatabase(path: string): SqliteDatabase | undefined {
   try {
-    mkdirSync(dirname(path), { recursive: true })
+    // The rows hold the addresses of the results, which open to whoever knows them.
+    ensurePrivateFolder(dirname(path))
     const db = openDatabase(path)
     db.pragma('journal_mode = WAL')
     table.ensureJimengLocalSchema(db)

@@ -30,8 +30,10 @@ async function open(workspace?: ReturnType<typeof openTestWorkspace>) {
   const asked: AiTaskPayload[] = []
   const recorded: unknown[] = []
   const model = { answer: async (_request: AiTaskPayload): Promise<object> => CHAPTER }
+  const account = { id: 'u1' }
   const lifecycle = startMarket({
     channels,
+    cloud: { getDuskmerePublicSession: async () => ({ user: { ...account } }) as never },
     env: sites.env,
     workspace: store,
     desktop: {
@@ -69,6 +71,7 @@ async function open(workspace?: ReturnType<typeof openTestWorkspace>) {
   }
   return {
     ...channels,
+    account,
     holdModel,
     store,
     dataDirectory,
@@ -213,6 +216,18 @@ test('a failed outline keeps the earlier one and all texts; a book without text 
   expect(await analyse('12')).toMatchObject({ error: '章节正文全部下载失败' })
   const statuses = accepted(await invoke('listMarketNovels', { projectId })).result.map(({ status }) => status)
   expect([statuses, asked]).toEqual([['download_error', 'download_error', 'ai_error'], []])
+})
+
+test('another account does not pay for the rest of a book', async () => {
+  const { invoke, model, account, asked } = await open()
+  model.answer = async () => {
+    account.id = 'u2'
+    return CHAPTER
+  }
+  const analyse = () => invoke('analyzeMarketNovel', { projectId, novelUrl: sites.bookUrl('qidian', '11') })
+  expect(await analyse()).toMatchObject({ success: false, error: expect.stringContaining('登录的账号换了') })
+  expect(asked).toHaveLength(1)
+  accepted(await analyse())
 })
 
 test('a book is taken apart once at a time, whoever asks again', async () => {

@@ -4,7 +4,7 @@ import type { HostChannels } from '@main/channels/types'
 import { runWithSqliteBusyRetry } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { MarketPlatform } from '@shared/market/types'
-import { createAskWith } from './ask'
+import { type AccountReader, createAskWith } from './ask'
 import { createFanqieFetcher } from './fanqie'
 import { getMarketNovelDetail, listMarketNovels } from './library'
 import { createMarketPipeline } from './pipeline'
@@ -20,6 +20,7 @@ export interface MarketOptions {
   env: NodeJS.ProcessEnv
   workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb'>
   ai: Pick<AiService, 'runAiTask' | 'recordRun'>
+  cloud: AccountReader
   /** For tests, which do not wait as long for a page. */
   pageTimes?: Pick<TransportOptions, 'timeoutMs' | 'settleMs'>
 }
@@ -32,7 +33,7 @@ const FETCHERS: Record<MarketPlatform, typeof createQidianFetcher> = {
 }
 
 /** To be made once per process: whatever still counts as running then was cut off by the end of the last one. */
-export async function createMarketService({ channels, desktop, env, workspace, ai, pageTimes }: MarketOptions) {
+export async function createMarketService({ channels, desktop, env, workspace, ai, cloud, pageTimes }: MarketOptions) {
   const sites = createMarketSites(readMarketOrigins(env))
   const withDb: WithDb = (work) => runWithSqliteBusyRetry(async () => work(await workspace.ensureWorkspaceDb()))
   await withDb(markInterruptedMarketWork)
@@ -47,7 +48,7 @@ export async function createMarketService({ channels, desktop, env, workspace, a
   })
 
   return {
-    ...createMarketPipeline({ sites, runs, withDb, askWith: createAskWith(ai) }),
+    ...createMarketPipeline({ sites, runs, withDb, askWith: createAskWith(ai, cloud) }),
     list: (request: Parameters<typeof listMarketNovels>[1]) => withDb((db) => listMarketNovels(db, request)),
     detail: (novelId: unknown) => withDb((db) => getMarketNovelDetail(db, novelId)),
     stop: runs.stop,

@@ -29,11 +29,11 @@ export async function writeFileAtomic(
 }
 
 /** For the few writes that happen inside a database transaction. */
-export function writeFileAtomicSync(path: string, content: FileContent): void {
+export function writeFileAtomicSync(path: string, content: FileContent, mode = 0o666): void {
   const temporary = `${path}.${randomUUID()}.tmp`
   mkdirSync(dirname(path), { recursive: true })
   try {
-    writeFileSync(temporary, content, { flag: 'wx', flush: true })
+    writeFileSync(temporary, content, { flag: 'wx', mode, flush: true })
     renameSync(temporary, path)
   } finally {
     rmSync(temporary, { force: true })

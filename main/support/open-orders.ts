@@ -25,7 +25,7 @@ export function createOpenOrders(file: string) {
   /** The order goes on without the note, which only a crash would miss. */
   function note(): void {
     try {
-      writeFileAtomicSync(file, JSON.stringify(namesOf([...cutOff, ...open])))
+      writeFileAtomicSync(file, JSON.stringify(namesOf([...cutOff, ...open])), 0o600)
     } catch (error) {
       logError('[open-orders] not noted:', error)
     }

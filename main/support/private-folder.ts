@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync } from 'node:fs'
+import { chmodSync, mkdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
@@ -11,6 +11,15 @@ export function ensurePrivateFolder(path: string): string {
     // Some file systems have no modes.
   }
   return path
+}
+
+/** Leaves a file or folder to its owner alone, where there is one. */
+export function closeToOthers(path: string): void {
+  try {
+    chmodSync(path, statSync(path).mode & 0o700)
+  } catch {
+    // It is not there, or its file system has no modes.
+  }
 }
 
 /** What all studios of one system user share, whatever their data folders: the locks and the local cloud's key. */

@@ -66,12 +66,20 @@ export function findWholeRecord(text: string): { data: JsonRecord; rest: string 
   return readBalanced(quoted) ?? readMended(quoted) ?? readMended(source)
 }
 
-/** The same, or the list that stands in its place. */
-export function findWholeReply(text: string): JsonRecord | unknown[] | undefined {
+/** All that a reply holds, in its order: records, and lists that stand in the place of one. */
+export function findWholeReplies(text: string): (JsonRecord | unknown[])[] {
   const source = fromFirstRecord(text)
-  if (!source.startsWith('[')) return findWholeRecord(text)?.data
-  const list = findWholeRecord(`{"list":${source.slice(0, source.lastIndexOf(']') + 1)}}`)?.data.list
-  return Array.isArray(list) ? list : undefined
+  const found = source.startsWith('[') ? findWholeList(source) : findWholeRecord(source)
+  return found ? [found.data, ...findWholeReplies(found.rest)] : []
+}
+
+function findWholeList(source: string): { data: unknown[]; rest: string } | undefined {
+  // A damaged list may seem to end early. Then it is read up to the last bracket.
+  for (const end of [balancedEnd(source), source.lastIndexOf(']') + 1]) {
+    const data = findWholeRecord(`{"list":${source.slice(0, end)}}`)?.data.list
+    if (Array.isArray(data)) return { data, rest: source.slice(end) }
+  }
+  return undefined
 }
 
 /** Whether the reply's record could only be read by cutting it back. */

@@ -34,3 +34,39 @@ it.each<[string, unknown, object, object]>([
   const prompt = { system: '先读：{"id":1}', user: `要求：一条。\n\n返回格式：${JSON.stringify(form)}` }
   expect(JSON.parse(replyInForm(`好的：\n${JSON.stringify(reply)}`, prompt))).toMatchObject(read)
 })
+
+it.each<[string, unknown[], object, object]>([
+  [
+    'the last of two answers',
+    [
+      { summary: '草稿', nodes: [{ event: '灯灭' }] },
+      { summary: '定稿', nodes: [{ event: '灯亮' }] },
+    ],
+    { summary: '', nodes: [{ event: '' }] },
+    { summary: '定稿', nodes: [{ event: '灯亮' }] },
+  ],
+  ['one answer given twice', [WHOLE, WHOLE], { entries: CAST.entries }, WHOLE],
+  [
+    'a list in two parts',
+    [{ entries: [{ name: '沈砚' }] }, [{ name: '林晚' }, { name: '周叔' }]],
+    CAST,
+    { entries: [{ name: '沈砚' }, { name: '林晚' }, { name: '周叔' }] },
+  ],
+  [
+    'entries line by line',
+    [{ name: '沈砚' }, { name: '林晚' }],
+    CAST,
+    { entries: [{ name: '沈砚' }, { name: '林晚' }] },
+  ],
+  [
+    'each list by itself',
+    [{ notes: ['冷'] }, { entries: [{ name: '沈砚' }] }],
+    CAST,
+    { notes: ['冷'], entries: [{ name: '沈砚' }] },
+  ],
+])('reads %s', (_, replies, form, read) => {
+  const prompt = { system: '', user: `返回格式：${JSON.stringify(form)}` }
+  const fenced = replies.map((reply) => `\`\`\`json\n${JSON.stringify(reply)}\n\`\`\``)
+  for (const text of [fenced.join('\n再核对一遍：\n'), replies.map((reply) => JSON.stringify(reply)).join('\n')])
+    expect(JSON.parse(replyInForm(text, prompt))).toEqual(read)
+})

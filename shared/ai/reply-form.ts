@@ -1,30 +1,47 @@
 // Lays a model's reply into the form that its prompt has shown: members under other names, one entry for a list, a
 // record too many or too few around it. What the form lacks stays as it is.
+import { toSimplified } from '@shared/text/script'
 import { withDigits } from '@shared/text/unit-numbers'
-import { isRecord, scalarText, type UnknownRecord } from '@shared/values'
-import { findWholeRecord, findWholeReply } from './extract-json'
+import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from '@shared/values'
+import { findWholeRecord, findWholeReplies } from './extract-json'
 import { readLines } from './reply-values'
 import type { PromptPair } from './types'
 
-/** What hurried models call the members of a form, in either script. */
+/** What hurried models call the members of a form. */
 const OTHER_NAMES: Record<string, readonly string[]> = {
-  title: ['标题', '標題', '名称', '名稱', 'name'],
-  name: ['姓名', '名称', '名稱', '名字', 'title'],
-  type: ['类型', '類型', '分类', '分類'],
+  title: ['标题', '名称', 'name'],
+  name: ['姓名', '名称', '名字', 'title'],
+  type: ['类型', '分类'],
   role: ['定位', '身份'],
-  description: ['描述', '简介', '簡介', '人设', '人設', '说明', '說明', 'content'],
-  content: ['内容', '內容', 'description'],
-  summary: ['摘要', '剧情', '劇情', '梗概', 'content', 'description'],
-  conflict: ['冲突', '衝突', '核心冲突', '核心衝突'],
-  wordTarget: ['字数', '字數', '预估字数', '預估字數', '目标字数', '目標字數'],
-  tags: ['标签', '標籤'],
+  description: ['描述', '简介', '人设', '说明', 'content'],
+  content: ['内容', 'description'],
+  summary: ['摘要', '剧情', '梗概', 'content', 'description'],
+  conflict: ['冲突', '核心冲突'],
+  wordTarget: ['字数', '预估字数', '目标字数'],
+  tags: ['标签'],
   reason: ['理由', '原因'],
   fromName: ['from'],
   toName: ['to'],
+  nodes: ['节点', '关键节点'],
+  event: ['事件'],
+  purpose: ['作用', '目的'],
+  emotion: ['情绪'],
+  hook: ['钩子'],
+  reusableTechniques: ['技法', '可复用技法', '可借鉴的技法'],
+  genre: ['题材'],
+  openingHook: ['开篇钩子'],
+  coreSellingPoint: ['核心卖点', '卖点'],
+  pacingStructure: ['节奏结构', '节奏'],
+  targetReaders: ['目标读者'],
+  reusablePatterns: ['套路', '可借鉴的套路'],
+  risks: ['风险'],
 }
 
-/** "word_target" and "WordTarget" mean wordTarget. */
-const spelling = (name: string) => name.replace(/[\s_-]/g, '').toLowerCase()
+/** "word_target" and "WordTarget" mean wordTarget, and 標題 means 标题. */
+const spelling = (name: string) =>
+  toSimplified(name)
+    .replace(/[\s_-]/g, '')
+    .toLowerCase()
 
 /** A name that the form gives to another member means that one. */
 function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unknown {
@@ -117,9 +134,35 @@ function formShownIn({ system, user }: PromptPair): UnknownRecord | undefined {
   return shown.length > 1 ? findWholeRecord((shown.at(-1) ?? '').replace('true|false', 'true'))?.data : undefined
 }
 
+const isSameEntry = (one: unknown, other: unknown) => {
+  const heading = HEADINGS.find((name) => scalarText(asRecord(one)[name]))
+  return heading ? asRecord(one)[heading] === asRecord(other)[heading] : isSameValue(one, other)
+}
+
+/** A later answer corrects what it repeats. One that is but a list, and repeats nothing, goes on with the former list. */
+function joinAnswers(earlier: UnknownRecord, later: UnknownRecord, form: UnknownRecord): UnknownRecord {
+  const [name = '', ...others] = Object.keys(form).filter((member) => later[member] !== undefined)
+  const [before, now] = [earlier[name], later[name]]
+  const goesOn =
+    others.length === 0 &&
+    Array.isArray(before) &&
+    Array.isArray(now) &&
+    !now.some((entry) => before.some((known) => isSameEntry(entry, known)))
+  return { ...earlier, ...later, ...(goesOn && { [name]: [...before, ...now] }) }
+}
+
+/** What a model has answered, also when it thought again, or wrote a list in several parts. */
+function answerIn(text: string, form: UnknownRecord): UnknownRecord | undefined {
+  const replies = findWholeReplies(text)
+  const answers = replies.map((reply) => recordFor(reply, form)).filter(isRecord)
+  if (answers.length === 0 && replies.length > 1) answers.push(...[recordFor(replies, form)].filter(isRecord))
+  const [first, ...later] = answers.map((answer) => readInForm(answer, form))
+  return first && later.reduce((earlier, answer) => joinAnswers(earlier, answer, form), first)
+}
+
 /** A reply as the prompt's form has it. One that was cut, or holds no record, stays as it is. */
 export function replyInForm(text: string, prompt: PromptPair): string {
   const form = formShownIn(prompt)
-  const record = form && recordFor(findWholeReply(text), form)
-  return isRecord(record) && form ? JSON.stringify(readInForm(record, form)) : text
+  const answer = form && answerIn(text, form)
+  return answer ? JSON.stringify(answer) : text
 }

@@ -69,6 +69,8 @@ export interface OrganizationCreate {
 
 export interface OutlineCreate {
   title: string
+  /** As its producer called it: a title or a number. */
+  volume?: string
   wordTarget: string
   conflict: string
   summary: string

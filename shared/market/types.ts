@@ -1,5 +1,6 @@
 // What the market scan finds on the two novel sites, and what it keeps of it.
 import type { MarketChapterDeconstruction, MarketNovelDeconstruction } from '@shared/ai/tasks/market'
+import type { CutMark } from '@shared/ai/types'
 
 export const MARKET_PLATFORMS = ['qidian', 'fanqie'] as const
 
@@ -67,7 +68,7 @@ export interface MarketChapterRecord {
   status: 'pending' | 'downloaded' | 'error'
   error: string
   updatedAt: string
-  outlineJson: MarketChapterDeconstruction | null
+  outlineJson: (MarketChapterDeconstruction & CutMark) | null
 }
 
 export interface MarketChapterOutline {
@@ -77,7 +78,7 @@ export interface MarketChapterOutline {
 }
 
 export interface MarketAnalysis {
-  novel: MarketNovelDeconstruction
+  novel: MarketNovelDeconstruction & CutMark
   chapters: MarketChapterOutline[]
 }
 

@@ -1,6 +1,7 @@
 import { aChapter, aVolume } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
 import { buildOutlineCollection } from './collection'
+import { findVolume } from './find-volume'
 import { insertIntoVolumeSection, moveItemWithinVolume } from './items'
 import { nextUnitNumber } from './next-number'
 import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from './placeholders'
@@ -38,6 +39,25 @@ describe('volumes', () => {
     expect(formatVolumeLabel({ title: '初遇' }, 20)).toBe('第二十一卷：初遇')
     expect(formatVolumeLabel({ title: '第一卷：初遇' }, 0, 'compact')).toBe('卷一：初遇')
     expect(formatVolumeLabel({ title: ' ' }, 0, 'formal', 'short-drama')).toBe('第一组：未命名分组')
+  })
+
+  it.each([
+    ['第2卷', '潮落'],
+    ['2', '潮落'],
+    ['卷二', '潮落'],
+    [' 潮 落 ', '潮落'],
+    ['第二卷：潮落', '潮落'],
+    ['第3卷《归航》', '第三卷 歸航'],
+    ['归航', '第三卷 歸航'],
+    ['第四卷：第五卷', '第五卷'],
+    ['第五卷', '第五卷'],
+    ['第四卷', undefined],
+    ['第9卷', undefined],
+    ['潮', undefined],
+    ['', undefined],
+  ])('finds the volume that is called %j', (name, title) => {
+    const volumes = ['初遇', '潮落', '第三卷 歸航', '第五卷'].map((each) => ({ title: each }))
+    expect(findVolume(volumes, name, 'novel')?.title).toBe(title)
   })
 
   it('places and moves entries without disturbing other volumes', () => {

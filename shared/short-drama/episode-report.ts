@@ -8,6 +8,7 @@ import {
   type ShortDramaDeterministicReport,
 } from '@shared/ai/audit'
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { toSimplified } from '@shared/text/script'
 import { cutText, scalarText, type UnknownRecord } from '@shared/values'
 import { countSpokenCharacters, type EpisodeScript, readEpisodeScript } from './episode-script'
 import { validateFarmingBusinessChain } from './farming-chain'
@@ -209,12 +210,13 @@ export function resolveDeterministicReport(
 ): ShortDramaDeterministicReport {
   const script = readEpisodeScript(text)
   const speeches = [...script.dialogue, ...script['bare-dialogue']]
+  const searched = toSimplified(text)
   const wordCount = withoutWhitespace(text).length
   const checks = [
     ...checkFormat(script),
     ...checkDialogue(script, speeches),
-    ...checkStory(text, script),
-    ...checkGenre(text, profile),
+    ...checkStory(searched, script),
+    ...checkGenre(searched, profile),
     ...checkLength(wordCount, context),
   ]
   const issues = checks

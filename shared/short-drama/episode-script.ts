@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 
@@ -25,7 +26,7 @@ export function readEpisodeScript(text: string): EpisodeScript {
       .replace(/^#+\s*/, '')
       .replaceAll('**', '')
     if (!line) continue
-    const isHeading = TITLE_LINE.test(line) || FIELD_LINE.test(line)
+    const isHeading = TITLE_LINE.test(line) || FIELD_LINE.test(toSimplified(line))
     script[isHeading ? 'heading' : classifyScriptLine(line)].push(line)
   }
   return script

@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { asRecord, asText, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { GENRE_QUALITY_PROFILES } from './genre-profiles'
 import { FALLBACK_GENRE_ID, type GenreQualityProfile } from './genre-types'
@@ -21,7 +22,8 @@ export function getGenreQualityProfileById(id: unknown): GenreQualityProfile | u
 }
 
 export function findGenreQualityProfileInText(text: string): GenreQualityProfile | undefined {
-  return GENRE_QUALITY_PROFILES.find(({ aliases }) => aliases.some((alias) => hasAffirmativeAlias(text, alias)))
+  const simplified = toSimplified(text)
+  return GENRE_QUALITY_PROFILES.find(({ aliases }) => aliases.some((alias) => hasAffirmativeAlias(simplified, alias)))
 }
 
 export interface GenreEvidence {

@@ -56,6 +56,7 @@ describe('genre', () => {
   test.each([
     [{}, 'general_short_drama'],
     [{ projectGenre: '悬疑', chapterSummary: '种田' }, 'suspense_thriller'],
+    [{ projectGenre: '宮鬥' }, 'court_palace'],
     [{ userPrompt: '不要甜宠', workflowDocuments: [{ key: 'findings', content: '种田' }] }, 'farming_business_family'],
     [{ genreQualityProfileId: ' ', genreProfileId: ' court_palace ', projectGenre: '悬疑' }, 'court_palace'],
     [
@@ -107,6 +108,7 @@ describe('episode report', () => {
     [`甲（拍桌）：${'字'.repeat(46)}`, ['pass', 'speech-length']],
     [`甲（拍桌）：${'字'.repeat(71)}`, ['pass', 'speech-split']],
     ['1—1 日 外 街口\n他走了', ['pass', 'scene-numbers', 'stray-lines']],
+    ['出場人物：林晚\n△ 林晚覺得冷', ['pass', 'filmable-action']],
     ['乙：还钱\n△镜1. 特写\n△ 甲心想不妙', ['needs-revision', 'numbered-shots', 'dialogue-state', 'filmable-action']],
   ])('a sound episode followed by "%s"', (more, expected) => {
     expect(findings(SOUND + more)).toEqual(expected)

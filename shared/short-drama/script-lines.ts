@@ -1,4 +1,5 @@
 // The line shapes of the domestic script format. Each pattern describes one whole, trimmed line.
+import { toSimplified } from '@shared/text/script'
 
 /** 1-3 夜 内 出租屋; captures what follows the number. */
 export const DOMESTIC_SCENE_NUMBER_RE = /^\d+\s*[-—–]\s*\d+\s+(.+)$/
@@ -35,5 +36,6 @@ export function classifyScriptLine(line: string): ScriptLineKind {
 }
 
 export function isUnfilmable(text: string): boolean {
-  return UNFILMABLE_PATTERNS.some((pattern) => pattern.test(text))
+  const simplified = toSimplified(text)
+  return UNFILMABLE_PATTERNS.some((pattern) => pattern.test(simplified))
 }

@@ -12,6 +12,8 @@ const SHOT_QUOTE_LENGTH = 24
 const MIN_QUOTE_LENGTH = 4
 const MAX_SOURCE_QUOTE_LENGTH = 1500
 
+const listedWords = (text: string) => text.slice(0, SHOT_QUOTE_LENGTH)
+
 const distinct = (texts: readonly string[], max: number) => [
   ...new Set(texts.filter(({ length }) => length >= MIN_QUOTE_LENGTH && length <= max)),
 ]
@@ -21,10 +23,7 @@ export function storyboardShotQuotes(storyboard: string): StoryboardShotQuotes[]
   if (storyboard.length > STORYBOARD_CHECK_LIMIT) return []
   return parseStoryboardCheckShots(storyboard).map(({ id, picture, sound }) => ({
     shotId: id,
-    quotes: distinct(
-      [picture, sound].map((text) => text.slice(0, SHOT_QUOTE_LENGTH)),
-      SHOT_QUOTE_LENGTH,
-    ),
+    quotes: distinct([picture, sound].map(listedWords), SHOT_QUOTE_LENGTH),
   }))
 }
 
@@ -35,4 +34,28 @@ export function storyboardSourceQuotes(source: string): string[] {
     clauses.map((clause) => clause.trim()),
     MAX_SOURCE_QUOTE_LENGTH,
   )
+}
+
+/**
+ * Finds the listed words for a quote that was taken freely. One that does not stand in the text stays as it is, and one
+ * too short to prove anything is none.
+ */
+export function createQuoteFinder(source: string, storyboard: string) {
+  const shots = storyboard.length > STORYBOARD_CHECK_LIMIT ? [] : parseStoryboardCheckShots(storyboard)
+  const clauses = storyboardSourceQuotes(source)
+  return {
+    inShots(quote: string, shotIds: readonly unknown[]): string {
+      const words = quote.trim()
+      if (words.length < MIN_QUOTE_LENGTH) return ''
+      const shot = shots.find(({ id, row }) => shotIds.includes(id) && row.includes(words))
+      const texts = [shot?.picture ?? '', shot?.sound ?? ''].filter(({ length }) => length >= MIN_QUOTE_LENGTH)
+      return listedWords(texts.find((text) => text.includes(words)) ?? texts[0] ?? '') || quote
+    },
+    inSource(quote: string): string {
+      const words = quote.trim()
+      if (words.length < MIN_QUOTE_LENGTH) return ''
+      if (clauses.includes(words) || !source.includes(words)) return words
+      return clauses.find((clause) => clause.includes(words) || words.includes(clause)) ?? words
+    },
+  }
 }

@@ -67,9 +67,29 @@ function check(reply: AiGenerationResult | Error, userPrompt = REQUEST, phase: S
 
 it('hands over a whole reply in one piece', async () => {
   const json = JSON.stringify(GOOD)
-  const { outcome, onTextDelta } = check({ text: `\`\`\`json\n${json}\n\`\`\``, finishReason: 'stop' })
+  const draft = JSON.stringify({ ...GOOD, issues: [] })
+  const { outcome, onTextDelta } = check({
+    text: `[${draft}]\n再核对：\n\`\`\`json\n${json}\n\`\`\``,
+    finishReason: 'stop',
+  })
   expect(await outcome).toMatchObject({ finalText: json, iterations: 1, streamCompleted: true })
   expect(onTextDelta.mock.calls).toEqual([[json]])
+})
+
+it('takes a review that quotes freely, and says more than was asked', async () => {
+  const source = '林晚推门。她说：“这笔钱该还了！”周叔没有回答。'
+  const output = storyboard([`${PICTURE}桌上的灯晃了一下。`])
+  const reply = (sourceQuote: string) => {
+    const found = { sourceQuote, outputQuote: '灯晃了一下', suggestion: null, severity: '高' }
+    return { text: JSON.stringify(review([...evidence('01-01', '手没有松开'), ...evidence('', '无')], found)) }
+  }
+  const { outcome } = check(reply('这笔钱该还了'), request(source, output))
+  const quote = PICTURE.slice(0, 24)
+  expect(JSON.parse((await outcome).finalText)).toMatchObject({
+    checks: STORYBOARD_CHECK_DIMENSIONS.map((id) => ({ id, evidence: [{ shotId: '01-01', quote }] })),
+    issues: [{ outputQuote: quote, sourceQuote: '她说：“这笔钱该还了！' }],
+  })
+  await expect(check(reply('这笔钱不用还'), request(source, output)).outcome).rejects.toThrow('符合结构的JSON')
 })
 
 it.each<[string, AiGenerationResult | Error]>([
@@ -79,6 +99,8 @@ it.each<[string, AiGenerationResult | Error]>([
   ['回包为空或超出容量', { text: JSON.stringify(GOOD).padEnd(100_001) }],
   ['回包为空或超出容量', new ReasoningOnlyOutputError()],
   ['未返回完整且符合结构的JSON', { text: JSON.stringify({ ...GOOD, checks: [] }) }],
+  ['未返回完整且符合结构的JSON', { text: JSON.stringify({ ...GOOD, issues: ['第1镜的先后错了'] }) }],
+  ['未返回完整且符合结构的JSON', { text: JSON.stringify({ ...GOOD, issues: { '01-01': '先后错了' } }) }],
 ])('refuses with %s (%#)', async (message, reply) => {
   const { outcome, onTextDelta } = check(reply)
   await expect(outcome).rejects.toThrow(message)
@@ -93,7 +115,11 @@ it('mends one issue alone, and asks no model without one', async () => {
   })
   const one = windowed([{ id: 'a' }])
   await expect(check(edits('a'), one, 'repair').outcome).resolves.toBeDefined()
-  await expect(check(edits('a', 'b'), one, 'repair').outcome).rejects.toThrow('符合结构的JSON')
+  const unnamed = { text: edits('').text.replace('"oldText"', '"reason":"接不上","oldText"') }
+  expect(await check(unnamed, one, 'repair').outcome).toMatchObject({ finalText: edits('a').text })
+  for (const reply of [edits('a', 'b'), edits('b'), { text: '{"note":"不用改"}' }]) {
+    await expect(check(reply, one, 'repair').outcome).rejects.toThrow('符合结构的JSON')
+  }
 
   for (const unclear of [windowed([{ id: 'a' }, { id: 'b' }]), windowed([{ id: 'a' }], [])]) {
     const { outcome, generate } = check(edits('a'), unclear, 'repair')

@@ -1,12 +1,12 @@
 // A soft check is one call whose reply counts only as a whole. Nothing is tried again: the storyboard is saved already.
 import type { ModelPort } from '@main/ports/model'
-import { findWholeRecord } from '@shared/ai/extract-json'
+import { findWholeReplies } from '@shared/ai/extract-json'
 import { isGptSolModel } from '@shared/ai/model-families'
 import { isReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import { STORYBOARD_SOFT_CHECK_PHASES, type StoryboardSoftCheckPhase } from '@shared/storyboard/types'
 import { isOneOf } from '@shared/values'
-import { repairSchemaForRequest, semanticSchemaForRequest } from './soft-check-schema'
+import { readFreeRepair, readFreeReview, repairSchemaForRequest, semanticSchemaForRequest } from './soft-check-schema'
 
 const REVIEW_TOKENS = 16_384
 const REPAIR_TOKENS = 8192
@@ -63,8 +63,14 @@ export async function runStoryboardSoftCheckModel(
   }
   const finalText = text.trim()
   if (!finalText || text.length > MAX_REPLY_LENGTH) throw new Error(EMPTY_OR_TOO_LONG)
-  const answer = findWholeRecord(finalText)?.data
-  if (!schema.safeParse(answer).success) throw new Error(NOT_AS_AGREED)
+  const isAsAgreed = (given: unknown) => schema.safeParse(given).success
+  const readFreely = isRepair ? readFreeRepair : readFreeReview
+  // A model that thought again means its last answer.
+  const answer = findWholeReplies(finalText)
+    .flat()
+    .map((given) => (isAsAgreed(given) ? given : readFreely(given, userPrompt)))
+    .findLast(isAsAgreed)
+  if (!answer) throw new Error(NOT_AS_AGREED)
   const json = JSON.stringify(answer)
   handlers.onTextDelta(json)
   return { finalText: json, usage, toolCalls: [], iterations: 1, streamCompleted: true, finishReason, rawFinishReason }

@@ -1,9 +1,18 @@
 // The form of a soft check's reply, tightened to the storyboard at hand.
 import type { StructuredSchema } from '@shared/ai/generation'
-import { storyboardShotQuotes, storyboardSourceQuotes } from '@shared/storyboard/soft-check-quotes'
+import { createQuoteFinder, storyboardShotQuotes, storyboardSourceQuotes } from '@shared/storyboard/soft-check-quotes'
 import { STORYBOARD_CHECK_LIMIT } from '@shared/storyboard/soft-check-report'
 import { STORYBOARD_CHECK_DIMENSIONS, STORYBOARD_CHECK_STATUSES } from '@shared/storyboard/types'
-import { asRecord, parseJson, recordList, scalarText, scalarTextList } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  asText,
+  parseJson,
+  recordList,
+  scalarText,
+  scalarTextList,
+  type UnknownRecord,
+} from '@shared/values'
 import { z } from 'zod'
 
 const MAX_SHOTS = 100
@@ -78,6 +87,54 @@ export function semanticSchemaForRequest(userPrompt: string): StructuredSchema {
       .length(STORYBOARD_CHECK_DIMENSIONS.length),
     issues: z.array(issue).max(MAX_ISSUES),
   })
+}
+
+/**
+ * A review by a line that enforces no schema: it says more than was asked, and quotes half a clause. Without this one
+ * such quote would cost the whole review. Invented quotes stay, and are refused.
+ */
+export function readFreeReview(reply: unknown, userPrompt: string): object {
+  const { source, output } = asRecord(parseJson(userPrompt))
+  const quotes = createQuoteFinder(asText(source), asText(output))
+  const { checks, issues } = asRecord(reply)
+  return {
+    checks: recordList(checks).map(({ id, status, summary, evidence }) => ({
+      id,
+      status,
+      summary,
+      evidence: recordList(evidence)
+        .map(({ shotId, quote }) => ({ shotId, quote: quotes.inShots(asText(quote), [shotId]) }))
+        .filter(({ quote }) => quote),
+    })),
+    // Whatever else stands here is no proof that nothing was found.
+    issues: Array.isArray(issues) ? issues.map((issue) => readFreeIssue(asRecord(issue), quotes)) : issues,
+  }
+}
+
+function readFreeIssue(issue: UnknownRecord, quotes: ReturnType<typeof createQuoteFinder>): object {
+  const { category, shotIds, outputQuote, sourceQuote, message, suggestion, confidence } = issue
+  return {
+    category,
+    shotIds,
+    outputQuote: quotes.inShots(asText(outputQuote), asList(shotIds)),
+    sourceQuote: quotes.inSource(asText(sourceQuote)),
+    message,
+    suggestion: suggestion ?? undefined,
+    confidence: confidence ?? undefined,
+  }
+}
+
+/** A repair by such a line. In a windowed one an edit need not say which issue it mends: there is but one. */
+export function readFreeRepair(reply: unknown, userPrompt: string): object {
+  const { windowed, issues } = asRecord(parseJson(userPrompt))
+  const onlyIssue = windowed === true ? recordList(issues).map(({ id }) => id) : []
+  const readEdit = ({ oldText, newText, issueIds }: UnknownRecord) => ({
+    oldText,
+    newText,
+    issueIds: scalarTextList(issueIds).length > 0 ? issueIds : onlyIssue,
+  })
+  const { edits } = asRecord(reply)
+  return { edits: Array.isArray(edits) ? edits.map((edit) => readEdit(asRecord(edit))) : edits }
 }
 
 /** A windowed repair mends one issue alone. Throws when it does not say which, or in which shots. */

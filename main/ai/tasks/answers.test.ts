@@ -43,13 +43,19 @@ function respelled(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, part]) => [snake(name), respelled(part)]))
 }
 
+/** The same answer, each member by itself. */
+const inParts = (record: object) =>
+  Object.entries(record)
+    .map(([name, part]) => JSON.stringify({ [name]: part }))
+    .join('\n')
+
 test.each(readdirSync(FOLDER))('%s', async (name) => {
   const kind = AI_TASK_KINDS.find((one) => name === `${one}.txt`)!
   const [head = '', ...answers] = readFileSync(join(FOLDER, name), 'utf8').trimEnd().split(DIVIDER)
   const { context, keeps, drops } = asRecord(parseJson(head))
   const handler = await getTaskHandler(kind)
   const record = handler.outputType === 'json' && findJsonObject(answers[0] ?? '')
-  if (record) answers.push(JSON.stringify({ data: respelled(record) }))
+  if (record) answers.push(JSON.stringify({ data: respelled(record) }), inParts(record))
   for (const text of answers) {
     const ai = startTestAi([handler], [text])
     const answer = await ai.channels.invoke('generateAi', aTaskRequest(kind, { context: asRecord(context) }))

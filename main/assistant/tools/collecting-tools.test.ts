@@ -89,6 +89,11 @@ test.each<[string, UnknownRecord, string | object]>([
     { title: '甲', summary: '乙', word_target: 3000 },
     { outlineCreates: [{ title: '甲', wordTarget: '3000', conflict: '', summary: '乙' }] },
   ],
+  [
+    'propose_outline',
+    { title: '甲', summary: '乙', volume: 31 },
+    { outlineCreates: [{ title: '甲', volume: '31', wordTarget: '', conflict: '', summary: '乙' }] },
+  ],
   ['propose_organization', { name: '甲', type: '宗门' }, '新增组织需要 name、type 和 description'],
 ])('%s with %j', async (name, args, outcome) => {
   const draft = createEmptySettingProposalDraft()

@@ -155,6 +155,9 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
     properties: {
       match_title: matchParameter('该节点现在的标题'),
       title: textParameter('节点标题。'),
+      volume: textParameter(
+        '新增时填写：节点所属分卷（短剧为分组）的标题或序号，如“第31卷”。作者没有指明时留空，节点会放进他正在写的那一卷。',
+      ),
       word_target: textParameter('预计字数，如 3000。'),
       conflict: textParameter('核心冲突：谁想要什么，被什么挡住。'),
       summary: textParameter('剧情：起因、转折、结果，以及留给下一节点的悬念。'),
@@ -173,7 +176,8 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
         return record(draft.outlineUpdates, CAPS.outline, item, `更新大纲「${matchTitle}」`)
       }
       if (!fields.title || !fields.summary) throw new Error('新增大纲需要 title 和 summary')
-      return record(draft.outlineCreates, CAPS.outline, fields, `新增大纲「${fields.title}」`)
+      const item = { ...fields, ...withoutEmptyFields({ volume: scalarText(args.volume) }) }
+      return record(draft.outlineCreates, CAPS.outline, item, `新增大纲「${item.title}」`)
     },
   })
 

@@ -96,7 +96,7 @@ export async function materializeCloudSkillArchive(bytes: Buffer, destination: s
   const temporary = `${destination}.tmp-${stamp}`
   try {
     await remove(temporary)
-    await mkdir(temporary, { recursive: true })
+    await mkdir(temporary, { recursive: true, mode: 0o700 })
     const totalBytes = await writeEntries(zip, files, temporary)
     await swapIntoPlace(temporary, destination, `${destination}.backup-${stamp}`)
     return { fileCount: files.length, totalBytes }

@@ -1,9 +1,13 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
 import { createNumberedItem, volumeOfNumber } from '@renderer/store/numbered-items'
-import type { SettingProposalDraft } from '@shared/assistant/proposals'
+import { extractEpisodeKey } from '@shared/assistant/episode-key'
+import { type SettingProposalDraft, withoutEmptyFields } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { findVolume } from '@shared/outline/find-volume'
+import type { OutlineVolume } from '@shared/outline/types'
+import { formatVolumeLabel } from '@shared/outline/volumes'
 import { toSimplified } from '@shared/text/script'
 import { choice, trimmedList } from '@shared/values'
 import { findOutlineByTitle } from './episode-import'
@@ -29,14 +33,20 @@ export interface Category {
   /** What the selector of a target says. */
   placeholder?: string
   targets(store: AppStore): Target[]
-  find(targets: Target[], title: string): Target | undefined
+  /** An item's texts, with the names of other records as the project has them. */
+  resolve?(store: AppStore, texts: FieldTexts): FieldTexts
+  find(targets: Target[], title: string, texts: FieldTexts): Target | undefined
   create(store: AppStore, texts: FieldTexts): void
   update?(store: AppStore, id: string, texts: FieldTexts): void
   remove?(store: AppStore, id: string): void
 }
 
 const splitList = (text = '') => trimmedList(text.split(/[、,，\n]/))
-const titled = (record: { id: string; title: string }): Target => ({ id: record.id, title: record.title, record })
+const titled = <Titled extends { id: string; title: string }>(record: Titled) => ({
+  id: record.id,
+  title: record.title,
+  record,
+})
 const named = (record: { id: string; name: string }): Target => ({ id: record.id, title: record.name, record })
 
 /** 沈舟（船夫） */
@@ -112,33 +122,61 @@ const organizations: Category = {
   update: (store, id, texts) => store.updateOrganization(id, organizationFields(texts)),
 }
 
-const outlineFields = ({ title, wordTarget, conflict, summary }: FieldTexts) => ({
+const kindOf = ({ currentProject }: AppStore) => currentProject?.projectKind ?? 'novel'
+
+const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolumes, name, kindOf(store))
+
+const volumeLabel = (store: AppStore, volume: OutlineVolume) =>
+  formatVolumeLabel(volume, store.outlineVolumes.indexOf(volume), 'formal', kindOf(store))
+
+function outlineTargets(store: AppStore) {
+  const labels = new Map(store.outlineVolumes.map((volume) => [volume.id, volumeLabel(store, volume)]))
+  return store.outlineItems.map((item) => titled({ ...item, volume: labels.get(item.volumeId) }))
+}
+
+/** Every volume may have its own 第1章 or 尾声, but an episode's number counts through the whole drama. */
+function findPlanned<Item extends { title: string }>(
+  items: readonly Item[],
+  title: string,
+  isInVolume: (item: Item) => boolean,
+): Item | undefined {
+  const isEpisode = extractEpisodeKey(title).startsWith('episode:')
+  return findOutlineByTitle(isEpisode ? items : items.filter(isInVolume), title)
+}
+
+const outlineFields = (store: AppStore, { title, volume, wordTarget, conflict, summary }: FieldTexts) => ({
   title,
+  volumeId: volumeNamed(store, volume)?.id,
   wordTarget,
   conflict,
   summary,
 })
 
 function createOutlineItem(store: AppStore, texts: FieldTexts): void {
-  const fields = { ...outlineFields(texts), status: 'planned' as const }
-  const made = findOutlineByTitle(store.outlineItems, texts.title ?? '')
-  const isDrama = store.currentProject?.projectKind === 'short-drama'
-  const number = isDrama ? extractShortDramaEpisodeNumber(texts.title) : undefined
+  const fields = { ...outlineFields(store, texts), status: 'planned' as const }
+  const { title = '', volumeId } = fields
+  const made = findPlanned(store.outlineItems, title, (item) => !volumeId || item.volumeId === volumeId)
+  const number = kindOf(store) === 'short-drama' ? extractShortDramaEpisodeNumber(title) : undefined
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
-  else if (number) createNumberedItem(store, { ...fields, volumeId: volumeOfNumber(store, number) }, number)
+  else if (number) createNumberedItem(store, { ...fields, volumeId: volumeId ?? volumeOfNumber(store, number) }, number)
   else store.createOutlineItem(fields)
 }
 
 const outline: Category = {
   name: '大纲',
-  labels: { title: '标题', wordTarget: '目标字数', conflict: '冲突', summary: '摘要' },
+  labels: { title: '标题', volume: '所属', wordTarget: '目标字数', conflict: '冲突', summary: '摘要' },
   required: ['title', 'summary'],
   placeholder: '选择要更新的大纲节点',
-  targets: (store) => store.outlineItems.map(titled),
-  find: findOutlineByTitle,
+  targets: outlineTargets,
+  resolve(store, texts) {
+    const volume = volumeNamed(store, texts.volume)
+    return withoutEmptyFields({ ...texts, volume: volume && volumeLabel(store, volume) })
+  },
+  find: (targets: ReturnType<typeof outlineTargets>, title, { volume }) =>
+    findPlanned(targets, title, ({ record }) => !volume || record.volume === volume),
   create: createOutlineItem,
-  update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(texts)),
+  update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts)),
 }
 
 export interface ProposalList {
@@ -195,7 +233,7 @@ export const PROPOSAL_LISTS: readonly ProposalList[] = [
     key: 'outlineCreates',
     category: outline,
     does: 'upsert',
-    card: { tag: 'wordTarget', text: 'summary', details: { conflict: '冲突' } },
+    card: { tag: 'wordTarget', text: 'summary', details: { volume: '所属', conflict: '冲突' } },
   },
   {
     key: 'outlineUpdates',

@@ -48,6 +48,30 @@ test('two new items for one episode make one, with both texts', async () => {
   expect(store.outlineItems).toHaveLength(2)
 })
 
+test('a new outline item goes into the volume that it names, and else into that of the open chapter', async () => {
+  const { store } = await startStore()
+  const opened = store.outlineVolumes[0]!.id
+  const [second, third] = ['潮落', '归航'].map((title) => store.createOutlineVolume({ title }))
+  store.createOutlineItem({ title: '尾声', summary: '灯灭了' })
+  const review = (volume?: string) => {
+    const lists = { outlineCreates: [{ title: '尾声', summary: '船回来了', volume }] }
+    return buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
+  }
+  const [named] = review('第2卷')
+  expect(named).toMatchObject({ action: 'create', newText: expect.stringContaining('所属：第二卷：潮落\n') })
+  writeBack(store, [named!], {})
+  const [edited] = review('归航')
+  writeBack(store, [edited!], { [edited!.id]: edited!.newText.replace('船', '人') })
+  expect(store.outlineItems.map(({ volumeId, summary }) => [volumeId, summary])).toEqual([
+    [opened, '灯灭了'],
+    [second, '船回来了'],
+    [third, '人回来了'],
+  ])
+  for (const unknown of [undefined, '第9卷'])
+    expect(review(unknown)[0]?.target?.record).toMatchObject({ volumeId: opened })
+  await settle()
+})
+
 test('one bad edit stops the whole write-back', async () => {
   const { store, files, heroine } = await review({
     characterDeletes: [{ matchName: '林晚', reason: '重复' }],

@@ -77,6 +77,7 @@ function withKeptName(texts: FieldTexts, target?: Target): FieldTexts {
 }
 
 function toFile(
+  store: AppStore,
   list: ProposalList,
   item: object,
   position: number,
@@ -85,9 +86,9 @@ function toFile(
 ): ProposalDiffFile {
   const { category, does } = list
   const id = idOf(list, item)
-  const given = textsOf(item)
+  const given = category.resolve?.(store, textsOf(item)) ?? textsOf(item)
   const title = given.matchTitle ?? given.matchName ?? nameIn(given) ?? ''
-  const matched = title && does !== 'create' ? category.find(targets, title) : undefined
+  const matched = title && does !== 'create' ? category.find(targets, title, given) : undefined
   const target = matched ?? targets.find((candidate) => candidate.id === bindings[id])
   const texts = withKeptName(given, target)
   const upsertAction = target ? 'update' : 'create'
@@ -118,7 +119,7 @@ export function buildReviewFiles(
   if (!proposal) return []
   const files = PROPOSAL_LISTS.flatMap((list) => {
     const targets = list.category.targets(store)
-    return proposal[list.key].map((item, position) => toFile(list, item, position, targets, bindings))
+    return proposal[list.key].map((item, position) => toFile(store, list, item, position, targets, bindings))
   })
   return uniqueBy(files, ({ id }) => id)
 }

@@ -57,6 +57,11 @@ const readOutline = ({ title, wordTarget, conflict, summary }: UnknownRecord) =>
   summary: textOf(summary),
 })
 
+const readNewOutline = (item: UnknownRecord) => ({
+  ...readOutline(item),
+  ...withoutEmptyFields({ volume: textOf(item.volume) }),
+})
+
 const byTitle = ({ matchTitle, reason }: UnknownRecord) => ({ matchTitle: textOf(matchTitle), reason: textOf(reason) })
 const byName = ({ matchName, reason }: UnknownRecord) => ({ matchName: textOf(matchName), reason: textOf(reason) })
 
@@ -95,7 +100,7 @@ function normalize(text: string): GlobalAssistantProposal {
     characterDeletes: capped(complete(reply.characterDeletes, byName, 'matchName', 'reason')),
     organizationCreates: capped(complete(reply.organizationCreates, readOrganization, 'name', 'type', 'description')),
     organizationUpdates: capped(updates(reply.organizationUpdates, byName, readOrganization)),
-    outlineCreates: complete(reply.outlineCreates, readOutline, 'title', 'summary'),
+    outlineCreates: complete(reply.outlineCreates, readNewOutline, 'title', 'summary'),
     outlineUpdates: updates(reply.outlineUpdates, byTitle, readOutline),
     notes: readTexts(reply.notes, MAX_NOTES),
   }
@@ -126,7 +131,7 @@ const TEMPLATE = {
   characterDeletes: [{ matchName: '', reason: '' }],
   organizationCreates: [organization],
   organizationUpdates: [{ matchName: '', reason: '', ...organization }],
-  outlineCreates: [outline],
+  outlineCreates: [{ ...outline, volume: '' }],
   outlineUpdates: [{ matchTitle: '', reason: '', ...outline }],
   notes: [''],
 }
@@ -196,6 +201,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
           isDrama
             ? '一集一条集纲，标题写作“第N集：标题”，summary 写清开场压力、反转和集尾卡点。'
             : '大纲按剧情顺序排列，summary 写清起因、转折和结果。',
+          `新增大纲的 volume 写用户指定的${isDrama ? '分组' : '分卷'}的标题或序号，没有指定就留空。`,
           `约束至多 ${MAX_CONSTRAINTS} 条，世界观、角色、组织的每个列表至多 ${MAX_ITEMS} 条，放不下的在 notes 里点名。没有内容的列表返回 []；完全无可写回时，在 notes 里说明原因。`,
           'summary 用一句话概括本次提案。',
         ),

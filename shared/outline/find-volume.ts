@@ -1,0 +1,42 @@
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import type { ProjectKind } from '@shared/projects/types'
+import { toSimplified } from '@shared/text/script'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
+import { volumeNameOf } from '@shared/transfer/headings'
+import type { OutlineVolume } from './types'
+import { formatVolumeLabel } from './volumes'
+
+const NUMBERED = new RegExp(`^(?:第(${NUMBER})[卷组]|[卷组](${NUMBER}))`)
+
+const keyOf = (title: string) => normalizeLookupKey(toSimplified(title))
+
+function numberIn(key: string): number | undefined {
+  const [, number, afterUnit = ''] = NUMBERED.exec(key) ?? []
+  return parseUnitNumberToken(number ?? afterUnit)
+}
+
+/** The volume that somebody calls 第31卷, 31, 第三十一卷：潮落 or 潮落. None where two could be meant. */
+export function findVolume<Volume extends Pick<OutlineVolume, 'title'>>(
+  volumes: readonly Volume[],
+  name: string,
+  kind: ProjectKind,
+): Volume | undefined {
+  const key = keyOf(name)
+  if (!key) return undefined
+  const bareKeyOf = (title: string) => keyOf(volumeNameOf(title, kind))
+  const bareKey = bareKeyOf(name)
+  const number = numberIn(key) ?? parseUnitNumberToken(key.replace(/[卷组]$/, ''))
+  function only(isMeant: (title: string, position: number) => boolean): Volume | undefined {
+    const [match, ...others] = volumes.filter(({ title }, position) => isMeant(title, position))
+    return others.length === 0 ? match : undefined
+  }
+  return (
+    only((title, position) =>
+      [title, formatVolumeLabel({ title }, position, 'formal', kind)].map(keyOf).includes(key),
+    ) ??
+    only((title) => bareKey !== '' && bareKeyOf(title) === bareKey) ??
+    // A volume's own number comes before its place: a prologue may stand before 第一卷.
+    only((title) => number !== undefined && numberIn(keyOf(title)) === number) ??
+    only((title, position) => position + 1 === number && !numberIn(keyOf(title)))
+  )
+}
