@@ -100,7 +100,7 @@ test('with the real workspace a failing save or backup stops the installation, a
   expect(await install()).toMatchObject({ success: false, error: expect.stringContaining('readonly') })
   db.pragma('query_only = OFF')
   put('backups')
-  expect(await install()).toMatchObject({ success: false, error: expect.stringContaining('EEXIST') })
+  expect(await install()).toMatchObject({ success: false, error: expect.stringContaining('备份目录无法使用') })
   expect(steps).toEqual([])
 
   rmSync(backupRoot)
