@@ -1,16 +1,11 @@
 import { deleteProjectLocalRecords } from '@main/projects/purge-records'
 import { openSeededWorkspace } from '@main/workspace/testing'
-import type {
-  ChapterReviewSession,
-  ShortDramaReviewBatchReport as Report,
-  ReviewExecutionCheck,
-  ShortDramaReviewAuditEvent,
-  ShortDramaReviewDiagnostic,
-} from '@shared/review/types'
+import type { ChapterReviewSession, ReviewExecutionCheck, ShortDramaReviewAuditEvent } from '@shared/review/types'
 import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { mergeConcurrentBatchReport, reportJsonWithinLimit } from './report-merge'
 import { startReviewStore } from './start'
+import { anOpenDiagnostic, aReport } from './testing'
 
 const projectId = 'p1'
 const at = (second: number) => new Date(second * 1000).toISOString()
@@ -22,34 +17,8 @@ function aSession(chapterId: string, reviewBatchId?: string): ChapterReviewSessi
   return { ...TIMES, ...verdict, ...hashes, projectId, chapterId, reviewBatchId }
 }
 
-function aReport(batchId: string, more: Partial<Report> = {}): Report {
-  const lists = { diagnostics: [], checks: [], repairBundles: [], creativeProposals: [], auditEvents: [] }
-  return {
-    ...TIMES,
-    ...lists,
-    schemaVersion: 2,
-    batchId,
-    projectId,
-    scope: 'ten-chapters',
-    mode: 'standard',
-    state: 'completed',
-    chapterIds: ['c1'],
-    completedChapterIds: [],
-    actionableFindingIdsByChapter: {},
-    summary: {} as Report['summary'],
-    retention: { detailTruncated: false, retainedAuditEventCount: 0, omittedAuditEventCount: 0 },
-    ...more,
-  }
-}
-
 const anEvent = (id: string, chapterId = 'c1') =>
   ({ id, chapterId, reason: 'invalid-output', channel: 'language', unverified: true }) as ShortDramaReviewAuditEvent
-
-function anOpenDiagnostic(title: string): ShortDramaReviewDiagnostic {
-  const lists = { chapterIds: [], evidence: [], repairTargets: [], convertedFindingIds: [] }
-  const judgement = { id: 'd', severity: 'hint', category: 'hook', status: 'open', statusUpdatedAt: at(0) }
-  return { ...lists, ...judgement, title } as unknown as ShortDramaReviewDiagnostic
-}
 
 async function open() {
   const workspace = await openSeededWorkspace(

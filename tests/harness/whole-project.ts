@@ -1,6 +1,7 @@
 // A drama that has used every subject, with a novel beside it.
 import { join } from 'node:path'
 import { aFullBook, BOOK_FILES, PORTRAIT } from '@main/archives/testing'
+import { anOpenDiagnostic, aReport } from '@main/review/testing'
 import { writeFiles } from '@main/skills/testing'
 import { createAdaptationRun } from '@shared/adaptation/run'
 import type { RequestMember, RequestOf } from '@shared/channels'
@@ -48,25 +49,11 @@ async function saveFindings(studio: Studio): Promise<void> {
   const batchId = 'review'
   const review = { qualityStatus: 'pass' as const, dimensionScores: [], findings: [], truncated: false }
   const hashes = { sourceContentHash: 'h', lastObservedContentHash: 'h' }
-  const lists = { diagnostics: [], checks: [], repairBundles: [], creativeProposals: [], auditEvents: [] }
-  await save(studio, 'saveLocalChapterReviewBatch', {
-    projectId: 'p1',
-    report: {
-      ...TIMES,
-      ...lists,
-      schemaVersion: 2,
-      batchId,
-      projectId: 'p1',
-      scope: 'ten-chapters',
-      mode: 'deep',
-      state: 'stopped',
-      chapterIds: ['c1'],
-      completedChapterIds: [],
-      actionableFindingIdsByChapter: {},
-      summary: {} as never,
-      retention: { detailTruncated: false, retainedAuditEventCount: 0, omittedAuditEventCount: 0 },
-    },
-  })
+  const reports = [
+    aReport('undecided', { ...TIMES, mode: 'deep', chapterIds: ['c1', 'c2'], diagnostics: [anOpenDiagnostic('开场')] }),
+    aReport(batchId, { ...TIMES, mode: 'deep', state: 'stopped' }),
+  ]
+  for (const report of reports) await save(studio, 'saveLocalChapterReviewBatch', { projectId: 'p1', report })
   const session = { ...TIMES, ...OF_EPISODE, ...review, ...hashes, reviewBatchId: batchId }
   await save(studio, 'saveLocalChapterReview', { ...OF_EPISODE, session })
   const checkpoint = { ...OF_EPISODE, batchId, stage: 'episode:story' as const, checkpointPayload: SECRET }

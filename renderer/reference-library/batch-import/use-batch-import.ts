@@ -181,6 +181,8 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
       if (!answer.success) throw new Error(answer.error)
       flushPendingBookUpdates()
       storeWorks(answer.results)
+      // Whoever reads that the books are there may leave the page at once.
+      await store.persistWorkspace()
       if (!isCanceled()) notifyBatchFinished(answer.results, messages)
     } catch (error) {
       if (isClosed()) return
