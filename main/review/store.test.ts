@@ -1,6 +1,11 @@
 import { deleteProjectLocalRecords } from '@main/projects/purge-records'
 import { openSeededWorkspace } from '@main/workspace/testing'
-import type { ChapterReviewSession, ReviewExecutionCheck, ShortDramaReviewAuditEvent } from '@shared/review/types'
+import type {
+  ChapterReviewSession,
+  ShortDramaReviewBatchReport as Report,
+  ReviewExecutionCheck,
+  ShortDramaReviewAuditEvent,
+} from '@shared/review/types'
 import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { mergeConcurrentBatchReport, reportJsonWithinLimit } from './report-merge'
