@@ -29,12 +29,19 @@ async function newPicture({ random }: Desk): Promise<string> {
 
 async function addPicture(desk: Desk, pictures: Pictures, { projectId, id: characterId }: Entry): Promise<void> {
   const find = `held.characters.find(({ id }) => id === ${JSON.stringify(characterId)})`
-  const existingImages = await inStore<string[] | null>(desk, `return ${find}?.characterImages ?? null`)
+  const readImages = () => inStore<string[] | null>(desk, `return ${find}?.characterImages ?? null`)
+  // As the pages do, so that the host knows of a new character.
+  await inStore(desk, 'await store.persistWorkspace()')
+  const existingImages = await readImages()
   if (!existingImages) return
   const dataUrl = await newPicture(desk)
   const order = { projectId, characterId, dataUrl, existingImages }
   const answer = await desk.studio.call('saveCharacterAssetImage', order)
-  if (!answer.success) throw new Error(answer.error)
+  if (!answer.success) {
+    // Somebody else may have deleted the character meanwhile.
+    if (await readImages()) throw new Error(answer.error)
+    return
+  }
   await inStore(
     desk,
     `if (!${find}) return

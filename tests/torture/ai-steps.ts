@@ -50,7 +50,8 @@ export async function acceptAssistantEdit(desk: Desk): Promise<void> {
   await page.getByRole('tab', { name: '创作助理' }).click()
   await field(page, '给创作助理的消息').fill('换个说法')
   await page.keyboard.press('Enter')
-  const accept = button(page, '全部采纳')
+  // Edits of an earlier round may wait beside it.
+  const accept = button(page.getByRole('listitem').filter({ hasText: wording }), '采纳')
   await accept.and(page.locator(':enabled')).waitFor()
   begin()
   await accept.click()
