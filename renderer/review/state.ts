@@ -15,7 +15,7 @@ export function createReviewState() {
     /** The review of the episode that is open. */
     session: shallowRef<ChapterReviewSession | null>(null),
     batchReport: shallowRef<ShortDramaReviewBatchReport | null>(null),
-    /** The newest deep report with diagnostics to decide, while the shown one is of a later and lighter review. */
+    /** The deep report with diagnostics to decide, while another one is shown. */
     hiddenReport: shallowRef<{ batchId: string; chapterIds: string[]; openCount: number }>(),
     /** The report that the author has gone back to. It stays while the episodes that are opened are its own. */
     recalledBatchId: ref(''),

@@ -1,3 +1,4 @@
+import { createTimer } from '@shared/async/timer'
 import { ref } from 'vue'
 import type { BoardContent } from '../../board/card'
 import { askBackend } from '../backend'
@@ -16,17 +17,7 @@ export function createBoardSaver() {
   const state = ref<'saved' | 'unsaved' | 'failed'>('saved')
   const unsaved = new Map<string, Edit>()
   let saving: Promise<boolean> | undefined
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let dueAt = Number.POSITIVE_INFINITY
-
-  /** Never later than already planned: an author who writes without a pause would never be saved. */
-  function saveLater(ms: number): void {
-    const at = Date.now() + ms
-    if (at >= dueAt) return
-    clearTimeout(timer)
-    timer = setTimeout(flush, ms)
-    dueAt = at
-  }
+  const timer = createTimer(flush)
 
   async function saveAll(): Promise<boolean> {
     // What is edited meanwhile comes into the map, and so into this loop.
@@ -36,7 +27,7 @@ export function createBoardSaver() {
         await askBackend(path, { method: 'PUT', body: edit.content })
       } catch {
         state.value = 'failed'
-        saveLater(RETRY_MS)
+        timer.startWithin(RETRY_MS)
         return false
       }
       if (unsaved.get(chapterId) === edit) unsaved.delete(chapterId)
@@ -48,8 +39,7 @@ export function createBoardSaver() {
 
   /** Answers whether everything is on the disk; at once when nothing waits. */
   function flush(): Promise<boolean> {
-    clearTimeout(timer)
-    dueAt = Number.POSITIVE_INFINITY
+    timer.cancel()
     saving ??= saveAll().finally(() => (saving = undefined))
     return saving
   }
@@ -59,7 +49,7 @@ export function createBoardSaver() {
     note(chapterId: string, { content, keep }: Edit): void {
       unsaved.set(chapterId, { content, keep: keep || unsaved.get(chapterId)?.keep })
       if (state.value === 'saved') state.value = 'unsaved'
-      if (!saving) saveLater(PAUSE_MS)
+      if (!saving) timer.startWithin(PAUSE_MS)
     },
     flush,
     /** What is not on the disk. */

@@ -1,4 +1,4 @@
-import { createTimer } from '@renderer/store/persistence/timer'
+import { createTimer } from '@shared/async/timer'
 import type { AssetExtractionReview } from '@shared/extraction/review/draft'
 import { onScopeDispose, shallowRef, watch } from 'vue'
 

@@ -1,3 +1,4 @@
+import { createTimer } from '@shared/async/timer'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import { withMutations } from '@shared/mutations/apply'
 import type { ChapterMutationPayload, WorkspaceMutation } from '@shared/mutations/types'
@@ -7,7 +8,6 @@ import type { PagePatch } from '@shared/workspace/patch'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { unlessSuperseded } from './host-link'
 import { createSaveRunner } from './save-runner'
-import { createTimer } from './timer'
 import type { PersistenceDeps, SaveResult } from './types'
 
 export const WORKSPACE_MUTATION_DELAY_MS = 800

@@ -1,6 +1,5 @@
 // The frame that all outline prompts share.
 
-import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { nearestWithin } from '@shared/ai/context-budget'
 import type { PromptInput } from '@shared/ai/handler'
 import {
@@ -20,7 +19,7 @@ import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
 import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
-import { jsonListField } from '../story/material'
+import { constraintsBlock, jsonListField } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
 
@@ -86,7 +85,7 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
       ),
       isDrama && buildShortDramaOutlineDialogueContext(context),
       referenceWorksBlock(context, request.spansNodes),
-      optionalBlock('项目约束', formatProjectConstraints(context.knowledgeDocuments, 'first-draft')),
+      constraintsBlock(context),
       optionalBlock('实际注入的知识来源', input.knowledgeBlock),
       enabledSkillsBlock(input),
       field('补充要求', context.userPrompt),
