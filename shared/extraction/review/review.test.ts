@@ -12,8 +12,10 @@ import {
   summarizePropReviewWrites,
 } from '@shared/props/review-candidates'
 import { planPropReviewWrites, propLinkFinder } from '@shared/props/review-writes'
+import { newSceneFamily } from '@shared/scenes/editing'
 import { normalizeSceneLocation } from '@shared/scenes/normalize'
 import { mergeExtractedScenes, NEW_SCENE_TARGET } from '@shared/scenes/review-candidates'
+import { mergeExtractedFamilies } from '@shared/scenes/review-families'
 import { mergeSceneDescription } from '@shared/scenes/review-writes'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
@@ -97,6 +99,21 @@ describe('what a job has identified', () => {
     expect(targetsOf(candidates(name))).toEqual([id])
     expect(targetsOf(candidates(name, name))).toEqual([isNew, isNew])
   })
+})
+
+it('puts further scenes into the one family of their name, unless the text has two', () => {
+  const families = [newSceneFamily({ name: '张家' }, 'zhang', 0)]
+  const found = (...ids: string[]) =>
+    ids.map((id) => ({
+      ...aFoundScene(`书房${id}`, '张家'),
+      longTextIdentityId: id,
+      longTextFamilyIdentityId: `family ${id}`,
+    }))
+  const targetsOf = (...ids: string[]) => {
+    const scenes = mergeExtractedScenes(found(...ids), { sceneFamilies: families, sceneLocations: [] })
+    return mergeExtractedFamilies([], scenes, families).map(({ familyId }) => familyId)
+  }
+  expect([targetsOf('a'), targetsOf('a', 'b')]).toEqual([['zhang'], ['', '']])
 })
 
 it('keeps the scenes of one name in two families apart', () => {
