@@ -1,8 +1,8 @@
 // A screenplay, or its project bible, written beside the episodes and never into them.
 
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { readManuscript } from '@shared/ai/manuscript'
-import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { blocks, field, lines, optionalBlock, withPreamble } from '@shared/ai/prompt-layout'
 import type { ScreenplayCreation, ScreenplayProfile } from '@shared/ai/tasks/screenplay'
 import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/values'
