@@ -1,5 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, aCharacter, anOutlineItem, aPayload } from '@shared/testing/builders'
+import { asRecord, recordList } from '@shared/values'
 import { expect, test, vi } from 'vitest'
 import { requestAi } from './client'
 import { runScreenplayTask } from './screenplay-task'
@@ -18,9 +19,13 @@ test('a screenplay task knows the cast, and the episode that it is about', async
   vi.mocked(requestAi).mockResolvedValue({ result: {} } as never)
   await runScreenplayTask('screenplay-create', { projectId: 'p1', userPrompt: '写第二集' })
   await runScreenplayTask('screenplay-review', { projectId: 'p1', userPrompt: '第二集', sourceArtifactId: 'c3' })
-  const contexts = vi.mocked(requestAi).mock.calls.map(([{ context }]) => context)
-  expect(contexts).toMatchObject(ids.slice(1).map(() => ({ characters: [{ name: '林晚' }] })))
-  expect(
-    contexts.map(({ outlineItems = [] }) => outlineItems.findIndex((item) => 'isCurrent' in item && item.isCurrent)),
-  ).toEqual([1, 2])
+  const told = vi.mocked(requestAi).mock.calls.map(([{ context }]) => {
+    const { characters, outlineItems } = asRecord(context)
+    const current = recordList(outlineItems).find(({ isCurrent }) => isCurrent)
+    return [recordList(characters)[0]?.name, current?.title]
+  })
+  expect(told).toEqual([
+    ['林晚', '第2集：雨'],
+    ['林晚', '第3集：雨'],
+  ])
 })
