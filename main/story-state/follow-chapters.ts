@@ -57,7 +57,11 @@ export function nameChapters(db: SqliteDatabase, projectId: string): void {
  * Where the chapters of the state stand now, by their former places; undefined for one that is gone. SQLite would compare
  * each with all chapters of the book.
  */
-function findMoves(db: SqliteDatabase, projectId: string, places: Map<unknown, number>): Map<number, number | undefined> {
+function findMoves(
+  db: SqliteDatabase,
+  projectId: string,
+  places: Map<unknown, number>,
+): Map<number, number | undefined> {
   const ofTable = BY_CHAPTER.map(
     ({ name }) => `SELECT chapter_id, chapter_index FROM ${name} WHERE project_id = :projectId AND chapter_id <> ''`,
   )

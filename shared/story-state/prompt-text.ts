@@ -56,9 +56,7 @@ const section = (heading: string, lines: string[]) =>
 function rewrittenNote({ characterStates, recentTimeline, untoldChapters }: StoryStateContext): string {
   const told = new Set([...characterStates, ...recentTimeline].map(({ chapterIndex }) => chapterIndex))
   const rewritten = untoldChapters.filter((chapter) => told.has(chapter))
-  return rewritten.length
-    ? `（第${rewritten.join('、')}章的正文在记录之后改写过，与记录不一致时以正文为准。）`
-    : ''
+  return rewritten.length ? `（第${rewritten.join('、')}章的正文在记录之后改写过，与记录不一致时以正文为准。）` : ''
 }
 
 /** Empty when nothing is known yet. */
