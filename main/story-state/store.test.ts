@@ -2,6 +2,7 @@ import { openDatabase } from '@main/support/sqlite'
 import { ensureStoryStateSchema } from '@main/workspace/schema/19-story-state'
 import { ensureStoryStateChapters } from '@main/workspace/schema/40-story-state-chapters'
 import { ensureRelationshipSteps } from '@main/workspace/schema/43-relationship-steps'
+import { ensureStoryStateTexts } from '@main/workspace/schema/44-story-state-texts'
 import { readStateDelta, STATE_DELTA_SKELETON } from '@shared/story-state/delta'
 import { runLightCheck } from '@shared/story-state/light-check'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
@@ -16,13 +17,14 @@ function openState() {
   ensureStoryStateSchema(db)
   ensureStoryStateChapters(db)
   ensureRelationshipSteps(db)
-  db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER)')
+  ensureStoryStateTexts(db)
+  db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0)')
   return {
     db,
     /** The book's chapters, in this order. */
     arrange(...ids: string[]) {
       db.exec('DELETE FROM chapters')
-      for (const [place, id] of ids.entries()) db.prepare("INSERT INTO chapters VALUES (?, 'p1', ?)").run(id, place)
+      for (const [place, id] of ids.entries()) db.prepare("INSERT INTO chapters VALUES (?, 'p1', ?, 0)").run(id, place)
     },
     apply: (chapter: number, answer: UnknownRecord, projectId = 'p1') =>
       applyStateDelta(db, projectId, chapter, readStateDelta(answer)),
