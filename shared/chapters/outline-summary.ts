@@ -1,5 +1,5 @@
-import type { OutlineItem } from '@shared/outline/types'
 import { isDefaultSummary } from '@shared/outline/placeholders'
+import type { OutlineItem } from '@shared/outline/types'
 import { trimmedText } from '@shared/values'
 import type { ChapterRecord } from './types'
 
