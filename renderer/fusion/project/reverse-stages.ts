@@ -1,7 +1,7 @@
 // The opening material of a project, derived backwards from its confirmed outlines.
 import type { AppStore } from '@renderer/store'
 import type { FusionReverseStage, FusionReverseStageId, FusionWorkspaceState } from '@shared/fusion/types'
-import { asList, nowIso, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { asList, nowIso, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 
 export const REVERSE_STAGE_LABELS: Record<FusionReverseStageId, string> = {
   story: '故事梗概',
