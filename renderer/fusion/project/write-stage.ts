@@ -135,7 +135,7 @@ function writeDocuments(
   const earlier = new Map(written && documentsOf(id, written))
   for (const [key, text] of documentsOf(id, payload)) {
     const held = volume?.workflowDocuments.find((document) => document.key === key)
-    const isFree = !held?.content.trim() || isPlaceholderWorkflowDocument(held) || held.content === earlier.get(key)
+    const isFree = !held || isPlaceholderWorkflowDocument(held) || [earlier.get(key), ''].includes(held.content.trim())
     if (isFree) store.updateWorkflowDocument(volume?.id ?? '', key, text)
     else if (held.content !== text)
       store.appendWorkflowDocumentEntry(volume?.id ?? '', key, `反推${REVERSE_STAGE_LABELS[id]}`, text)
