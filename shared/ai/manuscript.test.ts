@@ -21,6 +21,7 @@ describe('a manuscript', () => {
     `好的，以下是续写内容：\n\n${BODY}\n\n⚠ 自检发现：末句重复，已修正如下：没有人答她。\n\n（约120字）需要我继续往下写吗？`,
     `改写后的文字如下：\n\n${BODY.replaceAll(/^/gm, '> ')}\n\n**改动说明：** 去掉了“又”。`,
     `${BODY}\n\n（约120字）需要我继续往下写吗？`,
+    `當然，這是根據您的要求改寫的內容：\n\n${BODY}\n\n未完待續\n\n**修改說明：**\n1. 刪去旁白。`,
     `\`\`\`markdown\n## 第1章\n${BODY}\n\`\`\``,
   ])('loses what was said around it (%#)', (reply) => {
     expect(readManuscript(reply, TITLE)).toBe(BODY)

@@ -166,6 +166,15 @@ test('deep in a long book a draft is told the nearest summaries, and no import n
   }
 })
 
+test('a draft that broke off is tried again from its memo', async () => {
+  const { draft, requests, start, stored } = await openBook('novel', [{}], [MEMO, BUSY, done('第一稿。')])
+  await expect(start('c1')).rejects.toThrow('503')
+  await draft.retry()
+  expect(requests.map(({ task }) => task)).toEqual(['chapter-memo', 'chapter-first-draft', 'chapter-first-draft'])
+  expect(requests[2]?.context.chapterMemo).toMatchObject({ currentTask: '过江' })
+  expect(stored('c1')).toBe('<p>第一稿。</p>')
+})
+
 test('an episode that is nothing but a preview leaves the old text', async () => {
   const book = await openBook('short-drama', [{ content: '<p>旧稿</p>' }], [done('【下集预告】她回来了')])
   await expect(book.start('c1')).rejects.toThrow('AI 单集剧本生成失败')

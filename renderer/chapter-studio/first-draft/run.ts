@@ -148,7 +148,7 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
 export async function runDraft(store: AppStore, run: DraftRun, config: DraftConfig, signal: AbortSignal) {
   try {
     const session = await openSession(store, run, config, signal)
-    if (!run.isShortDrama) await planChapter(session)
+    if (!run.isShortDrama && !run.memo) await planChapter(session)
     const draftMeta = await writeDraft(session)
     if (config.enableQualityCheck) await (run.isShortDrama ? checkEpisode(session) : checkChapter(session))
     run.executionLabel = [...session.notes, formatUsedKnowledgeNotice(draftMeta)].filter(Boolean).join('；')

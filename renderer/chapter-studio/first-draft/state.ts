@@ -40,19 +40,20 @@ export interface DraftBatch {
   cutOffTitles: string[]
 }
 
-export function createDraftRun(target: DraftTarget, config: DraftConfig): DraftRun {
+/** With the `memo` of a run that failed after it, the next one begins at the draft. */
+export function createDraftRun(target: DraftTarget, config: DraftConfig, memo: ChapterMemo | null = null): DraftRun {
   return {
     ...target,
     targetWordCount: config.targetWordCount,
     outcome: 'running',
     stages: planStages(target.isShortDrama, config.enableQualityCheck),
-    stage: target.isShortDrama ? 'draft' : 'memo',
+    stage: target.isShortDrama || memo ? 'draft' : 'memo',
     executionLabel: '',
     reasoningContent: '',
     previewContent: '',
     writtenText: '',
     isCutOff: false,
-    memo: null,
+    memo,
     auditResult: null,
     isRepaired: false,
   }

@@ -1,6 +1,7 @@
 import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@renderer/ai/locks/first-draft'
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
+import type { ChapterMemo } from '@shared/ai/writing-results'
 import { uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
@@ -24,7 +25,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   const minimized = ref(false)
   const elapsedSeconds = ref(0)
   let taskKey = ''
-  let lastStart: Parameters<typeof start> | undefined
+  let lastStart: [DraftTarget, DraftConfig] | undefined
   let clock: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(clock))
 
@@ -37,14 +38,14 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     return trackAi(input, ({ signal }) => work(signal))
   }
 
-  function beginRun(target: DraftTarget, config: DraftConfig): DraftRun {
-    const begun = shallowReactive(createDraftRun(target, config))
+  function beginRun(target: DraftTarget, config: DraftConfig, memo?: ChapterMemo | null): DraftRun {
+    const begun = shallowReactive(createDraftRun(target, config, memo))
     run.value = begun
     if (store.selectedProjectId === target.projectId) minimized.value = false
     return begun
   }
 
-  function startSingle(target: DraftTarget, config: DraftConfig): Promise<void> {
+  function startSingle(target: DraftTarget, config: DraftConfig, memo?: ChapterMemo | null): Promise<void> {
     const title = store.projectWorkspaces[target.projectId]?.chapters.find(({ id }) => id === target.chapterId)?.title
     const task = {
       key: CHAPTER_DRAFT_TASK_KEY,
@@ -53,7 +54,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     }
     return track(task, target.projectId, async (signal) => {
       batch.value = null
-      const begun = beginRun(target, config)
+      const begun = beginRun(target, config, memo)
       await runDraft(store, begun, config, signal).catch((error) => {
         if (begun.outcome !== 'stopped') throw error
       })
@@ -87,14 +88,14 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   }
 
   /** Resolves when the work has ended or was stopped, and rejects with the reason of a failure. */
-  async function start(target: DraftTarget, config: DraftConfig): Promise<void> {
+  async function start(target: DraftTarget, config: DraftConfig, memo?: ChapterMemo | null): Promise<void> {
     if (isBusy.value) return
     isBusy.value = true
     lastStart = [target, config]
     try {
       const isRange = target.isShortDrama && config.generationMode === 'range'
       store.flushEditorContent()
-      await (isRange ? startBatch(target.projectId, config) : startSingle(target, config))
+      await (isRange ? startBatch(target.projectId, config) : startSingle(target, config, memo))
     } finally {
       clearInterval(clock)
       isBusy.value = false
@@ -102,9 +103,9 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     }
   }
 
-  /** A batch goes on with the episodes that are still blank. */
+  /** A chapter goes on from its memo, which is paid for, and a batch with the episodes that are still blank. */
   async function retry(): Promise<void> {
-    if (lastStart) await start(...lastStart)
+    if (lastStart) await start(...lastStart, run.value?.memo)
   }
 
   function closeModal(): void {
