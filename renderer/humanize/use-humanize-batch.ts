@@ -9,7 +9,7 @@ import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { type HumanizeBatchConfig, laneCountOf, resolveHumanizeBatchTargets } from './batch-targets'
-import { logUnusedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+import { logHumanizedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
 
 const TASK_KEY = 'chapter-humanize-batch'
 
@@ -76,7 +76,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     await saves
       .run(() => saveChapterResult(projectId, chapterId, text))
       .catch((error) => {
-        logUnusedText(store, projectId, chapterId, text)
+        logHumanizedText(store, projectId, chapterId, text)
         throw new Error(`${errorMessage(error)}。AI 写的在“AI 调用记录”里`)
       })
     return true

@@ -38,6 +38,8 @@ export interface DraftBatch {
   notice: string
   /** The episodes whose endings the author must check. */
   cutOffTitles: string[]
+  /** The episodes that failed their check and were not repaired. */
+  flawedTitles: string[]
 }
 
 export function createDraftRun(target: DraftTarget, config: DraftConfig): DraftRun {
