@@ -168,6 +168,15 @@ test('deep in a long book a draft is told the nearest summaries, and no import n
   }
 })
 
+test('the de-AI text of a script that was rewritten no longer stands for the new one', async () => {
+  const members = [{ content: '<p>旧稿</p>', humanizedContent: '旧稿的去 AI 版' }]
+  const book = await openBook('short-drama', members, [done('新稿')])
+  await book.start('c1')
+  expect(book.host.chapter('p1', 'c1')).toMatchObject({ content: '<p>新稿</p>', humanizedContent: '' })
+  const kept = book.store.getChapterVersions('c1').map(({ content }) => content)
+  expect(kept).toEqual(['<p>旧稿的去 AI 版</p>', '<p>旧稿</p>'])
+})
+
 test('an episode that is nothing but a preview leaves the old text', async () => {
   const book = await openBook('short-drama', [{ content: '<p>旧稿</p>' }], [done('【下集预告】她回来了')])
   await expect(book.start('c1')).rejects.toThrow('AI 单集剧本生成失败')
