@@ -264,7 +264,9 @@ test('a batch names the episodes that failed their check', async () => {
 
 test('a batch opens each episode in the studio, and does not get in the way of an author who does other work', async () => {
   const views: string[] = []
+  const progress: unknown[] = []
   function look(text: string) {
+    progress.push(book.store.runningAiTasks[0]?.progress)
     views.push(`${book.store.currentView} ${book.store.selectedChapterId}`)
     if (views.length === 1) book.draft.minimized = true
     if (views.length === 2) book.store.setPanel('characters')
@@ -280,6 +282,7 @@ test('a batch opens each episode in the studio, and does not get in the way of a
   await book.start('c1', RANGE)
   expect(views).toEqual(['chapter-studio c1', 'chapter-studio c2', 'workbench c2'])
   expect(book.draft.minimized).toBe(true)
+  expect(progress).toEqual([0, 1, 2].map((completed) => ({ completed, total: 3 })))
 })
 
 test.each<[Partial<DraftForm>, string]>([

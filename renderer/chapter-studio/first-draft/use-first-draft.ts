@@ -81,6 +81,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
           // Whoever works on another page meanwhile stays there.
           const isInView = store.selectedProjectId === projectId && store.currentView === 'chapter-studio'
           if (isInView) store.selectChapter(chapterId)
+          store.updateAiTaskProgress(task.key, begun)
           const episode = beginRun({ projectId, chapterId, isShortDrama: true }, config)
           try {
             await runDraft(store, episode, config, signal)
