@@ -53,7 +53,8 @@ export function createChapterVersions(
     if (!chapter || !hasHumanizedContent(chapter)) return
     addVersion(projectId, { ...chapter, content: ensureEditorHtmlContent(chapter.humanizedContent) })
     const saved = await persistence.persistWorkspace()
-    if (!saved.success) return
+    const isSame = workspaces.findChapter(projectId, chapterId)?.humanizedContent === chapter.humanizedContent
+    if (!saved.success || !isSame) return
     updateChapter(chapterId, { humanizedContent: '' }, { projectId })
     await persistence.flushChapterMutations()
   }
