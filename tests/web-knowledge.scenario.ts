@@ -1,10 +1,10 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeTestVideo } from '@local-cloud/videos/testing'
+import { temporaryDirectory } from '@main/support/testing'
 import { STORYBOARD_OPTIONS_CONTRACT } from '@shared/storyboard/catalog'
 import type { Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { createFeishuBridge } from './harness/feishu-bridge'
 import { button, createBlankProject, field, shown } from './harness/home'
@@ -23,8 +23,7 @@ async function chooseFiles(page: Page, paths: string[], name: string): Promise<v
 
 test('videos, other works and the assets of a Feishu Base come into a browser', async () => {
   await ensureBuild()
-  const folder = await mkdtemp(join(tmpdir(), 'plotvane-files-'))
-  onTestFinished(() => rm(folder, { recursive: true, force: true }))
+  const folder = temporaryDirectory()
   const base = createFeishuBridge()
   const { cloud, openBrowser } = await openWeb(await openTeam({ routes: base.routes }))
   const { openTab, errors, context } = await openBrowser()

@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto'
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { aPicture, pngDataUrl } from '@main/assets/testing'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
+import { temporaryDirectory } from '@main/support/testing'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aCharacter, aPayload } from '@shared/testing/builders'
 import Database from 'better-sqlite3'
 import type { BrowserContext, FileChooser, Page } from 'playwright-core'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { closeDialog, imageTiles, openRecord, SILENT_MP3 } from './harness/assets'
 import { button, createBlankProject, field, shown } from './harness/home'
 import { aDrama, anEpisode } from './harness/review'
@@ -138,8 +138,7 @@ async function fillLibrary(file: string, picture: Buffer) {
 }
 
 test('an episode in a browser shows the pictures of its drama, and refers to those of the team', async () => {
-  const dataDir = await mkdtemp(join(tmpdir(), 'plotvane-cloud-'))
-  onTestFinished(() => rm(dataDir, { recursive: true, force: true }))
+  const dataDir = temporaryDirectory()
   const picture = await aPicture('blue')
   const { addStudio, openBrowser } = await openWeb(
     await openTeam({

@@ -52,7 +52,7 @@ export async function startTestHost(
   onTestFinished(async () => {
     server.closeAllConnections()
     server.close()
-    await rm(directory, { recursive: true, force: true })
+    await rm(directory, { recursive: true, force: true, maxRetries: 10 })
   })
   const settings = {
     host: '127.0.0.1',

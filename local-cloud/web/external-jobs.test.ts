@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto'
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { openDatabase } from '@main/support/sqlite'
+import { temporaryDirectory } from '@main/support/testing'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { waitFor } from '@tests/waits'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { Account } from '../state'
 import type { WebBackend, WebHandler } from './backend'
 import { createExternalJobs } from './external-jobs'
@@ -17,8 +17,7 @@ const sha256Of = (text: string) => createHash('sha256').update(text).digest('hex
 const authorA = { id: 'a1' } as Account
 
 async function openBackend() {
-  const dataDir = await mkdtemp(join(tmpdir(), 'plotvane-jobs-'))
-  onTestFinished(() => rm(dataDir, { recursive: true }))
+  const dataDir = temporaryDirectory()
   const backend = { dataDir, db: openDatabase(':memory:'), projectEnds: [] } as unknown as WebBackend
 
   async function ask(handle: WebHandler | undefined, request: object) {

@@ -1,6 +1,6 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { temporaryDirectory } from '@main/support/testing'
 import type { RequestMember } from '@shared/channels'
 import { asRecord } from '@shared/values'
 import { expect, onTestFinished, test } from 'vitest'
@@ -13,12 +13,9 @@ const login = {
 }
 
 test('the files of a request answer its own dialog, and what the host saves comes back as a file', async () => {
-  const directory = await mkdtemp(join(tmpdir(), 'plotvane-hosts-'))
+  const directory = temporaryDirectory()
   const hosts = createWebHosts({ directory, cloudUrl: () => 'http://127.0.0.1:9', signIn: async () => login })
-  onTestFinished(async () => {
-    await hosts.stop()
-    await rm(directory, { recursive: true, force: true })
-  })
+  onTestFinished(() => hosts.stop())
   const host = await hosts.of({ id: 'u1', name: 'a', salt: '', passwordHash: '' })
   const call = async (member: RequestMember, request: unknown, chosenFiles?: string[]) => {
     const { json, savedFiles } = await host.call({ pageId: 'p', member, request, chosenFiles })

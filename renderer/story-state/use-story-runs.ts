@@ -7,10 +7,15 @@ import { useAppStore } from '@renderer/store'
 import { createKeptList } from '@renderer/store/kept-list'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
-import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
+import {
+  BACKFILL_RUNNING,
+  type StateBackfillProgress,
+  type StoryStateContext,
+  stateBackfillTaskId,
+} from '@shared/story-state/types'
 import { asText, errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, shallowReactive } from 'vue'
+import { computed, type Ref, shallowReactive } from 'vue'
 
 const AUDIT_FAILED = '一致性审计失败'
 const BACKFILL_FAILED = '状态补录失败'
@@ -71,7 +76,7 @@ export function useStoryAudit() {
   }
 }
 
-export function useStateBackfill() {
+export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | undefined>>) {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
@@ -114,20 +119,36 @@ export function useStateBackfill() {
     }
   }
 
+  /** The chapter from which the state has to be read again, and why not from the first. */
+  function findRestart(projectId: string) {
+    const reached = unfinishedBackfills.list().find(({ id }) => id === projectId)?.chapterId
+    const untold = storyState.value?.untoldChapters.map((place) => store.chapters[place - 1]?.id) ?? []
+    const chapters = validChapters.value
+    const stopped = chapters.findIndex(({ id }) => id === reached)
+    const changed = chapters.findIndex(({ id }) => untold.includes(id))
+    const isStopped = stopped > 0 && (changed < 0 || stopped <= changed)
+    const done = isStopped ? stopped : changed
+    const chapter = done > 0 ? chapters[done] : undefined
+    if (!chapter) return undefined
+    const reason = isStopped
+      ? `上次补录在《${chapter.title}》停下，之前的 ${done} 个章节已经补录。`
+      : `《${chapter.title}》现在的正文还没有补录，之前的 ${done} 个章节不用再读。`
+    return { chapterId: chapter.id, reason, left: chapters.length - done }
+  }
+
   async function runStateBackfill(): Promise<void> {
     const projectId = store.currentProject?.id
     const count = validChapters.value.length
     if (!projectId) return void message.warning('请先选择一个项目再执行状态补录。')
     if (backfills.has(projectId)) return void message.info(BACKFILL_RUNNING)
     if (count === 0) return void message.warning('当前项目还没有正文可以补录状态。')
-    const reached = unfinishedBackfills.list().find(({ id }) => id === projectId)?.chapterId
-    const done = validChapters.value.findIndex(({ id }) => id === reached)
-    let fromChapterId = (done > 0 && reached) || ''
+    const restart = findRestart(projectId)
+    let fromChapterId = restart?.chapterId ?? ''
     const agreed = await confirm(
-      fromChapterId
+      restart
         ? {
             title: '继续补录状态库',
-            content: `上次补录在《${validChapters.value[done]?.title}》停下，之前的 ${done} 个章节已经补录。继续约需 ${count - done} 次 AI 调用，从头再来约需 ${count} 次。`,
+            content: `${restart.reason}继续约需 ${restart.left} 次 AI 调用，从头再来约需 ${count} 次。`,
             positiveText: '继续补录',
             negativeText: '从头补录',
             acceptOther() {

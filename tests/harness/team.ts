@@ -1,12 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { type LocalCloud, type LocalCloudOptions, startLocalCloud } from '@local-cloud/start'
 import { builtPath } from '@main/support/installation'
+import { temporaryDirectory } from '@main/support/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import type { Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
@@ -36,13 +34,9 @@ function studiosOf(cloud: SharedCloud): AddStudio {
 export async function openTeam(
   options?: LocalCloudOptions,
 ): Promise<{ cloud: LocalCloud; dataDir: string; addStudio: AddStudio }> {
-  const dataDir = await mkdtemp(join(tmpdir(), 'plotvane-cloud-'))
+  const dataDir = temporaryDirectory()
   const cloud = await startLocalCloud({ dataDir, ...options })
-  // What is registered first goes last.
-  onTestFinished(async () => {
-    await cloud.stop()
-    await rm(dataDir, { recursive: true, force: true })
-  })
+  onTestFinished(() => cloud.stop())
   return { cloud, dataDir, addStudio: studiosOf({ shared: true, url: cloud.url }) }
 }
 
@@ -90,12 +84,9 @@ export class CloudProcess implements SharedCloud {
 /** Like `openTeam`, with a cloud that a test can kill. */
 export async function openTeamWithCloudProcess(): Promise<{ cloud: CloudProcess; addStudio: AddStudio }> {
   await ensureBuild()
-  const dataDir = await mkdtemp(join(tmpdir(), 'plotvane-cloud-'))
+  const dataDir = temporaryDirectory()
   const cloud = new CloudProcess(dataDir)
-  onTestFinished(async () => {
-    await cloud.kill()
-    await rm(dataDir, { recursive: true, force: true })
-  })
+  onTestFinished(() => cloud.kill())
   await cloud.start()
   return { cloud, addStudio: studiosOf(cloud) }
 }

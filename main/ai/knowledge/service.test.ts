@@ -285,6 +285,20 @@ describe('the back-fill', () => {
     expect(requests()).toHaveLength(1)
   })
 
+  it('is wanted from the first chapter that was rewritten, or written by hand, and drafts are told of it', async () => {
+    const { channels, draft, readState, workspace } = await start(book())
+    await draft(2, FOUND_SWORD)
+    expect(await readState()).toMatchObject({ untoldChapters: [3, 4] })
+    expect((await draft(3, FOUND_SWORD)).prompt).not.toContain('改写过')
+
+    const db = await workspace.ensureWorkspaceDb()
+    db.exec("UPDATE chapters SET content = '<p>剑断了。</p>' || content, word_count = word_count + 5 WHERE id = 'c2'")
+    expect(await readState()).toMatchObject({ untoldChapters: [2, 4] })
+    expect((await draft(4)).prompt).toContain('（第2章的正文在记录之后改写过，与记录不一致时以正文为准。）')
+    await channels.invoke('backfillProjectState', { projectId: 'p1', settings, fromChapterId: 'c2' })
+    expect(await readState()).toMatchObject({ untoldChapters: [] })
+  })
+
   it('ends when the studio quits, and claims no success', async () => {
     const { channels, cloud, service, requests } = await start(book())
     cloud.fault({ path: WRITING_PATH, stall: 'body' })

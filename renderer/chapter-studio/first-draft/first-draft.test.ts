@@ -155,16 +155,16 @@ test.each<[ProjectKind, Reply[]]>([
   expect(book.draft.run).toMatchObject({ auditResult: null, executionLabel: expect.stringContaining('没有得出结论') })
 })
 
-test('deep in a long book a draft is told the nearest summaries, and no import note', async () => {
+test('deep in a long book a draft is told the nearest summaries, but no import note and no stand-in', async () => {
   const chapters = Array.from({ length: 60 }, (_, index) => ({
     title: `第${index + 1}章`,
-    summary: index % 2 ? '从《旧稿.txt》导入，约 3,000 字。' : '有纲',
+    summary: ['有纲', '从《旧稿.txt》导入，约 3,000 字。', '待补充章节摘要'][index % 3],
   }))
   const book = await openBook('novel', chapters, [MEMO, done('初稿')])
   await book.start('c60')
   for (const { context } of book.requests) {
     expect(context.volumeChapterSummaries).toMatchObject(chapters.slice(43, 55).map(({ title }) => ({ title })))
-    expect(JSON.stringify(context)).not.toContain('导入，约')
+    expect(JSON.stringify(context)).not.toMatch(/导入，约|待补充/)
   }
 })
 
@@ -175,6 +175,15 @@ test('the de-AI text of a script that was rewritten no longer stands for the new
   expect(book.host.chapter('p1', 'c1')).toMatchObject({ content: '<p>新稿</p>', humanizedContent: '' })
   const kept = book.store.getChapterVersions('c1').map(({ content }) => content)
   expect(kept).toEqual(['<p>旧稿的去 AI 版</p>', '<p>旧稿</p>'])
+})
+
+test('a draft that broke off is tried again from its memo', async () => {
+  const { draft, requests, start, stored } = await openBook('novel', [{}], [MEMO, BUSY, done('第一稿。')])
+  await expect(start('c1')).rejects.toThrow('503')
+  await draft.retry()
+  expect(requests.map(({ task }) => task)).toEqual(['chapter-memo', 'chapter-first-draft', 'chapter-first-draft'])
+  expect(requests[2]?.context.chapterMemo).toMatchObject({ currentTask: '过江' })
+  expect(stored('c1')).toBe('<p>第一稿。</p>')
 })
 
 test('an episode that is nothing but a preview leaves the old text', async () => {
@@ -228,14 +237,6 @@ test.each([
   await ended
   expect(book.draft.progress.text).toBe(ending)
   expect([book.stored('c1'), book.stored('c2')]).toEqual(['<p>一</p>', content])
-})
-
-test('a chapter whose draft failed keeps its memo for the second attempt', async () => {
-  const book = await openBook('novel', [{}], [MEMO, BUSY, done('初稿')])
-  await expect(book.start('c1')).rejects.toThrow('503')
-  await book.draft.retry()
-  expect(book.requests.map(({ task }) => task)).toEqual(['chapter-memo', 'chapter-first-draft', 'chapter-first-draft'])
-  expect(book.requests[2]?.context.chapterMemo).toMatchObject({ currentTask: '过江' })
 })
 
 test('an episode whose check broke off is checked again, not written anew', async () => {

@@ -39,11 +39,8 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
 
   /** A second attempt goes on from what the failed one has paid for. */
   function beginRun(target: DraftTarget, config: DraftConfig): DraftRun {
-    const begun = shallowReactive(createDraftRun(target, config))
-    if (run.value?.outcome === 'failed' && run.value.chapterId === target.chapterId) {
-      const { memo, writtenText, isCutOff } = run.value
-      Object.assign(begun, { memo, writtenText, isCutOff })
-    }
+    const before = run.value?.outcome === 'failed' && run.value.chapterId === target.chapterId ? run.value : undefined
+    const begun = shallowReactive(createDraftRun(target, config, before))
     run.value = begun
     return begun
   }
@@ -109,7 +106,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     }
   }
 
-  /** A batch goes on with the episodes that are still blank. */
+  /** A chapter goes on from its memo, which is paid for, and a batch with the episodes that are still blank. */
   async function retry(): Promise<void> {
     if (lastStart) await start(...lastStart)
   }

@@ -10,6 +10,9 @@ const IMPORTS_FOLDER = '拆文库'
 const MIN_PROSE_CHARS = 500
 const MAX_BOOK_DEPTH = 2
 const MAX_NOTED_BOOKS = 3
+const CLOSED_LINE = /[。.！？!?…⋯～~”’"'＂』」〞〟﹂﹄｣）)】][*_]{0,3}$/
+const THE_END = /^[（(【—\s-]*(?:全[文书書]|正文)?[完终終][）)】—\s-]*$|^[（(【]?未完待[续續][）)】]?$/
+const QUOTED = /[“‘「『〝﹁﹃｢"＂]|(?<![a-z])'/i
 
 // ---- The project's folders
 
@@ -181,14 +184,15 @@ function proseFindings(text) {
     .map((line) => line.trim())
     .filter((line) => line && !/^(#|-{3,}$)/.test(line))
   const length = lines.join('').replace(/\s/g, '').length
-  const last = lines.at(-1) ?? '。'
-  const narration = lines.filter((line) => !/[“「『"]/.test(line))
+  const last = lines.findLast((line) => !THE_END.test(line)) ?? '。'
+  const narration = lines.filter((line) => !QUOTED.test(line))
   const repeated = lines.find((line, at) => line.length >= 6 && line === lines[at - 1] && narration.includes(line))
   const placeholder =
-    /\bTODO\b|待补充|此处省略|占位符/.exec(body) ?? /作为 ?AI|我无法继续|抱歉，我不能/.exec(narration.join('\n'))
-  const pipelineWord = /细纲|小节大纲|爽点|章末钩子|人设卡/.exec(narration.join('\n'))
+    /\bTODO\b|待[补補]充|此[处處]省略|[占佔]位符/.exec(body) ??
+    /作[为為] ?AI|我[无無]法[继繼][续續]|抱歉，我不能/.exec(narration.join('\n'))
+  const pipelineWord = /[细細][纲綱]|小[节節]大[纲綱]|爽[点點]|章末[钩鉤]子|人[设設]卡/.exec(narration.join('\n'))
   return [
-    !/[。！？!?…”"』」）)】]$/.test(last) && `疑似截断：结尾停在「${last.slice(-24)}」，把这句话和这场戏写完。`,
+    !CLOSED_LINE.test(last) && `疑似截断：结尾停在「${last.slice(-24)}」，把这句话和这场戏写完。`,
     repeated && `整行复读：「${repeated.slice(0, 24)}」紧挨着出现了两次，删掉重复，并检查前后是否在原地打转。`,
     placeholder && `混入占位或拒绝语：「${placeholder[0]}」，把这一处写成真正的情节。`,
     pipelineWord && `工程词泄漏：「${pipelineWord[0]}」不该让读者看见，改成人物能感知的事。`,
