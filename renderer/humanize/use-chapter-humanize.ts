@@ -68,9 +68,9 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     const task = { key: TASK_KEY, kind: 'chapter-assistant', label: '去 AI', panel: 'chapters', timeoutMs: 0 }
     const projectKind = store.currentProject?.projectKind
     const context = { projectId: store.selectedProjectId, projectKind, chapterId: chapter.id }
-    // The cloud also ends what the author has stopped.
-    async function rewriting(): Promise<string> {
+    const rewriting = async () => {
       const text = await rewriteInCloud(source.text, context, '雾刃短剧去 AI 接口未返回可用结果')
+      // The cloud also ends what the author has stopped.
       logHumanizedText(store, context.projectId, context.chapterId, text)
       return text
     }

@@ -8,7 +8,7 @@ test('a text that was changed while it was rewritten gets no de-AI version of it
   const { store } = await startStore(aPayload({ chapters }), {
     async humanizeTextCloud() {
       store.updateChapter('c1', { content: '<p>新句</p>' })
-      return { success: true, result: { text: '改写的旧句' } }
+      return { success: true, result: { text: '改写的旧句', provider: '' } }
     },
   })
   const batch = useChapterHumanizeBatch()
