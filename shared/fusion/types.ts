@@ -127,6 +127,8 @@ export interface FusionReverseStage {
   id: FusionReverseStageId
   status: 'idle' | 'locked' | 'draft' | 'confirmed' | 'stale'
   draft: UnknownRecord | null
+  /** What was last written into the project. */
+  written?: UnknownRecord
   instruction: string
   updatedAt: string
 }
