@@ -153,16 +153,16 @@ test.each<[ProjectKind, Reply[]]>([
   expect(book.draft.run).toMatchObject({ auditResult: null, executionLabel: expect.stringContaining('没有得出结论') })
 })
 
-test('deep in a long book a draft is told the nearest summaries, and no import note', async () => {
+test('deep in a long book a draft is told the nearest summaries, but no import note and no stand-in', async () => {
   const chapters = Array.from({ length: 60 }, (_, index) => ({
     title: `第${index + 1}章`,
-    summary: index % 2 ? '从《旧稿.txt》导入，约 3,000 字。' : '有纲',
+    summary: ['有纲', '从《旧稿.txt》导入，约 3,000 字。', '待补充章节摘要'][index % 3],
   }))
   const book = await openBook('novel', chapters, [MEMO, done('初稿')])
   await book.start('c60')
   for (const { context } of book.requests) {
     expect(context.volumeChapterSummaries).toMatchObject(chapters.slice(43, 55).map(({ title }) => ({ title })))
-    expect(JSON.stringify(context)).not.toContain('导入，约')
+    expect(JSON.stringify(context)).not.toMatch(/导入，约|待补充/)
   }
 })
 
