@@ -100,6 +100,8 @@ interface FusionCandidate {
 export interface FusionEpisodeDraft extends Omit<FusionEpisodeOutline, 'episodeNumber'>, FusionCandidate {
   sourceEvidence: AdaptationSourceEvidence[]
   status: 'candidate' | 'confirmed'
+  /** The author has rewritten it. */
+  isEdited?: true
 }
 
 export interface FusionScriptDraft extends FusionEpisodeScript, FusionCandidate {
