@@ -118,6 +118,28 @@ it('a copy of a chapter that the team has deleted is asked about once, and stays
   })
 })
 
+it('a chapter that the team has renamed keeps what somebody is writing in it, without a question', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  const long = `<p>${'雨夜行船。'.repeat(500)}</p>`
+  await edit(a, (page) => editChapter(page, 'c1', { content: long }))
+  await publish(a)
+  await retrySync(b)
+  await edit(b, (page) => editChapter(page, 'c1', { content: `${long}<p>乙</p>` }))
+  await edit(a, (page) => editChapter(page, 'c1', { title: '第1章：雨夜' }))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ pushed: 0, state: { conflictCount: 0 } })
+  const expected = { title: '第1章：雨夜', content: `${long}<p>乙</p>` }
+  expect((await b.stored()).workspaces.p1!.chapters[0]).toMatchObject(expected)
+  await publish(b)
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.chapters[0]).toMatchObject(expected)
+
+  await edit(b, (page) => editChapter(page, 'c1', { content: '<p>乙二</p>' }))
+  await edit(a, (page) => editChapter(page, 'c1', { title: '第1章：夜雨', content: '<p>甲二</p>' }))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
+})
+
 it('a published text that came while somebody was typing is not overwritten without a question', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
   await edit(b, (page) => editChapter(page, 'c1', { content: '<p>乙发布的</p>' }))
