@@ -12,7 +12,7 @@ import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
-import { asRecord, asText, type UnknownRecord } from '@shared/values'
+import { asRecord, asText } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
@@ -31,7 +31,6 @@ import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
 const KEPT_AS_TEXTS = ['chapter', 'chapter_parallel_document']
 /** The cloud's deletion of a file stands, and the one of the project never reaches this machine's copy. */
 const NEVER_KEPT = ['asset', 'project']
-/** Two versions of one text: whoever changes the first has not seen the second. */
 const CHAPTER_TEXTS = ['content', 'humanizedContent']
 /** They are decided about first, since others share their fate. */
 const WITH_BELONGINGS = ['chapter', 'character', 'organization']
@@ -179,15 +178,13 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
   }
 
-  /** Whoever renames a chapter needs no answer from those who are writing in it. */
+  /** Whoever only renames a chapter needs no answer from those who are writing in it. */
   function isDisputed(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): boolean {
     const key = entityKey(entity)
     const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
     const base = readAgreedPayload(db, entity, [own, now])
     if (!base || undecided.some((conflict) => entityKey(conflict) === key)) return true
-    const changesText = (side: UnknownRecord) =>
-      CHAPTER_TEXTS.some((field) => asText(side[field]) !== asText(base[field]))
-    if (changesText(own) && changesText(now)) return true
+    if (CHAPTER_TEXTS.some((field) => asText(now[field]) !== asText(base[field]))) return true
     return applyChange(now, { base, own }, { late: 'yields' }).contested.length > 0
   }
 
