@@ -34,6 +34,8 @@ type FoundCharacter = ExtractedCharacter & LongTextIdentity
 type FoundAppearance = ExtractedAppearance & LongTextIdentity & { longTextFamilyIdentityId?: string }
 
 export interface CharacterReviewCandidate extends FoundCharacter, ReviewRow {
+  /** As the text has it, whatever the author calls the character. Absent in a draft of an earlier version. */
+  foundName?: string
   /** The character that it is merged into; empty for a new one. */
   mergeTargetId: string
   initialMergeTargetId: string
@@ -84,6 +86,7 @@ function newCandidate(found: FoundCharacter, key: string, mergeTargetId: string)
     ...counted,
     key,
     name: found.name.trim(),
+    foundName: found.name.trim(),
     assetKind: normalizeCharacterAssetKind(found.assetKind),
     aliases: uniqueNames(found.aliases, CANDIDATE_LIMITS.aliases),
     tags: uniqueNames(found.tags, CANDIDATE_LIMITS.tags),

@@ -2,7 +2,8 @@
 
 import { platformApi } from '@renderer/platform/api'
 import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
-import { assetImagesOf } from '@shared/assets/kinds'
+import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
+import { characterFacts, distinctNames, sceneFactsIn } from '@shared/assets/namesakes'
 import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'
 
@@ -22,9 +23,20 @@ export async function saveImageToFile({ label, message }: AssetKit, image: strin
   }
 }
 
-export async function exportAllImages({ label, message, records }: AssetKit): Promise<void> {
-  const images = records().flatMap((record) =>
-    assetImagesOf(record).map((image) => ({ name: record.name || label, image })),
+function fileNamesOf({ store }: AssetKit, records: readonly AssetRecord[]): string[] {
+  const sceneFacts = sceneFactsIn(store.sceneFamilies)
+  return distinctNames(records, (record) => {
+    if ('sceneImages' in record) return sceneFacts(record)
+    return 'role' in record ? characterFacts(record) : [record.type]
+  })
+}
+
+export async function exportAllImages(kit: AssetKit): Promise<void> {
+  const { label, message } = kit
+  const records = kit.records()
+  const names = fileNamesOf(kit, records)
+  const images = records.flatMap((record, at) =>
+    assetImagesOf(record).map((image) => ({ name: names[at] || label, image })),
   )
   if (images.length === 0) return void message.warning(`当前没有可导出的${label}图片`)
   try {

@@ -100,7 +100,16 @@ const HERE_DOCUMENT = /(?<!<)<<-?[ \t]*(['"]?)([^\s'"<>;&|]+)\1([^\n]*)\n(?:[^\n
 /** A comment, a redirection, what ends a command, or a word. */
 const SHELL_TOKEN = /#[^\n]*|(\d*>[>|&]?|&>>?|<+)|([\n;&|()`])|((?:'[^']*'|"(?:[^"\\]|\\.)*"|\\.|[^\s<>;&|()`'"\\])+)/gs
 /** What may stand before the program's name. */
-const LEADING_WORD = /^(\w+=.*|-.*|sudo|env|command|exec|nohup|time|if|then|else|elif|while|do|[{!])$/s
+const LEADING_WORD = /^(\w+=.*|-.*|export|sudo|env|command|exec|nohup|time|if|then|else|elif|while|do|[{!])$/s
+
+/**
+ * What stands in single quotes or behind a backslash is no variable.
+ * @param {string} word
+ * @param {NodeJS.ProcessEnv} variables
+ */
+function expanded(word, variables) {
+  return word.replace(/'[^']*'|\\.|\$\{(\w+)\}|\$(\w+)/gs, (text, braced, bare) => variables[braced ?? bare] ?? text)
+}
 
 /** @param {string} word */
 function unquoted(word) {
@@ -140,7 +149,8 @@ function targetsOfProgram([program = '', ...args], cwd) {
 }
 
 /**
- * The absolute paths that the commands of a line write to; a `cd` among them is followed.
+ * The absolute paths that the commands of a line write to; a `cd` or a variable set among them is followed. Where a path
+ * leads through a variable that nobody knows, nothing can be said of it.
  * @param {string} command
  * @param {string} root
  */
@@ -148,11 +158,16 @@ function extractProseTargets(command, root) {
   /** @type {string[]} */
   const targets = []
   const outerFolders = []
+  const variables = { ...process.env }
   let cwd = root
   let words = []
   let redirection = ''
-  const line = `${command.replace(HERE_DOCUMENT, '$3').replaceAll('\\\n', '')}\n`
-  for (const [, redirect, separator, word] of line.matchAll(SHELL_TOKEN)) {
+  const line = `${command.replace(HERE_DOCUMENT, '$3').replaceAll('\\\n', '').replaceAll('$(pwd)', '$PWD')}\n`
+  for (const [, redirect, separator, written] of line.matchAll(SHELL_TOKEN)) {
+    variables.PWD = cwd
+    const word = written && expanded(written, variables)
+    const [, variable, value = ''] = (!words.length && /^(\w+)=(.*)$/s.exec(word ?? '')) || []
+    if (variable) variables[variable] = unquoted(value)
     if (word && redirection.includes('>')) targets.push(resolveTarget(cwd, unquoted(word)))
     else if (word && !redirection && (words.length || !LEADING_WORD.test(word))) words.push(unquoted(word))
     redirection = redirect ?? ''
@@ -163,7 +178,7 @@ function extractProseTargets(command, root) {
     if (separator === ')') cwd = outerFolders.pop() ?? cwd
     words = []
   }
-  return targets
+  return targets.filter((target) => !/\$[\w{(]/.test(target))
 }
 
 // ---- After a write
