@@ -105,7 +105,7 @@ it('a copy of a chapter that the team has deleted is asked about once, and stays
   const conflictId = (conflicts.success && conflicts.result[0]?.id) || ''
   await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'copy' })
   await edit(b, (page) => {
-    page.workspaces.p1!.chapters[1]!.assetAssociationOverrides = { excludedCharacterIds: ['hero'] }
+    page.workspaces.p1!.chapters[1]!.assetAssociationOverrides.excludedCharacterIds = ['hero']
   })
   b.db.prepare("UPDATE cloud_sync_projects SET cloud_revision = 0, last_pulled_cursor = ''").run()
   expect(await retrySync(b)).toMatchObject({ pushed: 0, conflicts: 0, errors: [], state: { conflictCount: 0 } })

@@ -53,7 +53,9 @@ export function keepReplacedTexts(
  * board on the canvas, its outline and its reviews know it by its id.
  */
 export function keepDeletedChapters(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): PagePatch[] {
-  const chapters = chapterIds.flatMap((id) => selectRow(db, TABLES.chapters, { project_id: projectId, id }) ?? [])
+  const chapters = chapterIds
+    .map((id) => selectRow(db, TABLES.chapters, { project_id: projectId, id }))
+    .filter((row) => row !== undefined)
   if (chapters.length === 0) return []
   const updatedAt = nowIso()
   const written = chapters.map(({ id, title }) => {
