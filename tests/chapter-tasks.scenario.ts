@@ -8,7 +8,7 @@ import { button } from './harness/home'
 import { APP_STORE } from './harness/interface'
 
 const LONG_TEXT = '雨'.repeat(6000) + '风'.repeat(4000)
-const FOUND = ['没有署名的信', '船夫的旧伤', '空宅里的灯', '少收的船钱', '吃水深了一寸'].map((title) => ({
+const FOUND = ['没有署名的信', '船夫的旧伤', '空宅里的灯', '少收的船钱', '断剑'].map((title) => ({
   title,
   description: `${title}，正文只提了一句，没有交代来历。`,
   tags: ['悬念', '渡口'],
@@ -66,7 +66,7 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
   expect(prompt).not.toContain('旧案')
   await clickChapter(studio, '第2章：空宅')
   release.resolve()
-  for (const { description } of FOUND.slice(2)) await page.getByText(description).click()
+  for (const { description } of FOUND.slice(2, 4)) await page.getByText(description).click()
   await button(page, '添加选中（2）').click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 

@@ -317,5 +317,7 @@ test('a review that is under way in one tab cannot be continued in another', asy
   expect(await button(other, '继续未完成审阅').count()).toBe(0)
   held.release()
   await shows(page, '条建议待处理')
+  await other.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await shows(other, '条建议待处理')
   expect(errors).toEqual([])
 })

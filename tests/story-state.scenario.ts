@@ -41,6 +41,9 @@ test('the state is filled from the written chapters, once, and is then audited',
   await shows(page, '状态补录完成：11 / 12 章成功，1 章跳过。')
   await page.getByRole('region', { name: '角色状态' }).getByText('12号码头').waitFor()
   expect(cloud.requestsTo(WRITING)).toHaveLength(12)
+  await button(page, '从已有章节补录状态').click()
+  await shows(page, '《第3章》现在的正文还没有补录，之前的 2 个章节不用再读。继续约需 10 次 AI 调用')
+  await page.keyboard.press('Escape')
 
   cloud.queueReply('story-deep-audit', { text: '## 总评\n\n线索收得住。<script>alert(1)</script>' })
   await button(page, '开始审计').click()

@@ -115,7 +115,7 @@ export function workspaceSyncRoutes({ db, works, members, changes, assets, realt
   function restore(exchange: Exchange, account: Account) {
     const { work, member } = requireTeamWork(exchange, account)
     works.open(member, work.cloudProjectId)
-    members.requireTextRight(work, member)
+    members.requireLead(work, member, '仅项目经理或组长可以恢复历史版本')
     const revision = changes.restore(work, Number(exchange.params.history), member)
     const { cloudProjectId } = work
     return exchange.answer.json({ cloudProjectId, revision, cursor: String(revision) })
@@ -123,7 +123,7 @@ export function workspaceSyncRoutes({ db, works, members, changes, assets, realt
 
   const setArchived = (isArchived: boolean) => (exchange: Exchange, account: Account) => {
     const { work, member } = requireTeamWork(exchange, account)
-    members.requireTextRight(work, member)
+    members.requireLead(work, member, '仅项目经理或组长可以把作品移到回收站或取回')
     works.setArchived(work, isArchived)
     const { deviceId } = member
     realtime.announce(work, { type: 'workspace_patch_available', deviceId, payload: { archived: isArchived } })

@@ -40,6 +40,9 @@ export interface WorkRevision {
 const isSameState = (a: WorkspaceCloudEntity, b: WorkspaceCloudEntity) =>
   a.deleted === b.deleted && (a.deleted || a.payloadHash === b.payloadHash)
 
+const isFile = ({ entityType }: EntityId) => entityType === 'asset'
+const FILE_PATH = /"(assets\/[^"\\]+)"/g
+
 /** A record changes only once in a revision: what was sent last. */
 const oneEach = (records: readonly WorkspaceCloudEntity[]) =>
   new Map(records.map((record) => [entityKey(record), record])).values()
@@ -107,7 +110,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
       device_id: member.deviceId,
       payload_json: JSON.stringify(record.payload),
     })
-    if (record.entityType === 'asset') markFile(work, record)
+    if (isFile(record)) markFile(work, record)
     // Older states serve only to bring back one of the last revisions.
     const oldestKept = work.ownerType === 'team' ? revision - KEPT_REVISIONS + 1 : revision
     statement(
@@ -209,6 +212,29 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     statement(db, sql).run(cloudProjectId, revision - REMEMBERED_REVISIONS)
   }
 
+  /** The paths that the records named when the work stood at that revision. */
+  function filesListedAt({ cloudProjectId }: CloudProjectRecord, revision: number): Set<unknown> {
+    const sql = `SELECT payload_json, max(revision) FROM changes
+      WHERE work_id = ? AND revision <= ? AND entity_type <> 'asset' GROUP BY entity_type, entity_id`
+    const payloads = statement(db, sql).all(cloudProjectId, revision)
+    return new Set(
+      payloads.flatMap((row) => [...cellText(row.payload_json).matchAll(FILE_PATH)].map(([, path]) => path)),
+    )
+  }
+
+  /**
+   * A first upload sends the records before their files. So a file that is younger than the state that comes back may
+   * belong to it, and is there again although somebody has deleted it since.
+   */
+  function laterFile(work: CloudProjectRecord, now: StoredRecord, listed: ReadonlySet<unknown>): StoredRecord {
+    if (!now.deleted) return now
+    const sql = `SELECT * FROM changes WHERE work_id = ? AND entity_type = ? AND entity_id = ? AND deleted = 0
+      ORDER BY revision DESC LIMIT 1`
+    const row = statement(db, sql).get(work.cloudProjectId, now.entityType, now.entityId)
+    const file = row && recordOf(row, work)
+    return file && listed.has(asRecord(file.payload).localPath) ? file : now
+  }
+
   return {
     latest,
     listOrderOf,
@@ -306,9 +332,10 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
         .map((row) => recordOf(row, work))
       const earlier = `SELECT * FROM changes WHERE work_id = ? AND entity_type = ? AND entity_id = ? AND revision <= ?
         ORDER BY revision DESC LIMIT 1`
+      const listed = changed.some(isFile) ? filesListedAt(work, revision) : new Set()
       const restored = changed.flatMap((now): WorkspaceCloudEntity[] => {
         const row = statement(db, earlier).get(work.cloudProjectId, now.entityType, now.entityId, revision)
-        const then = row ? recordOf(row, work) : toDeletedEntity(now)
+        const then = row ? recordOf(row, work) : isFile(now) ? laterFile(work, now, listed) : toDeletedEntity(now)
         return isSameState(now, then) ? [] : [{ ...then, updatedAt: nowIso() }]
       })
       return revise(work, restored, member)

@@ -280,6 +280,28 @@ test('files travel over signed addresses and are checked; a lost one is not foun
   expect(await a.get(download)).toMatchObject({ status: 404, error: { details: { code: 'NOT_FOUND' } } })
 })
 
+test('an earlier version has its pictures, though their files came after it and were deleted since', async () => {
+  const { client, a, b, path, patch } = await startTeam()
+  const { bytes, localPath, place, sent } = picture()
+  const listing = (images: string[]) =>
+    toEntity({ ...character('k1', '林晚'), payload: { id: 'k1', name: '林晚', characterImages: images } })
+  await a.post(`${path}/patch`, patch([listing([localPath])]))
+  const { uploadUrl } = await a.post('/assets/sign-upload', sent)
+  await client.duskmereUploadToSignedUrl(String(uploadUrl), { method: 'PUT', body: bytes })
+  const { assetId } = await a.post('/assets/commit', sent)
+  const file = { projectId: LOCAL, entityType: 'asset', entityId: place.id }
+  await a.post(`${path}/patch`, patch([toEntity({ ...file, payload: { ...sent, assetId } })], { baseRevision: 2 }))
+  const stateAfterRestoring = async (revision: number) => {
+    await a.post(`${path}/histories/${revision}/restore`)
+    const { assets } = await b.post(`${path}/assets/resolve`, { localPaths: [localPath] })
+    return recordList(assets).map(({ status }) => status)
+  }
+  expect(await stateAfterRestoring(2)).toEqual(['active'])
+  await a.post(`${path}/patch`, patch([listing([]), toDeletedEntity(file)], { baseRevision: 3 }))
+  expect(await stateAfterRestoring(1)).toEqual(['deleted'])
+  expect(await stateAfterRestoring(2)).toEqual(['active'])
+})
+
 test('a deleted picture is reported as deleted, and as restored once it is there again', async () => {
   const { client, a, b, path, patch } = await startTeam()
   const { bytes, localPath, place, sent } = picture()

@@ -49,7 +49,9 @@ export function createEpisodeImages(texts: Pick<ChapterTexts, 'note'>) {
         const others = held.cloudAssetRefs.filter(({ cloudMediaId }) => cloudMediaId !== medium)
         const overrides = { ...held, cloudAssetRefs: normalizeCloudAssetRefs([...others, ...added]) }
         const payload = { chapterId, overrides, updatedAt: nowIso() }
-        const { answer } = await request.call('mutateWorkspaceBatch', { mutations: [{ ...mutation, payload }] })
+        const { answer } = await request.call('mutateWorkspaceBatch', {
+          mutations: [{ ...mutation, payload, base: held }],
+        })
         if (!answer.success) return request.answer.json(answer)
         const state = stateOf(request, { projectId, chapterId }, overrides.cloudAssetRefs)
         await request.answer.json({ success: true, receipt: { ...answer.receipt, ...state } })

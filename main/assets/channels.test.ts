@@ -136,7 +136,7 @@ test('the cast is exported with each picture once and only its own voices', asyn
         voiceReference: voiceOf('a', 'now.mp3'),
         voiceReferenceHistory: [voiceOf('b', 'other.wav'), voiceOf('a', 'gone.wav')],
       },
-      { id: 'b', name: '闻度', characterImages: [COVER] },
+      { id: 'b', name: '闻度', role: '捕快', characterImages: [COVER] },
     ]),
   )
   await assets.saveBufferToAsset(Buffer.from('voice'), voiceOf('a', 'now.mp3').audioPath)
@@ -151,5 +151,5 @@ test('the cast is exported with each picture once and only its own voices', asyn
       { name: '闻度-音色候选-2', error: '角色声音文件在本机缺失' },
     ],
   })
-  expect(readdirSync(target).sort()).toEqual(['闻度-当前音色.mp3', '闻度-角色图-1-2.png', '闻度-角色图-1.png'])
+  expect(readdirSync(target).sort()).toEqual(['闻度-当前音色.mp3', '闻度-角色图-1.png', '闻度（捕快）-角色图-1.png'])
 })

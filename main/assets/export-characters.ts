@@ -4,6 +4,7 @@ import { bufferFromDataUrl } from '@main/asset-files/data-urls'
 import type { AssetFiles } from '@main/asset-files/files'
 import { VOICE_EXTENSIONS } from '@main/asset-files/paths'
 import { isMissing } from '@main/support/missing'
+import { characterFacts, distinctNames } from '@shared/assets/namesakes'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { normalizeCharacterVoiceReference, sampleKey } from '@shared/characters/voice-reference'
 import type { CharacterAssetFailure, CharacterExportOutcome } from '@shared/images/types'
@@ -76,8 +77,9 @@ function planVoices(assets: Assets, projectId: string, character: CharacterRecor
 }
 
 export function planCharacterExport(assets: Assets, projectId: string, cast: CharacterRecord[]): CharacterExportPlan {
-  const plans = cast.map((stored) => {
-    const character = { ...stored, name: stored.name.trim() || '角色' }
+  const names = distinctNames(cast, characterFacts)
+  const plans = cast.map((stored, at) => {
+    const character = { ...stored, name: names[at]?.trim() || '角色' }
     const { jobs, failures } = planVoices(assets, projectId, character)
     return { jobs: [...imageJobs(assets, character), ...jobs], failures }
   })

@@ -1,3 +1,4 @@
+import { normalizeSceneLocation } from '@shared/scenes/normalize'
 import { aWorkspace } from '@shared/testing/builders'
 import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-profile'
 import { expect, test } from 'vitest'
@@ -35,6 +36,9 @@ test('a scene may refer to its own pictures, those of its family and the enabled
   const style = ['visual-style/both/style', 'visual-style/project-palette/card']
   const ofInn = ['scenes/hall/image', 'scenes/hall/palette', 'scenes/inn/palette', 'scenes/yard/image', ...style]
   expect(new Set(stored.media('scene', 'hall'))).toEqual(new Set([...ofInn.map(at), 'cloud-asset://p1/m1']))
+  const moved = { ...scene('ruin', 'inn'), assetState: { isBaseState: false, baseSceneId: 'port' } }
+  const withRuin = { ...project, sceneLocations: [...project.sceneLocations, normalizeSceneLocation(moved, 3)] }
+  expect(storedImagesOf('p1', withRuin).media('scene', 'ruin')).toContain(at('scenes/port/image'))
   expect(stored.familyMedia('inn')).toContain(at('scenes/yard/palette'))
   expect(stored.familyMedia('gone')).toEqual([])
   expect(stored.media('character', 'nobody')).toEqual(['both', 'faces'].map((id) => at(`visual-style/${id}/style`)))

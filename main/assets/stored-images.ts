@@ -4,6 +4,7 @@ import { inferCharacterVisualForm } from '@shared/characters/form'
 import type { CharacterVisualForm } from '@shared/characters/types'
 import { parseCloudAssetMediaReference } from '@shared/images/references'
 import type { AssetEntityType } from '@shared/images/types'
+import { resolveExplicitSceneBaseId } from '@shared/scenes/asset-state'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { trimmedList } from '@shared/values'
 import { isPathWithinProjectAssetDirectory } from '@shared/visual-style/references'
@@ -51,7 +52,9 @@ export function storedImagesOf(projectId: string, project: ProjectAssets | undef
   function sceneMedia(id: string): string[] {
     const scene = byId(project?.sceneLocations, id)
     if (!scene) return []
-    const relatives = scene.familyId ? scenesOf(scene.familyId) : []
+    // The base of a state is drawn on even after one of them has moved to another family.
+    const base = byId(project?.sceneLocations, resolveExplicitSceneBaseId(scene))
+    const relatives = [...(scene.familyId ? scenesOf(scene.familyId) : []), ...(base ? [base] : [])]
     const ofRelatives = relatives.flatMap((relative) => owned('scene', relative.id, relative.sceneImages))
     return [...withPalettes(scene), ...familyPalettes(scene.familyId), ...ofRelatives]
   }

@@ -102,6 +102,8 @@ export function applyStateDelta(
   /** None for a chapter that is gone by now. */
   chapterIndex: number | undefined,
   delta: StoryStateDelta,
+  /** Of the chapter's text from which the delta was read. */
+  textLength = 0,
 ): void {
   if (chapterIndex === undefined) return
   inTransaction(db, () => {
@@ -116,6 +118,7 @@ export function applyStateDelta(
       story_date: delta.timeline.current_story_date,
       events_json: JSON.stringify(delta.timeline.events),
       world_state_changes_json: JSON.stringify(delta.timeline.world_state_changes),
+      text_length: textLength,
     })
     nameChapters(db, projectId)
   })

@@ -5,11 +5,9 @@ import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
-import { findPlace } from './follow-chapters'
+import { findPlace, MIN_BODY_LENGTH } from './follow-chapters'
 import { buildStoryStateContext } from './read'
 import { type OpenDatabase, saveLateResult } from './save'
-
-const MIN_BODY_LENGTH = 50
 
 interface WrittenChapter {
   id: string
@@ -62,7 +60,7 @@ export function createStateBackfill({
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')
         await saveLateResult(openDatabase, projectId, (open) =>
-          applyStateDelta(open, projectId, findPlace(open, projectId, id), delta),
+          applyStateDelta(open, projectId, findPlace(open, projectId, id), delta, text.length),
         )
         processedChapters++
       } catch (error) {

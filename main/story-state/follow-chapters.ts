@@ -8,12 +8,33 @@ import { withdrawChapter } from './withdraw-chapter'
 
 const PLACES = `SELECT id, row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters WHERE project_id = :projectId`
 
+/** Shorter texts tell nothing. */
+export const MIN_BODY_LENGTH = 50
+
 const BY_CHAPTER = [TIMELINE, CHARACTERS]
 
 /** Where the chapter stands in the book, from 1; nothing when it is gone. */
 export function findPlace(db: SqliteDatabase, projectId: string, chapterId: string): number | undefined {
   const row = statement(db, `SELECT place FROM (${PLACES}) WHERE id = :chapterId`).get({ projectId, chapterId })
   return finiteNumber(row?.place)
+}
+
+/**
+ * The places of the chapters whose present text the state has not heard. Those before the first that it knows are left
+ * out: a book may have been brought in long before.
+ */
+export function findUntoldChapters(db: SqliteDatabase, projectId: string): number[] {
+  const sql = `WITH chapter AS (${PLACES}),
+      told AS (SELECT chapter_id, text_length, place FROM ${TIMELINE.name} JOIN chapter ON chapter_id = chapter.id
+        WHERE project_id = :projectId)
+    SELECT chapter.place FROM chapter JOIN chapters USING (id) LEFT JOIN told ON chapter_id = id
+    WHERE project_id = :projectId AND CASE WHEN chapter_id IS NULL
+      THEN word_count >= ${MIN_BODY_LENGTH} AND chapter.place > (SELECT min(place) FROM told)
+      ELSE text_length NOT IN (0, word_count) END
+    ORDER BY chapter.place`
+  return statement(db, sql)
+    .all({ projectId })
+    .map(({ place }) => Number(place))
 }
 
 /** Rows that know no chapter yet are those of the one that stands at their place, unless it has others elsewhere. */
@@ -32,14 +53,21 @@ export function nameChapters(db: SqliteDatabase, projectId: string): void {
   }
 }
 
-/** Where the chapters of the state stand now, by their former places; null for one that is gone. */
-function findMoves(db: SqliteDatabase, projectId: string): Map<number, number | null> {
+/**
+ * Where the chapters of the state stand now, by their former places; undefined for one that is gone. SQLite would compare
+ * each with all chapters of the book.
+ */
+function findMoves(
+  db: SqliteDatabase,
+  projectId: string,
+  places: Map<unknown, number>,
+): Map<number, number | undefined> {
   const ofTable = BY_CHAPTER.map(
-    ({ name }) => `SELECT chapter_index, place FROM ${name} LEFT JOIN (${PLACES}) AS chapter ON chapter.id = chapter_id
-      WHERE project_id = :projectId AND chapter_id <> '' AND place IS NOT chapter_index`,
+    ({ name }) => `SELECT chapter_id, chapter_index FROM ${name} WHERE project_id = :projectId AND chapter_id <> ''`,
   )
-  const moves = statement(db, ofTable.join(' UNION ')).all({ projectId })
-  return new Map(moves.map(({ chapter_index, place }) => [Number(chapter_index), finiteNumber(place) ?? null]))
+  const told = statement(db, ofTable.join(' UNION ')).all({ projectId })
+  const moved = told.filter(({ chapter_id, chapter_index }) => places.get(chapter_id) !== chapter_index)
+  return new Map(moved.map(({ chapter_id, chapter_index }) => [Number(chapter_index), places.get(chapter_id)]))
 }
 
 function renumberThreads(rows: Rows, placeOf: <Chapter>(chapter: Chapter) => Chapter | number): void {
@@ -73,16 +101,13 @@ export function withdrawReplacedText(db: SqliteDatabase, projectId: string, chap
 /** Before the state is read or written: brings its numbers in line with the book, and drops what deleted chapters told. */
 export function followChapters(db: SqliteDatabase, projectId: string): void {
   nameChapters(db, projectId)
-  const moves = findMoves(db, projectId)
+  const chapters = statement(db, PLACES).all({ projectId })
+  const places = new Map(chapters.map(({ id, place }) => [id, Number(place)]))
+  const moves = findMoves(db, projectId, places)
   if (moves.size === 0) return
   inTransaction(db, () => {
     const rows = projectRows(db, projectId)
-    for (const [chapter, place] of moves) if (place === null) withdrawChapter(rows, chapter)
-    const places = new Map(
-      statement(db, PLACES)
-        .all({ projectId })
-        .map(({ id, place }) => [id, place]),
-    )
+    for (const [chapter, place] of moves) if (place === undefined) withdrawChapter(rows, chapter)
     for (const table of BY_CHAPTER) {
       const moved = rows.all(table).filter((row) => row.chapter_id && places.get(row.chapter_id) !== row.chapter_index)
       // All leave their places before the first takes its new one: no two rows may stand at one.

@@ -14,7 +14,7 @@ import type {
   WorldRule,
 } from '@shared/story-state/types'
 import { asRecord, finiteNumber, parseJson, scalarTextList } from '@shared/values'
-import { followChapters } from './follow-chapters'
+import { findUntoldChapters, followChapters } from './follow-chapters'
 import { relationshipAfter, relationshipSteps } from './relationships'
 import { storedList } from './rows'
 
@@ -167,5 +167,6 @@ export function buildStoryStateContext(
       .reverse(),
     worldRules: select('story_world_rules', 'ORDER BY established_chapter, rowid').map(toWorldRule),
     activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
+    untoldChapters: findUntoldChapters(db, projectId),
   }
 }

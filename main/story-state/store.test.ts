@@ -2,6 +2,7 @@ import { openDatabase } from '@main/support/sqlite'
 import { ensureStoryStateSchema } from '@main/workspace/schema/19-story-state'
 import { ensureStoryStateChapters } from '@main/workspace/schema/40-story-state-chapters'
 import { ensureRelationshipSteps } from '@main/workspace/schema/43-relationship-steps'
+import { ensureStoryStateTexts } from '@main/workspace/schema/44-story-state-texts'
 import { readStateDelta, STATE_DELTA_SKELETON } from '@shared/story-state/delta'
 import { runLightCheck } from '@shared/story-state/light-check'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
@@ -16,13 +17,14 @@ function openState() {
   ensureStoryStateSchema(db)
   ensureStoryStateChapters(db)
   ensureRelationshipSteps(db)
-  db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER)')
+  ensureStoryStateTexts(db)
+  db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0)')
   return {
     db,
     /** The book's chapters, in this order. */
     arrange(...ids: string[]) {
       db.exec('DELETE FROM chapters')
-      for (const [place, id] of ids.entries()) db.prepare("INSERT INTO chapters VALUES (?, 'p1', ?)").run(id, place)
+      for (const [place, id] of ids.entries()) db.prepare("INSERT INTO chapters VALUES (?, 'p1', ?, 0)").run(id, place)
     },
     apply: (chapter: number, answer: UnknownRecord, projectId = 'p1') =>
       applyStateDelta(db, projectId, chapter, readStateDelta(answer)),
@@ -293,12 +295,19 @@ describe('the light check', () => {
     ['acting while unconscious', change({ power_level: '筑基' }), '', ['state_conflict']],
     ['acting after waking', change({ power_level: '筑基', physical_state: '苏醒' }), '', []],
     ['two words of a prohibition', {}, '一个凡人御剑而来', ['rule_violation']],
+    [
+      'the same in other characters and marks',
+      {},
+      '「禁地」裡，一個凡人御劍而來',
+      ['rule_violation', 'rule_violation'],
+    ],
     ['two words of a plain rule', {}, '灵石就是货币', []],
     ['a rule that does not bind', {}, '妖兽入城', []],
   ])('judges %s', (_case, answer, text, types) => {
     const { apply, read, addRule } = openState()
     apply(1, change({ location: { to: '桥洞' }, physical_state: '重伤昏迷', inventory_delta: { added: ['青霜剑'] } }))
     addRule('凡人不能御剑')
+    addRule('“凡人”不能进入“禁地”')
     addRule('灵石是修士的货币')
     addRule('妖兽不得入城', 0)
     expect(runLightCheck(text, read(), readStateDelta(answer)).map(({ type }) => type)).toEqual(types)

@@ -2,21 +2,18 @@ import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import { extractUnitHeading } from '@shared/transfer/headings'
 import { BLANK_FILE_MESSAGE } from '@shared/transfer/imported-text'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { TextImportRequest } from '@shared/transfer/types'
 import { parseOutlineUnits, parseTextUnits, type TextUnit } from '@shared/transfer/units'
 import { readReferenceNovelTextFromFile } from './reading/read-text'
-import { visibleSection } from './reading/visible-text'
 
 type Request = Required<TextImportRequest>
 
 const PREVIEW_TITLE_COUNT = 12
 
 async function readSource(filePath: string, { projectKind }: Request) {
-  const epubSection = visibleSection((line) => !!extractUnitHeading(line, projectKind))
-  const { text, extraction } = await readReferenceNovelTextFromFile(filePath, epubSection)
+  const { text, extraction } = await readReferenceNovelTextFromFile(filePath, projectKind)
   const { size: fileSize } = await stat(filePath)
   const failedDocuments = extraction?.failedDocuments ?? []
   return { text, file: { filePath, fileName: basename(filePath), fileSize, failedDocuments } }

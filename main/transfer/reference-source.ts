@@ -6,7 +6,7 @@ import { readReferenceNovelTextFromFile } from './reading/read-text'
 
 /** The text of a file and what can be said of it without a model. */
 export async function readReferenceSource(filePath: string) {
-  const { text, fileType, extraction } = await readReferenceNovelTextFromFile(filePath)
+  const { text, fileType, extraction } = await readReferenceNovelTextFromFile(filePath, 'short-drama')
   const source = { fileName: basename(filePath), fileType }
   // The samples for a model are as large as the book, and stay in the worker.
   const { analysisChunks, analysisSample, ...context } = await extractReferenceNovelContextFromText(text, source)

@@ -1,6 +1,6 @@
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { chapterFieldsOf, withMutations } from '@shared/mutations/apply'
+import { chapterFieldsOf, withMutation, withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
 import { withBooks } from '@shared/workspace/books'
@@ -168,7 +168,7 @@ function revisePatch(patch: NumberedPatch, mutations: WorkspaceMutation[]): Numb
   const changes = patch.changes.map((change) => {
     const later = mutations.filter(({ entityId }) => change.entityType === 'chapter' && change.entityId === entityId)
     if (later.length === 0 || !isRecord(change.payload)) return change
-    return { ...change, payload: Object.assign({}, change.payload, ...later.map(chapterFieldsOf)) }
+    return { ...change, payload: later.reduce(withMutation, change.payload) }
   })
   return { ...patch, changes }
 }

@@ -1,8 +1,10 @@
 // The three screenplay tasks. Each runs under exactly one skill, and the host keeps its result as an artifact.
 import { type AiRequest, requestAi } from '@renderer/ai/client'
 import type { TrackedRun } from '@renderer/ai/tracked'
+import { useAppStore } from '@renderer/store'
 import type { ScreenplayContext, ScreenplaySpecialty, ScreenplayTasks } from '@shared/ai/tasks/screenplay'
 import type { AiSettingsInput } from '@shared/ai/types'
+import { screenplayMaterial } from './context/screenplay-material'
 
 type ScreenplayTask = keyof ScreenplayTasks
 
@@ -39,5 +41,6 @@ export async function runScreenplayTask<Kind extends ScreenplayTask>(
   input: ScreenplayTaskInput,
   run?: Partial<TrackedRun>,
 ) {
-  return (await requestAi(screenplayRequest(task, input), run)).result
+  const material = screenplayMaterial(useAppStore(), input)
+  return (await requestAi(screenplayRequest(task, { ...material, ...input }), run)).result
 }

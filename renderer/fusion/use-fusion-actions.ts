@@ -1,6 +1,6 @@
 // What the studio's buttons do: ask what is needed, then generate, or write into the project.
 import { useAppStore } from '@renderer/store'
-import { changeGroup, findEpisode, groupEpisodes, hasCleanOutlines } from '@shared/fusion/board'
+import { changeGroup, findEpisode, groupEpisodes, hasCleanOutlines, hasOwnOutline } from '@shared/fusion/board'
 import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
@@ -50,7 +50,10 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const unplacedCount = board.stagedSources.filter(({ id }) => !placed.has(id)).length
     const asked = board.episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)
     const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
-    return materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, words.value.unit)
+    const { unit, outlineShort } = words.value
+    const own = asked.filter(hasOwnOutline).map(({ episodeNumber }) => episodeNumber)
+    const replaced = own.length > 0 ? `第${own.join('、')}${unit}的${outlineShort}是你改过的，会被新的替换。` : ''
+    return replaced + materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, unit)
   }
 
   /** For one group, or for all. */

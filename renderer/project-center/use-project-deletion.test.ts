@@ -51,3 +51,20 @@ test('whoever removes the copy of a team’s work learns what the team has not g
   await requestDeletion({ readUnsharedWork: async () => ({ success: true, result: { chapters: 2, others: 3 } }) })
   await shows('团队云里没有本机最新的 2 章正文和 3 项资料，删除后无法找回。')
 })
+
+test('whoever deletes a project learns which books were taken apart in it, and not adopted yet', async () => {
+  const job = (id: string, referenceWorkId?: string, changes = {}) => ({
+    ...{ id, projectId: 'p1', title: `完整拆解${id}`, status: 'awaiting_review', goals: ['full-book'] },
+    ...{ revision: 1, lastSequence: 1, configuration: { referenceWorkId }, ...changes },
+  })
+  const items = [
+    job('灯船', 'w1'),
+    job('长夜', 'w2', { status: 'running' }),
+    job('已取消', 'w3', { status: 'cancelled' }),
+    job('改编', 'w4', { goals: ['adaptation'] }),
+    job('正文'),
+  ]
+  const longTextDecomposition = async () => ({ success: true, result: { items, hasMore: false } })
+  await requestDeletion({ longTextDecomposition } as unknown as Partial<PlatformApi>)
+  await shows('“完整拆解灯船”、“完整拆解长夜”是在这个项目里拆的，成果还没有采纳到拆书知识库，会一起删除。')
+})

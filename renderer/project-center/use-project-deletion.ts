@@ -1,6 +1,7 @@
 import { describeAwaited } from '@renderer/ai/awaited'
 import { describeUnshared } from '@renderer/cloud-sync/unshared'
 import { useConfirm } from '@renderer/design/confirm'
+import { describeReferenceJobs } from '@renderer/long-text-decomposition/reference-jobs'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview, loadWorkspaceCloudProjectPreviews } from '@renderer/store/cloud-projects'
@@ -35,7 +36,8 @@ export function useProjectDeletion() {
   /** What is under way for it, and comes to nobody once it is gone. */
   async function warnOfAwaited({ id, projectKind }: ProjectRecord): Promise<string> {
     const isInCloud = projectKind === 'short-drama' && (await isInCloudWork(id).catch(() => false))
-    return (describeAwaited(id) ?? '') + (isInCloud ? '云端正在生成分镜，删除后就收不到了。' : '')
+    const ofBooks = await describeReferenceJobs(id).catch(() => undefined)
+    return (describeAwaited(id) ?? '') + (isInCloud ? '云端正在生成分镜，删除后就收不到了。' : '') + (ofBooks ?? '')
   }
 
   async function deleteLocally(projectId: string, done: string): Promise<boolean> {

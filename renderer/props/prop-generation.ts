@@ -62,10 +62,11 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
 
   async function startBatchGenerateProps(): Promise<void> {
     const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
-    /** Whatever has got a picture meanwhile is not paid for again. */
-    async function generateOne(prop: PropItemRecord, { projectId, token }: BatchRun): Promise<void> {
-      const hasPicture = kit.store.getPropImagesInProject(projectId, prop.id).length > 0
-      if (isAll || !hasPicture) await generatePropImageForItem(kit, prop, projectId, token)
+    /** Read when its turn comes: it may have been edited, and whatever has got a picture is not paid for again. */
+    async function generateOne(id: string, { projectId, token }: BatchRun): Promise<void> {
+      const prop = store.getProjectWorkspace(projectId).propItems.find((held) => held.id === id)
+      if (!prop) throw new Error('道具已不存在')
+      if (isAll || prop.propImages.length === 0) await generatePropImageForItem(kit, prop, projectId, token)
     }
     await batch.run(
       {
@@ -76,7 +77,7 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
         success: isAll ? '全部道具图片已批量生成完成' : '道具图片已批量补齐',
         failed: ({ length }) => ({ entry: `${length} 个道具生成失败`, warning: `批量生成完成，${length} 个道具失败` }),
       },
-      (run) => run.forEach(targets, (prop) => generateOne(prop, run)),
+      (run) => run.forEach(targets, ({ id }) => generateOne(id, run)),
     )
   }
 

@@ -8,7 +8,7 @@ import { nextTick } from 'vue'
 import type { Reports } from './reports'
 import type { Sessions } from './sessions'
 import type { ReviewState } from './state'
-import { readLatestReport } from './stored'
+import { readLatestReport, readSession } from './stored'
 
 export interface ReviewParts {
   store: AppStore
@@ -17,9 +17,14 @@ export interface ReviewParts {
   reports: Reports
 }
 
+type Dated = { updatedAt: string } | null | undefined
+
+const isNewer = (stored: Dated, held: Dated) => !!stored && stored.updatedAt > (held?.updatedAt ?? '')
+
 export function createLoading({ store, state, sessions, reports }: ReviewParts) {
   let loads = 0
   let newest = Promise.resolve()
+  let latestSeen: Dated
 
   async function read(episode: EpisodeKey, isNewest: () => boolean): Promise<void> {
     const { projectId, chapterId } = episode
@@ -31,6 +36,7 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     await sessions.open(episode, isNewest)
     const latest = isNewest() ? await readLatestReport(projectId) : null
     if (!isNewest()) return
+    latestSeen = latest
     const { recalledBatchId, session } = state
     if (reports.shown()?.key.batchId !== recalledBatchId.value) recalledBatchId.value = ''
     const batchId =
@@ -75,6 +81,22 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     return whenLoaded()
   }
 
+  /** Another window may have reviewed the episode meanwhile, or decided on its cards. */
+  async function refresh(): Promise<void> {
+    const episode = { projectId: store.selectedProjectId, chapterId: store.selectedChapterId }
+    const isBusy = state.loading.value || state.runningProjectId.value || state.acceptingFindingIds.size > 0
+    if (!episode.chapterId || isBusy) return
+    const own = loads
+    const reading = Promise.all([readSession(episode), readLatestReport(episode.projectId)])
+    const [review, latest] = await reading.catch(() => [])
+    if (own !== loads) return
+    const { session, batchReport, recalledBatchId } = state
+    const hasReport = !recalledBatchId.value && isNewer(latest, latestSeen) && isNewer(latest, batchReport.value)
+    if (!hasReport && !isNewer(review, session.value)) return
+    if (hasReport) reports.show(undefined)
+    await load()
+  }
+
   /** Shows the hidden report, or with an empty id the one that belongs to the open episode again. */
   async function recallReport(batchId: string): Promise<void> {
     state.recalledBatchId.value = batchId
@@ -83,5 +105,5 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     await load()
   }
 
-  return { load, whenLoaded, leave, recallReport }
+  return { load, whenLoaded, leave, refresh, recallReport }
 }

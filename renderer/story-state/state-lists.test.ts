@@ -21,6 +21,7 @@ test('a thread is listed with its chapters, whatever a model stored as its statu
     recentTimeline: [],
     worldRules: [],
     activeClocks: [],
+    untoldChapters: [],
   }
   expect(
     buildStateLists(state, { counter: '集', characters: [], chapters: [{ title: '序章' }, { title: '第1集：夜航' }] }),

@@ -1,5 +1,6 @@
 import { whileAwaited } from '@renderer/ai/awaited'
 import { isAiCanceled, requestAi } from '@renderer/ai/client'
+import { auditMaterial } from '@renderer/ai/context/audit-material'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
@@ -7,10 +8,15 @@ import { useAppStore } from '@renderer/store'
 import { createKeptList } from '@renderer/store/kept-list'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
-import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
+import {
+  BACKFILL_RUNNING,
+  type StateBackfillProgress,
+  type StoryStateContext,
+  stateBackfillTaskId,
+} from '@shared/story-state/types'
 import { asText, errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, shallowReactive } from 'vue'
+import { computed, type Ref, shallowReactive } from 'vue'
 
 const AUDIT_FAILED = '一致性审计失败'
 const BACKFILL_FAILED = '状态补录失败'
@@ -35,7 +41,8 @@ export function useStoryAudit() {
     const project = store.currentProject
     if (!project) return void message.warning('请先选择一个项目再执行一致性审计。')
     if (audits.has(project.id)) return void message.info('上一次一致性审计还在进行中，请稍候。')
-    const chapterCount = store.chapters.length
+    const material = auditMaterial(store.getProjectWorkspace(project.id), store.selectedChapterId)
+    const chapterCount = material.currentChapterIndex
     const controller = new AbortController()
     audits.set(project.id, controller)
     const waiting = message.loading('AI 正在对全局状态进行一致性审计，可能需要 1-2 分钟…', { duration: 0 })
@@ -45,8 +52,7 @@ export function useStoryAudit() {
         projectTitle: project.title,
         projectGenre: project.genre,
         projectKind: project.projectKind,
-        currentChapterIndex: chapterCount,
-        chapterTitles: store.chapters.map(({ title }) => title),
+        ...material,
         projectSkills: await loadEnabledProjectSkillsContext(project, 'draft'),
       }
       const { result } = await requestAi({ task: 'story-deep-audit', context, failureText: AUDIT_FAILED }, controller)
@@ -71,7 +77,7 @@ export function useStoryAudit() {
   }
 }
 
-export function useStateBackfill() {
+export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | undefined>>) {
   const store = useAppStore()
   const message = useMessage()
   const confirm = useConfirm()
@@ -114,20 +120,36 @@ export function useStateBackfill() {
     }
   }
 
+  /** The chapter from which the state has to be read again, and why not from the first. */
+  function findRestart(projectId: string) {
+    const reached = unfinishedBackfills.list().find(({ id }) => id === projectId)?.chapterId
+    const untold = storyState.value?.untoldChapters.map((place) => store.chapters[place - 1]?.id) ?? []
+    const chapters = validChapters.value
+    const stopped = chapters.findIndex(({ id }) => id === reached)
+    const changed = chapters.findIndex(({ id }) => untold.includes(id))
+    const isStopped = stopped > 0 && (changed < 0 || stopped <= changed)
+    const done = isStopped ? stopped : changed
+    const chapter = done > 0 ? chapters[done] : undefined
+    if (!chapter) return undefined
+    const reason = isStopped
+      ? `上次补录在《${chapter.title}》停下，之前的 ${done} 个章节已经补录。`
+      : `《${chapter.title}》现在的正文还没有补录，之前的 ${done} 个章节不用再读。`
+    return { chapterId: chapter.id, reason, left: chapters.length - done }
+  }
+
   async function runStateBackfill(): Promise<void> {
     const projectId = store.currentProject?.id
     const count = validChapters.value.length
     if (!projectId) return void message.warning('请先选择一个项目再执行状态补录。')
     if (backfills.has(projectId)) return void message.info(BACKFILL_RUNNING)
     if (count === 0) return void message.warning('当前项目还没有正文可以补录状态。')
-    const reached = unfinishedBackfills.list().find(({ id }) => id === projectId)?.chapterId
-    const done = validChapters.value.findIndex(({ id }) => id === reached)
-    let fromChapterId = (done > 0 && reached) || ''
+    const restart = findRestart(projectId)
+    let fromChapterId = restart?.chapterId ?? ''
     const agreed = await confirm(
-      fromChapterId
+      restart
         ? {
             title: '继续补录状态库',
-            content: `上次补录在《${validChapters.value[done]?.title}》停下，之前的 ${done} 个章节已经补录。继续约需 ${count - done} 次 AI 调用，从头再来约需 ${count} 次。`,
+            content: `${restart.reason}继续约需 ${restart.left} 次 AI 调用，从头再来约需 ${count} 次。`,
             positiveText: '继续补录',
             negativeText: '从头补录',
             acceptOther() {

@@ -1,4 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
 import type { StoryStateContext } from '@shared/story-state/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -19,6 +20,7 @@ function whenIdle(work: () => void): () => void {
 
 /** The state of one project: another project has a panel of its own. */
 export function useStoryState(projectId: string) {
+  const store = useAppStore()
   const message = useMessage()
   const storyState = shallowRef<StoryStateContext>()
   const isLoadingStoryState = ref(true)
@@ -28,6 +30,8 @@ export function useStoryState(projectId: string) {
   async function loadStoryState(): Promise<void> {
     const request = ++latestRequest
     isLoadingStoryState.value = true
+    // It tells which chapters were rewritten, and the last words may still wait.
+    await store.flushChapterMutations()
     const answer = await platformApi
       .readStoryState(projectId)
       .catch((error) => ({ success: false as const, error: errorMessage(error) }))

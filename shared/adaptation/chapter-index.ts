@@ -1,4 +1,5 @@
 // The chapter coordinates of an adaptation. Stored runs and jobs name these ids and offsets, so they must not change.
+import { findChapterPlaces } from '../reference-library/chapter-places'
 import { fnv1aHex } from '../text/fingerprint'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 
@@ -14,9 +15,10 @@ export interface AdaptationChapter {
 /**
  * How new runs read the headings. A run and its jobs keep to the reading they began with: without one that is the first,
  * which knows no 千 and takes 第一百零五章 for chapter 100. The first and the second leave out what stands before the
- * first heading, a prologue for example.
+ * first heading, a prologue for example. The first three take every line of a table of contents for a chapter, and know
+ * no headings like 正文 第一章 or 12、归航.
  */
-export const CHAPTER_READING = 3
+export const CHAPTER_READING = 4
 
 const PIECE_LENGTH = 6000
 const FIRST_HEADING = /^\s*(?:#{1,6}\s*)?第\s*([\d０-９零一二三四五六七八九十百两]+)\s*[章节回卷部].{0,80}$/gm
@@ -50,6 +52,14 @@ export const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '
 
 export function buildAdaptationChapterIndex(source: string, reading = 1): AdaptationChapter[] {
   const text = withLineFeeds(source)
+  const places = reading > 3 ? findChapterPlaces(text) : []
+  if (places.length > 0) {
+    return places.map(({ title, number: named, gapStart }, index) => {
+      const number = named ?? index + 1
+      const end = places[index + 1]?.gapStart ?? text.length
+      return { id: `chapter-${number}-${index + 1}`, number, title, ...stretch(index === 0 ? 0 : gapStart, end) }
+    })
+  }
   const isFirst = reading < 2
   const headings = [...text.matchAll(isFirst ? FIRST_HEADING : HEADING)]
   const numberOf = isFirst ? adaptationChineseNumber : parseUnitNumberToken

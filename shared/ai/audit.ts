@@ -1,3 +1,4 @@
+import { toSimplified } from '@shared/text/script'
 import { parseChineseInteger } from '@shared/text/unit-numbers'
 import { clamp, trimmedText } from '@shared/values'
 
@@ -87,13 +88,13 @@ const VERDICT_WORDS: readonly [RegExp, QualityStatus][] = [
 
 /** A model's word for how grave a fault is. One that nobody knows counts as the middle one. */
 export function readSeverity(value: unknown): AuditSeverity {
-  const word = trimmedText(value)
+  const word = toSimplified(trimmedText(value))
   return SEVERITY_WORDS.find(([pattern]) => pattern.test(word))?.[1] ?? 'warning'
 }
 
 /** A model's verdict, as a flag or in its own words. Nothing where it gave none. */
 export function readVerdict(value: unknown): QualityStatus | undefined {
-  const word = typeof value === 'boolean' ? String(value) : trimmedText(value)
+  const word = typeof value === 'boolean' ? String(value) : toSimplified(trimmedText(value))
   return word ? (VERDICT_WORDS.find(([pattern]) => pattern.test(word))?.[1] ?? 'needs-revision') : undefined
 }
 

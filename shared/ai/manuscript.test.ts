@@ -14,6 +14,8 @@ describe('a manuscript', () => {
     `第一章　夜渡\n\n${BODY}\n\n---\n*（正文完，约 210 字。如需扩写，请告诉我）*`,
     `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n**创作说明：** 结尾留了钩子。`,
     `《夜渡》\n\n${BODY}\n\n【本章完】`,
+    `${BODY}\n\n（完）`,
+    `${BODY}\n\n【完】`,
     `${BODY}\n\n（全文完）\n修改说明：删去了旁白。`,
     `${BODY}\n\n---\n\n（本章完，约七百三十字）\n\n---\n**修改说明：**\n1. 补。`,
     `以下是去除AI腔后的稿件：\n\n"${BODY}"\n\n---\n**修改说明**：\n1. 删。`,
@@ -21,6 +23,7 @@ describe('a manuscript', () => {
     `好的，以下是续写内容：\n\n${BODY}\n\n⚠ 自检发现：末句重复，已修正如下：没有人答她。\n\n（约120字）需要我继续往下写吗？`,
     `改写后的文字如下：\n\n${BODY.replaceAll(/^/gm, '> ')}\n\n**改动说明：** 去掉了“又”。`,
     `${BODY}\n\n（约120字）需要我继续往下写吗？`,
+    `當然，這是根據您的要求改寫的內容：\n\n${BODY}\n\n未完待續\n\n**修改說明：**\n1. 刪去旁白。`,
     `\`\`\`markdown\n## 第1章\n${BODY}\n\`\`\``,
   ])('loses what was said around it (%#)', (reply) => {
     expect(readManuscript(reply, TITLE)).toBe(BODY)

@@ -1,4 +1,5 @@
 // Prose is stored as it comes. What a model says around it, to the one who asked, is no part of it.
+import { toSimplified } from '../text/script'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 
 interface ManuscriptOptions {
@@ -31,6 +32,7 @@ const END_NOTES = [
   new RegExp(
     `^[（(【[]?(?:本[章集回]|全文|正文|第[^）]{1,8}[章集回])\\s*[完终](?:[，,；;。\\s]*${LENGTH})?[）)】\\]]?$`,
   ),
+  /^[（(]?[完终][）)]?$/,
   new RegExp(`^[（(【[]?(?:${LENGTH}|未完待续|字数[：:]\\s*\\d[\\d,]*)[。]?[）)】\\]]?$`),
   /^以上(?:就?是|为)[^“”]*(?:正文|初稿|剧本|第[^，。\s]{1,8}[章集回])[^“”]*$/,
   /^[（(【[][^“”]*\d\s*字[^“”]*[）)】\]]$/,
@@ -41,7 +43,9 @@ const REMARKS =
   /^(?:(?:修改|修复|修订|改动|调整|优化|润色|创作|写作)(?:说明|要点|清单|总结|思路|记录)|下一?章预告|自检(?:发现|结果|说明))(?=[：:*】\s]|$)/
 
 const NUMBERED = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章回节集](?=[\\s：:·《]|$)`)
-const keyOf = (line: string) => line.replace(/[\s#*：:《》【】]/g, '')
+const keyOf = (line: string) => toSimplified(line).replace(/[\s#*：:《》【】]/g, '')
+/** A line as the patterns read it. Who is asked in traditional characters answers in them. */
+const bareForm = (line: string) => toSimplified(line).replace(MARKS, '')
 
 /** With or without its number, however that is written. */
 function isTitle(line: string, title: string): boolean {
@@ -56,7 +60,7 @@ function withoutRemarks(lines: string[], isRemark: (line: string) => boolean): s
   const start = lines.findIndex(isRemark)
   if (start < 0) return lines
   const rest = lines.slice(start)
-  const body = rest.findIndex((line) => SEPARATOR.test(line.trim()) || LABEL.test(line.replace(MARKS, '')))
+  const body = rest.findIndex((line) => SEPARATOR.test(line.trim()) || LABEL.test(bareForm(line)))
   const isAhead = body >= 0 && rest.slice(body).join('').length > rest.slice(0, body).join('').length
   return [...lines.slice(0, start), ...(isAhead ? rest.slice(body) : [])]
 }
@@ -77,7 +81,7 @@ export function readDocument(reply: string): string {
   const text = withoutFence(reply)
   const lines = (DOCUMENT_FENCE.exec(text)?.[1] ?? text).split(/\r?\n/)
   const isChat = (patterns: readonly RegExp[]) => (line: string) =>
-    /^(?:\s*|-{3,})$/.test(line) || patterns.some((pattern) => pattern.test(line.trim()))
+    /^(?:\s*|-{3,})$/.test(line) || patterns.some((pattern) => pattern.test(toSimplified(line.trim())))
   const first = lines.findIndex((line) => !isChat(PREAMBLES)(line))
   return lines
     .slice(Math.max(first, 0), lines.findLastIndex((line) => !isChat(DOCUMENT_END_NOTES)(line)) + 1)
@@ -100,9 +104,9 @@ export function readManuscript(reply: string, { own = '', title = '' }: Manuscri
   const isChat = (patterns: readonly RegExp[]) => (line: string) => {
     const text = line.trim()
     if (ownLines.has(text)) return text === ''
-    return text === '' || SEPARATOR.test(text) || patterns.some((pattern) => pattern.test(text.replace(MARKS, '')))
+    return text === '' || SEPARATOR.test(text) || patterns.some((pattern) => pattern.test(bareForm(text)))
   }
-  const isRemark = (line: string) => isChat([REMARKS])(line) && REMARKS.test(line.replace(MARKS, ''))
+  const isRemark = (line: string) => isChat([REMARKS])(line) && REMARKS.test(bareForm(line))
 
   const isOpening = isChat(PREAMBLES)
   const isTitleLine = (line: string) => !ownLines.has(line.trim()) && isTitle(line.trim(), title)

@@ -6,6 +6,7 @@ it.each([
   '很抱歉，您提供的大纲涉及敏感情节，我不能继续写下去。我们可以换个方向。',
   '作为一个AI助手，我无法协助完成这个请求。',
   '您的请求涉及违规内容，无法生成。',
+  '對不起，我無法協助創作這類內容。',
   "I'm sorry, but I can't help with that.",
   'I cannot write this scene.',
 ])('takes “%s” for a refusal', (reply) => expect(refusalIn(` ${reply}\n`)).toBe(reply))

@@ -1,3 +1,5 @@
+import { toSimplified } from '../text/script'
+
 const LONGEST_REFUSAL = 300
 const OPENING =
   /^(?:(?:非常|十分|很|真的)?(?:抱歉|对不起|不好意思|遗憾)|作为(?:一个|一名)?\s*(?:AI|人工智能)|[您你]的(?:请求|要求)|这个请求)/i
@@ -9,7 +11,8 @@ const ENGLISH = /^(?:I['’]?m (?:very |really |so )?sorry|sorry|I can(?:no|['�
 export function refusalIn(reply: string): string | undefined {
   const text = reply.trim()
   if (text.length > LONGEST_REFUSAL) return undefined
-  return ENGLISH.test(text) || (OPENING.test(text) && DENIAL.test(text)) ? text : undefined
+  const words = toSimplified(text)
+  return ENGLISH.test(words) || (OPENING.test(words) && DENIAL.test(words)) ? text : undefined
 }
 
 export const refusedBy = (refusal: string) => new Error(`模型拒绝了这次请求：${refusal}`)

@@ -35,6 +35,24 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   targetReaders: ['目标读者'],
   reusablePatterns: ['套路', '可借鉴的套路'],
   risks: ['风险'],
+  memo: ['写作备忘', '备忘'],
+  currentTask: ['当前任务', '本章任务'],
+  readerExpectation: ['读者期待'],
+  payoffs: ['兑现', '要兑现', '本章兑现'],
+  holds: ['底牌', '暂不揭开', '压住的底牌'],
+  transitionFunctions: ['过渡作用'],
+  decisionChecks: ['抉择检查', '检查问题'],
+  endingChanges: ['章尾变化', '章尾改变'],
+  doNotDo: ['红线', '本章红线', '禁止'],
+  emotionArc: ['情绪线', '情绪轨迹'],
+  audit: ['审计', '审计结果'],
+  pass: ['通过', '是否通过'],
+  wordCount: ['字数', '实际字数'],
+  issues: ['问题', '问题列表'],
+  severity: ['严重程度', '严重性', '级别'],
+  category: ['类别', '类型', '分类'],
+  ref: ['引用', '原文', '依据'],
+  hint: ['建议', '修改建议', '修法'],
 }
 
 /** "word_target" and "WordTarget" mean wordTarget, and 標題 means 标题. */
@@ -53,7 +71,7 @@ function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unkn
 const fits = (reply: unknown, form: unknown): reply is UnknownRecord =>
   isRecord(reply) && isRecord(form) && Object.keys(form).some((name) => memberOf(reply, form, name) !== undefined)
 
-const HEADINGS = ['name', 'title', 'dimension']
+const HEADINGS = ['name', 'title', 'dimension', 'character_id']
 
 /** A list's entries, also where one stands for it, or a record of them by name or number. */
 function entriesOf(value: unknown, form: UnknownRecord): unknown {
@@ -126,7 +144,7 @@ function recordFor(reply: unknown, form: UnknownRecord): unknown {
 }
 
 /** What stands before a form in every prompt. */
-const FORM_LABEL = /(?:返回|输出必须完整包含|globalReview 结构)[^{}\n]{0,40}[：:]\s*(?=\{)/g
+const FORM_LABEL = /(?:返回|输出必须完整包含|globalReview 结构|JSON结构)[^{}\n]{0,40}[：:]\s*(?=\{)/g
 
 /** The last form that a prompt shows. */
 function formShownIn({ system, user }: PromptPair): UnknownRecord | undefined {

@@ -16,6 +16,7 @@ interface Case {
 }
 
 const entry = (id: string, text = '', more = {}) => ({ id, text, ...more })
+const shows = (assetKey: string, imagePath: string, segmentText?: string) => ({ assetKey, imagePath, segmentText })
 const looks = (base: string, ...ids: string[]) => ({
   baseAppearanceId: base,
   appearanceVariants: ids.map((id) => ({ id, isBase: id === base })),
@@ -113,6 +114,13 @@ const CASES: Case[] = [
     own: { overrides: { includedCharacterIds: ['a', 'b'], excludedPropItemIds: [] } },
     now: { overrides: { includedCharacterIds: ['c'], excludedPropItemIds: ['p'] } },
     value: { overrides: { includedCharacterIds: ['c', 'b'], excludedPropItemIds: ['p'] } },
+  },
+  {
+    what: 'which picture an episode shows of each asset',
+    base: { imageOverrides: [shows('a', '1')] },
+    own: { imageOverrides: [shows('a', '1'), shows('b', '2'), shows('a', '3', 'segment')] },
+    now: { imageOverrides: [shows('c', '4')] },
+    value: { imageOverrides: [shows('c', '4'), shows('b', '2'), shows('a', '3', 'segment')] },
   },
   {
     what: 'any other list, as one field',

@@ -6,7 +6,7 @@ import type {
   CharacterProfileGrounds,
   CharacterRecord,
 } from '@shared/characters/types'
-import { CHAPTER_ASSET_ID_KEYS } from '@shared/images/types'
+import { CHAPTER_ASSET_ID_KEYS, type ChapterCloudAssetRef, type EpisodeImageOverride } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneAssetState, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { asRecord, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
@@ -73,11 +73,20 @@ const pictures = new Set<string>(Object.values(PICTURES).flat())
 /** Lists of texts from which each writer adds and removes single ones. */
 const sets = new Set<string>(['tags', ...pictures, ...CHAPTER_ASSET_ID_KEYS])
 
+/** Lists whose entries have no id: what an entry speaks of is its name. */
+const NAMED_BY: FieldsOf<{ imageOverrides: EpisodeImageOverride; cloudAssetRefs: ChapterCloudAssetRef }> = {
+  imageOverrides: ['assetKey', 'documentId', 'segmentText'],
+  cloudAssetRefs: ['cloudProjectId', 'cloudMediaId'],
+}
+const namingFields = new Map<string | undefined, readonly string[]>(Object.entries(NAMED_BY))
+
 /** They follow from what else was done: no author's work, and nothing to argue about. */
 const FOLLOWING = new Set(['createdAt', 'updatedAt', 'lastEdited', 'sortOrder', 'wordCount', 'isBase'])
 export const isFollowing = (field: string | undefined) => field !== undefined && FOLLOWING.has(field)
 
 function nameOf(field: string | undefined, entry: unknown): unknown {
+  const naming = isRecord(entry) && namingFields.get(field)
+  if (naming) return JSON.stringify(naming.map((name) => entry[name]))
   if (isRecord(entry)) return entry.id ?? entry.key ?? (field === 'tags' ? entry.label : undefined)
   return field && sets.has(field) ? entry : undefined
 }

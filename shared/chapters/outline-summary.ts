@@ -1,3 +1,4 @@
+import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { OutlineItem } from '@shared/outline/types'
 import { trimmedText } from '@shared/values'
 import type { ChapterRecord } from './types'
@@ -66,10 +67,10 @@ export function resolveChapterOutlineSummaryFromItems(
     : firstWritten(chapter, item)
 }
 
-/** The summary as a prompt may tell it: a model would take an import's note for what happens. */
+/** The summary as a prompt may tell it: a model would take an import's note, or the studio's stand-in, for what happens. */
 export function resolveChapterPlot(...place: Parameters<typeof resolveChapterOutlineSummaryFromItems>): string {
   const summary = resolveChapterOutlineSummaryFromItems(...place)
-  return isImportNote(summary) ? '' : summary
+  return isImportNote(summary) || isDefaultSummary(summary) ? '' : summary
 }
 
 /** Prompts print six items; in a long volume these must be the ones around the chapter. */

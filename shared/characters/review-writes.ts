@@ -45,22 +45,52 @@ export function mergeCharacterDescription(
   return isPlaceholderDescription(description, PROGRAM_TEXTS) ? found : withFoundDescription(description, found)
 }
 
-/** Only found tags give way to the limit, the aliases first. */
-function buildMergedTags(held: readonly CharacterTag[], { tags, importance, aliases }: CharacterReviewCandidate) {
-  const found = [...tags, IMPORTANCE_TAGS[importance], ...aliases.map((alias) => ALIAS_TAG_PREFIX + alias)]
+/** Only found tags give way to the limit, the aliases first. `replaced` are names that must not be forgotten. */
+function buildMergedTags(
+  held: readonly CharacterTag[],
+  { tags, importance, aliases }: CharacterReviewCandidate,
+  replaced: readonly string[],
+) {
   const taken = new Set(held.map(({ label }) => canonical(label)))
-  const fresh = found.filter((label) => !taken.has(canonical(label)))
-  return [...held, ...uniqueNames(fresh, Math.max(0, MAX_MERGED_TAGS - held.length)).map((label) => ({ label }))]
+  const freshOf = (labels: readonly string[]) => labels.filter((label) => !taken.has(canonical(label)))
+  const aliasTags = (names: readonly string[]) => freshOf(names.map((name) => ALIAS_TAG_PREFIX + name))
+  const kept = aliasTags(replaced)
+  const found = [...kept, ...freshOf([...tags, IMPORTANCE_TAGS[importance]]), ...aliasTags(aliases)]
+  const room = Math.max(kept.length, MAX_MERGED_TAGS - held.length)
+  return [...held, ...uniqueNames(found, room).map((label) => ({ label }))]
+}
+
+/**
+ * What the text calls a character whom the author has renamed, or merged into another: by these names the next
+ * extraction and the episodes find it. A name that somebody else bears too would lead astray.
+ */
+function replacedNames(
+  row: CharacterReviewCandidate,
+  target: CharacterRecord | undefined,
+  candidates: readonly CharacterReviewCandidate[],
+  cast: readonly CharacterRecord[],
+): string[] {
+  const namesOf = ({ foundName = '', name }: CharacterReviewCandidate) => [foundName, name]
+  const own = canonical(target?.name ?? row.name)
+  const replaced = uniqueNames(namesOf(row), 2).filter((name) => canonical(name) !== own)
+  if (!replaced.length) return []
+  const isAnother = (other: CharacterReviewCandidate) =>
+    other !== row && !(row.mergeTargetId && other.mergeTargetId === row.mergeTargetId)
+  const others = new Set([
+    ...candidates.filter(isAnother).flatMap(namesOf).map(canonical),
+    ...cast.filter((character) => character !== target).map(({ name }) => canonical(name)),
+  ])
+  return replaced.filter((name) => !others.has(canonical(name)))
 }
 
 const foundRole = ({ role }: CharacterReviewCandidate) => (role === UNCONFIRMED_ROLE ? '' : role.trim())
 
-function newFields(candidate: CharacterReviewCandidate): CharacterFields {
+function newFields(candidate: CharacterReviewCandidate, replaced: readonly string[]): CharacterFields {
   const { extractionAssetId: id, name, assetKind, description, importance, firstSeenTitle, chapterTitles } = candidate
   return {
     ...{ id, name, assetKind, description, importance, firstSeenTitle, chapterTitles },
     role: foundRole(candidate),
-    tags: buildMergedTags([], candidate),
+    tags: buildMergedTags([], candidate, replaced),
     sourceEvidence: candidate.evidence,
     ageProfile: candidate.ageProfile,
     defaultVoiceProfile: candidate.voiceProfile,
@@ -73,10 +103,14 @@ function foundVoice({ defaultVoiceProfile }: CharacterRecord, { voiceProfile }: 
 }
 
 /** Beside description and tags, a candidate only fills what the author left empty. */
-function mergedFields(held: CharacterRecord, candidate: CharacterReviewCandidate): CharacterFields {
+function mergedFields(
+  held: CharacterRecord,
+  candidate: CharacterReviewCandidate,
+  replaced: readonly string[],
+): CharacterFields {
   return {
     description: mergeCharacterDescription(held, candidate),
-    tags: buildMergedTags(held.tags, candidate),
+    tags: buildMergedTags(held.tags, candidate, replaced),
     role: held.role && held.role !== '待设定' ? held.role : foundRole(candidate) || held.role,
     importance: held.importance ?? candidate.importance,
     firstSeenTitle: held.firstSeenTitle || candidate.firstSeenTitle,
@@ -172,9 +206,11 @@ export function writeReviewedCharacters(
   for (const candidate of chosen) {
     const held = cast.get(candidate.extractionAssetId ?? '') ?? cast.get(candidate.mergeTargetId)
     if (!held && candidate.mergeTargetId) throw vanishedTargetError(candidate.name)
+    const known = [...cast.values()]
+    const replaced = replacedNames(candidate, held, draft.candidates, known)
     const character = held
-      ? updatedCharacter(held, mergedFields(held, candidate))
-      : newCharacter(newFields(candidate), [...cast.values()])
+      ? updatedCharacter(held, mergedFields(held, candidate, replaced))
+      : newCharacter(newFields(candidate, replaced), known)
     cast.set(character.id, character)
     // The key is the name as it was found, by which the looks still call a candidate that the user has renamed.
     written.push({ ...candidate, id: character.id }, { id: character.id, name: candidate.key })

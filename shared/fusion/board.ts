@@ -34,6 +34,9 @@ export function groupEpisodes(group: FusionEpisodeGroup, { episodes }: FusionWor
   return episodes.filter(({ episodeNumber }) => holdsEpisode(group, episodeNumber))
 }
 
+/** Such an outline stands nowhere else: the project has not got it, and no model would write it again. */
+export const hasOwnOutline = ({ draft, appliedAt }: FusionEpisodeSlot): boolean => !!draft?.isEdited && !appliedAt
+
 export const hasCleanOutlines = (group: FusionEpisodeGroup, board: FusionWorkspaceState): boolean =>
   groupEpisodes(group, board).every(({ draft, dirty }) => draft && !dirty)
 

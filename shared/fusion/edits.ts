@@ -98,6 +98,7 @@ export function editOutline(
       summary,
       generatedAt: now,
       status: 'candidate',
+      isEdited: true,
     },
     dirty: false,
     appliedAt: '',

@@ -100,6 +100,8 @@ interface FusionCandidate {
 export interface FusionEpisodeDraft extends Omit<FusionEpisodeOutline, 'episodeNumber'>, FusionCandidate {
   sourceEvidence: AdaptationSourceEvidence[]
   status: 'candidate' | 'confirmed'
+  /** The author has rewritten it. */
+  isEdited?: true
 }
 
 export interface FusionScriptDraft extends FusionEpisodeScript, FusionCandidate {
@@ -127,6 +129,8 @@ export interface FusionReverseStage {
   id: FusionReverseStageId
   status: 'idle' | 'locked' | 'draft' | 'confirmed' | 'stale'
   draft: UnknownRecord | null
+  /** What was last written into the project. */
+  written?: UnknownRecord
   instruction: string
   updatedAt: string
 }

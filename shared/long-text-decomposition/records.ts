@@ -57,7 +57,7 @@ export interface LongTextConfiguration extends UnknownRecord {
   referenceWorkId?: string
   legacySource?: LongTextLegacySource
   adaptationTask?: string
-  /** In which an adaptation finds the chapters of its text. */
+  /** In which a job finds the chapters of a reference work. */
   chapterReading?: number
   assetExtractionMode?: AssetExtractionMode
   targetedAsset?: TargetedAssetInput

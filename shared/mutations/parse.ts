@@ -116,6 +116,7 @@ export function parseChapterAssetAssociationMutation(value: unknown): ChapterAss
     payload: { chapterId, overrides, updatedAt: String(payload.updatedAt ?? value.createdAt) },
     ...(value.baseRevision !== undefined && { baseRevision: Number(value.baseRevision) }),
     createdAt,
+    ...(value.base !== undefined && { base: parseChapterAssetOverrides(value.base, MAX_IDS_IN_ASSOCIATION_MUTATION) }),
   }
 }
 

@@ -41,7 +41,10 @@ export type ChapterMutation = MutationEnvelope<'chapter', ChapterMutationPayload
 export type ChapterAssetAssociationMutation = MutationEnvelope<
   'chapter_asset_association',
   { chapterId: string; overrides: ChapterAssetAssociationOverrides; updatedAt: string }
->
+> & {
+  /** What the sender believes to be stored. What others have stored beside it stays. */
+  base?: ChapterAssetAssociationOverrides
+}
 
 /** What a page sends. `entityId` is the chapter in both forms. */
 export type WorkspaceMutation = ChapterMutation | ChapterAssetAssociationMutation

@@ -1,7 +1,8 @@
 // What the chosen candidates of a review make of the prop library.
-import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
+import { buildCharacterAppearanceLookup, uniqueOwners } from '@shared/characters/name-index'
 import { asAppearanceOwner } from '@shared/characters/review-candidates'
 import { higherImportance, isChosen } from '@shared/extraction/review/rows'
+import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -89,7 +90,10 @@ type Linkable = Pick<ProjectWorkspace, 'sceneLocations' | 'characters'>
 
 /** The scene and the holder that a candidate names, as ids: '' for whom the project does not know, or not for certain. */
 export function propLinkFinder({ sceneLocations, characters }: Linkable) {
-  const sceneIds = new Map(sceneLocations.map(({ id, name }) => [normalizePropName(name), id]))
+  const namesOf = ({ name }: { name: string }) => [normalizePropName(name)]
+  const bases = sceneLocations.filter((scene) => !sceneShouldRunAsDerivedState(scene))
+  // Of a place in several states, its base.
+  const sceneIds = new Map([...uniqueOwners(bases, namesOf), ...uniqueOwners(sceneLocations, namesOf)])
   const holderOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
   return ({ sceneName = '', holderName = '' }: Pick<PropReviewCandidate, 'sceneName' | 'holderName'>) => ({
     sceneId: (sceneName.trim() && sceneIds.get(normalizePropName(sceneName))) || '',

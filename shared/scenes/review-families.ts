@@ -1,6 +1,7 @@
 // The families of a scene review: those that were found, and one for every further place that a scene names.
 import type { ExtractedSceneFamily } from '@shared/extraction/candidates'
 import { entityKey, isChosen, type LongTextIdentity, type ReviewRow } from '@shared/extraction/review/rows'
+import { groupBy, uniqueBy } from '@shared/values'
 import { normalizeSceneFamilySpatialBlueprint } from './blueprint'
 import { normalizeSceneAssetFacts } from './fact-text'
 import { sceneAssetStateHasMajorSpatialChange } from './identity'
@@ -88,9 +89,19 @@ export function mergeExtractedFamilies(
   families: readonly SceneFamilyRecord[],
 ): SceneFamilyExtractionCandidate[] {
   const candidates = new Map<string, SceneFamilyExtractionCandidate>()
+  const identified = [
+    ...found.map(({ longTextIdentityId, name }) => ({ key: entityKey(longTextIdentityId), name })),
+    ...scenes.map((scene) => ({ key: entityKey(scene.longTextFamilyIdentityId), name: scene.familyName })),
+  ]
+  const bearers = groupBy(
+    uniqueBy(identified, ({ key }) => key).filter(({ key }) => key),
+    ({ name }) => normalizeSceneName(name),
+  )
 
-  function add(key: string, family: FoundFamily, isIdentified: boolean, hasSelectedScene: boolean): void {
-    const familyId = isIdentified ? '' : resolveExistingFamilyId(family.name, families)
+  function add(key: string, family: FoundFamily, hasSelectedScene: boolean): void {
+    // Two that a job has told apart can't both be the one family of their name.
+    const isOneOfSeveral = (bearers.get(normalizeSceneName(family.name))?.length ?? 0) > 1
+    const familyId = isOneOfSeveral ? '' : resolveExistingFamilyId(family.name, families)
     candidates.set(key, {
       ...family,
       key,
@@ -116,7 +127,7 @@ export function mergeExtractedFamilies(
     const members = scenes.filter(({ familyKey }) => familyKey === key)
     const base = members.find(({ assetState }) => !sceneAssetStateHasMajorSpatialChange(assetState))
     const baseSceneName = base?.name ?? family.baseSceneName.trim()
-    add(key, { ...family, baseSceneName }, !!family.longTextIdentityId, members.some(isChosen))
+    add(key, { ...family, baseSceneName }, members.some(isChosen))
   }
 
   for (const scene of scenes) {
@@ -130,7 +141,7 @@ export function mergeExtractedFamilies(
       baseSceneName: scene.name,
       sourceRefs: scene.sourceRefs.length ? scene.sourceRefs : normalizeSourceRefs(scene.evidence),
     }
-    add(scene.familyKey, family, !!scene.longTextIdentityId, scene.selected)
+    add(scene.familyKey, family, scene.selected)
   }
 
   const { compare } = new Intl.Collator('zh-Hans-CN')
@@ -148,6 +159,11 @@ export function inferMergedSceneFamilyId(
     .map((row) => row.mergeTargetId)
   const [familyId = '', rival] = new Set(scenes.filter(({ id }) => targets.includes(id)).map((scene) => scene.familyId))
   return rival ? '' : familyId
+}
+
+/** A new name says anew which family is meant. */
+export function renamedFamilyCandidate(name: string, families: readonly SceneFamilyRecord[]) {
+  return { name, familyId: resolveExistingFamilyId(name, families) }
 }
 
 /** The key under which a scene belongs to the family of this name, be that a candidate or not. */

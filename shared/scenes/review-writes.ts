@@ -52,7 +52,12 @@ export function mergeSceneDescription({ description }: { description: string }, 
 const byId = <Held extends { id: string }>(records: readonly Held[], id?: string) =>
   records.find((one) => one.id === id)
 
-function existingFamilyOf(row: SceneFamilyExtractionCandidate, { candidates }: Reviewed, library: SceneLibrary) {
+/** The family that a candidate goes into; nothing for a new one. */
+export function existingFamilyOf(
+  row: SceneFamilyExtractionCandidate,
+  { candidates }: Pick<Reviewed, 'candidates'>,
+  library: SceneLibrary,
+): SceneFamilyRecord | undefined {
   const { sceneFamilies: families, sceneLocations } = library
   return (
     byId(families, row.extractionAssetId) ??

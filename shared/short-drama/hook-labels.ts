@@ -1,4 +1,5 @@
 // Models like to label an episode's hook and to append a preview. Neither belongs in a script.
+import { toSimplified } from '@shared/text/script'
 
 /** At the start of a line: in brackets, before a colon or alone, so that a line such as "Next door …" is no label. */
 function labelPattern(names: string): string {
@@ -18,7 +19,8 @@ export function stripShortDramaNextEpisodePreview(text: string): string {
   const lastScene = lines.findLastIndex((line) => SCENE_HEADER_RE.test(line))
   const kept: string[] = []
   for (const [index, line] of lines.entries()) {
-    const start = HOOK_PREVIEW_SECTION_RE.test(line) ? 0 : line.search(INLINE_PREVIEW_RE)
+    const words = toSimplified(line)
+    const start = HOOK_PREVIEW_SECTION_RE.test(words) ? 0 : words.search(INLINE_PREVIEW_RE)
     if (start !== 0) kept.push(start < 0 ? line : line.slice(0, start))
     if (start >= 0 && index > lastScene) break
   }
@@ -27,7 +29,7 @@ export function stripShortDramaNextEpisodePreview(text: string): string {
 
 /** A labelled action line is the episode's last beat, and stays. Any other labelled line only comments on it. */
 function withoutHookLabel(line: string): string[] {
-  const label = HOOK_PREVIEW_LABEL_PREFIX_RE.exec(line)?.[0]
+  const label = HOOK_PREVIEW_LABEL_PREFIX_RE.exec(toSimplified(line))?.[0]
   if (label === undefined) return [line]
   const action = line.slice(label.length).replace(/^[*：:\s]+/, '')
   return label.includes('△') && action ? [`△ ${action}`] : []

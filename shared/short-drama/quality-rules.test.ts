@@ -22,6 +22,7 @@ test.each([
 })
 
 test.each([
+  ['one in traditional characters too', '△ 門開了\n\n【下集預告】\n甲（笑）：是我', '△ 門開了'],
   ['a closing preview goes whole', '△ 门开了\n\n【下集预告】\n甲（笑）：是我', '△ 门开了'],
   ['a hook line goes alone', '△ 一\n\n【本集钩子】是谁？\n\n△ 二', '△ 一\n\n△ 二'],
   [

@@ -1,8 +1,9 @@
 // Compares what a chapter reports with the state before it, by rules alone. It warns and never refuses.
+import { toSimplified } from '@shared/text/script'
 import type { CharacterChanges, StoryStateDelta } from './delta'
 import type { CharacterState, StateViolation, StoryStateContext, WorldRule } from './types'
 
-const RULE_PUNCTUATION = /[，。、；："'（）【】！？…—·「」『』]/g
+const RULE_PUNCTUATION = /[，。、；："'“”‘’（）《》【】！？…⋯—─·「」『』]/g
 const RULE_FILLERS =
   /不能|不可|无法|不得|禁止|不会|不要|必须|只能|可以|应该|需要|[的了是在有和与或而但也都就才又被把让给对从向到以为于之]/g
 const CONSTRAINT_RULE = /不|禁|无法|只能|必须/
@@ -35,7 +36,7 @@ function checkLocationConsistency({ stored: { characterId, location }, changes }
 }
 
 function extractRuleKeywords(rule: string): string[] {
-  return rule
+  return toSimplified(rule)
     .replace(RULE_PUNCTUATION, ' ')
     .replace(RULE_FILLERS, ' ')
     .split(/\s+/)
@@ -44,10 +45,10 @@ function extractRuleKeywords(rule: string): string[] {
 }
 
 function checkWorldRuleViolations(chapterText: string, rules: WorldRule[]): StateViolation[] {
-  const text = chapterText.toLowerCase()
+  const text = toSimplified(chapterText).toLowerCase()
   const isTouched = ({ ruleContent }: WorldRule) =>
     extractRuleKeywords(ruleContent).filter((word) => text.includes(word.toLowerCase())).length >=
-    (CONSTRAINT_RULE.test(ruleContent) ? 2 : 3)
+    (CONSTRAINT_RULE.test(toSimplified(ruleContent)) ? 2 : 3)
   return rules
     .filter((rule) => rule.mustComply && isTouched(rule))
     .map(({ ruleContent, establishedChapter }) =>

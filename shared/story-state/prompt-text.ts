@@ -52,10 +52,18 @@ const section = (heading: string, lines: string[]) =>
     ? [`### ${heading}`, ...nearestWithin(lines, 0, MAX_SECTION_LENGTH).map((line) => `- ${line}`)].join('\n')
     : ''
 
+/** The author's text holds over what was read in an earlier one. */
+function rewrittenNote({ characterStates, recentTimeline, untoldChapters }: StoryStateContext): string {
+  const told = new Set([...characterStates, ...recentTimeline].map(({ chapterIndex }) => chapterIndex))
+  const rewritten = untoldChapters.filter((chapter) => told.has(chapter))
+  return rewritten.length ? `（第${rewritten.join('、')}章的正文在记录之后改写过，与记录不一致时以正文为准。）` : ''
+}
+
 /** Empty when nothing is known yet. */
 export function formatStoryStateForPrompt(state: StoryStateContext): string {
   const threads = state.activeForeshadowing
   return [
+    rewrittenNote(state),
     section('角色当前状态', state.characterStates.map(characterLine)),
     section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, MAX_SHOWN_THREADS).map(threadLine)),
     section('关系网络', state.relationships.map(relationshipLine)),

@@ -66,6 +66,8 @@ export interface StoryStateContext {
   recentTimeline: TimelineEntry[]
   worldRules: WorldRule[]
   activeClocks: CountdownClock[]
+  /** The places of the chapters that were rewritten since the state heard of them, or written without it. */
+  untoldChapters: number[]
 }
 
 export interface StateViolation {

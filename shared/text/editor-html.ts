@@ -26,6 +26,10 @@ export function serializePlainTextToHtml(text: string): string {
     .join('')
 }
 
+/** A chapter as a model writes it. */
+export const manuscriptToHtml = (text: string): string =>
+  serializePlainTextToHtml(withoutParagraphGaps(withoutIndents(text)))
+
 /** For stored bodies only, which may be either form: a plain line such as `<System>` is taken for markup. */
 export function ensureEditorHtmlContent(content: string): string {
   const body = content.trim()

@@ -11,7 +11,7 @@ interface TextRange {
 
 /** The first character of each group stands for all of it. */
 const LOOK_ALIKES = [
-  '"“”„‟＂「」『』',
+  '"“”„‟＂「」『』〝〞〟﹁﹂﹃﹄｢｣',
   "'‘’‚‛＇",
   ':：﹕︰',
   '(（〔【',
@@ -21,21 +21,34 @@ const LOOK_ALIKES = [
   ';；',
   '!！',
   '?？',
-  '-－—–',
+  '-－—–─―',
+  '…⋯',
 ]
 const MATCH_FORMS = new Map(LOOK_ALIKES.flatMap((group) => [...group].map((one) => [one, group.charAt(0)] as const)))
 
-/** White space is left out. `offsets` leads from each place in `text` back to the source. */
+/** One pause, whether with one mark, with two or in dots. Two that meet are two, as they may end and begin a line. */
+const PAUSE = /[…⋯]{1,2}|[-－—–─―]{1,2}|[.。]{3,6}/y
+const PAUSE_FORMS = new Set(['…', '-', '.'])
+
+/** White space is left out. `starts` and `ends` lead from each place in `text` back to the source. */
 function buildFlexibleSearchIndex(written: string) {
   const source = toAsciiDigits(toSimplified(written))
   let text = ''
-  const offsets: number[] = []
-  for (let offset = 0; offset < source.length; offset++) {
+  const starts: number[] = []
+  const ends: number[] = []
+  for (let offset = 0, end = 1; offset < source.length; offset = end, end++) {
     const character = source.charAt(offset)
-    text += MATCH_FORMS.get(character) ?? character.toLowerCase().trim()
-    while (offsets.length < text.length) offsets.push(offset)
+    const form = MATCH_FORMS.get(character) ?? character.toLowerCase().trim()
+    PAUSE.lastIndex = offset
+    const pause = PAUSE_FORMS.has(form) && PAUSE.exec(source)?.[0]
+    if (pause) end = offset + pause.length
+    text += pause && form === '.' ? '…' : form
+    while (starts.length < text.length) {
+      starts.push(offset)
+      ends.push(end)
+    }
   }
-  return { text, offsets }
+  return { text, starts, ends }
 }
 
 /** For many quotations from one text: its index is built once. */
@@ -45,11 +58,11 @@ function createRangeFinder(source: string): (target: string) => TextRange | unde
     const exact = source.indexOf(target)
     if (exact >= 0) return { start: exact, end: exact + target.length }
     index ??= buildFlexibleSearchIndex(source)
-    const { text, offsets } = index
+    const { text, starts, ends } = index
     const wanted = buildFlexibleSearchIndex(target).text
     const at = text.indexOf(wanted)
-    const [start, last] = [offsets[at], offsets[at + wanted.length - 1]]
-    return start === undefined || last === undefined ? undefined : { start, end: last + 1 }
+    const [start, end] = [starts[at], ends[at + wanted.length - 1]]
+    return start === undefined || end === undefined ? undefined : { start, end }
   }
 }
 
@@ -66,12 +79,12 @@ function occurrencesOf(text: string, wanted: string): number[] {
 /** All places that a quotation may mean: first those that have it letter for letter. */
 export function findFlexibleTextRanges(source: string, target: string): TextRange[] {
   const exact = occurrencesOf(source, target).map((start) => ({ start, end: start + target.length }))
-  const { text, offsets } = buildFlexibleSearchIndex(source)
+  const { text, starts, ends } = buildFlexibleSearchIndex(source)
   const wanted = buildFlexibleSearchIndex(target).text
-  const alike = occurrencesOf(text, wanted).map((at) => {
-    const [start = 0, ...others] = offsets.slice(at, at + wanted.length)
-    return { start, end: (others.at(-1) ?? start) + 1 }
-  })
+  const alike = occurrencesOf(text, wanted).map((at) => ({
+    start: starts[at] ?? 0,
+    end: ends[at + wanted.length - 1] ?? 0,
+  }))
   return [...exact, ...alike]
 }
 

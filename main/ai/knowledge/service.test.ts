@@ -192,6 +192,17 @@ describe('after a draft', () => {
     expect(await readState()).toEqual(before)
   })
 
+  it.each([
+    ['in another record', { state_delta: FOUND_SWORD.json }],
+    ['in the entry itself', { characters_updated: { character_id: '沈砚', inventory_delta: ['青霜剑'] } }],
+    ['in another spelling', { charactersUpdated: [{ characterId: '沈砚', changes: { inventoryDelta: ['青霜剑'] } }] }],
+    ['by name', { characters_updated: { 沈砚: { changes: { inventory_delta: { added: '青霜剑' } } } } }],
+  ])('a change that is told %s counts', async (_form, json) => {
+    const { draft, readState } = await start()
+    expect((await draft(1, { json })).issues).toEqual([])
+    expect(await readState()).toMatchObject({ characterStates: [{ characterId: '沈砚', inventory: ['青霜剑'] }] })
+  })
+
   it('what a cut reply still holds is kept, and the loss is reported', async () => {
     const { draft, readState } = await start()
     const { issues } = await draft(1, `${JSON.stringify(FOUND_SWORD.json).slice(0, -2)},{"character_id":"船`)
@@ -283,6 +294,20 @@ describe('the back-fill', () => {
     const request = { projectId: 'p1', settings, fromChapterId: 'c4' }
     expect(await channels.invoke('backfillProjectState', request)).toMatchObject({ result: { totalChapters: 1 } })
     expect(requests()).toHaveLength(1)
+  })
+
+  it('is wanted from the first chapter that was rewritten, or written by hand, and drafts are told of it', async () => {
+    const { channels, draft, readState, workspace } = await start(book())
+    await draft(2, FOUND_SWORD)
+    expect(await readState()).toMatchObject({ untoldChapters: [3, 4] })
+    expect((await draft(3, FOUND_SWORD)).prompt).not.toContain('改写过')
+
+    const db = await workspace.ensureWorkspaceDb()
+    db.exec("UPDATE chapters SET content = '<p>剑断了。</p>' || content, word_count = word_count + 5 WHERE id = 'c2'")
+    expect(await readState()).toMatchObject({ untoldChapters: [2, 4] })
+    expect((await draft(4)).prompt).toContain('（第2章的正文在记录之后改写过，与记录不一致时以正文为准。）')
+    await channels.invoke('backfillProjectState', { projectId: 'p1', settings, fromChapterId: 'c2' })
+    expect(await readState()).toMatchObject({ untoldChapters: [] })
   })
 
   it('ends when the studio quits, and claims no success', async () => {

@@ -63,8 +63,15 @@ describe('prompts', () => {
     [
       'chapter-memo',
       { previousChapterHandoff: { title: '夜渡', endingText: '灯亮了。' } },
-      ['《夜渡》结尾原文', '灯亮了。'],
+      ['只向前推进一步', '《夜渡》结尾原文', '灯亮了。'],
       [],
+    ],
+    ['chapter-memo', { chapterContent: '她没有走。' }, ['以现有正文为界（它将被整章重写）：\n她没有走。'], []],
+    [
+      'chapter-memo',
+      { chapterSummary: '她走了。', chapterContent: '她没有走。' },
+      ['当前章节摘要：她走了。'],
+      ['本章没有摘要', '她没有走。'],
     ],
     ['chapter-first-draft', {}, [WORN_WORDS], ['最多出现一次']],
     ['chapter-audit', {}, [WORN_WORDS], []],

@@ -37,5 +37,5 @@ export function createChapterBodies({ workspace, assertTeamTextWritable }: Chapt
     })
   }
 
-  return { read, readDocument, write, commitChapterEdit }
+  return { read, readDocument, write, commitChapterEdit, assertWritable: assertTeamTextWritable }
 }

@@ -25,7 +25,11 @@ const reference = (id: string, projectId: string, metadata: object) =>
     metadata: { ...metadata },
   })
 
-async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext = {}) {
+async function open(
+  scope: Partial<AgentToolScope> = {},
+  context: AiTaskContext = {},
+  assertTeamTextWritable = async () => {},
+) {
   const workspace = await openSeededWorkspace(
     aPayload(undefined, {
       projects: [aProject({ selectedReferenceWorkIds: ['w1'] }), aProject({ id: 'p2' })],
@@ -50,9 +54,8 @@ async function open(scope: Partial<AgentToolScope> = {}, context: AiTaskContext 
     }),
   )
   const { channels, store } = workspace
-  const tools = startChapterAssistant({ channels, workspace: store, assertTeamTextWritable: async () => {} }).flatMap(
-    (group) =>
-      group.createTools({ chapterId: 'c1', projectKind: 'novel', request: { context }, ...scope } as AgentToolScope),
+  const tools = startChapterAssistant({ channels, workspace: store, assertTeamTextWritable }).flatMap((group) =>
+    group.createTools({ chapterId: 'c1', projectKind: 'novel', request: { context }, ...scope } as AgentToolScope),
   )
   const call = (name: string, args = {}) =>
     tools.find(({ definition }) => definition.name === name)!.handler(args, { projectId: 'p1' })
@@ -142,6 +145,15 @@ it('builds each proposal on the last good one, and commits one only once and nev
     chapters: [{ content: '<p>新停了。</p><p>新拿出青霜剑。</p>' }],
     chapterVersions: [{ content: BODY }],
   })
+})
+
+it('proposes nothing to those who may not accept it', async () => {
+  const onEditProposed = vi.fn()
+  const refuse = () => Promise.reject(new Error('仅项目经理或组长可编辑'))
+  const { call } = await open({ onEditProposed }, {}, refuse)
+  const answer = await call('edit_chapter', { operation: 'append', content: '完' })
+  expect(answer).toEqual({ isError: true, content: expect.stringMatching(/仅项目经理.*your reply/s) })
+  expect(onEditProposed).not.toHaveBeenCalled()
 })
 
 it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selection', async (projectKind) => {

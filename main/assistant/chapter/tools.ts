@@ -4,7 +4,7 @@ import type { AgentTool } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
-import { asText, cutText, trimmedText, type UnknownRecord } from '@shared/values'
+import { asText, cutText, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
 import type { ChapterEditRequest } from '../edit/request'
 import { TARGET_TYPES } from '../edit/screenplay-ranges'
 import { placeInText, selectedPlaceOf } from '../edit/selected-place'
@@ -103,6 +103,14 @@ export function createChapterTools(
     return { documentId: '', stored: await bodies.read(projectId, chapterId) }
   }
 
+  /** A proposal that its reader may not accept would be paid for in vain, while a text in the reply can be inserted. */
+  async function assertAcceptable(projectId: string): Promise<void> {
+    await bodies.assertWritable(projectId).catch((cause) => {
+      const advice = 'Do not call edit_chapter again. Put the new text into your reply: the user can insert it.'
+      throw new Error(`${errorMessage(cause)}\n${advice}`, { cause })
+    })
+  }
+
   async function editChapter(args: UnknownRecord, projectId: string): Promise<string> {
     if (!chapterId) throw new Error(`No active ${unit} is selected, so edit_chapter cannot run.`)
     const edit = readEditRequest(args)
@@ -123,6 +131,7 @@ export function createChapterTools(
       return `Edit applied: ${told.preview}. Snapshot version saved: ${versionId}`
     }
     const { documentId, stored } = await readTextFor(edit, projectId)
+    if (!documentId) await assertAcceptable(projectId)
     const { base, body } = proposed.get(documentId) ?? { base: stored, body: stored }
     const newContent = editedBody(body, documentId)
     proposed.set(documentId, { base, body: newContent })

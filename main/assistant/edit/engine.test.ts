@@ -36,6 +36,12 @@ describe('an edit of prose', () => {
       replace('陈平安说：“好。”', '新'),
       paragraphs('新', '乙'),
     ],
+    [
+      'quoted with other pauses',
+      paragraphs('﹁我⋯⋯﹂他說──很輕...', '……乙'),
+      replace('「我……」他说——很轻……', '新'),
+      paragraphs('新', '……乙'),
+    ],
     ['after quoted lines', paragraphs('甲', '乙', '丙'), insert('甲\n乙\n', '新'), paragraphs('甲', '乙', '新', '丙')],
     [
       'quoted with a dash',

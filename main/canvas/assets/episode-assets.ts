@@ -24,7 +24,7 @@ export function managedAssetsForChapter(
     outlineTitle: outline?.title,
     outlineConflict: outline?.conflict,
     outlineSummary: outline?.summary,
-    characters: pickFields(workspace.characters, 'id', 'name'),
+    characters: pickFields(workspace.characters, 'id', 'name', 'tags'),
     scenes: workspace.sceneLocations,
     props: workspace.propItems,
     overrides,

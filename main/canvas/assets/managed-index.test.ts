@@ -86,7 +86,7 @@ it('picks the media of an episode by entity, by name and by what was added to it
     characters: [
       { id: 'lin', name: '林', characterImages: [image('lin')] },
       { id: 'twin', name: '林 · 少年', characterImages: [image('young')] },
-      { id: 'zhao', name: '赵九', characterImages: [image('zhao')] },
+      { id: 'zhao', name: '赵九', tags: [{ label: '别名：九爷' }], characterImages: [image('zhao')] },
     ],
     propItems: props,
     chapters: [
@@ -105,5 +105,6 @@ it('picks the media of an episode by entity, by name and by what was added to it
   expect(labelsOf('c1', '夜深了。')).toEqual(['角色 · 林', '角色 · 林 · 少年', 'own'])
   // The picture names 128 of its props, and this is the last one.
   expect(labelsOf('c2', '赵九拿起杂物129号。')).toEqual(['角色 · 赵九', '道具 · 杂物0号'])
+  expect(labelsOf('c2', '九爷不说话。')).toEqual(['角色 · 赵九'])
   expect(labelsOf('gone', '')).toEqual([])
 })

@@ -6,9 +6,10 @@ import { recordWorkspaceSyncRunLog } from '../state/logs'
 export interface PullNews {
   /**
    * Deleted elsewhere and kept for what was written here; deleted by anybody and brought back by another; deleted here
-   * since the team has deleted it; overwritten in a field that was changed here, too.
+   * since the team has deleted it; overwritten in a field that was changed here, too; deleted with relations that were
+   * written here.
    */
-  kind: 'kept' | 'returned' | 'deleted' | 'replaced'
+  kind: 'kept' | 'returned' | 'deleted' | 'replaced' | 'untied'
   payload: unknown
 }
 
@@ -17,7 +18,10 @@ const SENTENCES: Record<PullNews['kind'], (names: string) => string> = {
   returned: (names) => `${names}曾被删除，现已按云端的版本恢复`,
   deleted: (names) => `${names}已从团队云删除，可以从“云端历史版本”找回`,
   replaced: (names) => `${names}的同一处内容在别处也改过，已采用云端的版本；本机原来的内容在“同步日志”里`,
+  untied: (names) => `${names}已在别处删除，本机写的关系随之删除；关系的内容在“同步日志”里`,
 }
+/** Their texts have entries of their own. */
+const LOGGED_ALREADY: readonly string[] = ['replaced', 'untied'] satisfies PullNews['kind'][]
 const MOST_NAMES = 3
 
 export function nameOfRecord(payload: unknown): string {
@@ -32,7 +36,8 @@ export function tellNews(db: SqliteDatabase, projectId: string, news: readonly P
     const names = records.slice(0, MOST_NAMES).map(({ payload }) => `“${nameOfRecord(payload)}”`)
     const rest = records.length > MOST_NAMES ? `等 ${records.length} 项` : ''
     const error = SENTENCES[kind](names.join('') + rest)
-    if (kind !== 'replaced') recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
+    if (!LOGGED_ALREADY.includes(kind))
+      recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
     return error
   })
   return sentences.join('\n') || undefined

@@ -130,6 +130,18 @@ it('keeps a card that somebody deletes while a picture is drawn for it, and send
   expect(toSend(db)).toEqual(['hero'])
 })
 
+it('keeps the words of relations that go with a character whom somebody else deletes', async () => {
+  const { db, load, save, stored, pull } = await openBook('team')
+  const page = await load()
+  page.workspaces.p1!.characterRelationships.push({ ...aTie('hero', 'rival'), description: '少年时同船' })
+  await save(page)
+  await pull([deleted('character', 'rival')])
+  expect((await stored()).workspaces.p1!.characterRelationships).toEqual([])
+  expect(readWorkspaceCloudSyncLogs(db, 'p1').map(({ error }) => error)).toContainEqual(
+    expect.stringMatching(/“周岚”已在别处删除.*“林晚—周岚”.*少年时同船/s),
+  )
+})
+
 it('keeps a voice that was added here while a teammate edited the character, and sends it', async () => {
   const { db, pull, edited, record } = await openBook('team')
   const voice = (id: string, createdAt: string) => ({

@@ -35,6 +35,7 @@ import { markProjectSyncHealthy } from '../state/project-marks'
 import { forgetSent } from '../state/sent'
 import { markBoundProjectPulled, markWorkspaceEntitiesSynced } from '../state/settled'
 import { applyWorkspaceEntityPatches } from './apply'
+import { logLostTies } from './lost-ties'
 import { type MergeConflict, mergeBoundCloudWorkspaceProject } from './merge'
 import { tellNews } from './news'
 import { keepOrphans, takeOrphans } from './orphans'
@@ -163,6 +164,7 @@ function takeIn(
   )
   const notice = tellNews(db, localProjectId, [
     ...merge.news,
+    ...logLostTies(db, localProjectId, [...merge.incoming, ...removed]),
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
   ])
   const listOrder = project?.listOrder

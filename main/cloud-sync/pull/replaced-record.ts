@@ -22,21 +22,27 @@ function textsIn(value: unknown, field = ''): string[] {
   return isRecord(value) ? Object.entries(value).flatMap(([name, member]) => textsIn(member, name)) : []
 }
 
+/** False when there are no texts. */
+function logPieces(db: SqliteDatabase, projectId: string, heading: string, texts: readonly string[]): boolean {
+  const pieces = texts.join('\n').match(PIECES) ?? []
+  // The newest entry is read first.
+  for (const [index, piece] of [...pieces.entries()].reverse()) {
+    const place = pieces.length > 1 ? `（${index + 1}/${pieces.length}）` : ''
+    const error = `${heading}。本机原来的内容${place}：${piece}`
+    recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
+  }
+  return pieces.length > 0
+}
+
+/** Keeps what was written in a record that is about to go. */
+export const logTexts = (db: SqliteDatabase, projectId: string, heading: string, payload: unknown): boolean =>
+  logPieces(db, projectId, heading, textsIn(payload))
+
 /** What was written here and is gone from the record can be read in the sync log. False when there is nothing of that. */
 export function logReplacedRecord(db: SqliteDatabase, projectId: string, { payload, lost }: ReplacedRecord): boolean {
   const shownName = nameOfRecord(payload) || '未命名'
   const stays = new Set(textsIn(payload))
   const texts = new Set(lost.flatMap(({ path, own }) => textsIn(own, path.at(-1))))
-  const pieces =
-    [...texts]
-      .filter((text) => !stays.has(text))
-      .join('\n')
-      .match(PIECES) ?? []
-  // The newest entry is read first.
-  for (const [index, piece] of [...pieces.entries()].reverse()) {
-    const place = pieces.length > 1 ? `（${index + 1}/${pieces.length}）` : ''
-    const error = `“${shownName}”在两处都改过，已采用云端的版本。本机原来的内容${place}：${piece}`
-    recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
-  }
-  return pieces.length > 0
+  const gone = [...texts].filter((text) => !stays.has(text))
+  return logPieces(db, projectId, `“${shownName}”在两处都改过，已采用云端的版本`, gone)
 }

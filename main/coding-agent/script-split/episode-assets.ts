@@ -2,8 +2,9 @@
 import { projectAssetFolder } from '@main/asset-files/paths'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { normalizeCharacterTags } from '@shared/characters/tags'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
-import type { NamedAsset, TitledAsset } from '@shared/episodes/types'
+import type { TitledAsset } from '@shared/episodes/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { normalizeAssetImageValues, slashedPath } from '@shared/images/references'
 import { CHAPTER_ASSET_ID_KEYS, type ChapterAssetAssociationOverrides } from '@shared/images/types'
@@ -105,8 +106,11 @@ type TextRow<Name extends string> = Record<Name, string>
 
 function readAssets(db: SqliteDatabase, projectId: string) {
   const characters = db
-    .prepare<[string], NamedAsset>('SELECT id, name FROM characters WHERE project_id = ?')
+    .prepare<[string], TextRow<'id' | 'name' | 'tags'>>(
+      'SELECT id, name, tags_json AS tags FROM characters WHERE project_id = ?',
+    )
     .all(projectId)
+    .map(({ id, name, tags }) => ({ id, name, tags: normalizeCharacterTags(parseJson(tags)) }))
   const scenes = db
     .prepare<[string], TextRow<'id' | 'name' | 'firstSeenTitle' | 'titles' | 'sources' | 'evidence'>>(
       `SELECT id, name, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles, source_refs_json AS sources,

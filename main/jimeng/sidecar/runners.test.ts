@@ -60,17 +60,21 @@ it.each([
   ],
   [['https://x/lost'], { status: 'succeeded', outputs: [{ url: 'https://x/lost', mimeType: 'image/png' }] }],
 ])('reports the images %j', async (urls, outcome) => {
+  let isInterrupted = true
   const { events, tasks } = sidecar({
     generateImages: async () => ({ historyId: 'h', urls }),
     downloadImage: async (url, folder, name) => {
-      if (url.endsWith('lost')) throw new Error('gone')
+      if (url.endsWith('lost') || isInterrupted) {
+        isInterrupted = false
+        throw new Error('gone')
+      }
       return `${folder}/${name}`
     },
   })
   tasks.take(image)
   expect(tasks.take(image)).toEqual({})
   expect(() => tasks.take({ ...image, submitId: 'other' })).toThrow('该请求已提交过')
-  await settle()
+  await settle(60_000)
   expect(events).toEqual([{ status: 'generating' }, outcome])
 })
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { JimengTaskEvent } from '@main/jimeng/protocol'
+import { retry } from '@shared/async/retry'
 import { JIMENG_VIDEO_MAX_WAIT_MS, type JimengTaskOutput } from '@shared/jimeng/tasks'
 import { errorMessage } from '@shared/values'
 import { type downloadJimengVideoOutput, type downloadOutput, JimengVideoDownloadError } from './download'
@@ -11,6 +12,8 @@ import type { generateVideoWithRetry } from './videos'
 
 const ATTEMPT_TIMEOUT_MS = 120_000
 const RETRY_PAUSE_MS = 30_000
+/** A picture is paid for, and nobody fetches it later. */
+const PICTURE_PAUSES_MS = [2000, 10_000]
 
 const INTERRUPTED = '视频已生成，下载暂时中断，正在重新领取原视频；不会重新生成。'
 const NOT_RECEIVED = '视频已生成，但超过 12 小时仍未下载成功；已保留即梦记录 ID'
@@ -74,7 +77,8 @@ export function createTaskRunners(services: RunnerServices) {
     for (const [index, url] of urls.entries()) {
       const extension = /\.(png|jpe?g|webp)/i.exec(url)?.[1] ?? 'png'
       try {
-        const localPath = await downloadImage(url, folder, `result_${index}.${extension}`)
+        const fetchOnce = () => downloadImage(url, folder, `result_${index}.${extension}`)
+        const localPath = await retry(fetchOnce, { pauses: PICTURE_PAUSES_MS, wait: pause })
         outputs.push({ url, localPath, mimeType: `image/${extension.toLowerCase().replace('jpg', 'jpeg')}` })
       } catch (error) {
         log(`图片 ${index} 下载失败: ${reasonOf(task, error)}`)

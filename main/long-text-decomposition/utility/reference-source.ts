@@ -4,6 +4,7 @@ import { buildAdaptationChapterIndex, hashAdaptationSource, withLineFeeds } from
 import type { LongTextLegacySource } from '@shared/long-text-decomposition/records'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import type { LongTextGoal } from '@shared/long-text-decomposition/vocabulary'
+import { findChapterPlaces } from '@shared/reference-library/chapter-places'
 import { errorCode, finiteNumber, type UnknownRecord } from '@shared/values'
 import type { ReferenceFile } from '../protocol'
 
@@ -20,15 +21,24 @@ export async function readReferenceSource({ root, path }: ReferenceFile): Promis
   return readFile(file, 'utf8')
 }
 
-export function splitLongTextChapters(text: string, prefix: string, title: string): LongTextSourceChapter[] {
-  const marks = [...text.matchAll(CHAPTER_MARK)]
+/** `reading` is that of the job's configuration. */
+export function splitLongTextChapters(
+  text: string,
+  prefix: string,
+  title: string,
+  reading = 1,
+): LongTextSourceChapter[] {
+  const places = reading > 3 ? findChapterPlaces(text) : []
+  const marks = places.length
+    ? places
+    : [...text.matchAll(CHAPTER_MARK)].map(({ 0: line, index }) => ({ title: line.trim(), start: index }))
   if (!marks[0]) return [{ id: `${prefix}-chapter-1`, title, text }]
   const chapters = marks.map((mark, index) => ({
     id: `${prefix}-chapter-${index + 1}`,
-    title: mark[0].trim(),
-    text: text.slice(mark.index, marks[index + 1]?.index),
+    title: mark.title,
+    text: text.slice(mark.start, marks[index + 1]?.start),
   }))
-  const preface = text.slice(0, marks[0].index)
+  const preface = text.slice(0, marks[0].start)
   return preface.trim() ? [{ id: `${prefix}-preface`, title: '前言', text: preface }, ...chapters] : chapters
 }
 
@@ -44,9 +54,12 @@ export async function readReferenceChapters(
   { title, goals, configuration }: ReferenceJob,
 ): Promise<{ chapters: LongTextSourceChapter[]; legacySource?: LongTextLegacySource }> {
   const text = await readReferenceSource(file)
-  if (!goals.includes('adaptation')) return { chapters: splitLongTextChapters(text, file.id, title || '参考原文') }
+  const reading = finiteNumber(configuration?.chapterReading)
+  if (!goals.includes('adaptation')) {
+    return { chapters: splitLongTextChapters(text, file.id, title || '参考原文', reading) }
+  }
   const trimmed = text.trim()
-  const index = buildAdaptationChapterIndex(trimmed, finiteNumber(configuration?.chapterReading))
+  const index = buildAdaptationChapterIndex(trimmed, reading)
   const indexed = withLineFeeds(trimmed)
   return {
     chapters: index.map(({ id, title, startOffset, endOffset }) => ({

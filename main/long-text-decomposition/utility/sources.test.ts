@@ -32,6 +32,34 @@ test('a new adaptation reads the prologue with the first chapter', () => {
   expect(read(2).join('')).toBe(text.slice(text.indexOf('第一章')))
 })
 
+test.each([
+  [
+    'a table of contents',
+    ['目录', '第1章 归来', '第2章 宴', '第3章 雨', '', '第1章 归来', 0, '第2章 宴', 0, '第3章 雨', 0],
+  ],
+  ['headings on two lines', ['第1章 归来', '', '第1章 归来', 0, '第2章 宴', '第2章 宴', 0, '第3章 雨', '第3章 雨', 0]],
+  ['a lesson that is no chapter', ['第1章 归来', 0, '第二节课下课了，', 0, '第2章 宴', 0, '第3章 雨', 0]],
+  ['a word before each heading', ['正文 第1章 归来', 0, '正文 第2章 宴', 0, '正文 第3章 雨', 0]],
+  ['bare numbers', ['1、归来', 0, '2、宴', 0, '3、雨', 0]],
+  ['volumes', ['第一卷 春', '', '第1章 归来', 0, '第二卷 夏', '卷首语', '第2章 宴', 0, '第3章 雨', 0]],
+  ['headings of Taiwan', ['第一節 歸來', 0, '第二節 宴', 0, '第三節 雨', 0]],
+])('a book with %s has its three chapters, and nothing of it is lost', (_, lines) => {
+  const text = lines.map((line) => line || (line === 0 ? '她回来了。' : '')).join('\n')
+  const index = buildAdaptationChapterIndex(text, CHAPTER_READING)
+  expect(index.map(({ number }) => number)).toEqual([1, 2, 3])
+  expect(index.map((chapter) => text.slice(chapter.startOffset, chapter.endOffset)).join('')).toBe(text)
+  const chapters = splitLongTextChapters(text, 'w', '灯船', CHAPTER_READING)
+  expect(chapters.filter(({ title }) => title !== '前言')).toHaveLength(3)
+  expect(chapters.map((chapter) => chapter.text).join('')).toBe(text)
+})
+
+test('an ordinary book is cut as before, so that its readings are not paid for again', () => {
+  const text = '　　第一章 归来\n她回来了。\n\n  \n第二章 宴 \r\n席间。\n\n## 第三章\n雨。\n第1105章\n完'
+  expect(buildAdaptationChapterIndex(text, CHAPTER_READING)).toEqual(buildAdaptationChapterIndex(text, 3))
+  const plain = text.replace('## ', '')
+  expect(splitLongTextChapters(plain, 'w', '灯船', CHAPTER_READING)).toEqual(splitLongTextChapters(plain, 'w', '灯船'))
+})
+
 test('a link out of the reference folder is not followed', async () => {
   const [root, outside] = [temporaryDirectory(), join(temporaryDirectory(), 'secret.txt')]
   writeFileSync(outside, '秘密')

@@ -36,6 +36,8 @@ it('refuses a new chapter without its outline, by whichever way it would be made
     'install -m 644 -t 书/正文 第12章.md',
     `cat <<'END' > a.md\nit's\nEND\nmv a.md "${CHAPTER}"`,
     `bash -lc 'echo x > "${CHAPTER}"'`,
+    'export BOOK="书"; cat > "$BOOK/正文/第12章 重逢.md" <<END\n走。\nEND',
+    `cd 书; F=$(pwd)/正文/第12章.md\ntouch "\${F}"`,
   ]) {
     expect(await refusal('bash', { command }), command).toBe(REFUSAL)
   }
@@ -44,6 +46,7 @@ it('refuses a new chapter without its outline, by whichever way it would be made
     'echo "> 书/正文/第12章.md"',
     `cp "${CHAPTER}" 备份.md`,
     'cat > 笔记.md <<END\n> 书/正文/第12章.md\nEND',
+    'touch "$UNKNOWN/正文/第12章.md"',
     'touch 书/正文/第十二章.md "书/正文/第11章 夜渡.md"',
   ]) {
     expect(await refusal('bash', { command }), command).toBeUndefined()

@@ -1,7 +1,6 @@
 import { posix } from 'node:path'
 import { errorMessage, uniqueBy } from '@shared/values'
 import { decodeText } from './decode-text'
-import { htmlToText } from './html-text'
 import { elements, spansOf } from './spans'
 import { attributeOf, tagsOf } from './xml'
 import { openZip, UnpackLimitError, type ZipArchive } from './zip'
@@ -20,12 +19,6 @@ export type SectionRule = (html: string) => string
 export function firstElement(html: string, names: string): string | undefined {
   const [first] = spansOf(html, elements(names))
   return first?.inner
-}
-
-/** All of the document under its first heading. */
-const headedSection: SectionRule = (html) => {
-  const text = htmlToText(html)
-  return text && `${htmlToText(firstElement(html, 'h1|h2|title') ?? '')}\n${text}`.trim()
 }
 
 function readingOrder(opf: string): { hrefs: string[]; hasSpine: boolean } {
@@ -68,7 +61,7 @@ async function readPackage(zip: ZipArchive): Promise<{ opf: string; directory: s
   return { opf, directory: posix.dirname(path) }
 }
 
-export async function extractEpubText(bytes: Buffer, sectionOf = headedSection) {
+export async function extractEpubText(bytes: Buffer, sectionOf: SectionRule) {
   const zip = await openZip(bytes).catch((error) => {
     throw new Error(`EPUB 文件无法打开：${errorMessage(error)}`)
   })

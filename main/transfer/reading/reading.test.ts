@@ -7,6 +7,7 @@ import { extractEpubText } from './epub'
 import { htmlToText } from './html-text'
 import { visibleSection } from './visible-text'
 
+const chapterSection = visibleSection((line) => line.startsWith('第'))
 const PROSE = '第一章 少年\n他在河上等了一夜，灯船没有来。'.repeat(5)
 const BIG5 = 'b2c4a440b3b920a4d6a67e0aa54ca662aa65a457b5a5a446a440a95da141bf4fb2eea853a6b3a8d3a143'
 
@@ -55,8 +56,8 @@ test('an EPUB is read in the order of its spine, and tells which documents it lo
   delete files['OEBPS/正文/a 1&.xhtml']
   const bytes = await aZip(files)
   bytes.write('戊', bytes.indexOf('丙'))
-  const { text, extraction } = await extractEpubText(bytes)
-  expect(text).toBe('灯船\n灯船\n甲\n\n灯船\n灯船\n丁')
+  const { text, extraction } = await extractEpubText(bytes, chapterSection)
+  expect(text).toBe('甲\n\n丁')
   expect(extraction).toMatchObject({ totalDocuments: 4, extractedDocuments: 2, partial: true })
   expect(extraction.failedDocuments).toEqual([expect.stringContaining('a%201'), expect.stringContaining('a%202')])
 })
@@ -64,8 +65,7 @@ test('an EPUB is read in the order of its spine, and tells which documents it lo
 test('without a spine the pages are read by name; a title stands in for a missing chapter heading', async () => {
   const files = epubFiles(['<p>甲</p>', '<h1>第2章</h1><p>乙</p>'], '第1章')
   const bytes = await aZip({ ...files, 'OEBPS/book.opf': files['OEBPS/book.opf']!.replace(/<spine.*/, '') })
-  const section = visibleSection((line) => line.startsWith('第'))
-  expect(await extractEpubText(bytes, section)).toMatchObject({
+  expect(await extractEpubText(bytes, chapterSection)).toMatchObject({
     text: '第1章\n甲\n\n第2章\n乙',
     extraction: { partial: true },
   })
@@ -78,7 +78,7 @@ test.each([
   [{ 'META-INF/container.xml': '<rootfile full-path="a.opf"/>' }, 'EPUB 缺少 OPF：a.opf'],
   [epubFiles([''], ''), 'EPUB 没有可读取的正文'],
 ])('an EPUB is refused: %#', async (files, reason) => {
-  await expect(extractEpubText(await aZip(files))).rejects.toThrow(reason)
+  await expect(extractEpubText(await aZip(files), chapterSection)).rejects.toThrow(reason)
 })
 
 const link = (text: string) => `<a href="a.xhtml">${text}</a>`
@@ -96,6 +96,7 @@ test.each([
     '他走了。New York\n又来\n一\n二',
   ],
   ['a chapter in one paragraph', '<p>第1章\n\u3000甲。\n乙</p>', '第1章\n\u3000甲。\n乙'],
+  ['one with other marks', '<p>他說：『走。』\n「我⋯⋯\n‘好。’\n乙</p>', '他說：『走。』\n「我⋯⋯\n‘好。’\n乙'],
   ['readings and comments', '<p><ruby>砚<rp>(</rp><rt>yàn</rt><rp>)</rp></ruby>舟<!-- a > b --></p>', '砚舟'],
   ['a table', '<table><tr><td>力</td><td>9</td></tr><tr><td>敏</td><td>7</td></tr></table>', '力 9 \n敏 7'],
   [
@@ -156,7 +157,8 @@ test('a file that would unpack to gigabytes is refused before it is unpacked', a
 test('a page that an EPUB names again and again is read once', async () => {
   const files = epubFiles(['<p>甲</p>'], '')
   const opf = files['OEBPS/book.opf']!.replace(/<itemref[^>]*>/, (page) => page.repeat(3000))
-  expect((await extractEpubText(await aZip({ ...files, 'OEBPS/book.opf': opf }))).text).toBe('甲')
+  const bytes = await aZip({ ...files, 'OEBPS/book.opf': opf })
+  expect((await extractEpubText(bytes, chapterSection)).text).toBe('甲')
 })
 
 test('a worker that does not finish a file is ended', async () => {

@@ -1,6 +1,6 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { assertChapterContentDoesNotBecomeEmpty } from '@shared/chapters/body-guards'
-import { chapterFieldsOf } from '@shared/mutations/apply'
+import { chapterFieldsOf, withAssociationChange } from '@shared/mutations/apply'
 import type {
   AssetMutation,
   ChapterMutation,
@@ -10,7 +10,13 @@ import type {
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
-import { keepChapterVersion, readStoredChapter, readStoredChapterBody, writeChapterAssociations } from '../chapters'
+import {
+  keepChapterVersion,
+  readChapterAssociations,
+  readStoredChapter,
+  readStoredChapterBody,
+  writeChapterAssociations,
+} from '../chapters'
 import { type AssetRepairBaseline, applyAssetMutation } from '../handoff/apply-asset'
 import { markPendingAsset } from '../handoff/pending'
 import type { Row } from '../rows/codec'
@@ -55,12 +61,17 @@ function keepUnseenText(db: SqliteDatabase, { projectId, entityId, payload, repl
 }
 
 function applyToChapter(db: SqliteDatabase, mutation: WorkspaceMutation): string[] {
-  const row = chapterRowOf(mutation)
   if (mutation.entityType === 'chapter_asset_association') {
+    const overrides = withAssociationChange(
+      readChapterAssociations(db, mutation.projectId, mutation.entityId),
+      mutation,
+    )
+    const row = chapterRowOf({ ...mutation, payload: { ...mutation.payload, overrides } })
     updateRow(db, TABLES.chapters, row)
     writeChapterAssociations(db, row, mutation.payload.updatedAt)
     return []
   }
+  const row = chapterRowOf(mutation)
   const { projectId, entityId, payload } = mutation
   if (payload.content !== undefined) {
     const storedBody = () => readStoredChapterBody(db, projectId, entityId)

@@ -43,6 +43,7 @@ import { ensureStoryStateChapters } from './40-story-state-chapters'
 import { ensureRenamedCharacters } from './41-renamed-characters'
 import { ensureChapterCountIndex } from './42-chapter-counts'
 import { ensureRelationshipSteps } from './43-relationship-steps'
+import { ensureStoryStateTexts } from './44-story-state-texts'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -100,6 +101,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureRenamedCharacters,
   ensureChapterCountIndex,
   ensureRelationshipSteps,
+  ensureStoryStateTexts,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -12,6 +12,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
@@ -118,7 +119,7 @@ function buildAdaptationContext({ fusionWorkspace: board }: ChapterContextInput)
 function buildChapterContext(input: ChapterContextInput, chapterContent: string) {
   const { project, chapter, chapterVolume, currentOutlineItem } = input
   const style = buildProjectWritingStyleContext(project)
-  const followsOutline = project?.projectKind === 'short-drama' && currentOutlineItem?.summary.trim()
+  const followsOutline = project?.projectKind === 'short-drama' && !isDefaultSummary(currentOutlineItem?.summary)
   const chapterSummary = followsOutline ? currentOutlineItem?.summary : chapter?.summary
   const view = { title: chapter?.title, summary: chapterSummary, content: chapterContent }
   const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT)

@@ -5,6 +5,7 @@ import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
 import { assetImagesOf } from '@shared/assets/kinds'
 import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'
+import { recordNames } from '../record-names'
 
 export const sanitizeFileName = (name: string, fallback: string) =>
   name.trim().replace(/[\\/:*?"<>|]|\s+/g, '_') || fallback
@@ -22,10 +23,12 @@ export async function saveImageToFile({ label, message }: AssetKit, image: strin
   }
 }
 
-export async function exportAllImages({ label, message, records }: AssetKit): Promise<void> {
-  const images = records().flatMap((record) =>
-    assetImagesOf(record).map((image) => ({ name: record.name || label, image })),
-  )
+export async function exportAllImages(kit: AssetKit): Promise<void> {
+  const { label, message } = kit
+  const names = recordNames(kit.records(), kit.store)
+  const images = kit
+    .records()
+    .flatMap((record) => assetImagesOf(record).map((image) => ({ name: names.get(record.id) || label, image })))
   if (images.length === 0) return void message.warning(`当前没有可导出的${label}图片`)
   try {
     const answer = await platformApi.exportImages({ title: `导出全部${label}图片`, fallbackName: label, images })

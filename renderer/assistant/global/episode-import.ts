@@ -16,18 +16,21 @@ type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
 type Titled = { title: string }
 
 const MAX_TITLE_PART_LENGTH = 28
-const LIST_MARK = String.raw`(?:[-*•]\s*)?(?:[0-9０-９]+[.、]\s*)?`
+const LIST_MARK = String.raw`(?:#{1,6}\s*)?(?:[-*•]\s*)?(?:[0-9０-９]+[.、]\s*)?(?:\*\*|【)?`
 const CHINESE = String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*${NO_OTHER_WORD}集`
 const ENGLISH = String.raw`Episode\s+(\d+)`
 // 第3集写得太散 is a sentence about an episode, and no outline of it.
-const HEADING_END = String.raw`(?=[\s：:、.．·|｜\-—–《「『【（(]|$)`
+const HEADING_END = String.raw`(?=[\s：:、.．·|｜\-—–《「『【】（(*]|$)`
 const HEADING = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})${HEADING_END}`
 const FIRST_HEADING = new RegExp(String.raw`(?:^[^\S\n]*|[：:]\s*)(?=${HEADING})`, 'm')
 const HEADING_LINE = new RegExp(String.raw`^\s*${HEADING}`)
 const TITLE_PARTS = new RegExp(String.raw`^${HEADING}[：:、.\-\s]*(.*)`, 'i')
 
+/** 【第9集】对质 and **第9集：对质**, as chats write headings, without their marks. */
+const withoutMarks = (line: string) => line.replaceAll('**', '').replace(/^([-\s#*•.、\d０-９]*)【([^】]*)】/, '$1$2 ')
+
 export function compactOutlineTitleFromRawLine(rawLine: string): string {
-  const line = collapseWhitespace(rawLine)
+  const line = collapseWhitespace(withoutMarks(rawLine))
   const [heading, chinese, english = '', rest = ''] = TITLE_PARTS.exec(line) ?? []
   if (!heading) return line || '第1集：剧情节点'
   const prefix = `第${parseUnitNumberToken(chinese ?? english) ?? chinese ?? 1}集`

@@ -12,7 +12,7 @@ import { toSimplified } from '@shared/text/script'
 import { choice, trimmedList } from '@shared/values'
 import { findOutlineByTitle } from './episode-import'
 
-/** Fields as the author reads them; a blank one is absent. */
+/** Fields as the author reads them. Only one that he has emptied is blank. */
 export type FieldTexts = Partial<Record<string, string>>
 
 /** A record of the project. */
@@ -119,7 +119,7 @@ const organizations: Category = {
   targets: (store) => store.organizations.map(named),
   find: findByName,
   create: (store, texts) => store.createOrganization(organizationFields(texts)),
-  update: (store, id, texts) => store.updateOrganization(id, organizationFields(texts)),
+  update: (store, id, texts) => store.updateOrganization(id, organizationFields(texts), { fromForm: true }),
 }
 
 const kindOf = ({ currentProject }: AppStore) => currentProject?.projectKind ?? 'novel'
@@ -176,7 +176,7 @@ const outline: Category = {
   find: (targets: ReturnType<typeof outlineTargets>, title, { volume }) =>
     findPlanned(targets, title, ({ record }) => !volume || record.volume === volume),
   create: createOutlineItem,
-  update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts)),
+  update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts), { fromForm: true }),
 }
 
 export interface ProposalList {

@@ -17,13 +17,18 @@ async function review(lists: object) {
   return { store, proposal, files: buildReviewFiles(store, proposal, {}), heroine, tags }
 }
 
-test('an edited update changes only what it says; a blank field clears nothing', async () => {
+test('an edited update changes only what it says, and empties what the author has emptied', async () => {
   const { store, files, heroine, tags } = await review({
     characterUpdates: [{ matchName: '林晚', reason: '改', description: '新人设' }],
+    outlineUpdates: [{ matchTitle: '第3集：旧', reason: '改', conflict: '她要账本', summary: '新梗概' }],
   })
-  const { id, newText } = files[0]!
-  writeBack(store, files, { [id]: `${newText.replace('女主', '')}\n第二行` })
+  const [person, episode] = files.map(({ id }) => id)
+  const [personText = '', episodeText = ''] = files.map(({ newText }) => newText)
+  const withoutSummary = { [episode!]: episodeText.replace('新梗概', '') }
+  expect(() => writeBack(store, files, withoutSummary)).toThrow('第3集：旧：“摘要”不能为空')
+  writeBack(store, files, { [person!]: `${personText}\n第二行`, [episode!]: episodeText.replace('她要账本', '') })
   expect(heroine()).toMatchObject({ role: '女主', description: '新人设\n第二行', tags })
+  expect(store.outlineItems.at(-1)).toMatchObject({ title: '第3集：旧', conflict: '', summary: '新梗概' })
   await settle()
 })
 

@@ -144,15 +144,17 @@ export function rebasedDraft({ newText, list }: ProposalDiffFile, { base, text }
   }
 }
 
-/** A field left blank is absent, and so is one that says what the target says already. */
+/** A field that says what the target says already is absent. One that the author has emptied is blank. */
 function readBack({ list: { category }, action, texts, target }: ProposalDiffFile, edited: string): FieldTexts {
   const fields = parseLabeledText(edited, Object.values(category.labels))
   const old = textsOf(target?.record)
   const read: FieldTexts = { reason: texts.reason }
   for (const [name, label] of Object.entries(category.labels)) {
-    const text = fields.get(label)?.trim()
-    if (!text && action === 'create' && category.required.includes(name)) throw new Error(`“${label}”不能为空`)
-    if (text && text !== old[name]) read[name] = text
+    const { [name]: held = '' } = old
+    const text = fields.get(label)?.trim() ?? ''
+    const mustBeFilled = category.required.includes(name) && (action === 'create' || held)
+    if (!text && mustBeFilled) throw new Error(`“${label}”不能为空`)
+    if (text !== held) read[name] = text
   }
   return read
 }

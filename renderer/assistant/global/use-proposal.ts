@@ -22,7 +22,13 @@ export function useProposal() {
   const toast = useMessage()
   const proposal = computed(() => store.activeGlobalAssistantSession?.proposal ?? null)
   const files = computed(() => buildReviewFiles(store, proposal.value, bindings.get(activeSessionId.value) ?? {}))
-  const lastOf = (role: 'user' | 'assistant') => store.messages.findLast((message) => message.role === role)
+  const lastReply = () => store.messages.findLast(({ role }) => role === 'assistant')
+
+  /** The author's last question with its reply. Reports come without a question. */
+  function lastExchange() {
+    const index = store.messages.findLastIndex(({ role }) => role === 'user')
+    return { question: store.messages[index]?.content, reply: store.messages[index + 1] }
+  }
 
   function bindTarget(fileId: string, targetId: string): void {
     bindings.set(activeSessionId.value, { ...bindings.get(activeSessionId.value), [fileId]: targetId })
@@ -51,7 +57,7 @@ export function useProposal() {
   }
 
   function clearProposal(): void {
-    ignoredReplyId.value = dismissedReplyId.value = lastOf('assistant')?.id ?? ''
+    ignoredReplyId.value = dismissedReplyId.value = lastReply()?.id ?? ''
     store.updateAssistantSessionProposal({ proposal: null, lastProposalPrompt: '', lastAssistantReply: '' })
     bindings.delete(activeSessionId.value)
   }
@@ -63,14 +69,11 @@ export function useProposal() {
 
   async function regenerateProposal(): Promise<void> {
     const session = store.activeGlobalAssistantSession
-    const reply = lastOf('assistant')
-    if (!proposal.value && reply?.id === ignoredReplyId.value) {
+    if (!proposal.value && lastReply()?.id === ignoredReplyId.value) {
       return void toast.info('当前回复的提案已忽略，请先发送新的请求后再生成提案')
     }
-    await generate(
-      session?.lastProposalPrompt || lastOf('user')?.content,
-      session?.lastAssistantReply || reply?.content,
-    )
+    const { question, reply } = lastExchange()
+    await generate(session?.lastProposalPrompt || question, session?.lastAssistantReply || reply?.content)
   }
 
   /** The last reply, when it is whole and no proposal stands or has been made of it. */
@@ -83,14 +86,17 @@ export function useProposal() {
   })
 
   function dismissProposalSuggestion(): void {
-    dismissedReplyId.value = lastOf('assistant')?.id ?? ''
+    dismissedReplyId.value = lastReply()?.id ?? ''
   }
 
   function generateProposalFromSuggestion(): Promise<void> {
-    const reply = unproposedReply.value?.content
+    const reply = unproposedReply.value
     const { lastProposalPrompt, lastAssistantReply } = store.activeGlobalAssistantSession ?? {}
-    // A report has no question before it; its prompt was noted with it.
-    return generate(reply === lastAssistantReply ? lastProposalPrompt : lastOf('user')?.content, reply)
+    // With the question of an earlier reply, what that one has led to would be proposed again.
+    const exchange = lastExchange()
+    const question = reply === exchange.reply && exchange.question
+    const noted = reply?.content === lastAssistantReply && lastProposalPrompt
+    return generate(noted || question || '请根据这份报告生成修正提案。', reply?.content)
   }
 
   return {

@@ -38,21 +38,28 @@ export interface DraftBatch {
   notice: string
   /** The episodes whose endings the author must check. */
   cutOffTitles: string[]
+  /** The episodes that failed their check and were not repaired. */
+  flawedTitles: string[]
 }
 
-export function createDraftRun(target: DraftTarget, config: DraftConfig): DraftRun {
+type PaidParts = Pick<DraftRun, 'memo' | 'writtenText' | 'isCutOff'>
+const NOTHING_YET: PaidParts = { memo: null, writtenText: '', isCutOff: false }
+
+/** With what an earlier run had brought `before` it failed, the next one goes on from there. */
+export function createDraftRun(target: DraftTarget, config: DraftConfig, before = NOTHING_YET): DraftRun {
+  const { memo, writtenText, isCutOff } = before
   return {
     ...target,
     targetWordCount: config.targetWordCount,
     outcome: 'running',
     stages: planStages(target.isShortDrama, config.enableQualityCheck),
-    stage: target.isShortDrama ? 'draft' : 'memo',
+    stage: target.isShortDrama || memo ? 'draft' : 'memo',
     executionLabel: '',
     reasoningContent: '',
     previewContent: '',
-    writtenText: '',
-    isCutOff: false,
-    memo: null,
+    writtenText,
+    isCutOff,
+    memo,
     auditResult: null,
     isRepaired: false,
   }

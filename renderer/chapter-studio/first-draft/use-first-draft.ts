@@ -4,7 +4,7 @@ import { useAppStore } from '@renderer/store'
 import { uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
-import { createDraftBatch, runBatch } from './batch'
+import { createDraftBatch, noteFlaws, runBatch } from './batch'
 import type { DraftConfig } from './config'
 import { buildEpisodeRangeQueue } from './episode-queue'
 import { describeProgress } from './progress'
@@ -37,10 +37,11 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     return trackAi(input, ({ signal }) => work(signal))
   }
 
+  /** A second attempt goes on from what the failed one has paid for. */
   function beginRun(target: DraftTarget, config: DraftConfig): DraftRun {
-    const begun = shallowReactive(createDraftRun(target, config))
+    const before = run.value?.outcome === 'failed' && run.value.chapterId === target.chapterId ? run.value : undefined
+    const begun = shallowReactive(createDraftRun(target, config, before))
     run.value = begun
-    if (store.selectedProjectId === target.projectId) minimized.value = false
     return begun
   }
 
@@ -74,12 +75,15 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       return runBatch(begun, queue, {
         signal,
         async draft({ id: chapterId, title }) {
-          if (store.selectedProjectId === projectId) store.selectChapter(chapterId)
+          // Whoever works on another page meanwhile stays there.
+          const isInView = store.selectedProjectId === projectId && store.currentView === 'chapter-studio'
+          if (isInView) store.selectChapter(chapterId)
+          store.updateAiTaskProgress(task.key, begun)
           const episode = beginRun({ projectId, chapterId, isShortDrama: true }, config)
           try {
             await runDraft(store, episode, config, signal)
           } finally {
-            if (episode.isCutOff) begun.cutOffTitles = [...new Set([...begun.cutOffTitles, title])]
+            noteFlaws(begun, title, episode)
           }
         },
       })
@@ -102,7 +106,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     }
   }
 
-  /** A batch goes on with the episodes that are still blank. */
+  /** A chapter goes on from its memo, which is paid for, and a batch with the episodes that are still blank. */
   async function retry(): Promise<void> {
     if (lastStart) await start(...lastStart)
   }

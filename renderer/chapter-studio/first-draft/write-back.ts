@@ -1,6 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import { writeChapterBody } from '@renderer/store/write-body'
-import { serializePlainTextToHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
+import { manuscriptToHtml } from '@shared/text/editor-html'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { type DraftTarget, missingTargetError, unitLabel } from './target'
 
@@ -26,7 +26,7 @@ export function createDraftWriter(store: AppStore, target: DraftTarget): (text: 
     comparable(await writeChapterBody(store, target, html)) === comparable(html)
 
   return async (text) => {
-    const html = serializePlainTextToHtml(withoutParagraphGaps(withoutIndents(text)))
+    const html = manuscriptToHtml(text)
     await keepExistingText()
     if (!(await writeAndVerify(html)) && !(await writeAndVerify(html))) {
       await store.reloadChapterFromDb(chapterId, projectId)

@@ -44,7 +44,9 @@ export function useChapterThreadDetect() {
       if (entries.length === 0)
         throw new Error(truncated ? 'AI 的回答没有写完，请重试' : `AI 未在本${counter}识别到明确伏笔`)
       scanned.value = { projectId: project.id, chapterId: chapter.id, title }
-      detected.value = entries.map((entry) => ({ ...entry, selected: true }))
+      // Models repeat what they were told not to.
+      const known = new Set(workspace.plotThreads.map((thread) => thread.title))
+      detected.value = entries.map((entry) => ({ ...entry, selected: !known.has(entry.title) }))
       modalVisible.value = true
       return { truncated }
     })

@@ -8,7 +8,7 @@ import { uniqueTrimmedList } from '@shared/values'
 
 export const DEFAULT_SAMPLE_LINE = '你好，我已经准备好了。'
 const SEARCHED_CHAPTERS = 3
-const AFTER_NAME = /^\s*(?:（[^）]*）|\([^)]*\))?\s*[：:]\s*[“‘"']?([^”’"']*)/
+const AFTER_NAME = /^\s*(?:（[^）]*）|\([^)]*\))?\s*[：:]\s*[“‘「『"']?([^”’」』"']*)/
 
 export function normalizeVoiceSample(text: string): string {
   const words = [...text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')]
@@ -16,7 +16,7 @@ export function normalizeVoiceSample(text: string): string {
     .join('')
     .replace(/[，、；;：:\s]+$/, '')
   if (!words) return DEFAULT_SAMPLE_LINE
-  return /[。！？!?…]$/.test(words) ? words : `${words}。`
+  return /[。！？!?…⋯]$/.test(words) ? words : `${words}。`
 }
 
 export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {

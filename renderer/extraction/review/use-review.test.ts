@@ -73,7 +73,7 @@ it('writes characters and their looks once, however often the review is complete
   expect(store.characters).toMatchObject([
     {
       name: '林晚秋',
-      tags: [{ label: '别名：晚晚' }],
+      tags: [{ label: '别名：林晚' }, { label: '别名：晚晚' }],
       appearanceDescription: '清瘦，身着常服',
       appearanceVariants: [
         { name: '常服', isBase: true },

@@ -78,6 +78,17 @@ test('what comes back of a group is kept, and what is missing is named', async (
   expect(told).toEqual([])
 })
 
+test('an outline that the author wrote comes back when a group has replaced it', async () => {
+  const { studio, scripts, slot, put } = await openBoard()
+  put(2, { draft: aDraft() })
+  studio.updateState((board) => editOutline(board, 2, { title: '渡口', conflict: '拦路', summary: '作者写的' }))
+  studio.updateState((board) => addSingleSource(board, 2, aBlock('new')))
+  await scripts.generateSelectedEpisodeRange(1, 2)
+  expect(slot(2)?.draft?.summary).toBe('过江。')
+  studio.undo()
+  expect(slot(2)?.draft?.summary).toBe('作者写的')
+})
+
 test('an outline whose material changed while it was written is out of date', async () => {
   const { studio, outlines, slot } = await openBoard(() => {
     studio.updateState((board) => addSingleSource(board, 2, aBlock('new')))

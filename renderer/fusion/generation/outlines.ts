@@ -1,6 +1,6 @@
 import { ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
-import { changeGroup, findEpisode, resolveFusionGroup } from '@shared/fusion/board'
+import { changeGroup, findEpisode, hasOwnOutline, resolveFusionGroup } from '@shared/fusion/board'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
 import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline, withLedger } from '@shared/fusion/results'
 import type { FusionEpisodeGroup } from '@shared/fusion/types'
@@ -68,8 +68,10 @@ async function requestGroup(
     failureText: `${outlineShort}生成失败`,
   })
   const returned = result.episodes.filter(({ summary }) => summary.trim())
-  run.keep((held) =>
-    applyGeneratedFusionEpisodes(withLedger(held, result.continuityLedger), returned, inputs, instruction),
+  const replaced = run.board().episodes.filter(({ episodeNumber }) => inputs.has(episodeNumber))
+  run.keep(
+    (held) => applyGeneratedFusionEpisodes(withLedger(held, result.continuityLedger), returned, inputs, instruction),
+    { asStep: replaced.some(hasOwnOutline) },
   )
   const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
   if (missing.length > 0) throw new Error(`第${missing.join('、')}${unit}未返回${outlineShort}`)

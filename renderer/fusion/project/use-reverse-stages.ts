@@ -9,7 +9,8 @@ import { withFormalOutline } from '../formal-texts'
 import { beginFusionRun, fusionTaskKey } from '../generation/run'
 import type { StudioMessages } from '../messages'
 import { useFusionBoard } from '../use-fusion-board'
-import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS, writeStage } from './reverse-stages'
+import { changeStage, confirmStage, hasAllOutlines, REVERSE_STAGE_LABELS } from './reverse-stages'
+import { writeStage } from './write-stage'
 
 export function useReverseStages(messages: StudioMessages) {
   const store = useAppStore()
@@ -93,7 +94,7 @@ export function useReverseStages(messages: StudioMessages) {
     const id = stageId.value
     const selectedTitle = title.value.trim() || scalarText(draft.selectedTitle)
     const payload = id === 'title' ? { ...draft, selectedTitle } : draft
-    writeStage(store, id, payload)
+    writeStage(store, id, payload, stage.value?.written)
     studio.updateState((board) => confirmStage(board, id, payload))
     show.value = false
     messages.success('本阶段已确认并写入项目。')

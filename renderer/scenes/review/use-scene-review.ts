@@ -3,7 +3,7 @@ import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
 import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
-import { familyKeyOfName, mergeExtractedFamilies } from '@shared/scenes/review-families'
+import { familyKeyOfName, mergeExtractedFamilies, renamedFamilyCandidate } from '@shared/scenes/review-families'
 import { writeReviewedScenes } from '@shared/scenes/review-writes'
 
 export type SceneReview = ReturnType<typeof useSceneReview>
@@ -46,7 +46,7 @@ export function useSceneReview(job: AssetExtractionHandle) {
     ...review,
     /** Its scenes go by the new name too. */
     renameFamily(key: string, name: string): void {
-      review.editRows('familyCandidates', key, { name })
+      review.editRows('familyCandidates', key, renamedFamilyCandidate(name, store.sceneFamilies))
       for (const scene of review.draft.value?.candidates ?? [])
         if (scene.familyKey === key) review.editRows('candidates', scene.key, { familyName: name })
     },

@@ -68,3 +68,16 @@ it('sends changed associations, and nothing when they come to the same', async (
   await pass(5000)
   expect(stored()).toEqual(overrides)
 })
+
+it('keeps what another window has chosen for the same episode, whenever that is heard of', async () => {
+  const { store, host, stored } = await openEpisode()
+  const choose = (choice: object) =>
+    normalizeChapterAssetAssociationOverrides({ includedCharacterIds: ['x:1'], ...choice })
+  host.chapter('p1', 'p1-c2')!.assetAssociationOverrides = choose({ excludedPropItemIds: ['p'] })
+  store.updateChapterAssetAssociationOverrides(
+    'p1-c2',
+    normalizeChapterAssetAssociationOverrides({ includedSceneLocationIds: ['s'] }),
+  )
+  await pass(5000)
+  expect(stored()).toEqual(choose({ excludedPropItemIds: ['p'], includedSceneLocationIds: ['s'] }))
+})

@@ -1,5 +1,6 @@
 import { measureMutationFlush } from '@renderer/platform/mutation-flush'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { chapterFieldsOf } from '@shared/mutations/apply'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
 import {
@@ -68,9 +69,9 @@ export function createMutationSender(
     return chapter !== undefined && deps.bodies.wouldErase(projectId, chapter)
   }
 
-  function acknowledge(mutation: WorkspaceMutation): void {
+  function acknowledge(mutation: WorkspaceMutation, sent = mutation): void {
     queue.acknowledge(mutation)
-    unsaved.acknowledged(mutation)
+    unsaved.acknowledged(sent)
     const { content } = chapterFieldsOf(mutation)
     if (content !== undefined) deps.bodies.markStored(mutation.projectId, mutation.entityId, content)
   }
@@ -87,20 +88,31 @@ export function createMutationSender(
     return batch.some(queue.holds) ? NOT_ACKNOWLEDGED : undefined
   }
 
-  /** With the text that it is meant to replace, which a teammate may have replaced already. */
+  /** With what it is meant to replace, which others may have replaced already. */
   function outgoing(mutation: WorkspaceMutation): WorkspaceMutation {
-    if (mutation.entityType !== 'chapter' || mutation.payload.content === undefined) return mutation
-    const replaces = deps.bodies.storedFingerprint(mutation.projectId, mutation.entityId)
+    const { projectId, entityId } = mutation
+    if (mutation.entityType === 'chapter_asset_association') {
+      const agreed = unsaved.agreedChapter(projectId, entityId)
+      const chapter = deps.findChapter(projectId, entityId)
+      if (!agreed || !chapter) return mutation
+      // What has arrived since it was queued stands in memory, as well as in what the host is known to have.
+      const payload = { ...mutation.payload, overrides: chapter.assetAssociationOverrides }
+      return { ...mutation, payload, base: normalizeChapterAssetAssociationOverrides(agreed.assetAssociationOverrides) }
+    }
+    if (mutation.payload.content === undefined) return mutation
+    const replaces = deps.bodies.storedFingerprint(projectId, entityId)
     return replaces ? { ...mutation, replaces } : mutation
   }
 
   /** Answers why some of the batch is still queued, or nothing. */
   async function sendBatch(mutations: WorkspaceMutation[]): Promise<string | undefined> {
-    const answer = await link.ask(() => deps.host.mutateWorkspaceBatch({ mutations: mutations.map(outgoing) }))
+    const sent = mutations.map(outgoing)
+    const answer = await link.ask(() => deps.host.mutateWorkspaceBatch({ mutations: sent }))
     if (answer.success) {
       barrierError = null
       const confirmed = new Set(answer.receipt?.acknowledgedMutationIds)
-      for (const mutation of mutations) if (confirmed.has(mutation.mutationId)) acknowledge(mutation)
+      for (const [index, mutation] of mutations.entries())
+        if (confirmed.has(mutation.mutationId)) acknowledge(mutation, sent[index])
       return mutations.some(queue.holds) ? NOT_ACKNOWLEDGED : undefined
     }
     const error = answer.error || SEND_FAILED

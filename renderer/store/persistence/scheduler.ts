@@ -101,7 +101,9 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
 
   function withUnsavedChanges(remote: WorkspacePayload): WorkspacePayload {
     const payload = unsaved.receive(remote)
-    return { ...payload, workspaces: withMutations(payload.workspaces, queue.all()) }
+    // Associations are merged with the rest: what has arrived beside them would be lost under the queued ones.
+    const ofFields = queue.all().filter(({ entityType }) => entityType === 'chapter')
+    return { ...payload, workspaces: withMutations(payload.workspaces, ofFields) }
   }
 
   /**

@@ -95,6 +95,8 @@ export interface ScreenplayContext extends Omit<ProjectContext, 'projectKind'> {
   dialogueLocalEvidence?: DialogueEvidence
   characters?: readonly object[]
   relationships?: readonly object[]
+  worldviewEntries?: readonly object[]
+  outlineItems?: readonly object[]
   workflowDocuments?: readonly object[]
   projectConstraints?: readonly object[]
   selectedFindings?: readonly (ScriptDoctorFinding | DialogueFinding)[]

@@ -1,3 +1,4 @@
+import { aliasesInTags } from '@shared/characters/aliases'
 import { formatCharacterDossier, fullerCharacterDescription } from '@shared/characters/dossier'
 import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/characters/review-candidates'
 import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
@@ -10,8 +11,11 @@ import {
   preparePropCandidates,
   summarizePropReviewWrites,
 } from '@shared/props/review-candidates'
-import { planPropReviewWrites } from '@shared/props/review-writes'
+import { planPropReviewWrites, propLinkFinder } from '@shared/props/review-writes'
+import { newSceneFamily } from '@shared/scenes/editing'
+import { normalizeSceneLocation } from '@shared/scenes/normalize'
 import { mergeExtractedScenes, NEW_SCENE_TARGET } from '@shared/scenes/review-candidates'
+import { mergeExtractedFamilies } from '@shared/scenes/review-families'
 import { mergeSceneDescription } from '@shared/scenes/review-writes'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
@@ -95,6 +99,30 @@ describe('what a job has identified', () => {
     expect(targetsOf(candidates(name))).toEqual([id])
     expect(targetsOf(candidates(name, name))).toEqual([isNew, isNew])
   })
+})
+
+it('knows somebody by an alias, unless the text has both names for two', () => {
+  const characters = [aCharacter({ id: 'zhou', name: '老周', tags: [{ label: '别名：周伯' }] })]
+  const targetsOf = (...names: string[]) => {
+    const found = names.map((name, at) => ({ ...aFoundCharacter(name), longTextIdentityId: `e${at}` }))
+    return Object.fromEntries(mergeExtractedCharacters(found, characters).map((row) => [row.name, row.mergeTargetId]))
+  }
+  expect([targetsOf('周伯'), targetsOf('周伯', '老周')]).toEqual([{ 周伯: 'zhou' }, { 周伯: '', 老周: 'zhou' }])
+})
+
+it('puts further scenes into the one family of their name, unless the text has two', () => {
+  const families = [newSceneFamily({ name: '张家' }, 'zhang', 0)]
+  const found = (...ids: string[]) =>
+    ids.map((id) => ({
+      ...aFoundScene(`书房${id}`, '张家'),
+      longTextIdentityId: id,
+      longTextFamilyIdentityId: `family ${id}`,
+    }))
+  const targetsOf = (...ids: string[]) => {
+    const scenes = mergeExtractedScenes(found(...ids), { sceneFamilies: families, sceneLocations: [] })
+    return mergeExtractedFamilies([], scenes, families).map(({ familyId }) => familyId)
+  }
+  expect([targetsOf('a'), targetsOf('a', 'b')]).toEqual([['zhang'], ['', '']])
 })
 
 it('keeps the scenes of one name in two families apart', () => {
@@ -199,6 +227,33 @@ describe('characters', () => {
     expect(written?.tags.map(({ label }) => label).join(' ')).toBe(held + added)
   })
 
+  it('keeps the names of the text for whom the author renames or merges, but not those of somebody else', () => {
+    const full = [...'甲乙丙丁戊己庚辛'].map((label) => ({ label }))
+    const characters = [aCharacter({ id: 'zhou', name: '老周', tags: full }), aCharacter({ id: 'li', name: '小李' })]
+    const found = ['周伯', '林婉', '小李'].map((name) => aFoundCharacter(name))
+    const edits = new Map([
+      ['周伯', { mergeTargetId: 'zhou' }],
+      ['林婉', { name: '林晚秋' }],
+      ['小李', { name: '李二', mergeTargetId: '' }],
+    ])
+    const review = mergeExtractedCharacters(found, characters)
+    const candidates = review.map((row) => ({ ...row, ...edits.get(row.name), extractionAssetId: row.key }))
+    const draft = { projectId: 'p1', candidates, appearances: [], processedChapters: [] }
+    const once = writeReviewedCharacters(draft, { characters, chapters: [] }).characters
+    const again = writeReviewedCharacters(draft, { characters: once, chapters: [] }).characters
+    expect(again.map(({ name, tags }) => [name, aliasesInTags(tags), tags.length])).toEqual([
+      ['林晚秋', ['林婉'], 1],
+      ['李二', [], 1],
+      ['老周', ['周伯'], 9],
+      ['小李', [], 0],
+    ])
+    expect(mergeExtractedCharacters(found, again).map(({ mergeTargetId }) => mergeTargetId)).toEqual([
+      'zhou',
+      '林婉',
+      'li',
+    ])
+  })
+
   it.each([
     [{ sampleText: '雾要来了。' }, '低沉'],
     [{ description: '清亮' }, '清亮'],
@@ -248,6 +303,19 @@ describe('props', () => {
   it('knows the holder by an alias', () => {
     const [row] = preparePropCandidates([aFoundProp('海图', { holderName: '小晚' })], [])
     expect(planPropReviewWrites([row!], workspace)).toMatchObject([{ fields: { characterId: 'lin' } }])
+  })
+
+  it('links a place to its base state, and to none of two places with one name', () => {
+    const place = (id: string, name: string, familyId: string, baseSceneId = '') => {
+      const assetState = baseSceneId ? { isBaseState: false, baseSceneId } : {}
+      return normalizeSceneLocation({ id, name, familyId, assetState }, 0)
+    }
+    const sceneLocations = [place('a', '后院', '张家'), place('b', '后院', '李家'), place('inn', '客栈', '悦来')]
+    const linksOf = propLinkFinder({
+      sceneLocations: [...sceneLocations, place('ruin', '客栈', '悦来', 'inn')],
+      characters: [],
+    })
+    expect(['后院', '客栈'].map((sceneName) => linksOf({ sceneName }).sceneId)).toEqual(['', 'inn'])
   })
 
   it('follows a chain of candidates to its end', () => {

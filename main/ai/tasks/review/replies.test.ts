@@ -263,6 +263,12 @@ describe('a range', () => {
 })
 
 describe('screenplays', () => {
+  test('a new one is written for the people and the outline of the book', async () => {
+    const outlineItems = [{ title: '第4集：码头', summary: '两人对峙。', isCurrent: true }]
+    const { prompts } = await ask('screenplay-create', { characters: [{ name: '林晚' }], outlineItems }, TEXT)
+    expect(prompts[0]).toMatch(/姓名：林晚[\s\S]*【当前】第4集：码头：两人对峙。/)
+  })
+
   const REPORT = '## 诊断\n台词偏多，[音效] {雷声} 也多。'
   const closing = (json: object) => `${REPORT}\n\n\`\`\`json\n${JSON.stringify(json)}\n\`\`\``
   const DIALOGUE = { specialty: 'dialogue-diagnostic' }

@@ -1,10 +1,13 @@
 // A screenplay, or its project bible, written beside the episodes and never into them.
 
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { readManuscript } from '@shared/ai/manuscript'
-import { blocks, field, lines, withPreamble } from '@shared/ai/prompt-layout'
+import { blocks, field, lines, optionalBlock, withPreamble } from '@shared/ai/prompt-layout'
 import type { ScreenplayCreation, ScreenplayProfile } from '@shared/ai/tasks/screenplay'
 import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/values'
+import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
+import { formatOutlineItems, formatWorkflowDocuments, formatWorldviewEntries } from '../prompt/story'
 import { splitScreenplayReply } from './reply'
 
 const ROLE =
@@ -22,7 +25,21 @@ function normalizeProfile(value?: unknown): ScreenplayProfile {
   }
 }
 
-function buildPrompt(input: PromptInput<'screenplay-create'>) {
+type Input = PromptInput<'screenplay-create'>
+
+/** The skills take for fact what is called 已有资料. */
+function bookBlocks({ context }: Input): string {
+  return blocks(
+    optionalBlock('已有资料·项目约束', formatProjectConstraints(context.projectConstraints, 'opening')),
+    optionalBlock('已有资料·角色', formatCharacters(context.characters)),
+    optionalBlock('已有资料·角色关系', formatCharacterRelationships(context.relationships, context.characters)),
+    optionalBlock('已有资料·大纲', formatOutlineItems(context.outlineItems)),
+    optionalBlock('已有资料·世界观', formatWorldviewEntries(context.worldviewEntries)),
+    optionalBlock('已有资料·流程文档', formatWorkflowDocuments(context.workflowDocuments)),
+  )
+}
+
+function buildPrompt(input: Input) {
   const { context } = input
   const profile = isRecord(context.profile) ? context.profile : normalizeProfile()
   const user = blocks(
@@ -32,8 +49,9 @@ function buildPrompt(input: PromptInput<'screenplay-create'>) {
       field('题材', context.projectGenre),
       field('用户要求', context.userPrompt),
       field('已有资料', context.sourceText),
-      field('项目 skills', input.skillsBlock, '无'),
     ),
+    bookBlocks(input),
+    field('项目 skills', input.skillsBlock, '无'),
     '优先返回完整 Markdown 剧本正文（含场景、动作和对白，不能写成小说散文）。如确需结构化返回，可使用 profile、projectBrief、outline、draftText、reportMarkdown 字段。',
   )
   return withPreamble(input, { system: ROLE, user })

@@ -1,4 +1,5 @@
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { chapterWithin } from '@shared/ai/context-budget'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import {
@@ -93,6 +94,17 @@ function changesOf(changes: unknown): string[] {
   return [changes].flat().map(changeOf).filter(Boolean)
 }
 
+const SHOWN_TEXT_LENGTH = 6000
+
+/** What bounds the plot of a chapter whose author has written no summary. */
+function boundsWithoutSummary({ chapterSummary, chapterContent }: AiTaskContext): string {
+  if (textOf(chapterSummary)) return ''
+  const text = textOf(chapterContent)
+  return text
+    ? block('本章没有摘要，剧情以现有正文为界（它将被整章重写）', chapterWithin(text, SHOWN_TEXT_LENGTH))
+    : '本章没有摘要。请从上一章的结尾、相关大纲和作者的要求推出本章要做的事，只向前推进一步，不另起新线。'
+}
+
 function memoRequest(context: AiTaskContext): string {
   return blocks(
     '请为下面这一章写出写作备忘。',
@@ -104,6 +116,7 @@ function memoRequest(context: AiTaskContext): string {
       field('当前章节摘要', context.chapterSummary),
       field('目标字数', targetWordCountOf(context)),
     ),
+    boundsWithoutSummary(context),
     block('当前绑定大纲', formatCurrentOutlineItem(context.currentOutlineItem)),
     block('同一大纲拆章情况', formatOutlineChapterSplit(context.outlineChapterSplit), '未拆分或暂无前置同纲章节'),
     block('相邻章节参考', formatRelatedChapters(context.relatedChapters)),

@@ -10,7 +10,7 @@ interface SourceRange {
 }
 
 const VOLUME_HEADING = /^\s*(?:#{1,6}\s*)?第[^章节回]{1,12}[卷部]/
-const CHAPTER_HEADING = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节回]`)
+const CHAPTER_HEADING = new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节節回话話]`)
 const CHAPTER_MENTION = /^第(\d+)章/
 const SINGLE_NUMBERS = ['chapterNumber', 'firstAppearanceChapter', 'lastAppearanceChapter']
 

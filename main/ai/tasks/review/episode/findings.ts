@@ -8,6 +8,7 @@ import {
   type ReviewCategory,
 } from '@shared/review/vocabulary'
 import { quotedAsWritten } from '@shared/text/flexible-range'
+import { toSimplified } from '@shared/text/script'
 import { sha256Hex } from '@shared/text/sha256'
 import { asRecord, asText, isRecord, trimmedList, trimmedText } from '@shared/values'
 
@@ -39,7 +40,8 @@ const CATEGORY_BY_WORD: readonly [RegExp, ReviewCategory][] = [
 export function normalizeCategory(value: unknown, fallback: ReviewCategory = 'format'): ReviewCategory {
   const text = trimmedText(value)
   if (isShortDramaReviewCategory(text)) return text
-  return CATEGORY_BY_WORD.find(([pattern]) => pattern.test(text))?.[1] ?? fallback
+  const words = toSimplified(text)
+  return CATEGORY_BY_WORD.find(([pattern]) => pattern.test(words))?.[1] ?? fallback
 }
 
 export const digestOf = (seed: string): string => sha256Hex(seed).slice(0, 12)

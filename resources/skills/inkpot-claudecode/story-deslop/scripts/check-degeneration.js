@@ -14,17 +14,20 @@ const {
 const ADJACENT_MIN_LEN = 6
 const REPEAT_MIN_LEN = 12
 const REPEAT_MIN_COUNT = 3
-const CLOSING_MARKS = new Set('。！？!?…”"』」）)】')
+/** Emphasis may close behind the sentence. */
+const CLOSING_MARK = /[。.！？!?…⋯～~”’"'＂』」〞〟﹂﹄｣）)】][*_]{0,3}$/
+/** The author's last word stands below the text. */
+const THE_END = /^[（(【—\s-]*(?:全[文书書]|正文)?[完终終][）)】—\s-]*$|^[（(【]?未完待[续續][）)】]?$/
 /** What is not hard can be a character's ordinary speech. */
 const PLACEHOLDER_PATTERNS = [
-  { pattern: /\bTODO\b|待补充|占位符/, label: '占位符', hard: true },
-  { pattern: /此处省略/, label: '省略说明', hard: true },
-  { pattern: /作为 ?AI/, label: 'AI 自述', hard: false },
-  { pattern: /我无法继续|抱歉，我不能/, label: '拒绝语', hard: false },
+  { pattern: /\bTODO\b|待[补補]充|[占佔]位符/, label: '占位符', hard: true },
+  { pattern: /此[处處]省略/, label: '省略说明', hard: true },
+  { pattern: /作[为為] ?AI/, label: 'AI 自述', hard: false },
+  { pattern: /我[无無]法[继繼][续續]|抱歉，我不能/, label: '拒绝语', hard: false },
 ]
-const META_TIER1_RE = /细纲|小节大纲|爽点|章末钩子|人设卡/
-const META_TIER2_RE = /第[一二三四五六七八九十百千万两零〇\d]{1,12}章|上一章|本章|下一章/
-const CHAPTER_TITLE = /^第[一二三四五六七八九十百千万两零〇\d]+章/
+const META_TIER1_RE = /[细細][纲綱]|小[节節]大[纲綱]|爽[点點]|章末[钩鉤]子|人[设設]卡/
+const META_TIER2_RE = /第[一二三四五六七八九十百千万萬两兩零〇\d]{1,12}章|上一章|本章|下一章/
+const CHAPTER_TITLE = /^第[一二三四五六七八九十百千万萬两兩零〇\d]+章/
 
 const repeat = findingsOf('verbatim-repeat', 'blocking')
 const truncated = findingsOf('truncated', 'blocking')
@@ -61,8 +64,8 @@ function findRepetition(body) {
 
 /** @param {Line[]} body */
 function findTruncation(body) {
-  const last = body.at(-1)
-  if (!last || CLOSING_MARKS.has(last.trimmed.slice(-1))) return []
+  const last = body.findLast(({ trimmed }) => !THE_END.test(trimmed))
+  if (!last || CLOSING_MARK.test(last.trimmed)) return []
   const advice = '疑似截断：正文末尾未以句末/收尾标点结束，可能被模型中途切断；补完结尾或重写收尾。'
   return [truncated(last.number, last.trimmed.length, advice, last.trimmed.slice(-24))]
 }

@@ -3,8 +3,10 @@
 /** @typedef {{ number: number, text: string, trimmed: string }} Line */
 
 const FRONT_MATTER_MAX_LINES = 40
-// A speech of several paragraphs leaves its quotation open at the end of a line.
-const QUOTED = /“[^”]*”?|「[^」]*」?|『[^』]*』?|"[^"]*"?/g
+// A speech of several paragraphs leaves its quotation open at the end of a line. An apostrophe opens none.
+const QUOTED =
+  /“[^”]*”?|‘[^’]*’?|「[^」]*」?|『[^』]*』?|〝[^〞〟]*[〞〟]?|﹁[^﹂]*﹂?|﹃[^﹄]*﹄?|｢[^｣]*｣?|["＂][^"＂]*["＂]?|(?<![a-z])'[^']*'/gi
+const QUOTATION_MARKS = '“”‘’「」『』〝〞〟﹁﹂﹃﹄｢｣"＂\''
 
 /** @param {string} text */
 const splitLines = (text) => text.split(/\r?\n/)
@@ -55,7 +57,7 @@ function proseBlocks(document, closes) {
 }
 
 /** @param {string} trimmed */
-const isDivider = (trimmed) => /^(-{3,}|\*{3,}|_{3,})$/.test(trimmed.replaceAll(' ', ''))
+const isDivider = (trimmed) => /^(-{3,}|\*{3,}|_{3,}|[—─―═]{4,})$/.test(trimmed.replaceAll(' ', ''))
 
 /**
  * A heading, a row of a table, an item of a list, a comment or a picture.
@@ -67,7 +69,7 @@ const isStructural = (trimmed) => /^(#{1,6}(\s|$)|\||[-*+]\s|\d{1,3}\.\s|<!--|!\
 const stripQuoted = (text) => text.replace(QUOTED, '')
 
 /** @param {string} text */
-const isDialogueLike = (text) => /[“「『"]/.test(text)
+const isDialogueLike = (text) => stripQuoted(text) !== text
 
 /**
  * Punctuation and blanks do not count.
@@ -76,6 +78,7 @@ const isDialogueLike = (text) => /[“「『"]/.test(text)
 const visibleLength = (text) => text.replace(/[^\p{L}\p{N}]+/gu, '').length
 
 module.exports = {
+  QUOTATION_MARKS,
   splitLines,
   frontMatterLength,
   hasYamlFrontMatter,

@@ -5,66 +5,69 @@ const { frontMatterLength, splitLines } = require('./prose')
 /** @typedef {{ line: number, column: number, type: string, message: string }} Finding */
 /** @typedef {(index: number, type: string, message: string) => void} Report */
 
-const PAUSE_MARK = /…+|\.{3,}|——|—|-{2,}/g
-const OPENERS = new Set('「『（(“‘')
-const CLOSING_QUOTES = new Set('"”」』')
-const SENTENCE_PUNCTUATION = new Set('，,。.!！?？;；:：…')
-const PUNCTUATION = new Set([...SENTENCE_PUNCTUATION, ...'、“”‘’」』）)"\''])
-const EXPLAINING_STARTS = [
-  '因为',
-  '原来',
-  '这是',
-  '那是',
-  '也就是',
-  '换句话',
-  '说白了',
-  '所谓',
-  '答案',
-  '原因',
-  '结果',
-  '真相',
-  '问题在于',
-]
-const ANNOUNCING_ENDS = ['原因', '答案', '真相', '结果', '结论', '问题', '选择', '意思']
+const PAUSE_MARK = /[…⋯]+|\.{3,}|—{1,2}|─{1,2}|―{1,2}|-{2,}/g
+/** What may part a mark from the word after it: blanks, emphasis and further marks. */
+const GAP = /(?:[\s*…⋯—─―]|\.{3,}|-{2,})*/y
+const PAUSES = new Set('…⋯—─―-')
+const OPENERS = new Set('「『（(“‘【《〈〔［〝﹁﹃｢')
+const CLOSING_QUOTES = new Set('”」』〞〟﹂﹄｣')
+const CLOSERS = new Set([...CLOSING_QUOTES, ...'’）)】》〉〕］'])
+const SENTENCE_PUNCTUATION = new Set('，,。.!！?？;；:：')
+const PUNCTUATION = new Set([...SENTENCE_PUNCTUATION, ...CLOSERS, ..."、“‘'"])
+const EXPLAINING_START =
+  /(?:因[为為]|原[来來]|[这這那]是|也就是|[换換]句[话話]|[说說]白了|所[谓謂]|答案|原因|[结結]果|真相|[问問][题題]在[于於])/y
+const ANNOUNCING_END = /(?:原因|答案|真相|[结結][果论論]|[问問][题題]|[选選][择擇]|意思)$/
 
 /**
- * The nearest position that holds no white space; it may lie outside the line.
+ * The same line, with quotation marks that tell by themselves whether they open or close.
  * @param {string} line
- * @param {number} from
- * @param {1 | -1} step
  */
-function nearest(line, from, step) {
-  let at = from
-  while (/\s/.test(line.charAt(at))) at += step
-  return at
+function withPairedQuotes(line) {
+  const last = line.trimEnd().length - 1
+  let isOpen = false
+  return line.replace(/["＂]/g, (_, index) => {
+    // What closes a line may have been opened on an earlier one.
+    isOpen = !isOpen && index < last
+    return isOpen ? '“' : '”'
+  })
 }
 
-/** @param {string} line @param {number} start @param {number} length */
+/**
+ * The mark itself where it is all that somebody says: no other mark tells of silence.
+ * @param {string} line
+ * @param {number} start
+ * @param {number} length
+ */
 function choosePauseReplacement(line, start, length) {
-  const beforeAt = nearest(line, start - 1, -1)
-  const afterAt = nearest(line, start + length, 1)
+  let beforeAt = start - 1
+  while (/[\s*]/.test(line.charAt(beforeAt))) beforeAt--
   const before = line.charAt(beforeAt)
+  if (!before || SENTENCE_PUNCTUATION.has(before) || PAUSES.has(before)) return ''
+  GAP.lastIndex = start + length
+  const afterAt = start + length + (GAP.exec(line)?.[0].length ?? 0)
   const after = line.charAt(afterAt)
-  if (!before || OPENERS.has(before)) return ''
+  if (OPENERS.has(before)) return CLOSERS.has(after) ? line.slice(start, start + length) : ''
   if (/\d/.test(before) && /\d/.test(after)) return '到'
-  if (SENTENCE_PUNCTUATION.has(before)) return ''
   if (!after || CLOSING_QUOTES.has(after)) return '。'
   if (PUNCTUATION.has(after)) return ''
-  if (EXPLAINING_STARTS.some((word) => line.startsWith(word, afterAt))) return '：'
-  return ANNOUNCING_ENDS.some((word) => line.endsWith(word, beforeAt + 1)) ? '：' : '，'
+  EXPLAINING_START.lastIndex = afterAt
+  const isAnnounced = ANNOUNCING_END.test(line.slice(Math.max(0, beforeAt - 1), beforeAt + 1))
+  return isAnnounced || EXPLAINING_START.test(line) ? '：' : '，'
 }
 
 /** @param {string} mark */
 function typeOfMark(mark) {
   if (mark.startsWith('-')) return 'double-hyphen'
-  return mark.includes('—') ? 'em-dash' : 'ellipsis'
+  return /[—─―]/.test(mark) ? 'em-dash' : 'ellipsis'
 }
 
 /** @param {string} line @param {Report} report */
 function normalizePausePunctuation(line, report) {
+  const paired = withPairedQuotes(line)
   return line.replace(PAUSE_MARK, (mark, index) => {
-    const replacement = choosePauseReplacement(line, index, mark.length)
-    report(index, typeOfMark(mark), replacement ? `替换为「${replacement}」。` : '移除重复标点。')
+    const replacement = choosePauseReplacement(paired, index, mark.length)
+    const change = replacement ? `替换为「${replacement}」。` : '移除重复标点。'
+    report(index, typeOfMark(mark), replacement === mark ? '引号里只有停顿，保留原样；请改写成动作或神态。' : change)
     return replacement
   })
 }
@@ -78,14 +81,16 @@ function normalizePausePunctuation(line, report) {
 function normalizeQuotes(line, mode, quotation, report) {
   if (mode === 'keep') return line
   if (mode === 'ascii') {
-    return line.replace(/[「」『』“”]/g, (_, index) => {
+    return line.replace(/[「」『』“”＂〝〞〟﹁﹂﹃﹄｢｣]/g, (_, index) => {
       report(index, 'quote-style', '按显式 quote-mode 转为半角双引号。')
       return '"'
     })
   }
-  return line.replace(/["“”]/g, (quote, index) => {
+  const textStart = line.search(/\S/)
+  return line.replace(/["＂“”〝〞〟]/g, (quote, index) => {
     report(index, 'quote-style', '按显式 quote-mode 转为盐言引号。')
-    quotation.isOpen = quote !== '”' && !quotation.isOpen
+    // A paragraph that begins with a quotation opens one, whether or not the last paragraph has closed its own.
+    quotation.isOpen = !/[”〞〟]/.test(quote) && (!quotation.isOpen || index === textStart)
     return quotation.isOpen ? '「' : '」'
   })
 }

@@ -10,6 +10,9 @@ const IMPORTS_FOLDER = '拆文库'
 const MIN_PROSE_CHARS = 500
 const MAX_BOOK_DEPTH = 2
 const MAX_NOTED_BOOKS = 3
+const CLOSED_LINE = /[。.！？!?…⋯～~”’"'＂』」〞〟﹂﹄｣）)】][*_]{0,3}$/
+const THE_END = /^[（(【—\s-]*(?:全[文书書]|正文)?[完终終][）)】—\s-]*$|^[（(【]?未完待[续續][）)】]?$/
+const QUOTED = /[“‘「『〝﹁﹃｢"＂]|(?<![a-z])'/i
 
 // ---- The project's folders
 
@@ -97,7 +100,16 @@ const HERE_DOCUMENT = /(?<!<)<<-?[ \t]*(['"]?)([^\s'"<>;&|]+)\1([^\n]*)\n(?:[^\n
 /** A comment, a redirection, what ends a command, or a word. */
 const SHELL_TOKEN = /#[^\n]*|(\d*>[>|&]?|&>>?|<+)|([\n;&|()`])|((?:'[^']*'|"(?:[^"\\]|\\.)*"|\\.|[^\s<>;&|()`'"\\])+)/gs
 /** What may stand before the program's name. */
-const LEADING_WORD = /^(\w+=.*|-.*|sudo|env|command|exec|nohup|time|if|then|else|elif|while|do|[{!])$/s
+const LEADING_WORD = /^(\w+=.*|-.*|export|sudo|env|command|exec|nohup|time|if|then|else|elif|while|do|[{!])$/s
+
+/**
+ * What stands in single quotes or behind a backslash is no variable.
+ * @param {string} word
+ * @param {NodeJS.ProcessEnv} variables
+ */
+function expanded(word, variables) {
+  return word.replace(/'[^']*'|\\.|\$\{(\w+)\}|\$(\w+)/gs, (text, braced, bare) => variables[braced ?? bare] ?? text)
+}
 
 /** @param {string} word */
 function unquoted(word) {
@@ -137,7 +149,8 @@ function targetsOfProgram([program = '', ...args], cwd) {
 }
 
 /**
- * The absolute paths that the commands of a line write to; a `cd` among them is followed.
+ * The absolute paths that the commands of a line write to; a `cd` or a variable set among them is followed. Where a path
+ * leads through a variable that nobody knows, nothing can be said of it.
  * @param {string} command
  * @param {string} root
  */
@@ -145,11 +158,16 @@ function extractProseTargets(command, root) {
   /** @type {string[]} */
   const targets = []
   const outerFolders = []
+  const variables = { ...process.env }
   let cwd = root
   let words = []
   let redirection = ''
-  const line = `${command.replace(HERE_DOCUMENT, '$3').replaceAll('\\\n', '')}\n`
-  for (const [, redirect, separator, word] of line.matchAll(SHELL_TOKEN)) {
+  const line = `${command.replace(HERE_DOCUMENT, '$3').replaceAll('\\\n', '').replaceAll('$(pwd)', '$PWD')}\n`
+  for (const [, redirect, separator, written] of line.matchAll(SHELL_TOKEN)) {
+    variables.PWD = cwd
+    const word = written && expanded(written, variables)
+    const [, variable, value = ''] = (!words.length && /^(\w+)=(.*)$/s.exec(word ?? '')) || []
+    if (variable) variables[variable] = unquoted(value)
     if (word && redirection.includes('>')) targets.push(resolveTarget(cwd, unquoted(word)))
     else if (word && !redirection && (words.length || !LEADING_WORD.test(word))) words.push(unquoted(word))
     redirection = redirect ?? ''
@@ -160,7 +178,7 @@ function extractProseTargets(command, root) {
     if (separator === ')') cwd = outerFolders.pop() ?? cwd
     words = []
   }
-  return targets
+  return targets.filter((target) => !/\$[\w{(]/.test(target))
 }
 
 // ---- After a write
@@ -181,14 +199,15 @@ function proseFindings(text) {
     .map((line) => line.trim())
     .filter((line) => line && !/^(#|-{3,}$)/.test(line))
   const length = lines.join('').replace(/\s/g, '').length
-  const last = lines.at(-1) ?? '。'
-  const narration = lines.filter((line) => !/[“「『"]/.test(line))
+  const last = lines.findLast((line) => !THE_END.test(line)) ?? '。'
+  const narration = lines.filter((line) => !QUOTED.test(line))
   const repeated = lines.find((line, at) => line.length >= 6 && line === lines[at - 1] && narration.includes(line))
   const placeholder =
-    /\bTODO\b|待补充|此处省略|占位符/.exec(body) ?? /作为 ?AI|我无法继续|抱歉，我不能/.exec(narration.join('\n'))
-  const pipelineWord = /细纲|小节大纲|爽点|章末钩子|人设卡/.exec(narration.join('\n'))
+    /\bTODO\b|待[补補]充|此[处處]省略|[占佔]位符/.exec(body) ??
+    /作[为為] ?AI|我[无無]法[继繼][续續]|抱歉，我不能/.exec(narration.join('\n'))
+  const pipelineWord = /[细細][纲綱]|小[节節]大[纲綱]|爽[点點]|章末[钩鉤]子|人[设設]卡/.exec(narration.join('\n'))
   return [
-    !/[。！？!?…”"』」）)】]$/.test(last) && `疑似截断：结尾停在「${last.slice(-24)}」，把这句话和这场戏写完。`,
+    !CLOSED_LINE.test(last) && `疑似截断：结尾停在「${last.slice(-24)}」，把这句话和这场戏写完。`,
     repeated && `整行复读：「${repeated.slice(0, 24)}」紧挨着出现了两次，删掉重复，并检查前后是否在原地打转。`,
     placeholder && `混入占位或拒绝语：「${placeholder[0]}」，把这一处写成真正的情节。`,
     pipelineWord && `工程词泄漏：「${pipelineWord[0]}」不该让读者看见，改成人物能感知的事。`,

@@ -1,0 +1,42 @@
+import { startStore } from '@renderer/testing/store-fixture'
+import { expect, test } from 'vitest'
+import { writeStage } from './write-stage'
+
+test('what is derived anew takes the place of what was derived before, not of what the author wrote', async () => {
+  const { store } = await startStore()
+  store.createFusionProject({ projectKind: 'novel', targetEpisodeCount: 10, targetPlatform: '', dramaMode: 'domestic' })
+  store.createOrganization({ name: '船帮', description: '作者写的' })
+  const world = (content: string) => ({
+    worldviewEntries: ['渡口', '灯塔'].map((title) => ({ type: '地理', title, content })),
+    organizations: ['船帮', '宅主'].map((name) => ({ name, type: '帮派', description: content, motto: '' })),
+  })
+  const people = (description: string) => ({
+    characters: ['沈舟', '船夫'].map((name) => ({ name, role: '主角', description })),
+    relationships: [{ fromName: '沈舟', toName: '船夫', type: '师徒', description, intensity: 60 }],
+  })
+  writeStage(store, 'world', world('旧'))
+  writeStage(store, 'characters', people('旧'))
+  const edited = store.worldviewEntries.find(({ title }) => title === '灯塔')
+  store.updateWorldviewEntry(edited!.id, { content: '作者改的' })
+  writeStage(store, 'world', world('新'), world('旧'))
+  writeStage(store, 'characters', people('新'), people('旧'))
+  expect(store.worldviewEntries.map(({ title, content }) => [title, content])).toEqual([
+    ['渡口', '新'],
+    ['灯塔', '作者改的'],
+  ])
+  const descriptions = (list: { name: string; description: string }[]) =>
+    Object.fromEntries(list.map(({ name, description }) => [name, description]))
+  expect(store.organizations).toHaveLength(2)
+  expect(descriptions(store.organizations)).toEqual({ 船帮: '作者写的', 宅主: '新' })
+  expect(descriptions(store.characters)).toEqual({ 沈舟: '新', 船夫: '新' })
+  expect(store.characterRelationships.map(({ description }) => description)).toEqual(['新'])
+
+  const volumeId = store.outlineVolumes[0]!.id
+  const status = () => store.outlineVolumes[0]!.workflowDocuments.find(({ key }) => key === 'current_status')?.content
+  writeStage(store, 'story', { synopsis: '旧梗概' })
+  writeStage(store, 'story', { synopsis: '新梗概' }, { synopsis: '旧梗概' })
+  expect(status()).toBe('新梗概')
+  store.updateWorkflowDocument(volumeId, 'current_status', '写到第三十章')
+  writeStage(store, 'story', { synopsis: '再改的梗概' }, { synopsis: '新梗概' })
+  expect(status()).toMatch(/^写到第三十章\n\n## 反推故事梗概\n再改的梗概/)
+})

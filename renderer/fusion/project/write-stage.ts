@@ -1,0 +1,164 @@
+// Writes the material of a stage into the open project, where an earlier one and the author's own may be already.
+import type { AppStore } from '@renderer/store'
+import { changeRecord } from '@renderer/store/change-record'
+import type { Change } from '@shared/changes/types'
+import type { FusionReverseStageId } from '@shared/fusion/types'
+import type { WorkflowDocumentKey } from '@shared/outline/types'
+import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { finiteNumber, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { REVERSE_STAGE_LABELS } from './reverse-stages'
+
+/**
+ * A record that is there already gets what was derived anew, without what its author has changed since. One that this
+ * stage has not written is the author's own.
+ */
+function write<Fields extends object>(
+  held: { id: string } | undefined,
+  { own, base }: { own: Fields; base: Fields | undefined },
+  create: (fields: Fields) => unknown,
+  change: (id: string, change: Change<Fields>) => unknown,
+): void {
+  if (!held) create(own)
+  else if (base) change(held.id, { base, own })
+}
+
+const personFields = ({ name, role, description }: UnknownRecord) => ({
+  name: scalarText(name),
+  role: scalarText(role),
+  description: scalarText(description),
+})
+
+const relationshipFields = ({ fromName, toName, type, description, intensity }: UnknownRecord) => ({
+  fromName: scalarText(fromName),
+  toName: scalarText(toName),
+  type: scalarText(type),
+  description: scalarText(description),
+  intensity: finiteNumber(intensity) ?? 50,
+})
+
+const entryFields = ({ type, title, content }: UnknownRecord) => ({
+  type: scalarText(type),
+  title: scalarText(title),
+  content: scalarText(content),
+})
+
+const organizationFields = ({ name, type, description, motto }: UnknownRecord) => ({
+  name: scalarText(name),
+  type: scalarText(type),
+  description: scalarText(description),
+  motto: scalarText(motto),
+})
+
+function writePeople(store: AppStore, { characters, relationships }: UnknownRecord, written: UnknownRecord): void {
+  const { selectedProjectId: projectId, characterRelationships: present } = store
+  const ids = new Map(store.characters.map(({ id, name }) => [name.trim(), id]))
+  const earlierPeople = recordList(written.characters).map(personFields)
+  // Each new one is listed first.
+  for (const person of recordList(characters).toReversed()) {
+    const own = personFields(person)
+    const id = ids.get(own.name)
+    const tags = scalarTextList(person.tags).map((label) => ({ label }))
+    if (!own.name) continue
+    write(
+      id === undefined ? undefined : { id },
+      { own, base: earlierPeople.find(({ name }) => name === own.name) },
+      (fields) => ids.set(own.name, store.createCharacter({ ...fields, tags })),
+      (held, change) => changeRecord(store, { projectId, list: 'characters', id: held }, change, { late: 'yields' }),
+    )
+  }
+  const earlier = recordList(written.relationships).map(relationshipFields)
+  for (const { fromName, toName, ...own } of recordList(relationships).map(relationshipFields)) {
+    const [fromCharacterId, toCharacterId] = [ids.get(fromName), ids.get(toName)]
+    if (!fromCharacterId || !toCharacterId) continue
+    const base = earlier.find((it) => it.fromName === fromName && it.toName === toName && it.type === own.type)
+    write(
+      present.find(
+        (it) => it.fromCharacterId === fromCharacterId && it.toCharacterId === toCharacterId && it.type === own.type,
+      ),
+      { own, base: base && { type: base.type, description: base.description, intensity: base.intensity } },
+      (fields) => store.createCharacterRelationship({ ...fields, fromCharacterId, toCharacterId }),
+      (id, change) =>
+        changeRecord(store, { projectId, list: 'characterRelationships', id }, change, { late: 'yields' }),
+    )
+  }
+}
+
+function writeWorld(store: AppStore, payload: UnknownRecord, written: UnknownRecord): void {
+  const { selectedProjectId: projectId, worldviewEntries, organizations } = store
+  const earlierEntries = recordList(written.worldviewEntries).map(entryFields)
+  // Each new one is listed first.
+  for (const own of recordList(payload.worldviewEntries).map(entryFields).toReversed()) {
+    const isSame = ({ type, title }: { type: string; title: string }) => type === own.type && title === own.title
+    write(
+      worldviewEntries.find(isSame),
+      { own, base: earlierEntries.find(isSame) },
+      store.createWorldviewEntry,
+      (id, change) => changeRecord(store, { projectId, list: 'worldviewEntries', id }, change, { late: 'yields' }),
+    )
+  }
+  const earlierOrganizations = recordList(written.organizations).map(organizationFields)
+  for (const own of recordList(payload.organizations).map(organizationFields).toReversed()) {
+    const isSame = ({ name }: { name: string }) => name === own.name
+    write(
+      organizations.find(isSame),
+      { own, base: earlierOrganizations.find(isSame) },
+      store.createOrganization,
+      (id, change) => changeRecord(store, { projectId, list: 'organizations', id }, change, { late: 'yields' }),
+    )
+  }
+}
+
+/** The working files of a volume, as a stage fills them. */
+function documentsOf(id: FusionReverseStageId, payload: UnknownRecord): [key: WorkflowDocumentKey, text: string][] {
+  const text = (name: string) => scalarText(payload[name])
+  if (id === 'audit') return [['findings', JSON.stringify(payload, null, 2)]]
+  const setting = [
+    `核心梗概：${text('premise')}`,
+    `核心冲突：${text('coreConflict')}`,
+    `情绪曲线：${text('emotionCurve')}`,
+    `结局逻辑：${text('endingLogic')}`,
+  ]
+  return [
+    ['current_status', text('synopsis')],
+    ['novel_setting', setting.join('\n')],
+  ]
+}
+
+/** A file in which others have written gets an entry more. */
+function writeDocuments(
+  store: AppStore,
+  id: FusionReverseStageId,
+  payload: UnknownRecord,
+  written: UnknownRecord | undefined,
+): void {
+  const [volume] = store.outlineVolumes
+  const earlier = new Map(written && documentsOf(id, written))
+  for (const [key, text] of documentsOf(id, payload)) {
+    const held = volume?.workflowDocuments.find((document) => document.key === key)
+    const isFree = !held || isPlaceholderWorkflowDocument(held) || [earlier.get(key), ''].includes(held.content.trim())
+    if (isFree) store.updateWorkflowDocument(volume?.id ?? '', key, text)
+    else if (held.content !== text)
+      store.appendWorkflowDocumentEntry(volume?.id ?? '', key, `反推${REVERSE_STAGE_LABELS[id]}`, text)
+  }
+}
+
+/** `written` is what the stage has written before. */
+export function writeStage(
+  store: AppStore,
+  id: FusionReverseStageId,
+  payload: UnknownRecord,
+  written?: UnknownRecord,
+): void {
+  const text = (name: string) => scalarText(payload[name])
+  const writers: Record<FusionReverseStageId, () => void> = {
+    story: () => writeDocuments(store, id, payload, written),
+    characters: () => writePeople(store, payload, written ?? {}),
+    world: () => writeWorld(store, payload, written ?? {}),
+    positioning: () => store.updateProject(store.selectedProjectId, { genre: text('genre') }),
+    title: () => {
+      if (text('selectedTitle')) store.updateProject(store.selectedProjectId, { title: text('selectedTitle') })
+    },
+    audit: () => writeDocuments(store, id, payload, written),
+  }
+  writers[id]()
+}
