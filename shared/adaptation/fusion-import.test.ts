@@ -88,6 +88,14 @@ it('hands the retained cards over, with the people who are kept', () => {
   expect(last?.content).toMatch(/\n1\. 归来$/)
 })
 
+it.each(['“灯还亮着。”“走。”', '「灯还亮着。」他說「走。」', '"灯还亮着。"他说，"走。"'])(
+  'finds what is said in %s',
+  (text) => {
+    const [evidence] = extractAdaptationSourceEvidence(text, buildAdaptationChapterIndex(text), [range(1, 1)])
+    expect(evidence?.dialogueQuotes.map((quote) => quote.text)).toEqual(['灯还亮着。', '走。'])
+  },
+)
+
 it('quotes the source within its budget, and tells quoted lines from invented ones', () => {
   const text = [
     '第1章 雨夜\n沈舟（低声）：“灯还亮着。”阿青没有回头。“走。”',

@@ -6,7 +6,8 @@ const DEFAULT_LENGTH = 24_000
 const LEAST_LENGTH = 2000
 const DEFAULT_PURPOSE = 'event'
 const UNKNOWN_SPEAKER = '原文人物'
-const QUOTE = /“([^”\n]{1,180})”/g
+/** As books from the mainland, from Taiwan and from careless typists mark speech. */
+const QUOTE = /“[^”\n]{1,180}”|「[^」\n]{1,180}」|"[^"\n]{1,180}"/g
 /** Before a quote, a speaker is looked for in so many characters. */
 const SPEAKER_WINDOW = 32
 const SPEAKER = /([\u4e00-\u9fffA-Za-z·]{1,16})(?:[（(][^（()）]{0,20}[)）])?\s*[：:]\s*$/
@@ -43,8 +44,8 @@ export interface AdaptationDialogueAnchor {
 }
 
 function quotesIn(excerpt: string, startOffset: number): AdaptationDialogueQuote[] {
-  return [...excerpt.matchAll(QUOTE)].flatMap(({ index, 1: quoted = '' }) => {
-    const text = quoted.trim()
+  return [...excerpt.matchAll(QUOTE)].flatMap(({ index, 0: quoted }) => {
+    const text = quoted.slice(1, -1).trim()
     if (!text) return []
     const before = excerpt.slice(Math.max(0, index - SPEAKER_WINDOW), index)
     return { speaker: SPEAKER.exec(before)?.[1] ?? UNKNOWN_SPEAKER, text, sourceOffset: startOffset + index }
