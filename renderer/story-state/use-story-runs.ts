@@ -1,5 +1,6 @@
 import { whileAwaited } from '@renderer/ai/awaited'
 import { isAiCanceled, requestAi } from '@renderer/ai/client'
+import { auditMaterial } from '@renderer/ai/context/audit-material'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
@@ -40,7 +41,8 @@ export function useStoryAudit() {
     const project = store.currentProject
     if (!project) return void message.warning('请先选择一个项目再执行一致性审计。')
     if (audits.has(project.id)) return void message.info('上一次一致性审计还在进行中，请稍候。')
-    const chapterCount = store.chapters.length
+    const material = auditMaterial(store.getProjectWorkspace(project.id), store.selectedChapterId)
+    const chapterCount = material.currentChapterIndex
     const controller = new AbortController()
     audits.set(project.id, controller)
     const waiting = message.loading('AI 正在对全局状态进行一致性审计，可能需要 1-2 分钟…', { duration: 0 })
@@ -50,8 +52,7 @@ export function useStoryAudit() {
         projectTitle: project.title,
         projectGenre: project.genre,
         projectKind: project.projectKind,
-        currentChapterIndex: chapterCount,
-        chapterTitles: store.chapters.map(({ title }) => title),
+        ...material,
         projectSkills: await loadEnabledProjectSkillsContext(project, 'draft'),
       }
       const { result } = await requestAi({ task: 'story-deep-audit', context, failureText: AUDIT_FAILED }, controller)

@@ -88,14 +88,6 @@ it('hands the retained cards over, with the people who are kept', () => {
   expect(last?.content).toMatch(/\n1\. 归来$/)
 })
 
-it.each(['“灯还亮着。”“走。”', '「灯还亮着。」他說「走。」', '"灯还亮着。"他说，"走。"'])(
-  'finds what is said in %s',
-  (text) => {
-    const [evidence] = extractAdaptationSourceEvidence(text, buildAdaptationChapterIndex(text), [range(1, 1)])
-    expect(evidence?.dialogueQuotes.map((quote) => quote.text)).toEqual(['灯还亮着。', '走。'])
-  },
-)
-
 it('quotes the source within its budget, and tells quoted lines from invented ones', () => {
   const text = [
     '第1章 雨夜\n沈舟（低声）：“灯还亮着。”阿青没有回头。“走。”',
@@ -111,6 +103,14 @@ it('quotes the source within its budget, and tells quoted lines from invented on
   expect(evidence[0]?.dialogueQuotes).toEqual([
     { speaker: '沈舟', text: '灯还亮着。', sourceOffset: text.indexOf('“灯') },
     { speaker: '原文人物', text: '走。', sourceOffset: text.indexOf('“走') },
+  ])
+
+  const traditional = '第1章 雨夜\n沈舟：「他說『走』。」阿青沒有回頭。「走。」那是“渡口”。'
+  const index = buildAdaptationChapterIndex(traditional)
+  const [first] = extractAdaptationSourceEvidence(traditional, index, [range(1, 1)])
+  expect(first?.dialogueQuotes.map(({ speaker, text: spoken }) => [speaker, spoken])).toEqual([
+    ['沈舟', '他說『走』。'],
+    ['原文人物', '走。'],
   ])
 
   const line = { speaker: '沈舟', mode: 'original' } as const

@@ -1,6 +1,8 @@
 // What a screenplay task is told of the book. It has no tools to look anything up, so what it lacks it would make up.
 import type { AppStore } from '@renderer/store'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { characterAgeProfileLabel } from '@shared/characters/labels'
+import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { cutText, pickFields } from '@shared/values'
@@ -37,7 +39,11 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const { characters, characterRelationships, worldviewEntries } = storyMaterialAround(workspace, work)
   return {
-    characters: characters.slice(0, MAX_CHARACTERS),
+    characters: characters.slice(0, MAX_CHARACTERS).map(({ defaultVoiceProfile, ageProfile, ...character }) => ({
+      ...character,
+      ageProfile: characterAgeProfileLabel({ ageProfile }) ? ageProfile : undefined,
+      voiceProfile: formatCharacterVoiceProfile(defaultVoiceProfile) || undefined,
+    })),
     relationships: characterRelationships.slice(0, MAX_RELATIONSHIPS),
     worldviewEntries,
     outlineItems: outlineItems.map(({ id, title, conflict, summary }) => ({

@@ -1,4 +1,5 @@
 import { isAiCanceled } from '@renderer/ai/client'
+import { auditMaterial } from '@renderer/ai/context/audit-material'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import { errorMessage } from '@shared/values'
@@ -13,14 +14,14 @@ const CUT_NOTE = '\n\n> 报告达到长度上限，以上内容不完整。'
 export async function runAudit(scope: RunScope, prompt: string): Promise<void> {
   const { store, toast, project, at } = scope
   if (store.isAiTaskRunning(runKey(AUDIT_TASK_KEY, at))) return
-  const chapterTitles = store.getProjectWorkspace(project.id).chapters.map(({ title }) => title)
-  const chapterCount = chapterTitles.length
+  const material = auditMaterial(store.getProjectWorkspace(project.id), store.selectedChapterId)
+  const chapterCount = material.currentChapterIndex
   const userPrompt = prompt || '请基于当前项目设定与章节状态执行一次一致性审计。'
   try {
     const { result } = await requestTrackedAi(taskOf(AUDIT_TASK_KEY, at, '一致性审计'), {
       task: 'story-deep-audit',
       settings: settingsForSession(scope),
-      context: { ...projectFacts(project), currentChapterIndex: chapterCount, chapterTitles, userPrompt },
+      context: { ...projectFacts(project), ...material, userPrompt },
       failureText: FAILURE_TEXT,
     })
     if (!result.content.trim()) throw new Error('审计结果为空')

@@ -101,6 +101,14 @@ it('lets go of an asset put in by hand, which stays while the text names it', as
   expect(names()).toEqual(['陈默 automatic'])
 })
 
+it('saves a draft of the associations beside what another window has chosen meanwhile', async () => {
+  const { store, assets } = await openPanel()
+  const base = assets.overrides
+  store.updateChapterAssetAssociationOverrides('p1-c1', { ...base, excludedCharacterIds: ['chen'] })
+  assets.saveAssociations({ base, own: { ...base, includedCharacterIds: ['lin'] } })
+  expect(assets.overrides).toMatchObject({ includedCharacterIds: ['lin'], excludedCharacterIds: ['chen'] })
+})
+
 it('puts a marked picture into the episode where it was marked, whatever was opened meanwhile', async () => {
   const rendered = deferred<AnswerOf<'renderAnnotatedAssetImage'>>()
   const asset = { id: 't2', name: '门-标注.png', path: 'assets/projects/p1/episodes/p1-c1/t2.png', createdAt: '' }

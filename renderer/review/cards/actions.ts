@@ -174,10 +174,14 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
   function applyEditorStatusUpdates(updates: readonly ReviewStatusUpdate[]): void {
     const review = session.value
     if (!review || acceptingFindingIds.size || !sessions.editorOf(review)) return
+    /** By another window, whose wording the editor has met before this page heard of the decision. */
+    const isJustAccepted = ({ id, status }: ShortDramaReviewFinding) =>
+      status === 'accepted' && review.findings.some((one) => one.id === id && one.status !== 'accepted')
     void sessions.changeUnattended(review, (held) => {
       const news = updates.filter(({ id, status, staleReason }) => {
         const card = held?.findings.find((one) => one.id === id)
-        return card && card.status !== 'ignored' && (card.status !== status || card.staleReason !== staleReason)
+        if (!card || card.status === 'ignored' || isJustAccepted(card)) return false
+        return card.status !== status || card.staleReason !== staleReason
       })
       if (!held || news.length === 0) return undefined
       return observed(

@@ -48,6 +48,13 @@ export interface ChapterAnalysis {
 
 export interface MaterialContext extends ProjectContext, StoryContext {}
 
+export interface AuditContext extends ProjectContext {
+  currentChapterIndex: number
+  chapterTitles?: readonly string[]
+  outlineItems?: StoryContext['outlineItems']
+  characters?: readonly object[]
+}
+
 export interface RelationContext extends MaterialContext {
   mode: RelationMode
   currentForm: RelationDraft
@@ -73,5 +80,5 @@ export interface StoryTasks {
   'relation-enhance': Task<RelationContext, RelationDraft>
   'inspiration-pack': Task<InspirationContext, { entries: InspirationDraft[] }>
   'chapter-analysis': Task<MaterialContext & ChapterFields & { chapterWordCount?: number }, ChapterAnalysis>
-  'story-deep-audit': Task<ProjectContext & { currentChapterIndex: number; chapterTitles?: string[] }, TextResult>
+  'story-deep-audit': Task<AuditContext, TextResult>
 }

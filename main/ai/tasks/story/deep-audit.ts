@@ -1,7 +1,17 @@
 // The audit of a whole project against its story state, as a report in Markdown.
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { blocks, field, isShortDrama, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { finiteNumber, trimmedList } from '@shared/values'
+import {
+  blocks,
+  field,
+  isShortDrama,
+  lines,
+  numbered,
+  optionalField,
+  textOf,
+  withPreamble,
+} from '@shared/ai/prompt-layout'
+import type { AiTaskContext } from '@shared/ai/types'
+import { finiteNumber, recordList, trimmedList } from '@shared/values'
 import { TEXT_REPLY } from '../text-reply'
 
 type Rows = [name: string, text: string][]
@@ -65,6 +75,20 @@ const DRAMA: Variant = {
 
 const EMPTY_STATE = '（状态库为空：可能是新项目，或还没有开始写作。请依据现有的章节和大纲进行审计。）'
 
+function bookBlocks({ outlineItems, characters }: AiTaskContext): string {
+  const outline = recordList(outlineItems).map(
+    ({ title, conflict, summary }) => `- ${[title, conflict, summary].map(textOf).filter(Boolean).join(' ｜ ')}`,
+  )
+  const cast = recordList(characters).map(
+    ({ name, role, age, description }) =>
+      `- ${[name, role, age, description].map(textOf).filter(Boolean).join(' ｜ ')}`,
+  )
+  return blocks(
+    outline.length > 0 && lines('## 大纲（标题 ｜ 冲突 ｜ 剧情）', ...outline),
+    cast.length > 0 && lines('## 角色卡（姓名 ｜ 定位 ｜ 年龄 ｜ 人设）', ...cast),
+  )
+}
+
 export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
   ...TEXT_REPLY,
   name: 'story-deep-audit',
@@ -97,10 +121,12 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
             `状态库里的“第几${unit}”是这里的序号，与标题里的编号可能不同；报告里只写标题。`,
             numbered(...titles),
           ),
+        bookBlocks(context),
         lines('## 当前世界状态（来自结构化状态库）', textOf(context.storyStateBlock) || EMPTY_STATE),
         lines(
           '## 审计指令',
-          `请依据上面的世界状态执行完整的一致性审计。状态数据不足时，说明哪些维度无法判断，并建议先生成几${unit}内容来积累状态数据。`,
+          optionalField('作者的要求', context.userPrompt),
+          `请依据上面的记录执行完整的一致性审计。状态数据不足时，说明哪些维度无法判断，并建议先生成几${unit}内容来积累状态数据。`,
         ),
       ),
     })

@@ -34,8 +34,14 @@ test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
   ['story-deep-audit', {}, ['当前进度：第 0 章', '状态库为空'], ['## 项目启用 skills']],
   [
     'story-deep-audit',
-    { ...DRAMA, currentChapterIndex: 12, storyStateBlock: '沈砚' },
-    ['第 12 集', '结构化状态库）\n沈砚'],
+    {
+      ...DRAMA,
+      currentChapterIndex: 12,
+      storyStateBlock: '沈砚',
+      outlineItems: [{ title: '第1集：雨', conflict: '', summary: '她上了船。' }],
+      userPrompt: '只查她的年龄',
+    },
+    ['第 12 集', '结构化状态库）\n沈砚', '- 第1集：雨 ｜ 她上了船。', '作者的要求：只查她的年龄'],
     ['伏笔健康度'],
   ],
   [

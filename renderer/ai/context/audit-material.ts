@@ -1,0 +1,25 @@
+// What an audit of the whole book rests on, beside the story's state. A book that was typed or imported has no state yet.
+import { highestWithin, nearestWithin } from '@shared/ai/context-budget'
+import { cutText } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { castBriefFor } from './cast'
+import { placeInBook } from './place'
+
+/** In characters. */
+const ROOM = { outlineItems: 30_000, characters: 12_000 }
+const TEXT_LIMIT = 500
+
+export function auditMaterial(workspace: ProjectWorkspace, openChapterId: string) {
+  const { chapters, outlineItems, characters } = workspace
+  const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
+  const outline = outlineItems.map(({ title, conflict, summary }) => ({ title, conflict, summary: cut(summary) }))
+  const { currentOutlineItem } = placeInBook(workspace, openChapterId)
+  const place = outlineItems.findIndex(({ id }) => id === currentOutlineItem?.id)
+  const cast = castBriefFor(characters).map((one) => ({ ...one, description: cut(one.description) }))
+  return {
+    currentChapterIndex: chapters.length,
+    chapterTitles: chapters.map(({ title }) => title),
+    outlineItems: nearestWithin(outline, place, ROOM.outlineItems),
+    characters: highestWithin(cast, (_, index) => -index, ROOM.characters),
+  }
+}
