@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import type { VqCanvasSession } from '@shared/canvas/session'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
@@ -20,9 +21,10 @@ const content = `<p>${SCRIPT}</p>`
 const episode = (id: string, title: string) => aChapter({ id, title, content })
 
 async function openDramas(): Promise<Studio> {
+  const sourceChapterContentHash = hashNormalizedEditorContent('改动前的正文')
   const { workspaces } = aPayload({
     chapters: [episode('c1', '第1集：重逢'), episode('c2', '第2集：对峙')],
-    chapterParallelDocuments: [aCheckedStoryboard(SCRIPT, 3, { chapterId: 'c1' })],
+    chapterParallelDocuments: [aCheckedStoryboard(SCRIPT, 3, { chapterId: 'c1', sourceChapterContentHash })],
   })
   const other = aPayload({ chapters: [episode('other-1', '第1集：归来')] }).workspaces.p1
   const novel = aPayload({ chapters: [aChapter({ id: 'novel-1', content })] }).workspaces.p1
@@ -77,6 +79,7 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   await goTo(studio, 'c1')
   await press(studio, '注入画布')
   await shown(page, '已注入并保存 3 个视频节点')
+  await shown(page, '本集正文在这份分镜之后改过，画布上的镜头仍按原来的正文。生成画面前请先核对。')
   expect(await cards(canvas).count()).toBe(3)
   await expect
     .poll(() => canvas.evaluate(`document.documentElement.style.getPropertyValue('--vane-primary')`))
