@@ -12,7 +12,8 @@ import { APP_STORE } from './harness/interface'
 import { waitFor } from './waits'
 
 const PATH = '/api/desktop/humanize'
-const UNUSED = "SELECT output_json ->> 'text' AS text FROM ai_runs WHERE task = 'chapter-humanize'"
+const LOGGED = "SELECT output_json ->> 'text' AS text FROM ai_runs WHERE task = 'chapter-humanize' ORDER BY rowid"
+const textsOf = (studio: Studio) => studio.query<{ text: string }>(LOGGED).map(({ text }) => text)
 const versionsOf = (studio: Studio) =>
   studio
     .query<{ text: string }>('SELECT humanized_content AS text FROM chapters ORDER BY sort_order')
@@ -59,8 +60,18 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await button(page, '保存修改').click()
   await button(page, '替换').click()
   await shown(page, '去 AI 版人工修改已保存')
-  await waitFor(() => expect(studio.query(UNUSED)).toEqual([{ text: '别处改写的' }]))
+  const sample = '【示例】她不禁露出一丝苦笑。'
+  await waitFor(() => expect(textsOf(studio)).toEqual([sample, '别处改写的']))
   await page.keyboard.press('Escape')
+
+  // The cloud ends what it has begun, and is paid for it.
+  const stall = cloud.fault({ path: PATH, stall: 'headers' })
+  await sentence.click({ clickCount: 3 })
+  await page.getByRole('toolbar').getByText('去 AI').click()
+  await page.getByRole('dialog').getByRole('button', { name: '停止' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  stall.release()
+  await waitFor(() => expect(textsOf(studio)).toEqual([sample, '别处改写的', sample]))
 
   const file = join(studio.filesDir, 'book.txt')
   await chooseFromMore(studio, '全本导出')
@@ -100,7 +111,7 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   expect(versionsOf(studio).slice(0, 3)).toEqual(['我改过的', '我改过的', '【示例】台词2'])
   expect(cloud.requestsTo(PATH)).toHaveLength(19)
   // The one that was paid for before can still be read.
-  await waitFor(() => expect(studio.query(UNUSED)).toEqual([{ text: '【示例】台词0' }]))
+  await waitFor(() => expect(textsOf(studio)).toEqual(['【示例】台词0']))
 
   cloud.fault({ path: PATH, status: 200, body: '第二遍', times: 2 })
   cloud.fault({ path: PATH, stall: 'headers' })

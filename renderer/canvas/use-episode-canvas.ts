@@ -7,6 +7,7 @@ import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
+import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -72,13 +73,22 @@ export function useEpisodeCanvas() {
     message.success(`已注入并保存 ${count} 个视频节点${assetCount ? `，带入 ${assetCount} 个本集资产` : ''}`)
   }
 
-  async function inject(request: CanvasStoryboardRequest): Promise<void> {
+  /** The author is about to pay for pictures of what no longer happens. */
+  async function warnOfOldScript(document: ChapterParallelDocument, projectId: string): Promise<void> {
+    const { chapterId, sourceChapterContentHash: source } = document
+    const episode = source && (await store.readChapterWithBody(chapterId, projectId))
+    if (!episode || hashNormalizedEditorContent(episode.content) === source) return
+    message.warning('本集正文在这份分镜之后改过，画布上的镜头仍按原来的正文。生成画面前请先核对。', UNTIL_CLOSED)
+  }
+
+  async function inject(request: CanvasStoryboardRequest, document: ChapterParallelDocument): Promise<void> {
     episodeCanvasInjecting.value = true
     episodeCanvasOpening.value = true
     const waiting = message.loading('正在把分镜放上画布…', { duration: 0 })
     try {
       await prepare(request)
       await injectInWindow(request)
+      await warnOfOldScript(document, request.projectId)
     } catch (error) {
       message.error(errorMessage(error, '注入画布失败'), UNTIL_CLOSED)
     } finally {
@@ -102,7 +112,7 @@ export function useEpisodeCanvas() {
     if (!document) return void message.warning('请先生成本集自动分镜')
     if (isUnfinishedSplit(document)) return void message.warning('请等待自动分镜完整生成后再注入画布')
     const text = getScriptSplitTextFromEditorContent(document.content)
-    await inject({ ...episode, documentId: document.id, text })
+    await inject({ ...episode, documentId: document.id, text }, document)
   }
 
   return { episodeCanvasOpening, episodeCanvasInjecting, handleMakeEpisode, handleInjectCanvas }

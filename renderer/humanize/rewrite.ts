@@ -47,8 +47,8 @@ export async function storeHumanizedText(store: AppStore, projectId: string, cha
 
 const PREVIEW_LENGTH = 240
 
-/** For a de-AI text that found no place in its chapter, or has lost it: the author may still want to read it. */
-export function logUnusedText(store: AppStore, projectId: string, chapterId: string, text: string): void {
+/** For a de-AI text that may find no place in its chapter, or has lost it: it was paid for, and can still be read. */
+export function logHumanizedText(store: AppStore, projectId: string, chapterId: string, text: string): void {
   const now = new Date().toISOString()
   const run = {
     task: 'chapter-humanize',

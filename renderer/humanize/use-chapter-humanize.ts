@@ -8,7 +8,7 @@ import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
-import { logUnusedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+import { logHumanizedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
 
 const TASK_KEY = 'chapter-humanize'
 const SOURCE_CHANGED = '原文或选区已变化，请重新选择文本并再次降低 AI 感'
@@ -68,7 +68,12 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     const task = { key: TASK_KEY, kind: 'chapter-assistant', label: '去 AI', panel: 'chapters', timeoutMs: 0 }
     const projectKind = store.currentProject?.projectKind
     const context = { projectId: store.selectedProjectId, projectKind, chapterId: chapter.id }
-    const rewriting = () => rewriteInCloud(source.text, context, '雾刃短剧去 AI 接口未返回可用结果')
+    const rewriting = async () => {
+      const text = await rewriteInCloud(source.text, context, '雾刃短剧去 AI 接口未返回可用结果')
+      // The cloud also ends what the author has stopped.
+      logHumanizedText(store, context.projectId, context.chapterId, text)
+      return text
+    }
     let stopped: AbortSignal | undefined
     try {
       const revisedText = await trackAi(task, ({ signal }) => abortable(rewriting(), (stopped = signal)))
@@ -106,7 +111,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       const whole = open.prefixText + open.revisedText + open.suffixText
       const error = await storeHumanizedText(store, projectId, open.chapterId, whole)
       if (error) return refused(`保存去 AI 版本失败：${error}`)
-      if (replaced) logUnusedText(store, projectId, open.chapterId, replaced)
+      if (replaced) logHumanizedText(store, projectId, open.chapterId, replaced)
       const version = store.selectedChapter?.humanizedContent
       if (review.value === open) review.value = { ...open, saved: true, persistedText: open.revisedText, version }
       return { ok: true }

@@ -9,7 +9,7 @@ import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, ref } from 'vue'
 import { type HumanizeBatchConfig, laneCountOf, resolveHumanizeBatchTargets } from './batch-targets'
-import { logUnusedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
+import { logHumanizedText, type Outcome, refused, rewriteInCloud, storeHumanizedText } from './rewrite'
 
 const TASK_KEY = 'chapter-humanize-batch'
 
@@ -19,6 +19,9 @@ interface Target {
 }
 
 const KEPT_VERSION = '去 AI 版在处理期间被修改过，已保留修改后的文本'
+
+/** An export and the canvas would show the old words in place of the new ones. */
+const SOURCE_CHANGED = '正文在处理期间有改动，没有写入这份去 AI 版'
 
 const freshProgress = (total: number) => ({ total, completed: 0, succeeded: 0, failed: 0, skipped: 0, stopped: false })
 
@@ -47,11 +50,14 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return `${state} ${completed}/${total} ${counter.value}（成功 ${succeeded}，失败 ${failed}，跳过 ${skipped}）`
   })
 
-  async function saveChapterResult(projectId: string, chapterId: string, text: string): Promise<void> {
+  async function saveChapterResult(projectId: string, chapterId: string, source: string, text: string): Promise<void> {
+    store.flushEditorContent()
+    const present = await store.readChapterWithBody(chapterId, projectId)
     if (store.selectedProjectId !== projectId) throw new Error('处理期间已切换项目，未写入该集结果')
     const chapter = store.chapters.find(({ id }) => id === chapterId)
     if (!chapter) throw new Error('对应章节已不存在，未写入结果')
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
+    if (getPlainTextFromEditorContent(present?.content) !== source) throw new Error(SOURCE_CHANGED)
     const error = await storeHumanizedText(store, projectId, chapterId, text)
     if (!error) return
     store.updateChapter(chapterId, { humanizedContent: chapter.humanizedContent ?? '' }, { projectId })
@@ -74,9 +80,9 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     }
     const text = await rewriteInCloud(source, { projectId, projectKind, chapterId }, '云端去 AI 接口未返回可用结果')
     await saves
-      .run(() => saveChapterResult(projectId, chapterId, text))
+      .run(() => saveChapterResult(projectId, chapterId, source, text))
       .catch((error) => {
-        logUnusedText(store, projectId, chapterId, text)
+        logHumanizedText(store, projectId, chapterId, text)
         throw new Error(`${errorMessage(error)}。AI 写的在“AI 调用记录”里`)
       })
     return true

@@ -105,6 +105,14 @@ it('quotes the source within its budget, and tells quoted lines from invented on
     { speaker: '原文人物', text: '走。', sourceOffset: text.indexOf('“走') },
   ])
 
+  const traditional = '第1章 雨夜\n沈舟：「他說『走』。」阿青沒有回頭。「走。」那是“渡口”。'
+  const index = buildAdaptationChapterIndex(traditional)
+  const [first] = extractAdaptationSourceEvidence(traditional, index, [range(1, 1)])
+  expect(first?.dialogueQuotes.map(({ speaker, text: spoken }) => [speaker, spoken])).toEqual([
+    ['沈舟', '他說『走』。'],
+    ['原文人物', '走。'],
+  ])
+
   const line = { speaker: '沈舟', mode: 'original' } as const
   const quoted = { ...line, text: '灯还亮着', sourceChapterId: 'chapter-1-1' }
   const resting = { ...line, text: '她走了', sourceQuote: '阿青没有回头' }

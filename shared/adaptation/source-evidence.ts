@@ -6,7 +6,15 @@ const DEFAULT_LENGTH = 24_000
 const LEAST_LENGTH = 2000
 const DEFAULT_PURPOSE = 'event'
 const UNKNOWN_SPEAKER = '原文人物'
-const QUOTE = /“([^”\n]{1,180})”/g
+const QUOTES = [
+  /“([^”\n]{1,180})”/g,
+  /「([^」\n]{1,180})」/g,
+  /『([^』\n]{1,180})』/g,
+  /"([^"\n]{1,180})"/g,
+  /‘([^’\n]{1,180})’/g,
+] as const
+/** So much of a book shows how it marks speech. */
+const SAMPLE_LENGTH = 100_000
 /** Before a quote, a speaker is looked for in so many characters. */
 const SPEAKER_WINDOW = 32
 const SPEAKER = /([\u4e00-\u9fffA-Za-z·]{1,16})(?:[（(][^（()）]{0,20}[)）])?\s*[：:]\s*$/
@@ -42,8 +50,15 @@ export interface AdaptationDialogueAnchor {
   sourceQuote?: string
 }
 
-function quotesIn(excerpt: string, startOffset: number): AdaptationDialogueQuote[] {
-  return [...excerpt.matchAll(QUOTE)].flatMap(({ index, 1: quoted = '' }) => {
+/** Other marks than those of most quotations set off names, or speech within speech. */
+function speechPatternOf(text: string): RegExp {
+  const sample = text.slice(0, SAMPLE_LENGTH)
+  const countOf = (pattern: RegExp) => sample.match(pattern)?.length ?? 0
+  return QUOTES.reduce((most, pattern) => (countOf(pattern) > countOf(most) ? pattern : most))
+}
+
+function quotesIn(excerpt: string, startOffset: number, pattern: RegExp): AdaptationDialogueQuote[] {
+  return [...excerpt.matchAll(pattern)].flatMap(({ index, 1: quoted = '' }) => {
     const text = quoted.trim()
     if (!text) return []
     const before = excerpt.slice(Math.max(0, index - SPEAKER_WINDOW), index)
@@ -59,6 +74,7 @@ export function extractAdaptationSourceEvidence(
   maxChars = DEFAULT_LENGTH,
 ): AdaptationSourceEvidence[] {
   const evidence: AdaptationSourceEvidence[] = []
+  const speech = speechPatternOf(text)
   let budget = Math.max(LEAST_LENGTH, maxChars)
   for (const { id, number, title, startOffset, endOffset } of chapters) {
     if (budget <= 0) break
@@ -71,7 +87,7 @@ export function extractAdaptationSourceEvidence(
       chapterNumber: number,
       chapterTitle: title,
       excerpt,
-      dialogueQuotes: quotesIn(excerpt, startOffset),
+      dialogueQuotes: quotesIn(excerpt, startOffset, speech),
       purpose: range.purpose ?? DEFAULT_PURPOSE,
     })
   }

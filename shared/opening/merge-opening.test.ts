@@ -54,6 +54,15 @@ test('an opening fills blanks, keeps what the author wrote, and changes nothing 
   expect(Object.values(merge(workspace, result).counts).filter(Boolean)).toEqual([])
 })
 
+test('a plan that holds nothing but what the outline has noted is still written, once', () => {
+  const held = aWorkspace()
+  const notes = '## 分组补全：雾起\n- 节点1：来信\n'
+  held.outlineVolumes[0]!.workflowDocuments[0]!.content = `# 创作计划\n\n${notes}`
+  const { workspace } = merge(held, opening())
+  expect(workspace.outlineVolumes[0]?.workflowDocuments[0]?.content).toBe(`# 创作计划\n先写雨夜。\n\n${notes}`)
+  expect(merge(workspace, opening()).counts.workflowDocuments).toBe(0)
+})
+
 test('a written first chapter keeps its title, and gets no second one beside it', () => {
   const held = aWorkspace({ chapters: [aChapter()] })
   const { workspace } = merge(held, opening('第2章：来信', '第1章：雨夜'), 'novel', 900)

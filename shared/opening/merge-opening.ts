@@ -22,7 +22,7 @@ import {
   isPlaceholderVolumeSummary,
   SHORT_DRAMA_DEFAULT_VOLUME_TITLE,
 } from '@shared/outline/placeholders'
-import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
+import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -215,11 +215,19 @@ function mergeOutline(held: ProjectWorkspace, result: StoryOpeningResult, contex
   return { outlineVolumes, outlineItems: items, chapters, plotThreads }
 }
 
+/** The outline notes what was added to it, also in a document that nobody has written yet. */
+const NOTES_ALONE = /^(?:# .*\s+)?(?=## 分[组卷]补全)/
+
+function writtenDocument({ content }: WorkflowDocument, offered: string): string {
+  if (isPlaceholderWorkflowDocument({ content })) return offered
+  return NOTES_ALONE.test(content) ? `${offered}\n\n${content.replace(NOTES_ALONE, '')}` : content
+}
+
 function mergeDocuments(volume: OutlineVolume, result: StoryOpeningResult): OutlineVolume {
   const workflowDocuments = volume.workflowDocuments.map((document) => {
-    const content = result.workflowDocuments[document.key]?.trim()
-    const gains = content && content !== document.content && isPlaceholderWorkflowDocument(document)
-    return gains ? { ...document, content, updatedAt: nowIso() } : document
+    const offered = result.workflowDocuments[document.key]?.trim()
+    const content = offered ? writtenDocument(document, offered) : document.content
+    return content === document.content ? document : { ...document, content, updatedAt: nowIso() }
   })
   return { ...volume, workflowDocuments }
 }

@@ -96,6 +96,7 @@ test.each([
     '他走了。New York\n又来\n一\n二',
   ],
   ['a chapter in one paragraph', '<p>第1章\n\u3000甲。\n乙</p>', '第1章\n\u3000甲。\n乙'],
+  ['one with other marks', '<p>他說：『走。』\n「我⋯⋯\n‘好。’\n乙</p>', '他說：『走。』\n「我⋯⋯\n‘好。’\n乙'],
   ['readings and comments', '<p><ruby>砚<rp>(</rp><rt>yàn</rt><rp>)</rp></ruby>舟<!-- a > b --></p>', '砚舟'],
   ['a table', '<table><tr><td>力</td><td>9</td></tr><tr><td>敏</td><td>7</td></tr></table>', '力 9 \n敏 7'],
   [

@@ -14,7 +14,7 @@ const PARAGRAPH = /<p(?:\s[^<>]*)?(?<!\/)>(?:(?!<p[\s>])[\s\S])*?<\/p\s*>/gi
 const LINK = { ...elements('a'), open: /<(a)\s[^<>]*\bhref\s*=[^<>]*(?<!\/)>/gi }
 const WRAP_IN_WESTERN_TEXT = /(?<=[!-~]) *\n[ \t]*(?=[!-~])/g
 // Some converters put a whole chapter into one paragraph, line by line.
-const WRAP_IN_SENTENCE = /(?<![\s。！？…”」]) *\n[ \t]*(?!\s)/g
+const WRAP_IN_SENTENCE = /(?<![\s。！？!?…⋯～~”’"＂」』〞〟﹂﹄｣]) *\n[ \t]*(?!\s)/g
 const LINE_BREAK = /<br\b[^<>]*>/gi
 
 /** `&ldquo;`, `&hellip;` and all other names of HTML, as the numbers that `htmlToText` reads. */

@@ -37,9 +37,8 @@ function humanizeRoute(hasSelection: boolean, { runShortDramaHumanize }: Diversi
     kind: 'diversion',
     async run() {
       const { ok, reason } = await runShortDramaHumanize()
-      return ok
-        ? '已通过云端雾刃接口完成处理，请在结果窗口中审阅并保存为独立去 AI 版本；原文不会被覆盖。'
-        : `云端降低 AI 感失败：${reason || '未知错误'}`
+      if (ok) return '已通过云端雾刃接口完成处理，请在结果窗口中审阅并保存为独立去 AI 版本；原文不会被覆盖。'
+      return reason ? `云端降低 AI 感失败：${reason}` : '已停止降低 AI 感。'
     },
   }
 }

@@ -8,6 +8,7 @@ it('what is said in two windows stands in one conversation', async () => {
   const row = { id: 's', title: '', created_at: '', updated_at: '1', project_id: 'p1' }
   let stored: AssistantSessionRecord = { ...row, messages: [newMessage('user', '一')] }
   const { store } = await startStore(libraryOf(1), {
+    listSessions: async () => ({ success: true, result: [stored] }),
     loadSession: async () => ({ success: true, result: stored }),
     async saveSession({ messages, replaces }) {
       if (replaces !== stored.updated_at) return { success: false, error: '', code: SESSION_OUTDATED }
@@ -19,9 +20,18 @@ it('what is said in two windows stands in one conversation', async () => {
   await sessions.syncSessionToActiveDocument()
   await sessions.loadSession('s')
 
+  stored = { ...stored, messages: [...stored.messages, newMessage('assistant', '二')], updated_at: '1b' }
+  await sessions.refreshConversation()
+  expect(sessions.messages.value).toMatchObject([{ content: '一' }, { content: '二' }])
+
   stored = { ...stored, messages: [...stored.messages, newMessage('user', '那边问')], updated_at: '2' }
   sessions.messages.value = [...sessions.messages.value, newMessage('user', '这边问')]
   await sessions.saveCurrentSession()
-  expect(stored.messages).toMatchObject([{ content: '一' }, { content: '那边问' }, { content: '这边问' }])
+  expect(stored.messages).toMatchObject([
+    { content: '一' },
+    { content: '二' },
+    { content: '那边问' },
+    { content: '这边问' },
+  ])
   expect(sessions.messages.value).toEqual(stored.messages)
 })

@@ -145,6 +145,17 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
     show(id, withGeneratedContext(readStoredMessages(answer.result.messages)), answer.result.updated_at)
   }
 
+  /** Shows what was said in another window meanwhile. What is said here is saved beside it in any case. */
+  async function refresh(): Promise<void> {
+    await refreshSessions()
+    const row = sessions.value.find(({ id }) => id === currentSessionId.value)
+    const isBehind = () => !!row && row.id === currentSessionId.value && messages.value === stored
+    if (!row || row.updated_at <= storedAt || !isBehind()) return
+    const answer = await platformApi.loadSession(row.id)
+    if (answer.success && isBehind())
+      show(row.id, withGeneratedContext(readStoredMessages(answer.result.messages)), answer.result.updated_at)
+  }
+
   async function newSession(): Promise<void> {
     await leave()
     show('', [])
@@ -169,6 +180,7 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
     syncSessionToActiveDocument: () => inOrder.run(syncSessionToActiveDocument),
     saveCurrentSession: () => inOrder.run(save),
     loadSession: (id: string) => inOrder.run(() => loadSession(id)),
+    refreshConversation: () => inOrder.run(refresh).catch(() => undefined),
     newSession: () => inOrder.run(newSession),
     deleteSession: (id: string) => inOrder.run(() => deleteSession(id)),
   }

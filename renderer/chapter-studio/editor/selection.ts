@@ -90,7 +90,7 @@ function insertionTarget(state: EditorState, mode: InsertionRequest['mode']): Se
   return TextSelection.between(doc.resolve(saved.from), doc.resolve(saved.to))
 }
 
-const isFinished = (text: string) => /[。！？…”’』」.!?"]\s*$/.test(text)
+const isFinished = (text: string) => /[。！？…⋯～”’』」〞﹂﹄.!?"＂]\s*$/.test(text)
 
 /** Behind a finished paragraph, or ahead of one, whole sentences are paragraphs of their own. */
 function besideParagraph({ $from: { parent, parentOffset }, empty }: Selection, content: string): string {

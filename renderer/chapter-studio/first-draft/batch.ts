@@ -2,7 +2,7 @@ import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from '@shared/review/retry-policy'
 import { errorMessage } from '@shared/values'
-import type { DraftBatch } from './state'
+import type { DraftBatch, DraftRun } from './state'
 
 type Episode = Pick<ChapterRecord, 'id' | 'title'>
 
@@ -13,7 +13,24 @@ export interface BatchWork {
 
 export function createDraftBatch(total: number): DraftBatch {
   const notice = `准备批量生成 ${total} 集...`
-  return { total, completed: 0, currentIndex: 0, currentTitle: '', outcome: 'running', notice, cutOffTitles: [] }
+  return {
+    total,
+    completed: 0,
+    currentIndex: 0,
+    currentTitle: '',
+    outcome: 'running',
+    notice,
+    cutOffTitles: [],
+    flawedTitles: [],
+  }
+}
+
+/** Of an episode, what the author would not see any more once the next one has begun. */
+export function noteFlaws(batch: DraftBatch, title: string, { isCutOff, auditResult }: DraftRun): void {
+  const withTitle = (titles: string[]) => [...new Set([...titles, title])]
+  if (isCutOff) batch.cutOffTitles = withTitle(batch.cutOffTitles)
+  const isFlawed = auditResult && auditResult.qualityStatus !== 'pass' && !auditResult.repairPassed
+  if (isFlawed) batch.flawedTitles = withTitle(batch.flawedTitles)
 }
 
 async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {

@@ -24,6 +24,7 @@ const MEMO = done('', { memo: { currentTask: '过江', emotionArc: '', payoffs: 
 const NAMELESS = done('', { audit: { pass: false, wordCount: 2, issues: [] } })
 const FAULT = { severity: 'critical', category: 'payoff', ref: '过江', hint: '写出来' }
 const FAILED_AUDIT = done('', { audit: { pass: false, wordCount: 2, issues: [FAULT] } })
+const PASSED_AUDIT = done('', { audit: { pass: true, qualityStatus: 'pass', wordCount: 2, issues: [] } })
 const BUSY: Reply = { type: 'error', error: '上游返回 503' }
 const RANGE = { generationMode: 'range', rangeStartEpisode: 1, rangeEndEpisode: 5 } as const
 
@@ -108,6 +109,8 @@ test('a draft gets the documents in force in its volume, the people of its plan 
 })
 
 const SCRIPT = '1-1 夜 内 面馆\n△ 乙拍出欠条。\n甲（冷着脸）：不是我签的。'
+/** The local checks find nothing in it. */
+const SOUND = `${SCRIPT}\n乙（冷笑）：我发现了线索，原来是你撒谎。`
 const NO_VERDICT = [{ severity: 'critical', category: AUDIT_FAILURE_CATEGORY, ref: '', hint: '缺少 audit 对象' }]
 
 test.each([
@@ -123,9 +126,8 @@ test.each([
 })
 
 test('no repair is paid for when an audit fails a sound episode and names nothing', async () => {
-  const flawless = `${SCRIPT}\n乙（冷笑）：我发现了线索，原来是你撒谎。`
-  const book = await openBook('short-drama', [{}], [done(flawless), NAMELESS])
-  await book.start('c1', { enableQualityCheck: true, targetWordCount: flawless.length })
+  const book = await openBook('short-drama', [{}], [done(SOUND), NAMELESS])
+  await book.start('c1', { enableQualityCheck: true, targetWordCount: SOUND.length })
   expect(book.requests).toHaveLength(2)
   expect(book.draft.run).toMatchObject({ auditResult: { qualityStatus: 'fail' }, isRepaired: false })
 })
@@ -164,6 +166,15 @@ test('deep in a long book a draft is told the nearest summaries, but no import n
     expect(context.volumeChapterSummaries).toMatchObject(chapters.slice(43, 55).map(({ title }) => ({ title })))
     expect(JSON.stringify(context)).not.toMatch(/导入，约|待补充/)
   }
+})
+
+test('the de-AI text of a script that was rewritten no longer stands for the new one', async () => {
+  const members = [{ content: '<p>旧稿</p>', humanizedContent: '旧稿的去 AI 版' }]
+  const book = await openBook('short-drama', members, [done('新稿')])
+  await book.start('c1')
+  expect(book.host.chapter('p1', 'c1')).toMatchObject({ content: '<p>新稿</p>', humanizedContent: '' })
+  const kept = book.store.getChapterVersions('c1').map(({ content }) => content)
+  expect(kept).toEqual(['<p>旧稿的去 AI 版</p>', '<p>旧稿</p>'])
 })
 
 test('a draft that broke off is tried again from its memo', async () => {
@@ -226,6 +237,53 @@ test.each([
   await ended
   expect(book.draft.progress.text).toBe(ending)
   expect([book.stored('c1'), book.stored('c2')]).toEqual(['<p>一</p>', content])
+})
+
+test('an episode whose check broke off is checked again, not written anew', async () => {
+  const book = await openBook('short-drama', [{ title: '第1集' }], [done(SOUND), BUSY, PASSED_AUDIT])
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ended = book.start('c1', { ...RANGE, enableQualityCheck: true, targetWordCount: SOUND.length })
+  await waitFor(() => expect(book.draft.progress.text).toContain('5 秒后重试一次'))
+  await vi.advanceTimersByTimeAsync(6000)
+  await ended
+  expect(book.requests.map(({ task }) => task)).toEqual([
+    'short-drama-episode-draft',
+    'short-drama-audit',
+    'short-drama-audit',
+  ])
+  expect(book.draft.run).toMatchObject({ writtenText: SOUND, auditResult: { qualityStatus: 'pass' } })
+  expect(book.store.getChapterVersions('c1')).toEqual([])
+})
+
+test('a batch names the episodes that failed their check', async () => {
+  const replies = [done(SOUND), FAILED_AUDIT, done('抱歉'), done(SOUND), PASSED_AUDIT]
+  const book = await openBook('short-drama', [{ title: '第1集：夜渡' }, { title: '第2集：天亮' }], replies)
+  await book.start('c1', { ...RANGE, enableQualityCheck: true, targetWordCount: SOUND.length })
+  expect(book.draft.batch).toMatchObject({ completed: 2, flawedTitles: ['第1集：夜渡'] })
+})
+
+test('a batch opens each episode in the studio, and does not get in the way of an author who does other work', async () => {
+  const views: string[] = []
+  const progress: unknown[] = []
+  function look(text: string) {
+    progress.push(book.store.runningAiTasks[0]?.progress)
+    views.push(`${book.store.currentView} ${book.store.selectedChapterId}`)
+    if (views.length === 1) book.draft.minimized = true
+    if (views.length === 2) book.store.setPanel('characters')
+    return done(text)
+  }
+  const episodes = [1, 2, 3].map((n) => ({ title: `第${n}集` }))
+  const book = await openBook(
+    'short-drama',
+    episodes,
+    ['一', '二', '三'].map((text) => () => look(text)),
+  )
+  book.store.openChapterStudio('c1')
+  await book.start('c1', RANGE)
+  expect(views).toEqual(['chapter-studio c1', 'chapter-studio c2', 'workbench c2'])
+  expect(book.draft.minimized).toBe(true)
+  expect(progress).toEqual([0, 1, 2].map((completed) => ({ completed, total: 3 })))
 })
 
 test.each<[Partial<DraftForm>, string]>([

@@ -59,12 +59,14 @@ async function planChapter({ run, stream, notes }: Session): Promise<void> {
   if (result.truncated) notes.push('写作备忘没有写完，请核对其中的红线和要兑现的内容')
 }
 
-async function writeDraft({ run, stream, write, notes }: Session): Promise<AiRunMeta> {
+async function writeDraft(session: Session): Promise<void> {
+  const { run, stream, write, notes } = session
+  if (!run.isShortDrama && !run.memo) await planChapter(session)
   const draft = await stream('draft')
   await write(manuscriptOf(draft, run))
   run.isCutOff = isCutOff(draft.meta)
   if (run.isCutOff) notes.push(CUT_OFF_NOTICE)
-  return draft.meta
+  notes.push(formatUsedKnowledgeNotice(draft.meta))
 }
 
 /** Nothing for an audit that broke off: what it had not said yet cannot be told from what it did not find. */
@@ -148,10 +150,9 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
 export async function runDraft(store: AppStore, run: DraftRun, config: DraftConfig, signal: AbortSignal) {
   try {
     const session = await openSession(store, run, config, signal)
-    if (!run.isShortDrama && !run.memo) await planChapter(session)
-    const draftMeta = await writeDraft(session)
+    if (!run.writtenText) await writeDraft(session)
     if (config.enableQualityCheck) await (run.isShortDrama ? checkEpisode(session) : checkChapter(session))
-    run.executionLabel = [...session.notes, formatUsedKnowledgeNotice(draftMeta)].filter(Boolean).join('；')
+    run.executionLabel = session.notes.filter(Boolean).join('；')
     run.outcome = 'done'
   } catch (error) {
     const isStopped = isAiCanceled(error)

@@ -38,10 +38,16 @@ export interface DraftBatch {
   notice: string
   /** The episodes whose endings the author must check. */
   cutOffTitles: string[]
+  /** The episodes that failed their check and were not repaired. */
+  flawedTitles: string[]
 }
 
-/** With the `memo` of a run that failed after it, the next one begins at the draft. */
-export function createDraftRun(target: DraftTarget, config: DraftConfig, memo: ChapterMemo | null = null): DraftRun {
+type PaidParts = Pick<DraftRun, 'memo' | 'writtenText' | 'isCutOff'>
+const NOTHING_YET: PaidParts = { memo: null, writtenText: '', isCutOff: false }
+
+/** With what an earlier run had brought `before` it failed, the next one goes on from there. */
+export function createDraftRun(target: DraftTarget, config: DraftConfig, before = NOTHING_YET): DraftRun {
+  const { memo, writtenText, isCutOff } = before
   return {
     ...target,
     targetWordCount: config.targetWordCount,
@@ -51,8 +57,8 @@ export function createDraftRun(target: DraftTarget, config: DraftConfig, memo: C
     executionLabel: '',
     reasoningContent: '',
     previewContent: '',
-    writtenText: '',
-    isCutOff: false,
+    writtenText,
+    isCutOff,
     memo,
     auditResult: null,
     isRepaired: false,

@@ -1,11 +1,10 @@
 import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@renderer/ai/locks/first-draft'
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
-import type { ChapterMemo } from '@shared/ai/writing-results'
 import { uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
-import { createDraftBatch, runBatch } from './batch'
+import { createDraftBatch, noteFlaws, runBatch } from './batch'
 import type { DraftConfig } from './config'
 import { buildEpisodeRangeQueue } from './episode-queue'
 import { describeProgress } from './progress'
@@ -25,7 +24,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   const minimized = ref(false)
   const elapsedSeconds = ref(0)
   let taskKey = ''
-  let lastStart: [DraftTarget, DraftConfig] | undefined
+  let lastStart: Parameters<typeof start> | undefined
   let clock: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(clock))
 
@@ -38,14 +37,15 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     return trackAi(input, ({ signal }) => work(signal))
   }
 
-  function beginRun(target: DraftTarget, config: DraftConfig, memo?: ChapterMemo | null): DraftRun {
-    const begun = shallowReactive(createDraftRun(target, config, memo))
+  /** A second attempt goes on from what the failed one has paid for. */
+  function beginRun(target: DraftTarget, config: DraftConfig): DraftRun {
+    const before = run.value?.outcome === 'failed' && run.value.chapterId === target.chapterId ? run.value : undefined
+    const begun = shallowReactive(createDraftRun(target, config, before))
     run.value = begun
-    if (store.selectedProjectId === target.projectId) minimized.value = false
     return begun
   }
 
-  function startSingle(target: DraftTarget, config: DraftConfig, memo?: ChapterMemo | null): Promise<void> {
+  function startSingle(target: DraftTarget, config: DraftConfig): Promise<void> {
     const title = store.projectWorkspaces[target.projectId]?.chapters.find(({ id }) => id === target.chapterId)?.title
     const task = {
       key: CHAPTER_DRAFT_TASK_KEY,
@@ -54,7 +54,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     }
     return track(task, target.projectId, async (signal) => {
       batch.value = null
-      const begun = beginRun(target, config, memo)
+      const begun = beginRun(target, config)
       await runDraft(store, begun, config, signal).catch((error) => {
         if (begun.outcome !== 'stopped') throw error
       })
@@ -75,12 +75,15 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       return runBatch(begun, queue, {
         signal,
         async draft({ id: chapterId, title }) {
-          if (store.selectedProjectId === projectId) store.selectChapter(chapterId)
+          // Whoever works on another page meanwhile stays there.
+          const isInView = store.selectedProjectId === projectId && store.currentView === 'chapter-studio'
+          if (isInView) store.selectChapter(chapterId)
+          store.updateAiTaskProgress(task.key, begun)
           const episode = beginRun({ projectId, chapterId, isShortDrama: true }, config)
           try {
             await runDraft(store, episode, config, signal)
           } finally {
-            if (episode.isCutOff) begun.cutOffTitles = [...new Set([...begun.cutOffTitles, title])]
+            noteFlaws(begun, title, episode)
           }
         },
       })
@@ -88,14 +91,14 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   }
 
   /** Resolves when the work has ended or was stopped, and rejects with the reason of a failure. */
-  async function start(target: DraftTarget, config: DraftConfig, memo?: ChapterMemo | null): Promise<void> {
+  async function start(target: DraftTarget, config: DraftConfig): Promise<void> {
     if (isBusy.value) return
     isBusy.value = true
     lastStart = [target, config]
     try {
       const isRange = target.isShortDrama && config.generationMode === 'range'
       store.flushEditorContent()
-      await (isRange ? startBatch(target.projectId, config) : startSingle(target, config, memo))
+      await (isRange ? startBatch(target.projectId, config) : startSingle(target, config))
     } finally {
       clearInterval(clock)
       isBusy.value = false
@@ -105,7 +108,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
 
   /** A chapter goes on from its memo, which is paid for, and a batch with the episodes that are still blank. */
   async function retry(): Promise<void> {
-    if (lastStart) await start(...lastStart, run.value?.memo)
+    if (lastStart) await start(...lastStart)
   }
 
   function closeModal(): void {

@@ -8,6 +8,7 @@ import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const TIME_LIMIT_MS = 180_000
 const SHOWN_PLAN_LENGTH = 300
+const shown = (plan: string) => cutText(plan, SHOWN_PLAN_LENGTH, '…')
 
 export function useChapterSummary() {
   const store = useAppStore()
@@ -33,7 +34,7 @@ export function useChapterSummary() {
     if (!item || item.summary !== before?.summary || !tellsChapterAlone(item, chapter, chapters)) return
     const question = {
       title: '大纲里已有剧情描述',
-      content: `《${title}》绑定的大纲节点写着：\n${cutText(item.summary, SHOWN_PLAN_LENGTH, '…')}\n要换成新生成的吗？`,
+      content: `《${title}》绑定的大纲节点写着：\n${shown(item.summary)}\n\n新生成的是：\n${shown(summary)}\n\n要换成新生成的吗？`,
       positiveText: '换成新的',
       negativeText: '保留原来的',
     }

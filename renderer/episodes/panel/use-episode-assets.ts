@@ -2,6 +2,8 @@ import { useAssetKit } from '@renderer/assets/kit'
 import { useAppStore } from '@renderer/store'
 import { chosenImagesOf, setChosenImages } from '@renderer/storyboard/chosen-images'
 import { ASSET_KINDS, type AssetRecord } from '@shared/assets/kinds'
+import { applyChange } from '@shared/changes/apply-change'
+import type { Change } from '@shared/changes/types'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { createEpisodeAssetResolver } from '@shared/episodes/resolve'
 import type { AssetKind, EpisodeTexts } from '@shared/episodes/types'
@@ -157,15 +159,20 @@ export function useEpisodeAssets(
     else change({ ...held, temporaryImages: held.temporaryImages.filter((image) => `temporary:${image.id}` !== key) })
   }
 
-  /** Only the six lists of the draft: pictures may have come in while it was open. */
-  function saveAssociations(draft: ChapterAssetAssociationOverrides): void {
-    change(withAssociations(overrides.value, draft, (kind, id) => !!recordOf(kind, id)))
+  /** Only the six lists: pictures are no business of a draft of them. */
+  function putAssociations(next: ChapterAssetAssociationOverrides): void {
+    change(withAssociations(overrides.value, next, (kind, id) => !!recordOf(kind, id)))
+  }
+
+  /** Another window may have chosen as well while the draft was open. */
+  function saveAssociations(draft: Change<ChapterAssetAssociationOverrides>): void {
+    putAssociations(applyChange(overrides.value, draft, { late: 'stands' }).value)
   }
 
   return proxyRefs({
     ...{ store, message, kits, isReadonly, browsed, overrides, texts, cards, retained, automaticIds },
     ...{ recordsOf, recordOf, segment, shownImage, step, selectedImages, selectedCount, select },
     ...{ toggleScriptSplitSelection, removeCard, saveAssociations },
-    resetAssociations: () => saveAssociations(NOTHING_CHOSEN),
+    resetAssociations: () => putAssociations(NOTHING_CHOSEN),
   })
 }

@@ -92,6 +92,7 @@ export async function applyScriptToFormal(
   store.updateChapterContent(serializePlainTextToHtml(screenplay), chapterId)
   // The board must not call a script written that a crash could still take back.
   await store.flushChapterMutations()
+  await store.retireHumanizedText(chapterId, projectId)
   studio.updateState((present) => withConfirmedScript(present, episodeNumber), { projectId })
   messages.success(
     hadText

@@ -2,7 +2,9 @@ import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
 import type { StoreCore } from '../core'
 import { upsertById } from '../core/lists'
@@ -43,6 +45,18 @@ export function createChapterVersions(
     // The author may have typed on meanwhile.
     core.editorFlushes.call()
     return ledger.cold.has(chapterKey(projectId, chapterId)) ? copy : workspaces.findChapter(projectId, chapterId)
+  }
+
+  /** After a whole new text. The canvas and an export would prefer the de-AI text of the old one, so that leaves, too. */
+  async function retireHumanizedText(chapterId: string, projectId = selectedProjectId.value): Promise<void> {
+    const chapter = workspaces.findChapter(projectId, chapterId)
+    if (!chapter || !hasHumanizedContent(chapter)) return
+    addVersion(projectId, { ...chapter, content: ensureEditorHtmlContent(chapter.humanizedContent) })
+    const saved = await persistence.persistWorkspace()
+    const isSame = workspaces.findChapter(projectId, chapterId)?.humanizedContent === chapter.humanizedContent
+    if (!saved.success || !isSame) return
+    updateChapter(chapterId, { humanizedContent: '' }, { projectId })
+    await persistence.flushChapterMutations()
   }
 
   async function readStoredVersion(projectId: string, versionId: string): Promise<ChapterVersionRecord | undefined> {
@@ -117,6 +131,7 @@ export function createChapterVersions(
   return {
     getChapterVersions,
     saveChapterVersion,
+    retireHumanizedText,
     saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),
     restoreChapterVersion,
     reloadChapterVersionFromDb,

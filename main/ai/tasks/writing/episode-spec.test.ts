@@ -10,6 +10,7 @@ test.each([
   ['林晚：“还钱。”她转身就走', ['还钱。']],
   [`他说"好"然后"明天见"，又写下“${'长'.repeat(141)}”`, ['明天见']],
   ['林晚：“「你好」”', ['你好']],
+  ['林晚：「他說『不走』，我就不走。」她轉身', ['他說『不走』，我就不走。']],
 ])('locked lines of %s', (outline, spoken) => {
   expect(extractLockedOutlineDialogues(outline).map(({ text }) => text)).toEqual(spoken)
 })

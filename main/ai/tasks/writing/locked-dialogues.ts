@@ -12,8 +12,9 @@ export interface LockedOutlineDialogue {
 export const MAX_LOCKED_DIALOGUES = 12
 
 const QUOTE_PAIRS = ['“”', '「」', '『』', '""', "''"]
-// Takes every quoted stretch, so that the closing mark of a very short or long one does not open the next.
-const QUOTED_STRETCH = /[“「『"]([^“”「」『』"\r\n]*)[”」』"]/g
+// Takes every quoted stretch, so that the closing mark of a very short or long one does not open the next. Other marks
+// may stand within a pair; without its pair, a mark is closed by any.
+const QUOTED_STRETCH = /“[^“”\r\n]*”|「[^「」\r\n]*」|『[^『』\r\n]*』|"[^"\r\n]*"|[“「『"][^“”「」『』"\r\n]*[”」』"]/g
 const DIALOGUE_LINE = /^\s*([^：:]{1,18}?)(?:（[^）]{1,24}）)?(?:OS|VO)?[：:]\s*(\S.*)$/
 const FIELD_LABEL =
   /(?:标题|冲突|人物|角色|场景|地点|时间|摘要|集纲|大纲|梗概|概要|简介|剧情|情节|事件|目标|钩子|悬念|伏笔|反转|转折|爽点|看点|卡点|付费点|预告|开场|开头|结尾|承接|节奏|情绪|关系|变化|增量|字数|备注|说明|道具|字幕|主题|背景|边界|预估|结果)\d*$/
@@ -37,7 +38,8 @@ function spokenTextOf(line: string): string {
   const [, label = '', spoken = ''] = DIALOGUE_LINE.exec(line) ?? []
   if (looksLikeNonDialogueLabel(label)) return ''
   // In 林晚：“还钱。”她转身就走 the narration after the quotation is no part of the line.
-  return /^[“「『"][^“”「」『』"]+[”」』"]/.exec(spoken)?.[0] ?? spoken
+  const [first] = spoken.match(QUOTED_STRETCH) ?? []
+  return first && first.length > 2 && spoken.startsWith(first) ? first : spoken
 }
 
 function firstDistinct(found: LockedOutlineDialogue[]): LockedOutlineDialogue[] {
@@ -47,7 +49,7 @@ function firstDistinct(found: LockedOutlineDialogue[]): LockedOutlineDialogue[] 
 
 export function extractLockedOutlineDialogues(outline: string, source = '分集集纲'): LockedOutlineDialogue[] {
   const quoted = [...outline.matchAll(QUOTED_STRETCH)]
-    .map(([, stretch = '']) => stretch)
+    .map(([stretch]) => stretch.slice(1, -1))
     .filter(({ length }) => length >= 2 && length <= 140)
   const spoken = outline.split(/\r?\n/).map(spokenTextOf)
   return firstDistinct([...quoted, ...spoken].map((text) => ({ source, text: stripOuterDialogueQuotes(text) })))
