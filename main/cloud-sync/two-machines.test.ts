@@ -95,6 +95,51 @@ it('a published text takes the place of another one only where a version of that
   expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
 })
 
+it('a copy of a chapter that the team has deleted is asked about once, and stays here until it is published', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  await edit(b, (page) => editChapter(page, 'c2', { content: '<p>乙二</p>' }))
+  await edit(a, (page) => void page.workspaces.p1!.chapters.pop())
+  await publish(a)
+  await retrySync(b)
+  const conflicts = await b.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
+  const conflictId = (conflicts.success && conflicts.result[0]?.id) || ''
+  await b.channels.invoke('resolveWorkspaceCloudConflict', { conflictId, resolution: 'copy' })
+  await edit(b, (page) => {
+    page.workspaces.p1!.chapters[1]!.assetAssociationOverrides.excludedCharacterIds = ['hero']
+  })
+  b.db.prepare("UPDATE cloud_sync_projects SET cloud_revision = 0, last_pulled_cursor = ''").run()
+  expect(await retrySync(b)).toMatchObject({ pushed: 0, conflicts: 0, errors: [], state: { conflictCount: 0 } })
+  expect(await publish(b)).toMatchObject({ success: true, result: { publishedCount: 1, verified: true } })
+  for (const machine of [b, a]) await retrySync(machine)
+  expect((await a.stored()).workspaces.p1!.chapters[1]).toMatchObject({
+    id: 'c2',
+    content: '<p>乙二</p>',
+    assetAssociationOverrides: { excludedCharacterIds: ['hero'] },
+  })
+})
+
+it('a chapter that the team has renamed keeps what somebody is writing in it, without a question', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  const long = `<p>${'雨夜行船。'.repeat(500)}</p>`
+  await edit(a, (page) => editChapter(page, 'c1', { content: long }))
+  await publish(a)
+  await retrySync(b)
+  await edit(b, (page) => editChapter(page, 'c1', { content: `${long}<p>乙</p>` }))
+  await edit(a, (page) => editChapter(page, 'c1', { title: '第1章：雨夜' }))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ pushed: 0, state: { conflictCount: 0 } })
+  const expected = { title: '第1章：雨夜', content: `${long}<p>乙</p>` }
+  expect((await b.stored()).workspaces.p1!.chapters[0]).toMatchObject(expected)
+  await publish(b)
+  await retrySync(a)
+  expect((await a.stored()).workspaces.p1!.chapters[0]).toMatchObject(expected)
+
+  await edit(b, (page) => editChapter(page, 'c1', { content: '<p>乙二</p>' }))
+  await edit(a, (page) => editChapter(page, 'c1', { title: '第1章：夜雨', content: '<p>甲二</p>' }))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
+})
+
 it('a published text that came while somebody was typing is not overwritten without a question', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
   await edit(b, (page) => editChapter(page, 'c1', { content: '<p>乙发布的</p>' }))

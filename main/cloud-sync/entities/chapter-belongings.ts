@@ -1,7 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { CHAPTER_ASSOCIATIONS } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
-import { selectRow, statement, upsertRow } from '@main/workspace/rows/statements'
+import { statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 
@@ -20,15 +19,4 @@ export function readChapterBelongings(db: SqliteDatabase, projectId: string, cha
     return rows.map(({ id }) => ({ entityType, entityId: cellText(id) }))
   })
   return [...records, { entityType: 'chapter_asset_association', entityId: chapterId }]
-}
-
-/** Answers them as they stand in their new chapter. */
-export function moveChapterBelongings(db: SqliteDatabase, projectId: string, from: string, to: string): EntityId[] {
-  const associations = selectRow(db, CHAPTER_ASSOCIATIONS, { project_id: projectId, chapter_id: from })
-  if (associations) upsertRow(db, CHAPTER_ASSOCIATIONS, { ...associations, chapter_id: to })
-  for (const { table } of BELONGINGS) {
-    const sql = `UPDATE ${table.name} SET chapter_id = ? WHERE project_id = ? AND chapter_id = ?`
-    statement(db, sql).run(to, projectId, from)
-  }
-  return readChapterBelongings(db, projectId, to)
 }

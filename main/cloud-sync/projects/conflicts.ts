@@ -12,7 +12,7 @@ import { backUpBeforeCloudSync } from '../backup'
 import { sendCanonicalChapter } from '../chapters/send-chapter'
 import type { CloudSyncContext } from '../context'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
-import { keepReplacedTexts } from '../pull/replaced-text'
+import { keepDeletedChapters, keepReplacedTexts } from '../pull/replaced-text'
 import { reportedConflicts } from '../run/answers'
 import type { ProjectPush } from '../run/push'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -96,8 +96,17 @@ export function createConflictResolution(context: CloudSyncContext, push: Projec
         const remotePayloadHash = side ? entity.payloadHash : readSyncRow(db, projectId, conflict)?.lastRemoteHash
         return { ...entity, ...(remotePayloadHash && { remotePayloadHash }) }
       })
-      const kept = keepReplacedTexts(db, projectId, entities, { asCopy })
-      const incoming = { localProjectId: projectId, cloudProjectId, revision: cloudRevision, entities }
+      const isKept = ({ entityType, deleted }: WorkspaceCloudEntity) => asCopy && deleted && entityType === 'chapter'
+      const taken = entities.filter((entity) => !isKept(entity))
+      const kept = [
+        ...keepReplacedTexts(db, projectId, taken, { asCopy }),
+        ...keepDeletedChapters(
+          db,
+          projectId,
+          entities.filter(isKept).map(({ entityId }) => entityId),
+        ),
+      ]
+      const incoming = { localProjectId: projectId, cloudProjectId, revision: cloudRevision, entities: taken }
       const { patch } = applyWorkspaceEntityPatches(db, incoming, (written) => {
         for (const entity of written) {
           const revision = revisions.get(entityKey(entity)) ?? cloudRevision

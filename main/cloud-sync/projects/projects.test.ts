@@ -85,8 +85,9 @@ it.each([
     for (const machine of [b, a, b]) await retrySync(machine)
     for (const machine of [a, b]) {
       const { chapters, chapterVersions, chapterParallelDocuments } = (await machine.stored()).workspaces.p1!
-      expect(chapters).toMatchObject([{ title, content: '<p>乙稿</p>' }, { id: 'c2' }])
-      const chapterId = chapters[0]!.id
+      // Boards of the canvas, outlines and reviews know it by its id.
+      const chapterId = 'c1'
+      expect(chapters).toMatchObject([{ id: chapterId, title, content: '<p>乙稿</p>' }, { id: 'c2' }])
       expect(chapterVersions).toMatchObject([{ id: 'old', chapterId, content: '<p>旧稿</p>' }])
       expect(chapterParallelDocuments).toMatchObject([{ id: 'split', chapterId }])
     }

@@ -12,7 +12,7 @@ import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
-import { asRecord } from '@shared/values'
+import { asRecord, asText } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
@@ -31,6 +31,7 @@ import { withoutDeletedVoices, withUnsentVoices } from './unsent-voices'
 const KEPT_AS_TEXTS = ['chapter', 'chapter_parallel_document']
 /** The cloud's deletion of a file stands, and the one of the project never reaches this machine's copy. */
 const NEVER_KEPT = ['asset', 'project']
+const CHAPTER_TEXTS = ['content', 'humanizedContent']
 /** They are decided about first, since others share their fate. */
 const WITH_BELONGINGS = ['chapter', 'character', 'organization']
 
@@ -84,9 +85,10 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
   const sent = new Map(outbox?.changes.map((change) => [entityKey(change), change.payloadHash]))
   const wasSent = readSent(db, projectId)
 
+  const undecided = readOpenCloudWorkspaceConflicts(db, projectId)
   /** What belongs to the records that stay here though the cloud has deleted them. */
   const staying = new Set(
-    readOpenCloudWorkspaceConflicts(db, projectId)
+    undecided
       .filter(({ entityType, remoteDeleted }) => entityType === 'chapter' && remoteDeleted)
       .flatMap(({ entityId }) => readChapterBelongings(db, projectId, entityId).map(entityKey)),
   )
@@ -176,6 +178,16 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
   }
 
+  /** Whoever only renames a chapter needs no answer from those who are writing in it. */
+  function isDisputed(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): boolean {
+    const key = entityKey(entity)
+    const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
+    const base = readAgreedPayload(db, entity, [own, now])
+    if (!base || undecided.some((conflict) => entityKey(conflict) === key)) return true
+    if (CHAPTER_TEXTS.some((field) => asText(now[field]) !== asText(base[field]))) return true
+    return applyChange(now, { base, own }, { late: 'yields' }).contested.length > 0
+  }
+
   function decide(entity: WorkspaceCloudEntity, row: SyncRow | undefined): void {
     const key = entityKey(entity)
     const { entityType, deleted, remotePayloadHash = '' } = entity
@@ -220,7 +232,8 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     }
 
     // Both sides have changed it.
-    if (ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)) {
+    const isTeamText = ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)
+    if (isTeamText && !(entityType === 'chapter' && local && !deleted && !isDisputed(entity, local))) {
       keepDraft(entity)
       if (entityType === 'chapter') noteConflict(entity, local, true)
       return

@@ -1,25 +1,17 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { keepChapterVersion, readStoredChapter } from '@main/workspace/chapters'
 import { cellText } from '@main/workspace/rows/codec'
-import { insertRow, selectRow } from '@main/workspace/rows/statements'
+import { insertRow, selectRow, updateRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { conflictCopyTitle } from '@shared/chapters/conflict-copy'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asText, nowIso, uniqueId } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
-import { moveChapterBelongings } from '../entities/chapter-belongings'
+import { forgetPublication } from '../state/binding'
 import { createPagePatch } from './page-patch'
 
 type Replacement = Pick<WorkspaceCloudEntity, 'entityType' | 'entityId' | 'payload' | 'deleted'>
-
-/** For a chapter that is about to be deleted: its text, versions and documents live on in another one. */
-function copyChapter(db: SqliteDatabase, projectId: string, chapterId: string, title: string) {
-  const id = uniqueId('chapter')
-  const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
-  insertRow(db, TABLES.chapters, { ...row, id, title })
-  return [{ entityType: 'chapter', entityId: id }, ...moveChapterBelongings(db, projectId, chapterId, id)]
-}
 
 /** Documents have no versions: what was written here lives on beside the cloud's. */
 function copyDocument(db: SqliteDatabase, projectId: string, entity: Replacement) {
@@ -42,11 +34,10 @@ export function keepReplacedTexts(
 ): PagePatch[] {
   const kept = entities.flatMap((entity) => {
     if (entity.entityType === 'chapter_parallel_document') return copyDocument(db, projectId, entity)
-    if (entity.entityType !== 'chapter' || (entity.deleted && !asCopy)) return []
+    if (entity.entityType !== 'chapter' || entity.deleted) return []
     const chapter = readStoredChapter(db, projectId, entity.entityId)
     if (!chapter) return []
     const title = asCopy ? conflictCopyTitle(chapter.title) : chapter.title
-    if (entity.deleted) return copyChapter(db, projectId, chapter.id, title)
     const isSame = chapter.content === asText(payloadRecord(entity)?.content)
     if (getChapterCharacterCount(chapter.content) === 0 || (isSame && !asCopy)) return []
     return [{ entityType: 'chapter_version', entityId: keepChapterVersion(db, projectId, { ...chapter, title }) }]
@@ -54,6 +45,23 @@ export function keepReplacedTexts(
   if (kept.length === 0) return []
   const updatedAt = nowIso()
   const written = kept.map((record) => ({ op: 'upsert', ...record, updatedAt }) as const)
-  const writtenBodies = kept.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
-  return [createPagePatch(db, projectId, written, { writtenBodies })]
+  return [createPagePatch(db, projectId, written)]
+}
+
+/**
+ * Instead of deleting a chapter as the cloud has: it stays under a title that says so. It is the same chapter, since its
+ * board on the canvas, its outline and its reviews know it by its id.
+ */
+export function keepDeletedChapters(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): PagePatch[] {
+  const chapters = chapterIds
+    .map((id) => selectRow(db, TABLES.chapters, { project_id: projectId, id }))
+    .filter((row) => row !== undefined)
+  if (chapters.length === 0) return []
+  const updatedAt = nowIso()
+  const written = chapters.map(({ id, title }) => {
+    updateRow(db, TABLES.chapters, { project_id: projectId, id, title: conflictCopyTitle(cellText(title)) })
+    return { op: 'upsert', entityType: 'chapter', entityId: cellText(id), updatedAt } as const
+  })
+  forgetPublication(db, projectId, chapterIds)
+  return [createPagePatch(db, projectId, written)]
 }

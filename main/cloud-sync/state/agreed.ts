@@ -27,15 +27,16 @@ const mapFields = (payload: UnknownRecord, map: (value: unknown, field: string) 
 const shortened = (value: unknown) =>
   typeof value === 'string' && value.length > LONGEST_TEXT ? { textHash: hashPayload(value) } : value
 
-/** Notes what the cloud is known to hold now. A file is one thing, and a team's text is never merged. */
+/** Notes what the cloud is known to hold now. A file is one thing, and of a team's text only chapters come again. */
 export function noteAgreedPayloads(
   db: SqliteDatabase,
   projectId: string,
   entities: readonly WorkspaceCloudEntity[],
 ): void {
-  const isTeamText = holdsTeamText(db, projectId) ? isTeamExplicitFormalTextEntityType : () => false
+  const isTeam = holdsTeamText(db, projectId)
   for (const { entityType, entityId, deleted, payload } of entities) {
-    if (entityType === 'asset' || isTeamText(entityType)) continue
+    const isLeft = isTeam && entityType !== 'chapter' && isTeamExplicitFormalTextEntityType(entityType)
+    if (entityType === 'asset' || isLeft) continue
     const key = keyOf({ projectId, entityType, entityId })
     if (deleted || !isRecord(payload)) deleteRow(db, AGREED, key)
     else upsertRow(db, AGREED, { ...key, payload_json: JSON.stringify(mapFields(payload, shortened)) })

@@ -46,3 +46,10 @@ export function readPublishedWorkspaceCloudChapterIds(db: SqliteDatabase, localP
   ).all(localProjectId)
   return new Set(rows.map(({ entity_id }) => cellText(entity_id)))
 }
+
+/** What belongs to the chapters waits for their next publication. The hash stays: their deletion is no news. */
+export function forgetPublication(db: SqliteDatabase, localProjectId: string, chapterIds: readonly string[]): void {
+  const sql = `UPDATE cloud_sync_entities SET cloud_revision = 0
+    WHERE project_id = ? AND entity_type = 'chapter' AND entity_id = ?`
+  for (const chapterId of chapterIds) statement(db, sql).run(localProjectId, chapterId)
+}
