@@ -1,5 +1,6 @@
 import type { ModelPort } from '@main/ports/model'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
+import { replyInForm } from '@shared/ai/reply-form'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
 import { readStateDelta, STATE_DELTA_SKELETON, type StoryStateDelta } from '@shared/story-state/delta'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
@@ -38,7 +39,8 @@ export async function extractStateDelta(
   { settings, text, signal }: { settings: AiTaskSettings; text: string; signal?: AbortSignal },
   before: StoryStateContext,
 ): Promise<ExtractedDelta> {
-  const reply = await model.aiGenerateTextWithUsage(settings, buildPrompt(text, before), MAX_DELTA_TOKENS, signal)
-  const { data, salvaged } = extractJsonObjectWithMeta(reply.text)
+  const prompt = buildPrompt(text, before)
+  const reply = await model.aiGenerateTextWithUsage(settings, prompt, MAX_DELTA_TOKENS, signal)
+  const { data, salvaged } = extractJsonObjectWithMeta(replyInForm(reply.text, prompt))
   return { delta: readStateDelta(data), isPartial: salvaged || reply.finishReason === 'length' }
 }

@@ -71,7 +71,7 @@ function memberOf(reply: UnknownRecord, form: UnknownRecord, name: string): unkn
 const fits = (reply: unknown, form: unknown): reply is UnknownRecord =>
   isRecord(reply) && isRecord(form) && Object.keys(form).some((name) => memberOf(reply, form, name) !== undefined)
 
-const HEADINGS = ['name', 'title', 'dimension']
+const HEADINGS = ['name', 'title', 'dimension', 'character_id']
 
 /** A list's entries, also where one stands for it, or a record of them by name or number. */
 function entriesOf(value: unknown, form: UnknownRecord): unknown {
@@ -144,7 +144,7 @@ function recordFor(reply: unknown, form: UnknownRecord): unknown {
 }
 
 /** What stands before a form in every prompt. */
-const FORM_LABEL = /(?:返回|输出必须完整包含|globalReview 结构)[^{}\n]{0,40}[：:]\s*(?=\{)/g
+const FORM_LABEL = /(?:返回|输出必须完整包含|globalReview 结构|JSON结构)[^{}\n]{0,40}[：:]\s*(?=\{)/g
 
 /** The last form that a prompt shows. */
 function formShownIn({ system, user }: PromptPair): UnknownRecord | undefined {

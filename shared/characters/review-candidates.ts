@@ -134,6 +134,15 @@ export function mergeExtractedCharacters(
     characters.map(({ id, name }) => ({ id, name })),
     [],
   )
+  const identified = found.filter(({ longTextIdentityId }) => longTextIdentityId)
+  const foundByName = new Set(identified.map(({ name }) => namesakeId({ characterName: name })))
+
+  /** A job that finds somebody under a name and under an alias has told the two apart. */
+  function targetOfIdentified({ name: characterName }: FoundCharacter): string {
+    const aliasedId = existingId({ characterName })
+    return namesakeId({ characterName }) || (foundByName.has(aliasedId) ? '' : aliasedId)
+  }
+
   const candidates = new Map<string, CharacterReviewCandidate>()
   for (const item of found) {
     const key = item.name.trim() && (entityKey(item.longTextIdentityId) || keyOf(item.name))
@@ -141,7 +150,7 @@ export function mergeExtractedCharacters(
     const held = candidates.get(key)
     // The first finding may go by a nickname, while the project knows the name that the key stands for.
     const targetId = item.longTextIdentityId
-      ? namesakeId({ characterName: item.name })
+      ? targetOfIdentified(item)
       : existingId({ characterName: item.name }) || existingId({ characterName: key })
     candidates.set(key, held ? withFinding(held, item) : newCandidate(item, key, targetId))
   }

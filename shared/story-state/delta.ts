@@ -94,9 +94,15 @@ const named = (value: unknown, key: string, ownName: (entry: UnknownRecord) => s
     return name ? [{ ...entry, [key]: name }] : []
   })
 
+/** A list alone tells what is new. */
+function listsOf(change: unknown): UnknownRecord | undefined {
+  if (Array.isArray(change)) return { added: change }
+  return isRecord(change) ? change : undefined
+}
+
 function readChanges(changes: UnknownRecord): CharacterChanges {
-  const { added, removed } = asRecord(changes.inventory_delta)
-  const goals = changes.goals_update
+  const { added, removed } = listsOf(changes.inventory_delta) ?? {}
+  const goals = listsOf(changes.goals_update)
   return {
     location: transition(changes.location),
     physical_state: givenText(changes.physical_state),
@@ -105,9 +111,7 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
     power_level: givenText(changes.power_level),
     inventory_delta: { added: readTexts(added), removed: readTexts(removed) },
     new_knowledge: readTexts(changes.new_knowledge),
-    goals_update: isRecord(goals)
-      ? { completed: readTexts(goals.completed), added: readTexts(goals.added) }
-      : undefined,
+    goals_update: goals && { completed: readTexts(goals.completed), added: readTexts(goals.added) },
   }
 }
 
@@ -140,7 +144,8 @@ export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
   return {
     characters_updated: keyed(answer.characters_updated, 'character_id').map((update) => ({
       character_id: givenText(update.character_id),
-      changes: readChanges(asRecord(update.changes)),
+      // Hurried models lay them into the entry itself.
+      changes: readChanges(isRecord(update.changes) ? update.changes : update),
     })),
     relationships_delta: named(answer.relationships_delta, 'relationship_id', pairName).map((update) => ({
       relationship_id: givenText(update.relationship_id),

@@ -192,6 +192,17 @@ describe('after a draft', () => {
     expect(await readState()).toEqual(before)
   })
 
+  it.each([
+    ['in another record', { state_delta: FOUND_SWORD.json }],
+    ['in the entry itself', { characters_updated: { character_id: '沈砚', inventory_delta: ['青霜剑'] } }],
+    ['in another spelling', { charactersUpdated: [{ characterId: '沈砚', changes: { inventoryDelta: ['青霜剑'] } }] }],
+    ['by name', { characters_updated: { 沈砚: { changes: { inventory_delta: { added: '青霜剑' } } } } }],
+  ])('a change that is told %s counts', async (_form, json) => {
+    const { draft, readState } = await start()
+    expect((await draft(1, { json })).issues).toEqual([])
+    expect(await readState()).toMatchObject({ characterStates: [{ characterId: '沈砚', inventory: ['青霜剑'] }] })
+  })
+
   it('what a cut reply still holds is kept, and the loss is reported', async () => {
     const { draft, readState } = await start()
     const { issues } = await draft(1, `${JSON.stringify(FOUND_SWORD.json).slice(0, -2)},{"character_id":"船`)

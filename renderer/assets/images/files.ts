@@ -2,10 +2,10 @@
 
 import { platformApi } from '@renderer/platform/api'
 import { resolveAssetImage } from '@renderer/store/images/asset-image-cache'
-import { type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
-import { characterFacts, distinctNames, sceneFactsIn } from '@shared/assets/namesakes'
+import { assetImagesOf } from '@shared/assets/kinds'
 import { errorMessage } from '@shared/values'
 import type { AssetKit } from '../kit'
+import { recordNames } from '../record-names'
 
 export const sanitizeFileName = (name: string, fallback: string) =>
   name.trim().replace(/[\\/:*?"<>|]|\s+/g, '_') || fallback
@@ -23,21 +23,12 @@ export async function saveImageToFile({ label, message }: AssetKit, image: strin
   }
 }
 
-function fileNamesOf({ store }: AssetKit, records: readonly AssetRecord[]): string[] {
-  const sceneFacts = sceneFactsIn(store.sceneFamilies)
-  return distinctNames(records, (record) => {
-    if ('sceneImages' in record) return sceneFacts(record)
-    return 'role' in record ? characterFacts(record) : [record.type]
-  })
-}
-
 export async function exportAllImages(kit: AssetKit): Promise<void> {
   const { label, message } = kit
-  const records = kit.records()
-  const names = fileNamesOf(kit, records)
-  const images = records.flatMap((record, at) =>
-    assetImagesOf(record).map((image) => ({ name: names[at] || label, image })),
-  )
+  const names = recordNames(kit.records(), kit.store)
+  const images = kit
+    .records()
+    .flatMap((record) => assetImagesOf(record).map((image) => ({ name: names.get(record.id) || label, image })))
   if (images.length === 0) return void message.warning(`当前没有可导出的${label}图片`)
   try {
     const answer = await platformApi.exportImages({ title: `导出全部${label}图片`, fallbackName: label, images })

@@ -5,6 +5,7 @@ import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref } from 'vue'
 import { consequenceFor, takeImagesOut } from '../images/removal'
 import { type AssetKit, allImagesOf } from '../kit'
+import { recordNames } from '../record-names'
 
 interface DeleteTarget {
   owner: ImageOwner
@@ -13,11 +14,11 @@ interface DeleteTarget {
 }
 
 /** Whose picture it is, and what would be without one: “林晚 · 封面、基础形象”. */
-function labelOf(record: AssetRecord, image: string): string {
+function labelOf(record: AssetRecord, name: string, image: string): string {
   const variants = 'characterImages' in record ? (record.appearanceVariants ?? []) : []
   const looks = variants.filter(({ images }) => images.includes(image)).map(({ name }) => name)
   const uses = assetImagesOf(record)[0] === image ? ['封面', ...looks] : looks
-  return uses.length > 0 ? `${record.name} · ${uses.join('、')}` : record.name
+  return uses.length > 0 ? `${name} · ${uses.join('、')}` : name
 }
 
 const imagesOf = (targets: readonly DeleteTarget[]) => [...new Set(targets.flatMap(({ images }) => images))]
@@ -61,9 +62,10 @@ export function useImageSweep(kit: AssetKit) {
   const images = computed(() => imagesOf(targets.value))
   const imageLabels = computed(() => {
     const labels = new Map<string, string>()
+    const names = recordNames(kit.records(), kit.store)
     for (const record of kit.records())
       for (const image of allImagesOf(record)) {
-        const label = labelOf(record, image)
+        const label = labelOf(record, names.get(record.id) ?? record.name, image)
         labels.set(image, labels.has(image) ? `${labels.get(image)}；${label}` : label)
       }
     return labels

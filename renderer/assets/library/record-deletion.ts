@@ -1,5 +1,6 @@
 import { batchTaskKeyPrefix } from '@shared/assets/task-keys'
 import type { AssetKit } from '../kit'
+import { recordNames } from '../record-names'
 
 export interface DeletionRules {
   remove(ids: string[]): unknown
@@ -16,10 +17,10 @@ export function useRecordDeletion(kit: AssetKit, rules: DeletionRules, onDone: (
 
   function existing(ids: Iterable<string>) {
     const asked = new Set(ids)
-    const records = kit.records().filter(({ id }) => asked.has(id))
+    const records = [...recordNames(kit.records(), kit.store)].filter(([id]) => asked.has(id))
     return {
-      ids: records.map(({ id }) => id),
-      names: records.map(({ name }) => name),
+      ids: records.map(([id]) => id),
+      names: records.map(([, name]) => name),
       count: `${records.length} 个${label}`,
     }
   }

@@ -2,6 +2,8 @@ import { currentSplitDocument } from '@renderer/storyboard/publication-state'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { aliasesInTags } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
+import { episodeAssetNames, normalizeSearchValue } from '@shared/episodes/name-index'
+import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
@@ -40,6 +42,26 @@ export function assetInventory(
       hasImage: propImages.length > 0,
     })),
   ]
+}
+
+const namesOf = (asset: EpisodeAssetInventoryItem) =>
+  episodeAssetNames(asset).map((name) => `${asset.kind} ${normalizeSearchValue(name)}`)
+
+/** Of namesakes, those that the author has taken out of the episode are not meant by its text. */
+export function meantInEpisode(
+  inventory: readonly EpisodeAssetInventoryItem[],
+  overrides?: ChapterAssetAssociationOverrides,
+): readonly EpisodeAssetInventoryItem[] {
+  const excluded = {
+    character: overrides?.excludedCharacterIds ?? [],
+    scene: overrides?.excludedSceneLocationIds ?? [],
+    prop: overrides?.excludedPropItemIds ?? [],
+  }
+  const isIn = ({ kind, id }: EpisodeAssetInventoryItem) => !excluded[kind].includes(id)
+  const left = inventory.filter(isIn)
+  if (left.length === inventory.length) return inventory
+  const names = new Set(left.flatMap(namesOf))
+  return inventory.filter((asset) => isIn(asset) || !namesOf(asset).some((name) => names.has(name)))
 }
 
 /** The split document on show, else the episode's newest finished one that can be cut into segments. */

@@ -4,11 +4,13 @@ import { chosenImagesOf } from '@renderer/storyboard/chosen-images'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
+import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createApp, h, ref, shallowRef } from 'vue'
 import type { EpisodeAssetAuditReply } from '../audit-types'
+import { assetInventory, meantInEpisode } from './audit-input'
 import { type EpisodeAssetCard, MAX_RETAINED_EPISODE_ASSET_CARDS, type RetainedCard, retainCards } from './cards'
 import { useEpisodeAudit } from './use-audit'
 import { type SegmentContext, useEpisodeAssets } from './use-episode-assets'
@@ -99,6 +101,18 @@ it('lets go of an asset put in by hand, which stays while the text names it', as
   expect(names()).toEqual(['林晚 automatic', '陈默 automatic'])
   assets.removeCard(card('林晚'))
   expect(names()).toEqual(['陈默 automatic'])
+})
+
+it('takes a name for the one bearer whom the author has left in the episode', () => {
+  const cast = ['捕快', '伙计'].map((role) => aCharacter({ id: role, name: '小李', role }))
+  const inventory = assetInventory([...cast, aCharacter({ id: 'lin' })], [], [])
+  const idsWithout = (...excludedCharacterIds: string[]) =>
+    meantInEpisode(inventory, normalizeChapterAssetAssociationOverrides({ excludedCharacterIds })).map(({ id }) => id)
+  expect([idsWithout(), idsWithout('捕快'), idsWithout('捕快', '伙计', 'lin')]).toEqual([
+    ['捕快', '伙计', 'lin'],
+    ['伙计', 'lin'],
+    ['捕快', '伙计', 'lin'],
+  ])
 })
 
 it('saves a draft of the associations beside what another window has chosen meanwhile', async () => {

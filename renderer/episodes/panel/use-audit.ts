@@ -7,7 +7,7 @@ import { errorMessage } from '@shared/values'
 import { computed, onWatcherCleanup, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
 import { requestEpisodeAssetAudit } from '../audit-client'
 import type { EpisodeAssetAuditResult } from '../audit-types'
-import { assetInventory, auditedDocument } from './audit-input'
+import { assetInventory, auditedDocument, meantInEpisode } from './audit-input'
 import type { SegmentContext } from './use-episode-assets'
 
 const AUDIT_DELAY_MS = 400
@@ -28,6 +28,7 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
   const segments = computed(() => result.value?.segments ?? [])
   const segment = computed(() => segments.value.find(({ id }) => id === segmentId.value))
   const inventory = computed(() => assetInventory(store.characters, store.sceneLocations, store.propItems))
+  const meant = computed(() => meantInEpisode(inventory.value, store.selectedChapter?.assetAssociationOverrides))
   /** What the author looks at. An answer to something that was begun in another scope is not reported. */
   const scope = computed(() =>
     JSON.stringify([store.selectedProjectId, store.selectedChapterId, document.value?.id, segmentId.value]),
@@ -58,7 +59,7 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
   })
 
   async function run(episode: EpisodeTexts, signal: AbortSignal): Promise<void> {
-    const request = { assets: inventory.value, document: document.value && productionInput(document.value), episode }
+    const request = { assets: meant.value, document: document.value && productionInput(document.value), episode }
     try {
       const reply = await requestEpisodeAssetAudit(request, signal)
       result.value = reply.result
@@ -75,7 +76,7 @@ export function useEpisodeAudit(isShown: Readonly<Ref<boolean>>, texts: () => Ep
     [
       isShown,
       texts,
-      inventory,
+      meant,
       () => document.value?.id,
       () => document.value?.content,
       () => document.value?.sourceChapterContentHash,

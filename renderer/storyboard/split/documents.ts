@@ -56,12 +56,21 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   let unsaved: SplitAnswer | undefined
 
   const documentsNow = () => store.getProjectWorkspace(projectId).chapterParallelDocuments
+  /** As the author had them when ordering the run, or as it has written them. */
+  let seen = run.ordered ?? documentsNow()
 
   function serialize(id: string, text: string): string {
     const html = serializeStoryboardMarkdownToHtml(text)
     // The same text keeps its form, with whatever the editor has made of it.
     const held = documentsNow().find((document) => document.id === id)?.content
     return held && hashOf(held) === hashOf(html) ? held : html
+  }
+
+  /** Here the document is locked. Another window or machine knows nothing of the run. */
+  function keepChanged(id: string): void {
+    const held = documentsNow().find((document) => document.id === id)
+    const copy = copyOfChanged(held, seen)
+    if (copy) store.upsertChapterParallelDocument(projectId, copy)
   }
 
   function write(
@@ -72,6 +81,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   ): ChapterParallelDocument {
     // What the author has just typed into the document must not arrive after the new text.
     store.flushEditorContent()
+    keepChanged(id)
     const now = nowIso()
     const content = serialize(id, text)
     const stored = store.upsertChapterParallelDocument(projectId, {
@@ -87,6 +97,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       updatedAt: now,
     })
     if (!stored) throw new Error('源分集已不存在，拆分结果没有写入项目。')
+    seen = [stored, ...seen.filter((document) => document.id !== id)]
     return stored
   }
 
@@ -150,8 +161,6 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       report?: StoryboardSoftCheckReport,
     ): Promise<ChapterParallelDocument> {
       assertIsRemake(target.replaced, text)
-      const copy = run.ordered && copyOfChanged(target.replaced, run.ordered)
-      if (copy) store.upsertChapterParallelDocument(projectId, copy)
       const saved = write(target.documentId, text, author, {
         report,
         aiRunId: author.meta?.id ?? target.replaced?.aiRunId,

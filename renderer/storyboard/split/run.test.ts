@@ -20,7 +20,7 @@ import type { ScriptSplitRunOptions } from '../run-options'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
 import { runScriptSplit } from './run'
 
-type Reply = string | { broken: string; error?: string } | { waits: string }
+type Reply = string | (() => string) | { broken: string; error?: string } | { waits: string }
 
 const MODEL = 'gpt-5.4'
 const AUTO = 'director-storyboard-short-drama'
@@ -37,7 +37,8 @@ async function startDrama(...replies: Reply[]) {
     {
       async startAiAgentStream(payload) {
         const streamId = `s${requests.push(payload as (typeof requests)[number])}`
-        const reply = replies.shift() ?? { broken: '', error: '没有更多回答' }
+        const next = replies.shift() ?? { broken: '', error: '没有更多回答' }
+        const reply = typeof next === 'function' ? next() : next
         const meta = normalizeAiRun({ id: `run-${streamId}`, model: MODEL })
         const send = (event: AiStreamEventBody) => bridge.emit('onAiStreamEvent', { streamId, ...event })
         const chunk = (delta: string) => send({ type: 'chunk', delta, charCount: delta.length })
@@ -106,6 +107,18 @@ test('what the author corrects while a batch is still at other episodes lives on
     ['p1-c2', '拆分稿 · 分镜（冲突副本）'],
   ])
   expect(drama.texts()[2]).toBe('我改过的镜头')
+})
+
+test('what is corrected in another window while the storyboard is made anew lives on beside it', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const correct = () => {
+    const [held] = drama.store.chapterParallelDocuments
+    drama.store.updateChapterParallelDocument(held!.id, { content: '<p>我改过的镜头</p>' })
+    return storyboard
+  }
+  const drama = await startDrama(storyboard, correct, storyboard)
+  for (const _ of '123') await drama.split(AUTO, { storyboardAutoSoftCheckEnabled: false })
+  expect(drama.texts()).toEqual([expect.stringContaining('林晚上船'), '我改过的镜头'])
 })
 
 test('repairs take the picture of a segment along, and leave what the author wrote between them', async () => {

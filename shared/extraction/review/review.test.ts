@@ -101,6 +101,15 @@ describe('what a job has identified', () => {
   })
 })
 
+it('knows somebody by an alias, unless the text has both names for two', () => {
+  const characters = [aCharacter({ id: 'zhou', name: '老周', tags: [{ label: '别名：周伯' }] })]
+  const targetsOf = (...names: string[]) => {
+    const found = names.map((name, at) => ({ ...aFoundCharacter(name), longTextIdentityId: `e${at}` }))
+    return Object.fromEntries(mergeExtractedCharacters(found, characters).map((row) => [row.name, row.mergeTargetId]))
+  }
+  expect([targetsOf('周伯'), targetsOf('周伯', '老周')]).toEqual([{ 周伯: 'zhou' }, { 周伯: '', 老周: 'zhou' }])
+})
+
 it('puts further scenes into the one family of their name, unless the text has two', () => {
   const families = [newSceneFamily({ name: '张家' }, 'zhang', 0)]
   const found = (...ids: string[]) =>
