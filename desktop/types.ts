@@ -150,6 +150,8 @@ export interface Partition {
   setCookies(cookies: SiteCookie[]): Promise<void>
   /** Sends the headers with every request of its pages to the origins, until the function answered is called. */
   addHeaders(origins: string[], headers: Record<string, string>): Unsubscribe
+  /** Lets no request of its pages reach the origins, until the function answered is called. */
+  refuse(origins: string[]): Unsubscribe
   /** In bytes. */
   getCacheSize(): Promise<number>
   clearCache(): Promise<void>

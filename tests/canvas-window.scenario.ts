@@ -1,13 +1,14 @@
 // The canvas from the studio's side: opening, handing over a storyboard, closing, and what happens when that fails.
 import { existsSync } from 'node:fs'
 import { cp } from 'node:fs/promises'
+import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import type { VqCanvasSession } from '@shared/canvas/session'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { canvasBackendPid, canvasPage } from './harness/canvas'
 import { desktopBox } from './harness/driver'
@@ -159,11 +160,19 @@ test('a backend that dies costs no edit, whatever is opened next; a deleted dram
   const studio = await openDramas()
   const { page } = studio
   const lost = await make(studio, 'c1')
-  const lostPid = canvasBackendPid(await sessionOf(studio))
+  const session = await sessionOf(studio)
+  const lostPid = canvasBackendPid(session)
   await lost.getByRole('button', { name: '添加图片' }).click()
-  await lost.getByRole('textbox', { name: '提示词' }).fill('夜里的码头')
+  const prompt = lost.getByRole('textbox', { name: '提示词' })
+  await prompt.fill('码头')
+  // The last edit is not saved when the backend ends, and another program on its port takes everything for saved.
+  process.kill(lostPid, 'SIGSTOP')
+  await prompt.fill('夜里的码头')
   process.kill(lostPid, 'SIGKILL')
   await page.getByText(/砚舟画布 后端异常：/).waitFor()
+  const stranger = createServer((_, response) => response.end('{}')).listen(Number(new URL(session.baseUrl).port))
+  onTestFinished(() => void stranger.close())
+  await lost.getByText('未保存，正在重试').waitFor()
   await make(studio, 'other-1', 'p2')
   const canvas = await make(studio, 'c1')
   await canvas.getByText('夜里的码头').waitFor()

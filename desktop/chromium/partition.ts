@@ -8,7 +8,7 @@ import { parcelFolderOf } from './parcels'
 import { ignoreGone } from './patience'
 import type { Connection } from './protocol'
 import { fromBrowserCookie, toBrowserCookie } from './site-cookies'
-import { type HeaderRule, watchSiteRequests } from './site-requests'
+import { type OriginRule, watchSiteRequests } from './site-requests'
 import { ChromiumSiteWindow } from './site-window'
 import { startWindowOpener } from './window-opener'
 
@@ -26,12 +26,12 @@ export function createPartition(
   const { profileDir, pageScript, extraArgs = [] } = options
   // Said outright, since the browser would put the cache of some profiles into another folder of the user's.
   const cacheDir = join(profileDir, 'cache')
-  let headerRules: readonly HeaderRule[] = []
+  let rules: readonly OriginRule[] = []
   let userAgent: string | undefined
   let openWindows = 0
   let popupArgs: string[] = []
   const shownWindows = new Set<ChromiumSiteWindow>()
-  let applyHeaderRules: () => Promise<void> = async () => {}
+  let applyRules: () => Promise<void> = async () => {}
 
   const onDemand = createBrowserOnDemand(async () => {
     const browser = await startBrowser({
@@ -53,12 +53,12 @@ export function createPartition(
           return window
         },
       })
-      applyHeaderRules = watchSiteRequests({
+      applyRules = watchSiteRequests({
         connection,
-        headerRules: () => headerRules,
+        rules: () => rules,
         windowOfFrame: (frameId) => opener.windows.get(frameId),
       })
-      await applyHeaderRules()
+      await applyRules()
       return { browser, opener }
     } catch (error) {
       await browser.stop()
@@ -95,9 +95,13 @@ export function createPartition(
     await window.load(theme)
   }
 
-  function setHeaderRules(rules: readonly HeaderRule[]) {
-    headerRules = rules
-    applyHeaderRules().catch(ignoreGone)
+  function addRule(rule: OriginRule) {
+    const setRules = (changed: readonly OriginRule[]) => {
+      rules = changed
+      applyRules().catch(ignoreGone)
+    }
+    setRules([...rules, rule])
+    return () => setRules(rules.filter((known) => known !== rule))
   }
 
   return {
@@ -141,11 +145,8 @@ export function createPartition(
       withBrowser(async ({ browser }) => {
         await browser.connection.send('Storage.setCookies', { cookies: cookies.map(toBrowserCookie) })
       }),
-    addHeaders(origins, headers) {
-      const rule = { origins, headers }
-      setHeaderRules([...headerRules, rule])
-      return () => setHeaderRules(headerRules.filter((known) => known !== rule))
-    },
+    addHeaders: (origins, headers) => addRule({ origins, headers }),
+    refuse: (origins) => addRule({ origins, isRefused: true }),
     getCacheSize: () => sizeOf(cacheDir),
     async clearCache() {
       const isCleared = await onDemand.whileEnded(() => rm(cacheDir, { recursive: true, force: true, maxRetries: 5 }))

@@ -17,29 +17,41 @@ const NO_POPUPS = `sandbox ${[
   'allow-top-navigation',
 ].join(' ')}`
 
-export interface HeaderRule {
+/** What happens to the requests to some origins. */
+export interface OriginRule {
   origins: string[]
-  headers: Record<string, string>
+  /** None of them is sent. */
+  isRefused?: boolean
+  headers?: Record<string, string>
 }
 
 interface SiteRequestsOptions {
   connection: Connection
   /** Read anew for every request. */
-  headerRules(): readonly HeaderRule[]
+  rules(): readonly OriginRule[]
   windowOfFrame(frameId: string): ChromiumSiteWindow | undefined
 }
 
-/** Keeps windows on their sites, and adds headers. Call the answered function to begin, and when the rules changed. */
-export function watchSiteRequests({ connection, headerRules, windowOfFrame }: SiteRequestsOptions) {
+/**
+ * Keeps windows on their sites, and each request to the rules of its origin. Call the answered function to begin, and when
+ * the rules changed.
+ */
+export function watchSiteRequests({ connection, rules, windowOfFrame }: SiteRequestsOptions) {
   type Paused = Protocol.Fetch.RequestPausedEvent
 
-  function headersFor({ request }: Paused, userAgent: string | undefined) {
+  function rulesFor({ request }: Paused) {
     const { origin } = new URL(request.url)
-    const rules = headerRules().filter(({ origins }) => origins.includes(origin))
+    return rules().filter(({ origins }) => origins.includes(origin))
+  }
+
+  function headersFor(event: Paused, userAgent: string | undefined) {
     // A window's first request is made before the window can be told its user agent.
-    const added = [...(userAgent ? [{ 'user-agent': userAgent }] : []), ...rules.map((rule) => rule.headers)]
+    const added = [
+      ...(userAgent ? [{ 'user-agent': userAgent }] : []),
+      ...rulesFor(event).map(({ headers = {} }) => headers),
+    ]
     if (!added.length) return undefined
-    const headers = new Headers(request.headers)
+    const headers = new Headers(event.request.headers)
     for (const [name, value] of added.flatMap((some) => Object.entries(some))) headers.set(name, value)
     return [...headers].map(([name, value]) => ({ name, value }))
   }
@@ -64,6 +76,8 @@ export function watchSiteRequests({ connection, headerRules, windowOfFrame }: Si
       // "Aborted" leaves the page as it is; any other reason would show an error page.
       return connection.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     }
+    if (rulesFor(event).some(({ isRefused }) => isRefused))
+      return connection.send('Fetch.failRequest', { requestId, errorReason: 'ConnectionRefused' })
     return connection.send('Fetch.continueRequest', { requestId, headers: headersFor(event, window?.userAgent) })
   }
 
@@ -73,7 +87,7 @@ export function watchSiteRequests({ connection, headerRules, windowOfFrame }: Si
     handle(event).catch(refuse).catch(ignoreGone)
   })
   return async () => {
-    const origins = headerRules().flatMap((rule) => rule.origins)
+    const origins = rules().flatMap((rule) => rule.origins)
     await connection.send('Fetch.enable', {
       patterns: [
         { urlPattern: '*', resourceType: 'Document' },

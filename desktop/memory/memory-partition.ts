@@ -15,6 +15,7 @@ export interface MemoryPartition extends Partition {
     cookies: SiteCookie[]
     userAgent: string
     headers: { origins: string[]; headers: Record<string, string> }[]
+    refused: string[]
     holds: number
     cacheBytes: number
   }
@@ -26,7 +27,14 @@ const USER_AGENT =
 /** A partition without a browser, for tests of the host. Like a real one it forgets passing cookies once unused. */
 export function createMemoryPartition(name: string): MemoryPartition {
   const windows = new Set<MemorySiteWindow>()
-  const state: MemoryPartition['state'] = { cookies: [], userAgent: USER_AGENT, headers: [], holds: 0, cacheBytes: 0 }
+  const state: MemoryPartition['state'] = {
+    cookies: [],
+    userAgent: USER_AGENT,
+    headers: [],
+    refused: [],
+    holds: 0,
+    cacheBytes: 0,
+  }
   let opened = 0
 
   function forgetWhenUnused() {
@@ -97,6 +105,12 @@ export function createMemoryPartition(name: string): MemoryPartition {
       state.headers.push(rule)
       return () => {
         state.headers = state.headers.filter((known) => known !== rule)
+      }
+    },
+    refuse(origins) {
+      state.refused = [...state.refused, ...origins]
+      return () => {
+        state.refused = state.refused.filter((known) => !origins.includes(known))
       }
     },
     getCacheSize: async () => state.cacheBytes,

@@ -219,6 +219,8 @@ async function keepTraces({ studios, cloud }: Scene, story: string[], faults: st
     for (const suffix of ['', '-wal'])
       await copyFile(path + suffix, join(folder, `${name}.db${suffix}`)).catch(() => {})
   }
+  for (const [index, { page }] of studios.entries())
+    await page.screenshot({ path: join(folder, `page-${index}.png`) }).catch(() => {})
   const outputs = studios.map(({ output, pageErrors }) => ({ output, pageErrors }))
   await writeFile(join(folder, 'round.json'), JSON.stringify({ story, faults, outputs }, null, 2))
   return folder
@@ -255,7 +257,7 @@ try {
     if (faults.length === 0) continue
     process.exitCode = 1
     console.log([...story, ...faults.slice(0, 20)].join('\n  '))
-    console.log(`Databases and logs: ${await keepTraces(scene, story, faults)}`)
+    console.log(`Databases, pictures and logs: ${await keepTraces(scene, story, faults)}`)
   }
 } finally {
   for (const studio of scene.studios) await studio.dispose()

@@ -41,8 +41,11 @@ type Text = keyof typeof LABELS
 const isHere = (desk: Desk, { id }: Entry) =>
   inStore<boolean>(desk, `return held.characters.some(({ id }) => id === ${JSON.stringify(id)})`)
 
+const showWorkbench = (desk: Desk) => inStore(desk, `store.setPanel('overview')`)
+
 async function openForm(desk: Desk, { id }: Entry, text: Text) {
   const { page } = desk.studio
+  await showWorkbench(desk)
   await choosePanel(page, '角色图鉴')
   await openRecord(page, id)
   if (text === 'appearanceDescription') await page.getByRole('tab', { name: '外型', exact: true }).click()
@@ -105,7 +108,7 @@ export async function typeInEditor(desk: Desk, entry: Entry, meanwhile: () => Pr
     await delay(random.between(0, 700))
   }
   await writing
-  await inStore(desk, `location.hash = '#/projects/${desk.work.projectId}/workbench'`)
+  await showWorkbench(desk)
   return true
 }
 

@@ -52,7 +52,7 @@ export class CanvasWindow {
   #entrance: CanvasEntrance
   #window?: SiteWindow
   #releaseBrowser?: () => Promise<void>
-  #removeHeaders: Unsubscribe = () => {}
+  #removeRule: Unsubscribe = () => {}
   #isLoaded = false
   #isShown = true
   #isFocused = true
@@ -100,6 +100,13 @@ export class CanvasWindow {
   async admit(entrance: CanvasEntrance): Promise<void> {
     this.#entrance = entrance
     await this.#admit()
+  }
+
+  /** Its backend has ended. Whoever takes the port gets nothing, and cannot tell the page that something is saved. */
+  bar(): void {
+    const removeHeaders = this.#removeRule
+    this.#removeRule = this.#options.partition.refuse(this.#entrance.origins)
+    removeHeaders()
   }
 
   send(channel: string, payload: unknown): void {
@@ -162,7 +169,7 @@ export class CanvasWindow {
   #end(): void {
     this.#isEnded = true
     this.#observer.stop()
-    this.#removeHeaders()
+    this.#removeRule()
     for (const undo of this.#undo.splice(0)) undo()
   }
 
@@ -175,8 +182,8 @@ export class CanvasWindow {
     const { partition } = this.#options
     const { baseUrl, origins, token } = this.#entrance
     if (!origins.includes(baseUrl)) throw new Error('砚舟画布请求入口与当前会话不匹配')
-    this.#removeHeaders()
-    this.#removeHeaders = partition.addHeaders(origins, { 'x-tidewren-canvas-token': token })
+    this.#removeRule()
+    this.#removeRule = partition.addHeaders(origins, { 'x-tidewren-canvas-token': token })
     const cookie = { name: 'tidewren_canvas_token', value: token, domain: '127.0.0.1', path: '/', hostOnly: true }
     // Without the cookie the header still does.
     await partition.setCookies([{ ...cookie, secure: false, httpOnly: true, sameSite: 'strict' }]).catch(() => {})

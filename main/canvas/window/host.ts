@@ -341,6 +341,7 @@ export class VqCanvasWindowHost {
   }
 
   #tell(event: VqCanvasEvent): void {
+    if (event.type === 'backend-exit') this.#window?.bar()
     this.#window?.send(HOST_EVENTS.onVqCanvasEvent.name, event)
     this.#options.onEvent(event)
   }
