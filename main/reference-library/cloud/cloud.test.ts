@@ -105,6 +105,27 @@ test('only the uploader changes a book or takes it down, and a refusal says why'
   expect(await other.invoke('downloadDeconstructionCloudPackage', ' ')).toMatchObject({ error: '缺少云端拆书包 ID' })
 })
 
+test('the text of a fetched book comes when it is read, so the book never loses it in the cloud', async () => {
+  const { client } = await startTwoAuthors()
+  const author = await openLibrary(client)
+  await author.texts.write('work', '第1章 渡口')
+  const own = { referenceWork: aWork({ remoteBookId: 'book' }), knowledgeDocuments: [aDocument()] }
+  await author.invoke('submitDeconstructionCloudPackage', own)
+
+  const openNewMachine = async () => {
+    const fetched = await author.invoke('downloadDeconstructionCloudPackage', 'book')
+    const { referenceWork, knowledgeDocuments } = fetched.success ? fetched.result : expect.fail()
+    const library = await openLibrary(client, aPayload({}, { referenceWorks: [referenceWork] }))
+    const submit = () => library.invoke('submitDeconstructionCloudPackage', { referenceWork, knowledgeDocuments })
+    return { ...library, submit }
+  }
+  expect(await (await openNewMachine()).submit()).toMatchObject({ result: { originalUploaded: true } })
+  const [reader, late] = [await openNewMachine(), await openNewMachine()]
+  expect(await reader.texts.read('work')).toBe('第1章 渡口')
+  await author.invoke('deleteDeconstructionCloudBook', 'book')
+  expect(await late.submit()).toMatchObject({ result: { originalUploaded: false } })
+})
+
 test('whoever goes on with a fetched book shares it as their own', async () => {
   const { client, reader } = await startTwoAuthors()
   const [author, other] = [await openLibrary(client), await openLibrary(reader)]
