@@ -95,7 +95,7 @@ test('only the uploader changes a book or takes it down, and a refusal says why'
   })
   expect(await author.invoke('deleteDeconstructionCloudBook', ' book ')).toEqual({ success: true })
   expect(await other.invoke('fetchDeconstructionCloudCatalog', undefined)).toMatchObject({
-    catalog: [{ cloudBookId: 'book', status: 'deleted' }],
+    catalog: [{ cloudBookId: 'book', status: 'deleted', isOwn: false }],
   })
   expect(await other.invoke('downloadDeconstructionCloudPackage', 'book')).toMatchObject({
     error: '下载拆书包失败：这个拆书包已下架',
@@ -143,8 +143,8 @@ test('whoever goes on with a fetched book shares it as their own', async () => {
   const { cloudBookId } = shared.success ? shared.result : expect.fail()
   expect(await author.invoke('fetchDeconstructionCloudCatalog', undefined)).toMatchObject({
     catalog: [
-      { cloudBookId, documentCount: 2 },
-      { cloudBookId: 'book', documentCount: 1 },
+      { cloudBookId, documentCount: 2, isOwn: false },
+      { cloudBookId: 'book', documentCount: 1, isOwn: true },
     ],
   })
 })
