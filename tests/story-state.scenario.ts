@@ -26,6 +26,11 @@ test('the state is filled from the written chapters, once, and is then audited',
   const studio = await openStudio({ workspace: aPayload({ chapters }) })
   const { cloud } = studio
   let { page } = studio
+  await openPanel(studio, '雾港来信', '故事状态')
+  await shows(page, '还没有记下任何状态')
+  await button(page, '开始审计').click()
+  await save(page, '取消')
+
   const held = cloud.fault({ path: WRITING, stall: 'headers' })
   for (let pier = 1; pier <= 12; pier++) cloud.queueReply('*', pier === 3 ? { text: '恕难从命' } : arrivalAt(pier))
   await startBackfill(studio)
