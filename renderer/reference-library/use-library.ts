@@ -47,7 +47,7 @@ export function useReferenceLibrary() {
     )
   })
   // What is shown without having been chosen stays, too, when a run in the background changes the order.
-  const asset = computed((shown?: ReferenceAssetLibrary): ReferenceAssetLibrary | undefined => {
+  const asset = computed<ReferenceAssetLibrary | undefined>((shown) => {
     const find = (wanted?: string) => shownAssets.value.find(({ id }) => id === wanted)
     return find(selectedAssetId.value) ?? find(shown?.id) ?? shownAssets.value[0]
   })
@@ -72,7 +72,7 @@ export function useReferenceLibrary() {
     (): KnowledgeDocumentView[] =>
       documentsByType.value.get(documentType.value) ?? [...documentsByType.value.values()].flat(),
   )
-  const document = computed((shown?: KnowledgeDocumentView): KnowledgeDocumentView | undefined => {
+  const document = computed<KnowledgeDocumentView | undefined>((shown) => {
     const find = (wanted?: string) => documents.value.find((view) => view.document.id === wanted)
     return find(selectedDocumentId.value) ?? find(shown?.document.id) ?? documents.value[0]
   })
