@@ -1,5 +1,5 @@
 // What a run freezes at its start, and how a run that did not end is found, described and taken up again.
-import { isRecord, nowIso, trimmedText } from '@shared/values'
+import { isRecord, timeAfter, trimmedText } from '@shared/values'
 import type { ShortDramaReviewContextSnapshot } from './basis'
 import { executionChecksOf, isUnderWay } from './batch-report'
 import type { ShortDramaReviewBatchReport, ShortDramaReviewCheckpoint, StoredReviewBatchReport } from './types'
@@ -92,7 +92,7 @@ export function settleInterruptedWork(report: Report): void {
   for (const bundle of report.repairBundles.filter(({ status }) => status === 'generating-findings')) {
     bundle.status = bundle.childFindingIds.length ? 'partially-applied' : 'planning'
     bundle.error = '应用已退出，旧请求无法继续；已完成子卡仍保留，可继续生成缺失子卡。'
-    bundle.updatedAt = nowIso()
+    bundle.updatedAt = timeAfter(bundle.updatedAt)
   }
   if (report.state !== 'running') return
   report.state = 'partial-failure'
