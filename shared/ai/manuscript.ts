@@ -1,7 +1,7 @@
 // Prose is stored as it comes. What a model says around it, to the one who asked, is no part of it.
 import { toSimplified } from '../text/script'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
-import { asText } from '../values'
+import { scalarTextList } from '../values'
 import { findWholeRecord } from './extract-json'
 
 interface ManuscriptOptions {
@@ -80,8 +80,9 @@ function setOffText(reply: string, own: string): string {
   const parts = text.split(/^```.*$/m)
   const [before = '', fenced = '', after = ''] = parts
   if (parts.length === 3 && fenced.length > before.length + after.length) return fenced
-  const told = /^\{[\s\S]*\}$/.test(text) ? Object.values(findWholeRecord(text)?.data ?? {}).map(asText) : []
-  return told.reduce((longest, part) => (part.length > longest.length ? part : longest), '') || text
+  const record = /^\{[\s\S]*\}$/.test(text) ? findWholeRecord(text)?.data : undefined
+  const [longest] = scalarTextList(Object.values(record ?? {})).sort((a, b) => b.length - a.length)
+  return longest ?? text
 }
 
 const DOCUMENT_FENCE = /^(?:(?!#)[^\n`]*\n)*```[\w-]*[ \t]*\r?\n(#[\s\S]*)\n```(?:\n(?!#)[^`]*)?$/
