@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deferred } from '@shared/async/waits'
-import { aChapter, anOutlineItem, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
@@ -87,7 +87,7 @@ test('a turn stays with its session, whatever is shown and however it ends', asy
 })
 
 test('a proposal is written back item by item, and only as it was reviewed', async () => {
-  const studio = await openStudio({ workspace: aPayload() })
+  const studio = await openStudio({ workspace: aPayload({ characters: [aCharacter()] }) })
   const { page, cloud } = studio
   const world = () =>
     studio.query('SELECT title, content FROM worldview_entries ORDER BY content').map(Object.values).join(' ')
@@ -151,6 +151,21 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   // Without a model, the sample proposes too.
   await ask(page, '随便录点什么')
   await file('示例设定').waitFor()
+  await review(page).getByRole('button', { name: '清除提案' }).click()
+
+  // A character's pictures would go with it.
+  const cast = () => page.evaluate(`${APP_STORE}.characters.length`)
+  const deletion = call('propose_character_delete', { match_name: '林晚', reason: '重复' })
+  cloud.queueReply(CHAT, { toolCalls: [deletion] }, '一条待确认。')
+  await ask(page, '删掉林晚')
+  await file('林晚').waitFor()
+  await closeReview(page)
+  await button(page, '全部写回').click()
+  await button(page, '取消').click()
+  expect(await cast()).toBe(1)
+  await button(page, '全部写回').click()
+  await button(page, '确认删除').click()
+  await expect.poll(cast).toBe(0)
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -1,3 +1,4 @@
+import { useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
@@ -20,6 +21,7 @@ const dismissedReplyId = ref('')
 export function useProposal() {
   const { store, activeSessionId, isSessionBusy, takeScope } = useGlobalAssistant()
   const toast = useMessage()
+  const confirm = useConfirm()
   const proposal = computed(() => store.activeGlobalAssistantSession?.proposal ?? null)
   const files = computed(() => buildReviewFiles(store, proposal.value, bindings.get(activeSessionId.value) ?? {}))
   const lastReply = () => store.messages.findLast(({ role }) => role === 'assistant')
@@ -34,10 +36,21 @@ export function useProposal() {
     bindings.set(activeSessionId.value, { ...bindings.get(activeSessionId.value), [fileId]: targetId })
   }
 
+  /** Pictures and voices go with a character, and the review does not show them. */
+  const confirmDeletion = (names: string[]) =>
+    confirm({
+      title: '确认删除角色',
+      content: `这次写回会删除“${names.join('”、“')}”，连同图片、声音和关系。删除后无法恢复。`,
+      positiveText: '确认删除',
+      danger: true,
+    })
+
   /** What was written leaves the proposal, and the notes go with the last item that can be written. */
-  function applyFiles(chosen: readonly ProposalDiffFile[], edits: TextsByFile = {}): void {
-    const held = proposal.value
+  async function applyFiles(chosen: readonly ProposalDiffFile[], edits: TextsByFile = {}): Promise<void> {
     const written = chosen.filter(({ canApply }) => canApply)
+    const deleted = written.flatMap(({ action, target }) => (action === 'delete' && target ? target.title : []))
+    if (deleted.length > 0 && !(await confirmDeletion(deleted))) return
+    const held = proposal.value
     if (!held || written.length === 0) return
     const isAll = written.length === files.value.filter(({ canApply }) => canApply).length
     try {
@@ -52,7 +65,7 @@ export function useProposal() {
 
   function applyCategory(category: Category): void {
     const chosen = files.value.filter(({ list, canApply }) => list.category === category && canApply)
-    if (chosen.length > 0) applyFiles(chosen)
+    if (chosen.length > 0) void applyFiles(chosen)
     else toast.warning(describeNothingWritten(category))
   }
 
