@@ -32,6 +32,7 @@ const DEFAULT_LIMITS = {
   cloudBackupMinIntervalMs: 30 * MINUTE_MS,
   maxBackups: 10,
   maxBackupBytes: 20 * 1024 ** 3,
+  maxDiskShare: 0.5,
   spareBytes: 200 * 1024 ** 2,
 }
 
