@@ -141,4 +141,8 @@ test('a card stays with its segment, whatever the author has made of it and wher
   const other = bring(board, outputs, ['林晚', '船夫'], 'd2')
   expect(titles(other.content)).toEqual(['视频 1 · 林晚', '视频 2 · 周屿', '视频 2 · 船夫', '定妆'])
   expect(other.result.warnings).toEqual(['视频 2 的分镜已改动或删去，原卡片保留'])
+  const replaced = ({ cards }: BoardContent) => cards.map(({ segment }) => segment?.isReplaced)
+  expect(replaced(other.content)).toEqual([undefined, true, undefined, undefined])
+  const back = bring(other.content, outputs, ['林晚', '周屿'])
+  expect(replaced(back.content)).toEqual([undefined, undefined, undefined])
 })

@@ -80,6 +80,10 @@ function follow(card: CanvasCard, next: CanvasCard) {
   }
 }
 
+/** It bears the number and often the title of the card that takes its place. */
+const asReplaced = (card: CanvasCard): CanvasCard =>
+  card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
+
 /** Puts the card behind that of the segment before it, wherever the author's own cards stand. */
 function insert(cards: readonly CanvasCard[], card: CanvasCard): CanvasCard[] {
   const number = card.segment?.video ?? 0
@@ -138,7 +142,7 @@ export function importStoryboard(
   const contested: (number | undefined)[] = []
   const kept = content.cards.flatMap((card) => {
     const next = found.get(card.id)
-    if (!next) return others.includes(card) ? [] : [card]
+    if (!next) return others.includes(card) ? [] : [asReplaced(card)]
     // What failed with other settings says nothing of these, so that is another card.
     if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next))) return [next]
     const followed = follow(card, next)

@@ -7,14 +7,7 @@ import { openDatabase } from '@main/support/sqlite'
 import { slashedPath } from '@shared/images/references'
 import { asRecord, errorMessage } from '@shared/values'
 import { type CopyRun, copyEntry } from './copy-entry'
-import {
-  assertRoomFor,
-  makeBackupFolder,
-  makePrivateDirectory,
-  NoRoomError,
-  PRIVATE_FILE_MODE,
-  sealCopy,
-} from './file-snapshot'
+import { makeBackupFolder, makePrivateDirectory, NoRoomError, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
 import {
   BACKUP_ENTRY_NAMES,
   type BackupReason,
@@ -39,6 +32,7 @@ const DEFAULT_LIMITS = {
   cloudBackupMinIntervalMs: 30 * MINUTE_MS,
   maxBackups: 10,
   maxBackupBytes: 20 * 1024 ** 3,
+  maxDiskShare: 0.5,
   spareBytes: 200 * 1024 ** 2,
 }
 
@@ -76,8 +70,10 @@ async function backUpDatabaseAlone(
   const isRecent = (name: string) => SAFETY_BACKUP_PATTERN.test(name) && name > since! && name < until!
   if (reason === 'startup' && earlier.some(isRecent)) return undefined
   const sourcePath = join(userDataPath, WORKSPACE_DATABASE_KEY)
-  await assertRoomFor(backupRoot, (await stat(sourcePath)).size, spareBytes / 10)
-  const { path } = await createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason, now })
+  const { path } = await createWorkspaceDatabaseBackupAtPath({
+    ...{ sourcePath, backupRoot, reason, now },
+    spareBytes: spareBytes / 10,
+  })
   return { path, copiedEntries: [WORKSPACE_DATABASE_KEY], failedEntries: [], skipped: false }
 }
 

@@ -98,6 +98,15 @@ it('the step before a picture only adds to what is written, and refuses when tha
   expect(stored()).toBe('我写的。')
 })
 
+it('a batch that comes to a character keeps what stands unsaved in its form', async () => {
+  const { store, reply, editor, text } = await start()
+  editor.form.appearanceDescription = '我写的。'
+  const work = text.generateAppearanceForCharacter(editor.owner!, store.characters[0]!)
+  reply.resolve()
+  await work.catch(() => {})
+  expect(editor.form.appearanceDescription).toBe('我写的。')
+})
+
 it('a look that a teammate adds while the form is open is there after the save, beside what was typed', async () => {
   const { store, editor } = await start()
   const base = buildLegacyBaseAppearance({})
