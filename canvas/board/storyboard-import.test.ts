@@ -133,6 +133,9 @@ test('a card stays with its segment, whatever the author has made of it and wher
   expect(titles(moved.content)).toEqual(['视频 1 · 船夫', '视频 2 · 林晚', '视频 3 · 周屿', '定妆'])
   expect(moved.content.cards.slice(1)).toMatchObject([{ id: first.id }, { id: second.id, prompt: '周屿停下。' }, own])
 
+  const swapped = bring(board, outputs, ['周屿', '林晚', '路人'])
+  expect(titles(swapped.content)).toEqual(['视频 1 · 周屿', '视频 2 · 林晚', '视频 3 · 路人', '定妆'])
+
   const chosen = { ...third, model: 'chosen', isUntouched: undefined }
   const changed = bring({ ...board, cards: [first, edited, chosen] }, outputs, ['林晚', '周屿', '船夫'])
   expect(changed.result.warnings).toEqual([])
