@@ -112,6 +112,12 @@ test('backups dated by a clock that ran ahead do not push out the one just made'
   expect(hoursIn(backupRoot)).toEqual([1, 21])
 })
 
+test('on a small disk old backups give way, but for the last three', async () => {
+  const { backupRoot, backUpAt } = await aUserDataDirectory()
+  for (const hour of [1, 2, 3, 4, 5]) await backUpAt(hour, { maxDiskShare: 0 })
+  expect(hoursIn(backupRoot)).toEqual([3, 4, 5])
+})
+
 test('a damaged or unreachable workspace fails the backup, which leaves nothing and costs no earlier one', async () => {
   const { root, backupRoot, backUpAt, workspace } = await aUserDataDirectory()
   const good = await backUpAt(0)

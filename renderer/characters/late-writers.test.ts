@@ -2,12 +2,15 @@ import { useAssetKit } from '@renderer/assets/kit'
 import { useAssetBatch } from '@renderer/assets/tasks/batch'
 import { useFakeClock } from '@renderer/store/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { AiTaskContext } from '@shared/ai/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aWorkspace } from '@shared/testing/builders'
+import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
@@ -28,7 +31,9 @@ async function start(api: Partial<PlatformApi> = {}) {
     characters: [{ id: 'c', name: '沈砚', description: '剑客', appearanceDescription: OLD }],
   })
   const reply = deferred<void>()
-  const generateAi = async () => {
+  const orders: { context: AiTaskContext<'character-appearance'> }[] = []
+  const generateAi = async (order: (typeof orders)[number]) => {
+    orders.push(order)
     await reply.promise
     return { success: true, result: { appearanceDescription: ANSWER }, meta: {} }
   }
@@ -56,7 +61,7 @@ async function start(api: Partial<PlatformApi> = {}) {
   const { editor, text, looks } = await panel.promise
   editor.open('c')
   const stored = () => started.store.characters[0]?.appearanceDescription
-  return { ...started, reply, editor, text, looks, stored }
+  return { ...started, orders, reply, editor, text, looks, stored }
 }
 
 it('an answer takes the place of the text that it was asked about', async () => {
@@ -145,4 +150,16 @@ it('what is typed while the looks of a character are drawn is saved by nobody bu
   await looks.generateAllAppearanceVariantImages()
   expect(editGraphAssetImage).toHaveBeenCalledTimes(2)
   expect([store.characters[0]?.role, editor.form.role]).toEqual(['', '试写的一句'])
+})
+
+it('a look is asked for in the style of the project, unless people are drawn in another medium', async () => {
+  const { store, orders, reply, text } = await start()
+  reply.resolve()
+  const profile = createBuiltInVisualStyleProfile('natural-life')
+  store.updateVisualStyleProfile(profile)
+  await text.handleGenerateAppearance()
+  store.chooseCharacterCanvasStyle(findCanvasImageStyle('style-525')!)
+  await text.handleGenerateAppearance()
+  const [followed, other] = orders.map(({ context }) => context.characterVisualStyleContext)
+  expect([followed, other]).toEqual([expect.stringContaining(profile.character.skin), ''])
 })
