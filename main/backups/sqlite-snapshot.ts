@@ -8,7 +8,8 @@ import type { BackupFileIndexEntry } from './manifest'
 import { findLastBackups } from './rescue'
 
 const DEFAULT_MAX_SAFETY_BACKUPS = 10
-const DEFAULT_SPARE_BYTES = 20 * 1024 ** 2
+/** Room for many saves of text. More would keep an author with a nearly full disk from the books after an update. */
+const DEFAULT_SPARE_BYTES = 5 * 1024 ** 2
 /** A copy in several steps starts over whenever somebody writes in between. */
 const ALL_PAGES = 0x7fffffff
 
