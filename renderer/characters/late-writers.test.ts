@@ -142,7 +142,12 @@ it('what is typed while the looks of a character are drawn is saved by nobody bu
   })
   const { store, editor, looks } = await start({ editGraphAssetImage })
   store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
-  const look = (id: string, images: string[] = []) => ({ ...buildLegacyBaseAppearance({}), id, images, stableTraits: id })
+  const look = (id: string, images: string[] = []) => ({
+    ...buildLegacyBaseAppearance({}),
+    id,
+    images,
+    stableTraits: id,
+  })
   store.updateCharacter('c', {
     baseAppearanceId: 'base',
     appearanceVariants: [look('base', ['base.png']), look('winter'), look('wounded')],
