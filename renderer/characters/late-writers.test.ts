@@ -12,7 +12,7 @@ import { aWorkspace } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, it, onTestFinished, vi } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import { useCharacterEditor } from './editor/character-editor'
 import { buildCharacterFormPayload } from './editor/character-form'
@@ -135,11 +135,12 @@ it('a look that a teammate adds while the form is open is there after the save, 
 })
 
 it('what is typed while the looks of a character are drawn is saved by nobody but its author', async () => {
-  const editGraphAssetImage = vi.fn<PlatformApi['editGraphAssetImage']>(async () => {
+  let drawn = 0
+  const editGraphAssetImage: PlatformApi['editGraphAssetImage'] = async () => {
     editor.form.role = '试写的一句'
-    const image = `${editGraphAssetImage.mock.calls.length}.png`
+    const image = `${++drawn}.png`
     return { success: true, result: { dataUrl: 'data:', stored: { images: [image], addedImages: [image] } } }
-  })
+  }
   const { store, editor, looks } = await start({ editGraphAssetImage })
   store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
   const look = (id: string, images: string[] = []) => ({
@@ -153,8 +154,7 @@ it('what is typed while the looks of a character are drawn is saved by nobody bu
     appearanceVariants: [look('base', ['base.png']), look('winter'), look('wounded')],
   })
   await looks.generateAllAppearanceVariantImages()
-  expect(editGraphAssetImage).toHaveBeenCalledTimes(2)
-  expect([store.characters[0]?.role, editor.form.role]).toEqual(['', '试写的一句'])
+  expect([drawn, store.characters[0]?.role, editor.form.role]).toEqual([2, '', '试写的一句'])
 })
 
 it('a look is asked for in the style of the project, unless people are drawn in another medium', async () => {
