@@ -81,7 +81,7 @@ function follow(card: CanvasCard, next: CanvasCard) {
 }
 
 /** Puts the card behind that of the segment before it, wherever the author's own cards stand. */
-function insert(cards: readonly CanvasCard[], card: CanvasCard): CanvasCard[] {
+export function insertCard(cards: readonly CanvasCard[], card: CanvasCard): CanvasCard[] {
   const number = card.segment?.video ?? 0
   const before = cards.findLastIndex(({ segment }) => segment && segment.video <= number)
   const first = cards.findIndex(({ segment }) => segment)
@@ -154,7 +154,7 @@ export function importStoryboard(
   return {
     content: {
       ...content,
-      cards: fresh.reduce(insert, kept),
+      cards: fresh.reduce(insertCard, kept),
       episodeAssetIds: episodeAssets.map(({ assetId }) => assetId),
     },
     result: { count: segments.length, assetCount: episodeAssets.length, warnings },
