@@ -45,6 +45,8 @@ const canvasCardSchema = z.object({
       duration: z.number().optional(),
       ratio: z.string().optional(),
       people: z.array(z.string()).optional(),
+      /** The storyboard has another text in its place by now, or none. */
+      isReplaced: z.boolean().optional().catch(undefined),
     })
     .optional()
     .catch(undefined),

@@ -133,6 +133,9 @@ test('a card stays with its segment, whatever the author has made of it and wher
   expect(titles(moved.content)).toEqual(['视频 1 · 船夫', '视频 2 · 林晚', '视频 3 · 周屿', '定妆'])
   expect(moved.content.cards.slice(1)).toMatchObject([{ id: first.id }, { id: second.id, prompt: '周屿停下。' }, own])
 
+  const swapped = bring(board, outputs, ['周屿', '林晚', '路人'])
+  expect(titles(swapped.content)).toEqual(['视频 1 · 周屿', '视频 2 · 林晚', '视频 3 · 路人', '定妆'])
+
   const chosen = { ...third, model: 'chosen', isUntouched: undefined }
   const changed = bring({ ...board, cards: [first, edited, chosen] }, outputs, ['林晚', '周屿', '船夫'])
   expect(changed.result.warnings).toEqual([])
@@ -141,4 +144,8 @@ test('a card stays with its segment, whatever the author has made of it and wher
   const other = bring(board, outputs, ['林晚', '船夫'], 'd2')
   expect(titles(other.content)).toEqual(['视频 1 · 林晚', '视频 2 · 周屿', '视频 2 · 船夫', '定妆'])
   expect(other.result.warnings).toEqual(['视频 2 的分镜已改动或删去，原卡片保留'])
+  const replaced = ({ cards }: BoardContent) => cards.map(({ segment }) => segment?.isReplaced)
+  expect(replaced(other.content)).toEqual([undefined, true, undefined, undefined])
+  const back = bring(other.content, outputs, ['林晚', '周屿'])
+  expect(replaced(back.content)).toEqual([undefined, undefined, undefined])
 })

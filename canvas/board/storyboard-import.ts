@@ -80,12 +80,18 @@ function follow(card: CanvasCard, next: CanvasCard) {
   }
 }
 
-/** Puts the card behind that of the segment before it, wherever the author's own cards stand. */
-export function insertCard(cards: readonly CanvasCard[], card: CanvasCard): CanvasCard[] {
-  const number = card.segment?.video ?? 0
-  const before = cards.findLastIndex(({ segment }) => segment && segment.video <= number)
-  const first = cards.findIndex(({ segment }) => segment)
-  return cards.toSpliced(before < 0 && first < 0 ? cards.length : Math.max(before + 1, first), 0, card)
+/** It bears the number and often the title of the card that takes its place. */
+const asReplaced = (card: CanvasCard): CanvasCard =>
+  card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
+
+/** The cards of segments follow each other as in the film. The author's own keep their places. */
+export function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasCard[]): CanvasCard[] {
+  const end = kept.findLastIndex(({ segment }) => segment) + 1
+  const cards = kept.toSpliced(end || kept.length, 0, ...fresh)
+  const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0
+  const ordered = cards.filter(({ segment }) => segment).toSorted((a, b) => numberOf(a) - numberOf(b))
+  let at = 0
+  return cards.map((card) => (card.segment && ordered[at++]) ?? card)
 }
 
 /**
@@ -138,7 +144,7 @@ export function importStoryboard(
   const contested: (number | undefined)[] = []
   const kept = content.cards.flatMap((card) => {
     const next = found.get(card.id)
-    if (!next) return others.includes(card) ? [] : [card]
+    if (!next) return others.includes(card) ? [] : [asReplaced(card)]
     // What failed with other settings says nothing of these, so that is another card.
     if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next))) return [next]
     const followed = follow(card, next)
@@ -154,7 +160,7 @@ export function importStoryboard(
   return {
     content: {
       ...content,
-      cards: fresh.reduce(insertCard, kept),
+      cards: inFilmOrder(kept, fresh),
       episodeAssetIds: episodeAssets.map(({ assetId }) => assetId),
     },
     result: { count: segments.length, assetCount: episodeAssets.length, warnings },

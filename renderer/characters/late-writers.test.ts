@@ -1,11 +1,14 @@
 import { useAssetKit } from '@renderer/assets/kit'
 import { useFakeClock } from '@renderer/store/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { AiTaskContext } from '@shared/ai/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
 import { aWorkspace } from '@shared/testing/builders'
+import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
@@ -25,7 +28,9 @@ async function start() {
     characters: [{ id: 'c', name: '沈砚', description: '剑客', appearanceDescription: OLD }],
   })
   const reply = deferred<void>()
-  const generateAi = async () => {
+  const orders: { context: AiTaskContext<'character-appearance'> }[] = []
+  const generateAi = async (order: (typeof orders)[number]) => {
+    orders.push(order)
     await reply.promise
     return { success: true, result: { appearanceDescription: ANSWER }, meta: {} }
   }
@@ -48,7 +53,7 @@ async function start() {
   const { editor, text } = await panel.promise
   editor.open('c')
   const stored = () => started.store.characters[0]?.appearanceDescription
-  return { ...started, reply, editor, text, stored }
+  return { ...started, orders, reply, editor, text, stored }
 }
 
 it('an answer takes the place of the text that it was asked about', async () => {
@@ -98,6 +103,15 @@ it('the step before a picture only adds to what is written, and refuses when tha
   expect(stored()).toBe('我写的。')
 })
 
+it('a batch that comes to a character keeps what stands unsaved in its form', async () => {
+  const { store, reply, editor, text } = await start()
+  editor.form.appearanceDescription = '我写的。'
+  const work = text.generateAppearanceForCharacter(editor.owner!, store.characters[0]!)
+  reply.resolve()
+  await work.catch(() => {})
+  expect(editor.form.appearanceDescription).toBe('我写的。')
+})
+
 it('a look that a teammate adds while the form is open is there after the save, beside what was typed', async () => {
   const { store, editor } = await start()
   const base = buildLegacyBaseAppearance({})
@@ -110,4 +124,16 @@ it('a look that a teammate adds while the form is open is there after the save, 
     { id: 'winter', deltaDescription: '裘衣' },
     { id: 'wounded', deltaDescription: '臂上缠布' },
   ])
+})
+
+it('a look is asked for in the style of the project, unless people are drawn in another medium', async () => {
+  const { store, orders, reply, text } = await start()
+  reply.resolve()
+  const profile = createBuiltInVisualStyleProfile('natural-life')
+  store.updateVisualStyleProfile(profile)
+  await text.handleGenerateAppearance()
+  store.chooseCharacterCanvasStyle(findCanvasImageStyle('style-525')!)
+  await text.handleGenerateAppearance()
+  const [followed, other] = orders.map(({ context }) => context.characterVisualStyleContext)
+  expect([followed, other]).toEqual([expect.stringContaining(profile.character.skin), ''])
 })

@@ -77,9 +77,21 @@ async function add(desk: Desk, kind: Kind): Promise<void> {
   ledger.add(work.projectId, kind, made).writes.push({ author, field, value, before: undefined })
 }
 
+/** Whoever deletes a chapter deletes the versions that he has of it. */
+const versionsAt = ({ studio, work }: Desk, id: string): string[] =>
+  studio
+    .query<{ content: string }>(
+      'SELECT content FROM chapter_versions WHERE project_id = ? AND chapter_id = ?',
+      work.projectId,
+      id,
+    )
+    .map(({ content }) => content)
+
 /** Writes one of its texts, or deletes it. A record that has not come to this desk is left alone. */
-export async function change(desk: Desk, { kind, id, writes }: Entry, isDeletion = false): Promise<void> {
+export async function change(desk: Desk, entry: Entry, isDeletion = false): Promise<void> {
+  const { kind, id, writes } = entry
   const { author, random } = desk
+  if (isDeletion) entry.versions = [...(entry.versions ?? []), ...versionsAt(desk, id)]
   const [hand, name, texts] = [HANDS[kind], JSON.stringify(id), KINDS[kind].texts]
   const written = isDeletion ? texts : [random.pick<string>(texts)]
   const value = isDeletion ? undefined : textFor(kind, random)

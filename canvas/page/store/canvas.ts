@@ -3,7 +3,7 @@ import { computed, type InjectionKey, inject, ref } from 'vue'
 import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
 import type { CardKind } from '../../board/kinds'
 import { newCard } from '../../board/new-card'
-import { insertCard } from '../../board/storyboard-import'
+import { inFilmOrder } from '../../board/storyboard-import'
 import { askBackend } from '../backend'
 import { showItemInFolder, submitTask } from '../host'
 import { createBoardStore } from './board'
@@ -58,7 +58,7 @@ export function createCanvas() {
   function putBack(card: CanvasCard): void {
     const change = ({ cards, removed, ...content }: BoardContent) => ({
       ...content,
-      cards: card.segment ? insertCard(cards, card) : [...cards, card],
+      cards: card.segment ? inFilmOrder(cards, [card]) : [...cards, card],
       removed: removed.filter(({ id }) => id !== card.id),
     })
     store.edit(change)

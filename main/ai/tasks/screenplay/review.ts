@@ -8,6 +8,7 @@ import {
   type ScreenplaySpecialty,
   type ScriptDoctorReport,
 } from '@shared/ai/tasks/screenplay'
+import { createQuotationReader } from '@shared/text/flexible-range'
 import {
   asList,
   asRecord,
@@ -116,8 +117,14 @@ function specialtyOf({ json = {}, markdown }: ScreenplayReply, input: Input): Sc
 
 function normalize(text: string, input: Input): ScreenplayReview {
   const reply = splitScreenplayReply(text)
+  const json = reply.json ?? {}
+  const asWritten = createQuotationReader(asText(input.context.sourceText))
+  const findings = recordList(json.findings).map((finding) => ({
+    ...finding,
+    sourceText: asWritten(trimmedText(finding.sourceText)),
+  }))
   const read = specialtyOf(reply, input) === 'dialogue-diagnostic' ? readDialogueDiagnosis : readScriptDoctorReport
-  return read(reply.json ?? {}, reply.markdown)
+  return read({ ...json, findings }, reply.markdown)
 }
 
 /** A reply that says nothing must not read as a script without faults. */
