@@ -46,3 +46,14 @@ test('what is read stays open while a run in the background files documents', as
   expect(library.documents[0]?.document.id).toBe('of-this')
   expect(shown()).toEqual(before)
 })
+
+test('documents that stand there twice can be looked through until none is left', async () => {
+  const { store, library } = await open()
+  const [first] = store.knowledgeDocuments
+  const metadata = { ...first!.metadata, documentKey: 'again' }
+  store.mergeKnowledgeDocuments([{ ...first!, id: 'again', metadata }])
+  library.showsRepeated = true
+  expect([library.repeatedCount, library.shownAssets.length, library.documents.length]).toEqual([2, 1, 2])
+  store.removeKnowledgeDocuments(['again'])
+  expect([library.showsRepeated, library.shownAssets.length]).toEqual([false, 3])
+})

@@ -2,10 +2,11 @@ import { useAppStore } from '@renderer/store'
 import { buildReferenceAssetLibraries, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { buildKnowledgeCenterState } from '@shared/knowledge/center'
 import type { KnowledgeDocumentView } from '@shared/knowledge/document-view'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { foldCase } from '@shared/text/search'
 import { cachedFor, groupBy } from '@shared/values'
-import { computed, proxyRefs, ref } from 'vue'
+import { computed, proxyRefs, ref, watch } from 'vue'
 import { documentTypeKey, documentTypeLabel } from './labels'
 import { matchesWords, type SearchWord, searchWords } from './search-words'
 import { selectedAssetId, selectedDocumentId, selectedDocumentType, selectReferenceAsset } from './selection'
@@ -33,18 +34,31 @@ export function useReferenceLibrary() {
   const views = computed(() => new Map(center.value.documents.map((view) => [view.document.id, view])))
   const assets = computed(() => buildReferenceAssetLibraries(store.referenceWorks, center.value.documents))
 
-  /** The ids of the documents that the search finds; undefined without one. */
+  /** Documents that stand here more than once. Those of projects are not listed on this page. */
+  const repeated = computed(() =>
+    center.value.documents.flatMap(({ document, duplicateGroupId }) =>
+      duplicateGroupId && isReferenceDocument(document) ? document : [],
+    ),
+  )
+  const wantsRepeated = ref(false)
+  const showsRepeated = computed({
+    get: () => wantsRepeated.value && repeated.value.length > 0,
+    set: (shows) => (wantsRepeated.value = shows),
+  })
+  // Those that come later are not looked through unasked.
+  watch(repeated, ({ length }) => (wantsRepeated.value &&= length > 0))
+
+  /** The ids of the documents that are looked for; undefined when nothing is. */
   const hits = computed(() => {
-    if (words.value.length === 0) return undefined
-    const found = store.knowledgeDocuments.filter((document) => matchesDocument(document, words.value))
-    return new Set(found.map(({ id }) => id))
+    if (words.value.length === 0 && !showsRepeated.value) return undefined
+    const searched = showsRepeated.value ? repeated.value : store.knowledgeDocuments
+    return new Set(searched.filter((document) => matchesDocument(document, words.value)).map(({ id }) => id))
   })
   const shownAssets = computed(() => {
     const found = hits.value
     if (!found) return assets.value
-    return assets.value.filter(
-      (asset) => matchesAsset(asset, words.value) || asset.relatedDocumentIds.some((id) => found.has(id)),
-    )
+    const isNamed = (asset: ReferenceAssetLibrary) => !showsRepeated.value && matchesAsset(asset, words.value)
+    return assets.value.filter((asset) => isNamed(asset) || asset.relatedDocumentIds.some((id) => found.has(id)))
   })
   // What is shown without having been chosen stays, too, when a run in the background changes the order.
   const asset = computed<ReferenceAssetLibrary | undefined>((shown) => {
@@ -79,7 +93,9 @@ export function useReferenceLibrary() {
 
   return proxyRefs({
     search,
-    stats: computed(() => center.value.stats),
+    documentCount: computed(() => center.value.stats.totalDocuments),
+    repeatedCount: computed(() => repeated.value.length),
+    showsRepeated,
     assets,
     shownAssets,
     asset,
