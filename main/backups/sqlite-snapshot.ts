@@ -1,14 +1,23 @@
 import { readdir, rename, rm, stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { syncDirectory } from '@main/support/atomic-file'
 import { openDatabase, SQLITE_COMPANIONS } from '@main/support/sqlite'
 import { assertRoomFor, makeBackupFolder, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
-import { type BackupReason, backupName, PARTIAL_MARK, partialPathOf, SAFETY_DIR_NAME, SQLITE_FILE_NAME } from './layout'
+import {
+  type BackupReason,
+  backupName,
+  isDatedAhead,
+  PARTIAL_MARK,
+  partialPathOf,
+  SAFETY_DIR_NAME,
+  SQLITE_FILE_NAME,
+} from './layout'
 import type { BackupFileIndexEntry } from './manifest'
 import { findLastBackups } from './rescue'
 
 const DEFAULT_MAX_SAFETY_BACKUPS = 10
-const DEFAULT_SPARE_BYTES = 20 * 1024 ** 2
+/** Room for many saves of text. More would keep an author with a nearly full disk from the books after an update. */
+const DEFAULT_SPARE_BYTES = 5 * 1024 ** 2
 /** A copy in several steps starts over whenever somebody writes in between. */
 const ALL_PAGES = 0x7fffffff
 
@@ -66,9 +75,8 @@ export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBacku
     const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile())
     const names = files.map(({ name }) => name).sort()
     const made = names.filter((name) => name.endsWith(suffix))
-    // What seems to come later than this one was dated by a clock that ran ahead.
-    const isLater = (name: string) => name > basename(path)
-    const oldestFirst = [...made.filter(isLater), ...made.filter((name) => !isLater(name))]
+    const isAhead = (name: string) => isDatedAhead(name, now)
+    const oldestFirst = [...made.filter(isAhead), ...made.filter((name) => !isAhead(name))]
     const surplus = oldestFirst.slice(0, -Math.max(1, Math.floor(maxBackups)))
     const interrupted = names.filter((name) => name.includes(suffix + PARTIAL_MARK))
     const last = findLastBackups(dirname(backupRoot))

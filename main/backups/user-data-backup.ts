@@ -7,7 +7,14 @@ import { openDatabase } from '@main/support/sqlite'
 import { slashedPath } from '@shared/images/references'
 import { asRecord, errorMessage } from '@shared/values'
 import { type CopyRun, copyEntry } from './copy-entry'
-import { makeBackupFolder, makePrivateDirectory, NoRoomError, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
+import {
+  assertRoomFor,
+  makeBackupFolder,
+  makePrivateDirectory,
+  NoRoomError,
+  PRIVATE_FILE_MODE,
+  sealCopy,
+} from './file-snapshot'
 import {
   BACKUP_ENTRY_NAMES,
   type BackupReason,
@@ -97,7 +104,7 @@ async function takeImageInventory({ userDataPath, mirror, fileIndex }: CopyRun):
   fileIndex[IMAGE_INVENTORY_KEY] = await sealCopy(target, PRIVATE_FILE_MODE)
 }
 
-/** Tries every entry, so that the error names all that failed. */
+/** Tries every entry while there is room, so that the error names all that failed. */
 async function copyEntries(run: CopyRun): Promise<string[]> {
   const copied: string[] = []
   const failures: string[] = []
@@ -111,6 +118,7 @@ async function copyEntries(run: CopyRun): Promise<string[]> {
       run.signal?.throwIfAborted()
       failures.push(`${name}: ${errorMessage(error)}`)
       cause ??= error
+      if (error instanceof NoRoomError) break
     }
   }
   if (failures.length) throw new Error(`用户数据备份失败：${failures.join('；')}`, { cause })
@@ -140,6 +148,8 @@ export async function createUserDataBackupAtPath(
   let copiedEntries: string[]
   try {
     await makePrivateDirectory(run.mirror)
+    // Without an earlier one to share files with, all are copied: half of that would fill the disk for nothing.
+    if (!previous) await assertRoomFor(partial, estimatedBytes, spareBytes)
     copiedEntries = await copyEntries(run)
     const manifest: BackupManifest = {
       formatVersion: MANIFEST_FORMAT_VERSION,
@@ -157,7 +167,7 @@ export async function createUserDataBackupAtPath(
     await rename(partial, path)
   } catch (error) {
     await removeTree(partial).catch(() => {})
-    if (!(asRecord(error).cause instanceof NoRoomError)) throw error
+    if (![error, asRecord(error).cause].some((reason) => reason instanceof NoRoomError)) throw error
     const alone = await backUpDatabaseAlone(options).catch(() => {
       throw error
     })

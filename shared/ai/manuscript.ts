@@ -113,6 +113,11 @@ function withoutOuterQuotes(text: string): string {
   return isOuter ? text.slice(1, -1) : text
 }
 
+/** A manuscript knows no Markdown, unless its author does. */
+export function withoutMarkdown(text: string, own: string): string {
+  return /\*\*|^#/m.test(own) ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1').replace(/^#{1,6}[ \t]+/gm, '')
+}
+
 export function readManuscript(reply: string, { own = '', title = '' }: ManuscriptOptions = {}): string {
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))
   const isChat = (patterns: readonly RegExp[]) => (line: string) => {
@@ -128,10 +133,9 @@ export function readManuscript(reply: string, { own = '', title = '' }: Manuscri
   const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
   const last = lines.findLastIndex((line) => !isChat(END_NOTES)(line))
 
-  // A manuscript knows no Markdown, unless its author does.
   const told = lines.slice(first < 0 ? lines.length : first, last + 1)
   const isBlockquote = told.every((line) => /^\s*(?:>|$)/.test(line))
   const whole = (isBlockquote ? told.map((line) => line.replace(/^\s*> ?/, '')) : told).join('\n').trim()
   const text = withoutOuterQuotes(own.trim()) === own.trim() ? withoutOuterQuotes(whole) : whole
-  return /\*\*|^#/m.test(own) ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1').replace(/^#{1,6}[ \t]+/gm, '')
+  return withoutMarkdown(text, own)
 }

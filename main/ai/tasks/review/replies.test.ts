@@ -60,7 +60,9 @@ describe('the channels of an episode', () => {
       card(QUESTION, '台词', { severity: 'critical' }),
       card(TWICE, 'dialogue'),
       card('正文里没有的话', 'wording'),
-      card(ACTION, 'Typo', { crossChapter: { globalFindingId: 'invented', role: 'setup' } }),
+      card(ACTION.replace('林晚', '**林晚**'), 'Typo', {
+        crossChapter: { globalFindingId: 'invented', role: 'setup' },
+      }),
       card(LAMP, 'wording', { replacementText: '', deleteSuggestion: true }),
       card('1-1 夜 外 渡口', 'format', { title: '场景头顺序' }),
       card(LAMP, 'wording', { replacementText: '' }),
@@ -75,7 +77,7 @@ describe('the channels of an episode', () => {
       { category: 'dialogue', prefixText: `1-1 夜 外 渡口\n${ACTION}\n` },
       { sourceText: TWICE, prefixText: '', suffixText: '' },
       { sourceText: '正文里没有的话' },
-      { category: 'typo', title: '标题' },
+      { category: 'typo', title: '标题', sourceText: ACTION, replacementText: `${ACTION}改` },
       { replacementText: '' },
     ])
     expect(reasons(result)).toEqual(['non-actionable-format', ...Array(4).fill('invalid-output'), 'invalid-anchor'])

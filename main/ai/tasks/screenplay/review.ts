@@ -1,5 +1,6 @@
 // The two doctors: a consultation on the whole script, and a diagnosis of its dialogue.
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { withoutMarkdown } from '@shared/ai/manuscript'
 import { block, blocks, field, lines, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import {
   DIALOGUE_DIMENSIONS,
@@ -118,10 +119,13 @@ function specialtyOf({ json = {}, markdown }: ScreenplayReply, input: Input): Sc
 function normalize(text: string, input: Input): ScreenplayReview {
   const reply = splitScreenplayReply(text)
   const json = reply.json ?? {}
-  const asWritten = createQuotationReader(asText(input.context.sourceText))
+  const script = asText(input.context.sourceText)
+  const asWritten = createQuotationReader(script)
+  const plain = (value: unknown) => withoutMarkdown(trimmedText(value), script)
   const findings = recordList(json.findings).map((finding) => ({
     ...finding,
-    sourceText: asWritten(trimmedText(finding.sourceText)),
+    sourceText: asWritten(plain(finding.sourceText)),
+    replacementText: plain(finding.replacementText),
   }))
   const read = specialtyOf(reply, input) === 'dialogue-diagnostic' ? readDialogueDiagnosis : readScriptDoctorReport
   return read({ ...json, findings }, reply.markdown)

@@ -1,7 +1,7 @@
 // Another wording for one card. It is meant to be quick, and so carries neither standards nor the project.
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
-import { withoutFence } from '@shared/ai/manuscript'
+import { withoutFence, withoutMarkdown } from '@shared/ai/manuscript'
 import { block, blocks, field, requirements } from '@shared/ai/prompt-layout'
 import { asRecord, asText, isRecord, trimmedText } from '@shared/values'
 import { REVIEW_TASK } from '../basis'
@@ -34,7 +34,7 @@ function buildPrompt({ context }: Input) {
 function normalize(reply: string, { context }: Input) {
   const parsed = extractJsonObject(reply)
   const { title, explanation, replacementText } = asRecord(isRecord(parsed.suggestion) ? parsed.suggestion : parsed)
-  const wording = withoutFence(asText(replacementText))
+  const wording = withoutMarkdown(withoutFence(asText(replacementText)), asText(context.sourceText))
   // The passage itself is no new wording, and a card that changes nothing cannot be stored.
   const isNew = wording !== trimmedText(context.sourceText)
   // The author has asked for the wording; what a model leaves out around it must not cost them that.
