@@ -135,7 +135,7 @@ it('a look that a teammate adds while the form is open is there after the save, 
 })
 
 it('what is typed while the looks of a character are drawn counts for the next, and is saved by its author alone', async () => {
-  const prompts: string[] = []
+  const prompts: (string | undefined)[] = []
   const editGraphAssetImage: PlatformApi['editGraphAssetImage'] = async ({ prompt }) => {
     editor.form.role = '试写的一句'
     editor.form.appearanceVariants[2]!.deltaDescription = '臂上缠布'
