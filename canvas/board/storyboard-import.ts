@@ -85,7 +85,7 @@ const asReplaced = (card: CanvasCard): CanvasCard =>
   card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
 
 /** The cards of segments follow each other as in the film. The author's own keep their places. */
-function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasCard[]): CanvasCard[] {
+export function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasCard[]): CanvasCard[] {
   const end = kept.findLastIndex(({ segment }) => segment) + 1
   const cards = kept.toSpliced(end || kept.length, 0, ...fresh)
   const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0
