@@ -128,7 +128,8 @@ function normalize(text: string, input: Input): ScreenplayReview {
     replacementText: plain(finding.replacementText),
   }))
   const read = specialtyOf(reply, input) === 'dialogue-diagnostic' ? readDialogueDiagnosis : readScriptDoctorReport
-  return read({ ...json, findings }, reply.markdown)
+  const result = read({ ...json, findings }, reply.markdown)
+  return Array.isArray(json.findings) ? result : { ...result, isUnlisted: true }
 }
 
 /** A reply that says nothing must not read as a script without faults. */
