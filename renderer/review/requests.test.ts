@@ -14,7 +14,7 @@ it('waits for a busy line, but does not pay without end for a model that only th
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const job = { label: '语言', clientTaskId: 't', signal: new AbortController().signal }
-  const request = { task: 'short-drama-review-cache-warmup' as const, context: { draftText: '' } }
+  const request = { task: 'short-drama-review-cache-warmup' as const, context: { scopeChapters: [] } }
   const outcome = requestWithRetry(createReviewState(), request, job).catch((error: Error) => error.message)
   await vi.advanceTimersByTimeAsync(600_000)
   expect(await outcome).toContain('接连 3 次没有给出最终结果')

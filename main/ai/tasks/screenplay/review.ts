@@ -127,9 +127,10 @@ function normalize(text: string, input: Input): ScreenplayReview {
     sourceText: asWritten(plain(finding.sourceText)),
     replacementText: plain(finding.replacementText),
   }))
-  const read = specialtyOf(reply, input) === 'dialogue-diagnostic' ? readDialogueDiagnosis : readScriptDoctorReport
-  const result = read({ ...json, findings }, reply.markdown)
-  return Array.isArray(json.findings) ? result : { ...result, isUnlisted: true }
+  const read = { ...json, findings }
+  if (specialtyOf(reply, input) === 'script-doctor') return readScriptDoctorReport(read, reply.markdown)
+  const diagnosis = readDialogueDiagnosis(read, reply.markdown)
+  return Array.isArray(json.findings) ? diagnosis : { ...diagnosis, isUnlisted: true }
 }
 
 /** A reply that says nothing must not read as a script without faults. */
