@@ -37,8 +37,12 @@ const settingsOf = ({ title, prompt, duration, ratio, references }: ImportedSett
   ...{ title, prompt, duration, ratio, references },
 })
 
-/** What the storyboard said when it brought the card. Earlier imports did not note it. */
-const textOf = ({ segment, prompt }: CanvasCard) => segment?.brought?.prompt ?? prompt
+/**
+ * What the storyboard said when it brought the card. Earlier imports did not note it. A segment names its neighbours by
+ * their numbers, which change when another one is parted.
+ */
+const textOf = ({ segment, prompt }: CanvasCard) =>
+  (segment?.brought?.prompt ?? prompt).replace(/(视频(?:编号)?)[ \t]*\d+(?![\d.]*[ \t]*秒)/g, '$1')
 
 const hasTextOf = (card: CanvasCard, next: CanvasCard) => textOf(card) === textOf(next)
 const hasNumberOf = (card: CanvasCard, next: CanvasCard) => card.segment?.video === next.segment?.video
@@ -74,9 +78,11 @@ function follow(card: CanvasCard, next: CanvasCard) {
   const change = { base: mergeable(base), own: mergeable(own) }
   const { value, contested } = applyChange(mergeable(now), change, { late: 'yields' })
   const references = value.references.map(({ id, ...reference }) => reference)
+  // Names and numbers of segments are not worth a word.
+  const quiet = hasTextOf(card, next) ? ['title', 'prompt'] : ['title']
   return {
     card: { ...card, ...settingsOf({ ...value, references }), segment: next.segment },
-    isContested: contested.some(({ path }) => path[0] !== 'title'),
+    isContested: contested.some(({ path: [field] }) => !quiet.includes(field ?? '')),
   }
 }
 
@@ -85,7 +91,7 @@ const asReplaced = (card: CanvasCard): CanvasCard =>
   card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
 
 /** The cards of segments follow each other as in the film. The author's own keep their places. */
-function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasCard[]): CanvasCard[] {
+export function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasCard[]): CanvasCard[] {
   const end = kept.findLastIndex(({ segment }) => segment) + 1
   const cards = kept.toSpliced(end || kept.length, 0, ...fresh)
   const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0

@@ -157,8 +157,8 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check({ repairSegmentVideo: 2 })
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（更慢）')])
-  const { imageOverrides: choices } = store.chapters[0]!.assetAssociationOverrides
-  expect(choices).toContainEqual({ ...choice, segmentText: secondSegment() })
+  const choices = () => store.chapters[0]!.assetAssociationOverrides.imageOverrides
+  expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
   expect(storyboard().content).toContain('<u>林晚</u>')
 
   const edited = storyboard().content.replace('（更慢）', '（扶着门框）')
@@ -166,6 +166,7 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check()
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（快）'), expect.stringContaining('（扶着门框）')])
+  expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
 })
 
 const units = (from: number, to: number) =>
