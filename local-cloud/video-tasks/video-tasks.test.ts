@@ -161,7 +161,7 @@ test('a video that was asked for when the computer fell asleep is fetched after 
   provider.fault({ path: '/v1/videos/job-1', status: 200, body: { status: 'completed' } })
   provider.fault({ path: '/v1/videos/job-1/content', status: 200, body: NO_VIDEO })
   const filmer = createModelFilmer({ url: provider.url, key: '', model: 'lens' }, async () => undefined, { pollMs: 1 })
-  onTestFinished(filmer.close)
+  onTestFinished(() => filmer.close?.())
   const task = { ...ORDER, references: [], modelJobId: 'job-1' } as unknown as VideoTask
   const video = filmer.film(task, async () => {}, new AbortController().signal)
 
