@@ -120,6 +120,7 @@ export function createAiTasks({ state, resets }: StoreCore) {
   function finalizeAiTask(key: string, stage: Exclude<AiTaskStage, 'running'>, error?: string): void {
     const run = register.runs.value.get(key)
     if (!run) return
+    register.disarm(key)
     const ended: AiTaskRun = { ...run, stage: run.cancelRequested ? 'canceled' : stage, finishedAt: Date.now(), error }
     register.put(ended)
     const removeSoon = () => {
