@@ -182,11 +182,12 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
       console.info(`[image-save] ${kind.kind} generated image saved:`, { ...target, taskId, added: saved.addedImages })
       return { ...saved, revisedPrompt, usage, ...(kind.kind === 'scene' && { providerTrace }) }
     } catch (error) {
+      const mayCome = error instanceof UnsettledImageOrder || isLoginLost(error)
       // By its latest id: a stop may come before the cloud has named the task, or after it has delivered.
       if (isStoppedByAuthor(signal)) await mark(orderIds.at(-1) ?? '', { suppressed: true })
-      // Drawn once, it is only fetched again; what cannot be stored the second time either never will be.
-      else if (isDrawn ? !held.isDrawn : error instanceof UnsettledImageOrder || isLoginLost(error))
-        unsettled.set(contentOf(order), { taskId, isDrawn })
+      // What cannot be stored the second time either never will be.
+      else if (mayCome || (isDrawn && !held.isDrawn))
+        unsettled.set(contentOf(order), { taskId, isDrawn: isDrawn || held.isDrawn })
       throw error
     }
   }

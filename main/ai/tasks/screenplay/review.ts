@@ -127,8 +127,10 @@ function normalize(text: string, input: Input): ScreenplayReview {
     sourceText: asWritten(plain(finding.sourceText)),
     replacementText: plain(finding.replacementText),
   }))
-  const read = specialtyOf(reply, input) === 'dialogue-diagnostic' ? readDialogueDiagnosis : readScriptDoctorReport
-  return read({ ...json, findings }, reply.markdown)
+  const read = { ...json, findings }
+  if (specialtyOf(reply, input) === 'script-doctor') return readScriptDoctorReport(read, reply.markdown)
+  const diagnosis = readDialogueDiagnosis(read, reply.markdown)
+  return Array.isArray(json.findings) ? diagnosis : { ...diagnosis, isUnlisted: true }
 }
 
 /** A reply that says nothing must not read as a script without faults. */
