@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
-import { errorCode, parseJson, trimmedList } from '@shared/values'
-import { storageErrorMessage } from '@shared/workspace/storage-error'
+import { parseJson, trimmedList } from '@shared/values'
+import { isRefusedByDisk, storageErrorMessage } from '@shared/workspace/storage-error'
 import { writeFileAtomicSync } from './atomic-file'
 import { logError } from './log-error'
 
@@ -19,10 +19,6 @@ interface Storing<Made, Stored> {
   content: unknown
   store(made: Made): Promise<Stored>
 }
-
-/** A disk that is full, write-protected or gone. Asking again can help, once the author has made room. */
-const isRefusedByDisk = (error: unknown) =>
-  /^(?:ENOSPC|EDQUOT|EROFS|EACCES|EPERM|EIO|SQLITE_(?:FULL|READONLY|IOERR))/.test(errorCode(error))
 
 export type OpenOrders = ReturnType<typeof createOpenOrders>
 
