@@ -23,11 +23,13 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isPreludeHeading } from './headings'
+import { matchByTitle } from './match-titles'
 import { isStarterVolume, placeVolumes } from './merge-volumes'
 import type { ChapterTextImportPayload, ImportedChapter, ImportMode } from './types'
 
 type Volumes = Pick<ProjectWorkspace, 'outlineVolumes'>
 type Book = ChapterCollections & Volumes & Pick<ProjectWorkspace, 'outlineItems'>
+type ImportedBook = Pick<ChapterTextImportPayload, 'chapters' | 'outlineVolumes'>
 
 const NAMELESS_EPISODE = '导入正文'
 const NAMELESS_PRELUDE = '导入前置正文'
@@ -53,18 +55,18 @@ function numberedEpisodes(chapters: readonly ChapterRecord[]): ChapterRecord[] {
 }
 
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
-export function findReplacedChapters(book: Book, imported: readonly ImportedChapter[], kind: ProjectKind) {
-  const titled = imported.flatMap((chapter, position) => {
+export function findReplacedChapters(book: Book, { chapters, outlineVolumes }: ImportedBook, kind: ProjectKind) {
+  const titled = chapters.flatMap((chapter, position) => {
     const isNumbered = !isPrelude(chapter) && extractShortDramaEpisodeNumber(chapter.title) !== undefined
     return chapter.isHeadless ? [] : { ...chapter, title: titleOf(chapter, position, kind), isNumbered }
   })
   const numbered = kind === 'short-drama' ? titled.filter(({ isNumbered }) => isNumbered) : []
   const byNumber = matchStableChapterImportIds(numberedEpisodes(book.chapters), numbered, kind)
   const taken = new Set(byNumber.values())
-  const byTitle = matchStableChapterImportIds(
-    book.chapters.filter(({ id }) => !taken.has(id)),
-    titled.filter(({ id }) => !byNumber.has(id)),
-    'novel',
+  const byTitle = matchByTitle(
+    { entries: book.chapters.filter(({ id }) => !taken.has(id)), volumes: book.outlineVolumes },
+    { entries: titled.filter(({ id }) => !byNumber.has(id)), volumes: outlineVolumes },
+    kind,
   )
   const byId = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
   return new Map([...byNumber, ...byTitle].map(([importedId, id]) => [importedId, byId.get(id)]))
@@ -120,13 +122,13 @@ function placeInVolumes(
 /** For "overwrite", the chapters that `findReplacedChapters` names must come with their bodies. */
 export function mergeImportedChapters(
   book: Book,
-  payload: Pick<ChapterTextImportPayload, 'chapters' | 'outlineVolumes'>,
+  payload: ImportedBook,
   mode: ImportMode,
   context: ChapterContext,
 ): ChapterOverwrite & Volumes {
   const kind = context.projectKind
   const lastVolumeId = lastWrittenVolumeId(book)
-  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload.chapters, kind) : undefined
+  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind) : undefined
   const matches = new Map<string, string>()
   const chapters = payload.chapters.map(({ isHeadless: _, ...chapter }, position) => {
     const title = titleOf(chapter, position, kind)
