@@ -56,6 +56,14 @@ test('the chapters of a manuscript stand in its volumes, and later ones join the
   ])
 })
 
+test('a chapter that went out alone under a title without a number comes back into its place', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '灯塔', content: '<p>初稿</p>' })] }))
+  await store.importModuleData('chapters', chaptersOf('灯塔\n\n改过的第一句。\n第二句。', 'novel'), 'overwrite')
+  expect(store.chapters.map(({ title, content }) => [title, content])).toEqual([
+    ['灯塔', '<p>改过的第一句。</p><p>第二句。</p>'],
+  ])
+})
+
 test('where every volume counts from one, an overwriting import finds each chapter in its own', async () => {
   const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：开篇', content: '' })] }))
   const overwrite = async (text: string) => {

@@ -7,7 +7,7 @@ import {
 } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { isImportNote } from '@shared/chapters/outline-summary'
-import type { ChapterContext } from '@shared/chapters/outline-sync'
+import { type ChapterContext, normalizeLookupKey } from '@shared/chapters/outline-sync'
 import {
   type ChapterCollections,
   type ChapterOverwrite,
@@ -54,9 +54,18 @@ function numberedEpisodes(chapters: readonly ChapterRecord[]): ChapterRecord[] {
   return episodes.filter((chapter) => !isNameless(chapter) || !named.has(numberOf(chapter)))
 }
 
+/** A chapter that was exported alone has its title on the first line, which need not look like a heading. */
+function withHeldTitle(chapter: ImportedChapter, { chapters }: Book): ImportedChapter {
+  const { isHeadless, ...headed } = chapter
+  const [title = '', ...lines] = chapter.content.split('\n')
+  const isHeld = isHeadless && chapters.some((held) => normalizeLookupKey(held.title) === normalizeLookupKey(title))
+  return isHeld ? { ...headed, title, content: lines.join('\n').trim() } : chapter
+}
+
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
 export function findReplacedChapters(book: Book, { chapters, outlineVolumes }: ImportedBook, kind: ProjectKind) {
-  const titled = chapters.flatMap((chapter, position) => {
+  const titled = chapters.flatMap((imported, position) => {
+    const chapter = withHeldTitle(imported, book)
     const isNumbered = !isPrelude(chapter) && extractShortDramaEpisodeNumber(chapter.title) !== undefined
     return chapter.isHeadless ? [] : { ...chapter, title: titleOf(chapter, position, kind), isNumbered }
   })
@@ -130,7 +139,8 @@ export function mergeImportedChapters(
   const lastVolumeId = lastWrittenVolumeId(book)
   const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind) : undefined
   const matches = new Map<string, string>()
-  const chapters = payload.chapters.map(({ isHeadless: _, ...chapter }, position) => {
+  const chapters = payload.chapters.map((imported, position) => {
+    const { isHeadless: _, ...chapter } = mode === 'overwrite' ? withHeldTitle(imported, book) : imported
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
     const volumeId = chapter.volumeId || lastVolumeId
