@@ -52,7 +52,8 @@ test('a book is read in the background, and its assets arrive by themselves', as
   await studio.restart()
   page = studio.page
   await openPanel(studio, '雾港来信', '道具图谱')
-  await openExtraction(page, '新增或改动')
+  // Who has read the book once pays for no second reading unless he chooses so.
+  await button(page, '从正文提取').click()
   await button(page, '开始提取').click()
   await shown(page, '没有新增或改动过的正文需要提取')
   const assets = ['characters', 'scene_locations', 'prop_items'].flatMap((table) => names(studio, table))

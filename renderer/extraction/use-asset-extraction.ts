@@ -48,10 +48,13 @@ export function useAssetExtraction<Review extends ExtractionReview>(
     if (projectId !== store.selectedProjectId) throw new Error('项目已切换，请重新开始提取')
     if (!chapters.length) return refuse('warning', '当前项目还没有可扫描的正文')
     const types = allAssets ? assetExtractionTypes : [assetType]
-    const wanted = mode === 'incremental' ? pendingChapters(store, types, chapters) : chapters
+    const isIncremental = mode === 'incremental'
+    // A kind for which all was read is neither paid for nor reviewed again.
+    const goals = isIncremental ? types.filter((type) => pendingChapters(store, [type], chapters).length) : types
+    const wanted = isIncremental ? pendingChapters(store, goals, chapters) : chapters
     const chosen = wanted.filter(({ id }) => chapterIds?.includes(id) ?? true)
     if (!chosen.length) return refuse('info', '没有新增或改动过的正文需要提取')
-    await job.start({ mode, chapters, chapterIds: chosen.map(({ id }) => id), targetedAsset }, allAssets)
+    await job.start({ mode, chapters, chapterIds: chosen.map(({ id }) => id), targetedAsset }, goals)
     return true
   }
 
