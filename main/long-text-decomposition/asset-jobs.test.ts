@@ -135,12 +135,12 @@ describe('an asset job through the channel', () => {
   })
 
   it('loses one refused chapter, and not the book', async () => {
-    const { start, cloud, ask } = await startTestLongText()
+    const { start, cloud, requests, ask } = await startTestLongText()
     const refusal = { taskType: READING, status: 400, body: { message: '内容未通过审核' } }
     const failedBlock = async () =>
       (await job.units()).find(({ status, kind }) => status === 'failed' && kind === 'reading')!
     cloud.fault(refusal)
-    const job = await start({ chapters: TWO, configuration: FRESH })
+    const job = await start({ chapters: TWO })
     expect((await job.atRest()).status).toBe('blocked')
     cloud.fault(refusal)
     expect((await job.retry((await failedBlock()).id, true)).status).toBe('blocked')
@@ -152,6 +152,12 @@ describe('an asset job through the channel', () => {
     const characters = (await job.units()).find(({ kind }) => kind === 'characters')!
     const { data } = await ask({ operation: 'results', ...job.access, resultId: characters.resultId! })
     expect(data).toMatchObject({ assetPayload: { characters: [{ chapterTitles: [expect.any(String)] }] } })
+
+    const sent = requests(READING).length
+    const twin = await start({ chapters: TWO })
+    expect((await twin.atRest()).status).toBe('awaiting_review')
+    expect(requests(READING)).toHaveLength(sent + 1)
+    expect((await ask({ operation: 'source', ...twin.access })).assetExtractionRecords).toHaveLength(2)
   })
 
   it('follows a quoted alias into another chapter, and reads nothing else', async () => {

@@ -10,10 +10,11 @@ import type { JobRow, UnitRow } from './schema'
 import { findChunk } from './source'
 import { insertUnits, rewriteUnit } from './units'
 
-const SKIPPED = 'skipped'
+/** Begins the id of an attempt that ended a unit without its chapters. No other job may borrow its result. */
+export const SKIPPED = 'skipped'
 
-function save(store: Store, job: JobRow, unit: UnitRow, attemptKind: string, data: unknown): void {
-  const attempt = { id: newId(attemptKind), number: unit.attempt_count + 1, requestId: null }
+function end(store: Store, job: JobRow, unit: UnitRow, data: unknown): void {
+  const attempt = { id: newId(SKIPPED), number: unit.attempt_count + 1, requestId: null }
   saveWithoutRequest(store, job, unit, attempt, json(data))
 }
 
@@ -35,7 +36,7 @@ function skipChapter(store: Store, job: JobRow, chapter: UnitRow): void {
   const chunks = specOf(chapter).chunkIds.flatMap((id) => findChunk(store, job.source_id, id) ?? [])
   const empty = { cards: chunks.map(({ id }) => ({ chunkId: id })) }
   const scope = { projectId: job.project_id, sourceHash, sourceRevision }
-  save(store, job, chapter, SKIPPED, materializeSimpleAssetReading(empty, chunks, scope))
+  end(store, job, chapter, materializeSimpleAssetReading(empty, chunks, scope))
 }
 
 /** Ends a failed reading block. Several chapters that it lacks are read one by one, a single one is left out. */
@@ -45,7 +46,7 @@ export function skipReading(store: Store, job: JobRow, block: UnitRow): void {
   if (missing.length > 1) readApart(store, job, block, missing)
   else for (const chapter of missing) skipChapter(store, job, chapter)
   const completed = childrenOf(store, block).map(({ id }) => id)
-  save(store, job, block, 'ended', { type: 'reading-block', completed })
+  end(store, job, block, { type: 'reading-block', completed })
   store.event(job, missing.length > 1 ? 'unit.read_apart' : 'unit.skipped', { count: missing.length }, block.id)
 }
 
