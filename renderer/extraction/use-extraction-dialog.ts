@@ -10,7 +10,7 @@ import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import type { EpisodeAssetGapRequest } from './gap'
 import { unifiedAssetExtractionEnabled } from './handle'
 import { OccupiedError } from './job-start'
-import { type AssetExtraction, pendingChapters } from './use-asset-extraction'
+import { type AssetExtraction, pendingExtraction } from './use-asset-extraction'
 import { useTargetSearch } from './use-target-search'
 
 export interface Blocker {
@@ -60,10 +60,10 @@ export function useExtractionDialog(
   const isGapFill = computed(() => chosenMode.value === 'gap-fill')
   const allAssets = computed(() => desktop && !isGapFill.value && wantsAllAssets.value)
   const goals = computed(() => (allAssets.value ? assetExtractionTypes : [assetType]))
-  const changed = computed(() => pendingChapters(store, goals.value, chapters.value))
+  const pending = computed(() => pendingExtraction(store, goals.value, chapters.value))
   /** Nobody should pay for a whole book again by pressing the button in front of him. */
   const mode = computed({
-    get: () => chosenMode.value ?? (changed.value.length < chapters.value.length ? 'incremental' : 'full'),
+    get: () => chosenMode.value ?? (pending.value.isFirst ? 'full' : 'incremental'),
     set: (chosen) => (chosenMode.value = chosen),
   })
   const blockers = computed(() => goals.value.flatMap((goal) => blockerOf(store, goal) ?? []))
@@ -160,6 +160,7 @@ export function useExtractionDialog(
     },
   )
 
+  const changed = computed(() => pending.value.chapters)
   return {
     ...{ desktop, mode, wantsAllAssets, chapters, changed, search, blockers },
     ...{ isLoading, isSubmitting, isReady, loadError, startError, canStart, load, submit, follow },
