@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { CANVAS_MEDIA_PATH } from '@shared/cloud/local-media'
 import type { VqDesktopCapabilities } from '@shared/external-jobs/desktop-bridge'
 import { startAdaptation } from './adaptation/start'
 import { createKnowledge } from './ai/knowledge/service'
@@ -11,6 +12,7 @@ import { startKeptLists } from './app/kept-lists'
 import { registerShellChannels } from './app/shell-channels'
 import { startArchives } from './archives/start'
 import { registerAnnotationChannels } from './assets/annotation/channels'
+import { cloudVideoRoute } from './assets/cloud-video-route'
 import { createAssetService } from './assets/service'
 import { startChapterAssistant } from './assistant/chapter/start'
 import { knowledgeToolGroup } from './assistant/tools/knowledge-tools'
@@ -229,6 +231,7 @@ export function wireServices(host: Host): WiredServices {
     team: cloudSync.teamImages,
   })
   host.lifecycle.add('assets', assets.lifecycle)
+  host.pageRoutes.add(CANVAS_MEDIA_PATH, cloudVideoRoute(cloud))
   host.lifecycle.add(
     'feishu',
     startFeishu({ ...host, ...assets, shell: host.desktop.shell, cloud, workspace, scheduleCloudSync }),

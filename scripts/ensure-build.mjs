@@ -97,8 +97,10 @@ async function takeLock() {
   }
 }
 
+export const isBuildStale = () => PARTS.some(isStale)
+
 export async function ensureBuild() {
-  if (!existsSync(LOCK) && !PARTS.some(isStale)) return
+  if (!existsSync(LOCK) && !isBuildStale()) return
   await takeLock()
   try {
     const stale = PARTS.filter(isStale)

@@ -1,7 +1,6 @@
 // `npm run ip-monitor:collect`: reads the listing site's works into a database that can be published.
 import { ensureBrowser } from './browser.mjs'
-import { ensureBuild } from './ensure-build.mjs'
-import { ensurePackages } from './packages.mjs'
+import { ensureProgram } from './ensure-program.mjs'
 import { runScript } from './project.mjs'
 import { applySettingsFile } from './settings-file.mjs'
 
@@ -9,9 +8,8 @@ const { argv, env, platform } = process
 
 await runScript(async () => {
   applySettingsFile()
-  await ensurePackages()
+  await ensureProgram()
   env.PLOTVANE_BROWSER = await ensureBrowser()
-  await ensureBuild()
   if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
     if (argv.includes('--login')) console.log('没有找到显示器（未设置 DISPLAY），登录窗口不会显示；按 Ctrl+C 退出。')
     env.PLOTVANE_HEADLESS = '1'

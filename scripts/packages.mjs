@@ -6,7 +6,7 @@ import { ROOT, readText, run } from './project.mjs'
 const MODULES = join(ROOT, 'node_modules')
 
 /** The packages of the lock file that are missing or there in another version. */
-function stalePackages() {
+export function stalePackages() {
   const wanted = JSON.parse(readText(join(ROOT, 'package-lock.json'))).packages
   // npm writes this file last, so an install that broke off has none.
   const installed = JSON.parse(readText(join(MODULES, '.package-lock.json')) ?? '{}').packages ?? {}

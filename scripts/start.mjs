@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { ensureBrowser, ensureChineseFont } from './browser.mjs'
 import { canvasComponentSettings, lendMediaTools } from './canvas-component.mjs'
-import { ensureBuild } from './ensure-build.mjs'
+import { ensureProgram } from './ensure-program.mjs'
 import { ensureFfmpeg } from './ffmpeg.mjs'
-import { ensurePackages, npmRegistry } from './packages.mjs'
+import { npmRegistry } from './packages.mjs'
 import { ROOT, runScript } from './project.mjs'
 import { applySettingsFile } from './settings-file.mjs'
 
@@ -31,11 +31,10 @@ function startLocalCloud(userDataDir) {
 
 await runScript(async () => {
   applySettingsFile()
-  await ensurePackages()
+  await ensureProgram()
   env.PLOTVANE_BROWSER = await ensureBrowser()
   await ensureChineseFont()
   await ensureFfmpeg()
-  await ensureBuild()
   lendMediaTools()
   Object.assign(env, canvasComponentSettings(env))
   if (platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {

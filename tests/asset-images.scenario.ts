@@ -116,14 +116,19 @@ test.each(PANELS)(
     await openEditor()
     await expect.poll(() => picturesOf(tiles())).toEqual(['A', 'first', 'third', 'other'])
 
-    await tiles().nth(2).click({ button: 'right' })
+    // The keyboard's right click. Its picture moves, and the focus goes with it.
+    await tiles().nth(2).getByRole('button', { name: /^打开/ }).press('Shift+F10')
     await expect.poll(() => picturesOf(tiles())).toEqual(['third', 'A', 'first', 'other'])
+    const moved = tiles().first().getByRole('button', { name: /^打开/ })
+    await expect.poll(() => moved.evaluate((element) => element === document.activeElement)).toBe(true)
+    await button(tiles().nth(1), '设为封面').press('Enter')
+    await expect.poll(() => picturesOf(tiles())).toEqual(['A', 'third', 'first', 'other'])
     await button(page, '整理图片').click()
     for (const position of [2, 4]) await page.getByRole('checkbox', { name: `选择第 ${position} 张图片` }).check()
     await button(page, '删除选中的 2 张').click()
     await answerQuestion(page, '确认批量删除')
     await shown(page, `已删除 2 张${label}图片`)
-    expect(storedImages(studio, kind, NAME)).toEqual([stored[2], stored[1]])
+    expect(storedImages(studio, kind, NAME)).toEqual([stored[0], stored[1]])
     expect(studio.pageErrors).toEqual([])
   },
 )

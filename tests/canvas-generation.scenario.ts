@@ -9,6 +9,7 @@ import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { storedFile, writePicture } from './harness/assets'
 import { openCanvas } from './harness/canvas'
+import { button } from './harness/home'
 
 const FACE = 'assets/projects/p1/characters/lin/face.png'
 
@@ -88,4 +89,12 @@ test('a picture of the project becomes an image, a video and a voice, and a cras
   const video = second.locator('video').first()
   await expect.poll(() => video.evaluate(({ duration }: HTMLVideoElement) => duration)).toBeGreaterThan(3)
   expect([cloud.videoTasks.billed, cloud.images.billed]).toEqual([2, 2])
+
+  // The studio's own page shows what was paid for, wherever its card is by now.
+  await studio.page.evaluate(`location.hash = '#/projects'`)
+  await studio.page.getByRole('button', { name: /^仅本机/ }).press('Enter')
+  await button(studio.page, '云端生成历史').press('Enter')
+  const played = studio.page.getByRole('dialog', { name: '云端生成历史' }).locator('video')
+  const durations = () => played.evaluateAll((videos: HTMLVideoElement[]) => videos.map(({ duration }) => duration > 3))
+  await expect.poll(durations).toEqual([true, true])
 })

@@ -58,7 +58,7 @@ const importOf = (text: string) => ({
 })
 
 test('a storyboard becomes video cards, and an author makes a picture and a video of it', async () => {
-  const { page, errors, requests, inject } = await openCanvasPage({
+  const { page, errors, requests, inject, save } = await openCanvasPage({
     ...ANSWERS,
     '/api/v2/proxy/image': () => ({ json: { success: true, url: IMAGE_OUTPUT } }),
     [IMAGE_OUTPUT]: () => ({ bytes: PICTURE, type: 'image/webp' }),
@@ -108,6 +108,16 @@ test('a storyboard becomes video cards, and an author makes a picture and a vide
   // Once more, with another second segment: what has made something stays, what nobody touched makes room.
   expect(await inject(importOf(storyboard('林舟', '林舟和许知意')))).toMatchObject({ count: 2 })
   expect(await cards.locator('b').allInnerTexts()).toEqual(['视频 1 · 退潮', '视频 2 · 退潮', '定妆'])
+
+  // What a card has made was paid for, so the card can be had back.
+  await page.getByRole('button', { name: '移除', exact: true }).click()
+  await page.getByRole('button', { name: '移除卡片' }).click()
+  expect(await save()).toEqual({ saved: true })
+  await page.reload()
+  await page.getByText('已移除 1 张').click()
+  await page.getByRole('button', { name: '放回' }).click()
+  expect(await cards.locator('b').allInnerTexts()).toEqual(['视频 1 · 退潮', '视频 2 · 退潮', '定妆'])
+  await page.getByRole('button', { name: '重试接收' }).waitFor()
   expect(errors).toEqual([])
 })
 

@@ -1,8 +1,9 @@
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
+import { IMAGE_LINE_ON } from './harness/assets'
 import { desktopBox } from './harness/driver'
-import { button, field } from './harness/home'
+import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { openPanel, save } from './harness/workbench'
 
@@ -42,4 +43,25 @@ test('a closing window asks about a form that is typed into, and about no other'
   await save(page, '创建词条')
   await Promise.all([page.waitForEvent('close'), studio.closeWindow()])
   expect(studio.query('SELECT title FROM worldview_entries')).toEqual([{ title: '灯禁' }])
+})
+
+test('a closing window says how much of a batch it would end', async () => {
+  const appearanceDescription = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
+  const characters = ['林晚', '周叔', '船夫'].map((name, id) =>
+    aCharacter({ id: `c${id}`, name, appearanceDescription }),
+  )
+  const studio = await openStudio({ workspace: aPayload({ characters }, IMAGE_LINE_ON) })
+  const { page } = studio
+  await openPanel(studio, '雾港来信', '角色图鉴')
+  const release = studio.cloud.images.hold()
+  await button(page, '批量生成').click()
+  await button(page, '开始生成').click()
+  await button(page, '停止批量生成').waitFor()
+
+  await studio.closeWindow()
+  await desktopBox(page).getByText('“批量生成角色图”还有 3 项没有完成').waitFor()
+  await studio.pressInBox('返回')
+  release()
+  await shown(page, '角色外型与图片已批量补齐')
+  await Promise.all([page.waitForEvent('close'), studio.closeWindow()])
 })

@@ -130,6 +130,7 @@ test('a job whose text has changed holds its kinds until it is cancelled; anothe
   await button(page, '返回我的作品').click()
   await button(page, '设置').click()
   await chooseSetting(page, '组织团队', '短剧组')
+  await page.getByText(`“${TITLE}”已暂停：任务属于刚才的账号和团队`).waitFor()
   await dock(page).waitFor({ state: 'hidden' })
   expect(await modelRequests(studio).at(-1)?.ended).toEqual({ closedByClient: true })
 })

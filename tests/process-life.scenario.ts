@@ -1,10 +1,12 @@
-import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, statfsSync, statSync, writeFileSync } from 'node:fs'
+import { execFileSync, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, cpSync, mkdirSync, readFileSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, onTestFinished, test } from 'vitest'
+import { ROOT } from '../scripts/project.mjs'
 import { applySettingsFile } from '../scripts/settings-file.mjs'
 import { openStudio } from './harness'
 import { desktopBox } from './harness/driver'
@@ -128,3 +130,41 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)(
     expect(await readFile(file, 'utf8')).toContain('雨停了。')
   },
 )
+
+test('a program that runs keeps its files; the next start after it builds the update', async () => {
+  const root = temporaryDirectory()
+  const write = (name: string, text: string) => {
+    mkdirSync(dirname(join(root, name)), { recursive: true })
+    writeFileSync(join(root, name), text)
+  }
+  cpSync(join(ROOT, 'scripts'), join(root, 'scripts'), { recursive: true })
+  for (const name of ['package-lock.json', 'node_modules/.package-lock.json']) write(name, '{"packages":{}}')
+  write(
+    'node_modules/vite/bin/vite.js',
+    `const fs = require('fs')
+    for (const part of ['ui', 'host', 'page', 'canvas']) fs.mkdirSync('dist/' + part, { recursive: true })
+    fs.copyFileSync('shared/version', 'dist/version')`,
+  )
+  write(
+    'start.mjs',
+    `import { ensureProgram } from './scripts/ensure-program.mjs'
+    await ensureProgram()
+    process.on('message', () => {}).send('started')`,
+  )
+  async function start(version: string) {
+    write('shared/version', version)
+    const child = fork(join(root, 'start.mjs'), { silent: true })
+    onTestFinished(() => void child.kill('SIGKILL'))
+    await once(child, 'message')
+    return { child, built: readFileSync(join(root, 'dist', 'version'), 'utf8') }
+  }
+
+  const first = await start('first')
+  const second = await start('second')
+  expect([first.built, second.built]).toEqual(['first', 'first'])
+  for (const { child } of [first, second]) {
+    child.kill('SIGKILL')
+    await once(child, 'exit')
+  }
+  expect((await start('third')).built).toBe('third')
+})

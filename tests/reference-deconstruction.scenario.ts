@@ -121,6 +121,19 @@ test('a fingerprint makes a book a main style, and its whole deconstruction open
     .first()
     .waitFor()
 
+  const adopted = () =>
+    studio.query("SELECT id FROM knowledge_documents WHERE metadata_json ->> '$.longTextJobId' <> ''").length
+  await waitFor(() => expect(adopted()).toBeGreaterThan(0))
+  const count = adopted()
+  await shown(page, '完整拆书：已采纳')
+  await button(page, '重新完整拆书').click()
+  await taskShows(page, '等待审核')
+  await pressInTask(page, '查看拆书文档')
+  await pressInTask(page, '采纳拆书文档')
+  await button(page, '删除之前的').click()
+  await waitFor(() => expect(adopted()).toBe(count))
+  await closeTask(page)
+
   await page.evaluate(`${APP_STORE}.openProject('p1'), ${APP_STORE}.openChapterStudio('c1')`)
   await button(page, '生成初稿').click()
   await page.locator('.n-form-item', { hasText: '主文风' }).locator('.n-select').click()

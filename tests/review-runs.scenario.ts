@@ -92,12 +92,18 @@ test('a range that exceeds the model’s window is read in chunks and then combi
   const line = studio.cloud.models.llm.find(({ value }) => value === WRITING_LINES.solChat)
   Object.assign(line?.writing ?? {}, { contextWindow: 40_000 })
   await useLine(studio, WRITING_LINES.solChat)
+  studio.cloud.queueReply(`${KIND}continuity-ledger`, () => ({}), '抱歉，我无法处理这些内容。')
   await startReview(studio, '深度审阅', '全本')
+  await untilEnded(studio, 'partial-failure')
+  await shown(studio.page, '模型拒绝了这次请求：抱歉，我无法处理这些内容。')
+  await shows(studio.page, '已保存 4 个范围专项')
+  await button(studio.page, '继续未完成审阅').click()
   await untilEnded(studio, 'completed')
   const wholeEpisodes = requests(studio, 'continuity-ledger').map(
     ({ prompt }) => prompt.match(/第\d批货/g)?.join() ?? '',
   )
-  expect(wholeEpisodes).toEqual(['第1批货,第2批货', '第2批货,第3批货', ''])
+  // The chunk that had been read before the refusal is not paid for again.
+  expect(wholeEpisodes).toEqual(['第1批货,第2批货', '第2批货,第3批货', '第2批货,第3批货', ''])
   expect(newestReport(studio)?.emotionRhythm?.ledger).toHaveLength(3)
 })
 

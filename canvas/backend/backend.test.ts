@@ -230,7 +230,7 @@ test('a result is copied whole to where the author says, and a failed copy leave
   expect(await readFile(join(host.settings.libraryDir, '船.mp4'), 'utf8')).toBe('a video')
   expect((await readdir(host.settings.libraryDir)).filter((name) => name.endsWith('.part'))).toEqual([])
   const asked = submissions(host.requests, '/api/v2/vq/download-save-path')
-  expect(asked[1]?.body).toMatchObject({ initialDirectory: host.settings.libraryDir })
+  expect(asked[1]?.body).toEqual({ initialDirectory: host.settings.libraryDir, suggestedFileName: '船 (2).mp4' })
 })
 
 const JIMENG = '/api/v2/jimeng-local'

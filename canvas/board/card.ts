@@ -45,6 +45,8 @@ const canvasCardSchema = z.object({
       duration: z.number().optional(),
       ratio: z.string().optional(),
       people: z.array(z.string()).optional(),
+      /** The storyboard has another text in its place by now, or none. */
+      isReplaced: z.boolean().optional().catch(undefined),
     })
     .optional()
     .catch(undefined),
@@ -57,6 +59,8 @@ const chatMessageSchema = z.object({ role: z.enum(['user', 'assistant']), conten
 /** What the author has on the board of one chapter. What its cards have made stands beside it, see `outputs.ts`. */
 export const boardContentSchema = z.object({
   cards: z.array(canvasCardSchema),
+  /** Taken off the board, with what they have made. The last one comes first. */
+  removed: z.array(canvasCardSchema).catch([]),
   /** The assets that came with the storyboard. */
   episodeAssetIds: z.array(z.string()).catch([]),
   chat: z.array(chatMessageSchema).catch([]),

@@ -112,7 +112,10 @@ test('a segment gets the picture that was chosen for it, also when the choice ca
 
 test('a card stays with its segment, whatever the author has made of it and wherever the segment goes', () => {
   const bring = (content: BoardContent, outputs: BoardOutputs, people: string[], documentId = 'd1') => {
-    const text = people.map((name, at) => `## 视频编号 ${at + 1}｜${name}\n\n${name}走下石阶。`).join('\n\n')
+    const segments = people.map(
+      (name, at) => `## 视频编号 ${at + 1}｜${name}\n\n${name}走下石阶。\n←衔接至视频${at + 2}`,
+    )
+    const text = segments.join('\n\n')
     const source = { ...IMPORT.source, documentId }
     const { videos } = parseStoryboardVideos(text)
     return importStoryboard(content, outputs, { ...IMPORT, source, duration: 15, videos })
@@ -130,15 +133,25 @@ test('a card stays with its segment, whatever the author has made of it and wher
   expect(again).toMatchObject({ content: board, result: { warnings: [] } })
 
   const moved = bring(board, outputs, ['船夫', '林晚', '周屿'])
+  expect(moved.result.warnings).toEqual([])
   expect(titles(moved.content)).toEqual(['视频 1 · 船夫', '视频 2 · 林晚', '视频 3 · 周屿', '定妆'])
   expect(moved.content.cards.slice(1)).toMatchObject([{ id: first.id }, { id: second.id, prompt: '周屿停下。' }, own])
+
+  const swapped = bring(board, outputs, ['周屿', '林晚', '路人'])
+  expect(titles(swapped.content)).toEqual(['视频 1 · 周屿', '视频 2 · 林晚', '视频 3 · 路人', '定妆'])
 
   const chosen = { ...third, model: 'chosen', isUntouched: undefined }
   const changed = bring({ ...board, cards: [first, edited, chosen] }, outputs, ['林晚', '周屿', '船夫'])
   expect(changed.result.warnings).toEqual([])
-  expect(changed.content.cards.slice(2)).toMatchObject([{ id: third.id, model: 'chosen', prompt: '船夫走下石阶。' }])
+  expect(changed.content.cards.slice(2)).toMatchObject([
+    { id: third.id, model: 'chosen', prompt: expect.stringContaining('船夫') },
+  ])
 
   const other = bring(board, outputs, ['林晚', '船夫'], 'd2')
   expect(titles(other.content)).toEqual(['视频 1 · 林晚', '视频 2 · 周屿', '视频 2 · 船夫', '定妆'])
   expect(other.result.warnings).toEqual(['视频 2 的分镜已改动或删去，原卡片保留'])
+  const replaced = ({ cards }: BoardContent) => cards.map(({ segment }) => segment?.isReplaced)
+  expect(replaced(other.content)).toEqual([undefined, true, undefined, undefined])
+  const back = bring(other.content, outputs, ['林晚', '周屿'])
+  expect(replaced(back.content)).toEqual([undefined, undefined, undefined])
 })

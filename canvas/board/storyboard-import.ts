@@ -37,8 +37,12 @@ const settingsOf = ({ title, prompt, duration, ratio, references }: ImportedSett
   ...{ title, prompt, duration, ratio, references },
 })
 
-/** What the storyboard said when it brought the card. Earlier imports did not note it. */
-const textOf = ({ segment, prompt }: CanvasCard) => segment?.brought?.prompt ?? prompt
+/**
+ * What the storyboard said when it brought the card. Earlier imports did not note it. A segment names its neighbours by
+ * their numbers, which change when another one is parted.
+ */
+const textOf = ({ segment, prompt }: CanvasCard) =>
+  (segment?.brought?.prompt ?? prompt).replace(/(视频(?:编号)?)[ \t]*\d+(?![\d.]*[ \t]*秒)/g, '$1')
 
 const hasTextOf = (card: CanvasCard, next: CanvasCard) => textOf(card) === textOf(next)
 const hasNumberOf = (card: CanvasCard, next: CanvasCard) => card.segment?.video === next.segment?.video
@@ -74,18 +78,26 @@ function follow(card: CanvasCard, next: CanvasCard) {
   const change = { base: mergeable(base), own: mergeable(own) }
   const { value, contested } = applyChange(mergeable(now), change, { late: 'yields' })
   const references = value.references.map(({ id, ...reference }) => reference)
+  // Names and numbers of segments are not worth a word.
+  const quiet = hasTextOf(card, next) ? ['title', 'prompt'] : ['title']
   return {
     card: { ...card, ...settingsOf({ ...value, references }), segment: next.segment },
-    isContested: contested.some(({ path }) => path[0] !== 'title'),
+    isContested: contested.some(({ path: [field] }) => !quiet.includes(field ?? '')),
   }
 }
 
-/** Puts the card behind that of the segment before it, wherever the author's own cards stand. */
-function insert(cards: readonly CanvasCard[], card: CanvasCard): CanvasCard[] {
-  const number = card.segment?.video ?? 0
-  const before = cards.findLastIndex(({ segment }) => segment && segment.video <= number)
-  const first = cards.findIndex(({ segment }) => segment)
-  return cards.toSpliced(before < 0 && first < 0 ? cards.length : Math.max(before + 1, first), 0, card)
+/** It bears the number and often the title of the card that takes its place. */
+const asReplaced = (card: CanvasCard): CanvasCard =>
+  card.segment ? { ...card, segment: { ...card.segment, isReplaced: true } } : card
+
+/** The cards of segments follow each other as in the film. The author's own keep their places. */
+export function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasCard[]): CanvasCard[] {
+  const end = kept.findLastIndex(({ segment }) => segment) + 1
+  const cards = kept.toSpliced(end || kept.length, 0, ...fresh)
+  const numberOf = ({ segment }: CanvasCard) => segment?.video ?? 0
+  const ordered = cards.filter(({ segment }) => segment).toSorted((a, b) => numberOf(a) - numberOf(b))
+  let at = 0
+  return cards.map((card) => (card.segment && ordered[at++]) ?? card)
 }
 
 /**
@@ -138,7 +150,7 @@ export function importStoryboard(
   const contested: (number | undefined)[] = []
   const kept = content.cards.flatMap((card) => {
     const next = found.get(card.id)
-    if (!next) return others.includes(card) ? [] : [card]
+    if (!next) return others.includes(card) ? [] : [asReplaced(card)]
     // What failed with other settings says nothing of these, so that is another card.
     if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next))) return [next]
     const followed = follow(card, next)
@@ -154,7 +166,7 @@ export function importStoryboard(
   return {
     content: {
       ...content,
-      cards: fresh.reduce(insert, kept),
+      cards: inFilmOrder(kept, fresh),
       episodeAssetIds: episodeAssets.map(({ assetId }) => assetId),
     },
     result: { count: segments.length, assetCount: episodeAssets.length, warnings },

@@ -32,7 +32,10 @@ interface SiteRequestsOptions {
   windowOfFrame(frameId: string): ChromiumSiteWindow | undefined
 }
 
-/** Keeps windows on their sites, and each request to the rules of its origin. Call the answered function to begin, and when the rules changed. */
+/**
+ * Keeps windows on their sites, and each request to the rules of its origin. Call the answered function to begin, and when
+ * the rules changed.
+ */
 export function watchSiteRequests({ connection, rules, windowOfFrame }: SiteRequestsOptions) {
   type Paused = Protocol.Fetch.RequestPausedEvent
 

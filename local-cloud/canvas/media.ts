@@ -1,8 +1,7 @@
-import { LOCAL_MEDIA_ORIGIN } from '@shared/cloud/local-media'
+import { CANVAS_MEDIA_PATH, LOCAL_MEDIA_ORIGIN } from '@shared/cloud/local-media'
 import { createFileStore } from '../file-store'
 import type { SignedAddresses } from '../sync/signed-addresses'
 
-export const CANVAS_MEDIA_PATH = '/canvas-media'
 const OWN_ADDRESS = new RegExp(`^${LOCAL_MEDIA_ORIGIN}${CANVAS_MEDIA_PATH}/([\\w-]+)\\?`)
 
 export interface CanvasUpload {

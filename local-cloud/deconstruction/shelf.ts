@@ -45,7 +45,8 @@ export function createBookShelf(store: StateStore, dataDir?: string) {
   }
 
   return {
-    list: () => books.map(({ entry }) => entry),
+    list: (accountId: string): DeconstructionCatalogEntry[] =>
+      books.map((book) => ({ ...book.entry, isOwn: book.accountId === accountId })),
 
     publish: (accountId: string, upload: BookUpload) =>
       turns.run(upload.entry.cloudBookId, async () => {

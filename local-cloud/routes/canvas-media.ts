@@ -1,4 +1,5 @@
-import { CANVAS_MEDIA_PATH, type CanvasMedia } from '../canvas/media'
+import { CANVAS_MEDIA_PATH } from '@shared/cloud/local-media'
+import type { CanvasMedia } from '../canvas/media'
 import { Refusal, readBody } from '../http'
 import type { Exchange, Route } from '../route'
 import { sendStoredFile } from '../stored-file'

@@ -50,7 +50,7 @@ export function deconstructionRoutes(shelf: BookShelf): Route[] {
     {
       method: 'GET',
       path: `${ROOT}/catalog`,
-      handle: ({ answer }) => answer.json({ catalog: shelf.list() }),
+      handle: ({ answer }, account) => answer.json({ catalog: shelf.list(account.id) }),
     },
     {
       method: 'POST',

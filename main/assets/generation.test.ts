@@ -84,6 +84,16 @@ test('a picture whose login has run out is still the one that its author asks fo
   expect([cloud.images.billed, listOf(prop).length]).toEqual([1, 1])
 })
 
+test('pictures that were drawn and could not be fetched are asked for again, and not drawn anew', async () => {
+  const { invoke, cloud, listOf } = await startTestAssets()
+  const order = (requestId: string) => invoke('generatePropAssetImage', { ...PROP_ORDER, requestId })
+  cloud.images.queueOutcome({ outputs: 4 })
+  cloud.fault({ path: `${GATEWAY}/tasks/`, status: 502 })
+  expect(await order('first')).toMatchObject({ error: expect.stringContaining('502') })
+  expect(await order('second')).toMatchObject({ success: true })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([1, 4])
+})
+
 test('a stop before the cloud has named its task still bars the picture', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, listOf } = setup

@@ -138,12 +138,19 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
     /** The ids under which the cloud knows its orders: ours, and its own once it has answered. */
     orderIds: string[]
   }
+  interface Unsettled {
+    taskId: string
+    /** It has come before, and could not be stored. */
+    isDrawn: boolean
+  }
   const running = new Map<string, Running>()
-  /** By their content, the ids of orders that the cloud may still carry out although their requests have failed. */
-  const unsettled = new Map<string, string>()
+  /** By their content, the orders whose pictures may still come, or have come and could not be stored. */
+  const unsettled = new Map<string, Unsettled>()
 
-  async function run(order: ImageTaskOrder, taskId: string, orderIds: string[], signal: AbortSignal) {
+  async function run(order: ImageTaskOrder, held: Unsettled, orderIds: string[], signal: AbortSignal) {
     const { kind, projectId, entityId, settings, size } = order
+    const { taskId } = held
+    let isDrawn = false
     const target = { projectId, targetType: kind.entityType, targetId: entityId }
 
     /** The picture is there whatever becomes of the ledger. */
@@ -165,6 +172,7 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
     try {
       const reject = (result: GeneratedImageResult) => mark(recoverableCloudTaskId(result), { suppressed: true })
       const result = await DRAW[kind.kind]({ order, draw, reject })
+      isDrawn = true
       // A quit lets a picture that has arrived be saved; a stop does not.
       if (isStoppedByAuthor(signal)) throw signal.reason
       const { dataUrl, cloudImageOutputs, revisedPrompt, usage, providerTrace } = result
@@ -174,29 +182,33 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
       console.info(`[image-save] ${kind.kind} generated image saved:`, { ...target, taskId, added: saved.addedImages })
       return { ...saved, revisedPrompt, usage, ...(kind.kind === 'scene' && { providerTrace }) }
     } catch (error) {
+      const mayCome = error instanceof UnsettledImageOrder || isLoginLost(error)
       // By its latest id: a stop may come before the cloud has named the task, or after it has delivered.
       if (isStoppedByAuthor(signal)) await mark(orderIds.at(-1) ?? '', { suppressed: true })
-      else if (error instanceof UnsettledImageOrder || isLoginLost(error)) unsettled.set(contentOf(order), taskId)
+      // What cannot be stored the second time either never will be.
+      else if (mayCome || (isDrawn && !held.isDrawn))
+        unsettled.set(contentOf(order), { taskId, isDrawn: isDrawn || held.isDrawn })
       throw error
     }
   }
 
   /** Whoever asks again for what may still come gets that: under its id the cloud charges for it once. */
-  function takeTaskId(order: ImageTaskOrder): string {
+  function takeUnsettled(order: ImageTaskOrder): Unsettled {
     const content = unsettled.size > 0 ? contentOf(order) : ''
-    const taskId = unsettled.get(content) ?? randomUUID()
+    const held = unsettled.get(content) ?? { taskId: randomUUID(), isDrawn: false }
     unsettled.delete(content)
-    return taskId
+    return held
   }
 
   function begin(key: string, order: ImageTaskOrder): Running {
-    const taskId = takeTaskId(order)
+    const held = takeUnsettled(order)
+    const { taskId } = held
     const controller = new AbortController()
     const orderIds: string[] = []
     const { kind, projectId, entityId, size, aspectRatio, prompt } = order
     const facts = { projectId, entityId, taskId, size, aspectRatio, promptChars: prompt.length }
     console.info(`[image-generate] ${kind.kind} task started:`, facts)
-    const promise = run(order, taskId, orderIds, controller.signal).finally(() => running.delete(key))
+    const promise = run(order, held, orderIds, controller.signal).finally(() => running.delete(key))
     const task = { taskId, promise, projectId, controller, orderIds }
     running.set(key, task)
     return task
@@ -217,7 +229,7 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
     isFollowed: (id: string) => [...running.values()].some(({ orderIds }) => orderIds.includes(id)),
     /** Nothing more comes of the order with one of these ids: who asks again wants a further picture. */
     settle(ids: readonly string[]): void {
-      for (const [content, taskId] of unsettled)
+      for (const [content, { taskId }] of unsettled)
         if (ids.some((id) => id === taskId || id.startsWith(`${taskId}:`))) unsettled.delete(content)
     },
   }

@@ -112,6 +112,12 @@ test('backups dated by a clock that ran ahead do not push out the one just made'
   expect(hoursIn(backupRoot)).toEqual([1, 21])
 })
 
+test('on a small disk old backups give way, but for the last three', async () => {
+  const { backupRoot, backUpAt } = await aUserDataDirectory()
+  for (const hour of [1, 2, 3, 4, 5]) await backUpAt(hour, { maxDiskShare: 0 })
+  expect(hoursIn(backupRoot)).toEqual([3, 4, 5])
+})
+
 test('a damaged or unreachable workspace fails the backup, which leaves nothing and costs no earlier one', async () => {
   const { root, backupRoot, backUpAt, workspace } = await aUserDataDirectory()
   const good = await backUpAt(0)
@@ -136,7 +142,7 @@ test('a backup stops before it takes the room of the next saves', async () => {
   expect(hoursIn(join(backupRoot, 'workspace-db-safety'))).toEqual([1])
 })
 
-test('safety backups keep the newest, at least one', async () => {
+test('safety backups keep the newest, at least one, also when a clock ran ahead', async () => {
   const { root, backupRoot } = await aUserDataDirectory()
   const sourcePath = join(root, 'data', 'workspace.db')
   for (const [hour, maxBackups, kept] of [
@@ -144,6 +150,9 @@ test('safety backups keep the newest, at least one', async () => {
     [2, 2, [1, 2]],
     [3, 2, [2, 3]],
     [4, 0, [4]],
+    [22, 2, [4, 22]],
+    [23, 2, [22, 23]],
+    [5, 2, [5, 23]],
   ] as const) {
     const now = new Date(Date.UTC(2025, 2, 4, hour))
     await createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason: 'startup', now, maxBackups })

@@ -38,7 +38,7 @@ export function makeBackupFolder(path: string): Promise<void> {
 
 export class NoRoomError extends Error {
   constructor() {
-    super('磁盘可用空间不足，已停止备份，把空间留给写作')
+    super('磁盘可用空间不足，已停止备份，把空间留给写作。“存储空间”里可以清理旧备份')
   }
 }
 

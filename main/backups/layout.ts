@@ -1,5 +1,5 @@
 // What a backup holds and what it is called. The storage clean-up reads the same layout.
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 
 export const BACKUP_REASONS = [
   'startup',
@@ -35,4 +35,9 @@ export const partialPathOf = (path: string): string => `${path}${PARTIAL_MARK}${
 /** Names sort by time. */
 export function backupName(reason: BackupReason, time: Date): string {
   return `${time.toISOString().replace(/[:.]/g, '-')}-${reason}`
+}
+
+/** Whether a clock that has been set back since has dated the backup. It is older than it says. */
+export function isDatedAhead(path: string, now = new Date()): boolean {
+  return basename(path) >= backupName('startup', new Date(now.getTime() + 1))
 }

@@ -5,6 +5,7 @@ import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import {
   GENERATED_BACKUP_DIR_PATTERN,
   getBackupRootPath,
+  isDatedAhead,
   mirrorOf,
   SAFETY_BACKUP_PATTERN,
   SAFETY_DIR_NAME,
@@ -54,7 +55,7 @@ function listBackups(userDataDir: string): BackupWithBooks[] {
   const whole = pathsIn(root, GENERATED_BACKUP_DIR_PATTERN)
   const databases = pathsIn(join(root, SAFETY_DIR_NAME), SAFETY_BACKUP_PATTERN)
   return [...whole, ...databases]
-    .sort((a, b) => (basename(a) < basename(b) ? 1 : -1))
+    .sort((a, b) => Number(isDatedAhead(a)) - Number(isDatedAhead(b)) || (basename(a) < basename(b) ? 1 : -1))
     .map((path) => ({ path, isDatabaseAlone: databases.includes(path) }))
 }
 

@@ -1,6 +1,6 @@
 // Which backups exist, and which of them go.
 
-import { readdir, rm, stat } from 'node:fs/promises'
+import { readdir, rm, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileKey } from '@main/support/file-identity'
 import { unlessMissing } from '@main/support/missing'
@@ -19,8 +19,12 @@ export interface ListedBackup {
 export interface RetentionLimits {
   maxBackups: number
   maxBackupBytes: number
+  /** The part that backups may have of what the disk would have free without them. It leaves at least `FEWEST`. */
+  maxDiskShare: number
   now: Date
 }
+
+const FEWEST = 3
 
 export const removeTree = (path: string): Promise<void> => rm(path, { recursive: true, force: true })
 
@@ -77,14 +81,20 @@ function removalOrder(backups: ListedBackup[], now: Date): ListedBackup[] {
 }
 
 export async function cleanupOldBackups(root: string, limits: RetentionLimits): Promise<void> {
-  const { maxBackups, maxBackupBytes, now } = limits
+  const { maxBackups, maxBackupBytes, maxDiskShare, now } = limits
   const backups = await listBackupDirs(root)
   if (backups.length < 2) return
   const kept = new Map(await Promise.all(backups.map(async ({ name }) => [name, await fileSizes(root, name)] as const)))
   const uniqueFileBytes = () => [...new Map([...kept.values()].flat()).values()].reduce((sum, size) => sum + size, 0)
+  const { bavail, bsize } = await statfs(root)
+  const fairBytes = (bavail * bsize + uniqueFileBytes()) * maxDiskShare
+  function isWithinLimits(): boolean {
+    const bytes = uniqueFileBytes()
+    return kept.size <= maxBackups && bytes <= maxBackupBytes && (kept.size <= FEWEST || bytes <= fairBytes)
+  }
   const last = findLastBackups(dirname(root))
   for (const { name, path } of removalOrder(backups, now).filter(({ path }) => !last.includes(path))) {
-    if (kept.size <= maxBackups && uniqueFileBytes() <= maxBackupBytes) return
+    if (isWithinLimits()) return
     // The manifest first: what an interrupted removal leaves must not pass for a backup.
     await rm(join(path, MANIFEST_FILE_NAME), { force: true })
     await removeTree(path)

@@ -58,7 +58,9 @@ export function createBackups({ userDataDir, appVersion }: { userDataDir: string
     async createStartupBackup() {
       try {
         const { failedEntries } = await createUserDataBackup('startup')
-        return failedEntries.length > 0 ? '磁盘可用空间不足。文字已单独备份，图片和其他文件没有。' : undefined
+        return failedEntries.length > 0
+          ? '磁盘可用空间不足。文字已单独备份，图片和其他文件没有。“存储空间”里可以清理。'
+          : undefined
       } catch (error) {
         if (isStopped) return undefined
         const reason = sanitizeLog(errorMessage(error))

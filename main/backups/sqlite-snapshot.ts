@@ -1,13 +1,23 @@
-import { readdir, rename, rm } from 'node:fs/promises'
+import { readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { syncDirectory } from '@main/support/atomic-file'
 import { openDatabase, SQLITE_COMPANIONS } from '@main/support/sqlite'
-import { makeBackupFolder, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
-import { type BackupReason, backupName, PARTIAL_MARK, partialPathOf, SAFETY_DIR_NAME, SQLITE_FILE_NAME } from './layout'
+import { assertRoomFor, makeBackupFolder, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
+import {
+  type BackupReason,
+  backupName,
+  isDatedAhead,
+  PARTIAL_MARK,
+  partialPathOf,
+  SAFETY_DIR_NAME,
+  SQLITE_FILE_NAME,
+} from './layout'
 import type { BackupFileIndexEntry } from './manifest'
 import { findLastBackups } from './rescue'
 
 const DEFAULT_MAX_SAFETY_BACKUPS = 10
+/** Room for many saves of text. More would keep an author with a nearly full disk from the books after an update. */
+const DEFAULT_SPARE_BYTES = 5 * 1024 ** 2
 /** A copy in several steps starts over whenever somebody writes in between. */
 const ALL_PAGES = 0x7fffffff
 
@@ -42,15 +52,20 @@ export interface DatabaseBackupOptions {
   reason: BackupReason
   now?: Date
   maxBackups?: number
+  /** What must stay free on the disk. */
+  spareBytes?: number
 }
 
 /** The workspace database alone, for when a whole backup is not made. */
 export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBackupOptions) {
-  const { sourcePath, backupRoot, reason, now = new Date(), maxBackups = DEFAULT_MAX_SAFETY_BACKUPS } = options
+  const { sourcePath, backupRoot, reason, now = new Date() } = options
+  const { maxBackups = DEFAULT_MAX_SAFETY_BACKUPS, spareBytes = DEFAULT_SPARE_BYTES } = options
   const folder = join(backupRoot, SAFETY_DIR_NAME)
   const suffix = `-${SQLITE_FILE_NAME}`
   const path = join(folder, backupName(reason, now) + suffix)
   const partial = partialPathOf(path)
+  await makeBackupFolder(backupRoot)
+  await assertRoomFor(folder, (await stat(sourcePath)).size, spareBytes)
   await makeBackupFolder(folder)
   try {
     const { size, sha256 } = await createSqliteSnapshot(sourcePath, partial)
@@ -59,7 +74,10 @@ export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBacku
 
     const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile())
     const names = files.map(({ name }) => name).sort()
-    const surplus = names.filter((name) => name.endsWith(suffix)).slice(0, -Math.max(1, Math.floor(maxBackups)))
+    const made = names.filter((name) => name.endsWith(suffix))
+    const isAhead = (name: string) => isDatedAhead(name, now)
+    const oldestFirst = [...made.filter(isAhead), ...made.filter((name) => !isAhead(name))]
+    const surplus = oldestFirst.slice(0, -Math.max(1, Math.floor(maxBackups)))
     const interrupted = names.filter((name) => name.includes(suffix + PARTIAL_MARK))
     const last = findLastBackups(dirname(backupRoot))
     for (const name of [...surplus, ...interrupted])

@@ -39,6 +39,7 @@ const DEFAULT_LIMITS = {
   cloudBackupMinIntervalMs: 30 * MINUTE_MS,
   maxBackups: 10,
   maxBackupBytes: 20 * 1024 ** 3,
+  maxDiskShare: 0.5,
   spareBytes: 200 * 1024 ** 2,
 }
 
@@ -76,8 +77,10 @@ async function backUpDatabaseAlone(
   const isRecent = (name: string) => SAFETY_BACKUP_PATTERN.test(name) && name > since! && name < until!
   if (reason === 'startup' && earlier.some(isRecent)) return undefined
   const sourcePath = join(userDataPath, WORKSPACE_DATABASE_KEY)
-  await assertRoomFor(backupRoot, (await stat(sourcePath)).size, spareBytes / 10)
-  const { path } = await createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason, now })
+  const { path } = await createWorkspaceDatabaseBackupAtPath({
+    ...{ sourcePath, backupRoot, reason, now },
+    spareBytes: spareBytes / 10,
+  })
   return { path, copiedEntries: [WORKSPACE_DATABASE_KEY], failedEntries: [], skipped: false }
 }
 
@@ -101,7 +104,7 @@ async function takeImageInventory({ userDataPath, mirror, fileIndex }: CopyRun):
   fileIndex[IMAGE_INVENTORY_KEY] = await sealCopy(target, PRIVATE_FILE_MODE)
 }
 
-/** Tries every entry, so that the error names all that failed. */
+/** Tries every entry while there is room, so that the error names all that failed. */
 async function copyEntries(run: CopyRun): Promise<string[]> {
   const copied: string[] = []
   const failures: string[] = []
@@ -115,6 +118,7 @@ async function copyEntries(run: CopyRun): Promise<string[]> {
       run.signal?.throwIfAborted()
       failures.push(`${name}: ${errorMessage(error)}`)
       cause ??= error
+      if (error instanceof NoRoomError) break
     }
   }
   if (failures.length) throw new Error(`用户数据备份失败：${failures.join('；')}`, { cause })
@@ -144,6 +148,8 @@ export async function createUserDataBackupAtPath(
   let copiedEntries: string[]
   try {
     await makePrivateDirectory(run.mirror)
+    // Without an earlier one to share files with, all are copied: half of that would fill the disk for nothing.
+    if (!previous) await assertRoomFor(partial, estimatedBytes, spareBytes)
     copiedEntries = await copyEntries(run)
     const manifest: BackupManifest = {
       formatVersion: MANIFEST_FORMAT_VERSION,
@@ -161,7 +167,7 @@ export async function createUserDataBackupAtPath(
     await rename(partial, path)
   } catch (error) {
     await removeTree(partial).catch(() => {})
-    if (!(asRecord(error).cause instanceof NoRoomError)) throw error
+    if (![error, asRecord(error).cause].some((reason) => reason instanceof NoRoomError)) throw error
     const alone = await backUpDatabaseAlone(options).catch(() => {
       throw error
     })

@@ -39,6 +39,10 @@ test('two checks of one character keep each other’s verdicts, and the rest of 
   expect(await first).toMatchObject({ compliance: verdicts })
   expect(await character()).toMatchObject({ englishName: 'Lin', assetCompliance: verdicts })
   expect(cloud.requestsTo(CHECK_PATH)).toHaveLength(2)
+  // A check of hundreds of pictures must not send all books to every page after each.
+  expect(channels.events('onWorkspaceSync')).toEqual([])
+  const told = channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
+  expect(told.at(-1)).toMatchObject({ payload: { assetCompliance: verdicts } })
 })
 
 test('a check of all passes over what is accepted, goes on past failures and reports each', async () => {

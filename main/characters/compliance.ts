@@ -1,4 +1,5 @@
 // Checks the pictures of characters one after the other, and keeps each verdict in the character's profile.
+import { announceEntity } from '@main/assets/rows'
 import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { CharacterAssetValidationProgress, ProjectValidationOutcome } from '@shared/channels/characters'
@@ -17,7 +18,7 @@ import {
   uniqueTrimmedList,
 } from '@shared/values'
 
-export type ComplianceWorkspace = Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'announceLatestSnapshot'>
+export type ComplianceWorkspace = Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'writeRecords'>
 
 interface ComplianceOptions {
   workspace: ComplianceWorkspace
@@ -92,6 +93,7 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, s
       .filter((image) => !check.imagePaths?.length || check.imagePaths.includes(image))
       .filter((image) => check.force || before[image]?.status !== 'active')
 
+    const entity = { projectId: check.projectId, entityId: check.characterId }
     const verdicts = new Map<string, CharacterAssetComplianceEntry>()
     for (const image of targets) {
       const store = (entry: CharacterAssetComplianceEntry) =>
@@ -101,7 +103,7 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, s
       await store(verdict)
       verdicts.set(image, verdict)
       // The map shares its column with the profile: a page that saved another field would write its old map back.
-      await workspace.announceLatestSnapshot()
+      await announceEntity(workspace, { ...entity, entityType: 'character' })
       check.onVerdict?.(image, verdict)
     }
     return { ...complianceOf(readRow(db, check)), ...Object.fromEntries(verdicts) }

@@ -13,6 +13,7 @@ import {
   isRecord,
   nowIso,
   parseJson,
+  timeAfter,
   trimmedList,
   trimmedText,
   type UnknownRecord,
@@ -106,11 +107,6 @@ function readDisposition(status: string, value: unknown): ShortDramaReviewDiagno
   if (!disposition?.reason) throw new Error('判定不是问题时必须选择理由')
   if (disposition.reason === 'other' && !disposition.comment.trim()) throw new Error('选择其他理由时必须填写说明')
   return disposition
-}
-
-/** The merge lets the later status win, so two decisions never share a millisecond. */
-function timeAfter(previous: string): string {
-  return new Date(Math.max(Date.now(), (Date.parse(previous) || 0) + 1)).toISOString()
 }
 
 export function updateLocalChapterReviewDiagnostic(db: SqliteDatabase, key: BatchKey, update: UnknownRecord): Report {

@@ -1,9 +1,11 @@
 import { deleteProjectLocalRecords } from '@main/projects/purge-records'
 import { openSeededWorkspace } from '@main/workspace/testing'
+import { settleInterruptedWork } from '@shared/review/resume'
 import type {
   ChapterReviewSession,
   ShortDramaReviewBatchReport as Report,
   ReviewExecutionCheck,
+  ReviewRepairBundle,
   ShortDramaReviewAuditEvent,
 } from '@shared/review/types'
 import { aChapter, aPayload, aProject, aWorkspace } from '@shared/testing/builders'
@@ -194,6 +196,14 @@ test.each([
 test('a report that was read during the run and saved after it leaves the run completed', () => {
   const merged = mergeConcurrentBatchReport(aReport('b'), aReport('b', { state: 'running' }))
   expect(merged.state).toBe('completed')
+})
+
+test('what became of a repair is kept, though the clock has been set back since it began', () => {
+  const bundle = { id: 'r', status: 'generating-findings', childFindingIds: [], updatedAt: '2999-01-01T00:00:00.000Z' }
+  const stored = aReport('b', { repairBundles: [bundle as unknown as ReviewRepairBundle] })
+  const settled = structuredClone(stored)
+  settleInterruptedWork(settled)
+  expect(mergeConcurrentBatchReport(stored, settled).repairBundles[0]?.status).toBe('planning')
 })
 
 test('no audit event is lost but to the size limit, and then it is counted', () => {

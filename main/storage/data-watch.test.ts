@@ -39,6 +39,18 @@ test('a lost database names the last backup with books, which neither new books 
   expect(existsSync(path)).toBe(true)
 })
 
+test('a backup dated by a clock that ran ahead does not pass for the newest', async () => {
+  const { root, workspace, backUpAt } = await aUserDataDirectory()
+  await backUpAt(0, { now: new Date('2999-01-01') })
+  const { path } = await backUpAt(1)
+  await workspace.store.close()
+  rmSync(join(root, 'data', 'workspace.db'))
+
+  const { warnings, backUp } = startOn(root)
+  await backUp()
+  expect(warnings.get('lost')).toContain(path)
+})
+
 test('an old workspace.json in the place of a lost database is told of, and the newer backup stays', async () => {
   const { root, workspace, backUpAt, put } = await aUserDataDirectory()
   const { path } = await backUpAt(0, { reason: 'startup' })

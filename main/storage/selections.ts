@@ -3,9 +3,9 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import {
-  backupName,
   GENERATED_BACKUP_DIR_PATTERN,
   getBackupRootPath,
+  isDatedAhead,
   MANIFEST_FILE_NAME,
   mirrorOf,
   SAFETY_BACKUP_PATTERN,
@@ -84,11 +84,8 @@ function verifiedSafetyBackups(inventory: Inventory, test: DatabaseTest): string
     .filter(isVerified)
 }
 
-/** Names begin with their time. One dated by a clock that ran ahead stays, but does not stand in for the newest. */
-function allButNewest(paths: string[]): string[] {
-  const present = backupName('startup', new Date(Date.now() + 1))
-  return paths.filter((path) => basename(path) < present).slice(1)
-}
+/** One dated by a clock that ran ahead stays, but does not stand in for the newest. */
+const allButNewest = (paths: string[]) => paths.filter((path) => !isDatedAhead(path)).slice(1)
 
 /** All verified backups but the newest of each kind. */
 export function oldBackupFiles(inventory: Inventory): StorageInventoryFile[] {

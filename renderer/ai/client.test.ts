@@ -38,7 +38,7 @@ test('canceling the older of two tasks leaves the newer one running, and a runni
   expect((await newer).result).toEqual({ title: '开端' })
 })
 
-test('a task that times out is canceled in the host, and its removal spares a later run of its key', async () => {
+test('a task that times out is canceled in the host; its failure waits for the author, and spares a later run', async () => {
   const { store, waiting } = await startWithWaitingHost()
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
@@ -53,6 +53,11 @@ test('a task that times out is canceled in the host, and its removal spares a la
   expect(store.isAiTaskRunning('甲')).toBe(true)
   await vi.advanceTimersByTimeAsync(1000)
   expect(store.recentAiTasks).toMatchObject([{ error: 'AI 任务超时（60s），进度提示已结束。' }])
+  store.registerManualTask(task('乙', 60_000))
+  store.finalizeManualTask('乙', 'error', '断线')
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  expect(store.recentAiTasks).toMatchObject([{ error: '断线' }, { key: '甲' }])
+  document.dispatchEvent(new Event('pointermove'))
   await vi.advanceTimersByTimeAsync(30_000)
   expect(store.recentAiTasks).toEqual([])
 })

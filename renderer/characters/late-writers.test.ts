@@ -1,17 +1,23 @@
 import { useAssetKit } from '@renderer/assets/kit'
+import { useAssetBatch } from '@renderer/assets/tasks/batch'
 import { useFakeClock } from '@renderer/store/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { AiTaskContext } from '@shared/ai/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
+import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aWorkspace } from '@shared/testing/builders'
+import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import { useCharacterEditor } from './editor/character-editor'
 import { buildCharacterFormPayload } from './editor/character-form'
 import { useAppearanceText } from './generation/appearance-text'
+import { useVariantImages } from './variants/variant-images'
 
 useFakeClock()
 
@@ -19,36 +25,43 @@ const OLD = '白袍剑客。'
 const ANSWER = '三十岁上下，黑发束起，身形清瘦，腰间悬一柄旧剑，脚踏布靴。'
 
 /** The open form of a swordsman, and a model that answers when it is told to. */
-async function start() {
+async function start(api: Partial<PlatformApi> = {}) {
   const library = libraryOf(0)
   library.workspaces.p1 = aWorkspace({
     characters: [{ id: 'c', name: '沈砚', description: '剑客', appearanceDescription: OLD }],
   })
   const reply = deferred<void>()
-  const generateAi = async () => {
+  const orders: { context: AiTaskContext<'character-appearance'> }[] = []
+  const generateAi = async (order: (typeof orders)[number]) => {
+    orders.push(order)
     await reply.promise
     return { success: true, result: { appearanceDescription: ANSWER }, meta: {} }
   }
-  const started = await startStore(library, { generateAi: generateAi as unknown as PlatformApi['generateAi'] })
+  const started = await startStore(library, {
+    generateAi: generateAi as unknown as PlatformApi['generateAi'],
+    ...api,
+  })
   const panel = deferred<{
     editor: ReturnType<typeof useCharacterEditor>
     text: ReturnType<typeof useAppearanceText>
+    looks: ReturnType<typeof useVariantImages>
   }>()
   const Panel = {
     setup() {
       const kit = useAssetKit(ASSET_KINDS.character)
       const editor = useCharacterEditor(kit)
-      panel.resolve({ editor, text: useAppearanceText(kit, editor) })
+      const looks = useVariantImages(kit, editor, useAssetBatch(kit))
+      panel.resolve({ editor, text: useAppearanceText(kit, editor), looks })
       return () => null
     },
   }
   const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
   app.use(started.pinia).mount(document.createElement('div'))
   onTestFinished(() => app.unmount())
-  const { editor, text } = await panel.promise
+  const { editor, text, looks } = await panel.promise
   editor.open('c')
   const stored = () => started.store.characters[0]?.appearanceDescription
-  return { ...started, reply, editor, text, stored }
+  return { ...started, orders, reply, editor, text, looks, stored }
 }
 
 it('an answer takes the place of the text that it was asked about', async () => {
@@ -98,6 +111,15 @@ it('the step before a picture only adds to what is written, and refuses when tha
   expect(stored()).toBe('我写的。')
 })
 
+it('a batch that comes to a character keeps what stands unsaved in its form', async () => {
+  const { store, reply, editor, text } = await start()
+  editor.form.appearanceDescription = '我写的。'
+  const work = text.generateAppearanceForCharacter(editor.owner!, store.characters[0]!)
+  reply.resolve()
+  await work.catch(() => {})
+  expect(editor.form.appearanceDescription).toBe('我写的。')
+})
+
 it('a look that a teammate adds while the form is open is there after the save, beside what was typed', async () => {
   const { store, editor } = await start()
   const base = buildLegacyBaseAppearance({})
@@ -110,4 +132,39 @@ it('a look that a teammate adds while the form is open is there after the save, 
     { id: 'winter', deltaDescription: '裘衣' },
     { id: 'wounded', deltaDescription: '臂上缠布' },
   ])
+})
+
+it('what is typed while the looks of a character are drawn is saved by nobody but its author', async () => {
+  let drawn = 0
+  const editGraphAssetImage: PlatformApi['editGraphAssetImage'] = async () => {
+    editor.form.role = '试写的一句'
+    const image = `${++drawn}.png`
+    return { success: true, result: { dataUrl: 'data:', stored: { images: [image], addedImages: [image] } } }
+  }
+  const { store, editor, looks } = await start({ editGraphAssetImage })
+  store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
+  const look = (id: string, images: string[] = []) => ({
+    ...buildLegacyBaseAppearance({}),
+    id,
+    images,
+    stableTraits: id,
+  })
+  store.updateCharacter('c', {
+    baseAppearanceId: 'base',
+    appearanceVariants: [look('base', ['base.png']), look('winter'), look('wounded')],
+  })
+  await looks.generateAllAppearanceVariantImages()
+  expect([drawn, store.characters[0]?.role, editor.form.role]).toEqual([2, '', '试写的一句'])
+})
+
+it('a look is asked for in the style of the project, unless people are drawn in another medium', async () => {
+  const { store, orders, reply, text } = await start()
+  reply.resolve()
+  const profile = createBuiltInVisualStyleProfile('natural-life')
+  store.updateVisualStyleProfile(profile)
+  await text.handleGenerateAppearance()
+  store.chooseCharacterCanvasStyle(findCanvasImageStyle('style-525')!)
+  await text.handleGenerateAppearance()
+  const [followed, other] = orders.map(({ context }) => context.characterVisualStyleContext)
+  expect([followed, other]).toEqual([expect.stringContaining(profile.character.skin), ''])
 })

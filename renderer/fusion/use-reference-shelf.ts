@@ -8,7 +8,14 @@ export function useReferenceShelf() {
   const store = useAppStore()
   const studio = useFusionBoard()
   const activeId = ref(studio.board?.selectedReferenceWorkIds[0] ?? '')
-  const assets = computed(() => resolveFusionSourceAssets(store.referenceWorks, store.knowledgeDocuments))
+  // Those that the board had when it was opened come first. Afterwards no row moves under the mouse.
+  const chosenBefore = new Set(studio.board?.selectedReferenceWorkIds)
+  const isChosenBefore = ({ work }: FusionSourceAsset) => Number(chosenBefore.has(work.id))
+  const assets = computed(() =>
+    resolveFusionSourceAssets(store.referenceWorks, store.knowledgeDocuments).sort(
+      (a, b) => isChosenBefore(b) - isChosenBefore(a),
+    ),
+  )
   const selectedIds = computed(() => new Set(studio.board?.selectedReferenceWorkIds))
 
   function selectIds(change: (ids: string[]) => string[]): void {

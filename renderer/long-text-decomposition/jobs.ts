@@ -20,12 +20,21 @@ export const accessOf = ({ projectId, id }: LongTextJobSummary): LongTextAccess 
 
 export const isLongTextJobActive = ({ status }: LongTextJobSummary) => ACTIVE_JOB_STATES.includes(status)
 
+function namesOfActive(jobs: Iterable<LongTextJobSummary>): string | undefined {
+  const titles = new Set([...jobs].filter(isLongTextJobActive).map(({ title }) => title))
+  return titles.size > 0 ? `“${[...titles].join('”、“')}”` : undefined
+}
+
 /** What stops with the program, in a sentence: a book is read over night only while the studio runs. */
 export function describeActiveJobs(jobs: Iterable<LongTextJobSummary>): string | undefined {
-  const titles = new Set([...jobs].filter(isLongTextJobActive).map(({ title }) => title))
-  return titles.size > 0
-    ? `“${[...titles].join('”、“')}”正在后台执行，程序退出后会停下，下次打开点“继续”才接着读。`
-    : undefined
+  const names = namesOfActive(jobs)
+  return names && `${names}正在后台执行，程序退出后会停下，下次打开点“继续”才接着读。`
+}
+
+/** The host pauses the jobs of whoever goes. Nothing else would say so: the next account or team sees none of them. */
+export function describeLeftJobs(jobs: Iterable<LongTextJobSummary>): string | undefined {
+  const names = namesOfActive(jobs)
+  return names && `${names}已暂停：任务属于刚才的账号和团队，切换回去后点“继续”接着读。`
 }
 
 export const usesAutoImport = (job: LongTextJobSummary) => job.configuration.assetImportPolicy === AUTO_IMPORT_POLICY

@@ -1,6 +1,23 @@
 import { useAppStore } from '@renderer/store'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
+import { trimmedText } from '@shared/values'
 import { hasLongTextService, longTextJobs, refreshLongTextJobs } from './client'
 import { isFullyImported, isProjectSourced } from './jobs'
+
+/** Whether the library has what the job found out about its reference work. */
+export const isAdopted = ({ id }: LongTextJobSummary): boolean =>
+  useAppStore().knowledgeDocuments.some(({ metadata }) => metadata.longTextJobId === id)
+
+/** What was adopted of other jobs on the same work. A book that was fetched does not name its job any more. */
+export function documentsOfOtherJobs({ id, configuration }: LongTextJobSummary): KnowledgeDocument[] {
+  return useAppStore().knowledgeDocuments.filter(
+    ({ metadata }) =>
+      metadata.referenceWorkId === configuration.referenceWorkId &&
+      trimmedText(metadata.documentKey).startsWith('long-text::') &&
+      metadata.longTextJobId !== id,
+  )
+}
 
 /**
  * What the project's jobs find out about reference works, where the library has not got it yet, in a sentence. The

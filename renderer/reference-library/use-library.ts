@@ -2,11 +2,13 @@ import { useAppStore } from '@renderer/store'
 import { buildReferenceAssetLibraries, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { buildKnowledgeCenterState } from '@shared/knowledge/center'
 import type { KnowledgeDocumentView } from '@shared/knowledge/document-view'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { foldCase, normalizeQuery } from '@shared/text/search'
+import { foldCase } from '@shared/text/search'
 import { cachedFor, groupBy } from '@shared/values'
-import { computed, proxyRefs, ref } from 'vue'
+import { computed, proxyRefs, ref, watch } from 'vue'
 import { documentTypeKey, documentTypeLabel } from './labels'
+import { matchesWords, type SearchWord, searchWords } from './search-words'
 import { selectedAssetId, selectedDocumentId, selectedDocumentType, selectReferenceAsset } from './selection'
 
 const foldedHead = cachedFor(({ title, summary, keywords, sourceLabel }: KnowledgeDocument) =>
@@ -14,11 +16,11 @@ const foldedHead = cachedFor(({ title, summary, keywords, sourceLabel }: Knowled
 )
 
 /** Bodies are searched as they are: folding ten thousand of them would hold up the typing. */
-const matchesDocument = (document: KnowledgeDocument, query: string, typed: string) =>
-  foldedHead(document).includes(query) || document.content.includes(typed)
+const matchesDocument = (document: KnowledgeDocument, words: readonly SearchWord[]) =>
+  words.every(({ typed, folded }) => foldedHead(document).includes(folded) || document.content.includes(typed))
 
-const matchesAsset = ({ title, fileName, source, topKeywords }: ReferenceAssetLibrary, query: string) =>
-  foldCase([title, fileName, source, ...topKeywords].join('\n')).includes(query)
+const matchesAsset = ({ title, fileName, source, topKeywords }: ReferenceAssetLibrary, words: readonly SearchWord[]) =>
+  matchesWords(words, title, fileName, source, ...topKeywords)
 
 export type ReferenceLibrary = ReturnType<typeof useReferenceLibrary>
 
@@ -26,27 +28,43 @@ export type ReferenceLibrary = ReturnType<typeof useReferenceLibrary>
 export function useReferenceLibrary() {
   const store = useAppStore()
   const search = ref('')
-  const query = computed(() => normalizeQuery(search.value))
+  const words = computed(() => searchWords(search.value))
 
   const center = computed(() => buildKnowledgeCenterState(store.knowledgeDocuments))
   const views = computed(() => new Map(center.value.documents.map((view) => [view.document.id, view])))
   const assets = computed(() => buildReferenceAssetLibraries(store.referenceWorks, center.value.documents))
 
-  /** The ids of the documents that the search finds; undefined without one. */
+  /** Documents that stand here more than once. Those of projects are not listed on this page. */
+  const repeated = computed(() =>
+    center.value.documents.flatMap(({ document, duplicateGroupId }) =>
+      duplicateGroupId && isReferenceDocument(document) ? document : [],
+    ),
+  )
+  const wantsRepeated = ref(false)
+  const showsRepeated = computed({
+    get: () => wantsRepeated.value && repeated.value.length > 0,
+    set: (shows) => (wantsRepeated.value = shows),
+  })
+  // Those that come later are not looked through unasked.
+  watch(repeated, ({ length }) => (wantsRepeated.value &&= length > 0))
+
+  /** The ids of the documents that are looked for; undefined when nothing is. */
   const hits = computed(() => {
-    const typed = search.value.trim()
-    if (!typed) return undefined
-    const found = store.knowledgeDocuments.filter((document) => matchesDocument(document, query.value, typed))
-    return new Set(found.map(({ id }) => id))
+    if (words.value.length === 0 && !showsRepeated.value) return undefined
+    const searched = showsRepeated.value ? repeated.value : store.knowledgeDocuments
+    return new Set(searched.filter((document) => matchesDocument(document, words.value)).map(({ id }) => id))
   })
   const shownAssets = computed(() => {
     const found = hits.value
     if (!found) return assets.value
-    return assets.value.filter(
-      (asset) => matchesAsset(asset, query.value) || asset.relatedDocumentIds.some((id) => found.has(id)),
-    )
+    const isNamed = (asset: ReferenceAssetLibrary) => !showsRepeated.value && matchesAsset(asset, words.value)
+    return assets.value.filter((asset) => isNamed(asset) || asset.relatedDocumentIds.some((id) => found.has(id)))
   })
-  const asset = computed(() => shownAssets.value.find(({ id }) => id === selectedAssetId.value) ?? shownAssets.value[0])
+  // What is shown without having been chosen stays, too, when a run in the background changes the order.
+  const asset = computed<ReferenceAssetLibrary | undefined>((shown) => {
+    const find = (wanted?: string) => shownAssets.value.find(({ id }) => id === wanted)
+    return find(selectedAssetId.value) ?? find(shown?.id) ?? shownAssets.value[0]
+  })
 
   /** What the search finds of the work, else all of it. By type: nodes of ten chapters do not stand among those of one. */
   const documentsByType = computed(() => {
@@ -68,13 +86,16 @@ export function useReferenceLibrary() {
     (): KnowledgeDocumentView[] =>
       documentsByType.value.get(documentType.value) ?? [...documentsByType.value.values()].flat(),
   )
-  const document = computed(
-    () => documents.value.find((view) => view.document.id === selectedDocumentId.value) ?? documents.value[0],
-  )
+  const document = computed<KnowledgeDocumentView | undefined>((shown) => {
+    const find = (wanted?: string) => documents.value.find((view) => view.document.id === wanted)
+    return find(selectedDocumentId.value) ?? find(shown?.document.id) ?? documents.value[0]
+  })
 
   return proxyRefs({
     search,
-    stats: computed(() => center.value.stats),
+    documentCount: computed(() => center.value.stats.totalDocuments),
+    repeatedCount: computed(() => repeated.value.length),
+    showsRepeated,
     assets,
     shownAssets,
     asset,

@@ -1,17 +1,20 @@
 import { controlLongTextJob, longTextJobs } from '@renderer/long-text-decomposition/client'
-import { accessOf, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
+import { accessOf } from '@renderer/long-text-decomposition/jobs'
+import { isAdopted } from '@renderer/long-text-decomposition/reference-jobs'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { useDeletion } from '@renderer/workbench/cards/use-record-editor'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { adaptationRunOf } from './adaptation-runs'
+import { fullBookJobOf } from './deconstruction/full-book'
 import { selectedAssetId, selectedDocumentId, selectReferenceAsset } from './selection'
 
-/** They would be paid for to their end, and nothing could take over what they bring. */
+/** They would be paid for to their end, and nothing can take over what they bring or have brought. */
 function cancelJobsOf(referenceWorkId: string): void {
   for (const job of longTextJobs.value.values()) {
-    if (job.configuration.referenceWorkId !== referenceWorkId || !isLongTextJobActive(job)) continue
+    if (job.configuration.referenceWorkId !== referenceWorkId || ['cancelled', 'completed'].includes(job.status))
+      continue
     // The task panel shows a job that goes on all the same.
     controlLongTextJob(accessOf(job), { operation: 'cancel' }).catch(() => {})
   }
@@ -33,7 +36,9 @@ export function lossesOf(asset: ReferenceAssetLibrary): string {
   const readers = useAppStore()
     .projects.filter(({ selectedReferenceWorkIds }) => selectedReferenceWorkIds.includes(asset.id))
     .map(({ title }) => `《${title}》`)
+  const job = fullBookJobOf(asset.id)
   return [
+    job?.status === 'awaiting_review' && !isAdopted(job) && '它的完整拆书已经完成，还没有采纳，会一起作废。',
     adaptationRunOf(asset) && '它的改编拆书也会删除。',
     readers.length > 0 && `${readers.join('、')}还在参考它，之后写作时读不到它的原文和拆书文档。`,
   ]

@@ -1,24 +1,22 @@
-import { requestAi } from '@renderer/ai/client'
-import { pass, useFakeClock } from '@renderer/store/testing'
-import { expect, test, vi } from 'vitest'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { requestWithRetry } from './requests'
 import { createReviewState } from './state'
 
-vi.mock('@renderer/ai/client')
-vi.mock('@renderer/store', () => ({ useAppStore: () => ({ appSettings: { model: 'deepseek-v4-pro' } }) }))
-useFakeClock()
+const THOUGHTS = 'AI 上游本次只返回了思考过程，没有返回最终正文（output_text=0）。'
 
-test('only empty answers in a row ask for less reasoning, and a quoted 503 is not paid for again', async () => {
-  const quoted = 'AI 返回结果未通过校验：找不到“503号房”'
-  for (const failure of ['空响应', '空响应', '请求超时', quoted])
-    vi.mocked(requestAi).mockRejectedValueOnce(new Error(failure))
-  const request = { task: 'short-drama-review-language' as const, context: { draftText: '正文' } }
-  const job = { label: '第1集', clientTaskId: 't', signal: new AbortController().signal }
-  const ended = expect(requestWithRetry(createReviewState(), request, job)).rejects.toThrow(quoted)
-  await pass(2000 + 4000 + 20_000)
-  await ended
-  const attempts = vi
-    .mocked(requestAi)
-    .mock.calls.map(([{ context }]) => Reflect.get(context, 'reviewRecovery')?.attempt)
-  expect(attempts).toEqual([undefined, 1, 2, undefined])
+it('waits for a busy line, but does not pay without end for a model that only thinks', async () => {
+  const failures = ['503', THOUGHTS, '503', '503']
+  const generateAi = vi.fn(async () => ({ success: false as const, error: failures.shift() ?? THOUGHTS }))
+  const { store } = await startStore(libraryOf(1), { generateAi })
+  // A line whose reviews are not streamed.
+  store.updateActiveAiProfileModel('qwen')
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const job = { label: '语言', clientTaskId: 't', signal: new AbortController().signal }
+  const request = { task: 'short-drama-review-cache-warmup' as const, context: { scopeChapters: [] } }
+  const outcome = requestWithRetry(createReviewState(), request, job).catch((error: Error) => error.message)
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(await outcome).toContain('接连 3 次没有给出最终结果')
+  expect(generateAi).toHaveBeenCalledTimes(7)
 })

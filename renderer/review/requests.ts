@@ -15,6 +15,8 @@ import type { ReviewState } from './state'
 
 const REVIEW_UPSTREAM_ATTEMPT_TIMEOUT_SECONDS = 600
 const REVIEW_FAILED = 'AI 审阅失败'
+/** By then the model was asked to think less, and each further answer would be paid for like these. */
+const MAX_EMPTY_ANSWERS = 3
 
 export const REVIEW_SETTINGS = {
   aiTimeoutSeconds: REVIEW_UPSTREAM_ATTEMPT_TIMEOUT_SECONDS,
@@ -80,8 +82,13 @@ export async function requestWithRetry<Kind extends TypedTaskKind>(
       const failure = errorMessage(error, REVIEW_FAILED)
       if (signal.aborted) break
       if (!isRetryableChapterReviewError(failure)) throw error
-      job.onRetry?.(failure)
       emptyAnswers = isChapterReviewEmptyFinalOutputError(failure) ? emptyAnswers + 1 : 0
+      if (emptyAnswers >= MAX_EMPTY_ANSWERS) {
+        throw new Error(`模型接连 ${emptyAnswers} 次没有给出最终结果，已停止重试。请换一个写作模型再继续。`, {
+          cause: error,
+        })
+      }
+      job.onRetry?.(failure)
       const wait = resolveChapterReviewRetryDelayMs(++failures, failure)
       const cause = `${describeChapterReviewRetryCause(failure)}（第 ${failures} 次）`
       lines.retryLines.set(clientTaskId, `${label}：${cause}，${Math.ceil(wait / 1000)} 秒后继续。任务没有总时限。`)

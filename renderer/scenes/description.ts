@@ -90,7 +90,7 @@ export function useSceneDescriptions(kit: AssetKit, editor: SceneEditor) {
     art: SceneArtContext,
     input: GenerationInput,
     parent: AiTaskCancellation,
-  ) => writeAsStep(orderOf(kit, scene, art, input), parent)
+  ) => writeAsStep(orderOf(kit, scene, art, input), scene.visualDescription, parent)
 
   function clear(ids: string[]): number {
     if (ids.includes(editor.id)) editor.form.visualDescription = ''

@@ -19,6 +19,10 @@ test('at most ten reports leave the page in a minute', () => {
   installRendererErrorReporting(createApp({}))
   const fail = () => window.dispatchEvent(new Event('unhandledrejection'))
 
+  window.dispatchEvent(
+    new ErrorEvent('error', { message: 'ResizeObserver loop completed with undelivered notifications.' }),
+  )
+  expect(reportRendererError).not.toHaveBeenCalled()
   for (let i = 0; i < 11; i++) fail()
   expect(reportRendererError).toHaveBeenCalledTimes(10)
   vi.advanceTimersByTime(60_000)

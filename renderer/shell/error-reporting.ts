@@ -40,6 +40,9 @@ export function installRendererErrorReporting(app: App): void {
     console.error(error)
     void report('renderer-error', error)
   }
-  window.addEventListener('error', (event) => void report('renderer-error', event.error))
+  window.addEventListener('error', ({ error, message }) => {
+    // The browser's way to say that a layout takes one more frame. It would crowd out the real ones.
+    if (!message.startsWith('ResizeObserver loop')) void report('renderer-error', error)
+  })
   window.addEventListener('unhandledrejection', (event) => void report('renderer-unhandled-rejection', event.reason))
 }

@@ -58,8 +58,8 @@ function nearestTo({ element, steps }: Place, pages: Element): HTMLElement | und
 }
 
 /**
- * The keyboard's focus is lost when its button is disabled while it works, or when its element goes: a deleted row,
- * a closed dialog, the page before. This gives it back, unless the author has gone elsewhere. Someone who clicks is
+ * The keyboard's focus is lost when its button is disabled while it works, when its element moves in a list, or when it
+ * goes: a deleted row, a closed dialog, the page before. This gives it back, unless the author has gone elsewhere. Someone who clicks is
  * not concerned.
  */
 export function keepKeyboardFocus(pages: Element): void {
@@ -97,7 +97,8 @@ export function keepKeyboardFocus(pages: Element): void {
     if (!last || waiting || document.activeElement !== document.body) return
     const { element } = last
     const isFree = () => changes.some(({ target }) => target === element) && !element.matches(':disabled')
+    const hasMoved = () => changes.some(({ addedNodes }) => [...addedNodes].some((node) => node.contains(element)))
     // Whoever changes the page may have a better place in mind, and goes first.
-    if (!element.isConnected || isFree()) waiting = requestAnimationFrame(giveBack)
+    if (!element.isConnected || isFree() || hasMoved()) waiting = requestAnimationFrame(giveBack)
   }).observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled'] })
 }

@@ -1,4 +1,5 @@
 import { describeAwaited } from '@renderer/ai/awaited'
+import { describeOpenBatches } from '@renderer/assets/tasks/open-batches'
 import { describeUnsaved, EMPTIED_CHAPTER_NOTE } from '@renderer/design/unsaved'
 import { longTextJobs } from '@renderer/long-text-decomposition/client'
 import { describeActiveJobs } from '@renderer/long-text-decomposition/jobs'
@@ -32,7 +33,12 @@ export function useSaveGuards(): void {
   }
 
   const describeLoss = () =>
-    [describeUnsaved(), describeAwaited(), describeActiveJobs(longTextJobs.value.values())].join('') || undefined
+    [
+      describeUnsaved(),
+      describeAwaited(),
+      describeOpenBatches(store),
+      describeActiveJobs(longTextJobs.value.values()),
+    ].join('') || undefined
 
   // Nothing can be awaited here. The desktop's window waits through `handleFlushRequest` instead, a browser asks.
   function handleBeforeUnload(event: BeforeUnloadEvent) {

@@ -5,3 +5,6 @@ import { createListeners } from './core/listeners'
  * state that outlives the component that made it.
  */
 export const accountResets = createListeners()
+
+/** Called before the author changes the account or the team: afterwards the host has paused what belongs to it. */
+export const accountDepartures = createListeners()

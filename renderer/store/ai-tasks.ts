@@ -1,4 +1,5 @@
 import { platformApi } from '@renderer/platform/api'
+import { whenAuthorIsThere } from '@renderer/platform/presence'
 import { withTimeLimit } from '@shared/async/waits'
 import { errorMessage, uniqueId } from '@shared/values'
 import { computed, onScopeDispose, shallowRef } from 'vue'
@@ -119,8 +120,15 @@ export function createAiTasks({ state, resets }: StoreCore) {
   function finalizeAiTask(key: string, stage: Exclude<AiTaskStage, 'running'>, error?: string): void {
     const run = register.runs.value.get(key)
     if (!run) return
-    register.put({ ...run, stage: run.cancelRequested ? 'canceled' : stage, finishedAt: Date.now(), error })
-    register.arm(key, RETENTION_MS, () => register.remove(key))
+    register.disarm(key)
+    const ended: AiTaskRun = { ...run, stage: run.cancelRequested ? 'canceled' : stage, finishedAt: Date.now(), error }
+    register.put(ended)
+    const removeSoon = () => {
+      if (register.runs.value.get(key) === ended) register.arm(key, RETENTION_MS, () => register.remove(key))
+    }
+    // Long work fails while its author is away, and nothing else tells of it afterwards.
+    if (ended.stage === 'error') whenAuthorIsThere(removeSoon)
+    else removeSoon()
   }
 
   /** Apply the result after this has answered, not inside `work`: work that timed out goes on running. */

@@ -1,5 +1,6 @@
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { computed } from 'vue'
+import { accountDepartures } from './account-resets'
 import type { StoreCore } from './core'
 import type { SaveResult } from './persistence/types'
 
@@ -20,6 +21,7 @@ export function createSaving(core: StoreCore) {
    * as it waits in the browser until the account returns.
    */
   async function saveBeforeAccountChange(): Promise<void> {
+    accountDepartures.call()
     if (hasDesktopBridge()) return
     const { error } = await flushBeforeClose()
     if (error && persistence.isSnapshotOutstanding()) throw new Error(error)

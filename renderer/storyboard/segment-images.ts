@@ -1,6 +1,6 @@
 import type { AppStore } from '@renderer/store'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
-import { normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
+import { findEpisodeImageOverride, normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 
@@ -19,12 +19,17 @@ export function carrySegmentImages(
   const choices = chapter?.assetAssociationOverrides.imageOverrides
   if (!chapter || !choices?.some(({ documentId }) => documentId === id)) return
 
-  const texts = segmentTexts(repaired)
-  const textAfter = new Map(segmentTexts(before).map((text, index) => [text, texts[index] ?? text]))
-  const carried = choices.flatMap((choice) => {
-    const segmentText = choice.documentId === id && textAfter.get(choice.segmentText ?? '')
-    return segmentText ? { ...choice, segmentText } : []
-  })
+  const own = choices.filter(({ documentId }) => documentId === id)
+  const images = own.map(({ imagePath }) => imagePath)
+  const assetKeys = [...new Set(own.map(({ assetKey }) => assetKey))]
+  const [episodeSegments, after] = [segmentTexts(before), segmentTexts(repaired)]
+  const carried = episodeSegments.flatMap((segmentText, index) =>
+    assetKeys.flatMap((assetKey) => {
+      const query = { assetKey, images, documentId: id, segmentText, episodeSegments }
+      const choice = findEpisodeImageOverride({ imageOverrides: own }, query)
+      return choice ? { ...choice, segmentText: after[index] ?? segmentText } : []
+    }),
+  )
   // The choice for the text before holds again when the author undoes the repair.
   const imageOverrides = normalizeEpisodeImageOverrides([...choices, ...carried])
   const assetAssociationOverrides = { ...chapter.assetAssociationOverrides, imageOverrides }

@@ -13,6 +13,8 @@ describe('a manuscript', () => {
     `第一章：夜渡\n${BODY}\n\n（未完待续）\n字数：3,012`,
     `第一章　夜渡\n\n${BODY}\n\n---\n*（正文完，约 210 字。如需扩写，请告诉我）*`,
     `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n**创作说明：** 结尾留了钩子。`,
+    `以下是完整正文：\n\n\`\`\`\n${BODY}\n\`\`\`\n\n以上删去了旁白。`,
+    JSON.stringify({ title: '夜渡', content: BODY }),
     `《夜渡》\n\n${BODY}\n\n【本章完】`,
     `${BODY}\n\n（完）`,
     `${BODY}\n\n【完】`,

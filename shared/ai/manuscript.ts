@@ -1,6 +1,8 @@
 // Prose is stored as it comes. What a model says around it, to the one who asked, is no part of it.
 import { toSimplified } from '../text/script'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { scalarTextList } from '../values'
+import { findWholeRecord } from './extract-json'
 
 interface ManuscriptOptions {
   /** The text that the reply goes back to. A line that stands in it is the author's, whatever it looks like. */
@@ -71,6 +73,18 @@ export function withoutFence(reply: string): string {
   return (WHOLE_FENCE.exec(text)?.[1] ?? text).trim()
 }
 
+/** The manuscript of a reply that sets it off from what is said about it, in a fence or as the text of a record. */
+function setOffText(reply: string, own: string): string {
+  const text = withoutFence(reply)
+  if (/^(?:```|\{)/m.test(own)) return text
+  const parts = text.split(/^```.*$/m)
+  const [before = '', fenced = '', after = ''] = parts
+  if (parts.length === 3 && fenced.length > before.length + after.length) return fenced
+  const record = /^\{[\s\S]*\}$/.test(text) ? findWholeRecord(text)?.data : undefined
+  const [longest] = scalarTextList(Object.values(record ?? {})).sort((a, b) => b.length - a.length)
+  return longest ?? text
+}
+
 const DOCUMENT_FENCE = /^(?:(?!#)[^\n`]*\n)*```[\w-]*[ \t]*\r?\n(#[\s\S]*)\n```(?:\n(?!#)[^`]*)?$/
 
 /** In prose such a line may be the author's. */
@@ -99,6 +113,11 @@ function withoutOuterQuotes(text: string): string {
   return isOuter ? text.slice(1, -1) : text
 }
 
+/** A manuscript knows no Markdown, unless its author does. */
+export function withoutMarkdown(text: string, own: string): string {
+  return /\*\*|^#/m.test(own) ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1').replace(/^#{1,6}[ \t]+/gm, '')
+}
+
 export function readManuscript(reply: string, { own = '', title = '' }: ManuscriptOptions = {}): string {
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))
   const isChat = (patterns: readonly RegExp[]) => (line: string) => {
@@ -110,14 +129,13 @@ export function readManuscript(reply: string, { own = '', title = '' }: Manuscri
 
   const isOpening = isChat(PREAMBLES)
   const isTitleLine = (line: string) => !ownLines.has(line.trim()) && isTitle(line.trim(), title)
-  const lines = withoutRemarks(withoutFence(reply).split(/\r?\n/), isRemark)
+  const lines = withoutRemarks(setOffText(reply, own).split(/\r?\n/), isRemark)
   const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
   const last = lines.findLastIndex((line) => !isChat(END_NOTES)(line))
 
-  // A manuscript knows no Markdown, unless its author does.
   const told = lines.slice(first < 0 ? lines.length : first, last + 1)
   const isBlockquote = told.every((line) => /^\s*(?:>|$)/.test(line))
   const whole = (isBlockquote ? told.map((line) => line.replace(/^\s*> ?/, '')) : told).join('\n').trim()
   const text = withoutOuterQuotes(own.trim()) === own.trim() ? withoutOuterQuotes(whole) : whole
-  return /\*\*|^#/m.test(own) ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1').replace(/^#{1,6}[ \t]+/gm, '')
+  return withoutMarkdown(text, own)
 }

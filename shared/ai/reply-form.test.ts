@@ -27,6 +27,12 @@ it.each<[string, unknown, object, object]>([
       ],
     },
   ],
+  [
+    'one of several lists, without the record around them',
+    [{ 原文: '灯亮了。', 改后: '灯灭了。' }],
+    { review: { scores: [{ dimension: '', score: 0 }], candidates: [{ sourceText: '', replacementText: '' }] } },
+    { review: { candidates: [{ sourceText: '灯亮了。', replacementText: '灯灭了。' }] } },
+  ],
   ['numbers in words', { tension: '八十五', score: '7/10' }, { tension: 50, score: 0 }, { tension: 85, score: '7/10' }],
   ['a text for a list, and none', { entries: '沈砚：账房', notes: '无' }, CAST, { entries: ['沈砚：账房'], notes: [] }],
   ['what the form has no place for', { name: '沈砚', mood: ['冷'] }, { name: '' }, { name: '沈砚', mood: ['冷'] }],

@@ -53,6 +53,15 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   category: ['类别', '类型', '分类'],
   ref: ['引用', '原文', '依据'],
   hint: ['建议', '修改建议', '修法'],
+  candidates: ['findings', 'issues', 'cards', '候选', '问题', '问题列表', '修改建议'],
+  findings: ['issues', 'candidates', '问题', '问题列表'],
+  explanation: ['reason', '说明', '理由', '原因', '解释'],
+  sourceText: ['原文', '改前', 'original', 'originalText', 'source'],
+  replacementText: ['改后', '修改后', '改写', '改文', 'replacement', 'rewrite', 'revised', 'revisedText'],
+  dimensionScores: ['评分', '维度评分', 'scores'],
+  dimension: ['维度'],
+  score: ['评分', '分数', '得分'],
+  comment: ['评语', '点评', '说明'],
 }
 
 /** "word_target" and "WordTarget" mean wordTarget, and 標題 means 标题. */
@@ -123,14 +132,15 @@ export function readInForm(reply: UnknownRecord, form: object): UnknownRecord {
   return { ...reply, ...Object.fromEntries(read) }
 }
 
-/** A list alone is the form's only list of records, or holds the one record that was asked for. */
+/** A list alone is the form's only list of such records, or holds the one record that was asked for. */
 function recordOfList(reply: unknown[], form: UnknownRecord): unknown {
-  const lists = Object.entries(form).flatMap(([name, part]) =>
-    Array.isArray(part) && isRecord(part[0]) ? [[name, part[0]] as const] : [],
-  )
-  const [[name, entryForm] = []] = lists
-  if (name === undefined) return reply.length === 1 && fits(reply[0], form) ? reply[0] : undefined
-  return lists.length === 1 && reply.some((entry) => fits(entry, entryForm)) ? { [name]: reply } : undefined
+  const isSuchList = (part: unknown) => Array.isArray(part) && reply.some((entry) => fits(entry, part[0]))
+  const [name, ...rivals] = Object.keys(form).filter((member) => isSuchList(form[member]))
+  if (name !== undefined) return rivals.length === 0 ? { [name]: reply } : undefined
+  if (reply.length === 1 && fits(reply[0], form)) return reply[0]
+  const [[outer = '', part] = [], ...others] = Object.entries(form)
+  const inner = isRecord(part) && others.length === 0 ? recordOfList(reply, part) : undefined
+  return inner && { [outer]: inner }
 }
 
 /** The record that the form describes, out of the only one around it, or with the one that the model left out. */

@@ -34,6 +34,8 @@ export type UserContentPart = { type: 'text'; text: string } | { type: 'image'; 
 export interface AgentRunParams {
   settings: AiTaskSettings
   systemPrompt: string
+  /** In its place on a line that turns out to take no tools: what they would have read has to stand in it. */
+  promptWithoutTools?(): Promise<string>
   userPrompt: string
   /** Sent in place of the user prompt, for a line that takes images. */
   userContent?: UserContentPart[]

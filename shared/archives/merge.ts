@@ -1,8 +1,8 @@
 // How the rewritten records of an archive join the library.
 import type { GlobalAssistantSession } from '@shared/assistant/types'
-import { conflictCopyOf } from '@shared/chapters/conflict-copy'
+import { copiesOfReplaced } from '@shared/chapters/conflict-copy'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
-import type { ChapterParallelDocument, ChapterVersionRecord } from '@shared/chapters/types'
+import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { isLibraryDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -71,18 +71,6 @@ function withWholeHistory(current: ProjectWorkspace, merged: ProjectWorkspace): 
   }
 }
 
-/** An episode's documents have no versions: one that is replaced lives on beside the archived one. */
-function mergeEpisodeDocuments(current: ProjectWorkspace, merged: ProjectWorkspace): ChapterParallelDocument[] {
-  const taken = new Map(merged.chapterParallelDocuments.map((document) => [document.id, document]))
-  const kept = current.chapterParallelDocuments.flatMap((document) => {
-    const next = taken.get(document.id)
-    if (!next) return document
-    if (!document.content || next.content === document.content) return []
-    return conflictCopyOf(document)
-  })
-  return [...merged.chapterParallelDocuments, ...kept]
-}
-
 /** `current` comes with its chapter bodies: a text that is replaced stays as a version. */
 function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, selected: ModuleSelection) {
   const merged = withWholeHistory(current, withSelectedFields(current, incoming, selected))
@@ -99,6 +87,7 @@ function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, s
     lostTexts.push(...versionsOfLostTexts(before, after, { storedCharacterCount: () => 0 }))
     return after
   })
+  const [documents, archived] = [current.chapterParallelDocuments, merged.chapterParallelDocuments]
   const isOfChapter = ({ chapterId }: { chapterId: string }) => staying.has(chapterId)
   return {
     ...merged,
@@ -109,7 +98,9 @@ function mergeWorkspace(current: ProjectWorkspace, incoming: ProjectWorkspace, s
       [...current.outlineVolumes, ...incoming.outlineVolumes].filter(({ id }) => usedVolumes.has(id)),
     ),
     chapterVersions: [...lostTexts, ...merged.chapterVersions].filter(isOfChapter),
-    chapterParallelDocuments: mergeEpisodeDocuments(current, merged).filter(isOfChapter),
+    chapterParallelDocuments: [...mergeById(archived, documents), ...copiesOfReplaced(documents, archived)].filter(
+      isOfChapter,
+    ),
   }
 }
 

@@ -60,7 +60,11 @@ test.each(MODULES)(
 
 test('an overwrite keeps ids, pictures and the replaced text', () => {
   const characterImages = ['assets/projects/p2/characters/mine/1.png']
-  const held = { ...OTHER, characters: [aCharacter({ id: 'mine', role: '旧', characterImages })] }
+  const held = {
+    ...OTHER,
+    characters: [aCharacter({ id: 'mine', role: '旧', characterImages })],
+    chapterParallelDocuments: [aParallelDocument({ id: 'board', chapterId: 'own', content: '我改过的镜头' })],
+  }
   const { characters, characterRelationships } = imported('relations', held, 'overwrite')
   expect(characters).toMatchObject([{ id: 'mine', role: '', characterImages }, { name: '苏然' }])
   expect(characterRelationships).toMatchObject([{ fromCharacterId: 'mine', toCharacterId: characters[1]?.id }])
@@ -72,7 +76,10 @@ test('an overwrite keeps ids, pictures and the replaced text', () => {
       { volumeId: book.outlineVolumes[1]?.id },
     ],
     chapterVersions: [{ chapterId: 'own', content: '<p>自己的</p>' }, { chapterId: 'own' }],
-    chapterParallelDocuments: [{ chapterId: 'own' }],
+    chapterParallelDocuments: [
+      { id: 'board', chapterId: 'own', content: SOURCE.chapterParallelDocuments[0]?.content },
+      { chapterId: 'own', content: '我改过的镜头' },
+    ],
   })
   expect(imported('chapters', held, 'overwrite', { chapters: [{ title: '第1章：开篇' }] }).chapters).toEqual(
     held.chapters,

@@ -1,4 +1,5 @@
 // How the records of a JSON module file join a project. Nothing is ever deleted.
+import { copiesOfReplaced } from '@shared/chapters/conflict-copy'
 import type { ChapterContext } from '@shared/chapters/outline-sync'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -102,13 +103,14 @@ function mergeChapters(held: ProjectWorkspace, imported: Material, context: Chap
     freeItems.has(chapter.outlineItemId) ? chapter : { ...chapter, outlineItemId: '' },
   )
   const chapters = mergeCollection('chapters', held, { ...imported, chapters: arriving })
+  const documents = mergeCollection('chapterParallelDocuments', held, imported)
   const lostTexts = held.chapters.flatMap((before, at) => versionsOfLostTexts(before, chapters[at] ?? before, context))
   return {
     // Here a volume only says where its chapters stand: one that exists keeps its summary and its documents.
     outlineVolumes: uniqueBy([...held.outlineVolumes, ...imported.outlineVolumes], ({ id }) => id),
     chapters: inVolumeSections(chapters, held.chapters.length),
     chapterVersions: [...lostTexts, ...mergeCollection('chapterVersions', held, imported)],
-    chapterParallelDocuments: mergeCollection('chapterParallelDocuments', held, imported),
+    chapterParallelDocuments: [...documents, ...copiesOfReplaced(held.chapterParallelDocuments, documents)],
   }
 }
 

@@ -52,10 +52,13 @@ export function parseStoryboardVideos(text: string): ParsedStoryboard {
       ...(ratio && { ratio }),
     }
   })
-  const repeated = blocks.length - videos.length
+  const isRepeat = ({ video }: { video: number }, at: number) => blocks.findIndex((block) => block.video === video) < at
+  const repeated = [...new Set(blocks.filter(isRepeat).map(({ video }) => video))]
   const empty = videos.filter(({ prompt }) => !prompt).map(({ video }) => video)
   const warnings = [
-    ...(repeated ? [`有 ${repeated} 个视频编号重复出现，只取了第一次出现的内容`] : []),
+    ...(repeated.length
+      ? [`视频编号 ${repeated.join('、')} 重复出现，只取了第一次出现的内容，请改好编号后再注入`]
+      : []),
     ...(empty.length ? [`视频编号 ${empty.join('、')} 没有内容`] : []),
   ]
   return { videos, warnings }

@@ -13,3 +13,14 @@ export const conflictCopyOf = (document: ChapterParallelDocument): ChapterParall
 })
 
 export const isConflictCopy = ({ title }: { title: string }) => title.includes(`（${MARK}）`)
+
+/** Documents have no versions: one whose text another record has taken the place of lives on beside that. */
+export function copiesOfReplaced(
+  held: readonly ChapterParallelDocument[],
+  now: readonly ChapterParallelDocument[],
+): ChapterParallelDocument[] {
+  const contents = new Map(now.map(({ id, content }) => [id, content]))
+  const isReplaced = ({ id, content }: ChapterParallelDocument) =>
+    content !== '' && contents.has(id) && contents.get(id) !== content
+  return held.filter(isReplaced).map(conflictCopyOf)
+}

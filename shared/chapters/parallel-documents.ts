@@ -51,6 +51,7 @@ export function normalizeStoryboardDocumentContext(value: unknown): StoryboardDo
     storyboardContinuitySource: normalizeStoryboardContinuitySource(stored.storyboardContinuitySource),
     storyboardSoftCheck: normalizeStoryboardSoftCheckReport(stored.storyboardSoftCheck) ?? undefined,
     storyboardUserPrompt: trimmedText(stored.storyboardUserPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH) || undefined,
+    isEdited: stored.isEdited === true || undefined,
   })
 }
 

@@ -51,6 +51,8 @@ export interface StoryboardDocumentContext {
   storyboardContinuitySource?: StoryboardContinuitySource
   storyboardSoftCheck?: StoryboardSoftCheckReport
   storyboardUserPrompt?: string
+  /** The author has written in it since it was made. */
+  isEdited?: boolean
 }
 
 /** A script split or storyboard that a skill made from a chapter. */

@@ -135,6 +135,12 @@ export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> =
         optionalBlock('已确认的视觉事实（必须保留）', confirmedVisualFacts(context)),
         optionalBlock('已有外型描述', textOf(context.currentAppearanceDescription)),
         optionalBlock('角色统一前缀', textOf(context.characterUnifiedPrefix)),
+        // What it says of skin and clothes would give a creature both.
+        isHuman(context) &&
+          optionalBlock(
+            '项目的人物视觉风格（决定资料没有写明的质感与造型；不得改动原文事实，也不照抄其中的禁令）',
+            textOf(context.characterVisualStyleContext),
+          ),
         optionalBlock('用户对外型的要求', textOf(context.userAppearanceRequirement)),
         levelBlock(context),
         detailRules(context),

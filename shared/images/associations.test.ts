@@ -87,6 +87,30 @@ test.each([
   expect(resolveEpisodeImageOverride({ imageOverrides }, { assetKey, images, ...segment, ...query })).toBe(expected)
 })
 
+test('a segment keeps its picture when the author corrects, numbers, parts or joins it', () => {
+  const texts = [
+    ['林晚推开舱门', '雨水顺着门框往下淌', '她把灯举高', '货架后有人影'],
+    ['周屿站在船头', '海风掀起他的衣角', '远处的灯塔亮了', '他没有回头'],
+    ['两人隔着铁链对望', '链子在风里响', '林晚先开了口', '周屿把怀表放下'],
+  ]
+  const segment = (number: number, lines: readonly string[] = []) => `## 视频编号 0${number}｜${lines.join('，')}`
+  const [first, second, third] = texts
+  const choice = { assetKey: 'character:c1', documentId: 'd1', imagePath: 'night.png', segmentText: segment(2, second) }
+  const shownIn = (episodeSegments: string[]) =>
+    episodeSegments.flatMap((segmentText, index) => {
+      const query = { assetKey: choice.assetKey, images: ['night.png'], documentId: 'd1', segmentText, episodeSegments }
+      return resolveEpisodeImageOverride({ imageOverrides: [choice] }, query) ? [index + 1] : []
+    })
+  const parts = [second!.slice(0, 2), second!.slice(2)]
+  expect(
+    shownIn([first, ['周屿坐在船头', ...second!.slice(1)], third].map((lines, at) => segment(at + 1, lines))),
+  ).toEqual([2])
+  expect(shownIn([third, first, second].map((lines, at) => segment(at + 1, lines)))).toEqual([3])
+  expect(shownIn([first, ...parts, third].map((lines, at) => segment(at + 1, lines)))).toEqual([2, 3])
+  expect(shownIn([segment(1, [...first!, ...second!]), segment(2, third)])).toEqual([1])
+  expect(shownIn([segment(1, first), segment(2, third)])).toEqual([])
+})
+
 test.each([
   [{ characterId: ' c1 ' }, undefined, ['c1']],
   [{ characterId: 'c1', characterIds: [] }, undefined, []],

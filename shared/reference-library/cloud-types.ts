@@ -9,6 +9,8 @@ export interface DeconstructionCatalogEntry {
   fileName?: string
   /** "deleted" for a book that was taken down. */
   status?: string
+  /** Whether the account that asks has uploaded it, and so may take it down. */
+  isOwn?: boolean
   summary?: string
   hasFingerprint?: boolean
   documentCount?: number

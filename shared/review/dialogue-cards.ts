@@ -85,6 +85,10 @@ export function compileDialogueDoctorFindings(
   return { added, rejected }
 }
 
+/** A report in plain words has no list, and may well name faults. */
+const isClean = ({ dimensions, findings, isUnlisted }: DialogueDiagnosis) =>
+  !isUnlisted && findings.length === 0 && dimensions.every(({ status }) => status !== 'issue')
+
 /** The new cards join those that the episode has, whatever the author has done with these. */
 export function mergeDialogueDoctorReport(existing: ChapterReviewSession | null, episode: DiagnosedEpisode) {
   const { artifactId, report, sourceContentHash } = episode
@@ -94,8 +98,9 @@ export function mergeDialogueDoctorReport(existing: ChapterReviewSession | null,
     score: DIMENSION_SCORES[status],
     comment: note,
   }))
+  const qualityStatus = isClean(report) ? 'pass' : 'needs-revision'
   const session: ChapterReviewSession = {
-    ...withAddedCards(existing ?? startSession(episode, { dimensionScores }), added),
+    ...withAddedCards(existing ?? startSession(episode, { qualityStatus, dimensionScores }), added),
     lastObservedContentHash: sourceContentHash,
     dialogueDoctorReport: {
       artifactId,

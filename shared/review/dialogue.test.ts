@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { compileDialogueDoctorFindings } from './dialogue-cards'
+import { compileDialogueDoctorFindings, mergeDialogueDoctorReport } from './dialogue-cards'
 import { buildShortDramaDialogueLocalEvidence } from './dialogue-evidence'
 import { evaluateShortDramaReviewDialogueSafety } from './dialogue-safety'
 
@@ -54,4 +54,24 @@ test('a suggestion becomes a card only at one certain place, and an ignored pass
   )
   const ignored = added.map((card) => ({ ...card, status: 'ignored' as const }))
   expect(compile([['等等', '别丢下']], ignored).added).toEqual([])
+})
+
+test.each([
+  ['an empty list', {}, 'pass'],
+  ['a report without a list', { isUnlisted: true as const }, 'needs-revision'],
+  [
+    'a suggestion that has no place',
+    { findings: [{ title: '', reason: '', sourceText: '无', replacementText: '有' }] },
+    'needs-revision',
+  ],
+])('the doctor with %s', (_, more, qualityStatus) => {
+  const report = {
+    specialty: 'dialogue-diagnostic' as const,
+    dimensions: [],
+    reportMarkdown: '台词偏直。',
+    findings: [],
+  }
+  const episode = { projectId: 'p', chapterId: 'c', sourceContentHash: 'h', artifactId: '', sourceText: '甲：走' }
+  const { session } = mergeDialogueDoctorReport(null, { ...episode, report: { ...report, ...more } })
+  expect(session).toMatchObject({ qualityStatus, findings: [] })
 })

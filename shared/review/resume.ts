@@ -1,7 +1,8 @@
 // What a run freezes at its start, and how a run that did not end is found, described and taken up again.
-import { isRecord, nowIso, trimmedText } from '@shared/values'
+import { isRecord, timeAfter, trimmedText } from '@shared/values'
 import type { ShortDramaReviewContextSnapshot } from './basis'
 import { executionChecksOf, isUnderWay } from './batch-report'
+import { RANGE_SPECIALTIES } from './checks'
 import type { ShortDramaReviewBatchReport, ShortDramaReviewCheckpoint, StoredReviewBatchReport } from './types'
 
 type Report = ShortDramaReviewBatchReport
@@ -75,11 +76,12 @@ export function describeResume(report: Report, checkpoints: readonly ShortDramaR
   if (!snapshotAmong(checkpoints)) {
     return { canResume: false, text: '已完成结果仍保留，但旧批次没有完整冻结快照，不能安全续跑。' }
   }
-  const count = (start: string) => checkpoints.filter(({ stage }) => stage.startsWith(start)).length
+  const count = (...stages: string[]) => checkpoints.filter(({ stage }) => stages.includes(stage)).length
+  const specialties = count(...RANGE_SPECIALTIES.map(({ id }) => `range:${id}`))
   const finished = `${report.completedChapterIds.length} 集最终结果`
   const saved = report.specialty
     ? ` ${finished}、${count('episode:dialogue-doctor')} 集台词语义结果；本地卡片编译会从最近安全检查点继续。`
-    : ` ${count('range:')} 个范围专项、${finished}、${count('episode:story')} 集剧情阶段、${count('episode:language')} 集语言阶段。`
+    : ` ${specialties} 个范围专项、${finished}、${count('episode:story')} 集剧情阶段、${count('episode:language')} 集语言阶段。`
   return { canResume: true, text: `可从本地继续：已保存${saved}` }
 }
 
@@ -92,7 +94,7 @@ export function settleInterruptedWork(report: Report): void {
   for (const bundle of report.repairBundles.filter(({ status }) => status === 'generating-findings')) {
     bundle.status = bundle.childFindingIds.length ? 'partially-applied' : 'planning'
     bundle.error = '应用已退出，旧请求无法继续；已完成子卡仍保留，可继续生成缺失子卡。'
-    bundle.updatedAt = nowIso()
+    bundle.updatedAt = timeAfter(bundle.updatedAt)
   }
   if (report.state !== 'running') return
   report.state = 'partial-failure'

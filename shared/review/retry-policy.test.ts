@@ -9,6 +9,7 @@ test.each([
   ['与模型的连接在回答途中断开（terminated），请检查网络后重试。', true],
   ['订单 5030 不存在', false],
   ['限流', false],
+  ['模型拒绝了这次请求：抱歉，我无法处理 503 号房的情节。', false],
   ['结构化结果经过 3 次修复仍不完整（503）', false],
   ['', false],
 ])('"%s" is retried: %s', (message, retried) => {

@@ -16,6 +16,8 @@ const STABLE_VALIDATION_FAILURE = anyOf(
   /返回的(?:剧情|语言|可拍性)审阅结构无效/,
   // Its reasons quote the script, where a room may be number 503.
   /AI 返回结果未通过校验/,
+  // So do a refusal's words.
+  /模型拒绝了这次请求/,
 )
 
 const OVERLOAD = anyOf(

@@ -1,6 +1,7 @@
 // Which of a storyboard's references the rewrite of one segment loads.
 import { orderStoryboardRoutes } from './catalog'
 import { MODULE_SIGNALS, WUXI_SIGNAL } from './module-signals'
+import { parseStoryboardSegmentHeading } from './segment-blocks'
 import { authorizedStoryboardRoutes } from './segment-plans'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'
 import type {
@@ -22,6 +23,22 @@ const MAX_INSTRUCTION_LENGTH = 4000
 /** So few are cheaper to load than to choose among. */
 const FEW_MODULES = 2
 
+/** When the author parts or moves segments, their numbers change and their titles stay. */
+function planFor(
+  plans: readonly StoryboardSegmentPlan[] = [],
+  segmentText: string,
+  video: number,
+): StoryboardSegmentPlan | undefined {
+  const [heading = ''] = segmentText
+    .trimStart()
+    .replace(/^#+/, '')
+    .split(/[\r\n]/, 1)
+  const title = parseStoryboardSegmentHeading(heading)?.title
+  const numbered = plans.find((plan) => plan.video === video)
+  const titled = plans.filter((plan) => title && plan.title === title)
+  return titled.length === 1 ? titled[0] : numbered
+}
+
 export function resolveStoryboardSegmentRepairScope(
   options: StoryboardOptions,
   segmentText: string,
@@ -31,7 +48,7 @@ export function resolveStoryboardSegmentRepairScope(
   video: number,
 ): ResolvedSegmentRepairScope {
   const authorized = authorizedStoryboardRoutes(options)
-  const plan = savedPlans?.find((saved) => saved.video === video)
+  const plan = planFor(savedPlans, segmentText, video)
   const evidence = [
     plan ? '' : segmentText.slice(0, STORYBOARD_CHECK_LIMIT),
     ...issues

@@ -183,6 +183,16 @@ describe('the repair of one segment', () => {
   it.each<[string, string, StoryboardSegmentPlan[], string[], boolean]>([
     ['修仙者对打', 'j-cut', [], ['action-montage'], false],
     ['修仙\n打', 'J-Cut，加一段搏斗', [], ['sound-bridge-counterpoint'], true],
+    [
+      '## 视频编号 01｜回忆',
+      '',
+      [
+        { video: 1, title: '重逢', modules: ['action-montage'], useWuxi: true },
+        { video: 2, title: '回忆', modules: ['flashback'], useWuxi: false },
+      ],
+      ['flashback'],
+      false,
+    ],
     ['打斗', '用 flashback', [{ video: 1, modules: ['pixel-game'], useWuxi: false }], ['flashback'], false],
   ])('loads what plan or words call for (%#)', (segment, note, plans, modules, useWuxi) => {
     const authorizing = normalizeStoryboardOptions({

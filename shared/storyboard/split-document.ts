@@ -89,8 +89,8 @@ export function assertIsRemake(replaced: ChapterParallelDocument | undefined, te
 }
 
 /**
- * What the author has written since a run was ordered lives on beside the text that takes its place. `before` holds the
- * documents as they were then.
+ * What the author has written lives on beside the text that takes its place, also when that happened in another window
+ * since the run was ordered. `before` holds the documents as they were then.
  */
 export function copyOfChanged(
   replaced: ChapterParallelDocument | undefined,
@@ -98,8 +98,9 @@ export function copyOfChanged(
 ): ChapterParallelDocument | undefined {
   const seen = replaced && before.find(({ id }) => id === replaced.id)
   const textOf = ({ content }: ChapterParallelDocument) => getScriptSplitTextFromEditorContent(content)
-  if (!replaced || (seen && (seen.content === replaced.content || textOf(seen) === textOf(replaced)))) return undefined
-  return conflictCopyOf(replaced)
+  if (!replaced) return undefined
+  const isSame = seen && (seen.content === replaced.content || textOf(seen) === textOf(replaced))
+  return isSame && !seen.isEdited ? undefined : conflictCopyOf(replaced)
 }
 
 /** The report keeps the text before the first repair only. What the author has written since lives on beside the next. */

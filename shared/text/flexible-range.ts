@@ -88,12 +88,17 @@ export function findFlexibleTextRanges(source: string, target: string): TextRang
   return [...exact, ...alike]
 }
 
-/** A quotation as it stands in the text, when it is there on one line; else as it was given. */
-export function quotedAsWritten(text: string, quotation: string): string {
-  const range = findFlexibleTextRange(text, quotation)
-  const written = range ? text.slice(range.start, range.end) : ''
-  return written && !written.includes('\n') ? written : quotation
+/** Gives a quotation as it stands in the text, when it is there on one line; else as it was given. */
+export function createQuotationReader(text: string): (quotation: string) => string {
+  const find = createRangeFinder(text)
+  return (quotation) => {
+    const range = find(quotation)
+    const written = range ? text.slice(range.start, range.end) : ''
+    return written && !written.includes('\n') ? written : quotation
+  }
 }
+
+export const quotedAsWritten = (text: string, quotation: string): string => createQuotationReader(text)(quotation)
 
 /** Gives a name or a quotation as the source writes it, if it stands there in another form. */
 export function spellingOf(source: string): (text: string) => string {

@@ -7,6 +7,11 @@ export function nowIso(): string {
   return new Date().toISOString()
 }
 
+/** For a change to a record whose later state wins: later than the state before, though the clock was set back. */
+export function timeAfter(previous: string): string {
+  return new Date(Math.max(Date.now(), (Date.parse(previous) || 0) + 1)).toISOString()
+}
+
 /** A stored time as ISO 8601 text; the current time when it is absent or no time. */
 export function toIsoTimestamp(value?: unknown): string {
   // Nearly every stored time already has this form, and a workspace holds thousands.

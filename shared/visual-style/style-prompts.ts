@@ -34,6 +34,10 @@ const NEUTRAL_SCENE_TEXTS = {
     '16:9横版，透视自然，比例稳定，景别与焦段随空间和镜头任务确定，不做超广角拉伸；四个视角只改变机位的方向与高度，保持同一布局和同一组材质锚点。',
 }
 
+const MEDIA: Readonly<Record<VisualStyleRenderMode, string>> = {
+  'live-action': '真人实拍',
+  'stylized-3d': '风格化3D动画',
+}
 const MEDIUM_BANS: Readonly<Record<VisualStyleRenderMode, string>> = {
   'live-action': '3D动画、CG渲染、游戏画面、插画、二维平涂、卡通、建筑可视化',
   'stylized-3d': '真人实拍、纯照片质感、真人影视剧照、摄影棚实拍、建筑摄影、照片级建筑可视化',
@@ -87,6 +91,17 @@ export function buildVisualStyleNegativePrompt(
   const { negativePrompt } = scope === 'scene' ? resolveSceneVisualStyleProfile(profile, sceneArtDirection) : profile
   const bans = scope === 'prop' ? PRODUCT_SHOT_BANS : MEDIUM_BANS[profile.renderMode]
   return [negativePrompt.trim(), bans].filter(Boolean).join('；')
+}
+
+/** For the prompt that writes a character's look, from which its pictures are then drawn. */
+export function buildCharacterVisualStyleContext({ renderMode, character }: VisualStyleProfile): string {
+  return joinLines([
+    labelled('最终媒介', MEDIA[renderMode]),
+    labelled('人物风格', character.prompt),
+    labelled('皮肤', character.skin),
+    labelled('头发', character.hair),
+    labelled('服装', character.costume),
+  ])
 }
 
 /** For prompts that write a scene's description. Takes the profile as adapted to that scene. */

@@ -78,6 +78,14 @@ async function downloadsFolder(savedIn = ''): Promise<string> {
   return homedir()
 }
 
+/** Every episode has a first clip, and a card can make several. */
+async function freeName(folder: string, title: string, extension: string): Promise<string> {
+  for (let number = 1; ; number++) {
+    const name = `${title}${number > 1 ? ` (${number})` : ''}${extension}`
+    if (!(await stat(join(folder, name)).catch(() => undefined))) return name
+  }
+}
+
 /** An older file of that name goes only for a whole one. */
 async function copyWhole(file: string, target: string): Promise<void> {
   // A name of its own: with the title of a result in it, it could get longer than a file name may be.
@@ -96,10 +104,10 @@ async function download(backend: Backend, exchange: Exchange): Promise<void> {
   const { url, name } = asRecord(await readJson(exchange))
   const file = await fileOf(backend, url)
   const title = trimmedText(name, 80).replace(/[\\/:*?"<>|\p{Cc}]+/gu, '-') || '砚舟画布'
-  const { filePath } = await backend.gateway.postJson('/api/v2/vq/download-save-path', {
-    suggestedFileName: title + extname(file),
-    initialDirectory: await downloadsFolder(session.savedIn),
-  })
+  const initialDirectory = await downloadsFolder(session.savedIn)
+  const suggestedFileName = await freeName(initialDirectory, title, extname(file))
+  const choice = { suggestedFileName, initialDirectory }
+  const { filePath } = await backend.gateway.postJson('/api/v2/vq/download-save-path', choice)
   if (filePath) {
     await copyWhole(file, asText(filePath))
     session.savedIn = dirname(asText(filePath))

@@ -1,8 +1,9 @@
 import { errorMessage } from '@shared/values'
 import { computed, type InjectionKey, inject, ref } from 'vue'
-import type { CanvasCard, CardReference } from '../../board/card'
+import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
 import type { CardKind } from '../../board/kinds'
 import { newCard } from '../../board/new-card'
+import { inFilmOrder } from '../../board/storyboard-import'
 import { askBackend } from '../backend'
 import { showItemInFolder, submitTask } from '../host'
 import { createBoardStore } from './board'
@@ -43,9 +44,25 @@ export function createCanvas() {
     chosenId.value = card.id
   }
 
-  function remove(cardId: string): void {
-    const keep = (card: CanvasCard) => card.id !== cardId
-    store.edit((content) => ({ ...content, cards: content.cards.filter(keep) }), { keep: true })
+  /** What the card has made was paid for, so it can be put back. */
+  function remove(card: CanvasCard): void {
+    const hasResults = store.outputOf(card.id).results.length > 0
+    const change = ({ cards, removed, ...content }: BoardContent) => ({
+      ...content,
+      cards: cards.filter(({ id }) => id !== card.id),
+      removed: hasResults ? [card, ...removed] : removed,
+    })
+    store.edit(change, { keep: true })
+  }
+
+  function putBack(card: CanvasCard): void {
+    const change = ({ cards, removed, ...content }: BoardContent) => ({
+      ...content,
+      cards: card.segment ? inFilmOrder(cards, [card]) : [...cards, card],
+      removed: removed.filter(({ id }) => id !== card.id),
+    })
+    store.edit(change)
+    chosenId.value = card.id
   }
 
   const generate = (cardId: string) =>
@@ -99,6 +116,7 @@ export function createCanvas() {
     busy,
     add,
     remove,
+    putBack,
     generate,
     improvePrompt,
     toggleReference,

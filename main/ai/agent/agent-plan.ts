@@ -1,5 +1,5 @@
 import { isDraftTask, isScriptSplitTask } from '@shared/ai/task-kinds'
-import type { AiTaskPayload, AiTaskSettings } from '@shared/ai/types'
+import type { AiTaskPayload } from '@shared/ai/types'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import type { StoryboardSoftCheckPhase } from '@shared/storyboard/types'
@@ -23,7 +23,8 @@ export interface AgentPlan {
 
 interface PlanInput {
   request: AiTaskPayload
-  settings: AiTaskSettings
+  /** Whether the model's line takes tools. */
+  takesTools: boolean
   isStreamed: boolean
   requiredSkillIds: string[]
   /** The skill's references follow from the task's options, so no tool could pick them. */
@@ -32,7 +33,7 @@ interface PlanInput {
 }
 
 export function planAgentRun(input: PlanInput): AgentPlan {
-  const { request, settings, isStreamed, requiredSkillIds, toolGroups } = input
+  const { request, takesTools, isStreamed, requiredSkillIds, toolGroups } = input
   const { task, context } = request
   const isDraft = isDraftTask(task)
   const isScriptSplit = isScriptSplitTask(task)
@@ -41,10 +42,10 @@ export function planAgentRun(input: PlanInput): AgentPlan {
   // A split in stages would pay for loading its skill again in every stage.
   const isStaged = Boolean(softCheckPhase || context.scriptSplitExecutionProfile)
   const hostLoadsSkill = isScriptSplit && (isStaged || takesImages || input.hasSelectedReferences)
-  const offersTools = !hostLoadsSkill && settings.writingRuntime?.supportsTools !== false
-  const offered = offersTools
-    ? selectToolGroups(toolGroups, request, { isStreamed, hasRequiredSkills: requiredSkillIds.length > 0 })
-    : []
+  const offered =
+    takesTools && !hostLoadsSkill
+      ? selectToolGroups(toolGroups, request, { isStreamed, hasRequiredSkills: requiredSkillIds.length > 0 })
+      : []
   return {
     isStreamed,
     isDraft,

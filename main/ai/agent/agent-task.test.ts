@@ -75,6 +75,22 @@ it('lays required skills into the prompt while no tool could load them', async (
   expect(run.skills.assertRequiredSkillsLoaded).not.toHaveBeenCalled()
 })
 
+it('does the same when the line refuses the tools', async () => {
+  const prompts: string[] = []
+  const reply = async ({ agent }: ModelRequest) => {
+    prompts.push(agent?.systemPrompt ?? '', (await agent?.promptWithoutTools?.()) ?? '')
+    return '正文'
+  }
+  const ai = startTestAi([aTextHandler('global-assistant')], [reply], { toolGroups })
+  await ai.startStream(aTaskRequest('global-assistant', required), 'startAiAgentStream')
+  expect(await ai.streamEnd()).toMatchObject({ type: 'done' })
+  expect(prompts.map((prompt) => [prompt.includes('[load-rules]'), prompt.includes('[authority]')])).toEqual([
+    [true, false],
+    [false, true],
+  ])
+  expect(ai.skills.assertRequiredSkillsLoaded).not.toHaveBeenCalled()
+})
+
 it('keeps what a model says on its way to a tool out of a draft, but not the draft itself', () => {
   const opening = '雨下了一夜。'.repeat(40)
   const asides = ['我先查设定。', opening, '再看一眼大纲。']

@@ -136,14 +136,11 @@ export async function runAgentTask(
   const { request, projectId, signal } = run
   const { settings, prompt, maxTokens } = prepared
   const requiredSkillIds = skills.requiredSkillIds(request)
-  const plan = planAgentRun({
-    request,
-    settings,
-    requiredSkillIds,
-    toolGroups,
-    hasSelectedReferences: skills.hasStoryboardSelectedReferences(request, projectId),
-    isStreamed: stream !== undefined,
-  })
+  const hasSelectedReferences = skills.hasStoryboardSelectedReferences(request, projectId)
+  const isStreamed = stream !== undefined
+  const planFor = (takesTools: boolean) =>
+    planAgentRun({ request, takesTools, requiredSkillIds, toolGroups, hasSelectedReferences, isStreamed })
+  let plan = planFor(settings.writingRuntime?.supportsTools !== false)
   const collector = knowledge.createDocumentCollector(request)
   const scope = createToolScope(run, plan, (document) => collector.collectDocument(document), stream)
   const tools = createAgentTools(plan.toolGroups, scope, requiredSkillIds.length > 0)
@@ -160,6 +157,10 @@ export async function runAgentTask(
   const outcome = await runLoop(ports, run, plan, stream ? 'AGENT_STREAM' : 'AGENT', {
     settings,
     systemPrompt: await buildAgentSystemPrompt(skills, run, prepared, plan),
+    promptWithoutTools() {
+      plan = planFor(false)
+      return buildAgentSystemPrompt(skills, run, prepared, plan)
+    },
     userPrompt: prompt.user,
     maxSteps: (stream ? resolveStreamingAgentMaxSteps : resolveAgentMaxSteps)(request.task),
     maxTokens,

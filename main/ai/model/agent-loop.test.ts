@@ -178,8 +178,11 @@ describe('uneven lines', () => {
   it('goes on without tools when the line refuses them', async () => {
     const refusal = { status: 400, body: { error: { message: 'This model does not support tools' } } }
     const agent = await startAgent(WRITING_LINES.chat, [refusal, { text: '正文。' }])
-    expect((await agent.run({ tools: [aTool('look', async () => ({ content: '' }))] })).finalText).toBe('正文。')
-    expect(agent.sentBodies().map(({ tools }) => Boolean(tools))).toEqual([true, false])
+    const tools = [aTool('look', async () => ({ content: '' }))]
+    const promptWithoutTools = async () => '技能全文。'
+    expect((await agent.run({ tools, promptWithoutTools })).finalText).toBe('正文。')
+    expect(agent.sentBodies().map((body) => Boolean(body.tools))).toEqual([true, false])
+    expect(agent.prompts().map((prompt) => prompt.includes('技能全文。'))).toEqual([false, true])
   })
 
   it('does not take a Responses stream that just stops for a finished one', async () => {

@@ -21,16 +21,19 @@ const REFUSAL_STATUSES = new Set<unknown>([400, 413, 422])
 const MIN_DELIVERED_TEXT_LENGTH = 200
 
 interface Steps extends StepRecord {
+  /** As the line has taken them. */
+  params: AgentRunParams
   reply: StreamedReply
   outputs: ToolOutput[]
   offeredTools: boolean
 }
 
 /** Runs a task as a conversation in which the model may call tools, and sees to it that an answer comes of it. */
-export async function runAgent(createModel: CreateModel, params: AgentRunParams): Promise<AgentRunResult> {
-  const steps = await runSteps(createModel, params)
+export async function runAgent(createModel: CreateModel, given: AgentRunParams): Promise<AgentRunResult> {
+  const steps = await runSteps(createModel, given)
+  const { params } = steps
   const isStuckOnPhantoms = steps.phantomCalls.length > 0 && steps.outputs.length === 0 && !hasAnswered(steps)
-  if (!isStuckOnPhantoms) return finishAnswer(createModel, params, steps)
+  if (!isStuckOnPhantoms) return finishAnswer(createModel, steps)
 
   const delivered = longestStringLeaf(steps.phantomCalls.map(({ input }) => input))
   if (params.recoverDisabledToolCall && !steps.offeredTools && delivered.length >= MIN_DELIVERED_TEXT_LENGTH) {
@@ -39,7 +42,7 @@ export async function runAgent(createModel: CreateModel, params: AgentRunParams)
   }
 
   const stubbed = withPhantomToolStubs(params, [...new Set(steps.phantomCalls.map(({ name }) => name))])
-  const rerun = await finishAnswer(createModel, stubbed, await runSteps(createModel, stubbed))
+  const rerun = await finishAnswer(createModel, await runSteps(createModel, stubbed))
   return { ...rerun, usage: addAiRunUsage(steps.reply.usage, rerun.usage) }
 }
 
@@ -53,11 +56,12 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
   const request = offeredTools ? { ...call, tools: toolSet, stopWhen: stepCountIs(maxSteps) } : call
   try {
     const reply = await streamCall(request, { ...handlers, onPart, onUsage: params.onUsage })
-    return { ...state, reply, outputs, offeredTools }
+    return { ...state, params, reply, outputs, offeredTools }
   } catch (error) {
     if (!offeredTools || state.steps > 0 || !isToolUseNotSupportedError(error)) throw error
     handlers.onAgentStatus?.('当前线路不支持工具调用，正在直接生成...', 1, maxSteps)
-    return runSteps(createModel, { ...params, disableTools: true })
+    const systemPrompt = (await params.promptWithoutTools?.()) ?? params.systemPrompt
+    return runSteps(createModel, { ...params, systemPrompt, disableTools: true })
   }
 }
 
@@ -74,7 +78,8 @@ function unlessRefused(error: unknown): undefined {
   if (!REFUSAL_STATUSES.has(asRecord(error).status)) throw error
 }
 
-async function finishAnswer(createModel: CreateModel, params: AgentRunParams, steps: Steps): Promise<AgentRunResult> {
+async function finishAnswer(createModel: CreateModel, steps: Steps): Promise<AgentRunResult> {
+  const { params } = steps
   let reply = steps.reply
   let answered = hasAnswered(steps)
   const join = (next: StreamedReply) => {

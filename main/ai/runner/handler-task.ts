@@ -20,6 +20,12 @@ const MAX_NAMED_ERRORS = 3
 
 type Reading = { result: object; isValid: boolean } | { result?: undefined; isValid?: undefined; error: unknown }
 
+/** A repair pass would be refused, and paid for, as well. */
+function assertNotRefused({ text }: AiGenerationResult): void {
+  const refusal = refusalIn(text)
+  if (refusal) throw refusedBy(refusal)
+}
+
 const inForm = ({ handler, prompt }: PreparedTask, text: string) =>
   handler.outputType === 'json' ? replyInForm(text, prompt) : text
 
@@ -41,12 +47,15 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
       : normalizeReply(prepared, generation.text)
   } catch (error) {
     if (isExtraction && generation.finishReason === 'length') throw error
+    assertNotRefused(generation)
     if (packet) throw new Error(MISSING_PACKET[packet.kind], { cause: error })
     return { error }
   }
   run.lastResult = result
+  const isValid = isValidResult(prepared, result)
+  if (!isValid) assertNotRefused(generation)
   if (packet && !packet.isPresent(result)) throw new Error(MISSING_PACKET[packet.kind])
-  return { result, isValid: isValidResult(prepared, result) }
+  return { result, isValid }
 }
 
 function invalidResultError(errors: string[]): Error {
@@ -73,8 +82,6 @@ export async function runHandlerTask(
 
   const reply = await generator.generate(stream)
   const first = readReply(run, prepared, reply)
-  const refusal = first.result ? undefined : refusalIn(reply.text)
-  if (refusal) throw refusedBy(refusal)
   const salvaged = !acceptsInvalid && first.isValid && hasLostText(prepared, reply) ? first.result : undefined
   if (first.result && !salvaged && (first.isValid || acceptsInvalid)) return first.result
 

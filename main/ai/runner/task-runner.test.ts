@@ -61,6 +61,12 @@ describe('reading and repairing a reply', () => {
       ['抱歉，我无法生成这个节点。'],
       { error: '模型拒绝了这次请求：抱歉，我无法生成这个节点。' },
     ],
+    [
+      'nor of one that keeps to the form of a record',
+      aJsonHandler('outline-item'),
+      ['{"error":"抱歉，我无法生成这个节点。"}'],
+      { error: '模型拒绝了这次请求：抱歉，我无法生成这个节点。' },
+    ],
     ['invents nothing for a blank reply', aJsonHandler('outline-item'), [' '], { success: false }],
     [
       'mends plain quotation marks',

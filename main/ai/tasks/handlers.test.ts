@@ -223,6 +223,11 @@ describe('replies', () => {
     ],
     ['chapter-first-draft', '```text\n<System> 叮\n\n雨停了。\n```', { content: '<System> 叮\n\n雨停了。' }],
     ['short-drama-episode-draft', '△ 门开了\n【下集预告】他来了', { content: '△ 门开了' }],
+    [
+      'short-drama-episode-draft',
+      '人物: 林晚\n▲门开了: 没人。\n**林晚** (冷笑) OS: 3:0。\n船夫：走(快)。',
+      { content: '人物: 林晚\n△ 门开了: 没人。\n林晚（冷笑）OS：3:0。\n船夫：走(快)。' },
+    ],
   ])('%s accepts %j', (task, reply, result) => {
     expect(judge(task, reply)).toMatchObject(result)
   })

@@ -3,6 +3,7 @@ import type { AiTaskContext } from '@shared/ai/types'
 import type { TextResult } from '@shared/ai/writing-results'
 import { stripShortDramaHookPreviewLabels } from '@shared/short-drama/hook-labels'
 import { asText, scalarText } from '@shared/values'
+import { withScriptMarks } from './script-marks'
 
 type Input = { context: AiTaskContext }
 
@@ -37,7 +38,8 @@ export const EPISODE_REPLY = {
   // What was said around it goes first: a preview section at the end would take its closing line along. Ahead of that
   // section there may be more of it.
   normalize(reply: string, { context }: Input): TextResult {
-    const read = (text: string) => readManuscript(text, { own: asText(context.chapterContent) })
-    return { content: read(stripShortDramaHookPreviewLabels(read(reply))) }
+    const own = asText(context.chapterContent)
+    const read = (text: string) => readManuscript(text, { own })
+    return { content: withScriptMarks(read(stripShortDramaHookPreviewLabels(read(reply))), own) }
   },
 } as const

@@ -181,7 +181,7 @@ it.each(['novel', 'short-drama'] as const)('the edits of a %s follow the selecti
 it('writes at once, with a version, when nobody reviews', async () => {
   const onEditApplied = vi.fn()
   const { call, stored } = await open({ onEditApplied })
-  await call('edit_chapter', { operation: 'append', content: '完' })
+  await call('edit_chapter', { operation: 'append', content: '**完**' })
   expect((await stored()).workspaces.p1).toMatchObject({
     chapters: [{ content: `${BODY}<p>完</p>` }],
     chapterVersions: [{ id: onEditApplied.mock.calls[0]?.[0].versionId, content: BODY }],

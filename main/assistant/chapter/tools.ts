@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentToolScope } from '@main/ai/agent/tool-groups'
+import { withoutMarkdown } from '@shared/ai/manuscript'
 import type { AgentTool } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -117,10 +118,12 @@ export function createChapterTools(
     const { computeChapterEdit, getChapterPlainText } = await loadEngine()
     const told = { chapterId, editType: edit.operation, preview: '' }
     function editedBody(body: string, documentId = ''): string {
+      const text = getChapterPlainText(body, projectKind)
       const isSelectedIn = documentId === selectedIn
-      if (selected && isSelectedIn) selected = placeInText(selected, getChapterPlainText(body, projectKind))
+      if (selected && isSelectedIn) selected = placeInText(selected, text)
       const place = isSelectedIn ? selected : undefined
-      const { newContent, preview } = computeChapterEdit(body, edit, projectKind, place)
+      const content = withoutMarkdown(edit.content, text)
+      const { newContent, preview } = computeChapterEdit(body, { ...edit, content }, projectKind, place)
       told.preview = preview
       return newContent
     }

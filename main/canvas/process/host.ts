@@ -13,7 +13,7 @@ import { assertVqCanvasScope, canvasScopeKey } from '@shared/canvas/scope'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { CanvasHostState, VqCanvasEvent, VqCanvasSession } from '@shared/canvas/session'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { asList, asRecord, trimmedText } from '@shared/values'
+import { asList, asRecord, trimmedList, trimmedText } from '@shared/values'
 import type { z } from 'zod'
 import { type CanvasProcess, defaultProcessFactory, type ProcessExit } from './child-process'
 import { backendCommand, describeSession, requestOrigins } from './launch'
@@ -42,7 +42,7 @@ type StateDetails = Omit<Extract<VqCanvasEvent, { type: 'state' }>, 'type' | 'st
 
 export interface ParsedStoryboard {
   videos: unknown[]
-  warnings: unknown[]
+  warnings: string[]
 }
 
 /** Runs the backend of the canvas component, one at a time, and is the only one that talks to it. */
@@ -126,7 +126,7 @@ export class VqCanvasHost {
     if (error) throw new Error(error)
     const videos = [...asList(answer.videos)]
     if (!videos.length) throw new Error('自动分镜未返回有效视频片段')
-    return { videos, warnings: [...asList(answer.warnings)] }
+    return { videos, warnings: trimmedList(answer.warnings) }
   }
 
   bootstrap(input: unknown): Promise<CanvasBootstrapResult> {

@@ -25,7 +25,7 @@ const server = createServer(async (request, response) => {
   let body = ''
   for await (const chunk of request) body += chunk
   const { scope, text } = JSON.parse(body || '{}')
-  response.end(JSON.stringify(text ? { videos: [text], warnings: [] } : { scope }))
+  response.end(JSON.stringify(text ? { videos: [text], warnings: ['少一段'] } : { scope }))
 }).listen(0, '127.0.0.1', () => {
   console.log(JSON.stringify({ type: 'tidewren-canvas-ready', port: server.address().port, version: '1' }))
 })`
@@ -150,9 +150,12 @@ test('a window that is lost takes its own backend along, not that of a canvas op
   window.page.answerCall = (source, args) => {
     if (source === SHOW_ACCENT) return undefined
     calls.push(args)
-    return source === IS_READY_FOR_STORYBOARD ? calls.length > 1 : { count: 1, assetCount: 0, warnings: [] }
+    return source === IS_READY_FOR_STORYBOARD ? calls.length > 1 : { count: 1, assetCount: 0, warnings: ['留一张'] }
   }
-  expect(await host.injectStoryboard(at('p1'), 'd1', '分镜')).toMatchObject({ count: 1 })
+  expect(await host.injectStoryboard(at('p1'), 'd1', '分镜')).toMatchObject({
+    count: 1,
+    warnings: ['少一段', '留一张'],
+  })
   expect(calls.at(-1)).toMatchObject([{ videos: ['分镜'], source: { ...at('p1'), documentId: 'd1' } }])
   expect(crashes).toEqual(['render-process-gone'])
 })

@@ -85,7 +85,7 @@ export class VqCanvasWindowHost {
   /** Hands a storyboard to the page, which answers when it has saved the cards. */
   async injectStoryboard(scope: CanvasChapterScope, documentId: string, text: string): Promise<CanvasImportResult> {
     this.#assertEditable(scope, '请先打开本集可编辑画布')
-    const { videos } = await this.#backend.parseStoryboardVideos(scope, text)
+    const { videos, warnings } = await this.#backend.parseStoryboardVideos(scope, text)
     const episodeAssets = await this.#options.assets.getEpisodeAssets(scope.projectId, scope.chapterId)
     this.#assertEditable(scope, '画布已关闭，未注入分镜')
     const window = this.#window
@@ -98,9 +98,10 @@ export class VqCanvasWindowHost {
     while (Date.now() < deadline) {
       if (this.#window !== window) throw new Error('画布已切换或关闭，未注入分镜')
       if (window.isLoaded() && (await window.call(IS_READY_FOR_STORYBOARD))) {
-        const result = await window.call(INJECT_STORYBOARD, payload)
+        const result = (await window.call(INJECT_STORYBOARD, payload)) as CanvasImportResult
         await window.focus()
-        return result as CanvasImportResult
+        // The page has seen only what was read out of the storyboard, not what that left out.
+        return { ...result, warnings: [...warnings, ...(result.warnings ?? [])] }
       }
       await delay(IMPORT_RETRY_MS)
     }

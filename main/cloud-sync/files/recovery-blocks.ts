@@ -19,6 +19,8 @@ export interface LostFile {
 export function readCloudAssetRecoveryBlock(db: SqliteDatabase, localPath: string, assetId = ''): string {
   const row = selectRow(db, BLOCKS, { local_path: localPath })
   if (!row || cellText(row.next_attempt_at) <= nowIso()) return ''
+  // The clock has been set back since.
+  if (cellText(row.last_attempt_at) > nowIso()) return ''
   if (assetId && row.asset_id && row.asset_id !== assetId) return ''
   return cellText(row.last_error) || '云端资源暂不可恢复，请检查本机原图后重试'
 }

@@ -41,6 +41,9 @@ it('one operation at a time is sent again as it was, until it succeeds or can ne
   })
   expect(readActiveCloudWorkspaceOutboxOperation(db, 'p1', { readyOnly: true })).toBeNull()
   expect(readActiveCloudWorkspaceOutboxOperation(db, 'p1')).toMatchObject({ ...inputOf('甲'), status: 'retry' })
+  // Noted by a clock that ran ahead.
+  db.exec("UPDATE cloud_sync_outbox SET next_attempt_at = '2999-01-01T08:00', updated_at = '2999-01-01T07:59'")
+  expect(readActiveCloudWorkspaceOutboxOperation(db, 'p1', { readyOnly: true })).toMatchObject({ status: 'retry' })
 
   markCloudWorkspaceOutboxBlocked(db, first.operationId, '没有权限')
   const second = createCloudWorkspaceOutboxOperation(db, inputOf('乙'))

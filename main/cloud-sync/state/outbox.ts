@@ -56,15 +56,18 @@ export function mapCloudWorkspaceOutboxRow(row: Row | undefined): CloudWorkspace
   }
 }
 
-/** The oldest that the cloud has not answered; with `readyOnly`, only when its next attempt is due. */
+/**
+ * The oldest that the cloud has not answered; with `readyOnly`, only when its next attempt is due. One whose last
+ * attempt lies ahead is due too: the clock has been set back since.
+ */
 export function readActiveCloudWorkspaceOutboxOperation(
   db: SqliteDatabase,
   projectId: string,
   { readyOnly = false } = {},
 ): CloudWorkspaceOutboxOperation | null {
-  const sql = `SELECT * FROM cloud_sync_outbox WHERE project_id = ? AND ${ACTIVE} AND next_attempt_at <= ?
-    ORDER BY created_at, rowid LIMIT 1`
-  return mapCloudWorkspaceOutboxRow(statement(db, sql).get(projectId, readyOnly ? nowIso() : '~'))
+  const sql = `SELECT * FROM cloud_sync_outbox WHERE project_id = @projectId AND ${ACTIVE}
+    AND (next_attempt_at <= @now OR updated_at > @now) ORDER BY created_at, rowid LIMIT 1`
+  return mapCloudWorkspaceOutboxRow(statement(db, sql).get({ projectId, now: readyOnly ? nowIso() : '~' }))
 }
 
 /** While one is active, that one is answered, with its own changes: the new ones stay dirty and follow later. */

@@ -8,6 +8,7 @@ export function registerDeconstructionCloudChannels(
   deps: DeconstructionCloudDeps,
 ): DeconstructionCloud {
   const cloud = createDeconstructionCloud(deps)
+  deps.workspace.steps.add('shared-library', { beforeFileRead: cloud.bringOriginal })
 
   channels.handle('fetchDeconstructionCloudCatalog', async () => ({
     success: true,

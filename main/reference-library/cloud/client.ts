@@ -1,9 +1,12 @@
+import { existsSync } from 'node:fs'
 import { referenceNovelPath } from '@main/asset-files/reference-texts'
 import { discardBody, readErrorText, readJson } from '@main/cloud/answers'
 import type { CloudFetch } from '@main/cloud/fetch'
 import type { CloudRequestInit } from '@main/cloud/transport/request'
 import { unlessMissing } from '@main/support/missing'
+import { statement } from '@main/workspace/rows/statements'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { workOfReferenceOriginal } from '@shared/cloud-sync/asset-paths'
 import type {
   DeconstructedWork,
   DeconstructionCatalogEntry,
@@ -11,7 +14,7 @@ import type {
   DeconstructionUploadResult,
 } from '@shared/reference-library/cloud-types'
 import { isPlainFileName } from '@shared/transfer/file-names'
-import { asRecord, asText, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, parseJson, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildPackage, fingerprintState, type OriginalAttachment, sha256 } from './package'
 import { openReceivedPackage } from './received-package'
 
@@ -20,11 +23,15 @@ export interface DeconstructionCloudDeps {
   appVersion: string
   workspace: Pick<
     WorkspaceStore,
-    'dataDirectory' | 'referenceTexts' | 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot'
+    'dataDirectory' | 'referenceTexts' | 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot' | 'steps'
   >
 }
 
 const bookPath = (cloudBookId: string) => `/api/deconstruction/books/${encodeURIComponent(cloudBookId)}`
+
+const ORIGINAL_FAILED = '获取原文附件失败'
+/** The book is gone, was taken down, or has no text any more: then nobody can deliver it. */
+const GONE = [404, 410]
 
 function packageForm(built: object, original: Buffer | undefined): FormData {
   const form = new FormData()
@@ -106,13 +113,14 @@ export function createDeconstructionCloud({ cloudFetch, appVersion, workspace }:
     return openReceivedPackage(received, held ?? { projects: [], referenceWorks: [], knowledgeDocuments: [] })
   }
 
-  async function downloadOriginal({ cloudBookId, referenceWorkId, expectedHash }: DeconstructionOriginalRequest) {
-    const headers = { Accept: 'application/json' }
-    const response = await request(`${bookPath(cloudBookId)}/original-token`, '获取原文附件失败', {
-      method: 'POST',
-      headers,
-    })
-    const content = asText((await readRecord(response)).content)
+  const requestOriginal = (cloudBookId: string) =>
+    cloudFetch(`${bookPath(cloudBookId)}/original-token`, { method: 'POST', headers: { Accept: 'application/json' } })
+
+  async function keepOriginal(
+    response: Response,
+    { referenceWorkId, expectedHash }: Omit<DeconstructionOriginalRequest, 'cloudBookId'>,
+  ) {
+    const content = asText((await readRecord(await accepted(response, ORIGINAL_FAILED))).content)
     if (!content.trim()) throw new Error('云端原文附件为空。')
     if (expectedHash && sha256(content) !== expectedHash) throw new Error('原文附件校验失败，内容 hash 不一致。')
     const filePath = referenceNovelPath(workspace.dataDirectory, referenceWorkId)
@@ -120,10 +128,27 @@ export function createDeconstructionCloud({ cloudFetch, appVersion, workspace }:
     return { filePath }
   }
 
+  const downloadOriginal = async ({ cloudBookId, ...wanted }: DeconstructionOriginalRequest) =>
+    keepOriginal(await requestOriginal(cloudBookId), wanted)
+
+  /** A book is fetched without its text, which comes when something is about to read it. */
+  async function bringOriginal(localPath: string): Promise<void> {
+    const referenceWorkId = workOfReferenceOriginal(localPath)
+    if (!referenceWorkId || existsSync(referenceNovelPath(workspace.dataDirectory, referenceWorkId))) return
+    const db = await workspace.ensureWorkspaceDb()
+    const stored = statement(db, 'SELECT metadata_json FROM reference_works WHERE id = ?').get(referenceWorkId)
+    const { remoteBookId, hasOriginalAttachment, originalAttachmentHash } = asRecord(parseJson(stored?.metadata_json))
+    const cloudBookId = trimmedText(remoteBookId)
+    if (!cloudBookId || hasOriginalAttachment !== true) return
+    const response = await requestOriginal(cloudBookId)
+    if (GONE.includes(response.status)) return discardBody(response)
+    await keepOriginal(response, { referenceWorkId, expectedHash: trimmedText(originalAttachmentHash) })
+  }
+
   async function remove(cloudBookId: string): Promise<void> {
     const path = `/api/admin/deconstruction/books/${encodeURIComponent(cloudBookId)}`
     await discardBody(await request(path, '删除云端拆书包失败', { method: 'DELETE' }))
   }
 
-  return { fetchCatalog, submit, download, downloadOriginal, remove }
+  return { fetchCatalog, submit, download, downloadOriginal, bringOriginal, remove }
 }

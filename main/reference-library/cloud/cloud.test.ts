@@ -95,7 +95,7 @@ test('only the uploader changes a book or takes it down, and a refusal says why'
   })
   expect(await author.invoke('deleteDeconstructionCloudBook', ' book ')).toEqual({ success: true })
   expect(await other.invoke('fetchDeconstructionCloudCatalog', undefined)).toMatchObject({
-    catalog: [{ cloudBookId: 'book', status: 'deleted' }],
+    catalog: [{ cloudBookId: 'book', status: 'deleted', isOwn: false }],
   })
   expect(await other.invoke('downloadDeconstructionCloudPackage', 'book')).toMatchObject({
     error: '下载拆书包失败：这个拆书包已下架',
@@ -103,6 +103,27 @@ test('only the uploader changes a book or takes it down, and a refusal says why'
   await submit(author)
   expect(await other.invoke('downloadDeconstructionCloudPackage', 'book')).toMatchObject({ success: true })
   expect(await other.invoke('downloadDeconstructionCloudPackage', ' ')).toMatchObject({ error: '缺少云端拆书包 ID' })
+})
+
+test('the text of a fetched book comes when it is read, so the book never loses it in the cloud', async () => {
+  const { client } = await startTwoAuthors()
+  const author = await openLibrary(client)
+  await author.texts.write('work', '第1章 渡口')
+  const own = { referenceWork: aWork({ remoteBookId: 'book' }), knowledgeDocuments: [aDocument()] }
+  await author.invoke('submitDeconstructionCloudPackage', own)
+
+  const openNewMachine = async () => {
+    const fetched = await author.invoke('downloadDeconstructionCloudPackage', 'book')
+    const { referenceWork, knowledgeDocuments } = fetched.success ? fetched.result : expect.fail()
+    const library = await openLibrary(client, aPayload({}, { referenceWorks: [referenceWork] }))
+    const submit = () => library.invoke('submitDeconstructionCloudPackage', { referenceWork, knowledgeDocuments })
+    return { ...library, submit }
+  }
+  expect(await (await openNewMachine()).submit()).toMatchObject({ result: { originalUploaded: true } })
+  const [reader, late] = [await openNewMachine(), await openNewMachine()]
+  expect(await reader.texts.read('work')).toBe('第1章 渡口')
+  await author.invoke('deleteDeconstructionCloudBook', 'book')
+  expect(await late.submit()).toMatchObject({ result: { originalUploaded: false } })
 })
 
 test('whoever goes on with a fetched book shares it as their own', async () => {
@@ -122,8 +143,8 @@ test('whoever goes on with a fetched book shares it as their own', async () => {
   const { cloudBookId } = shared.success ? shared.result : expect.fail()
   expect(await author.invoke('fetchDeconstructionCloudCatalog', undefined)).toMatchObject({
     catalog: [
-      { cloudBookId, documentCount: 2 },
-      { cloudBookId: 'book', documentCount: 1 },
+      { cloudBookId, documentCount: 2, isOwn: false },
+      { cloudBookId: 'book', documentCount: 1, isOwn: true },
     ],
   })
 })

@@ -86,6 +86,7 @@ export const parallelDocumentCodec: Codec<ChapterParallelDocument> = {
       storyboardContinuitySource: document.storyboardContinuitySource,
       storyboardSoftCheck: document.storyboardSoftCheck,
       storyboardUserPrompt: document.storyboardUserPrompt,
+      isEdited: document.isEdited,
     } satisfies Record<keyof StoryboardDocumentContext, unknown>),
   }),
   fromRow: (row) => ({ ...asRecord(parseJson(row.storyboard_context_json)), ...documentColumns.fromRow(row) }),

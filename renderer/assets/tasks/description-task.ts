@@ -105,15 +105,19 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
     }
   }
 
-  /** The step before a picture. Throws, also what `complete` throws, which may add to the new text. */
+  /**
+   * The step before a picture. `asked` is the text that it is asked about: a batch does not know what stands unsaved in
+   * an open form. Throws, also what `complete` throws, which may add to the new text.
+   */
   async function writeAsStep(
     { owner, name, ...request }: DescriptionOrder<Kind>,
+    asked: string,
     parent?: AiTaskCancellation,
     complete = (text: string) => text,
   ): Promise<string> {
     if (isBeingWritten(owner.entityId)) throw new Error(`${name.trim() || `该${kit.label}`}正在生成${noun}`)
     const entry = { ...entryOf(owner, name), parent, owner, taskKind, failure: `${label}失败` }
-    const before = textsOf(owner)
+    const before = { ...textsOf(owner), typed: asked }
     return runImageTask(kit, entry, async ({ key, token, failure }) => {
       const answer = await requestAi({ ...request, task, failureText: failure }, { clientTaskId: key })
       token.throwIfCanceled()

@@ -3,7 +3,8 @@ import type { SkillExecutionPolicyInput } from '@shared/skills/types'
 
 const FERNQUILL_SKILL_ID = 'fernquill'
 const FERNQUILL_COMMAND_RE = /^\/FERNQ(?:\s+(.*))?$/is
-const GENERIC_SKILL_COMMAND_RE = /^\/SKILL\s+([A-Za-z\d][\w.-]*)(?:\s+(.*))?$/is
+/** An author's own skill may have a Chinese name. */
+const GENERIC_SKILL_COMMAND_RE = /^\/SKILL\s+([\p{L}\d][\p{L}\d_.-]*)(?:\s+(.*))?$/isu
 
 export interface SkillCommandActivation {
   forcedSkillIds: string[]

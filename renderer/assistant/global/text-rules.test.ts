@@ -10,6 +10,7 @@ test.each([
   [' /SKILL fernquill 改写\n这段 ', 'fernquill', 'required', '改写\n这段'],
   ['/fernq 这段', 'fernquill', undefined, '这段'],
   ['/FERNQUILL', undefined, undefined, undefined],
+  ['/skill 我的文风 改写', '我的文风', 'required', '改写'],
   ['/SKILL guide，改写', undefined, undefined, undefined],
 ])('the command %j', (prompt, id, mode, body) => {
   const command = resolveSkillCommandActivation(prompt)

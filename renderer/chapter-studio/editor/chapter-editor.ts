@@ -21,6 +21,7 @@ import {
   withoutEndlessParagraphs,
 } from './schema'
 import { EditorSearchExtension, refreshSearch, searchStateOf } from './search'
+import { SegmentHeadingsExtension } from './segment-headings'
 import {
   describeSelection,
   forgetSavedSelection,
@@ -49,6 +50,9 @@ export interface ChapterEditorEvents {
 }
 
 export type ChapterEditor = ReturnType<typeof createChapterEditor>
+
+/** Beside the chapter: the AI has made it, and no versions are kept. */
+const isBeside = ({ key }: EditorDocument) => key.startsWith('parallel:')
 
 /** So many documents keep their cursor and undo history while another one is shown. */
 const PARKED_DOCUMENTS = 12
@@ -110,10 +114,11 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       ManuscriptKeysExtension,
       TabExtension,
       UndoStepsExtension,
+      SegmentHeadingsExtension.configure({ isActive: () => shown !== undefined && isBeside(shown) }),
     ],
     editable: false,
     // In prose, "1. " and "**" are the author's characters and no commands.
-    enableInputRules: false,
+    enableInputRules: [SegmentHeadingsExtension],
     enablePasteRules: false,
     // It would work out after every key what was deleted, for an event that nobody listens to.
     enableCoreExtensions: { delete: false },
@@ -200,7 +205,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     // A text is read-only while the author waits for a new one, from which an undo leads back. So it does from what the
     // AI has rewritten where no versions are kept.
     const isAwaited = isOpen && !editor.isEditable
-    return isAwaited || next?.key.startsWith('parallel:') ? rewrite(before, doc) : replaceText(before, doc)
+    return isAwaited || (next && isBeside(next)) ? rewrite(before, doc) : replaceText(before, doc)
   }
 
   function replaceDocument(next: EditorDocument | undefined): void {

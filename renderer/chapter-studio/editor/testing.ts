@@ -29,6 +29,17 @@ export function openEditor(html: string) {
     consumed,
     selections,
     html: () => toHtml(editor.state.doc),
+    /** Key by key, as an author does. */
+    type(text: string): void {
+      for (const key of text) {
+        const { from, to } = editor.state.selection
+        const insert = () => editor.state.tr.insertText(key, from, to)
+        const isHandled = editor.view.someProp('handleTextInput', (handle) =>
+          handle(editor.view, from, to, key, insert),
+        )
+        if (!isHandled) editor.view.dispatch(insert())
+      }
+    },
     edit: (text: string, from: number, to = from) => editor.view.dispatch(editor.state.tr.insertText(text, from, to)),
   }
 }

@@ -14,6 +14,7 @@ import { characterTagLabels } from '@shared/characters/tags'
 import type { CharacterRecord } from '@shared/characters/types'
 import { projectBasics } from '@shared/projects/basics'
 import { buildCharacterProjectEraContext } from '@shared/visual-style/era-guards'
+import { buildCharacterVisualStyleContext } from '@shared/visual-style/style-prompts'
 import { computed, proxyRefs } from 'vue'
 import { type CharacterEditor, characterOf } from '../editor/character-editor'
 import { buildCharacterFormPayload, lacksBasics } from '../editor/character-form'
@@ -28,7 +29,15 @@ export function requireCompleteAppearance(appearanceDescription: string, preface
   if (problems.length > 0) throw new Error(preface + problems.join('；'))
 }
 
-function orderOf({ store }: AssetKit, owner: ImageOwner, source: Source, userAppearanceRequirement?: string) {
+/** People are drawn in a style of their own. Where its medium is another, the project's rules would contradict it. */
+function visualStyleContextOf({ store }: AssetKit, projectId: string): string {
+  const profile = store.getProjectWorkspace(projectId).visualStyleProfile
+  const isFollowed = profile?.renderMode === store.characterCanvasStyleOf(projectId)?.renderMode
+  return profile && isFollowed ? buildCharacterVisualStyleContext(profile) : ''
+}
+
+function orderOf(kit: AssetKit, owner: ImageOwner, source: Source, userAppearanceRequirement?: string) {
+  const { store } = kit
   const { projectId, entityId } = owner
   const workspace = store.getProjectWorkspace(projectId)
   const context = {
@@ -49,6 +58,7 @@ function orderOf({ store }: AssetKit, owner: ImageOwner, source: Source, userApp
     characterContinuityCostume: source.continuityCostume,
     currentAppearanceDescription: source.appearanceDescription,
     characterUnifiedPrefix: workspace.characterUnifiedPrefix.trim(),
+    characterVisualStyleContext: visualStyleContextOf(kit, projectId),
     userAppearanceRequirement,
   }
   return { owner, name: source.name, context }
@@ -92,8 +102,9 @@ export function useAppearanceText(kit: AssetKit, editor: CharacterEditor) {
   /** What is written already stays, and the answer stands behind it. Throws, also when no picture could be drawn from it. */
   async function generateAppearanceForCharacter(owner: ImageOwner, source: Source, parent?: AiTaskCancellation) {
     if (store.selectedProjectId !== owner.projectId) throw new Error('当前项目已切换，返回原项目后可继续生成')
-    return writeAsStep(orderOf(kit, owner, source), parent, (answer) => {
-      const text = completedAppearance(source.appearanceDescription, answer)
+    const { appearanceDescription } = source
+    return writeAsStep(orderOf(kit, owner, source), appearanceDescription, parent, (answer) => {
+      const text = completedAppearance(appearanceDescription, answer)
       requireCompleteAppearance(text)
       return text
     })

@@ -63,7 +63,6 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
   const hasBaseImage = computed(() => imagesOf(editor.form.baseAppearanceId).length > 0)
 
   async function generate(owner: ImageOwner, variantId: string, parent?: AiTaskCancellation) {
-    if (editor.shows(owner) && editor.record) editor.save()
     const { name, ...request } = planOf(kit, owner, variantId)
     const entry = {
       owner,
@@ -87,11 +86,14 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     return runImageTask(kit, entry, (task) => draw(task).finally(() => (generatingVariantId.value = '')))
   }
 
-  /** The character in the editor, unless nothing can be drawn for it now. */
+  /**
+   * The character in the editor, unless nothing can be drawn for it now. Its form is saved, so that the pictures show
+   * what it says. What is typed while they are drawn waits for the author to save it.
+   */
   function readyOwner(): ImageOwner | undefined {
     if (isBusy.value) return undefined
     if (!hasBaseImage.value) return void message.warning(NO_BASE_IMAGE)
-    return kit.requireImageLine() ? editor.owner : undefined
+    return kit.requireImageLine() ? editor.save() : undefined
   }
 
   async function generateAppearanceVariantImage(variantId: string): Promise<void> {

@@ -79,6 +79,7 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
       voiceDescription: buildEffectiveCharacterVoiceDescription(buildCharacterFormPayload(form)),
     }
     const owner = saveForm('生成角色声音')
+    const asked = form.voiceSampleText
     const entry = {
       owner,
       key: characterVoiceTaskKey(owner.entityId),
@@ -97,7 +98,8 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
       if (!editor.visible || editor.form !== form) return
       const voice = answer.generatedVoiceReference
       const isCandidate = voice.id !== answer.voiceReference?.id
-      form.voiceSampleText = voice.sampleText
+      // A line that was typed meanwhile is for the next voice.
+      if (form.voiceSampleText === asked) form.voiceSampleText = voice.sampleText
       if (isCandidate) await audio.play(voice)
       message.success(isCandidate ? '新声音已加入候选，右键候选可设为角色声音' : '角色声音已生成并保存')
     }

@@ -51,7 +51,11 @@ export function useImageChoice(assets: EpisodeAssets, audit: EpisodeAudit) {
   function segmentOf({ segmentText }: Target) {
     const isOnlyOne = audit.segments.filter(({ rawBlock }) => rawBlock === segmentText).length === 1
     return !audit.pending && audit.document && segmentText && isOnlyOne
-      ? { documentId: audit.document.id, segmentText }
+      ? {
+          documentId: audit.document.id,
+          segmentText,
+          episodeSegments: audit.segments.map(({ rawBlock }) => rawBlock),
+        }
       : undefined
   }
 

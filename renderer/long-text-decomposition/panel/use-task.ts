@@ -14,6 +14,7 @@ import { computed, type Ref, ref, watch } from 'vue'
 import { controlLongTextJob, type LongTextControl, longTextCommand, readLongTextResult } from '../client'
 import { accessOf, isLongTextJobActive } from '../jobs'
 import { readJobChapters } from '../project-chapters'
+import { documentsOfOtherJobs } from '../reference-jobs'
 import { isUnitFailed, longTextUnitRetryState, orderLongTextUnits } from '../units'
 import { useLatest } from './use-latest'
 import { useTaskLists } from './use-task-lists'
@@ -145,6 +146,21 @@ function useControls(job: Job) {
     if (isAgreed) await control({ operation: 'cancel' })
   }
 
+  /** Left beside the new ones, they come first wherever the work is read. */
+  async function offerToReplaceEarlier(): Promise<void> {
+    const earlier = documentsOfOtherJobs(job.value)
+    const isReplaced =
+      earlier.length > 0 &&
+      (await confirm({
+        title: '替换之前的拆书文档',
+        content: `这部作品还有 ${earlier.length} 篇之前采纳的完整拆书文档。都留着的话，写作时新旧两份会一起参考。`,
+        positiveText: '删除之前的',
+        negativeText: '都保留',
+        danger: true,
+      }))
+    if (isReplaced) store.removeKnowledgeDocuments(earlier.map(({ id }) => id))
+  }
+
   const adoptReference = (resultId: string) =>
     act(async () => {
       const { configuration, source } = job.value
@@ -157,6 +173,7 @@ function useControls(job: Job) {
       })
       store.mergeKnowledgeDocuments(documents)
       publicationMessage.value = `已采纳 ${documents.length} 篇参考拆书文档。人物、场景和道具仍需各自审核。`
+      await offerToReplaceEarlier()
     })
 
   return { acting, controlError, publicationMessage, control, resume, retry, skip, cancel, adoptReference }

@@ -21,6 +21,8 @@ function aDocument(id: string, members: Partial<KnowledgeDocument> = {}): Knowle
   return aKnowledgeDocument({ projectId: '', sourceType: 'reference-summary', ...members, id, metadata })
 }
 
+const confirm = async () => true
+
 const aRunOf = (referenceWorkId: string) => ({
   id: 'r1',
   referenceWorkId,
@@ -95,7 +97,7 @@ test('a package brings its own documents, and replaces none of another work', as
   })
   const entry = { cloudBookId: 'book-9', title: '夜航图' }
   const idsAfterDownload = async () => {
-    await cloud.downloadCloudAsset(entry, messages)
+    await cloud.downloadCloudAsset(entry, messages, confirm)
     return store.knowledgeDocuments.map(({ id }) => id).sort()
   }
   expect(await idsAfterDownload()).toEqual(['d1', 'd2', 'n1', 'w9-d1'])
@@ -117,7 +119,7 @@ test('a book of somebody who went on with the author’s work replaces nothing o
       },
     }),
   })
-  for (let time = 0; time < 2; time++) await cloud.downloadCloudAsset({ cloudBookId: 'book-9' }, messages)
+  for (let time = 0; time < 2; time++) await cloud.downloadCloudAsset({ cloudBookId: 'book-9' }, messages, confirm)
   expect(store.knowledgeDocuments.map(({ id }) => id).sort()).toEqual(['book-9-d1', 'd1', 'd2', 'd3'])
   expect(document('d1')?.content).not.toBe('别人的')
   expect(store.referenceWorks[0]?.title).toBe('官船')
@@ -133,10 +135,32 @@ test('a package that is fetched again leaves what was made here since', async ()
     }),
   })
   store.mergeKnowledgeDocuments([aDocument('d1', at('2032', '重拆')), aDocument('d2', at('2032', '重拆'))])
-  await cloud.downloadCloudAsset({ cloudBookId: 'book-9', title: '官船' }, messages)
+  await cloud.downloadCloudAsset({ cloudBookId: 'book-9', title: '官船' }, messages, confirm)
   expect([document('d1')?.content, document('d2')?.content]).toEqual(['重拆', '新'])
   expect(store.referenceWorks[0]?.notes).not.toBe('云端的旧档案')
   expect(toasts).toEqual(['success: 已获取《官船》；本机有 1 篇文档比云端的新，已保留'])
+})
+
+test('what the uploader has taken out goes here too, if the author agrees, but never what was made here', async () => {
+  const metadata = { remoteBookId: 'book-9', referenceWorkId: 'w9' }
+  const fetched = { ...metadata, downloadedAt: '2030' }
+  let ids = ['a', 'b', 'c']
+  const { store, cloud, messages } = await open({
+    downloadDeconstructionCloudPackage: async () => ({
+      success: true,
+      result: { referenceWork: foreign!, knowledgeDocuments: ids.map((id) => aDocument(id, { metadata: fetched })) },
+    }),
+  })
+  const entry = { cloudBookId: 'book-9', title: '夜航图' }
+  const idsAfterDownload = async (agrees: boolean) => {
+    await cloud.downloadCloudAsset(entry, messages, async () => agrees)
+    return store.knowledgeDocuments.map(({ id }) => id).sort()
+  }
+  await idsAfterDownload(true)
+  store.mergeKnowledgeDocuments([aDocument('c', { metadata })])
+  ids = ['a']
+  expect(await idsAfterDownload(false)).toEqual(['a', 'b', 'c', 'd1', 'd2'])
+  expect(await idsAfterDownload(true)).toEqual(['a', 'c', 'd1', 'd2'])
 })
 
 test.each([
@@ -159,7 +183,7 @@ test.each([
     readReferenceNovelText: async () => ({ success: false }),
     downloadDeconstructionOriginal: async ({ referenceWorkId }) => ({ success: false, error: referenceWorkId }),
   })
-  await cloud.downloadCloudAsset({ cloudBookId: 'book-9', title: '夜航图' }, messages)
+  await cloud.downloadCloudAsset({ cloudBookId: 'book-9', title: '夜航图' }, messages, confirm)
   expect(saveAdaptationRun).toHaveBeenCalledTimes(isSaved ? 1 : 0)
   expect(store.knowledgeDocuments).toHaveLength(2)
   expect(toasts).toEqual([
@@ -182,10 +206,10 @@ test('a run that bears the id of another work’s run does not replace it, and o
   })
   const entry = { cloudBookId: 'book-9', title: '夜航图' }
   held.mockResolvedValueOnce({ success: true, result: null })
-  await cloud.downloadCloudAsset(entry, messages)
+  await cloud.downloadCloudAsset(entry, messages, confirm)
   expect(store.referenceWorks).toHaveLength(1)
   held.mockResolvedValueOnce({ success: true, result: createAdaptationRun(aRunOf('w1')) })
-  await cloud.downloadCloudAsset(entry, messages)
+  await cloud.downloadCloudAsset(entry, messages, confirm)
   expect(saveAdaptationRun).toHaveBeenCalledOnce()
   expect(toasts).toEqual(['error: 超过上限', 'success: 已获取《夜航图》'])
 })

@@ -13,13 +13,14 @@ export function isBookOf(work: ReferenceWork | undefined, { referenceWork }: Dec
 /**
  * The documents of a package as the library takes them in. They are other people's, and may replace documents of
  * the same book only: one that bears the id or key of any other document here is told apart from it. What was made
- * here since the package went up stays, and is answered by its number.
+ * here since the package went up stays, and is answered by its number. `withdrawn` came with an earlier package, and
+ * the uploader has taken it out since.
  */
 export function downloadedDocuments(
   received: DeconstructedWork,
   held: readonly KnowledgeDocument[],
   heldWork: ReferenceWork | undefined,
-): { documents: KnowledgeDocument[]; newerHere: number } {
+): { documents: KnowledgeDocument[]; newerHere: number; withdrawn: KnowledgeDocument[] } {
   const { referenceWork, knowledgeDocuments } = received
   const workId = referenceWork.id
   const bookId = trimmedText(referenceWork.metadata.remoteBookId)
@@ -46,5 +47,14 @@ export function downloadedDocuments(
       return { ...document, id: `${prefix}-${document.id}`, metadata }
     })
   const taken = documents.filter((document) => !isNewerHere(document))
-  return { documents: taken, newerHere: documents.length - taken.length }
+  const offered = new Set(documents.flatMap((document) => [document.id, keyOf(document)]))
+  const withdrawn = own.filter(
+    (one) =>
+      bookId &&
+      one.metadata.remoteBookId === bookId &&
+      one.metadata.downloadedAt &&
+      !offered.has(one.id) &&
+      !offered.has(keyOf(one)),
+  )
+  return { documents: taken, newerHere: documents.length - taken.length, withdrawn }
 }

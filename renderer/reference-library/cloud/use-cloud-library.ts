@@ -14,6 +14,7 @@ import { downloadedDocuments, isBookOf } from './downloaded-documents'
 import { fetchTextOfRun, restorePackagedRun } from './restore-run'
 
 export type CloudMessages = Record<'success' | 'warning' | 'error', (text: string) => unknown>
+type Confirm = (question: Question) => Promise<boolean>
 
 const titleOf = ({ title, cloudBookId }: DeconstructionCatalogEntry) => title || cloudBookId
 
@@ -65,7 +66,29 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
     }
   }
 
-  async function downloadCloudAsset(entry: DeconstructionCatalogEntry, messages: CloudMessages): Promise<void> {
+  /** Outdated ones would be read beside their successors, but they may also be all that is left. */
+  async function offerToRemove(withdrawn: readonly KnowledgeDocument[], title: string, confirm: Confirm) {
+    const isAgreed =
+      withdrawn.length > 0 &&
+      (await confirm({
+        title: '云端已经删去的文档',
+        content: `《${title}》的上传者删去了 ${withdrawn.length} 篇你以前获取的文档。本机也删去吗？`,
+        positiveText: '删去',
+        negativeText: '保留',
+        danger: true,
+      }))
+    if (!isAgreed) return
+    const ids = new Set(withdrawn.map(({ id }) => id))
+    // What was made here meanwhile in the place of one of them is the author's own.
+    const outdated = store.knowledgeDocuments.filter(({ id, metadata }) => ids.has(id) && metadata.downloadedAt)
+    store.removeKnowledgeDocuments(outdated.map(({ id }) => id))
+  }
+
+  async function downloadCloudAsset(
+    entry: DeconstructionCatalogEntry,
+    messages: CloudMessages,
+    confirm: Confirm,
+  ): Promise<void> {
     if (downloadingBookId.value) return
     downloadingBookId.value = entry.cloudBookId
     try {
@@ -74,7 +97,7 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
       const hasRun = await restorePackagedRun(answer.result)
       const { referenceWork } = answer.result
       const held = store.referenceWorks.find(({ id }) => id === referenceWork.id)
-      const { documents, newerHere } = downloadedDocuments(answer.result, store.knowledgeDocuments, held)
+      const { documents, newerHere, withdrawn } = downloadedDocuments(answer.result, store.knowledgeDocuments, held)
       // What the work says of itself goes with its newest documents.
       const isKept = held && (newerHere > 0 || !isBookOf(held, answer.result))
       if (!isKept) store.upsertReferenceWork(referenceWork)
@@ -86,6 +109,7 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
       }
       const kept = newerHere > 0 ? `；本机有 ${newerHere} 篇文档比云端的新，已保留` : ''
       messages.success(`已获取《${titleOf(entry)}》${kept}${hasRun ? '，可继续改编拆书。' : ''}`)
+      await offerToRemove(withdrawn, titleOf(entry), confirm)
     } catch (cause) {
       messages.error(errorMessage(cause, '下载云端拆书包失败'))
     } finally {
@@ -153,7 +177,7 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
   async function deleteCloudAsset(
     entry: DeconstructionCatalogEntry,
     messages: CloudMessages,
-    confirm: (question: Question) => Promise<boolean>,
+    confirm: Confirm,
   ): Promise<void> {
     const { cloudBookId } = entry
     const isMeant = await confirm({

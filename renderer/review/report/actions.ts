@@ -2,7 +2,7 @@
 import type { DiagnosticUpdate } from '@shared/channels/review'
 import { union } from '@shared/review/batch-report'
 import type { ReviewRepairBundle, ShortDramaReviewDiagnostic } from '@shared/review/types'
-import { errorMessage, nowIso, trimmedText, uniqueId } from '@shared/values'
+import { errorMessage, nowIso, timeAfter, trimmedText, uniqueId } from '@shared/values'
 import type { LiveReport } from '../live-report'
 import type { ReviewParts } from '../loading'
 import { ReviewStoppedError } from '../requests'
@@ -39,7 +39,7 @@ function changeBundle(live: LiveReport, id: string, edit: (held: ReviewRepairBun
   return live.change(({ repairBundles }) => {
     const bundle = byId(repairBundles, id)
     if (!bundle) throw new Error('跨集修复包在保存后丢失，请重新生成')
-    Object.assign(bundle, edit(bundle), { updatedAt: nowIso() })
+    Object.assign(bundle, edit(bundle), { updatedAt: timeAfter(bundle.updatedAt) })
   })
 }
 
@@ -165,8 +165,9 @@ export function createReportActions(parts: ReviewParts) {
     if (!live || !bundle || proposal?.status !== 'pending') throw new Error('找不到待批准的创意补设方案')
     if (approved) refuseWhileConverting()
     // Both changes go out in one save, so no stored report has a decided proposal with a bundle that still waits.
+    const decision = { status: approved ? 'approved' : 'rejected', updatedAt: timeAfter(proposal.updatedAt) }
     await Promise.all([
-      live.change(() => Object.assign(proposal, { status: approved ? 'approved' : 'rejected', updatedAt: nowIso() })),
+      live.change(() => Object.assign(proposal, decision)),
       approved ? fillBundle(live, bundle.id) : changeBundle(live, bundle.id, () => ({ status: 'dismissed' })),
     ])
   }

@@ -11,6 +11,7 @@ import { applySpecialtyReviewToBatchReport } from '@shared/review/diagnostics'
 import { buildGlobalReviewSynthesisEvidenceScope, planChapterReviewGlobalChunks } from '@shared/review/range-chunks'
 import { mergeSpecialtyReviews } from '@shared/review/range-merge'
 import type { RangeReview, RangeReviewResult } from '@shared/review/results'
+import { textFingerprint } from '@shared/text/fingerprint'
 import { errorMessage } from '@shared/values'
 import { REVIEW_SETTINGS } from '../requests'
 import {
@@ -30,6 +31,9 @@ type Chunks = ScopeChapter[][]
 type SpecialtyResult = RangeReviewResult & CutMark
 
 const stageOf = ({ id }: RangeSpecialty) => ({ stage: RANGE_STAGE_BY_CHECK[id] })
+const chunkStageOf = ({ id }: RangeSpecialty, chunk: ScopeChapter[]) => ({
+  stage: `range:${id}:${textFingerprint(chunk.map(({ chapterId }) => chapterId).join())}` as const,
+})
 const scopeOf = ({ episodes }: Run) => [...episodes.values()].map(toScopeChapter)
 
 async function planChunks(run: Run): Promise<Chunks> {
@@ -61,23 +65,27 @@ async function warmUp(run: Run, chunks: Chunks): Promise<void> {
   }
 }
 
-async function readRange(run: Run, job: CheckJob, { task }: RangeSpecialty, chunks: Chunks): Promise<SpecialtyResult> {
+async function readRange(run: Run, job: CheckJob, specialty: RangeSpecialty, chunks: Chunks): Promise<SpecialtyResult> {
   const effort = isGpt56SolModel(run.model) && { reviewReasoningEffort: 'high' as const }
-  const results: SpecialtyResult[] = []
   async function ask(part: string, fields: Pick<RangeReviewContext, 'scopeChapters' | 'chunkReviews'>) {
     const label = chunks.length > 1 ? `${job.label} · ${part}` : job.label
     const context = { ...sharedContextOf(run), ...effort, ...fields }
-    const { result } = await askForCheck(run, { ...job, label }, { task, context })
-    results.push(result)
+    const { result } = await askForCheck(run, { ...job, label }, { task: specialty.task, context })
     return result
   }
 
   if (chunks.length === 1) return ask('', { scopeChapters: scopeOf(run) })
-  for (const [index, scopeChapters] of chunks.entries())
-    await ask(`第 ${index + 1}/${chunks.length} 段`, { scopeChapters })
-  const chunkReviews = results.map(({ globalReview }) => globalReview)
+  const readings: SpecialtyResult[] = []
+  for (const [index, scopeChapters] of chunks.entries()) {
+    // Another model may cut the range in other places.
+    const stage = chunkStageOf(specialty, scopeChapters)
+    readings.push(await once(run, stage, () => ask(`第 ${index + 1}/${chunks.length} 段`, { scopeChapters })))
+  }
+  const chunkReviews = readings.map(({ globalReview }) => globalReview)
   const scopeChapters = buildGlobalReviewSynthesisEvidenceScope(scopeOf(run), chunkReviews)
-  const { globalReview } = await ask('汇总', { scopeChapters, chunkReviews })
+  const synthesis = await ask('汇总', { scopeChapters, chunkReviews })
+  const { globalReview } = synthesis
+  const results = [...readings, synthesis]
   // The synthesis sees only the quotations of findings, from which no ledger of every episode can be written.
   const emotionRhythmLedger =
     mergeSpecialtyReviews(chunkReviews)?.emotionRhythmLedger ?? globalReview.emotionRhythmLedger

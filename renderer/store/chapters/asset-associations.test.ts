@@ -33,6 +33,12 @@ it('keeps one picture per asset and segment, on disk, also after another project
   ])
   await store.setEpisodeImageOverride('p1', 'p1-c2', { assetKey: KEY, imagePath: null })
   expect(stored()?.imageOverrides).toHaveLength(1)
+
+  // The author has corrected the segment since.
+  const segmentText = '视频01，雨停了'
+  const edited = { assetKey: KEY, documentId: 'd', segmentText, episodeSegments: [segmentText], imagePath: null }
+  await store.setEpisodeImageOverride('p1', 'p1-c2', edited)
+  expect(stored()?.imageOverrides).toEqual([])
 })
 
 it.each([

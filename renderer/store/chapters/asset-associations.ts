@@ -1,6 +1,10 @@
 import { ASSET_KINDS, assetImagesOf } from '@shared/assets/kinds'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
-import { normalizeEpisodeImageOverrides } from '@shared/images/image-overrides'
+import {
+  type EpisodeImageQuery,
+  findEpisodeImageOverride,
+  normalizeEpisodeImageOverrides,
+} from '@shared/images/image-overrides'
 import {
   ASSET_ENTITY_TYPES,
   type ChapterAssetAssociationOverrides,
@@ -14,10 +18,20 @@ import type { ChapterEditing } from './editing'
 export interface EpisodeImageChoice extends Omit<EpisodeImageOverride, 'imagePath'> {
   /** Null clears the choice. */
   imagePath: string | null
+  /** The texts of all segments, for a choice of one of them. */
+  episodeSegments?: readonly string[]
 }
 
 const choiceKey = ({ assetKey, documentId, segmentText }: Omit<EpisodeImageOverride, 'imagePath'>) =>
   JSON.stringify([assetKey, documentId, segmentText])
+
+/** Without all that the segment goes by: behind a choice for its text can lie one for what this was before an edit. */
+function withoutSegmentChoice(choices: EpisodeImageOverride[], query: EpisodeImageQuery): EpisodeImageOverride[] {
+  const found = findEpisodeImageOverride({ imageOverrides: choices }, query)
+  if (found?.segmentText === undefined) return choices
+  const others = choices.filter((choice) => choiceKey(choice) !== choiceKey(found))
+  return withoutSegmentChoice(others, query)
+}
 
 /** Which assets an episode uses, its temporary images, and which picture of an asset it shows. */
 export function createAssetAssociations(
@@ -58,18 +72,20 @@ export function createAssetAssociations(
   async function setEpisodeImageOverride(
     projectId: string,
     chapterId: string,
-    { imagePath, ...target }: EpisodeImageChoice,
+    { imagePath, episodeSegments, ...target }: EpisodeImageChoice,
   ): Promise<void> {
     const chapter = workspaces.findChapter(projectId, chapterId)
     if (!chapter) throw new Error('未找到当前项目的分集')
     const [choice] = normalizeEpisodeImageOverrides([{ ...target, imagePath: imagePath ?? 'clear' }])
     if (!choice) throw new Error('图片覆盖参数无效')
-    if (imagePath !== null && !imagesOfAsset(projectId, choice.assetKey).includes(imagePath))
-      throw new Error('所选图片已删除或不属于当前项目资产')
+    const images = imagesOfAsset(projectId, choice.assetKey)
+    if (imagePath !== null && !images.includes(imagePath)) throw new Error('所选图片已删除或不属于当前项目资产')
 
     const held = normalizeChapterAssetAssociationOverrides(chapter.assetAssociationOverrides)
     const others = (held.imageOverrides ?? []).filter((entry) => choiceKey(entry) !== choiceKey(choice))
-    const overrides = { ...held, imageOverrides: imagePath === null ? others : [...others, choice] }
+    const imageOverrides =
+      imagePath === null ? withoutSegmentChoice(others, { ...target, images, episodeSegments }) : [...others, choice]
+    const overrides = { ...held, imageOverrides }
     updateChapter(chapterId, { assetAssociationOverrides: overrides }, { projectId })
     await persistence.queueAndConfirmChapterAssetAssociationMutation(projectId, chapterId, overrides)
   }

@@ -44,8 +44,10 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
   function updateChapterParallelDocument(documentId: string, changes: ParallelDocumentChanges): void {
     const projectId = projectHolding(documentId)
     if (!projectId) return
-    const update = (held: ChapterParallelDocument) =>
-      normalizeChapterParallelDocument({ ...held, updatedAt: nowIso(), ...changes })
+    const update = (held: ChapterParallelDocument) => {
+      const isEdited = held.isEdited || (changes.content !== undefined && changes.content !== held.content)
+      return normalizeChapterParallelDocument({ ...held, isEdited, updatedAt: nowIso(), ...changes })
+    }
     workspaces.updateProjectWorkspace(projectId, (held) => ({
       ...held,
       chapterParallelDocuments: updateById(held.chapterParallelDocuments, documentId, update),

@@ -56,8 +56,10 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   let unsaved: SplitAnswer | undefined
 
   const documentsNow = () => store.getProjectWorkspace(projectId).chapterParallelDocuments
-  /** As the author had them when ordering the run, or as it has written them. */
-  let seen = run.ordered ?? documentsNow()
+  /** As the author had them when ordering the run, or as it has written them. A resumed one lives on in the new text. */
+  let seen = (run.ordered ?? documentsNow()).map((document) =>
+    document.id === run.resumed?.id ? { ...document, isEdited: undefined } : document,
+  )
 
   function serialize(id: string, text: string): string {
     const html = serializeStoryboardMarkdownToHtml(text)

@@ -121,6 +121,18 @@ test('what is corrected in another window while the storyboard is made anew live
   expect(drama.texts()).toEqual([expect.stringContaining('林晚上船'), '我改过的镜头'])
 })
 
+test('a storyboard that its author has corrected lives on beside the one for the new script, once', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const drama = await startDrama(storyboard, storyboard, storyboard)
+  const remake = () => drama.split(AUTO, { storyboardAutoSoftCheckEnabled: false })
+  await remake()
+  drama.store.updateChapterParallelDocument(drama.store.chapterParallelDocuments[0]!.id, {
+    content: '<p>我改过的镜头</p>',
+  })
+  for (const _ of '12') await remake()
+  expect(drama.texts()).toEqual([expect.stringContaining('林晚上船'), '我改过的镜头'])
+})
+
 test('repairs take the picture of a segment along, and leave what the author wrote between them', async () => {
   const review = '{"checks":[],"issues":[]}'
   const drama = await startDrama(aSegment(2, '（慢）'), aSegment(2, '（更慢）'), review, aSegment(2, '（快）'))
@@ -145,8 +157,8 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check({ repairSegmentVideo: 2 })
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（更慢）')])
-  const { imageOverrides: choices } = store.chapters[0]!.assetAssociationOverrides
-  expect(choices).toContainEqual({ ...choice, segmentText: secondSegment() })
+  const choices = () => store.chapters[0]!.assetAssociationOverrides.imageOverrides
+  expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
   expect(storyboard().content).toContain('<u>林晚</u>')
 
   const edited = storyboard().content.replace('（更慢）', '（扶着门框）')
@@ -154,6 +166,7 @@ test('repairs take the picture of a segment along, and leave what the author wro
   await check()
   await check({ repairSegmentVideo: 2 })
   expect(drama.texts()).toEqual([expect.stringContaining('（快）'), expect.stringContaining('（扶着门框）')])
+  expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
 })
 
 const units = (from: number, to: number) =>

@@ -22,6 +22,7 @@ export interface CharacterAppearanceContext extends ProjectContext {
   characterContinuityCostume?: Partial<CharacterContinuityCostume>
   currentAppearanceDescription?: string
   characterUnifiedPrefix?: string
+  characterVisualStyleContext?: string
   userAppearanceRequirement?: string
 }
 

@@ -70,6 +70,8 @@ export interface DialogueDiagnosis {
   dimensions: { id: (typeof DIALOGUE_DIMENSIONS)[number]; status: 'pass' | 'issue' | 'uncertain'; note: string }[]
   findings: DialogueFinding[]
   reportMarkdown: string
+  /** The reply had no list of its findings, so an empty one says nothing. */
+  isUnlisted?: true
 }
 
 /** A reply in JSON decides its specialty itself, so test it. */

@@ -25,11 +25,17 @@ test.each<[string, AiTaskContext, string[], string[]]>([
   ],
   [
     'character-appearance',
-    { characterName: '林晚', projectGenre: '武侠' },
-    ['服装结构：', '前现代服装约束', '写法示例'],
+    { characterName: '林晚', projectGenre: '武侠', characterVisualStyleContext: '皮肤：瓷白' },
+    ['服装结构：', '前现代服装约束', '写法示例', '皮肤：瓷白'],
     [],
   ],
   ['character-appearance', { characterName: '众弟子', assetKind: 'crowd' }, [], ['写法示例']],
+  [
+    'character-appearance',
+    { characterName: '灵狐', characterTags: ['灵兽'], characterVisualStyleContext: '皮肤：瓷白' },
+    [],
+    ['皮肤：瓷白'],
+  ],
   [
     SCENE,
     {

@@ -60,7 +60,9 @@ describe('the channels of an episode', () => {
       card(QUESTION, '台词', { severity: 'critical' }),
       card(TWICE, 'dialogue'),
       card('正文里没有的话', 'wording'),
-      card(ACTION, 'Typo', { crossChapter: { globalFindingId: 'invented', role: 'setup' } }),
+      card(ACTION.replace('林晚', '**林晚**'), 'Typo', {
+        crossChapter: { globalFindingId: 'invented', role: 'setup' },
+      }),
       card(LAMP, 'wording', { replacementText: '', deleteSuggestion: true }),
       card('1-1 夜 外 渡口', 'format', { title: '场景头顺序' }),
       card(LAMP, 'wording', { replacementText: '' }),
@@ -75,7 +77,7 @@ describe('the channels of an episode', () => {
       { category: 'dialogue', prefixText: `1-1 夜 外 渡口\n${ACTION}\n` },
       { sourceText: TWICE, prefixText: '', suffixText: '' },
       { sourceText: '正文里没有的话' },
-      { category: 'typo', title: '标题' },
+      { category: 'typo', title: '标题', sourceText: ACTION, replacementText: `${ACTION}改` },
       { replacementText: '' },
     ])
     expect(reasons(result)).toEqual(['non-actionable-format', ...Array(4).fill('invalid-output'), 'invalid-anchor'])
@@ -109,6 +111,15 @@ describe('the channels of an episode', () => {
     expect(prompts).toHaveLength(1)
     expect(isRetryableChapterReviewError(error)).toBe(false)
   })
+
+  test.each<TypedTaskKind>(['short-drama-review-language', 'short-drama-review-continuity-ledger'])(
+    '%s says that the model has refused',
+    async (task) => {
+      const { error, prompts } = await ask(task, EPISODE, '抱歉，我无法处理包含暴力情节的内容。')
+      expect(error).toContain('模型拒绝了这次请求：抱歉')
+      expect(prompts).toHaveLength(1)
+    },
+  )
 
   test('the story channel keeps repairs before its own cards, and reports what it was not given', async () => {
     const many = [...Array(24).fill(card(ACTION, 'hook')), card(ACTION, 'typo'), card(LAMP, 'dialogue', REPAIR)]
@@ -226,6 +237,30 @@ describe('a range', () => {
     expect(result.auditEvents).toMatchObject([{ title: '没有分集', channel: 'global' }])
   })
 
+  test('episodes named by title or number and quotations with other marks are found', async () => {
+    const texts = ['林晚：“过江。”', '船夫：“灯呢？”', '“灯在你手里。”']
+    const episodes = texts.map((content, index) => ({
+      chapterId: `id-${index}`,
+      title: `第${index + 1}集 夜渡`,
+      content,
+    }))
+    const causalRepair = {
+      eventChapterId: '第三集',
+      eventEvidence: '"灯在你手里."',
+      missingLinks: ['trigger'],
+      repairTargets: [{ ...target(1, 'setup', '林晚:「过江。」'), chapterId: 1 }],
+    }
+    const findings = [{ title: 'R017', chapterIds: ['第2集 夜渡'], evidence: ['船夫: "灯呢?"'], causalRepair }]
+    const result = await ask('short-drama-review-character-motivation', { scopeChapters: episodes }, { findings })
+    expect(result.globalReview.findings).toMatchObject([
+      {
+        chapterIds: ['id-1', 'id-2', 'id-0'],
+        evidence: [texts[1]],
+        causalRepair: { eventEvidence: texts[2], repairTargets: [{ chapterId: 'id-0', anchorText: texts[0] }] },
+      },
+    ])
+  })
+
   test('the emotion ledger holds true quotations only, and survives a synthesis that sees no text', async () => {
     const emotionRhythmLedger = [entry(1), entry(2, { evidence: ['编的'] }), entry(3, { chapterTitle: '第三集' })]
     const task = 'short-drama-review-pattern-emotion-hook'
@@ -242,6 +277,13 @@ describe('a range', () => {
       ready: false,
       prompts: { length: 1 },
     })
+  })
+
+  test('a new wording does not need its title', async () => {
+    const reply = { suggestion: { replacementText: '```\n林晚（点头）：过江。\n```' } }
+    const { suggestion } = await ask('short-drama-review-card-inspiration', { sourceText: TWICE }, reply)
+    expect(suggestion.replacementText).toBe('林晚（点头）：过江。')
+    expect(Object.values(suggestion)).not.toContain('')
   })
 
   test('a proposal loses what could not be carried out', async () => {
@@ -286,8 +328,11 @@ describe('screenplays', () => {
     [
       'screenplay-review',
       {},
-      closing({ findings: [{ sourceText: LAMP, priority: 'P0' }] }),
-      { synthesisMarkdown: REPORT, findings: [{ priority: 'recommended', disagreementLevel: 'low' }] },
+      closing({ findings: [{ sourceText: '△灯亮了.', priority: 'P0' }] }),
+      {
+        synthesisMarkdown: REPORT,
+        findings: [{ sourceText: LAMP, priority: 'recommended', disagreementLevel: 'low' }],
+      },
     ],
     [
       'screenplay-review',

@@ -1,5 +1,6 @@
 // The two doctors: a consultation on the whole script, and a diagnosis of its dialogue.
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { withoutMarkdown } from '@shared/ai/manuscript'
 import { block, blocks, field, lines, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import {
   DIALOGUE_DIMENSIONS,
@@ -8,6 +9,7 @@ import {
   type ScreenplaySpecialty,
   type ScriptDoctorReport,
 } from '@shared/ai/tasks/screenplay'
+import { createQuotationReader } from '@shared/text/flexible-range'
 import {
   asList,
   asRecord,
@@ -116,8 +118,19 @@ function specialtyOf({ json = {}, markdown }: ScreenplayReply, input: Input): Sc
 
 function normalize(text: string, input: Input): ScreenplayReview {
   const reply = splitScreenplayReply(text)
-  const read = specialtyOf(reply, input) === 'dialogue-diagnostic' ? readDialogueDiagnosis : readScriptDoctorReport
-  return read(reply.json ?? {}, reply.markdown)
+  const json = reply.json ?? {}
+  const script = asText(input.context.sourceText)
+  const asWritten = createQuotationReader(script)
+  const plain = (value: unknown) => withoutMarkdown(trimmedText(value), script)
+  const findings = recordList(json.findings).map((finding) => ({
+    ...finding,
+    sourceText: asWritten(plain(finding.sourceText)),
+    replacementText: plain(finding.replacementText),
+  }))
+  const read = { ...json, findings }
+  if (specialtyOf(reply, input) === 'script-doctor') return readScriptDoctorReport(read, reply.markdown)
+  const diagnosis = readDialogueDiagnosis(read, reply.markdown)
+  return Array.isArray(json.findings) ? diagnosis : { ...diagnosis, isUnlisted: true }
 }
 
 /** A reply that says nothing must not read as a script without faults. */

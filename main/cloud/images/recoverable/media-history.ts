@@ -1,3 +1,4 @@
+import { playableVideoUrl } from '@shared/cloud/local-media'
 import type { CloudMediaHistoryItem } from '@shared/images/types'
 import { asRecord, asText, recordList, trimmedList, trimmedText } from '@shared/values'
 import { discardBody, readJson } from '../../answers'
@@ -35,7 +36,7 @@ async function listVideos(cloudFetch: CloudFetch, projectId: string): Promise<Cl
   if (!response.ok) throw await refusedImageRequest('查询云端视频历史失败', response)
   return recordList(asRecord(await readJson(response)).items).flatMap((task) => {
     const id = trimmedText(task.id)
-    return (id ? trimmedList(task.videoUrls) : []).map((previewUrl, index) => ({
+    return (id ? trimmedList(task.videoUrls) : []).map((videoUrl, index) => ({
       id: index ? `${id}:${index}` : id,
       kind: 'video' as const,
       projectId: trimmedText(task.projectId) || projectId,
@@ -43,7 +44,7 @@ async function listVideos(cloudFetch: CloudFetch, projectId: string): Promise<Cl
       provider: asText(task.provider),
       createdAt: asText(task.createdAt) || UNKNOWN_TIME,
       completedAt: asText(task.completedAt) || null,
-      previewUrl,
+      previewUrl: playableVideoUrl(videoUrl),
     }))
   })
 }

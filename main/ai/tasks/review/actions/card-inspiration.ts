@@ -1,8 +1,9 @@
 // Another wording for one card. It is meant to be quick, and so carries neither standards nor the project.
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { withoutFence, withoutMarkdown } from '@shared/ai/manuscript'
 import { block, blocks, field, requirements } from '@shared/ai/prompt-layout'
-import { asRecord, isRecord, trimmedText } from '@shared/values'
+import { asRecord, asText, isRecord, trimmedText } from '@shared/values'
 import { REVIEW_TASK } from '../basis'
 
 type Input = PromptInput<'short-drama-review-card-inspiration'>
@@ -33,13 +34,14 @@ function buildPrompt({ context }: Input) {
 function normalize(reply: string, { context }: Input) {
   const parsed = extractJsonObject(reply)
   const { title, explanation, replacementText } = asRecord(isRecord(parsed.suggestion) ? parsed.suggestion : parsed)
-  const wording = trimmedText(replacementText)
+  const wording = withoutMarkdown(withoutFence(asText(replacementText)), asText(context.sourceText))
   // The passage itself is no new wording, and a card that changes nothing cannot be stored.
   const isNew = wording !== trimmedText(context.sourceText)
+  // The author has asked for the wording; what a model leaves out around it must not cost them that.
   return {
     suggestion: {
-      title: trimmedText(title),
-      explanation: trimmedText(explanation),
+      title: trimmedText(title) || '换一个写法',
+      explanation: trimmedText(explanation) || '按作者的要求改写。',
       replacementText: isNew ? wording : '',
     },
   }
@@ -52,5 +54,5 @@ export const cardInspirationHandler: AiTaskHandler<'short-drama-review-card-insp
   repairOnValidationFailure: false,
   buildPrompt,
   normalize,
-  validate: ({ suggestion }) => !Object.values(suggestion).includes(''),
+  validate: ({ suggestion }) => suggestion.replacementText !== '',
 }

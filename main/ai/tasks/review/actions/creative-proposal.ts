@@ -7,6 +7,7 @@ import type { CreativeProposalContent } from '@shared/review/results'
 import { asRecord, recordList, trimmedList, trimmedText } from '@shared/values'
 import { basisBlock, REVIEW_TASK } from '../basis'
 import { jsonBlock } from '../episode/wording'
+import { withEpisodeIds } from '../range/episode-ids'
 import { scopeChaptersOf } from '../range/verify'
 
 type Input = PromptInput<'short-drama-review-creative-proposal'>
@@ -54,10 +55,11 @@ function buildPrompt(input: Input) {
 }
 
 function normalizeProposal(value: unknown, { context }: Input): CreativeProposalContent {
-  const given = asRecord(value)
+  const chapters = scopeChaptersOf(context)
+  const given = asRecord(withEpisodeIds(value, chapters))
   const text = (member: unknown) => trimmedText(member, MAX_TEXT_LENGTH)
   // An edit planned for an episode that does not exist would leave its bundle unfinished for good.
-  const known = new Set(scopeChaptersOf(context).map(({ chapterId }) => chapterId))
+  const known = new Set(chapters.map(({ chapterId }) => chapterId))
   const exists = (chapterId: string) => chapterId !== '' && (known.size === 0 || known.has(chapterId))
   return {
     objective: text(given.objective),

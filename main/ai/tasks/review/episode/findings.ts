@@ -1,5 +1,6 @@
 // From what a model suggests to a card that can be applied safely.
 import { readSeverity } from '@shared/ai/audit'
+import { withoutMarkdown } from '@shared/ai/manuscript'
 import { readFlag } from '@shared/ai/reply-values'
 import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
 import {
@@ -79,8 +80,8 @@ export function normalizeFinding(
   const severity = readSeverity(candidate.severity)
   const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
   const explanation = trimmedText(candidate.explanation)
-  const sourceText = quotedAsWritten(episode, asText(candidate.sourceText))
-  const replacementText = asText(candidate.replacementText)
+  const sourceText = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
+  const replacementText = withoutMarkdown(asText(candidate.replacementText), episode)
   if (kind !== 'replace' || !explanation) return undefined
   if (!isSafeRewrite(sourceText, replacementText, readFlag(candidate.deleteSuggestion))) return undefined
 

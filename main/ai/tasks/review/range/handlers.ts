@@ -5,13 +5,14 @@ import { lines } from '@shared/ai/prompt-layout'
 import { getCompactShortDramaReviewSchema, globalReviewSchema } from '@shared/ai/schemas/review'
 import { RANGE_SPECIALTIES, type RangeSpecialty } from '@shared/review/checks'
 import type { RangeReviewResult } from '@shared/review/results'
-import { trimmedText } from '@shared/values'
+import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { REVIEW_TASK } from '../basis'
+import { withEpisodeIds } from './episode-ids'
 import { buildRangePrompt, CAUSAL_RULE_CODE, type RangeInput } from './prompt'
 import { normalizeRangeReview, parseRangeReply } from './reply'
 import { SPECIALTY_RULES } from './specialty-rules'
 import { isEmotionSpecialty, specialtySection } from './specialty-section'
-import { sanitizeGlobalReviewWithInput } from './verify'
+import { sanitizeGlobalReviewWithInput, scopeChaptersOf } from './verify'
 
 const WARMUP_SECTION = lines(
   '【缓存预热，不执行审阅】',
@@ -35,6 +36,9 @@ function describeErrors(result: RangeReviewResult): string[] {
   ]
 }
 
+const readReply = (reply: string, { context }: RangeInput) =>
+  asRecord(withEpisodeIds(parseRangeReply(reply), scopeChaptersOf(context)))
+
 const RANGE_TASK = { ...REVIEW_TASK, validate: isWholeRangeReview, describeValidationErrors: describeErrors }
 
 const rangeReviewHandler: AiTaskHandler<'short-drama-review-global'> = {
@@ -42,12 +46,11 @@ const rangeReviewHandler: AiTaskHandler<'short-drama-review-global'> = {
   name: 'short-drama-review-global',
   resolveStructuredSchema: (input) => (wantsSchema(input) ? globalReviewSchema : undefined),
   buildPrompt: (input) => buildRangePrompt(input, '只返回 globalReview JSON。'),
-  normalize: (reply) => normalizeRangeReview(parseRangeReply(reply)),
+  normalize: (reply, input) => normalizeRangeReview(readReply(reply, input)),
   finalizeWithInput: sanitizeGlobalReviewWithInput,
 }
 
-function readEvidencePacket(reply: string, { label }: RangeSpecialty): RangeReviewResult {
-  const packet = parseRangeReply(reply)
+function readEvidencePacket(packet: UnknownRecord, { label }: RangeSpecialty): RangeReviewResult {
   if (!packet.findings) throw new Error('语义证据包缺少 findings 列表')
   return normalizeRangeReview({
     ...packet,
@@ -75,7 +78,7 @@ function createSpecialtyHandler(specialty: RangeSpecialty): AiTaskHandler<RangeS
       wantsSchema(input) ? getCompactShortDramaReviewSchema(true, isEmotionSpecialty(specialty)) : undefined,
     resolveLocalReviewPacket: () => ({ kind: 'semantic', isPresent: isWholeRangeReview }),
     buildPrompt: (input) => buildRangePrompt(input, specialtySection(specialty, input.context)),
-    normalize: (reply) => readEvidencePacket(reply, specialty),
+    normalize: (reply, input) => readEvidencePacket(readReply(reply, input), specialty),
     finalizeWithInput: (result, input) => resultWithSpecialty(sanitizeGlobalReviewWithInput(result, input), specialty),
   }
 }

@@ -202,11 +202,12 @@ function droppedEvent(candidate: unknown, index: number) {
   )
 }
 
-/** The review's members, wrapped or not, with its candidates under one name. `findings` is absent without a list. */
+/** The review's members, wrapped or not, with its candidates under one name. No list and no null leaves them out. */
 export function parseRangeReply(reply: string): UnknownRecord {
   const parsed = extractJsonObject(reply)
   const review = isRecord(parsed.globalReview) ? parsed.globalReview : parsed
-  return { ...review, findings: [review.findings, review.issues, review.candidates].find(Array.isArray) }
+  const listed = [review.findings, review.issues, review.candidates].find(Array.isArray)
+  return { ...review, findings: listed ?? (review.findings === null ? [] : undefined) }
 }
 
 export function normalizeRangeReview(review: UnknownRecord): RangeReviewResult {

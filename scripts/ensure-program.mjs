@@ -1,0 +1,56 @@
+// Installs and builds what has changed, for the scripts that then go on as the program.
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { join } from 'node:path'
+import { ensureBuild, isBuildStale } from './ensure-build.mjs'
+import { ensurePackages, stalePackages } from './packages.mjs'
+import { ROOT, readText } from './project.mjs'
+
+/** One file for every process that runs the program: its name is a port, and its text what that port answers. */
+const RUNNING = join(ROOT, '.cache', 'running')
+const ANSWER_WITHIN_MS = 2000
+
+/** A port closes with its process, however that ends. A process id may soon be another's. */
+async function noteRunning() {
+  const token = randomUUID()
+  const server = createServer((visitor) => visitor.on('error', () => {}).end(token)).unref()
+  try {
+    await once(server.listen(0, '127.0.0.1'), 'listening')
+    mkdirSync(RUNNING, { recursive: true })
+    writeFileSync(join(RUNNING, String(server.address().port)), token)
+  } catch {
+    // The program starts on a full disk too.
+  }
+}
+
+function isAnswered(name) {
+  const token = readText(join(RUNNING, name))
+  return new Promise((resolve) => {
+    const socket = connect(Number(name), '127.0.0.1')
+    const settle = (isRunning) => {
+      resolve(isRunning)
+      socket.destroy()
+    }
+    socket.setTimeout(ANSWER_WITHIN_MS, () => settle(false))
+    socket.on('data', (answer) => settle(String(answer) === token)).on('close', () => settle(false))
+    socket.on('error', () => rmSync(join(RUNNING, name), { force: true }))
+  })
+}
+
+async function isRunning() {
+  const noted = existsSync(RUNNING) ? readdirSync(RUNNING) : []
+  return (await Promise.all(noted.map(isAnswered))).includes(true)
+}
+
+/** A program that runs goes on loading its files, so they change only when it has ended. */
+export async function ensureProgram() {
+  if (!(await isRunning())) {
+    await ensurePackages()
+    await ensureBuild()
+  } else if (stalePackages().length || isBuildStale()) {
+    console.log('程序有更新，但旧版本还在运行。请把它完全退出，再重新启动，更新才会生效。')
+  }
+  await noteRunning()
+}
