@@ -25,7 +25,7 @@ function readApart(store: Store, job: JobRow, block: UnitRow, chapters: readonly
     const { chunkIds, ...own } = specOf(chapter)
     const id = `${block.id}:${at + 1}`
     const alone = { ...input, managedBy: undefined, checkpoints: [chapter.id], chaptersPerSubmission: 1 }
-    insertUnits(store, job, [{ ...spec, id, chunkIds, title: `单章重读 · ${chapter.title}`, input: alone }])
+    insertUnits(store, job, [{ ...spec, id, chunkIds, title: `单章重读 · ${own.title}`, input: alone }])
     rewriteUnit(store, job, { ...own, chunkIds, input: { ...own.input, managedBy: id } })
   }
 }
