@@ -169,7 +169,7 @@ test('a refused chapter is left out, and the kinds that come later cost the firs
   cloud.fault(refusal)
   await pressInTask(page, '逐章重读')
   await pressInTask(page, '返回列表')
-  await pressInTask(page, '跳过这一章')
+  await pressInTask(page, '跳过此章')
   await button(page, '跳过并继续').click()
   await taskShows(page, '角色 · 已入库')
   await closeTask(page)

@@ -125,7 +125,7 @@ function useControls(job: Job) {
 
   async function skip(unitId: string, isLastChapter: boolean): Promise<void> {
     const question = {
-      title: '跳过这一章',
+      title: '跳过此章',
       content: '这一章不再读，其余章节照常整理入库。改过它的正文后，可以用“新增或改动”再提取。',
       positiveText: '跳过并继续',
       negativeText: '返回',
