@@ -134,11 +134,12 @@ it('a look that a teammate adds while the form is open is there after the save, 
   ])
 })
 
-it('what is typed while the looks of a character are drawn is saved by nobody but its author', async () => {
-  let drawn = 0
-  const editGraphAssetImage: PlatformApi['editGraphAssetImage'] = async () => {
+it('what is typed while the looks of a character are drawn counts for the next, and is saved by its author alone', async () => {
+  const prompts: (string | undefined)[] = []
+  const editGraphAssetImage: PlatformApi['editGraphAssetImage'] = async ({ prompt }) => {
     editor.form.role = '试写的一句'
-    const image = `${++drawn}.png`
+    editor.form.appearanceVariants[2]!.deltaDescription = '臂上缠布'
+    const image = `${prompts.push(prompt)}.png`
     return { success: true, result: { dataUrl: 'data:', stored: { images: [image], addedImages: [image] } } }
   }
   const { store, editor, looks } = await start({ editGraphAssetImage })
@@ -154,7 +155,8 @@ it('what is typed while the looks of a character are drawn is saved by nobody bu
     appearanceVariants: [look('base', ['base.png']), look('winter'), look('wounded')],
   })
   await looks.generateAllAppearanceVariantImages()
-  expect([drawn, store.characters[0]?.role, editor.form.role]).toEqual([2, '', '试写的一句'])
+  expect(prompts).toEqual([expect.stringContaining('winter'), expect.stringContaining('臂上缠布')])
+  expect([store.characters[0]?.role, editor.form.role]).toEqual(['', '试写的一句'])
 })
 
 it('a look is asked for in the style of the project, unless people are drawn in another medium', async () => {

@@ -10,6 +10,7 @@ import { formInputOf } from '@shared/characters/image-prompt'
 import { errorMessage } from '@shared/values'
 import { computed, ref } from 'vue'
 import { type CharacterEditor, characterOf } from '../editor/character-editor'
+import { buildCharacterFormPayload } from '../editor/character-form'
 import { changeVariantImages } from './variant-editing'
 
 const NO_BASE_IMAGE = '请先在右侧选择候选封面，并点击“确定当前封面为基础形象”'
@@ -24,9 +25,13 @@ const isSkipped = (error: unknown): error is Error => error instanceof Skipped |
 const generatingVariantId = ref('')
 const isBatchRunning = ref(false)
 
-/** Everything comes from the stored character, which stays the same one whatever the editor shows by now. */
-function planOf(kit: AssetKit, owner: ImageOwner, variantId: string) {
-  const character = characterOf(kit, owner)
+/** As its form says, saved or not, while the editor shows it. */
+function subjectOf(kit: AssetKit, editor: CharacterEditor, owner: ImageOwner) {
+  const stored = characterOf(kit, owner)
+  return stored && editor.shows(owner) ? { ...stored, ...buildCharacterFormPayload(editor.form, stored) } : stored
+}
+
+function planOf(character: ReturnType<typeof subjectOf>, variantId: string) {
   const variant = character?.appearanceVariants.find(({ id }) => id === variantId)
   if (!character || !variant) throw new Skipped('形象状态不存在')
   if (!(variant.stableTraits || variant.deltaDescription || variant.generationPrompt))
@@ -63,7 +68,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
   const hasBaseImage = computed(() => imagesOf(editor.form.baseAppearanceId).length > 0)
 
   async function generate(owner: ImageOwner, variantId: string, parent?: AiTaskCancellation) {
-    const { name, ...request } = planOf(kit, owner, variantId)
+    const { name, ...request } = planOf(subjectOf(kit, editor, owner), variantId)
     const entry = {
       owner,
       label: `生成形象：${name}`,
@@ -87,8 +92,8 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
   }
 
   /**
-   * The character in the editor, unless nothing can be drawn for it now. Its form is saved, so that the pictures show
-   * what it says. What is typed while they are drawn waits for the author to save it.
+   * The character in the editor, unless nothing can be drawn for it now. Its form is saved, since a new look needs a
+   * place for its picture. What is typed later is drawn too, but waits for the author to save it.
    */
   function readyOwner(): ImageOwner | undefined {
     if (isBusy.value) return undefined
