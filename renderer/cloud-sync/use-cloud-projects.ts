@@ -61,7 +61,12 @@ export function useCloudProjects(openSettings: () => void) {
     })
 
   /** The first upload of a bound work's copy, of an unbound work, or what is new in a bound one. Answers what to say. */
-  async function sendToTeam(projectId: string, entry: WorkspaceCloudSyncProject | undefined, isCopy: boolean, teamId: string) {
+  async function sendToTeam(
+    projectId: string,
+    entry: WorkspaceCloudSyncProject | undefined,
+    isCopy: boolean,
+    teamId: string,
+  ) {
     if (await store.ensureProjectAssetPathsOwnedByProject(projectId)) await saveFirst(store, SAVE_FAILED)
     if (entry?.cloudProjectId) {
       resultOf(await platformApi.pushWorkspaceCloudPatches({ projectId }), '同步云端失败')
