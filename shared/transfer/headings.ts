@@ -97,7 +97,8 @@ export function extractUnitHeading(line: string, kind: ProjectKind): UnitHeading
 }
 
 /** Whether a title is no more than a number, such as 第一章. */
-export const isBareUnitNumber = (title: string, kind: ProjectKind): boolean => splitUnitHeading(title, kind)?.rest === ''
+export const isBareUnitNumber = (title: string, kind: ProjectKind): boolean =>
+  splitUnitHeading(title, kind)?.rest === ''
 
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
