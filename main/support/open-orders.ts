@@ -72,10 +72,9 @@ export function createOpenOrders(file: string) {
 
   return {
     /**
-     * As long as it runs, the project cannot be deleted, and whoever closes the studio is asked. What is stored here
-     * names how.
+     * As long as it runs, the project cannot be deleted, and whoever closes the studio is asked.
      */
-    async awaiting<Made, Stored = Made>(
+    async awaiting<Made, Stored>(
       order: OpenOrder,
       make: () => Promise<Made>,
       storing: Storing<Made, Stored>,
