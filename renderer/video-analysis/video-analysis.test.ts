@@ -1,7 +1,9 @@
 import type { Question } from '@renderer/design/confirm'
+import { setSharedCloudSession } from '@renderer/store/cloud-session'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
+import type { PublicSession } from '@shared/cloud/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type {
   PickedVideoFile,
@@ -93,6 +95,24 @@ test('a list that was asked for before the author went on changes nothing', asyn
   cloud.archives = Promise.resolve([archive('a')])
   await library.loadArchives()
   expect(library.selectedArchiveId).toBe('')
+})
+
+test('another account sees nothing of the archives that were open', async () => {
+  const session = (id: string) => ({ user: { id } }) as PublicSession
+  onTestFinished(() => setSharedCloudSession(null))
+  setSharedCloudSession(session('lin'))
+  const { cloud, library, messages } = await open({ listVideoAnalysisJobs: async () => listing([job('1')]) })
+  await library.openArchive('a', messages)
+  const late = library.loadArchives()
+  // The sign-in runs out, and the same author renews it.
+  setSharedCloudSession(null)
+  setSharedCloudSession(session('lin'))
+  expect(library.jobs).toHaveLength(1)
+  cloud.archives = Promise.resolve([archive('c')])
+  setSharedCloudSession(session('shen'))
+  expect([library.selectedArchiveId, library.jobs, library.archives]).toEqual(['', [], []])
+  await late
+  await expect.poll(() => library.archives).toMatchObject([{ archiveId: 'c' }])
 })
 
 test('videos stay picked until their jobs are made', async () => {
