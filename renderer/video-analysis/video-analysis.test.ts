@@ -206,18 +206,22 @@ test('a model is offered once, and one that the account does not list is not cho
     { success: true, result: { ...catalog, preferredVideoModel: 'other' } },
     { success: true, result: { ...catalog, preferredVideoModel: 'gone' } },
     { success: false },
+    { success: true, result: { ...catalog, preferredVideoModel: 'qwen3.6-plus' } },
   ]
   await open({ fetchDuskmereModels: async () => answers.shift()! })
   const submission = useVideoSubmission()
   const chosen: unknown[] = []
   while (answers.length > 0) {
-    await submission.loadVideoModels()
+    const loaded = submission.loadVideoModels()
+    if (answers.length === 0) submission.pickVideoModel('other')
+    await loaded
     chosen.push([submission.selectedVideoModel, submission.videoModels.length])
   }
   expect(chosen).toEqual([
     ['other', 2],
     ['qwen3.6-plus', 2],
     ['qwen3.6-plus', 1],
+    ['other', 2],
   ])
 })
 
