@@ -156,7 +156,10 @@ test.each([
 
 test('remarks in the margin of a DOCX are counted, and stay out of its text', async () => {
   const remark = `<w:comment w:id="1"><w:p>${run('太平')}</w:p></w:comment>`
-  const files = { 'word/document.xml': `<w:body><w:p>${run('甲')}</w:p></w:body>`, 'word/comments.xml': remark.repeat(2) }
+  const files = {
+    'word/document.xml': `<w:body><w:p>${run('甲')}</w:p></w:body>`,
+    'word/comments.xml': remark.repeat(2),
+  }
   expect(await extractDocxText(await aZip(files))).toEqual({ text: '甲\n', commentCount: 2 })
 })
 
