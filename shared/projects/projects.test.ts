@@ -70,7 +70,7 @@ it.each([
   expect(inferProjectKindFromImportPayload(payload)).toBe(kind)
 })
 
-test('a project’s id names one folder, and no member that every object has', () => {
+it('a project’s id names one folder, and no member that every object has', () => {
   const ids = ['project-1', 'p_1', '', '..', 'a/b', '-rf', '__proto__', 'constructor', 'toString', 'valueOf', 5]
   expect(ids.filter(isProjectId)).toEqual(['project-1', 'p_1'])
 })
