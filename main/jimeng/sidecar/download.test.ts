@@ -7,7 +7,8 @@ import { downloadJimengVideoOutput, downloadOutput } from './download'
 
 vi.mock(import('node:fs/promises'), async (importOriginal) => {
   const original = await importOriginal()
-  return { ...original, mkdir: vi.fn(original.mkdir), writeFile: vi.fn(original.writeFile) }
+  const mkdir = vi.fn(original.mkdir) as typeof original.mkdir
+  return { ...original, mkdir, writeFile: vi.fn(original.writeFile) }
 })
 afterEach(() => {
   vi.restoreAllMocks()
