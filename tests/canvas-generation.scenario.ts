@@ -72,6 +72,8 @@ test('a picture of the project becomes an image, a video and a voice, and a cras
   const releases = [cloud.videoTasks.hold(), cloud.images.hold()]
   cloud.images.queueOutcome({ outputs: 2 })
   await generate.click()
+  await first.locator('.panel').getByText('正在生成').waitFor()
+  expect(await made.isVisible()).toBe(true)
   await first.locator('[data-card] .open').filter({ hasText: '定妆' }).click()
   await generate.click()
   await expect.poll(() => [cloud.videoTasks.billed, cloud.images.billed]).toEqual([2, 2])

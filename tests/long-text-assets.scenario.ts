@@ -52,7 +52,8 @@ test('a book is read in the background, and its assets arrive by themselves', as
   await studio.restart()
   page = studio.page
   await openPanel(studio, '雾港来信', '道具图谱')
-  await openExtraction(page, '新增或改动')
+  // Who has read the book once pays for no second reading unless he chooses so.
+  await button(page, '从正文提取').click()
   await button(page, '开始提取').click()
   await shown(page, '没有新增或改动过的正文需要提取')
   const assets = ['characters', 'scene_locations', 'prop_items'].flatMap((table) => names(studio, table))
@@ -150,5 +151,38 @@ test('a gap fill reads only where its target stands, and marks no chapter', asyn
   await button(page, '结束任务').click()
   await answerQuestion(page, '删除任务')
   await button(page, '开始拆解').waitFor()
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a refused chapter is left out, and the kinds that come later cost the first one nothing', async () => {
+  const chapters = chaptersOf(['一', '二', '三', '四', '五', '六'].map((day) => `渡口的第${day}天，雾还没散。`))
+  const studio = await openStudio({ workspace: aPayload({ chapters }) })
+  const { page, cloud } = studio
+  const refusal = { taskType: READING, status: 400, body: { message: '内容未通过审核' } }
+
+  cloud.fault(refusal)
+  await openPanel(studio, '雾港来信', '角色图鉴')
+  await button(page, '从正文提取').click()
+  await page.getByText('同时提取角色、场景和道具').click()
+  await closeExtraction(page, '开始提取')
+  await pressInTask(page, '查看失败项')
+  cloud.fault(refusal)
+  await pressInTask(page, '逐章重读')
+  await pressInTask(page, '返回列表')
+  await pressInTask(page, '跳过此章')
+  await button(page, '跳过并继续').click()
+  await taskShows(page, '角色 · 已入库')
+  await closeTask(page)
+
+  await choosePanel(page, '场景图谱')
+  await button(page, '从正文提取').click()
+  await closeExtraction(page, '开始提取')
+  await page.getByRole('dialog', { name: '场景、道具提取 · 雾港来信' }).waitFor()
+  for (const kind of ['场景', '道具']) await taskShows(page, `${kind} · 已入库`)
+  await closeTask(page)
+  await choosePanel(page, '角色图鉴')
+  await button(page, '从正文提取').click()
+  await page.getByText('同时提取角色、场景和道具').click()
+  await extractionDialog(page).getByText(/^1 章/).waitFor()
   expect(studio.pageErrors).toEqual([])
 })

@@ -152,6 +152,7 @@ test('a card stays with its segment, whatever the author has made of it and wher
   expect(other.result.warnings).toEqual(['视频 2 的分镜已改动或删去，原卡片保留'])
   const replaced = ({ cards }: BoardContent) => cards.map(({ segment }) => segment?.isReplaced)
   expect(replaced(other.content)).toEqual([undefined, true, undefined, undefined])
+  expect(bring(other.content, outputs, ['林晚', '船夫']).result.warnings).toEqual([])
   const back = bring(other.content, outputs, ['林晚', '周屿'])
   expect(replaced(back.content)).toEqual([undefined, undefined, undefined])
 })

@@ -158,7 +158,8 @@ export function importStoryboard(
     return [followed.card]
   })
 
-  const left = worked.filter(({ id }) => !found.has(id)).map(({ segment }) => segment?.video)
+  const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
+  const left = worked.filter(isLeft).map(({ segment }) => segment?.video)
   const warnings = [
     ...(left.length ? [`视频 ${left.join('、')} 的分镜已改动或删去，原卡片保留`] : []),
     ...(contested.length ? [`视频 ${contested.join('、')} 保留了画布上改过的设置`] : []),

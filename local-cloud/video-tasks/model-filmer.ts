@@ -14,11 +14,15 @@ const SERVICE = '视频模型服务'
 const HEADERS_TIMEOUT_MS = 300_000
 const POLL_INTERVAL_MS = 5000
 const MAX_VIDEO_BYTES = 1024 ** 3
-/** So long the service may be out of reach before a video that it has begun is given up. */
+/** So long the service may be out of reach before a video that it has begun is given up. Sleep does not count. */
 const PATIENCE_MS = 3_600_000
 
 /** Passes orders on to an OpenAI-compatible videos endpoint. */
-export function createModelFilmer(upstream: UpstreamOptions, readReference: ReadReference): Filmer {
+export function createModelFilmer(
+  upstream: UpstreamOptions,
+  readReference: ReadReference,
+  { pollMs = POLL_INTERVAL_MS } = {},
+): Filmer {
   const { key, model } = upstream
   const endpoint = () => mediaEndpoint(upstream, 'videos', SERVICE)
   const headers = key ? { Authorization: `Bearer ${key}` } : undefined
@@ -49,7 +53,7 @@ export function createModelFilmer(upstream: UpstreamOptions, readReference: Read
   /** A video that was ordered is paid for, so a broken connection does not end the wait for it. */
   async function insist<T>(path: string, read: (response: Response) => Promise<T>, signal: AbortSignal): Promise<T> {
     const address = `${endpoint()}/${path}`
-    const deadline = Date.now() + PATIENCE_MS
+    const deadline = performance.now() + PATIENCE_MS
     for (;;) {
       let isRefused = false
       try {
@@ -58,9 +62,9 @@ export function createModelFilmer(upstream: UpstreamOptions, readReference: Read
         isRefused = response.status < 500 && ![408, 425, 429].includes(response.status)
         throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
       } catch (error) {
-        if (isRefused || signal.aborted || Date.now() > deadline) throw error
+        if (isRefused || signal.aborted || performance.now() > deadline) throw error
       }
-      await delay(POLL_INTERVAL_MS, signal)
+      await delay(pollMs, signal)
     }
   }
 
@@ -72,7 +76,7 @@ export function createModelFilmer(upstream: UpstreamOptions, readReference: Read
       if (isTaskStatus(status, 'finished')) break
       if (isTaskStatus(status, 'failed')) throw new Error(errorMessage(error, '视频生成失败'))
       if (!status) throw new Error('回答中没有任务状态')
-      await delay(POLL_INTERVAL_MS, signal)
+      await delay(pollMs, signal)
     }
     return insist(`${path}/content`, (response) => readLimitedBody(response, { maxBytes: MAX_VIDEO_BYTES }), signal)
   }

@@ -5,9 +5,12 @@ import { createCanvasModelReader } from '@main/canvas/catalog/runtime-models'
 import { submitMediaKitDirectUpload } from '@main/canvas/gateway/video/media-kit'
 import { startSignedIn } from '@main/cloud/testing'
 import { temporaryDirectory } from '@main/support/testing'
+import { deferred } from '@shared/async/waits'
 import { asRecord, asText, recordList, trimmedList, type UnknownRecord } from '@shared/values'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { type LocalCloudOptions, startLocalCloud } from '../start'
+import { createModelFilmer } from './model-filmer'
+import type { VideoTask } from './task'
 
 const TASKS = '/api/desktop/seedance/tasks'
 const ORDER = {
@@ -148,6 +151,25 @@ test('a model makes the video from the uploaded picture, and is asked for it aga
   const video = await fetchMedia(trimmedList(signedVideoUrls)[0])
   expect(Buffer.from(await video.arrayBuffer())).toEqual(NO_VIDEO)
   expect(provider.requestsTo(({ method }) => method === 'POST')).toHaveLength(1)
+})
+
+test('a video that was asked for when the computer fell asleep is fetched after the night', async () => {
+  const provider = await startLocalCloud()
+  onTestFinished(provider.stop)
+  const awake = deferred<void>()
+  provider.fault({ path: '/v1/videos/job-1', stall: 'headers', until: awake.promise, status: 503 })
+  provider.fault({ path: '/v1/videos/job-1', status: 200, body: { status: 'completed' } })
+  provider.fault({ path: '/v1/videos/job-1/content', status: 200, body: NO_VIDEO })
+  const filmer = createModelFilmer({ url: provider.url, key: '', model: 'lens' }, async () => undefined, { pollMs: 1 })
+  onTestFinished(() => filmer.close?.())
+  const task = { ...ORDER, references: [], modelJobId: 'job-1' } as unknown as VideoTask
+  const video = filmer.film(task, async () => {}, new AbortController().signal)
+
+  await provider.waitForRequest('/v1/videos/job-1')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  awake.resolve()
+  expect(await video).toEqual(NO_VIDEO)
 })
 
 test('a video that is to be processed goes straight to the storage, and comes back from there', async () => {

@@ -1,7 +1,8 @@
-import type { CloudFetch } from '@main/cloud/fetch'
+import type { CloudFetch, CloudFetchOptions } from '@main/cloud/fetch'
 import type { CloudRequestInit } from '@main/cloud/transport/request'
 import { WORKSPACE_SYNC_PATH } from '@main/cloud/transport/routing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import type { CloudScope } from '@shared/cloud/types'
 import type { WorkspaceCloudSyncContract } from '@shared/cloud-sync/contract'
 import { assertTeamWorkspacePatchAllowed } from '@shared/cloud-sync/scopes'
 import type {
@@ -62,10 +63,11 @@ export type WorkspaceSyncClient = ReturnType<typeof createWorkspaceSyncClient>
  * is as the cloud sent it: any member may be missing.
  */
 export function createWorkspaceSyncClient(cloudFetch: CloudFetch) {
-  const send = (path: string, init?: CloudRequestInit) => cloudFetch(WORKSPACE_SYNC_PATH + path, init)
+  const send = (path: string, init?: CloudRequestInit, options?: CloudFetchOptions) =>
+    cloudFetch(WORKSPACE_SYNC_PATH + path, init, options)
 
-  const post = (path: string, body: object) =>
-    send(path, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) })
+  const post = (path: string, body: object, options?: CloudFetchOptions) =>
+    send(path, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }, options)
 
   // The one place where the cloud's word is taken for the form of its answers.
   const read = async <Answer>(response: Promise<Response>, failureText: string) =>
@@ -95,8 +97,12 @@ export function createWorkspaceSyncClient(cloudFetch: CloudFetch) {
       return read<BootstrapAnswer>(send(path), '读取云端作品失败')
     },
 
-    importLocalCloudWorkspaceProject: (request: ImportLocalProjectRequest) =>
-      read<ImportLocalProjectAnswer>(post('projects/import-local', request), '上传本地作品到云端失败'),
+    /** The work goes to the account and the team that are active when this arrives, so it names those it is meant for. */
+    importLocalCloudWorkspaceProject: (request: ImportLocalProjectRequest, expectedScope?: CloudScope) =>
+      read<ImportLocalProjectAnswer>(
+        post('projects/import-local', request, { expectedScope }),
+        '上传本地作品到云端失败',
+      ),
 
     /** One page of changes. */
     fetchCloudWorkspaceProjectChanges(request: ChangesRequest) {

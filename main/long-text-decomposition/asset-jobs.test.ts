@@ -134,6 +134,32 @@ describe('an asset job through the channel', () => {
     expect(data).toMatchObject({ cards: [{ characters: [{ name: '路人0' }, { name: '路人2' }] }] })
   })
 
+  it('loses one refused chapter, and not the book', async () => {
+    const { start, cloud, requests, ask } = await startTestLongText()
+    const refusal = { taskType: READING, status: 400, body: { message: '内容未通过审核' } }
+    const failedBlock = async () =>
+      (await job.units()).find(({ status, kind }) => status === 'failed' && kind === 'reading')!
+    cloud.fault(refusal)
+    const job = await start({ chapters: TWO })
+    expect((await job.atRest()).status).toBe('blocked')
+    cloud.fault(refusal)
+    expect((await job.retry((await failedBlock()).id, true)).status).toBe('blocked')
+    const refused = await failedBlock()
+    expect(refused.title).toContain('单章重读')
+    expect((await job.retry(refused.id, true)).status).toBe('awaiting_review')
+    const { assetExtractionRecords } = await ask({ operation: 'source', ...job.access })
+    expect(assetExtractionRecords).toHaveLength(1)
+    const characters = (await job.units()).find(({ kind }) => kind === 'characters')!
+    const { data } = await ask({ operation: 'results', ...job.access, resultId: characters.resultId! })
+    expect(data).toMatchObject({ assetPayload: { characters: [{ chapterTitles: [expect.any(String)] }] } })
+
+    const sent = requests(READING).length
+    const twin = await start({ chapters: TWO })
+    expect((await twin.atRest()).status).toBe('awaiting_review')
+    expect(requests(READING)).toHaveLength(sent + 1)
+    expect((await ask({ operation: 'source', ...twin.access })).assetExtractionRecords).toHaveLength(2)
+  })
+
   it('follows a quoted alias into another chapter, and reads nothing else', async () => {
     const { start, cloud, requests, ask } = await startTestLongText()
     const chapters = chaptersOf(

@@ -36,7 +36,7 @@ export interface UtilityOperations {
   storage(call: { method: LongTextStoreMethod; input: unknown }): Promise<unknown>
   start(request: { input: LongTextJobDefinition; referenceFile?: ReferenceFile }): Summary
   resume(request: Continuation): Summary
-  retry(request: Continuation & { unitId: string }): Summary
+  retry(request: Continuation & { unitId: string; skips?: boolean }): Summary
   pause(access: LongTextAccess): Summary
   cancel(access: LongTextAccess): Summary
   /** The job as it is; one that an ended process left running is paused first. */

@@ -56,8 +56,8 @@ export async function startTestLongText(cloudOptions?: Parameters<typeof startSi
       pause: () => ask({ operation: 'pause', ...access }),
       resume: (retryUnknown = false) =>
         ask({ operation: 'resume', ...access, chapters, retryUnknown }).then(() => atRest(access)),
-      retry: (unitId: string, retryUnknown = false) =>
-        ask({ operation: 'retry', ...access, chapters, unitId, retryUnknown }).then(() => atRest(access)),
+      retry: (unitId: string, skips = false) =>
+        ask({ operation: 'retry', ...access, chapters, unitId, skips }).then(() => atRest(access)),
     }
   }
 

@@ -10,7 +10,7 @@ import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage } from '@shared/values'
-import { useMessage } from 'naive-ui'
+import { type MessageReactive, useMessage } from 'naive-ui'
 import { ref } from 'vue'
 
 const UNTIL_CLOSED = { duration: 0, closable: true }
@@ -27,6 +27,17 @@ export function useEpisodeCanvas() {
   const message = useMessage()
   const episodeCanvasOpening = ref(false)
   const episodeCanvasInjecting = ref(false)
+  /** They lie over the page until the author closes them, or asks again. */
+  let warnings: MessageReactive[] = []
+
+  function warn(text: string): void {
+    warnings = [...warnings, message.warning(text, UNTIL_CLOSED)]
+  }
+
+  function clearWarnings(): void {
+    for (const warning of warnings) warning.destroy()
+    warnings = []
+  }
 
   function selectedEpisode(): CanvasChapterScope | undefined {
     const { currentProject, selectedChapter } = store
@@ -68,8 +79,8 @@ export function useEpisodeCanvas() {
     await openInWindow(request)
     const answer = await platformApi.injectVqCanvasStoryboard(request)
     if (!answer.success) throw new Error(answer.error)
-    const { count, assetCount, warnings } = answer.result
-    if (warnings?.length) message.warning(warnings.join('；'), UNTIL_CLOSED)
+    const { count, assetCount, warnings: notes } = answer.result
+    if (notes?.length) warn(notes.join('；'))
     message.success(`已注入并保存 ${count} 个视频节点${assetCount ? `，带入 ${assetCount} 个本集资产` : ''}`)
   }
 
@@ -78,12 +89,13 @@ export function useEpisodeCanvas() {
     const { chapterId, sourceChapterContentHash: source } = document
     const episode = source && (await store.readChapterWithBody(chapterId, projectId))
     if (!episode || hashNormalizedEditorContent(episode.content) === source) return
-    message.warning('本集正文在这份分镜之后改过，画布上的镜头仍按原来的正文。生成画面前请先核对。', UNTIL_CLOSED)
+    warn('本集正文在这份分镜之后改过，画布上的镜头仍按原来的正文。生成画面前请先核对。')
   }
 
   async function inject(request: CanvasStoryboardRequest, document: ChapterParallelDocument): Promise<void> {
     episodeCanvasInjecting.value = true
     episodeCanvasOpening.value = true
+    clearWarnings()
     const waiting = message.loading('正在把分镜放上画布…', { duration: 0 })
     try {
       await prepare(request)

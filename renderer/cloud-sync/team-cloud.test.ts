@@ -110,7 +110,9 @@ it('a work of a personal cloud joins the team as a copy, and only after a yes', 
   await accepted
   await shows('云端拒绝了这部作品')
   const projectId = copyOf(store)?.id
-  expect(importLocalCloudProject.mock.calls).toEqual([[{ projectId, ownerType: 'team', userConfirmed: true }]])
+  expect(importLocalCloudProject.mock.calls).toMatchObject([
+    [{ projectId, ownerType: 'team', userConfirmed: true, teamId: SESSION.activeTeamId }],
+  ])
   expect(sharedSyncingProjectId.value).toBe('')
 })
 

@@ -61,13 +61,18 @@ export function useCloudProjects(openSettings: () => void) {
     })
 
   /** The first upload of a bound work's copy, of an unbound work, or what is new in a bound one. Answers what to say. */
-  async function sendToTeam(projectId: string, entry: WorkspaceCloudSyncProject | undefined, isCopy: boolean) {
+  async function sendToTeam(
+    projectId: string,
+    entry: WorkspaceCloudSyncProject | undefined,
+    isCopy: boolean,
+    teamId: string,
+  ) {
     if (await store.ensureProjectAssetPathsOwnedByProject(projectId)) await saveFirst(store, SAVE_FAILED)
     if (entry?.cloudProjectId) {
       resultOf(await platformApi.pushWorkspaceCloudPatches({ projectId }), '同步云端失败')
       return '普通资料变更已推送到团队云'
     }
-    const request = { projectId, ownerType: 'team', userConfirmed: true } as const
+    const request = { projectId, ownerType: 'team', userConfirmed: true, teamId } as const
     const result = resultOf(await platformApi.importLocalCloudProject(request), '同步云端失败')
     if (!result.chapterVerification) return isCopy ? '已复制为团队版并上传到团队云' : '普通资料变更已推送到团队云'
     const { remoteChapterCount, remoteWordCount } = result.chapterVerification
@@ -81,6 +86,7 @@ export function useCloudProjects(openSettings: () => void) {
       await saveFirst(store, SAVE_FAILED)
       await loadSharedCloudSession({ silent: true })
       assertTeamChosen()
+      const teamId = sharedCloudSession.value?.activeTeamId ?? ''
       if (!sharedCloudSyncOverview.value) await refreshCloudSyncOverview()
       const entry = findSyncOverview(projectId)
       const title = titleOf(projectId, '当前作品')
@@ -91,13 +97,13 @@ export function useCloudProjects(openSettings: () => void) {
         const copyId = await store.duplicateProjectAsLocal(projectId, { titleSuffix: ' - 团队版', open: false })
         sharedSyncingProjectId.value = copyId
         await saveFirst(store, SAVE_FAILED)
-        outcome = await sendToTeam(copyId, undefined, true)
+        outcome = await sendToTeam(copyId, undefined, true, teamId)
       } else {
         if (entry?.cloudProjectId && !isCloudOverviewWritable(entry)) {
           throw new Error('请先在设置里切换到该作品所属团队，再推送团队云端变更。')
         }
         if (!entry?.cloudProjectId && !(await confirmJoinTeamCloud(title))) return
-        outcome = await sendToTeam(projectId, entry, false)
+        outcome = await sendToTeam(projectId, entry, false, teamId)
       }
       await reloadPreviews()
       message.success(outcome)

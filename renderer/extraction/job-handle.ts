@@ -112,12 +112,12 @@ export function useJobExtraction(
     await enqueue()
   }
 
-  async function start(input: ExtractionStartInput, allAssets = false): Promise<void> {
+  async function start(input: ExtractionStartInput, goals: readonly AssetExtractionType[] = [assetType]) {
     if (starting.value) return
     starting.value = true
     try {
-      const started = await startAssetJob(store, assetType, input, allAssets)
-      if (started.projectId === store.selectedProjectId) bind(started.id)
+      const started = await startAssetJob(store, goals, input)
+      if (started.projectId === store.selectedProjectId && goals.includes(assetType)) bind(started.id)
     } finally {
       starting.value = false
     }

@@ -42,24 +42,23 @@ async function assertFree(store: AppStore, projectId: string, goals: readonly As
 
 export async function startAssetJob(
   store: AppStore,
-  assetType: AssetExtractionType,
+  goals: readonly AssetExtractionType[],
   { mode, chapters, chapterIds, targetedAsset }: ExtractionStartInput,
-  allAssets: boolean,
 ): Promise<LongTextJobSummary> {
   const projectId = store.selectedProjectId
-  const goals = allAssets ? assetExtractionTypes : [assetType]
   await assertFree(store, projectId, goals)
   if (projectId !== store.selectedProjectId) throw new Error('项目已切换，请重新开始提取')
 
   const wanted = chapterIds && new Set(chapterIds)
   const source = chapters.filter(({ id }) => wanted?.has(id) ?? true)
-  const subject = allAssets ? '全部资产' : ASSET_EXTRACTION_LABELS[assetType]
+  const isWhole = goals.length === assetExtractionTypes.length
+  const subject = isWhole ? '全部资产' : goals.map((goal) => ASSET_EXTRACTION_LABELS[goal]).join('、')
   const action = targetedAsset ? `补漏：${targetedAsset.name}` : '提取'
   const configuration = {
     ...buildJobContext(store, goals),
     targetedAsset,
     sourceKind: 'project',
-    assetType: allAssets ? 'all' : assetType,
+    assetType: goals.length > 1 ? 'all' : goals[0],
     // Also of a whole book: a chapter that is added during a pause is no change of the job's text.
     sourceChapterIds: source.map(({ id }) => id),
     assetExtractionMode: mode,

@@ -111,8 +111,8 @@ export function useRunExtraction(
 
   const chapters = () => readLongTextProjectChapters(store, store.selectedProjectId)
 
-  async function start({ targetedAsset, ...input }: ExtractionStartInput, allAssets = false): Promise<void> {
-    if (allAssets || targetedAsset) throw new Error('统一资产提取任务不可用')
+  async function start({ targetedAsset, ...input }: ExtractionStartInput, goals = [assetType]): Promise<void> {
+    if (goals.some((goal) => goal !== assetType) || targetedAsset) throw new Error('统一资产提取任务不可用')
     if (starting.value) return
     const key = currentKey()
     starting.value = true

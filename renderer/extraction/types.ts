@@ -1,3 +1,4 @@
+import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionInput, AssetExtractionView, ExtractionChapter } from '@shared/extraction/view'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import type { TargetedAssetRequest } from '@shared/long-text-decomposition/targeted-asset'
@@ -19,8 +20,8 @@ export interface AssetExtractionHandle {
   resumable: Readonly<Ref<boolean>>
   progressText: Readonly<Ref<string>>
   chapters(): Promise<ExtractionChapter[]>
-  /** Resolves when the run is under way. */
-  start(input: ExtractionStartInput, allAssets?: boolean): Promise<void>
+  /** Resolves when the run is under way. `goals` are the kinds to look for; other kinds than the own need a job. */
+  start(input: ExtractionStartInput, goals?: readonly AssetExtractionType[]): Promise<void>
   resume(): Promise<void>
   pause(): Promise<void>
   /** The review of all that the run has found is finished. Refused while the run is running. */

@@ -22,6 +22,23 @@ export function pendingChapters<Chapter extends ExtractionChapter>(
   return chapters.filter((chapter) => pending.has(chapter))
 }
 
+/**
+ * What is new or changed, and the types to look for in it. A type for which nearly all of that was read before waits for
+ * an extraction of its own, or it would be paid for and reviewed a second time.
+ */
+export function pendingExtraction(
+  store: AppStore,
+  types: readonly AssetExtractionType[],
+  chapters: readonly ExtractionChapter[],
+) {
+  const countOf = (type: AssetExtractionType) => store.getPendingAssetExtractionChapters(type, chapters).length
+  const all = pendingChapters(store, types, chapters).length
+  const goals = types.filter((type) => countOf(type) > 0 && countOf(type) * types.length >= all)
+  /** Nothing was read for any of them yet. */
+  const isFirst = types.every((type) => countOf(type) === chapters.length)
+  return { goals, chapters: pendingChapters(store, goals, chapters), isFirst }
+}
+
 /** A panel's way from the text to its review. Hand the result to `AssetPanel`. */
 export function useAssetExtraction<Review extends ExtractionReview>(
   assetType: AssetExtractionType,
@@ -48,10 +65,10 @@ export function useAssetExtraction<Review extends ExtractionReview>(
     if (projectId !== store.selectedProjectId) throw new Error('项目已切换，请重新开始提取')
     if (!chapters.length) return refuse('warning', '当前项目还没有可扫描的正文')
     const types = allAssets ? assetExtractionTypes : [assetType]
-    const wanted = mode === 'incremental' ? pendingChapters(store, types, chapters) : chapters
-    const chosen = wanted.filter(({ id }) => chapterIds?.includes(id) ?? true)
+    const wanted = mode === 'incremental' ? pendingExtraction(store, types, chapters) : { goals: types, chapters }
+    const chosen = wanted.chapters.filter(({ id }) => chapterIds?.includes(id) ?? true)
     if (!chosen.length) return refuse('info', '没有新增或改动过的正文需要提取')
-    await job.start({ mode, chapters, chapterIds: chosen.map(({ id }) => id), targetedAsset }, allAssets)
+    await job.start({ mode, chapters, chapterIds: chosen.map(({ id }) => id), targetedAsset }, wanted.goals)
     return true
   }
 

@@ -10,7 +10,7 @@ import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import type { EpisodeAssetGapRequest } from './gap'
 import { unifiedAssetExtractionEnabled } from './handle'
 import { OccupiedError } from './job-start'
-import { type AssetExtraction, pendingChapters } from './use-asset-extraction'
+import { type AssetExtraction, pendingExtraction } from './use-asset-extraction'
 import { useTargetSearch } from './use-target-search'
 
 export interface Blocker {
@@ -43,7 +43,8 @@ export function useExtractionDialog(
   const store = useAppStore()
   const message = useMessage()
   const desktop = unifiedAssetExtractionEnabled()
-  const mode = ref<AssetExtractionMode>('full')
+  /** Undefined until the author chooses. */
+  const chosenMode = ref<AssetExtractionMode>()
   const wantsAllAssets = ref(true)
   const chapters = shallowRef<ExtractionChapter[]>([])
   const isLoading = ref(false)
@@ -56,9 +57,15 @@ export function useExtractionDialog(
   )
   let generation = 0
 
-  const isGapFill = computed(() => mode.value === 'gap-fill')
+  const isGapFill = computed(() => chosenMode.value === 'gap-fill')
   const allAssets = computed(() => desktop && !isGapFill.value && wantsAllAssets.value)
   const goals = computed(() => (allAssets.value ? assetExtractionTypes : [assetType]))
+  const pending = computed(() => pendingExtraction(store, goals.value, chapters.value))
+  /** Nobody should pay for a whole book again by pressing the button in front of him. */
+  const mode = computed({
+    get: () => chosenMode.value ?? (pending.value.isFirst ? 'full' : 'incremental'),
+    set: (chosen) => (chosenMode.value = chosen),
+  })
   const blockers = computed(() => goals.value.flatMap((goal) => blockerOf(store, goal) ?? []))
   const isReady = computed(() => chapters.value.length > 0 && !isSubmitting.value && !blockers.value.length)
   const canStart = computed(
@@ -66,7 +73,7 @@ export function useExtractionDialog(
   )
 
   function reset(): void {
-    mode.value = 'full'
+    chosenMode.value = undefined
     wantsAllAssets.value = true
     search.reset()
   }
@@ -114,7 +121,10 @@ export function useExtractionDialog(
       const episode = gap()
       const chapterIds = episode && [episode.chapterId]
       const hasStarted = await start({ mode: mode.value, allAssets: allAssets.value, targetedAsset, chapterIds })
-      if (hasStarted && submitting === generation) show.value = false
+      if (hasStarted && submitting === generation) {
+        chosenMode.value = undefined
+        show.value = false
+      }
     } catch (error) {
       if (submitting === generation) refused(error)
     }
@@ -150,7 +160,7 @@ export function useExtractionDialog(
     },
   )
 
-  const changed = computed(() => pendingChapters(store, goals.value, chapters.value))
+  const changed = computed(() => pending.value.chapters)
   return {
     ...{ desktop, mode, wantsAllAssets, chapters, changed, search, blockers },
     ...{ isLoading, isSubmitting, isReady, loadError, startError, canStart, load, submit, follow },

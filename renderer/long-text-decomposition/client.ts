@@ -118,7 +118,8 @@ export async function startLongTextJob(
   return job
 }
 
-export type LongTextControl = { operation: 'pause' | 'cancel' | 'resume' } | { operation: 'retry'; unitId: string }
+export type LongTextControl =
+  { operation: 'pause' | 'cancel' | 'resume' } | { operation: 'retry'; unitId: string; skips?: boolean }
 
 export interface ContinuationOptions {
   /** The user has agreed to repeat a request that may have been paid for. */

@@ -1,11 +1,12 @@
 import { controlLongTextJob, longTextJobs } from '@renderer/long-text-decomposition/client'
-import { accessOf } from '@renderer/long-text-decomposition/jobs'
+import { accessOf, isFullyImported } from '@renderer/long-text-decomposition/jobs'
 import { isAdopted } from '@renderer/long-text-decomposition/reference-jobs'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { useDeletion } from '@renderer/workbench/cards/use-record-editor'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
+import { isOneOf } from '@shared/values'
 import { adaptationRunOf } from './adaptation-runs'
 import { fullBookJobOf } from './deconstruction/full-book'
 import { selectedAssetId, selectedDocumentId, selectReferenceAsset } from './selection'
@@ -13,8 +14,8 @@ import { selectedAssetId, selectedDocumentId, selectReferenceAsset } from './sel
 /** They would be paid for to their end, and nothing can take over what they bring or have brought. */
 function cancelJobsOf(referenceWorkId: string): void {
   for (const job of longTextJobs.value.values()) {
-    if (job.configuration.referenceWorkId !== referenceWorkId || ['cancelled', 'completed'].includes(job.status))
-      continue
+    const hasEnded = isFullyImported(job) || isOneOf(job.status, ['cancelled', 'completed'])
+    if (job.configuration.referenceWorkId !== referenceWorkId || hasEnded) continue
     // The task panel shows a job that goes on all the same.
     controlLongTextJob(accessOf(job), { operation: 'cancel' }).catch(() => {})
   }

@@ -1,6 +1,27 @@
 import { expect, test } from 'vitest'
 import { ignoreStrayPresses } from './stray-presses'
 
+test('a double click deletes one row, and goes on by one step', () => {
+  ignoreStrayPresses()
+  const press = (button: Element | null, detail: number) =>
+    button?.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }))
+  const list = document.body.appendChild(document.createElement('ul'))
+  list.innerHTML = '<li><button>删除</button></li>'.repeat(3)
+  for (const button of list.querySelectorAll('button')) button.onclick = () => button.closest('li')?.remove()
+  for (const detail of [1, 2]) press(list.querySelector('button'), detail)
+  expect(list.children).toHaveLength(2)
+
+  const form = document.body.appendChild(document.createElement('form'))
+  form.innerHTML = '<button>下一步</button>'
+  let step = 1
+  form.onsubmit = (event) => {
+    event.preventDefault()
+    step += 1
+  }
+  for (const detail of [1, 2, 1]) press(form.querySelector('button'), detail)
+  expect(step).toBe(3)
+})
+
 test('one press too long or too many never stops what it has started, or starts it again', () => {
   ignoreStrayPresses()
   const button = document.body.appendChild(document.createElement('button'))

@@ -9,6 +9,23 @@ function readStored(text: unknown) {
   return { serial: finiteNumber(serial) ?? 0, entries: recordList(entries) }
 }
 
+/**
+ * Puts a record into page storage, and on the desktop also with the host, which writes it at once. The browser takes its
+ * time, and what the author typed last would not outlast a quit on a busy machine. False when the storage is full.
+ */
+export function keepRecord(key: string, record: UnknownRecord): boolean {
+  const warn = (error: unknown) => console.warn(`[${key}] not kept:`, errorMessage(error))
+  const text = JSON.stringify({ ...record, serial: readStored(localStorage.getItem(key)).serial + 1 })
+  if (hasDesktopBridge()) platformApi.writeKeptList({ name: key, text }).catch(warn)
+  try {
+    localStorage.setItem(key, text)
+    return true
+  } catch (error) {
+    warn(error)
+    return false
+  }
+}
+
 /** Before any list is read: page storage is behind when the browser has died, and the host when that has. */
 export async function restoreKeptLists(): Promise<void> {
   try {
@@ -24,7 +41,7 @@ export async function restoreKeptLists(): Promise<void> {
 
 /**
  * Unfinished work that must outlast its page, a reload and a quit, but is no part of the workspace yet.
- * It lies in page storage, and with the host, which writes it at once; `read` gives a stored entry its shape, or drops it.
+ * `read` gives a stored entry its shape, or drops it.
  * In a browser, which authors may share, each account has its own.
  */
 export function createKeptList<Entry extends { id: string }>(
@@ -32,22 +49,9 @@ export function createKeptList<Entry extends { id: string }>(
   read: (stored: UnknownRecord) => Entry | undefined,
 ) {
   const storageKey = () => (hasDesktopBridge() ? name : `${name}:${sharedCloudSession.value?.user.id ?? ''}`)
-  const stored = () => readStored(localStorage.getItem(storageKey()))
-  const list = (): Entry[] => stored().entries.flatMap((one) => read(one) ?? [])
+  const list = (): Entry[] => readStored(localStorage.getItem(storageKey())).entries.flatMap((one) => read(one) ?? [])
   const without = (id: string) => list().filter((entry) => entry.id !== id)
-  const warn = (error: unknown) => console.warn(`[${name}] not kept:`, errorMessage(error))
-
-  function write(entries: Entry[]): boolean {
-    const text = JSON.stringify({ serial: stored().serial + 1, entries })
-    if (hasDesktopBridge()) platformApi.writeKeptList({ name, text }).catch(warn)
-    try {
-      localStorage.setItem(storageKey(), text)
-      return true
-    } catch (error) {
-      warn(error)
-      return false
-    }
-  }
+  const write = (entries: Entry[]) => keepRecord(storageKey(), { entries })
 
   return {
     /** The one kept last comes first. */

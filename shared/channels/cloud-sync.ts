@@ -63,9 +63,9 @@ export const cloudSyncRequests = {
     { ownerType?: CloudOwnerType; includeArchived?: boolean },
     { result: { schemaVersion: number; projects: CloudProjectPreview[] } }
   >('plotvane:workspace-cloud-projects-preview', '读取云端作品失败'),
-  /** The first upload of a local project. `userConfirmed` must be true. */
+  /** The first upload of a local project. `userConfirmed` must be true, and `teamId` is the team that it was said for. */
   importLocalCloudProject: request<
-    { projectId: string; userConfirmed: boolean; ownerType?: CloudOwnerType },
+    { projectId: string; userConfirmed: boolean; ownerType?: CloudOwnerType; teamId?: string },
     { result: CloudImportOutcome & WithOverview },
     { result: CloudImportOutcome & WithOverview }
   >('plotvane:workspace-cloud-sync-import-local', '上传本地作品到云端失败'),

@@ -1,4 +1,6 @@
+import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { aChapter, anOutlineItem, aParallelDocument, aVersion, aVolume, aWorkspace } from '@shared/testing/builders'
+import { EPOCH_ISO } from '@shared/values'
 import { describe, expect, it } from 'vitest'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
@@ -79,6 +81,8 @@ it('rebuilds a parallel document from its valid members', () => {
 })
 
 describe('deleting chapters', () => {
+  const ledgerOf = (ids: string[]) =>
+    Object.fromEntries(ids.map((id) => [id, buildAssetExtractionRecord({ id, title: id }, EPOCH_ISO)]))
   const workspace = aWorkspace({
     chapters: [...'abcd'].map((id) => ({ id })),
     chapterVersions: [aVersion({ id: 'va', chapterId: 'a' }), aVersion({ id: 'vb', chapterId: 'b' })],
@@ -113,6 +117,20 @@ describe('deleting chapters', () => {
       ],
     })
     expect(plan?.plotThreads[0]).not.toHaveProperty('closedInChapterId')
+  })
+
+  it('forgets that the chapter was read for assets, but no import of them', () => {
+    const read = ledgerOf(['a', 'b'])
+    const receipt = { jobId: 'j', resultId: 'r', targets: [], pendingPaths: ['props.0'], reasons: [] }
+    const assetExtractionState = {
+      characters: read,
+      scenes: read,
+      props: read,
+      autoReceipts: { '[]': { props: receipt } },
+    }
+    const plan = createChapterBatchDeletionPlan({ ...workspace, assetExtractionState }, ['b'], 'a')
+    const left = ledgerOf(['a'])
+    expect(plan?.assetExtractionState).toEqual({ ...assetExtractionState, characters: left, scenes: left, props: left })
   })
 })
 

@@ -60,6 +60,7 @@ export function createChapterBatchDeletionPlan(
     chapterVersions: chapterVersions.filter((version) => !goes(version)),
     chapterParallelDocuments: chapterParallelDocuments.filter((document) => !goes(document)),
     assetExtractionState: {
+      ...state,
       characters: withoutKeys(state.characters, deleted),
       scenes: withoutKeys(state.scenes, deleted),
       props: withoutKeys(state.props, deleted),

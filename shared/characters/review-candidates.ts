@@ -13,6 +13,7 @@ import {
   type LongTextIdentity,
   type ReviewRow,
   shownConfidence,
+  withKnownSelected,
   withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { uniqueEvidence } from '@shared/scenes/lists'
@@ -154,9 +155,8 @@ export function mergeExtractedCharacters(
       : existingId({ characterName: item.name }) || existingId({ characterName: key })
     candidates.set(key, held ? withFinding(held, item) : newCandidate(item, key, targetId))
   }
-  return withoutSharedTargets([...candidates.values()], { mergeTargetId: '', initialMergeTargetId: '' }).sort(
-    (a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount,
-  )
+  const aimed = withoutSharedTargets([...candidates.values()], { mergeTargetId: '', initialMergeTargetId: '' })
+  return withKnownSelected(aimed).sort((a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount)
 }
 
 /** A draft of an earlier version may lack the kind and the profiles, and have a traditional name for its key. */

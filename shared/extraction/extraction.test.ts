@@ -86,6 +86,14 @@ describe('applying an automatic plan', () => {
     expect(() => apply(changes, setting)).toThrow(message)
   })
 
+  it('takes the props of a novel of thousands of chapters', () => {
+    const propItems = normalizePropItems(Array.from({ length: 15_000 }, (_, at) => ({ id: `p${at}`, name: `信${at}` })))
+    const targets = propItems.map(({ id }) => target(id))
+    const whole = { ...empty, receipt: { ...receipt, targets }, propItems }
+    const { assetExtractionState } = applyAssetAutoPlanToWorkspace(workspace, 'props', '[p]', whole, [], new Set())
+    expect(normalizeAssetExtractionState(assetExtractionState).autoReceipts?.['[p]']?.props?.targets).toEqual(targets)
+  })
+
   it('refuses a prop of an unknown character', () => {
     const propItems = normalizePropItems([{ id: 's1', name: '信', characterId: 'x' }], [{ id: 'x' }])
     expect(() =>

@@ -7,7 +7,8 @@ import {
   assetExtractionTypes,
 } from './types'
 
-const MAX_TARGETS = 10_000
+/** A novel of 3,000 chapters has more than 10,000 props. */
+const MAX_TARGETS = 100_000
 
 /** Wide enough for the ids of old and imported assets, yet never a path: an id also names the asset's folder. */
 export function isAssetId(value: unknown): value is string {

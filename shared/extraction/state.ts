@@ -1,6 +1,6 @@
 import { collapsedTextFingerprint, textFingerprint } from '@shared/text/fingerprint'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { asRecord, finiteNumber, nowIso, scalarText } from '@shared/values'
+import { asRecord, cachedFor, finiteNumber, nowIso, scalarText } from '@shared/values'
 import { normalizeAssetAutoReceipts } from './receipts'
 import type { AssetExtractionLedger, AssetExtractionRecord, AssetExtractionState, AssetExtractionType } from './types'
 
@@ -13,13 +13,16 @@ export function hashAssetExtractionText(text = ''): string {
   return collapsedTextFingerprint(text)
 }
 
+/** A book is compared for each kind of asset. */
+const hashOf = cachedFor((chapter: { text: string }) => hashAssetExtractionText(chapter.text))
+
 /** The chapters that are new, or have changed since they were read. */
 export function unreadChapters<Chapter extends { id: string; text: string }>(
   state: AssetExtractionState | undefined,
   assetType: AssetExtractionType,
   chapters: readonly Chapter[],
 ): Chapter[] {
-  return chapters.filter(({ id, text }) => state?.[assetType][id]?.textHash !== hashAssetExtractionText(text))
+  return chapters.filter((chapter) => state?.[assetType][chapter.id]?.textHash !== hashOf(chapter))
 }
 
 export function buildAssetExtractionRecord(

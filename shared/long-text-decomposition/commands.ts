@@ -66,7 +66,8 @@ interface Operations {
   >
   list: Operation<{ projectId: string } & LongTextPaging, LongTextPage<LongTextJobSummary>>
   resume: Operation<Continuation, LongTextJobSummary>
-  retry: Operation<Continuation & { unitId: string }, LongTextJobSummary>
+  /** `skips`: chapters that the unit could not read are tried one by one, and a single one is left out. */
+  retry: Operation<Continuation & { unitId: string; skips?: boolean }, LongTextJobSummary>
   'publish-reference': Operation<
     LongTextAccess & { resultId: string; referenceWorkId: string },
     LongTextPublicationResult

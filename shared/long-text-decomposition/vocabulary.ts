@@ -44,7 +44,8 @@ export type LongTextDiagnosticPhase = (typeof DIAGNOSTIC_PHASES)[number]
 export type LongTextEventKind =
   | `job.${'created' | 'session_rebound' | 'resumed' | 'pausing' | 'paused' | 'cancelled' | 'recovered'}`
   | `job.${'blocked' | 'finished'}`
-  | `unit.${'reused' | 'claimed' | 'activity' | 'staged' | 'saved' | 'failed' | 'interrupted' | 'retry_queued'}`
+  | `unit.${'reused' | 'claimed' | 'activity' | 'staged' | 'saved' | 'failed' | 'interrupted'}`
+  | `unit.${'retry_queued' | 'read_apart' | 'skipped'}`
   | `unit.${'replanned_before_submission' | 'split_after_output_exhaustion' | 'output_batch_reduced'}`
   | 'units.added'
   | 'targeted.alias_search'

@@ -3,6 +3,7 @@
 import type { EvidenceSnippet } from '@shared/scenes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
+import { cachedFor } from '@shared/values'
 import { isSpecificPropName, type NamedProp, normalizePropName, propLabels } from './labels'
 import type { ExtractedProp, PropIdentityEntry } from './types'
 
@@ -139,6 +140,9 @@ export function assignPropIdentities(
   })
 }
 
+/** A long novel compares hundreds of candidates with thousands of props. */
+const comparedForm = cachedFor((prop: NamedProp) => ({ key: normalizePropName(prop.name), labels: propLabels(prop) }))
+
 /** For the review: the entry to preselect as merge target, and all that share a label with the candidate. */
 export function findPropIdentityMatches(
   candidate: ReviewedProp,
@@ -146,13 +150,13 @@ export function findPropIdentityMatches(
 ): { targetId?: string; possibleIds: string[] } {
   const labels = new Set(propLabels(candidate))
   const possibleIds = entries
-    .filter((entry) => propLabels(entry).some((label) => labels.has(label)))
+    .filter((entry) => comparedForm(entry).labels.some((label) => labels.has(label)))
     .map(({ id }) => id)
   const proven = entries.find(({ existingPropId }) => existingPropId && existingPropId === candidate.existingPropId)
   if (proven) return { targetId: proven.id, possibleIds }
 
   const key = normalizePropName(candidate.name)
-  const [namesake, another] = entries.filter(({ name }) => normalizePropName(name) === key)
+  const [namesake, another] = entries.filter((entry) => comparedForm(entry).key === key)
   const isUnmistakable = namesake && !another && isSpecificPropName(candidate.name, namesake.type)
   return isUnmistakable ? { targetId: namesake.id, possibleIds } : { possibleIds }
 }

@@ -7,6 +7,7 @@ import {
   vanishedTargetError,
   withoutSharedTargets,
 } from '@shared/extraction/review/rows'
+import { cachedFor } from '@shared/values'
 import { findPropIdentityMatches } from './identity'
 import { isSpecificPropName, normalizePropName, propLabels, uniquePropStrings } from './labels'
 import type { ExtractedProp, PropItemRecord } from './types'
@@ -29,8 +30,9 @@ export interface PropReviewCandidate extends ExtractedProp, ReviewRow, LongTextI
 
 export type KnownProp = Pick<PropItemRecord, 'id' | 'name' | 'aliases' | 'type'>
 
-const identityEntries = (props: readonly KnownProp[]) =>
-  props.map(({ id, name, aliases, type }) => ({ id, existingPropId: id, name, aliases, type }))
+const identityEntries = cachedFor((props: readonly KnownProp[]) =>
+  props.map(({ id, name, aliases, type }) => ({ id, existingPropId: id, name, aliases, type })),
+)
 
 function proposeTarget(prop: ExtractedProp & LongTextIdentity, entries: ReturnType<typeof identityEntries>) {
   const { targetId, possibleIds } = findPropIdentityMatches(prop, entries)

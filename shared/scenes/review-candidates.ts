@@ -8,6 +8,7 @@ import {
   type LongTextIdentity,
   type ReviewRow,
   shownConfidence,
+  withKnownSelected,
   withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { uniqueBy } from '@shared/values'
@@ -198,7 +199,7 @@ export function mergeExtractedScenes(scenes: readonly FoundScene[], library: Sce
   const { compare } = new Intl.Collator('zh-Hans-CN')
   const stateOrder = (scene: FoundScene) => Number(sceneShouldRunAsDerivedState(scene))
   const newTarget = { mergeTargetId: NEW_SCENE_TARGET, initialMergeTargetId: '' }
-  return withoutSharedTargets([...candidates.values()], newTarget).sort(
+  return withKnownSelected(withoutSharedTargets([...candidates.values()], newTarget)).sort(
     (a, b) => compare(a.familyName, b.familyName) || stateOrder(a) - stateOrder(b) || compareByWeight(a, b),
   )
 }

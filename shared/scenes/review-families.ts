@@ -1,12 +1,12 @@
 // The families of a scene review: those that were found, and one for every further place that a scene names.
 import type { ExtractedSceneFamily } from '@shared/extraction/candidates'
 import { entityKey, isChosen, type LongTextIdentity, type ReviewRow } from '@shared/extraction/review/rows'
-import { groupBy, uniqueBy } from '@shared/values'
+import { cachedFor, groupBy, uniqueBy } from '@shared/values'
 import { normalizeSceneFamilySpatialBlueprint } from './blueprint'
 import { normalizeSceneAssetFacts } from './fact-text'
 import { sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName, uniqueStrings } from './lists'
-import { normalizeSourceRefs, type SceneExtractionCandidate } from './review-candidates'
+import { NEW_SCENE_TARGET, normalizeSourceRefs, type SceneExtractionCandidate } from './review-candidates'
 import type { SceneBlueprintSpace, SceneFamilyRecord, SceneFamilySpatialBlueprint, SceneLocationRecord } from './types'
 
 type FoundFamily = ExtractedSceneFamily & LongTextIdentity
@@ -68,9 +68,12 @@ export function mergeSceneFamilySpatialBlueprint(
   }
 }
 
+/** Each candidate of a long novel is compared with thousands of families. */
+const normalizedNameOf = cachedFor(({ name }: SceneFamilyRecord) => normalizeSceneName(name))
+
 export function resolveExistingFamilyId(name: string, families: readonly SceneFamilyRecord[]): string {
   const key = normalizeSceneName(name)
-  return families.find((family) => normalizeSceneName(family.name) === key)?.id ?? ''
+  return families.find((family) => normalizedNameOf(family) === key)?.id ?? ''
 }
 
 function withFinding(held: SceneFamilyExtractionCandidate, found: FoundFamily): SceneFamilyExtractionCandidate {
@@ -148,15 +151,19 @@ export function mergeExtractedFamilies(
   return [...candidates.values()].sort((a, b) => compare(a.name, b.name))
 }
 
+const membersByFamily = cachedFor((candidates: readonly SceneExtractionCandidate[]) =>
+  groupBy(candidates, ({ familyKey }) => familyKey),
+)
+
 /** The one family that all scenes belong to into which the family's candidates are merged; else empty. */
 export function inferMergedSceneFamilyId(
   familyKey: string,
   candidates: readonly SceneExtractionCandidate[],
   scenes: readonly SceneLocationRecord[],
 ): string {
-  const targets = candidates
-    .filter((row) => isChosen(row) && row.familyKey === familyKey)
-    .map((row) => row.mergeTargetId)
+  const members = membersByFamily(candidates).get(familyKey)?.filter(isChosen) ?? []
+  const targets = members.map(({ mergeTargetId }) => mergeTargetId).filter((id) => id !== NEW_SCENE_TARGET)
+  if (!targets.length) return ''
   const [familyId = '', rival] = new Set(scenes.filter(({ id }) => targets.includes(id)).map((scene) => scene.familyId))
   return rival ? '' : familyId
 }

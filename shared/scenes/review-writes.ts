@@ -50,7 +50,7 @@ export function mergeSceneDescription({ description }: { description: string }, 
 }
 
 const byId = <Held extends { id: string }>(records: readonly Held[], id?: string) =>
-  records.find((one) => one.id === id)
+  id && id !== NEW_SCENE_TARGET ? records.find((one) => one.id === id) : undefined
 
 /** The family that a candidate goes into; nothing for a new one. */
 export function existingFamilyOf(

@@ -2,7 +2,7 @@ import { asText, nowIso } from '@shared/values'
 import type { CanvasCard, CardReference } from '../../board/card'
 import type { CardChoices } from '../../board/choices'
 import { audioRequest } from './requests'
-import { type GenerationResults, type GenerationTask, mimeTypeFrom, prepare } from './task'
+import { type GenerationResults, type GenerationTask, mimeTypeFrom, prepare, whenDiskAllows } from './task'
 
 const MAX_SOUNDS = 3
 const EXTENSIONS: Record<string, string> = {
@@ -40,6 +40,7 @@ export async function generateAudio(task: GenerationTask): Promise<GenerationRes
   const mimeType = mimeTypeFrom(answer.mimeType, 'audio/wav')
   const bytes = Buffer.from(asText(answer.audio), 'base64')
   if (!bytes.length) throw new Error('云端没有返回音频，请重试。')
-  const url = await media.keep('audio', `${run.requestId}.${EXTENSIONS[mimeType] ?? 'wav'}`, [bytes])
+  const name = `${run.requestId}.${EXTENSIONS[mimeType] ?? 'wav'}`
+  const url = await whenDiskAllows(task, () => media.keep('audio', name, [bytes]))
   return { results: [{ kind: 'audio', url, mimeType, createdAt: nowIso() }] }
 }

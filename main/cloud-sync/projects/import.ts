@@ -5,6 +5,8 @@ import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import type { AnswerOf, RequestOf } from '@shared/channels'
 import type { CloudImportProgress, CloudOwnerType, WorkspaceCloudSyncOverview } from '@shared/cloud/project-sync'
+import { cloudScopeOf } from '@shared/cloud/scope'
+import type { CloudScope } from '@shared/cloud/types'
 import { verifyCanonicalChapterManifest } from '@shared/cloud-sync/canonical-chapters'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
@@ -14,7 +16,7 @@ import type {
   CloudImportOutcome,
   WorkspaceCloudAssetIntegrityIssue,
 } from '@shared/cloud-sync/outcomes'
-import { asText, finiteNumber, isOneOf, nowIso, trimmedText } from '@shared/values'
+import { asText, errorCode, finiteNumber, isOneOf, nowIso, trimmedText } from '@shared/values'
 import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
@@ -69,6 +71,7 @@ function asSentBefore(
   return [...arrived, ...sent.filter((entity) => others.has(entityKey(entity)))]
 }
 
+const TEAM_CHANGED = '账号或团队已切换，作品没有加入团队云。请确认当前团队后重新加入'
 const ID_TAKEN = '云端有另一部作品用着相同的标识，因此没有加入。请先导出项目归档并导入为新作品，再让它加入'
 
 type Answer = AnswerOf<'importLocalCloudProject'>
@@ -180,6 +183,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
   async function importProject(
     projectId: string,
     ownerType: CloudOwnerType,
+    scope: CloudScope | undefined,
     progress: ReturnType<typeof progressOf>,
   ): Promise<Answer> {
     await client.assertCloudWorkspaceSyncContractCompatible()
@@ -199,7 +203,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     const db = await workspace.ensureWorkspaceDb()
     const wasSentBefore = readSent(db, projectId)
     noteSent(db, projectId, entities)
-    const answer = await client.importLocalCloudWorkspaceProject({
+    const upload = {
       schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION,
       ownerType,
       localProjectId: projectId,
@@ -208,7 +212,8 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
       entities,
       listOrder,
       clientTime: nowIso(),
-    })
+    }
+    const answer = await client.importLocalCloudWorkspaceProject(upload, scope)
     progress.report('structure-uploaded')
 
     const cloudProjectId = trimmedText(answer.cloudProjectId)
@@ -244,6 +249,11 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     const projectId = trimmedText(request.projectId)
     if (!projectId) return refusal('缺少本地项目 ID')
     if (request.userConfirmed !== true) return refusal('必须由用户明确确认后才能加入团队云')
+    // The author may change the team while the upload is being prepared, but has agreed to this one.
+    const session = await cloud.getDuskmerePublicSession()
+    const scope = session ? cloudScopeOf(session) : undefined
+    const teamId = trimmedText(request.teamId)
+    if (teamId && teamId !== scope?.teamId) return refusal(TEAM_CHANGED)
     return context.withWorkspaceCloudProjectOperationLock(projectId, async () => {
       await workspace.flushWorkspace()
       const db = await workspace.ensureWorkspaceDb()
@@ -257,9 +267,10 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
           )
         }
         if (readWorkspaceCloudProjectBinding(db, projectId)) return refusal('该作品已绑定云端，请使用推送变更')
-        return await importProject(projectId, ownerType, progress)
+        return await importProject(projectId, ownerType, scope, progress)
       } catch (error) {
-        const message = failureText(error, '上传本地作品到云端失败')
+        const isTeamChanged = errorCode(error) === 'CLOUD_SCOPE_CHANGED'
+        const message = isTeamChanged ? TEAM_CHANGED : failureText(error, '上传本地作品到云端失败')
         progress.endBeforeFiles(message)
         markProjectSyncError(db, projectId, message)
         return refusal(message)

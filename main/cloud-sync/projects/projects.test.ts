@@ -230,3 +230,27 @@ it('a work that the cloud of a new computer does not know is free, is shared ane
   expect(await retrySync(a)).toMatchObject({ errors: [], state: { status: 'synced' } })
   expect(await listWorks()).toMatchObject({ result: { projects: [{ boundLocalProjectId: 'p1' }] } })
 })
+
+it('a work joins the team that its author has agreed to, or none', async () => {
+  const { cloud, addMachine } = await startSharedCloud()
+  const a = await addMachine('甲', drama())
+  const switchTo = (activeTeamId: string) =>
+    a.cloud.setDuskmereActiveScope({ activeOrganizationId: 'org-local', activeTeamId })
+  const request = { projectId: 'p1', userConfirmed: true, ownerType: 'team', teamId: 'team-novel' } as const
+  const refusal = { success: false, error: expect.stringContaining('作品没有加入团队云') }
+  await switchTo('team-novel')
+
+  const slow = cloud.fault({ path: '/api/desktop/workspace-sync/capabilities', stall: 'answer' })
+  const answer = a.channels.invoke('importLocalCloudProject', request)
+  await cloud.waitForRequest('/api/desktop/workspace-sync/capabilities')
+  await switchTo('team-drama')
+  slow.release()
+  expect(await answer).toMatchObject(refusal)
+  expect(await a.channels.invoke('importLocalCloudProject', request)).toMatchObject(refusal)
+
+  await switchTo('team-novel')
+  expect(await a.channels.invoke('importLocalCloudProject', request)).toMatchObject({
+    success: true,
+    result: { import: { ownerId: 'team-novel' } },
+  })
+})

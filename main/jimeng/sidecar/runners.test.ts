@@ -97,6 +97,19 @@ it('fetches a finished video again from a fresh address', async () => {
   expect(events.at(-1)?.outputs).toMatchObject([{ url: 'https://video/2', localPath: '/out/videos/result.mp4' }])
 })
 
+it('fetches a finished video also after the computer has slept past the deadline', async () => {
+  const downloadVideo = vi.fn(async () => '/out/videos/result.mp4')
+  const { events, tasks } = sidecar({ downloadVideo })
+  tasks.take({ ...video, deadlineAt: new Date(Date.now() - 1000).toISOString() })
+  await settle()
+  expect(downloadVideo).toHaveBeenCalledWith(
+    expect.anything(),
+    expect.anything(),
+    expect.objectContaining({ timeoutMs: 120_000 }),
+  )
+  expect(events.at(-1)).toMatchObject({ status: 'succeeded' })
+})
+
 it('hands a video back that the SessionID finds nothing of, and takes it up again', async () => {
   const outOfReach = new JimengError('VIDEO_OUT_OF_REACH', '查不到这个视频')
   const pollVideo = vi.fn().mockRejectedValueOnce(outOfReach).mockResolvedValue('https://video/2')

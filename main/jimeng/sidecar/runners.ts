@@ -91,7 +91,11 @@ export function createTaskRunners(services: RunnerServices) {
   /** Fetches the record's file until it is here. The video is never generated a second time. */
   async function handleVideoCompletion(task: JimengSidecarTask, firstUrl: string): Promise<void> {
     const { submitId, sessionId, upstreamHistoryId, outputDir } = task
-    const deadlineAtMs = task.deadlineAtMs ?? Date.now() + JIMENG_VIDEO_MAX_WAIT_MS
+    // A computer that has slept past the deadline still gets the video that was finished meanwhile.
+    const deadlineAtMs = Math.max(
+      task.deadlineAtMs ?? Date.now() + JIMENG_VIDEO_MAX_WAIT_MS,
+      Date.now() + ATTEMPT_TIMEOUT_MS,
+    )
     const timeLeft = () => Math.max(1, deadlineAtMs - Date.now())
     const deadline = AbortSignal.timeout(timeLeft())
     const isLate = () => deadline.aborted || Date.now() >= deadlineAtMs

@@ -121,10 +121,11 @@ describe('waiting', () => {
     expect(waits.reduce((sum, seconds) => sum + seconds)).toBe(12 * 60 * 60)
   })
 
-  it('does not count against a deadline', async () => {
+  it('does not count against a deadline, nor does a clock that jumps', async () => {
     vi.useFakeTimers()
     const { hold, signal } = startDeadline(100, '超时')
     vi.advanceTimersByTime(60)
+    vi.setSystemTime('2999-01-01')
     await hold(async () => vi.advanceTimersByTime(1000))
     vi.advanceTimersByTime(39)
     expect(signal.aborted).toBe(false)

@@ -104,7 +104,7 @@ export function createLongTextService(options: ServiceOptions) {
     if (!referenceFile && !chapters) throw new Error('恢复前需要当前章节，以确认原文没有变化')
     const request = { ...accessOf(job), scope, ...consents, chapters, referenceFile }
     return command.operation === 'retry'
-      ? utility.call('retry', { ...request, unitId: asText(command.unitId) })
+      ? utility.call('retry', { ...request, unitId: asText(command.unitId), skips: command.skips === true })
       : utility.call('resume', request)
   }
 

@@ -1,6 +1,6 @@
 export type Deadline = ReturnType<typeof startDeadline>
 
-/** A time limit that stands still while its owner only waits for others. */
+/** A time limit that stands still while its owner only waits for others, and while the computer sleeps. */
 export function startDeadline(limitMs: number, message: string) {
   const expiry = new AbortController()
   let leftMs = limitMs
@@ -10,14 +10,14 @@ export function startDeadline(limitMs: number, message: string) {
 
   function goOn(): void {
     if (--holds > 0) return
-    since = Date.now()
+    since = performance.now()
     timer = setTimeout(() => expiry.abort(new Error(message)), leftMs)
   }
 
   function halt(): void {
     if (holds++ > 0) return
     clearTimeout(timer)
-    leftMs -= Date.now() - since
+    leftMs -= performance.now() - since
   }
 
   goOn()

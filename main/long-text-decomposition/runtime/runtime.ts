@@ -99,9 +99,9 @@ export function createLongTextRuntime({ emit, ...sources }: RuntimeSources & { e
     resume: (access: LongTextAccess, scope: LongTextScope, retryUnknown = false) =>
       control(access, () => drive(access, scope, retryUnknown)),
     /** The consent to pay a second time holds for this one unit. */
-    retry: (access: LongTextAccess, unitId: string, scope: LongTextScope, allowUnknownRetry = false) =>
+    retry: (access: LongTextAccess, unitId: string, scope: LongTextScope, allowUnknownRetry = false, skips = false) =>
       control(access, async () => {
-        const job = await store('retryUnit', { ...access, unitId, scope, allowUnknownRetry })
+        const job = await store('retryUnit', { ...access, unitId, scope, allowUnknownRetry, skips })
         return isOneOf(job.status, ['cancelled', 'completed', 'awaiting_review']) ? job : drive(access, scope)
       }),
     stopProject: (projectId: string, how: 'pause' | 'cancel') => stopAll(how === 'pause' ? pause : cancel, projectId),

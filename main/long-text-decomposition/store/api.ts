@@ -109,7 +109,8 @@ export interface LongTextStoreApi {
 
   resume(input: Scoped & { retryUnknown?: boolean }): Summary
   addUnits(input: Access & { units: readonly LongTextUnitSpec[]; phase?: LongTextPhase }): Summary
-  retryUnit(input: Scoped & { unitId: string; allowUnknownRetry?: boolean }): Summary
+  /** `skips`: the chapters that a reading block lacks are read one by one, and a single one is left out. */
+  retryUnit(input: Scoped & { unitId: string; allowUnknownRetry?: boolean; skips?: boolean }): Summary
   replaceUnsentIntegration(
     input: UnitAccess & { units: readonly LongTextUnitSpec[]; replacementUnitId: string },
   ): Summary

@@ -24,6 +24,7 @@ import {
   specOf,
 } from './rows'
 import type { AttemptRow, EventRow, JobRow, ResultRow, UnitRow } from './schema'
+import { skippedChapters } from './skip'
 import { checkChapters, findChunk, readChapters } from './source'
 
 const MAX_UNIT_INPUT_BYTES = 16 * 1024 * 1024
@@ -57,7 +58,11 @@ export function getSourceIndex(store: Store, input: LongTextStoreInput<'getSourc
     source.id,
   )
   const sql = `SELECT 1 FROM ltd_units WHERE job_id = ? AND kind = 'reading' AND status ${IS_UNFINISHED}`
-  const extractedChapters = () => (targeted ? [] : readChapters(store, source.id))
+  function extractedChapters() {
+    if (targeted) return []
+    const skipped = skippedChapters(store, job)
+    return readChapters(store, source.id).filter(({ id }) => !skipped.has(id))
+  }
   return dropUndefined({
     revision: source.revision,
     hash: source.hash,

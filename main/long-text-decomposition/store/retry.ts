@@ -21,6 +21,7 @@ import {
   specOf,
 } from './rows'
 import type { JobRow, UnitRow } from './schema'
+import { skipReading } from './skip'
 import { chaptersOfChunks, chunkAt, findChunk, storeChunk } from './source'
 import { insertUnits, releaseUnit, rewriteUnit, specJson } from './units'
 
@@ -127,6 +128,10 @@ export function retryUnit(store: Store, input: LongTextStoreInput<'retryUnit'>) 
   if (unit.status === 'superseded') return summary(store, job)
   const hasStopped = isOneOf(unit.status, ['failed', 'interrupted', 'submission_unknown'])
   if (!hasStopped || hasEnded(job) || job.status === 'pausing') throw new Error('当前状态不能重试该单元')
+  if (input.skips) {
+    skipReading(store, job, unit)
+    return summary(store, job)
+  }
   if (unit.status === 'submission_unknown' && input.allowUnknownRetry !== true) {
     throw new Error('上次请求是否受理不明，重试需显式计入可能重复费用')
   }

@@ -12,6 +12,7 @@ import { sourceOf } from './records'
 import { saveWithoutRequest } from './results'
 import { findJob, SELECT_JOBS, SELECT_UNITS, specOf } from './rows'
 import type { JobRow, ResultRow, UnitRow } from './schema'
+import { SKIPPED } from './skip'
 import { findChunk } from './source'
 
 const evidenceSchema = z.array(z.looseObject({ id: z.string(), quote: z.string(), start: z.int(), end: z.int() }))
@@ -80,7 +81,8 @@ export function reuseReadingResults(store: Store, job: JobRow): void {
   const lenders = lendingJobs(store, job)
   if (!lenders.size) return
   for (const unit of store.all<UnitRow>(`${SELECT_UNITS} WHERE u.job_id = ? ORDER BY u.rowid`, job.id)) {
-    const sql = `SELECT id, job_id FROM ltd_results WHERE input_hash = ? AND kind = 'reading' ORDER BY rowid`
+    const sql = `SELECT id, job_id FROM ltd_results WHERE input_hash = ? AND kind = 'reading'
+      AND attempt_id NOT LIKE '${SKIPPED}%' ORDER BY rowid`
     const found = store.all<Pick<ResultRow, 'id' | 'job_id'>>(sql, unit.input_hash).find((r) => lenders.has(r.job_id))
     const data = found && reusableData(store, job, unit, store.only('SELECT * FROM ltd_results WHERE id = ?', found.id))
     if (!found || !data) continue

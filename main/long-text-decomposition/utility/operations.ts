@@ -42,7 +42,7 @@ export function createUtilityOperations(
     },
     resume: async (request) => runtime.resume(await checkSource(request), request.scope, request.retryUnknown),
     retry: async (request) =>
-      runtime.retry(await checkSource(request), request.unitId, request.scope, request.retryUnknown),
+      runtime.retry(await checkSource(request), request.unitId, request.scope, request.retryUnknown, request.skips),
     pause: runtime.pause,
     cancel: runtime.cancel,
     recover: runtime.recover,

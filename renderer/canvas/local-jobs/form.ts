@@ -1,3 +1,4 @@
+import { keepRecord } from '@renderer/store/kept-list'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import { asRecord, asText, parseJson, recordList, type UnknownRecord, uniqueId } from '@shared/values'
 import type { JobMedium } from '@shared/web-edition/external-jobs'
@@ -59,10 +60,5 @@ export function readForms(scope: CanvasChapterScope): KeptForms {
   return { toolId: asText(toolId), forms: Object.fromEntries(all) }
 }
 
-export function keepForms(scope: CanvasChapterScope, forms: KeptForms): void {
-  try {
-    localStorage.setItem(keyOf(scope), JSON.stringify(forms))
-  } catch {
-    // A full storage takes nothing from the page that is open.
-  }
-}
+/** A full storage takes nothing from the page that is open. */
+export const keepForms = (scope: CanvasChapterScope, forms: KeptForms) => void keepRecord(keyOf(scope), { ...forms })

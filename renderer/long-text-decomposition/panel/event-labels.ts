@@ -18,6 +18,8 @@ export const EVENT_LABELS: Record<LongTextEventKind, string> = {
   'unit.failed': '子任务失败',
   'unit.interrupted': '子任务中断',
   'unit.retry_queued': '已排队重试',
+  'unit.read_apart': '改为逐章重读',
+  'unit.skipped': '已跳过读不成的章节',
   'unit.replanned_before_submission': '发送前重新规划',
   'unit.split_after_output_exhaustion': '已拆分正文范围',
   'unit.output_batch_reduced': '已缩小提交',

@@ -123,10 +123,22 @@ function useControls(job: Job) {
     if (!isUnknown || (await confirm(question))) await control({ operation: 'retry', unitId: unit.id }, isUnknown)
   }
 
+  async function skip(unitId: string, isLastChapter: boolean): Promise<void> {
+    const question = {
+      title: '跳过此章',
+      content: '这一章不再读，其余章节照常整理入库。改过它的正文后，可以用“新增或改动”再提取。',
+      positiveText: '跳过并继续',
+      negativeText: '返回',
+    }
+    if (!isLastChapter || (await confirm(question))) await control({ operation: 'retry', unitId, skips: true })
+  }
+
   async function cancel(): Promise<void> {
+    const isUnfinished = job.value.status !== 'awaiting_review' && job.value.counts.saved > 0
+    const rereading = isUnfinished ? '重新提取时，已经读过的章节要再读一遍、再付一次费；只想停一停，请用“暂停”。' : ''
     const isAgreed = await confirm({
       title: '取消任务并释放占用',
-      content: `“${job.value.title}”取消后不能再继续。已入库的资产和等待审核的候选都保留，已保存的成果仍可在这里查看。`,
+      content: `“${job.value.title}”取消后不能再继续。已入库的资产和等待审核的候选都保留，已保存的成果仍可在这里查看。${rereading}`,
       positiveText: '取消任务',
       negativeText: '返回',
       danger: true,
@@ -164,7 +176,7 @@ function useControls(job: Job) {
       await offerToReplaceEarlier()
     })
 
-  return { acting, controlError, publicationMessage, control, resume, retry, cancel, adoptReference }
+  return { acting, controlError, publicationMessage, control, resume, retry, skip, cancel, adoptReference }
 }
 
 /** The panel's state for one job. Another job gets a state of its own, so no late answer can reach the wrong one. */

@@ -45,7 +45,7 @@ test.each([
 test('remembering one choice keeps the others, also those of another version', () => {
   localStorage.setItem(KEY, '{"storyboardDuration":"45","later":1}')
   rememberScriptSplitPreferences({ wuxiEnabled: true })
-  expect(JSON.parse(localStorage.getItem(KEY) ?? '')).toEqual({
+  expect(JSON.parse(localStorage.getItem(KEY) ?? '')).toMatchObject({
     storyboardDuration: '45',
     storyboardWuxiEnabled: true,
     later: 1,

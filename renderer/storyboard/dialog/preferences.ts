@@ -1,4 +1,5 @@
 // What the dialog remembers on this machine from one opening to the next.
+import { keepRecord } from '@renderer/store/kept-list'
 import { optionalChoices, STORYBOARD_DURATIONS, STORYBOARD_STYLES } from '@shared/storyboard/catalog'
 import { parseStoryboardCreativeConfig } from '@shared/storyboard/creative-config'
 import type { StoryboardCreativeConfig } from '@shared/storyboard/types'
@@ -54,8 +55,7 @@ export function readScriptSplitPreferences(): ScriptSplitPreferences {
 /** What is not given stays as it was. */
 export function rememberScriptSplitPreferences(preferences: ScriptSplitPreferences): void {
   const changes = Object.entries(preferences).map(([field, value]) => [storedName(field), value])
-  const text = JSON.stringify({ ...readStored(), ...Object.fromEntries(changes) })
-  attempt(() => localStorage.setItem(SCRIPT_SPLIT_PREFERENCES_KEY, text))
+  attempt(() => keepRecord(SCRIPT_SPLIT_PREFERENCES_KEY, { ...readStored(), ...Object.fromEntries(changes) }))
 }
 
 export function readCreativeDraft(projectId: string): StoryboardCreativeConfig | undefined {
@@ -63,5 +63,5 @@ export function readCreativeDraft(projectId: string): StoryboardCreativeConfig |
 }
 
 export function rememberCreativeDraft(projectId: string, creative: StoryboardCreativeConfig): void {
-  attempt(() => localStorage.setItem(creativeDraftKey(projectId), JSON.stringify(creative)))
+  attempt(() => keepRecord(creativeDraftKey(projectId), { ...creative }))
 }

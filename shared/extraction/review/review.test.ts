@@ -163,6 +163,15 @@ describe('characters', () => {
     ])
   })
 
+  it('ticks what a job has read about a known person, however little that is', () => {
+    const passing = (name: string) => ({ ...aFoundCharacter(name, { confidence: 0.5 }), longTextIdentityId: name })
+    const rows = mergeExtractedCharacters([passing('林晚'), passing('路人')], [aCharacter({ id: 'lin' })])
+    expect(rows.map(({ name, selected }) => [name, selected])).toEqual([
+      ['林晚', true],
+      ['路人', false],
+    ])
+  })
+
   it('keeps looks of different kinds apart, and of one look the longer texts', () => {
     const looks = [{ stableTraits: '短' }, { generationPrompt: '短' }, { kind: 'disguise', confidence: 0.5 }] as const
     expect(mergeExtractedAppearances(looks.map((look) => aFoundAppearance('林晚', '夜行衣', look)))).toMatchObject([

@@ -28,6 +28,13 @@ export function withoutSharedTargets<Row extends LongTextIdentity & { mergeTarge
   return rows.map((row) => (isShared(row) ? { ...row, ...newTarget } : row))
 }
 
+/** A job weighs no certainty: what it has read about a known asset is never left out unasked. */
+export function withKnownSelected<Row extends ReviewRow & LongTextIdentity & { initialMergeTargetId: string }>(
+  rows: readonly Row[],
+): Row[] {
+  return rows.map((row) => (row.longTextIdentityId && row.initialMergeTargetId ? { ...row, selected: true } : row))
+}
+
 export const isChosen = (row: ReviewRow & { name: string }) => row.selected && row.name.trim() !== ''
 
 export const vanishedTargetError = (name: string) => new Error(`“${name}”的合并目标已不存在，请重新选择`)

@@ -1,0 +1,58 @@
+// Some service refuses a chapter of nearly every long novel. That must not cost the thousands that are read and paid.
+import { json } from '@shared/long-text-decomposition/encoding'
+import { materializeSimpleAssetReading } from '@shared/long-text-decomposition/reading/simple'
+import { newId } from './checks'
+import type { Store } from './context'
+import { sourceOf } from './records'
+import { saveWithoutRequest } from './results'
+import { childrenOf, SELECT_UNITS, specOf } from './rows'
+import type { JobRow, UnitRow } from './schema'
+import { findChunk } from './source'
+import { insertUnits, rewriteUnit } from './units'
+
+/** Begins the id of an attempt that ended a unit without its chapters. No other job may borrow its result. */
+export const SKIPPED = 'skipped'
+
+function end(store: Store, job: JobRow, unit: UnitRow, data: unknown): void {
+  const attempt = { id: newId(SKIPPED), number: unit.attempt_count + 1, requestId: null }
+  saveWithoutRequest(store, job, unit, attempt, json(data))
+}
+
+/** A block of its own for each chapter, so that only those stay out that are refused by themselves. */
+function readApart(store: Store, job: JobRow, block: UnitRow, chapters: readonly UnitRow[]): void {
+  const { input, ...spec } = specOf(block)
+  for (const [at, chapter] of chapters.entries()) {
+    const { chunkIds, ...own } = specOf(chapter)
+    const id = `${block.id}:${at + 1}`
+    const alone = { ...input, managedBy: undefined, checkpoints: [chapter.id], chaptersPerSubmission: 1 }
+    insertUnits(store, job, [{ ...spec, id, chunkIds, title: `单章重读 · ${own.title}`, input: alone }])
+    rewriteUnit(store, job, { ...own, chunkIds, input: { ...own.input, managedBy: id } })
+  }
+}
+
+/** It counts as read here, and holds nothing. */
+function skipChapter(store: Store, job: JobRow, chapter: UnitRow): void {
+  const { hash: sourceHash, revision: sourceRevision } = sourceOf(store, job)
+  const chunks = specOf(chapter).chunkIds.flatMap((id) => findChunk(store, job.source_id, id) ?? [])
+  const empty = { cards: chunks.map(({ id }) => ({ chunkId: id })) }
+  const scope = { projectId: job.project_id, sourceHash, sourceRevision }
+  end(store, job, chapter, materializeSimpleAssetReading(empty, chunks, scope))
+}
+
+/** Ends a failed reading block. Several chapters that it lacks are read one by one, a single one is left out. */
+export function skipReading(store: Store, job: JobRow, block: UnitRow): void {
+  if (block.status !== 'failed' || !specOf(block).input?.tansyBlock) throw new Error('该单元不能跳过')
+  const missing = childrenOf(store, block).filter(({ status }) => status !== 'done')
+  if (missing.length > 1) readApart(store, job, block, missing)
+  else for (const chapter of missing) skipChapter(store, job, chapter)
+  const completed = childrenOf(store, block).map(({ id }) => id)
+  end(store, job, block, { type: 'reading-block', completed })
+  store.event(job, missing.length > 1 ? 'unit.read_apart' : 'unit.skipped', { count: missing.length }, block.id)
+}
+
+/** Their ids. To the project they are still unread, so that its next extraction takes them up. */
+export function skippedChapters(store: Store, job: JobRow): Set<string> {
+  const sql = `${SELECT_UNITS} WHERE u.job_id = ? AND u.kind = 'reading' AND u.active_attempt_id LIKE '${SKIPPED}%'`
+  const units = store.all<UnitRow>(sql, job.id).map(specOf)
+  return new Set(units.flatMap(({ input }) => input?.sourceChapters ?? []).map(({ id }) => id))
+}
