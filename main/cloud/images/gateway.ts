@@ -73,20 +73,25 @@ async function submit(
   }
 
   const timeoutMessage = `${ROUTE_NAMES[route]}请求超时；${WILL_BE_COLLECTED}`
-  return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal).catch(async (error) => {
-    if (callerSignal?.aborted || isLoginLost(error)) throw error
-    // To anybody else the cloud refuses the picture, which is no word on the order.
-    if (isAccepted && !isSameAccount(session, await readAccount())) {
-      throw cloudError('登录的账号已变化，图片完成后会在原账号登录时补领。', { code: 'AUTH_LOGIN_REQUIRED', cause: error })
-    }
-    // All that the HTTP client says of a broken connection is "fetch failed".
-    const isBrokenConnection = error instanceof TypeError && error.cause
-    const message = isBrokenConnection
-      ? `${ROUTE_NAMES[route]}请求失败：与云端的连接失败或中断，请检查网络后重试。`
-      : errorMessage(error)
-    const isUnsettled = isBrokenConnection || message === timeoutMessage
-    throw isUnsettled ? new UnsettledImageOrder(message, { cause: error }) : error
-  })
+  return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal).catch(
+    async (error) => {
+      if (callerSignal?.aborted || isLoginLost(error)) throw error
+      // To anybody else the cloud refuses the picture, which is no word on the order.
+      if (isAccepted && !isSameAccount(session, await readAccount())) {
+        throw cloudError('登录的账号已变化，图片完成后会在原账号登录时补领。', {
+          code: 'AUTH_LOGIN_REQUIRED',
+          cause: error,
+        })
+      }
+      // All that the HTTP client says of a broken connection is "fetch failed".
+      const isBrokenConnection = error instanceof TypeError && error.cause
+      const message = isBrokenConnection
+        ? `${ROUTE_NAMES[route]}请求失败：与云端的连接失败或中断，请检查网络后重试。`
+        : errorMessage(error)
+      const isUnsettled = isBrokenConnection || message === timeoutMessage
+      throw isUnsettled ? new UnsettledImageOrder(message, { cause: error }) : error
+    },
+  )
 }
 
 /** After the cloud's edit has failed: the configured lines, and after a server's failure the default text line. */
