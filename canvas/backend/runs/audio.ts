@@ -1,8 +1,9 @@
 import { asText, nowIso } from '@shared/values'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { CanvasCard, CardReference } from '../../board/card'
 import type { CardChoices } from '../../board/choices'
 import { audioRequest } from './requests'
-import { type GenerationResults, type GenerationTask, mimeTypeFrom, prepare, whenDiskAllows } from './task'
+import { type GenerationResults, type GenerationTask, mimeTypeFrom, prepare, waitingForDisk } from './task'
 
 const MAX_SOUNDS = 3
 const EXTENSIONS: Record<string, string> = {
@@ -41,6 +42,6 @@ export async function generateAudio(task: GenerationTask): Promise<GenerationRes
   const bytes = Buffer.from(asText(answer.audio), 'base64')
   if (!bytes.length) throw new Error('云端没有返回音频，请重试。')
   const name = `${run.requestId}.${EXTENSIONS[mimeType] ?? 'wav'}`
-  const url = await whenDiskAllows(task, () => media.keep('audio', name, [bytes]))
+  const url = await whenDiskAllows(() => media.keep('audio', name, [bytes]), waitingForDisk(task))
   return { results: [{ kind: 'audio', url, mimeType, createdAt: nowIso() }] }
 }
