@@ -10,7 +10,10 @@ import { createImageTaskResults } from './recoverable/results'
 import { createRuntimeImageLines, type RuntimeLineSettings } from './runtime/lines'
 
 export interface CloudImagesOptions extends Pick<MediaCatalogSource, 'projectMediaCatalogModels'> {
-  cloud: Pick<CloudClient, 'assertCloudPresent' | 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'getDuskmerePublicSession'>
+  cloud: Pick<
+    CloudClient,
+    'assertCloudPresent' | 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'getDuskmerePublicSession'
+  >
   tasks: Pick<CloudTasks, 'desktopTaskObserver'>
   dataDirectory: string
   runtimeLines: RuntimeLineSettings
