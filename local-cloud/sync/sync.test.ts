@@ -253,6 +253,9 @@ test('the stream brings what was missed, then what happens, and names who did it
     payload: { changedEntities: [{ entityType: 'character', entityId }] },
   })
   expect(await next()).toMatchObject(named('2', 'k1'))
+  // Its name alone would be more than the others can listen to.
+  const endless = character('k'.repeat(20_000_000), '')
+  expect(await a.post(`${path}/patch`, patch([endless]))).toMatchObject({ status: 422 })
   await a.post(`${path}/patch`, patch([character('k2', '刚刚的')]))
   expect(await next()).toMatchObject(named('3', 'k2'))
   await a.post(`${path}/archive`)
