@@ -1,12 +1,17 @@
 // Some service refuses a chapter of nearly every long novel. That must not hold up the work on all that is read.
 import { estimateChapterTokens } from '@shared/decomposition/chunks'
 import { planReadingUnits } from '@shared/decomposition/phases'
-import type { DecompositionChunk, DecompositionJob, DecompositionUnit } from '@shared/decomposition/types'
+import type { DecompositionChunk, DecompositionJob } from '@shared/decomposition/types'
 import { readingCheckpointId, unreadChapterIds } from '@shared/decomposition/units'
 import type { DecompositionStore } from './job-store'
 
 /** A block of its own for each chapter, so that only those stay out that are refused by themselves. */
-function readApart(store: DecompositionStore, job: DecompositionJob, block: DecompositionChunk, unread: string[]): void {
+function readApart(
+  store: DecompositionStore,
+  job: DecompositionJob,
+  block: DecompositionChunk,
+  unread: string[],
+): void {
   const chapters = store.chapters(job.id, unread)
   const alone = chapters.map(({ id, order, text }, at) => ({
     ...block,

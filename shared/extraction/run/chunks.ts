@@ -2,9 +2,9 @@
 import type { EvidenceSnippet } from '@shared/scenes/types'
 import { groupBy } from '@shared/values'
 import type { AssetExtractionPayload } from '../candidates'
+import { underHeading } from '../headings'
 import type { AssetExtractionType } from '../types'
 import type { AssetExtractionInput } from '../view'
-import { underHeading } from '../headings'
 import {
   buildCharacterExtractionChunks,
   characterChunkOf,

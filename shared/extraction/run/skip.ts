@@ -16,6 +16,7 @@ export function skipFailedChunk(run: AssetExtractionRun): void {
   if (!chunk) throw new Error('没有可以跳过的章节')
   const apart = chapterChunks(run, chunk)
   finish(chunk)
-  if (apart.length > 1) run.chunks.splice(run.chunks.indexOf(chunk), 1, ...(chunk.passes.length ? [chunk] : []), ...apart)
+  if (apart.length > 1)
+    run.chunks.splice(run.chunks.indexOf(chunk), 1, ...(chunk.passes.length ? [chunk] : []), ...apart)
   else chunk.skipped = true
 }
