@@ -35,7 +35,12 @@ async function importFile(studio: Studio, path: string, { entry = '导入正文'
   await studio.chooseFiles([path], () => button(page, entry).click())
   await dialog.getByText(basename(path)).waitFor()
   const preset = await dialog.getByRole('radio', { checked: true }).inputValue()
-  if (mode) await dialog.getByText(mode).click()
+  if (mode) {
+    // Chapters of the same titles are not doubled by a quick click.
+    await button(page, '确认导入').click()
+    await button(page, '返回').click()
+    await dialog.getByRole('radiogroup').getByText(mode).click()
+  }
   if (twice) {
     await button(page, '确认导入').click()
     await page.getByText('文件里的章节书里都有了，没有需要追加的').waitFor()

@@ -1,6 +1,8 @@
-import { useAppStore } from '@renderer/store'
+import { useConfirm } from '@renderer/design/confirm'
+import { useProject } from '@renderer/store/use-project'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
+import { findReplacedChapters } from '@shared/transfer/merge-chapters'
 import type { ImportedChapter } from '@shared/transfer/types'
 import { slicesOf } from '@shared/values'
 import { ref, shallowRef } from 'vue'
@@ -9,7 +11,9 @@ const READS_AT_ONCE = 16
 
 /** A book that is imported a second time must not stand there twice, unless its author wants that. */
 export function useKnownChapters() {
-  const store = useAppStore()
+  const { store, kind, words } = useProject()
+  const confirm = useConfirm()
+  /** Their text stands in the book. */
   const known = shallowRef<ReadonlySet<string>>(new Set())
   const leavesOutKnown = ref(true)
 
@@ -24,5 +28,19 @@ export function useKnownChapters() {
     leavesOutKnown.value = true
   }
 
-  return { known, leavesOutKnown, lookFor }
+  /** Asks about the chapters that bring other text under a title of the book. */
+  async function mayAppend(chapters: readonly ImportedChapter[]): Promise<boolean> {
+    const namesakes = findReplacedChapters(store, chapters, kind.value)
+    const count = chapters.filter(({ id }) => namesakes.has(id) && !known.value.has(id)).length
+    const { unit, counter } = words.value
+    const question = {
+      title: `${count} ${counter}和书里的同名`,
+      content: `追加会让书里有两个同名的${unit}。要把文件里的正文放进原来的${unit}，请返回选“覆盖导入”。`,
+      positiveText: '仍然追加',
+      negativeText: '返回',
+    }
+    return count === 0 || confirm(question)
+  }
+
+  return { known, leavesOutKnown, lookFor, mayAppend }
 }

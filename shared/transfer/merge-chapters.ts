@@ -53,7 +53,11 @@ function numberedEpisodes(chapters: readonly ChapterRecord[]): ChapterRecord[] {
 }
 
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
-export function findReplacedChapters(book: Book, imported: readonly ImportedChapter[], kind: ProjectKind) {
+export function findReplacedChapters(
+  book: Pick<Book, 'chapters'>,
+  imported: readonly ImportedChapter[],
+  kind: ProjectKind,
+) {
   const titled = imported.flatMap((chapter, position) => {
     const isNumbered = !isPrelude(chapter) && extractShortDramaEpisodeNumber(chapter.title) !== undefined
     return chapter.isHeadless ? [] : { ...chapter, title: titleOf(chapter, position, kind), isNumbered }
