@@ -110,7 +110,8 @@ export function wireServices(host: Host): WiredServices {
   const orders = createOpenOrders(join(host.userDataDir, 'open-orders.json'))
   const lost = orders.takeLost().join('、')
   if (lost) warn('lost-orders', `上次运行中断时，${lost}正在生成，没有收到；费用不退，需要时请重新生成。`)
-  workspace.steps.add('orders', { refuseDeletion: orders.refuseDeletion, isAwaited: orders.isAwaited })
+  const { refuseDeletion, isAwaited, forgetProject: afterDeletion } = orders
+  workspace.steps.add('orders', { refuseDeletion, isAwaited, afterDeletion })
   host.lifecycle.add('orders', { flush: orders.refuseClosing, finish: orders.expectQuit })
   host.lifecycle.add('transfer', startTransfer({ channels: host.channels, dialogs: host.desktop.dialogs, workspace }))
   host.lifecycle.add(

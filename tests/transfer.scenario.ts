@@ -39,7 +39,7 @@ async function importFile(studio: Studio, path: string, { entry = '导入正文'
     // Chapters of the same titles are not doubled by a quick click.
     await button(page, '确认导入').click()
     await button(page, '返回').click()
-    await dialog.getByRole('radiogroup').getByText(mode).click()
+    await dialog.getByText(mode).first().click()
   }
   if (twice) {
     await button(page, '确认导入').click()
@@ -140,7 +140,7 @@ test('exports hold the chapters that were never opened and the words just typed'
     await page.getByText(`已导出《第7章：夜航》${format}`).waitFor()
   }
   expect(await readFile(join(studio.filesDir, '七.txt'), 'utf8')).toBe('第7章：夜航\n\n原文7')
-  expect(await extractDocxText(await readFile(join(studio.filesDir, '七.docx')))).toBe('第7章：夜航\n原文7\n')
+  expect((await extractDocxText(await readFile(join(studio.filesDir, '七.docx')))).text).toBe('第7章：夜航\n原文7\n')
 
   await button(page, '返回工作台').click()
   await button(page, '全本导出').click()

@@ -6,9 +6,10 @@ import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
 import { waitFor } from '@tests/waits'
 import Database from 'better-sqlite3'
 import sharp from 'sharp'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { paramsOf } from '../board/choices'
 import { EMPTY_BOARD, newCard } from '../board/new-card'
+import { BoardStore } from './library/boards'
 import { GATEWAY_TOKEN, type GatewayAnswer, type GatewayRequest, SCOPE, startTestHost } from './testing'
 
 const CATALOG = {
@@ -448,6 +449,40 @@ test('speech is written beside the images, and what no model takes is not sent',
     await waitFor(async () => expect(await outputOf(refused)).toMatchObject({ failure }))
   }
   expect(submissions(requests, '/api/v2/proxy/audio')).toHaveLength(1)
+})
+
+test('what was paid for waits for a disk that is full', async () => {
+  const speech = Buffer.from('speech').toString('base64')
+  const { requests, start } = await startTestHost({
+    ...CATALOG,
+    '/api/v2/proxy/audio': () => ({ json: { audio: speech, mimeType: 'audio/mpeg' } }),
+    '/api/v2/proxy/image': () => ({ json: { url: `data:image/png;base64,${speech}` } }),
+    '/api/v2/dreamina/multimodal2video': () => ({ json: { success: true, submitId: 's' } }),
+    '/api/v2/dreamina/query_result': () => ({
+      json: { status: 'success', outputs: [{ url: PLAYBACK, localPersistenceStatus: 'succeeded' }] },
+    }),
+  })
+  const { generate, outputOf } = await start()
+  const isFull = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  const refuse = () => {
+    throw isFull
+  }
+  const { saveOutput } = BoardStore.prototype
+  onTestFinished(() => void vi.restoreAllMocks())
+  for (const [kind, path] of [
+    ['audio', 'proxy/audio'],
+    ['image', 'proxy/image'],
+    ['video', 'dreamina/multimodal2video'],
+  ] as const) {
+    // The order and its model are on the disk, and then that is full.
+    const save = vi.spyOn(BoardStore.prototype, 'saveOutput').mockImplementation(refuse)
+    for (let written = 0; written < 2; written++) save.mockImplementationOnce(saveOutput)
+    const { id } = await generate({ kind })
+    await waitFor(() => expect(save.mock.calls.length).toBeGreaterThan(5))
+    save.mockRestore()
+    await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+    expect(submissions(requests, `/api/v2/${path}`)).toHaveLength(1)
+  }
 })
 
 test('the assistant reads the text of the episode, and not the marks of the editor', async () => {

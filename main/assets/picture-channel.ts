@@ -6,7 +6,7 @@ import { withBillingProject } from '@main/cloud/headers'
 import { TansyImageRequestError } from '@main/cloud/images/errors'
 import type { GenerateImage } from '@main/images/generate'
 import { isStoppedByAuthor } from '@main/support/stop-reasons'
-import type { GenerateImageRequest } from '@shared/ai/image-generation'
+import type { GeneratedImageResult, GenerateImageRequest } from '@shared/ai/image-generation'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, isRecord, nowIso, trimmedText } from '@shared/values'
@@ -58,14 +58,17 @@ export function registerPictureChannel(options: PictureChannelOptions): void {
       try {
         if (!prompt) throw new Error('图片生成提示词不能为空。')
         const draw = () => generateImage(settings, prompt, size, { ...options, signal, onAccepted })
-        async function paidFor() {
-          const drawn = await withBillingProject(projectId, draw)
+        const paidFor = () => withBillingProject(projectId, draw)
+        async function store(drawn: GeneratedImageResult) {
           if (!palette) return drawn
           if (isStoppedByAuthor(signal)) throw signal.reason
           return { ...drawn, savedPath: await storePalette(projectId, palette, prompt, drawn.dataUrl) }
         }
+        const content = [line, prompt, size, palette]
         // A cover belongs to no project, and is collected later by the id of its task.
-        const result = await (projectId ? orders.awaiting({ projectId, name: '色卡' }, paidFor) : paidFor())
+        const result = await (projectId
+          ? orders.awaiting({ projectId, name: '色卡' }, paidFor, { content, store })
+          : paidFor())
         const text = result.revisedPrompt || '封面图片已生成'
         const image = { kind: 'image', url: result.sourceUrl || result.dataUrl, mimeType: 'image/*', title: '生成图片' }
         // The key names the kind, for an address that has no file extension.

@@ -14,7 +14,7 @@ test('a cover is recorded, and again under the same id once its picture is archi
   registerPictureChannel({
     ...service,
     channels,
-    orders: { awaiting: (_order, work) => work() },
+    orders: { awaiting: (_order, make, { store }) => make().then(store) },
     generateImage: async () => ({ dataUrl: 'data:image/png;base64,AAAA', sourceUrl }),
     storePalette: vi.fn(),
   })

@@ -124,10 +124,10 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
         const isTarget = ({ id }: AssetRecord) => id === target.entityId
         const storeAs = choice(fields.storeAs, ['picture', 'four-views'], undefined)
         const newState = member === 'upscaleSceneAssetImage' ? normalizeStateInstruction(asText(fields.newState)) : ''
-        async function work(): Promise<RedrawnImage> {
-          // As it was when the author ordered: it may be gone by then, and the picture is paid for.
-          const source = newState && (await context.readProject(projectId))?.sceneLocations.find(isTarget)
-          const redrawn = await withBillingProject(projectId, () => redraw(context, order, fields, send))
+        // As it was when the author ordered: it may be gone by then, and the picture is paid for.
+        const source = newState && (await context.readProject(projectId))?.sceneLocations.find(isTarget)
+        const make = () => withBillingProject(projectId, () => redraw(context, order, fields, send))
+        async function storeResult(redrawn: RedrawnImage): Promise<RedrawnImage> {
           // A quit lets a picture that has arrived be stored; a stop does not.
           if (isStoppedByAuthor(signal)) throw signal.reason
           if (source) {
@@ -141,7 +141,9 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
         const name = await nameOf(target)
         const taskId = randomUUID()
         taskEvents.noteRunning(target, taskId)
-        const result = await context.orders.awaiting({ projectId, name }, work).catch((cause) => {
+        const { requestId: _, ...content } = fields
+        const storing = { content: [member, content], store: storeResult }
+        const result = await context.orders.awaiting({ projectId, name }, make, storing).catch((cause) => {
           const error = getErrorMessage(cause, REQUEST_CHANNELS[member].fallback)
           taskEvents.tell(target, { taskId, status: 'error', error })
           throw new Error(error)

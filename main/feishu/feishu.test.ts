@@ -79,6 +79,18 @@ test('a publish sends the sound pictures once, and tells of the others without a
   ])
 })
 
+test('a publish that goes on in the cloud does not fail with one answer about it', async () => {
+  const { publish, cloud, base } = await start({ characters: [lin()] })
+  const job = `${FEISHU}/publish-jobs/job-1`
+  base.state.holdsJob = true
+  const published = publish()
+  await vi.waitFor(() => expect(cloud.requestsTo(({ path }) => path === job)).not.toEqual([]))
+  cloud.fault({ path: job, status: 502, body: '' })
+  cloud.fault({ path: job, close: 'at-once' })
+  base.state.holdsJob = false
+  expect(await published).toMatchObject({ success: true, result: { status: 'succeeded' } })
+})
+
 test('a publish whose upload is refused, or would leave the machine unencrypted, commits nothing', async () => {
   const { publish, cloud, base } = await start(
     { characters: [lin([`${folder}/a.png`])] },

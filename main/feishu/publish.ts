@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { discardBody } from '@main/cloud/answers'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
+import { retry } from '@shared/async/retry'
 import { delay } from '@shared/async/waits'
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import { type FeishuPublishingBinding, type FeishuPublishJob, hasFeishuJobEnded } from '@shared/feishu/types'
@@ -10,6 +11,8 @@ import type { FeishuPublishAsset, PreparedSnapshot } from './snapshot'
 
 const PUBLISH_POLL_INTERVAL_MS = 2000
 const PUBLISH_POLL_TIMEOUT_MS = 10 * 60_000
+/** The job goes on in the cloud while a connection or a gateway is down for a moment. */
+const PUBLISH_POLL_RETRIES = 5
 const UPLOAD_TIMEOUT_MS = 5 * 60_000
 
 interface PublishRun {
@@ -62,11 +65,12 @@ export async function publishGraphAssetsToFeishu(
   }
   let job = await bridge.commitJob(created.id)
   onJob(job)
+  const pauses = Array<number>(PUBLISH_POLL_RETRIES).fill(pollIntervalMs)
   const deadline = Date.now() + PUBLISH_POLL_TIMEOUT_MS
   while (!hasFeishuJobEnded(job)) {
     if (Date.now() >= deadline) throw new Error('飞书发布任务等待超时，可稍后重新打开设置页查看任务状态。')
     await delay(pollIntervalMs, signal)
-    job = await bridge.readJob(created.id)
+    job = await retry(() => bridge.readJob(created.id), { pauses, signal })
     onJob(job)
   }
   return job

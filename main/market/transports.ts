@@ -36,7 +36,7 @@ export function createPageTransports(options: TransportOptions) {
     const check = ({ ok, status }: Response) => {
       if (!ok) throw new Error(`HTTP ${status}`)
     }
-    const request = download(address, { headers, check, signal, timeoutMs, timeoutMessage: TIMED_OUT })
+    const request = download(address, { headers, check, signal, timeoutMs, timeoutMessage: TIMED_OUT, pausesMs: [] })
     const { bytes } = await request.catch((error) => {
       // All that the HTTP client says of a broken connection is "fetch failed".
       const code = errorCode(error?.cause)

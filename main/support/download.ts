@@ -1,6 +1,9 @@
+import { retry } from '@shared/async/retry'
 import { withTimeoutSignal } from './timeout-signal'
 
 const MAX_DOWNLOAD_BYTES = 50 * 1024 * 1024
+/** What lies there was mostly paid for, and must not be lost with one connection. */
+const PAUSES_MS = [500, 1500]
 
 export interface SizeLimit {
   maxBytes?: number
@@ -11,6 +14,8 @@ export interface DownloadOptions extends SizeLimit {
   /** Covers the whole download, so that a server that only trickles cannot hold the caller. */
   timeoutMs: number
   timeoutMessage: string
+  /** One before each further attempt after a broken connection. */
+  pausesMs?: readonly number[]
   signal?: AbortSignal
   headers?: Record<string, string>
   /** Throws to refuse the answer, by its status or type, before its body is read. */
@@ -56,5 +61,9 @@ export function download(url: string, options: DownloadOptions): Promise<{ bytes
       await response.body?.cancel().catch(() => {})
     }
   }
-  return withTimeoutSignal(options.timeoutMs, options.timeoutMessage, receive, options.signal)
+  const { timeoutMs, timeoutMessage, pausesMs = PAUSES_MS } = options
+  // So the HTTP client tells of a broken connection. What `check` refuses is no better the next time.
+  const isPassing = (error: unknown) => error instanceof TypeError
+  const persist = (signal: AbortSignal) => retry(() => receive(signal), { pauses: pausesMs, isPassing, signal })
+  return withTimeoutSignal(timeoutMs, timeoutMessage, persist, options.signal)
 }

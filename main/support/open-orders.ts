@@ -1,6 +1,8 @@
+import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { ASSET_TASK_RUNNING } from '@shared/assets/kinds'
 import { parseJson, trimmedList } from '@shared/values'
+import { isRefusedByDisk, storageErrorMessage } from '@shared/workspace/storage-error'
 import { writeFileAtomicSync } from './atomic-file'
 import { logError } from './log-error'
 
@@ -12,6 +14,12 @@ export interface OpenOrder {
   name: string
 }
 
+interface Storing<Made, Stored> {
+  /** All that the result depends on. */
+  content: unknown
+  store(made: Made): Promise<Stored>
+}
+
 export type OpenOrders = ReturnType<typeof createOpenOrders>
 
 /** What was paid for and comes only to whoever waits for it. Their names stand in `file`, for the start after a crash. */
@@ -19,25 +27,62 @@ export function createOpenOrders(file: string) {
   const open = new Set<OpenOrder>()
   /** Cut off by a quit. When the browser has died, nobody was asked before. */
   const cutOff = new Set<OpenOrder>()
+  /** Paid for, and refused by the disk. */
+  const unstored = new Map<string, { order: OpenOrder; made: unknown }>()
   let isQuitting = false
   const namesOf = (orders: Iterable<OpenOrder>) => [...new Set([...orders].map(({ name }) => name))]
+
+  const unstoredOrders = () => [...unstored.values()].map(({ order }) => order)
 
   /** The order goes on without the note, which only a crash would miss. */
   function note(): void {
     try {
-      writeFileAtomicSync(file, JSON.stringify(namesOf([...cutOff, ...open])), 0o600)
+      writeFileAtomicSync(file, JSON.stringify(namesOf([...cutOff, ...open, ...unstoredOrders()])), 0o600)
     } catch (error) {
       logError('[open-orders] not noted:', error)
     }
   }
 
+  /** What the disk refuses stays in memory: whoever orders the same again gets that, and pays nothing. */
+  async function makeAndStore<Made, Stored>(
+    order: OpenOrder,
+    make: () => Promise<Made>,
+    { content, store }: Storing<Made, Stored>,
+  ): Promise<Stored> {
+    const { projectId, entityId, name } = order
+    const key = createHash('sha256')
+      .update(JSON.stringify([projectId, entityId, content]))
+      .digest('hex')
+    const held = unstored.get(key)
+    const made = held ? (held.made as Made) : await make()
+    try {
+      const stored = await store(made)
+      unstored.delete(key)
+      return stored
+    } catch (error) {
+      if (!isRefusedByDisk(error)) {
+        unstored.delete(key)
+        throw error
+      }
+      unstored.set(key, { order, made })
+      const advice = `${name}已经生成，只是还没有存下：之后用同样的内容再生成一次就会保存，不再收费。`
+      throw new Error(`${storageErrorMessage(error)}${advice}`, { cause: error })
+    }
+  }
+
   return {
-    /** As long as `work` runs, the project cannot be deleted, and whoever closes the studio is asked. */
-    async awaiting<T>(order: OpenOrder, work: () => Promise<T>): Promise<T> {
+    /**
+     * As long as it runs, the project cannot be deleted, and whoever closes the studio is asked.
+     */
+    async awaiting<Made, Stored>(
+      order: OpenOrder,
+      make: () => Promise<Made>,
+      storing: Storing<Made, Stored>,
+    ): Promise<Stored> {
       open.add(order)
       note()
       try {
-        return await work()
+        return await makeAndStore(order, make, storing)
       } catch (error) {
         if (isQuitting) cutOff.add(order)
         throw error
@@ -56,7 +101,15 @@ export function createOpenOrders(file: string) {
     isAwaited: (record: Required<Pick<OpenOrder, 'projectId' | 'entityId'>>) =>
       [...open].some(({ projectId, entityId }) => projectId === record.projectId && entityId === record.entityId),
     refuseClosing(): void {
-      if (open.size > 0) throw new Error(`${namesOf(open).join('、')}正在生成，现在关闭就收不到了，费用不退。`)
+      const [underWay, made] = [namesOf(open), namesOf(unstoredOrders())].map((names) => names.join('、'))
+      const reasons = [
+        underWay && `${underWay}正在生成，现在关闭就收不到了，费用不退。`,
+        made && `${made}已经生成，但磁盘没能存下，现在关闭就会失去，费用不退。`,
+      ]
+      if (underWay || made) throw new Error(reasons.filter(Boolean).join(''))
+    },
+    forgetProject({ projectId }: Pick<OpenOrder, 'projectId'>): void {
+      for (const [key, { order }] of unstored) if (order.projectId === projectId) unstored.delete(key)
     },
     /** What the last run of the studio did not live to receive. To be asked before anything is ordered. */
     takeLost(): string[] {

@@ -26,13 +26,30 @@ test('a private file is replaced whole, and a failed write leaves nothing behind
 test('the next start names an order that a quit has cut off, and none that was refused', async () => {
   const file = join(temporaryDirectory(), 'orders.json')
   const orders = createOpenOrders(file)
+  const storing = { content: '', store: async () => {} }
   const endWithoutResult = (name: string) =>
-    expect(orders.awaiting({ projectId: 'p1', name }, () => Promise.reject(new Error(name)))).rejects.toThrow(name)
+    expect(orders.awaiting({ projectId: 'p1', name }, () => Promise.reject(new Error(name)), storing)).rejects.toThrow(
+      name,
+    )
   await endWithoutResult('refused')
   const cutOff = endWithoutResult('cut off')
   orders.expectQuit()
   await cutOff
   expect(createOpenOrders(file).takeLost()).toEqual(['cut off'])
+})
+
+test('what was paid for and finds a full disk waits for whoever orders the same again', async () => {
+  const orders = createOpenOrders(join(temporaryDirectory(), 'orders.json'))
+  const make = vi.fn(async () => make.mock.calls.length)
+  const store = vi.fn(async (made: number) => made)
+  const order = (content: string) => orders.awaiting({ projectId: 'p1', name: '声音' }, make, { content, store })
+  const isFull = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' })
+  store.mockRejectedValueOnce(isFull).mockRejectedValueOnce(isFull)
+  await expect(order('一')).rejects.toThrow('不再收费')
+  await expect(order('一')).rejects.toThrow('磁盘可用空间不足')
+  expect(orders.refuseClosing).toThrow('声音已经生成')
+  expect([await order('二'), await order('一'), await order('一')]).toEqual([2, 1, 3])
+  orders.refuseClosing()
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { readErrorText } from '@main/cloud/answers'
 import type { CloudClient } from '@main/cloud/client'
 import {
@@ -80,6 +81,9 @@ function jobsQuery(filter: UnknownRecord): string {
 
 /** The cloud's service for the videos of episodes. It keeps the archives and jobs; this only carries them. */
 export function createVideoAnalysisClient(cloud: VideoAnalysisCloud, limits?: UploadLimits) {
+  /** What has arrived and was not submitted yet. A season is not sent again because one of its videos got stuck. */
+  const arrived = new Map<string, VideoUploadReceipt>()
+
   async function get(path: string, errorHead: string) {
     return readCloudJson(await cloud.duskmereCloudFetch(path), errorHead)
   }
@@ -93,12 +97,17 @@ export function createVideoAnalysisClient(cloud: VideoAnalysisCloud, limits?: Up
     const files = recordList(request.files)
     if (files.length === 0) throw new Error('请先选择要上传的视频文件。')
     const place = { archiveId: trimmedText(request.archiveId), projectId: trimmedText(request.projectId) }
+    const { user } = await cloud.ensureDuskmereSession()
     const receipts: VideoUploadReceipt[] = []
     for (const { filePath, size } of files) {
       // The author may have exported the video anew since it was picked.
       const file = await statPickedVideoFile(asText(filePath))
       if (file.size !== size) throw new Error(`${file.fileName} 在选择后有改动，请移除后重新选择。`)
-      receipts.push(await uploadFileToCloudDirect(cloud, file, place, limits))
+      const { mtimeMs } = await stat(file.filePath)
+      const key = JSON.stringify([user.id, place, file, mtimeMs])
+      const receipt = arrived.get(key) ?? (await uploadFileToCloudDirect(cloud, file, place, limits))
+      arrived.set(key, receipt)
+      receipts.push(receipt)
     }
     return receipts
   }
@@ -123,8 +132,11 @@ export function createVideoAnalysisClient(cloud: VideoAnalysisCloud, limits?: Up
       const answer = await post(JOBS_PATH, body, '删除视频分析档案失败')
       return { ...answer, failedBatchCancelCount: finiteNumber(answer.failedBatchCancelCount) ?? 0 }
     },
-    submitVideoAnalysisJobs: async (submission: object) =>
-      withJobs(await post(JOBS_PATH, submission, '提交视频分析任务失败')),
+    async submitVideoAnalysisJobs(submission: object) {
+      // Also when it fails: the cloud may know the videos no more.
+      arrived.clear()
+      return withJobs(await post(JOBS_PATH, submission, '提交视频分析任务失败'))
+    },
     listVideoAnalysisJobs: async (filter: UnknownRecord) =>
       withJobs(await get(JOBS_PATH + jobsQuery(filter), '读取视频分析任务失败')),
     getVideoAnalysisJob: async (jobId: unknown) => readJob(await get(jobPath(jobId), '读取视频分析详情失败')),

@@ -70,6 +70,9 @@ describe('an upload', () => {
     cloud.fault({ path: UPLOAD, status: 413, body: ' 太大了 ' })
     await expect(upload({ files })).rejects.toThrow(/^第2集.mp4 上传到云端对象存储失败：HTTP 413 太大了$/)
     expect(cloud.requestsTo(UPLOAD)).toHaveLength(2)
+    expect(await upload({ files })).toMatchObject(files)
+    // The first had arrived.
+    expect(cloud.requestsTo(UPLOAD)).toHaveLength(4)
     await expect(upload({ files: [] })).rejects.toThrow('请先选择要上传的视频文件。')
   })
 

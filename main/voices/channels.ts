@@ -104,9 +104,11 @@ export function startVoices({ channels, dialogs, workspace, cloud, orders }: Voi
     )
     const { added, voices } = await orders.awaiting(
       { projectId: owner.projectId, entityId: owner.characterId, name: `角色“${character.name}”的声音` },
-      async () => {
-        const speech = await speak(cloud, owner.projectId, prompt, quitting.signal)
-        return library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription })
+      () => speak(cloud, owner.projectId, prompt, quitting.signal),
+      {
+        content: prompt,
+        store: (speech) =>
+          library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription }),
       },
     )
     return { success: true, ...stored(voices), generatedVoiceReference: added }

@@ -46,6 +46,8 @@ export function useFeishuBinding(projectId: string, isShown: Ref<boolean>) {
   const isLoading = ref(false)
   const polling = useRepeating(POLL_INTERVAL_MS)
   let isSeeded = false
+  /** A status that was asked for before the author bound or released a Base is out of date. */
+  let ownChanges = 0
 
   function apply(status: FeishuPublishingStatus): void {
     binding.value = status.binding
@@ -59,11 +61,13 @@ export function useFeishuBinding(projectId: string, isShown: Ref<boolean>) {
 
   async function load({ quiet = false } = {}): Promise<void> {
     if (!quiet) isLoading.value = true
+    const known = ownChanges
     const answer = await platformApi.getFeishuPublishingStatus({ projectId })
-    if (answer.success) apply(answer.result)
+    const isCurrent = known === ownChanges
+    if (answer.success && isCurrent) apply(answer.result)
     if (quiet) return
     isLoading.value = false
-    if (answer.success) return
+    if (answer.success || !isCurrent) return
     binding.value = latestJob.value = null
     if (isShown.value) message.error(answer.error || '读取飞书绑定状态失败')
   }
@@ -71,7 +75,9 @@ export function useFeishuBinding(projectId: string, isShown: Ref<boolean>) {
   const bind = useAction(async () => {
     if (!baseUrl.value.trim()) return message.warning('请粘贴飞书多维表格链接')
     const answer = await platformApi.bindFeishuPublishingBase({ projectId, baseUrl: baseUrl.value.trim() })
-    apply(accepted(answer, '连接飞书制作协作表失败').result)
+    const { result } = accepted(answer, '连接飞书制作协作表失败')
+    ownChanges++
+    apply(result)
     return message.success('飞书制作协作表已连接，三张资产表和字段检查通过')
   })
 
@@ -80,6 +86,7 @@ export function useFeishuBinding(projectId: string, isShown: Ref<boolean>) {
     if (!binding.value || !(await confirm({ ...question, negativeText: '取消' }))) return
     const answer = await platformApi.unbindFeishuPublishingBase({ projectId })
     if (!answer.success) return void message.error(answer.error || failed)
+    ownChanges++
     binding.value = latestJob.value = null
     baseUrl.value = ''
     message.success(done)

@@ -17,6 +17,13 @@ export function useGenerations() {
   const relationship = useGeneration('relationship-generate', 'AI 生成关系')
   const membership = useGeneration('membership-generate', 'AI 生成归属')
 
+  /** The author goes on while the AI writes. */
+  function assertHeld(projectId: string, ids: string[]): void {
+    const { characters, organizations } = store.getProjectWorkspace(projectId)
+    const isHeld = (id: string) => [...characters, ...organizations].some((record) => record.id === id)
+    if (!ids.every(isHeld)) throw new Error('相关的角色或组织已删除，本次结果未保存')
+  }
+
   function handleGenerateOrganization(): void {
     void organization.run(
       '正在根据项目上下文生成新组织',
@@ -37,6 +44,7 @@ export function useGenerations() {
       `正在为 ${from.name} 和 ${to.name} 生成关系`,
       { ...relationshipRequest(store, pair), failureText: relationship.failureText },
       ({ type = '待设定', description, intensity }, projectId) => {
+        assertHeld(projectId, Object.values(pair))
         store.createCharacterRelationship(
           { ...pair, type, description, intensity: readIntensity(intensity) },
           projectId,
@@ -55,6 +63,7 @@ export function useGenerations() {
       `正在为 ${character.name} 生成在 ${camp.name} 的归属`,
       { ...membershipRequest(store, pair), failureText: membership.failureText },
       ({ role = '成员', notes }, projectId) => {
+        assertHeld(projectId, Object.values(pair))
         store.createOrganizationMembership({ ...pair, role, notes }, projectId)
         return `AI 已生成 ${character.name} 在 ${camp.name} 的归属`
       },

@@ -59,8 +59,8 @@ function nearestTo({ element, steps }: Place, pages: Element): HTMLElement | und
 
 /**
  * The keyboard's focus is lost when its button is disabled while it works, when its element moves in a list, or when it
- * goes: a deleted row, a closed dialog, the page before. This gives it back, unless the author has gone elsewhere. Someone who clicks is
- * not concerned.
+ * goes: a deleted row, a closed dialog, the page before. This gives it back, unless the author has gone elsewhere.
+ * Someone who clicks is not concerned.
  */
 export function keepKeyboardFocus(pages: Element): void {
   // The latest first, one for each layer: a dialog leads back to where it was opened.

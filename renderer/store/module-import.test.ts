@@ -56,6 +56,38 @@ test('the chapters of a manuscript stand in its volumes, and later ones join the
   ])
 })
 
+test('a chapter that went out alone under a title without a number comes back into its place', async () => {
+  const planned = aChapter({ id: 'c2', title: '归人', content: '' })
+  const starter = aChapter({ id: 'c3', title: '第3章：新章节', content: '' })
+  const { store } = await startStore(
+    aPayload({ chapters: [aChapter({ title: '灯塔', content: '<p>初稿</p>' }), planned, starter] }),
+  )
+  await store.importModuleData('chapters', chaptersOf('灯塔\n\n改过的第一句。\n第二句。', 'novel'), 'overwrite')
+  expect(store.chapters.map(({ title, content }) => [title, content])).toEqual([
+    ['灯塔', '<p>改过的第一句。</p><p>第二句。</p>'],
+    ['归人', ''],
+  ])
+})
+
+test('where every volume counts from one, an overwriting import finds each chapter in its own', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '第1章：开篇', content: '' })] }))
+  const overwrite = async (text: string) => {
+    await store.importModuleData('chapters', chaptersOf(text, 'novel'), 'overwrite')
+    await store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  }
+  const texts = () => [
+    store.chapters.map(({ content }) => content.replace(/<.*?>/g, '')).join(''),
+    store.outlineItems.map(({ summary }) => summary).join(''),
+  ]
+  await overwrite('第一卷 夜航\n第一章\n甲')
+  await overwrite('第二卷 归航\n第一章\n乙\n第二章\n丙')
+  expect(texts()).toEqual(['甲乙丙', '甲乙丙'])
+  await overwrite('第一卷 夜航\n第一章\n丁\n第二卷 归航\n第一章\n戊\n第二章\n己')
+  expect(texts()).toEqual(['丁戊己', '丁戊己'])
+  await overwrite('第二章\n庚')
+  expect(texts()).toEqual(['丁戊庚', '丁戊庚'])
+})
+
 test('script and outline of a short drama find each other by episode number', async () => {
   const chapters = [aChapter({ title: '第1集：重逢' })]
   const { store } = await startStore(aPayload({ chapters }, { projects: [aProject({ projectKind: 'short-drama' })] }))

@@ -82,7 +82,7 @@ export function createModuleImport(core: StoreCore) {
   const importChapters: Importer<'chapters'> = (payload, mode, projectId) =>
     runChapterImport(projectId, (book) => {
       const kind = workspaces.getProjectKind(projectId)
-      const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, payload.chapters, kind).values()] : []
+      const replaced = mode === 'overwrite' ? [...findReplacedChapters(book, payload, kind).values()] : []
       return {
         replacedIds: replaced.flatMap((chapter) => chapter?.id ?? []),
         merge: (held) => mergeImportedChapters(held, payload, mode, workspaces.getChapterContext(projectId)),

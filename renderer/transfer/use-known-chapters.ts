@@ -3,7 +3,7 @@ import { useProject } from '@renderer/store/use-project'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { findKnownChapters } from '@shared/transfer/known-chapters'
 import { findReplacedChapters } from '@shared/transfer/merge-chapters'
-import type { ImportedChapter } from '@shared/transfer/types'
+import type { ChapterTextImportPayload, ImportedChapter } from '@shared/transfer/types'
 import { slicesOf } from '@shared/values'
 import { ref, shallowRef } from 'vue'
 
@@ -29,9 +29,9 @@ export function useKnownChapters() {
   }
 
   /** Asks about the chapters that bring other text under a title of the book. */
-  async function mayAppend(chapters: readonly ImportedChapter[]): Promise<boolean> {
-    const namesakes = findReplacedChapters(store, chapters, kind.value)
-    const count = chapters.filter(({ id }) => namesakes.has(id) && !known.value.has(id)).length
+  async function mayAppend(added: ChapterTextImportPayload): Promise<boolean> {
+    const namesakes = findReplacedChapters(store, added, kind.value)
+    const count = added.chapters.filter(({ id }) => namesakes.has(id) && !known.value.has(id)).length
     const { unit, counter } = words.value
     const question = {
       title: `${count} ${counter}和书里的同名`,

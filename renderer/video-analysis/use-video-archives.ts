@@ -2,11 +2,12 @@
 import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
+import { cloudSessionScopeKey, sharedCloudSession } from '@renderer/store/cloud-session'
 import { toJsonText } from '@shared/channels/video-analysis'
 import { errorMessage, uniqueBy } from '@shared/values'
 import type { VideoAnalysisArchive, VideoAnalysisJob } from '@shared/video-analysis/types'
 import { defineStore } from 'pinia'
-import { computed, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import type { PageMessages } from './requests'
 import { isInProgress } from './statuses'
 
@@ -46,6 +47,21 @@ export const useVideoArchives = defineStore('video-archives', () => {
       if (messages) isLoadingArchives.value = false
     }
   }
+
+  const scope = () => cloudSessionScopeKey(sharedCloudSession.value)
+  let owner = scope()
+  watch(
+    scope,
+    (current) => {
+      // A sign-in that has run out is mostly renewed by the same author.
+      if (!current || current === owner) return
+      owner = current
+      ownChanges++
+      setArchives([])
+      void loadArchives()
+    },
+    { flush: 'sync' },
+  )
 
   async function refreshJobs(messages?: PageMessages): Promise<void> {
     const archiveId = selectedArchiveId.value

@@ -25,6 +25,8 @@ export const useVideoSubmission = defineStore('video-submission', () => {
   const prompt = ref(readKeptPrompt())
   const videoModels = shallowRef(normalizeVideoModels())
   const selectedVideoModel = ref(store.appSettings.videoModel)
+  /** What the author has picked, which no list that comes later replaces. */
+  let pickedModel = ''
   const isPicking = ref(false)
   const isSubmitting = ref(false)
   /** By archive the jobs that it had before a submission whose fate nobody knows. */
@@ -35,11 +37,15 @@ export const useVideoSubmission = defineStore('video-submission', () => {
     store.updateAppSetting('videoModel', selectedVideoModel.value)
   }
 
+  function pickVideoModel(id: string): void {
+    selectedVideoModel.value = pickedModel = id
+  }
+
   async function loadVideoModels(): Promise<void> {
     const answer = await platformApi.fetchDuskmereModels().catch(() => undefined)
     const catalog = answer?.success ? answer.result : undefined
     videoModels.value = normalizeVideoModels(catalog?.videoModels)
-    const chosen = normalizeVideoModelId(catalog?.preferredVideoModel || selectedVideoModel.value)
+    const chosen = normalizeVideoModelId(pickedModel || catalog?.preferredVideoModel || selectedVideoModel.value)
     const isOffered = !catalog || videoModels.value.some(({ value }) => value === chosen)
     selectedVideoModel.value = isOffered ? chosen : CLOUD_VIDEO_MODEL
     rememberModel()
@@ -137,6 +143,7 @@ export const useVideoSubmission = defineStore('video-submission', () => {
     selectedVideoModel,
     isPicking,
     isSubmitting,
+    pickVideoModel,
     loadVideoModels,
     pickFiles,
     removeFile,

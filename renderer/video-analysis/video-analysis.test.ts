@@ -1,7 +1,9 @@
 import type { Question } from '@renderer/design/confirm'
+import { setSharedCloudSession } from '@renderer/store/cloud-session'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
+import type { PublicSession } from '@shared/cloud/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type {
   PickedVideoFile,
@@ -95,6 +97,24 @@ test('a list that was asked for before the author went on changes nothing', asyn
   expect(library.selectedArchiveId).toBe('')
 })
 
+test('another account sees nothing of the archives that were open', async () => {
+  const session = (id: string) => ({ user: { id } }) as PublicSession
+  onTestFinished(() => setSharedCloudSession(null))
+  setSharedCloudSession(session('lin'))
+  const { cloud, library, messages } = await open({ listVideoAnalysisJobs: async () => listing([job('1')]) })
+  await library.openArchive('a', messages)
+  const late = library.loadArchives()
+  // The sign-in runs out, and the same author renews it.
+  setSharedCloudSession(null)
+  setSharedCloudSession(session('lin'))
+  expect(library.jobs).toHaveLength(1)
+  cloud.archives = Promise.resolve([archive('c')])
+  setSharedCloudSession(session('shen'))
+  expect([library.selectedArchiveId, library.jobs, library.archives]).toEqual(['', [], []])
+  await late
+  await expect.poll(() => library.archives).toMatchObject([{ archiveId: 'c' }])
+})
+
 test('videos stay picked until their jobs are made', async () => {
   const uploads = vi
     .fn<PlatformApi['createVideoAnalysisUploads']>()
@@ -186,18 +206,22 @@ test('a model is offered once, and one that the account does not list is not cho
     { success: true, result: { ...catalog, preferredVideoModel: 'other' } },
     { success: true, result: { ...catalog, preferredVideoModel: 'gone' } },
     { success: false },
+    { success: true, result: { ...catalog, preferredVideoModel: 'qwen3.6-plus' } },
   ]
   await open({ fetchDuskmereModels: async () => answers.shift()! })
   const submission = useVideoSubmission()
   const chosen: unknown[] = []
   while (answers.length > 0) {
-    await submission.loadVideoModels()
+    const loaded = submission.loadVideoModels()
+    if (answers.length === 0) submission.pickVideoModel('other')
+    await loaded
     chosen.push([submission.selectedVideoModel, submission.videoModels.length])
   }
   expect(chosen).toEqual([
     ['other', 2],
     ['qwen3.6-plus', 2],
     ['qwen3.6-plus', 1],
+    ['other', 2],
   ])
 })
 

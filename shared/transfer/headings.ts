@@ -96,6 +96,10 @@ export function extractUnitHeading(line: string, kind: ProjectKind): UnitHeading
   return parts && !parts.isSentence ? headingOf(parts) : undefined
 }
 
+/** Whether a title is no more than a number, such as 第一章. */
+export const isBareUnitNumber = (title: string, kind: ProjectKind): boolean =>
+  splitUnitHeading(title, kind)?.rest === ''
+
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
   const parts = splitUnitHeading(line, kind)

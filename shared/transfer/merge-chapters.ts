@@ -7,7 +7,7 @@ import {
 } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { isImportNote } from '@shared/chapters/outline-summary'
-import type { ChapterContext } from '@shared/chapters/outline-sync'
+import { type ChapterContext, normalizeLookupKey } from '@shared/chapters/outline-sync'
 import {
   type ChapterCollections,
   type ChapterOverwrite,
@@ -23,11 +23,14 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isPreludeHeading } from './headings'
+import { matchByTitle } from './match-titles'
 import { isStarterVolume, placeVolumes } from './merge-volumes'
 import type { ChapterTextImportPayload, ImportedChapter, ImportMode } from './types'
 
 type Volumes = Pick<ProjectWorkspace, 'outlineVolumes'>
 type Book = ChapterCollections & Volumes & Pick<ProjectWorkspace, 'outlineItems'>
+type Titles = Pick<Book, 'chapters' | 'outlineVolumes'>
+type ImportedBook = Pick<ChapterTextImportPayload, 'chapters' | 'outlineVolumes'>
 
 const NAMELESS_EPISODE = '导入正文'
 const NAMELESS_PRELUDE = '导入前置正文'
@@ -52,23 +55,28 @@ function numberedEpisodes(chapters: readonly ChapterRecord[]): ChapterRecord[] {
   return episodes.filter((chapter) => !isNameless(chapter) || !named.has(numberOf(chapter)))
 }
 
+/** A chapter that was exported alone has its title on the first line, which need not look like a heading. */
+function withHeldTitle(chapter: ImportedChapter, { chapters }: Titles): ImportedChapter {
+  const { isHeadless, ...headed } = chapter
+  const [title = '', ...lines] = chapter.content.split('\n')
+  const isHeld = isHeadless && chapters.some((held) => normalizeLookupKey(held.title) === normalizeLookupKey(title))
+  return isHeld ? { ...headed, title, content: lines.join('\n').trim() } : chapter
+}
+
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
-export function findReplacedChapters(
-  book: Pick<Book, 'chapters'>,
-  imported: readonly ImportedChapter[],
-  kind: ProjectKind,
-) {
-  const titled = imported.flatMap((chapter, position) => {
+export function findReplacedChapters(book: Titles, { chapters, outlineVolumes }: ImportedBook, kind: ProjectKind) {
+  const titled = chapters.flatMap((imported, position) => {
+    const chapter = withHeldTitle(imported, book)
     const isNumbered = !isPrelude(chapter) && extractShortDramaEpisodeNumber(chapter.title) !== undefined
     return chapter.isHeadless ? [] : { ...chapter, title: titleOf(chapter, position, kind), isNumbered }
   })
   const numbered = kind === 'short-drama' ? titled.filter(({ isNumbered }) => isNumbered) : []
   const byNumber = matchStableChapterImportIds(numberedEpisodes(book.chapters), numbered, kind)
   const taken = new Set(byNumber.values())
-  const byTitle = matchStableChapterImportIds(
-    book.chapters.filter(({ id }) => !taken.has(id)),
-    titled.filter(({ id }) => !byNumber.has(id)),
-    'novel',
+  const byTitle = matchByTitle(
+    { entries: book.chapters.filter(({ id }) => !taken.has(id)), volumes: book.outlineVolumes },
+    { entries: titled.filter(({ id }) => !byNumber.has(id)), volumes: outlineVolumes },
+    kind,
   )
   const byId = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
   return new Map([...byNumber, ...byTitle].map(([importedId, id]) => [importedId, byId.get(id)]))
@@ -124,15 +132,16 @@ function placeInVolumes(
 /** For "overwrite", the chapters that `findReplacedChapters` names must come with their bodies. */
 export function mergeImportedChapters(
   book: Book,
-  payload: Pick<ChapterTextImportPayload, 'chapters' | 'outlineVolumes'>,
+  payload: ImportedBook,
   mode: ImportMode,
   context: ChapterContext,
 ): ChapterOverwrite & Volumes {
   const kind = context.projectKind
   const lastVolumeId = lastWrittenVolumeId(book)
-  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload.chapters, kind) : undefined
+  const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind) : undefined
   const matches = new Map<string, string>()
-  const chapters = payload.chapters.map(({ isHeadless: _, ...chapter }, position) => {
+  const chapters = payload.chapters.map((imported, position) => {
+    const { isHeadless: _, ...chapter } = mode === 'overwrite' ? withHeldTitle(imported, book) : imported
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
     const volumeId = chapter.volumeId || lastVolumeId

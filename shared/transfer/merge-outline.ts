@@ -9,6 +9,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { VolumeCollections } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
+import { matchByTitle } from './match-titles'
 import { placeVolumes } from './merge-volumes'
 import type { ImportMode, OutlineTextImportPayload } from './types'
 import { extractOutlineConflict, findLabelledConflict, isHeadlessOutlineTitle } from './units'
@@ -17,16 +18,16 @@ type Outline = VolumeCollections<OutlineItem, ChapterRecord>
 type Titled = { id: string; title: string }
 
 /** Imported id → existing id, by episode number or title. */
-function matchByTitle(existing: readonly Titled[], imported: readonly Titled[], kind: ProjectKind) {
+function matchEpisodes(existing: readonly Titled[], imported: readonly Titled[]) {
   const unbound = ({ id, title }: Titled) => ({ id, title, outlineItemId: '' })
-  return matchStableChapterImportIds(existing.map(unbound), imported.map(unbound), kind)
+  return matchStableChapterImportIds(existing.map(unbound), imported.map(unbound), 'short-drama')
 }
 
 /** A script that was there before its outline: its episodes take the new items, or each would get an empty twin. */
 function bindEpisodes({ chapters, outlineItems }: Outline, added: readonly OutlineItem[]): ChapterRecord[] {
   const itemIds = new Set(outlineItems.map(({ id }) => id))
   const free = chapters.filter(({ outlineItemId }) => !itemIds.has(outlineItemId))
-  const matches = matchByTitle(free, added, 'short-drama')
+  const matches = matchEpisodes(free, added)
   const itemOfEpisode = new Map(added.map((item) => [matches.get(item.id), item]))
   return chapters.map((chapter) => {
     const item = itemOfEpisode.get(chapter.id)
@@ -60,8 +61,15 @@ export function mergeImportedOutline(
     return fitToProjectKind({ ...item, id: uniqueId('outline'), title }, kind)
   })
   const headed = imported.filter(({ title }) => !isHeadlessOutlineTitle(title, kind))
-  const replaceable = outline.outlineItems.filter(({ title }) => !isHeadlessOutlineTitle(title, kind))
-  const matches = matchByTitle(mode === 'overwrite' ? replaceable : [], headed, kind)
+  const replaceable =
+    mode === 'overwrite' ? outline.outlineItems.filter(({ title }) => !isHeadlessOutlineTitle(title, kind)) : []
+  const matches = isDrama
+    ? matchEpisodes(replaceable, headed)
+    : matchByTitle(
+        { entries: replaceable, volumes: outline.outlineVolumes },
+        { entries: headed, volumes: payload.outlineVolumes },
+        kind,
+      )
   const positions = new Map(imported.map(({ id }, position) => [matches.get(id), position]))
   const unmatched = imported.filter(({ id }) => !matches.has(id))
 

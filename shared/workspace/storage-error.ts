@@ -1,3 +1,5 @@
+import { errorCode } from '../values'
+
 const MAX_SHOWN_LENGTH = 180
 
 const SENTENCES: readonly [RegExp, string][] = [
@@ -6,6 +8,10 @@ const SENTENCES: readonly [RegExp, string][] = [
   [/\bENOSPC\b|^database or disk is full/, '磁盘可用空间不足，请先释放一些空间后重试。'],
   [/\bEROFS\b/, '所在的磁盘或目录是只读的，请换一个位置或开放写入权限后重试。'],
 ]
+
+/** A disk that is full, write-protected or out of reach. The same write can succeed later. */
+export const isRefusedByDisk = (error: unknown): boolean =>
+  /^(?:ENOSPC|EDQUOT|EROFS|EACCES|EPERM|EIO|SQLITE_(?:FULL|READONLY|IOERR))/.test(errorCode(error))
 
 const adviceIn = (text: string) => SENTENCES.find(([pattern]) => pattern.test(text))?.[1]
 

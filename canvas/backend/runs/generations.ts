@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { nowIso } from '@shared/values'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { CardKind } from '../../board/kinds'
 import type { CardOutput, CardResult, CardRun } from '../../board/outputs'
 import type { Diagnostics } from '../diagnostics'
@@ -8,7 +9,14 @@ import type { CanvasSession } from '../session'
 import { generateAudio } from './audio'
 import { generateImage } from './image'
 import { generateOnJimeng, runsOnJimeng } from './jimeng'
-import { CanceledError, failureOf, type GenerationResults, type GenerationServices, type GenerationTask } from './task'
+import {
+  CanceledError,
+  failureOf,
+  type GenerationResults,
+  type GenerationServices,
+  type GenerationTask,
+  waitingForDisk,
+} from './task'
 import { awaitArrival, generateVideo } from './video'
 
 const GENERATORS: Record<CardKind, (task: GenerationTask) => Promise<GenerationResults>> = {
@@ -94,8 +102,8 @@ export class Generations {
     this.#end(place, run, { failure: STOPPED_WAITING, isCanceled: true })
   }
 
-  #runOf({ chapterId, cardId }: CardPlace): CardRun | undefined {
-    return this.#options.boards.read(chapterId).outputs[cardId]?.run
+  #runOf(place: CardPlace): CardRun | undefined {
+    return this.#outputOf(place).run
   }
 
   /** The author may have ended the run, and begun another one. */
@@ -106,7 +114,7 @@ export class Generations {
     if (this.#isUnderWay(place, run)) this.#change(place, ({ results }) => ({ results, ...outcome }))
   }
 
-  /** What fails here could not even be written to the board. It stays under way until the next start. */
+  /** What fails here has met a board that is gone or damaged. It stays under way until the next start. */
   #inBackground(work: Promise<void>): void {
     work.catch((error) => this.#options.diagnostics.record('保存生成状态', error))
   }
@@ -114,15 +122,24 @@ export class Generations {
   async #drive(place: CardPlace, run: CardRun, { card }: Pick<GenerationTask, 'card'>): Promise<void> {
     const { services, diagnostics } = this.#options
     let current = run
+    const withRun = (output: CardOutput): CardOutput => ({ ...output, run: current })
     const task: GenerationTask = {
       ...services,
       card,
       get run() {
         return current
       },
-      update: (changes) => {
+      record: (changes) => {
         current = { ...current, ...changes }
-        if (this.#isUnderWay(place, run)) this.#change(place, (output) => ({ ...output, run: current }))
+        if (this.#isUnderWay(place, run)) this.#change(place, withRun)
+      },
+      update: (changes) => {
+        try {
+          task.record(changes)
+        } catch (error) {
+          diagnostics.record('保存生成状态', error)
+          this.#show(place, withRun(this.#outputOf(place)))
+        }
       },
       pause: async (attempt) => {
         await services.pause(attempt)
@@ -132,14 +149,21 @@ export class Generations {
     try {
       const generate = runsOnJimeng(run) ? generateOnJimeng : GENERATORS[run.kind]
       const { results, settle } = await generate(task)
-      const isUnderWay = this.#isUnderWay(place, run)
-      this.#change(place, (output) => ({ ...(!isUnderWay && output), results: [...results, ...output.results] }))
+      await whenDiskAllows(() => {
+        const isUnderWay = this.#isUnderWay(place, run)
+        this.#change(place, (output) => ({ ...(!isUnderWay && output), results: [...results, ...output.results] }))
+      }, waitingForDisk(task))
       for (const result of results) if (result.arrival) this.#inBackground(this.#receive(place, result, false))
       await settle?.().catch((error) => diagnostics.record('报告图片已保存', error))
     } catch (error) {
       const isCanceled = error instanceof CanceledError
       if (!isCanceled) diagnostics.record('生成', error)
-      this.#end(place, run, { failure: failureOf(error), isCanceled })
+      const { update } = task
+      // Also for one that was given up, where the task itself waits no more.
+      await whenDiskAllows(
+        () => this.#end(place, run, { failure: failureOf(error), isCanceled }),
+        waitingForDisk({ update, pause: services.pause }),
+      )
     }
   }
 
@@ -149,7 +173,12 @@ export class Generations {
     this.#awaited.add(url)
     const message = await awaitArrival(this.#options.services, result, isRetry)
     this.#awaited.delete(url)
-    this.#changeResult(place, url, message === undefined ? { arrival: undefined } : { arrival: 'failed', message })
+    const changes: Partial<CardResult> = message === undefined ? { arrival: undefined } : { arrival: 'failed', message }
+    const { pause } = this.#options.services
+    await whenDiskAllows(
+      () => this.#changeResult(place, url, changes),
+      (_, attempt) => pause(attempt),
+    )
   }
 
   #changeResult(place: CardPlace, url: string, changes: Partial<CardResult>): void {
@@ -159,10 +188,17 @@ export class Generations {
     }))
   }
 
-  #change({ chapterId, cardId }: CardPlace, change: (output: CardOutput) => CardOutput): void {
-    const { boards, session } = this.#options
-    const output = change(boards.read(chapterId).outputs[cardId] ?? EMPTY)
-    boards.saveOutput(chapterId, cardId, output)
-    session.publish({ type: 'output', chapterId, cardId, output })
+  #change(place: CardPlace, change: (output: CardOutput) => CardOutput): void {
+    const output = change(this.#outputOf(place))
+    this.#options.boards.saveOutput(place.chapterId, place.cardId, output)
+    this.#show(place, output)
+  }
+
+  #outputOf({ chapterId, cardId }: CardPlace): CardOutput {
+    return this.#options.boards.read(chapterId).outputs[cardId] ?? EMPTY
+  }
+
+  #show(place: CardPlace, output: CardOutput): void {
+    this.#options.session.publish({ type: 'output', ...place, output })
   }
 }

@@ -2,6 +2,7 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
 import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asText, errorMessage } from '@shared/values'
+import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { CanvasCard } from '../../board/card'
 import { type CardChoices, chooseFor } from '../../board/choices'
 import type { CardResult, CardRun } from '../../board/outputs'
@@ -23,7 +24,9 @@ export interface GenerationTask extends GenerationServices {
   readonly run: CardRun
   /** The card as it was when the author asked; absent when the generation is taken up again after a restart. */
   readonly card?: CanvasCard
-  /** On disk when it returns. */
+  /** On disk when it returns: what an order needs to be found again. */
+  record(changes: Partial<CardRun>): void
+  /** Shown, and on disk as soon as that takes it. No order ends because the disk is full. */
   update(changes: Partial<CardRun>): void
 }
 
@@ -43,13 +46,13 @@ const DENIALS = 10
 export class CanceledError extends Error {}
 
 /** What the settings of a card come to with the models of this moment. */
-export async function prepare({ gateway, update }: GenerationTask, card: CanvasCard): Promise<CardChoices> {
+export async function prepare({ gateway, record }: GenerationTask, card: CanvasCard): Promise<CardChoices> {
   const choices = chooseFor(card, await readCatalogFor(card, gateway))
   if (!choices.modelValue) throw new Error('当前账号没有可用的模型。')
   if (!choices.model && isJimengLocalModelId(choices.modelValue)) {
     throw new Error('即梦本地还没有通过验证，请在设置的“本地服务”里检测 SessionID。')
   }
-  update({ model: choices.modelValue, account: gateway.account() || undefined })
+  record({ model: choices.modelValue, account: gateway.account() || undefined })
   return choices
 }
 
@@ -105,7 +108,15 @@ export async function follow<Answer>(
   }
 }
 
-export const failureOf = (error: unknown) => errorMessage(error, '生成没有完成，请重试。')
+/** For `whenDiskAllows`: the card says what its result waits for. */
+export const waitingForDisk =
+  ({ update, pause }: Pick<GenerationTask, 'update' | 'pause'>) =>
+  (message: string, attempt: number) => {
+    update({ message })
+    return pause(attempt)
+  }
+
+export const failureOf = (error: unknown) => withStorageAdvice(errorMessage(error, '生成没有完成，请重试。'))
 
 export const query = (path: string, fields: Record<string, string>) => `${path}?${new URLSearchParams(fields)}`
 

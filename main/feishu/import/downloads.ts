@@ -31,6 +31,7 @@ export function createDownloads(bridge: FeishuBridge, signal: AbortSignal, pause
     const received = await download(url, {
       ...options,
       signal,
+      pausesMs: [],
       timeoutMs: ATTEMPT_TIMEOUT_MS,
       timeoutMessage: `${what}下载失败：连接超时`,
       check(response) {

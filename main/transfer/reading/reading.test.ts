@@ -10,6 +10,8 @@ import { visibleSection } from './visible-text'
 const chapterSection = visibleSection((line) => line.startsWith('第'))
 const PROSE = '第一章 少年\n他在河上等了一夜，灯船没有来。'.repeat(5)
 const BIG5 = 'b2c4a440b3b920a4d6a67e0aa54ca662aa65a457b5a5a446a440a95da141bf4fb2eea853a6b3a8d3a143'
+const HONG_KONG_BIG5 =
+  'b2c4a440b3b920aff9b04f0aca5c925d9df6abd7adb99df7b6baa1419df8a448b8dcca5cadf895daa143a54cacddfed3a54ca143'
 
 test.each([
   ['UTF-8 with a damaged byte', Buffer.concat([Buffer.from(PROSE), Buffer.of(0xff)])],
@@ -41,8 +43,11 @@ test('what only bears the name of a text is refused', async () => {
   assertText(Buffer.from(PROSE))
 })
 
-test('a text from Taiwan is decoded', () => {
-  expect(decodeText(Buffer.from(BIG5, 'hex'))).toBe('第一章 少年\n他在河上等了一夜，燈船沒有來。')
+test.each([
+  ['Taiwan', BIG5, '第一章 少年\n他在河上等了一夜，燈船沒有來。'],
+  ['Hong Kong', HONG_KONG_BIG5, '第一章 茶記\n佢哋喺度食咗飯，啲人話佢唔啱。他看着他。'],
+])('a text from %s is decoded', (_, bytes, text) => {
+  expect(decodeText(Buffer.from(bytes, 'hex'))).toBe(text)
 })
 
 test.each([
@@ -112,7 +117,10 @@ test.each([
 const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
 const styled = (id: string, own = '') => `<w:pPr><w:pStyle w:val="${id}"/>${own}</w:pPr>`
 const inList = (id: number) => `<w:numPr><w:numId w:val="${id}"/></w:numPr>`
+const deletedMark = (kind: string) => `<w:pPr><w:rPr><w:${kind} w:id="1"/></w:rPr></w:pPr>`
+const note = '<w:r><w:footnoteReference w:id="2"/></w:r>'
 const DOCX_PARTS = {
+  'word/footnotes.xml': `<w:footnote w:id="2"><w:p><w:r><w:footnoteRef/></w:r>${run(' 船上的钟。')}</w:p></w:footnote>`,
   'word/styles.xml': `<w:style w:styleId="10"><w:name w:val="toc 1"/></w:style>
     <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr>${inList(1)}</w:pPr></w:style>`,
   'word/numbering.xml': `<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="10"/>
@@ -127,6 +135,12 @@ test.each([
     '第一章 <少年\n',
   ],
   ['tracked changes', [`<w:moveFrom w:id="1">${run('旧')}</w:moveFrom><w:ins>${run('新')}</w:ins>`], '新\n'],
+  [
+    'paragraphs that tracked changes join or remove',
+    [`${deletedMark('del')}<w:del>${run('旧')}</w:del>`, deletedMark('moveFrom') + run('他走了，'), run('又来。')],
+    '他走了，又来。\n',
+  ],
+  ['notes', [`${run('铜')}${note}${run('铃')}${note}`, run('响了。')], '铜铃\n注：船上的钟。\n响了。\n'],
   ['readings', [`<w:ruby><w:rt>${run('yàn')}</w:rt><w:rubyBase>${run('砚')}</w:rubyBase></w:ruby>`], '砚\n'],
   ['fields and breaks', [`<w:fldSimple w:instr="x">${run('甲')}</w:fldSimple><w:cr/>${run('乙')}`], '甲\n乙\n'],
   ['a table of contents', [styled('10') + run('第一章 少年 1'), run('前言')], '前言\n'],
@@ -137,13 +151,22 @@ test.each([
   ],
 ])('a DOCX with %s', async (_, paragraphs, text) => {
   const body = `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`
-  expect(await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).toBe(text)
+  expect((await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).text).toBe(text)
+})
+
+test('remarks in the margin of a DOCX are counted, and stay out of its text', async () => {
+  const remark = `<w:comment w:id="1"><w:p>${run('太平')}</w:p></w:comment>`
+  const files = {
+    'word/document.xml': `<w:body><w:p>${run('甲')}</w:p></w:body>`,
+    'word/comments.xml': remark.repeat(2),
+  }
+  expect(await extractDocxText(await aZip(files))).toEqual({ text: '甲\n', commentCount: 2 })
 })
 
 // Read again for every opening, each of these would outlast the test's time limit many times over.
 test.each(['<w:del>', '<w:pPr>', '<![CDATA[', '<w:t '])('a DOCX with 400,000 unclosed %s is read', async (opening) => {
   const body = `<w:body><w:p>${run('甲')}</w:p>${opening.repeat(400_000)}</w:body>`
-  expect(await extractDocxText(await aZip({ 'word/document.xml': body }))).toBe('甲\n')
+  expect((await extractDocxText(await aZip({ 'word/document.xml': body }))).text).toBe('甲\n')
 })
 
 test('a file that would unpack to gigabytes is refused before it is unpacked', async () => {

@@ -99,6 +99,8 @@ async function ask(desk: MarketDesk, subject: string | number, send: () => Promi
   try {
     await send()
   } catch (error) {
+    // Another book must not be opened in its place.
+    desk.awaitsBook = false
     desk.ending = { failed: true, message: errorMessage(error, FAILED) }
   } finally {
     desk.asked = desk.asked.filter((other) => other !== subject)
