@@ -113,7 +113,7 @@ it('goes on with a finished video whose reception the computer has slept through
 
 it.each([
   [new TypeError('fetch failed'), '下载暂时中断'],
-  [Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' }), '磁盘可用空间不足'],
+  [Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' }), '请检查可用空间'],
 ])('keeps fetching a paid picture through %s, and tells why it takes longer', async (fault, reason) => {
   let isOver = false
   const { events, tasks } = sidecar({

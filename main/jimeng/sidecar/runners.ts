@@ -2,7 +2,8 @@ import { join } from 'node:path'
 import type { JimengTaskEvent } from '@main/jimeng/protocol'
 import { retry } from '@shared/async/retry'
 import { JIMENG_VIDEO_MAX_WAIT_MS, type JimengTaskOutput } from '@shared/jimeng/tasks'
-import { asRecord, errorCode, errorMessage } from '@shared/values'
+import { asRecord, errorMessage } from '@shared/values'
+import { isRefusedByDisk } from '@shared/workspace/storage-error'
 import { type downloadJimengVideoOutput, type downloadOutput, JimengVideoDownloadError } from './download'
 import type { generateImagesWithRetry } from './images'
 import { pause } from './pause'
@@ -19,11 +20,11 @@ const MAX_PICTURE_RETRIES = 240
 const INTERRUPTED = '视频已生成，下载暂时中断，正在重新领取原视频；不会重新生成。'
 const NOT_RECEIVED = '视频已生成，但超过 12 小时仍未下载成功；已保留即梦记录 ID，会自动继续领取，不会重新生成。'
 const PICTURE_INTERRUPTED = '图片已生成，下载暂时中断，正在重新领取；不会重新生成。'
-const DISK_FULL = '已生成，但磁盘可用空间不足，请先释放一些空间；会自动继续领取，不会重新生成。'
+const NOT_STORED = '已生成，但存不到磁盘上，请检查可用空间和写入权限；会自动继续领取，不会重新生成。'
 
-const isDiskFull = (error: unknown) => [error, asRecord(error).cause].some((fault) => errorCode(fault) === 'ENOSPC')
+const isFaultOfDisk = (error: unknown) => [error, asRecord(error).cause].some(isRefusedByDisk)
 /** The connection fails as a `TypeError`, and only what the service itself says as any other. */
-const isFaultOfComputer = (error: unknown) => error instanceof TypeError || isDiskFull(error)
+const isFaultOfComputer = (error: unknown) => error instanceof TypeError || isFaultOfDisk(error)
 
 export interface RunnerServices {
   generateImages: typeof generateImagesWithRetry
@@ -77,14 +78,14 @@ export function createTaskRunners(services: RunnerServices) {
     }
   }
 
-  /** As long as this computer is offline or its disk full, there is no use in giving up. */
+  /** As long as this computer is offline or its disk refuses, there is no use in giving up. */
   async function fetchPicture(task: JimengSidecarTask, fetchOnce: () => Promise<string>): Promise<string> {
     for (let count = 1; ; count++) {
       try {
         return await retry(fetchOnce, { pauses: PICTURE_PAUSES_MS, wait: pause })
       } catch (error) {
         if (task.cancelRequested || count > MAX_PICTURE_RETRIES || !isFaultOfComputer(error)) throw error
-        tell(task, { status: 'downloading', error: isDiskFull(error) ? `图片${DISK_FULL}` : PICTURE_INTERRUPTED })
+        tell(task, { status: 'downloading', error: isFaultOfDisk(error) ? `图片${NOT_STORED}` : PICTURE_INTERRUPTED })
       }
       await pause(RETRY_PAUSE_MS)
     }
@@ -135,7 +136,7 @@ export function createTaskRunners(services: RunnerServices) {
         const isRetryable = error instanceof JimengVideoDownloadError && error.retryable
         if (task.cancelRequested || !isRetryable || !upstreamHistoryId) throw error
         log(`视频接收暂时失败 [${submitId}]: ${reasonOf(task, error)}`)
-        const reason = isDiskFull(error) ? `视频${DISK_FULL}` : undefined
+        const reason = isFaultOfDisk(error) ? `视频${NOT_STORED}` : undefined
         // The computer may have slept past the deadline, and is online again only in a moment.
         if (Date.now() >= deadlineAtMs) throw outOfReach(reason ?? NOT_RECEIVED)
         tell(task, { status: 'downloading', upstreamHistoryId, error: reason ?? INTERRUPTED })
