@@ -4,6 +4,10 @@ import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { unlessMissing } from '@main/support/missing'
+import { delay } from '@shared/async/waits'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
+
+const DISK_PAUSE_MS = 2000
 
 export interface StoredFile {
   size: number
@@ -21,11 +25,19 @@ export function createFileStore(dataDir: string | undefined, folder: string) {
     return bytes && { size: bytes.length, read: (start, end) => [bytes.subarray(start, end)] }
   }
 
+  async function write(name: string, content: Buffer | AsyncIterable<Uint8Array>): Promise<void> {
+    if (dataDir) await writeFileAtomic(pathOf(name), content, 0o600)
+    else inMemory.set(name, Buffer.isBuffer(content) ? content : await buffer(content))
+  }
+
   return {
-    async write(name: string, content: Buffer | AsyncIterable<Uint8Array>): Promise<void> {
-      if (dataDir) await writeFileAtomic(pathOf(name), content, 0o600)
-      else inMemory.set(name, Buffer.isBuffer(content) ? content : await buffer(content))
-    },
+    write,
+    /** For what a model was paid to make: it waits for a disk that is full, until `signal` ends that. */
+    writePaid: (name: string, content: Buffer, signal: AbortSignal) =>
+      whenDiskAllows(
+        () => write(name, content),
+        () => delay(DISK_PAUSE_MS, signal),
+      ),
     read: async (name: string): Promise<Buffer | undefined> =>
       dataDir ? unlessMissing(readFile(pathOf(name))) : inMemory.get(name),
     /** For large files, of which a player wants one piece after the other. */

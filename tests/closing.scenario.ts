@@ -1,7 +1,9 @@
+import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
+import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { IMAGE_LINE_ON } from './harness/assets'
+import { IMAGE_LINE_ON, storedImages } from './harness/assets'
 import { desktopBox } from './harness/driver'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
@@ -45,23 +47,34 @@ test('a closing window asks about a form that is typed into, and about no other'
   expect(studio.query('SELECT title FROM worldview_entries')).toEqual([{ title: '灯禁' }])
 })
 
-test('a closing window says how much of a batch it would end', async () => {
+test('a closing window says how much of a batch it would end, and after a crash nothing of it is paid for again', async () => {
   const appearanceDescription = '五十岁的船工，方脸短须，肩背宽厚，穿靛蓝短褂和黑布鞋，腰间别一杆旱烟。'
   const characters = ['林晚', '周叔', '船夫'].map((name, id) =>
     aCharacter({ id: `c${id}`, name, appearanceDescription }),
   )
   const studio = await openStudio({ workspace: aPayload({ characters }, IMAGE_LINE_ON) })
-  const { page } = studio
-  await openPanel(studio, '雾港来信', '角色图鉴')
-  const release = studio.cloud.images.hold()
-  await button(page, '批量生成').click()
-  await button(page, '开始生成').click()
-  await button(page, '停止批量生成').waitFor()
+  const { images, waitForRequest } = studio.cloud
+  async function startBatch() {
+    await openPanel(studio, '雾港来信', '角色图鉴')
+    await button(studio.page, '批量生成').click()
+    await button(studio.page, '开始生成').click()
+    await button(studio.page, '停止批量生成').waitFor()
+  }
+  const release = images.hold()
+  await startBatch()
 
   await studio.closeWindow()
-  await desktopBox(page).getByText('“批量生成角色图”还有 3 项没有完成').waitFor()
+  await desktopBox(studio.page).getByText('“批量生成角色图”还有 3 项没有完成').waitFor()
   await studio.pressInBox('返回')
+  // Two are drawn at a time.
+  await expect.poll(() => images.billed).toBe(2)
+  await studio.killHost()
+  await studio.start()
+  await startBatch()
+  await waitForRequest(`${IMAGE_GATEWAY_PATH}/generate`, 4)
   release()
-  await shown(page, '角色外型与图片已批量补齐')
-  await Promise.all([page.waitForEvent('close'), studio.closeWindow()])
+  await shown(studio.page, '角色外型与图片已批量补齐')
+  const pictures = characters.map(({ name }) => storedImages(studio, ASSET_KINDS.character, name).length)
+  expect([images.billed, pictures]).toEqual([3, [1, 1, 1]])
+  await Promise.all([studio.page.waitForEvent('close'), studio.closeWindow()])
 })

@@ -29,13 +29,23 @@ async function aFile(studio: Studio, name: string, content: string | Buffer): Pr
 }
 
 /** Confirms the preview in the mode that it presets, unless another is named, and answers the preset one. */
-async function importFile(studio: Studio, path: string, { entry = '导入正文', mode = '' } = {}) {
+async function importFile(studio: Studio, path: string, { entry = '导入正文', mode = '', twice = false } = {}) {
   const { page } = studio
   const dialog = page.getByRole('dialog', { name: /^导入/ })
   await studio.chooseFiles([path], () => button(page, entry).click())
   await dialog.getByText(basename(path)).waitFor()
   const preset = await dialog.getByRole('radio', { checked: true }).inputValue()
-  if (mode) await dialog.getByText(mode).click()
+  if (mode) {
+    // Chapters of the same titles are not doubled by a quick click.
+    await button(page, '确认导入').click()
+    await button(page, '返回').click()
+    await dialog.getByText(mode).first().click()
+  }
+  if (twice) {
+    await button(page, '确认导入').click()
+    await page.getByText('文件里的章节书里都有了，没有需要追加的').waitFor()
+    await dialog.getByText('不重复追加这').click()
+  }
   await button(page, '确认导入').click()
   await dialog.waitFor({ state: 'hidden' })
   return preset
@@ -75,7 +85,7 @@ test('manuscripts arrive as chapters in order, and the exported book comes back 
   await expectText(studio, `<系统>第1夜。${filler}`)
   expect(storedChapters(studio)).toEqual(novel)
 
-  expect(await importFile(studio, gbk)).toBe('copy')
+  expect(await importFile(studio, gbk, { twice: true })).toBe('copy')
   await importFile(studio, await aFile(studio, '续.docx', await aDocx(['第1章 甲\n雨停了。', '第2章 乙', '天亮了。'])))
   const epub = await aZip(epubFiles(['<h1>第1章 丙</h1><p>潮来了。</p>', '<h2>第2章 丁</h2><p>潮&#x9000;了。</p>']))
   await importFile(studio, await aFile(studio, '外传.epub', epub))
@@ -90,7 +100,7 @@ test('manuscripts arrive as chapters in order, and the exported book comes back 
   expect(storedChapters(studio)).toEqual(book)
 
   await chooseFromMore(studio, '全本导出')
-  await importFile(studio, (await exportBook(studio, '导出原版')).path)
+  await importFile(studio, (await exportBook(studio, '导出原版')).path, { twice: true })
   expect(storedChapters(studio)).toEqual([...book, ...book])
   expect(studio.pageErrors).toEqual([])
 })
@@ -130,7 +140,7 @@ test('exports hold the chapters that were never opened and the words just typed'
     await page.getByText(`已导出《第7章：夜航》${format}`).waitFor()
   }
   expect(await readFile(join(studio.filesDir, '七.txt'), 'utf8')).toBe('第7章：夜航\n\n原文7')
-  expect(await extractDocxText(await readFile(join(studio.filesDir, '七.docx')))).toBe('第7章：夜航\n原文7\n')
+  expect((await extractDocxText(await readFile(join(studio.filesDir, '七.docx')))).text).toBe('第7章：夜航\n原文7\n')
 
   await button(page, '返回工作台').click()
   await button(page, '全本导出').click()

@@ -85,7 +85,7 @@ test('a work travels from the desktop into a browser and out again, and a lost a
   await page.getByRole('treeitem', { name: '第1章：夜渡', exact: true }).click({ button: 'right' })
   const document = await downloaded(page, () => page.getByText('导出 DOCX').click())
   expect(document.suggestedFilename()).toBe('第1章：夜渡.docx')
-  expect(await extractDocxText(document.bytes)).toBe('第1章：夜渡\n正文1\n')
+  expect((await extractDocxText(document.bytes)).text).toBe('第1章：夜渡\n正文1\n')
   await shown(page, '已导出《第1章：夜渡》DOCX')
 
   await page.goto(cloud.url)

@@ -60,7 +60,7 @@ export function createImageJobs(store: ImageTaskStore, painter: Painter, events:
       const picture: Painting = outcome.picture
         ? { bytes: outcome.picture }
         : await painter.paint(order, stopping.signal)
-      await store.writePicture(task, index, picture.bytes)
+      await store.writePicture(task, index, picture.bytes, stopping.signal)
       outputs.push({ index, mimeType: sniffImageMime(picture.bytes) ?? 'image/png', sizeBytes: picture.bytes.length })
       revisedPrompt ??= picture.revisedPrompt
     }

@@ -37,7 +37,8 @@ export function createImageTaskStore(store: StateStore, dataDir?: string) {
       await store.save()
     },
 
-    writePicture: (task: ImageTask, index: number, bytes: Buffer) => pictures.write(nameOf(task, index), bytes),
+    writePicture: (task: ImageTask, index: number, bytes: Buffer, signal: AbortSignal) =>
+      pictures.writePaid(nameOf(task, index), bytes, signal),
     readPicture: (task: ImageTask, index: number) => pictures.read(nameOf(task, index)),
   }
 }

@@ -17,6 +17,8 @@ const TABLE = { name: 'changes', key: ['work_id', 'entity_type', 'entity_id', 'r
 
 /** How many revisions of a team's work can be brought back. */
 const KEPT_REVISIONS = 50
+/** A team makes that many in an hour. What a member has deleted can be brought back for longer. */
+const DAYS_AFTER_DELETION = 30
 /** An operation is repeated soon or never. A forgotten one is judged anew, by what the records hold then. */
 const REMEMBERED_REVISIONS = 1000
 const PAGE_LENGTH = 4_000_000
@@ -92,7 +94,22 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     }
   }
 
-  function append(work: CloudProjectRecord, revision: number, record: WorkspaceCloudEntity, member: Member): void {
+  /** The last revisions before something was deleted, the oldest first. */
+  function beforeDeletions({ cloudProjectId }: CloudProjectRecord): number[] {
+    const since = new Date(Date.now() - DAYS_AFTER_DELETION * 86_400_000).toISOString()
+    const sql = 'SELECT revision FROM before_deletions WHERE work_id = ? AND deleted_at > ? ORDER BY revision'
+    return statement(db, sql)
+      .all(cloudProjectId, since)
+      .map((row) => Number(row.revision))
+  }
+
+  function append(
+    work: CloudProjectRecord,
+    revision: number,
+    record: WorkspaceCloudEntity,
+    member: Member,
+    oldestKept: number,
+  ): void {
     const key = [work.cloudProjectId, record.entityType, record.entityId]
     const ofRecord = 'work_id = ? AND entity_type = ? AND entity_id = ?'
     statement(db, `UPDATE changes SET latest = 0 WHERE ${ofRecord} AND latest = 1`).run(key)
@@ -111,8 +128,7 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
       payload_json: JSON.stringify(record.payload),
     })
     if (isFile(record)) markFile(work, record)
-    // Older states serve only to bring back one of the last revisions.
-    const oldestKept = work.ownerType === 'team' ? revision - KEPT_REVISIONS + 1 : revision
+    // Older states serve only to bring back a revision.
     statement(
       db,
       `DELETE FROM changes WHERE ${ofRecord}
@@ -130,7 +146,13 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     const revision = records.length > 0 ? work.revision + 1 : work.revision
     const project = asRecord(records.findLast(({ entityType }) => entityType === 'project')?.payload)
     inTransaction(db, () => {
-      for (const record of records) append(work, revision, record, member)
+      const isTeams = work.ownerType === 'team'
+      if (isTeams && records.some((record) => record.deleted && !isFile(record))) {
+        const sql = 'INSERT OR REPLACE INTO before_deletions VALUES (?, ?, ?)'
+        statement(db, sql).run(work.cloudProjectId, work.revision, nowIso())
+      }
+      const oldestKept = isTeams ? Math.min(revision - KEPT_REVISIONS + 1, ...beforeDeletions(work)) : revision
+      for (const record of records) append(work, revision, record, member, oldestKept)
       if (records.length > 0) {
         const columns = 'revision = ?, last_pushed_by_id = ?, updated_at = ?, title = ?, project_kind = ?'
         const title = trimmedText(project.title) || work.title
@@ -309,10 +331,12 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
     },
 
     /** The newest first. */
-    histories({ cloudProjectId, revision }: CloudProjectRecord) {
+    histories(work: CloudProjectRecord) {
       const sql = `SELECT revision, max(created_at) AS created_at, max(user_id) AS user_id, count(*) AS count
-        FROM changes WHERE work_id = ? AND revision > ? GROUP BY revision ORDER BY revision DESC`
-      const rows = statement(db, sql).all(cloudProjectId, revision - KEPT_REVISIONS)
+        FROM changes WHERE work_id = ? AND (revision > ? OR revision IN (SELECT value FROM json_each(?)))
+        GROUP BY revision ORDER BY revision DESC`
+      const earlier = JSON.stringify(beforeDeletions(work))
+      const rows = statement(db, sql).all(work.cloudProjectId, work.revision - KEPT_REVISIONS, earlier)
       return rows.map((row) => ({
         revision: Number(row.revision),
         createdAt: cellText(row.created_at),
@@ -323,7 +347,8 @@ export function createChanges(db: SqliteDatabase, onRevision: (work: CloudProjec
 
     /** What has changed since that revision becomes again what it was then. */
     restore(work: CloudProjectRecord, revision: number, member: Member): number {
-      if (!(revision > work.revision - KEPT_REVISIONS && revision > 0 && revision <= work.revision)) {
+      const isRecent = revision > work.revision - KEPT_REVISIONS && revision > 0 && revision <= work.revision
+      if (!isRecent && !beforeDeletions(work).includes(revision)) {
         throw new Refusal(404, '历史版本不存在或已被清理')
       }
       const sql = 'SELECT * FROM changes WHERE work_id = ? AND latest = 1 AND revision > ? ORDER BY rowid'

@@ -58,6 +58,12 @@ function createTables(db: SqliteDatabase): void {
     ) STRICT;
     CREATE INDEX IF NOT EXISTS changes_revision ON changes (work_id, revision);
 
+    -- The states of a team's work that its members can go back to after a deletion, however much they have done since.
+    CREATE TABLE IF NOT EXISTS before_deletions (
+      work_id TEXT NOT NULL, revision INTEGER NOT NULL, deleted_at TEXT NOT NULL,
+      PRIMARY KEY (work_id, revision)
+    ) STRICT;
+
     CREATE TABLE IF NOT EXISTS operations (
       work_id TEXT NOT NULL, operation_id TEXT NOT NULL, revision INTEGER NOT NULL, answer_json TEXT NOT NULL,
       PRIMARY KEY (work_id, operation_id)

@@ -7,6 +7,8 @@ import { asRecord, asText, finiteNumber, isOneOf, recordList, trimmedList, trimm
 import { Refusal } from '../http'
 
 const SHA256 = /^[0-9a-f]{64}$/
+/** Every machine of a team is told which records have changed, and a longer message would cut it off from the work. */
+const MAX_ID_LENGTH = 1000
 
 /** The records of an import or the changes of a patch. Their hashes are kept as they were sent. */
 export function readRecords(sent: unknown, projectId: string): WorkspaceCloudEntity[] {
@@ -16,6 +18,7 @@ export function readRecords(sent: unknown, projectId: string): WorkspaceCloudEnt
     if (!isOneOf(entityType, WORKSPACE_CLOUD_SYNC_ENTITY_TYPES) || !entityId) {
       throw new Refusal(422, `无法保存这种记录：${entityType || '未知类型'}`, { code: 'INVALID_PARAMS' })
     }
+    if (entityId.length > MAX_ID_LENGTH) throw new Refusal(422, '记录的标识过长', { code: 'INVALID_PARAMS' })
     const deleted = record.deleted === true || record.op === 'delete'
     const payload = deleted ? null : (record.payload ?? null)
     return {

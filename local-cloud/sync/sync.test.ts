@@ -184,11 +184,31 @@ test('an earlier version comes back as a new revision, deletions and order inclu
   })
   for (let n = 3; n < 60; n++)
     await a.post(`${path}/patch`, patch([character('k1', `第 ${n} 稿`)], { baseRevision: n }))
-  expect(recordList((await a.get(`${path}/histories`)).histories)).toHaveLength(50)
+  // The newest 50, and those before the two deletions.
+  expect(recordList((await a.get(`${path}/histories`)).histories)).toHaveLength(52)
   expect(await a.post(`${path}/histories/10/restore`)).toMatchObject({ status: 404 })
   expect(await a.post(`${path}/histories/11/restore`)).toMatchObject({ revision: 61 })
   expect(await a.get(`${path}/changes?sinceRevision=60`)).toMatchObject({
     entities: [{ payload: { name: '第 10 稿' } }],
+  })
+})
+
+test('what a member has deleted can be brought back after any number of changes', async () => {
+  const { a, b, path, patch } = await startTeam()
+  const change = (revision: number, ...changes: unknown[]) =>
+    b.post(`${path}/patch`, patch(changes, { baseRevision: revision, writeScope: 'canonical-chapter' }))
+  const gone = toDeletedEntity({ projectId: LOCAL, entityType: 'chapter', entityId: 'c1' })
+  await change(1, chapter('c1', '改过的第一集'))
+  await change(2, gone)
+  for (let n = 3; n < 60; n++) await change(n, chapter('c2', `第 ${n} 稿`))
+  // Whoever means harm writes over what is left of it.
+  await change(60, chapter('c1', ''))
+  await change(61, gone)
+  expect(recordList((await a.get(`${path}/histories`)).histories).at(-1)).toMatchObject({ id: '2' })
+  expect(await a.post(`${path}/histories/3/restore`)).toMatchObject({ status: 404 })
+  expect(await a.post(`${path}/histories/2/restore`)).toMatchObject({ revision: 63 })
+  expect(await a.get(`${path}/changes?entities=chapter%3Ac1`)).toMatchObject({
+    entities: [{ deleted: false, payload: { content: '改过的第一集' } }],
   })
 })
 
@@ -233,6 +253,9 @@ test('the stream brings what was missed, then what happens, and names who did it
     payload: { changedEntities: [{ entityType: 'character', entityId }] },
   })
   expect(await next()).toMatchObject(named('2', 'k1'))
+  // Its name alone would be more than the others can listen to.
+  const endless = character('k'.repeat(20_000_000), '')
+  expect(await a.post(`${path}/patch`, patch([endless]))).toMatchObject({ status: 422 })
   await a.post(`${path}/patch`, patch([character('k2', '刚刚的')]))
   expect(await next()).toMatchObject(named('3', 'k2'))
   await a.post(`${path}/archive`)

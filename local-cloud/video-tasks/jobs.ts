@@ -83,7 +83,7 @@ export function createVideoTasks(store: StateStore, filmer: Filmer, media: Canva
     }
     const make = () => (task.operation ? readSource(task) : filmer.film(task, keepModelJob, signal))
     for (let index = 0; index < outputs; index++) {
-      await media.files.write(fileOf(task, index), video ?? (await make()))
+      await media.files.writePaid(fileOf(task, index), video ?? (await make()), signal)
     }
     await update(task, { status: 'completed', outputs })
   }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { AUTHOR } from '@main/cloud/testing'
@@ -17,10 +18,10 @@ const PROP_ORDER = { ...AN_ORDER, propId: 'prop', requestId: 'job' }
 
 type Setup = Awaited<ReturnType<typeof startTestAssets>>
 
-const cloudHasFinished = ({ cloudImages }: Setup, count = 1) =>
+const cloudHasEnded = ({ cloudImages }: Setup, count = 1, ending = 'completed') =>
   waitFor(async () => {
     const tasks = await cloudImages.listRecoverableDesktopImageTasks('p1')
-    expect(tasks.filter(({ status }) => status === 'completed')).toHaveLength(count)
+    expect(tasks.filter(({ status }) => status === ending)).toHaveLength(count)
   })
 
 test('a repeated request joins the first, and a recovery leaves the task to them', async () => {
@@ -63,7 +64,7 @@ test('an order whose answer was lost is charged once when it is made again; afte
     cloud.fault({ path: `${GATEWAY}/generate`, close: 'before-answer' })
     expect(await order('first')).toMatchObject({ error: expect.stringContaining('与云端的连接失败或中断') })
     if (recovers) {
-      await cloudHasFinished(setup, 2)
+      await cloudHasEnded(setup, 2)
       expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 1 })
     }
     expect(await order('second')).toMatchObject({ success: true })
@@ -94,12 +95,55 @@ test('pictures that were drawn and could not be fetched are asked for again, and
   expect([cloud.images.billed, listOf(prop).length]).toEqual([1, 4])
 })
 
+test('after a restart an order that is still open is asked for, and not made anew', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, client, listOf, quit, start } = setup
+  const order = (prompt: string) => invoke('generatePropAssetImage', { ...PROP_ORDER, prompt, requestId: randomUUID() })
+  async function cutOff(prompt: string): Promise<() => void> {
+    const release = cloud.images.hold()
+    const charged = cloud.images.billed + 1
+    const request = order(prompt)
+    await waitFor(() => expect(cloud.images.billed).toBe(charged))
+    await Promise.all([quit(), request])
+    start()
+    return release
+  }
+
+  const release = await cutOff('还在画')
+  await cloud.expireAccessTokens()
+  // For the look at the order, and for the order itself.
+  for (let call = 0; call < 2; call++) cloud.fault({ path: '/api/desktop/auth/refresh', status: 403 })
+  expect(await order('还在画')).toMatchObject({ error: expect.stringContaining('刷新砚舟写作登录失败') })
+  const again = order('还在画')
+  await cloud.waitForRequest(`${GATEWAY}/generate`, 3)
+  release()
+  expect(await again).toMatchObject({ success: true })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([1, 1])
+  await order('还在画')
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([2, 2])
+
+  cloud.images.queueOutcome({ error: '画不了' })
+  const refuse = await cutOff('没画成')
+  refuse()
+  await cloudHasEnded(setup, 1, 'failed')
+  expect(await order('没画成')).toMatchObject({ success: true })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([4, 3])
+
+  const finish = await cutOff('别人的')
+  finish()
+  await client.loginDuskmere({ ...AUTHOR, username: '周叔' })
+  expect(await order('别人的')).toMatchObject({ success: true })
+  await client.loginDuskmere(AUTHOR)
+  expect(await order('别人的')).toMatchObject({ success: true })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([6, 5])
+})
+
 test('a stop before the cloud has named its task still bars the picture', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, listOf } = setup
   cloud.fault({ path: `${GATEWAY}/generate`, stall: 'answer' })
   const request = invoke('generatePropAssetImage', PROP_ORDER)
-  await cloudHasFinished(setup)
+  await cloudHasEnded(setup)
   await invoke('cancelAiTask', 'job')
   expect(await request).toEqual({ success: false, error: '任务已停止' })
   expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ skipped: 1 })
@@ -155,7 +199,7 @@ test('a set of pictures that fails half-way leaves nothing, and comes whole with
   await cloud.waitForRequest(STATUS)
   await Promise.all([quit(), request])
   release()
-  await cloudHasFinished(setup)
+  await cloudHasEnded(setup)
 
   cloud.fault({ path: `${GATEWAY}/tasks/` })
   cloud.fault({ path: `${GATEWAY}/tasks/`, status: 500 })

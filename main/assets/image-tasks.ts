@@ -1,9 +1,12 @@
 // One picture for one entity: ordered, checked, saved, and entered in the ledger of cloud tasks.
 import { randomUUID } from 'node:crypto'
 import { validateCharacterImageDimensions } from '@main/asset-files/image-checks'
+import type { CloudClient } from '@main/cloud/client'
 import { isLoginLost, UnsettledImageOrder } from '@main/cloud/images/errors'
+import type { OpenImageOrder } from '@main/cloud/images/recoverable/ledger'
 import { validateSceneImageProviderTrace } from '@main/cloud/images/reference-checks'
 import type { CloudImages } from '@main/cloud/images/service'
+import { isTaskStatus } from '@main/cloud/tasks/status'
 import type { GenerateImage } from '@main/images/generate'
 import { logError } from '@main/support/log-error'
 import { isStoppedByAuthor } from '@main/support/stop-reasons'
@@ -46,7 +49,15 @@ export interface EntityImageTask {
 export interface ImageTaskOptions {
   generateImage: GenerateImage
   lists: Pick<ImageLists, 'saveImage'>
-  ledger: Pick<CloudImages, 'markRecoverableDesktopImageTaskClaimed' | 'noteImageOrder'>
+  cloud: Pick<CloudClient, 'getDuskmerePublicSession'>
+  cloudImages: Pick<
+    CloudImages,
+    | 'listRecoverableDesktopImageTasks'
+    | 'loadLedger'
+    | 'markRecoverableDesktopImageTaskClaimed'
+    | 'noteImageOrder'
+    | 'settleImageOrder'
+  >
 }
 
 /** What the kinds need of their task. */
@@ -126,44 +137,64 @@ function entityImageTaskKey(order: ImageTaskOrder): string {
   return [kind.kind, projectId, entityId, content, ...mode, order.requestId || randomUUID()].join(':')
 }
 
-/** Everything that the picture depends on. */
-function contentOf({ kind, settings, requestId: _, ...order }: ImageTaskOrder): string {
-  return sha256Hex(JSON.stringify([kind.kind, settings.imageProvider, settings.imageModel, order]))
+/** Everything that the picture depends on, and who pays for it. */
+function contentOf({ kind, settings, requestId: _, ...order }: ImageTaskOrder, account: string): string {
+  return sha256Hex(JSON.stringify([account, kind.kind, settings.imageProvider, settings.imageModel, order]))
 }
 
-export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOptions) {
+export function createImageTasks({ generateImage, lists, cloud, cloudImages }: ImageTaskOptions) {
   interface Running extends Omit<EntityImageTask, 'deduped'> {
     projectId: string
     controller: AbortController
     /** The ids under which the cloud knows its orders: ours, and its own once it has answered. */
     orderIds: string[]
   }
-  interface Unsettled {
-    taskId: string
-    /** It has come before, and could not be stored. */
-    isDrawn: boolean
-  }
   const running = new Map<string, Running>()
-  /** By their content, the orders whose pictures may still come, or have come and could not be stored. */
-  const unsettled = new Map<string, Unsettled>()
+  const isFollowed = (id: string) => [...running.values()].some(({ orderIds }) => orderIds.includes(id))
 
-  async function run(order: ImageTaskOrder, held: Unsettled, orderIds: string[], signal: AbortSignal) {
+  async function hasFailed({ sentId }: OpenImageOrder, projectId: string): Promise<boolean> {
+    const tasks = await cloudImages.listRecoverableDesktopImageTasks(projectId).catch(() => [])
+    return tasks.some(({ clientTaskId, status }) => clientTaskId === sentId && isTaskStatus(status, 'failed'))
+  }
+
+  /** Whoever asks again for what may still come gets that: under its id the cloud charges for it once. */
+  async function takeOrder(order: ImageTaskOrder, taskId: string, orderIds: string[]): Promise<OpenImageOrder> {
+    const session = await cloud.getDuskmerePublicSession()
+    const content = contentOf(order, session?.user.id ?? '')
+    const { open } = await cloudImages.loadLedger()
+    const earlier = open.find((other) => other.content === content && !isFollowed(other.taskId))
+    // At once, so that neither another request nor the recovery takes it.
+    if (earlier) orderIds.push(earlier.taskId, earlier.sentId)
+    if (earlier && !(await hasFailed(earlier, order.projectId))) return earlier
+    if (earlier) await cloudImages.settleImageOrder(earlier.sentId)
+    return { taskId, sentId: taskId, content, isDrawn: false }
+  }
+
+  async function run(order: ImageTaskOrder, taskId: string, orderIds: string[], signal: AbortSignal) {
     const { kind, projectId, entityId, settings, size } = order
-    const { taskId } = held
+    let open = await takeOrder(order, taskId, orderIds)
     let isDrawn = false
     const target = { projectId, targetType: kind.entityType, targetId: entityId }
 
     /** The picture is there whatever becomes of the ledger. */
     const mark = (cloudTaskId: string, claim: { outputCount?: number; suppressed?: boolean }) =>
-      ledger
+      cloudImages
         .markRecoverableDesktopImageTaskClaimed({ ...target, taskId: cloudTaskId, ...claim })
         .catch((error) => logError(`[image-recovery] failed to mark ${kind.kind} image claimed:`, error))
 
+    /** Whoever asks again gets this order as long as it is open. */
+    const note = (isOpen: boolean) =>
+      (isOpen
+        ? cloudImages.noteImageOrder({ ...open, isDrawn: isDrawn || open.isDrawn }, projectId)
+        : cloudImages.settleImageOrder(open.sentId)
+      ).catch((error) => logError(`[image-recovery] end of ${kind.kind} order not noted:`, error))
+
     async function draw(requestKind: string, prompt: string, attempt?: number) {
       signal.throwIfAborted()
-      const clientTaskId = attempt ? `${taskId}:attempt:${attempt}` : taskId
+      const clientTaskId = attempt ? `${open.taskId}:attempt:${attempt}` : open.taskId
       orderIds.push(clientTaskId)
-      await ledger.noteImageOrder(clientTaskId, projectId)
+      open = { ...open, sentId: clientTaskId }
+      await cloudImages.noteImageOrder(open, projectId)
       const recoveryContext = { ...target, clientTaskId }
       const onAccepted = (cloudTaskId: string) => void orderIds.push(cloudTaskId)
       return generateImage(settings, prompt, size, { ...order, requestKind, recoveryContext, onAccepted, signal })
@@ -177,38 +208,30 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
       if (isStoppedByAuthor(signal)) throw signal.reason
       const { dataUrl, cloudImageOutputs, revisedPrompt, usage, providerTrace } = result
       const cloudTaskId = recoverableCloudTaskId(result)
-      const saved = await lists.saveImage({ ...order, taskId: cloudTaskId || taskId, dataUrl, cloudImageOutputs })
+      const saved = await lists.saveImage({ ...order, taskId: cloudTaskId || open.taskId, dataUrl, cloudImageOutputs })
       await mark(cloudTaskId, { outputCount: cloudImageOutputs?.length })
+      await note(false)
       console.info(`[image-save] ${kind.kind} generated image saved:`, { ...target, taskId, added: saved.addedImages })
       return { ...saved, revisedPrompt, usage, ...(kind.kind === 'scene' && { providerTrace }) }
     } catch (error) {
-      const mayCome = error instanceof UnsettledImageOrder || isLoginLost(error)
+      const isStopped = isStoppedByAuthor(signal)
       // By its latest id: a stop may come before the cloud has named the task, or after it has delivered.
-      if (isStoppedByAuthor(signal)) await mark(orderIds.at(-1) ?? '', { suppressed: true })
+      if (isStopped) await mark(orderIds.at(-1) ?? '', { suppressed: true })
+      const mayCome = signal.aborted || error instanceof UnsettledImageOrder || isLoginLost(error)
       // What cannot be stored the second time either never will be.
-      else if (mayCome || (isDrawn && !held.isDrawn))
-        unsettled.set(contentOf(order), { taskId, isDrawn: isDrawn || held.isDrawn })
+      await note(!isStopped && (mayCome || (isDrawn && !open.isDrawn)))
       throw error
     }
   }
 
-  /** Whoever asks again for what may still come gets that: under its id the cloud charges for it once. */
-  function takeUnsettled(order: ImageTaskOrder): Unsettled {
-    const content = unsettled.size > 0 ? contentOf(order) : ''
-    const held = unsettled.get(content) ?? { taskId: randomUUID(), isDrawn: false }
-    unsettled.delete(content)
-    return held
-  }
-
   function begin(key: string, order: ImageTaskOrder): Running {
-    const held = takeUnsettled(order)
-    const { taskId } = held
+    const taskId = randomUUID()
     const controller = new AbortController()
     const orderIds: string[] = []
     const { kind, projectId, entityId, size, aspectRatio, prompt } = order
     const facts = { projectId, entityId, taskId, size, aspectRatio, promptChars: prompt.length }
     console.info(`[image-generate] ${kind.kind} task started:`, facts)
-    const promise = run(order, held, orderIds, controller.signal).finally(() => running.delete(key))
+    const promise = run(order, taskId, orderIds, controller.signal).finally(() => running.delete(key))
     const task = { taskId, promise, projectId, controller, orderIds }
     running.set(key, task)
     return task
@@ -226,11 +249,6 @@ export function createImageTasks({ generateImage, lists, ledger }: ImageTaskOpti
     },
     hasRunningTask: (projectId: string) => [...running.values()].some((task) => task.projectId === projectId),
     /** Whether a request is still waiting for the cloud task of this id. */
-    isFollowed: (id: string) => [...running.values()].some(({ orderIds }) => orderIds.includes(id)),
-    /** Nothing more comes of the order with one of these ids: who asks again wants a further picture. */
-    settle(ids: readonly string[]): void {
-      for (const [content, { taskId }] of unsettled)
-        if (ids.some((id) => id === taskId || id.startsWith(`${taskId}:`))) unsettled.delete(content)
-    },
+    isFollowed,
   }
 }

@@ -8,7 +8,7 @@ import { registerAssetChannels } from './channels'
 import type { AssetContext } from './context'
 import { registerGenerationChannels } from './generation-channels'
 import { createImageLists, type ImageListOptions } from './image-lists'
-import { createImageTasks } from './image-tasks'
+import { createImageTasks, type ImageTaskOptions } from './image-tasks'
 import { registerLocalRecovery } from './local-recovery'
 import { createPaletteStore } from './palettes'
 import { registerPictureChannel } from './picture-channel'
@@ -22,8 +22,8 @@ import { CHARACTER_TEMPLATES_FOLDER, createImageWorker } from './worker/client'
 
 export interface AssetServiceOptions
   extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'orders' | 'withCancellableAiTask'>,
-    Pick<AiService, 'recordRun'>,
-    Pick<ImageListOptions, 'cloud'> {
+    Pick<AiService, 'recordRun'> {
+  cloud: ImageListOptions['cloud'] & ImageTaskOptions['cloud']
   desktop: TemplateDesktop
   pageRoutes: PageRoutes
   cloudImages: CloudImages
@@ -36,7 +36,7 @@ export function createAssetService(options: AssetServiceOptions) {
   const worker = createImageWorker(workspace.dataDirectory)
   const lists = createImageLists({ workspace, assets, worker, cloud, team })
   const generateImage = createImageGenerator(cloudImages)
-  const tasks = createImageTasks({ generateImage, lists, ledger: cloudImages })
+  const tasks = createImageTasks({ generateImage, lists, cloud, cloudImages })
   const readProject = async (projectId: string) => (await workspace.readProject(projectId))?.workspace
   const readStoredImages = async (projectId: string) => storedImagesOf(projectId, await readProject(projectId))
   const taskEvents = createImageTaskEvents(channels)

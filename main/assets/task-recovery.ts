@@ -24,7 +24,7 @@ type Outcome = 'recovered' | 'skipped' | 'left' | 'failed'
 
 interface Recovery extends AssetContext {
   cloud: CloudImages
-  tasks: Pick<ImageTasks, 'isFollowed' | 'settle'>
+  tasks: Pick<ImageTasks, 'isFollowed'>
   signal: AbortSignal
 }
 
@@ -76,7 +76,7 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
 }
 
 async function recoverProject(recovery: Recovery, projectId: string, counts: ImageRecoveryCounts): Promise<void> {
-  const { cloud, tasks, signal } = recovery
+  const { cloud, signal } = recovery
   let cursor = (await cloud.loadLedger()).scanCursors[projectId] ?? ''
   /** The stored cursor never passes a task that must be looked at again. */
   let isSettled = true
@@ -92,7 +92,7 @@ async function recoverProject(recovery: Recovery, projectId: string, counts: Ima
       counts.scanned++
       counts[outcome === 'left' ? 'skipped' : outcome]++
       if (outcome === 'left' || outcome === 'failed') isSettled = false
-      else tasks.settle(idsOf(task))
+      else await cloud.settleImageOrder(...idsOf(task))
     }
     if (isSettled && page.nextCursor !== cursor) {
       await cloud.setRecoverableDesktopImageScanCursor(projectId, page.nextCursor)

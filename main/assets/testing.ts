@@ -49,30 +49,37 @@ export const ONE_OF_EACH = {
 
 /** The picture channels over a real store, a real worker and a local cloud. All end with the running test. */
 export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_OF_EACH)) {
-  const [{ cloud, client, images }, workspace] = await Promise.all([startTestImages(), openSeededWorkspace(payload)])
+  const [{ cloud, client, images, startHost }, workspace] = await Promise.all([
+    startTestImages(),
+    openSeededWorkspace(payload),
+  ])
   const { channels, store } = workspace
   const desktop = createMemoryDesktop()
   const work = createRunningWork()
   const runs: AiRunRecord[] = []
   const orders = createOpenOrders(join(workspace.dataDirectory, 'orders.json'))
-  const service = createAssetService({
-    channels,
-    desktop,
-    pageRoutes: createPageRoutes(),
-    workspace: store,
-    cloud: client,
-    cloudImages: images,
-    team: NO_TEAM,
-    orders,
-    withCancellableAiTask: work.withCancellableAiTask,
-    recordRun(meta) {
-      const run = { id: randomUUID(), ...meta }
-      runs.push(run)
-      return run
-    },
-  })
+  function startService(cloudImages = images) {
+    const service = createAssetService({
+      channels,
+      desktop,
+      pageRoutes: createPageRoutes(),
+      workspace: store,
+      cloud: client,
+      cloudImages,
+      team: NO_TEAM,
+      orders,
+      withCancellableAiTask: work.withCancellableAiTask,
+      recordRun(meta) {
+        const run = { id: randomUUID(), ...meta }
+        runs.push(run)
+        return run
+      },
+    })
+    onTestFinished(() => work.stopAll().then(service.lifecycle.stop))
+    return service
+  }
+  const service = startService()
   channels.handle('cancelAiTask', (id) => (work.cancel(id) ? { success: true } : { success: false }))
-  onTestFinished(() => work.stopAll().then(service.lifecycle.stop))
   const db = await store.ensureWorkspaceDb()
 
   return {
@@ -87,6 +94,8 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
     invoke: channels.invoke,
     /** Ends what runs, as a quit does. */
     quit: work.stopAll,
+    /** From now on, requests reach another run of the host on the same files. */
+    start: () => void startService(startHost(client).images),
     listOf: ({ kind, entityType }: AssetKind, entityId: string = kind) =>
       readImageList(db, { projectId: 'p1', entityType, entityId }),
   }

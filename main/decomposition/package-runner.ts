@@ -3,16 +3,18 @@ import { createModelRelay } from '@main/ai/model/relay/host-relay'
 import { isRelayMessage, type RelayRequest } from '@main/ai/model/relay/messages'
 import type { WritingGatewayFetch } from '@main/cloud/writing/gateway'
 import { startUtilityProcess } from '@main/support/utility-process'
-import { deferred } from '@shared/async/waits'
+import { deferred, delay } from '@shared/async/waits'
 import type { CloudScope } from '@shared/cloud/types'
 import type { DecompositionModel, JobHead, PackageResult } from '@shared/decomposition/types'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import { asRecord, asText, errorMessage } from '@shared/values'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { CoreCallMessage, FromAgent, ToAgent } from './agent/protocol'
 import type { CoreCall } from './core/core'
 import { authorizeCoreCall, type DecompositionRunGrant } from './run-grant'
 
 const PACKAGE_TIME_LIMIT_MS = 8 * 60_000
+const DISK_PAUSE_MS = 1000
 const PROMPT_VERSION = 'asset-decomposition-1'
 
 export interface PackageSources {
@@ -55,6 +57,8 @@ export function startPackage(
   const agent = startUtilityProcess<ToAgent, FromAgent>('decomposition/agent-utility', '资产拆解')
   const outcome = deferred<PackageOutcome>()
   let isOver = false
+  /** Why the job database takes nothing just now. */
+  let refusal = ''
 
   // The job and the project that is billed are those of this package, whatever the request says.
   async function authorize({ model }: RelayRequest) {
@@ -72,13 +76,22 @@ export function startPackage(
     outcome.resolve(result)
   }
   const fail = (error: string) => settle({ ok: false, error })
-  const timer = setTimeout(fail, PACKAGE_TIME_LIMIT_MS, '工作包超过运行时限，已中止并保留已保存成果')
+  const timer = setTimeout(() => fail(refusal || '工作包超过运行时限，已中止并保留已保存成果'), PACKAGE_TIME_LIMIT_MS)
+
+  async function waitForDisk(reason: string): Promise<void> {
+    refusal = reason
+    await delay(DISK_PAUSE_MS)
+    if (isOver) throw new Error(reason)
+  }
 
   async function answerCoreCall(call: CoreCallMessage): Promise<void> {
     const reply = { type: 'core-reply', id: call.id } as const
     try {
       authorizeCoreCall(grant, call)
-      const result: unknown = await Reflect.apply(core, undefined, [call.method, ...call.args])
+      // The model would take a full disk for a mistake of its own, and hand in the same again, for the same money.
+      const work = (): Promise<unknown> => Reflect.apply(core, undefined, [call.method, ...call.args])
+      const result = await whenDiskAllows(work, waitForDisk)
+      refusal = ''
       if (call.method === 'openPackage') grant.attemptIds.push(asText(asRecord(result).attemptId))
       agent.send({ ...reply, success: true, result })
     } catch (error) {

@@ -58,3 +58,12 @@ it('says so when not even the pause can be saved', async () => {
   })
   expect(view).toMatchObject({ revision: -1, error: '进度保存失败：磁盘已满。请重试读取已保存进度。' })
 })
+
+it('waits with a paid step for a disk that is full', async () => {
+  const opened = openStore()
+  const isFull = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  vi.spyOn(opened.store, 'accept').mockRejectedValueOnce(isFull)
+  const generate = vi.fn<Generate>(async () => ({ props: [] }))
+  expect(await runWith(opened, generate)).toMatchObject({ status: 'completed' })
+  expect(generate).toHaveBeenCalledTimes(1)
+})

@@ -7,7 +7,11 @@ import type { AssetExtractionResult, AssetExtractionStep } from '@shared/extract
 import { assetExtractionTypes } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionKey, AssetExtractionView } from '@shared/extraction/view'
 import { getErrorMessage } from '@shared/logging/error-message'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { AssetExtractionStore } from './store'
+
+const DISK_PAUSE_MS = 1000
+const MAX_DISK_PAUSES = 5
 
 export type Generate = (step: AssetExtractionStep, signal: AbortSignal) => Promise<AssetExtractionResult>
 
@@ -75,7 +79,12 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
         if (!step || !view) return
         stepId = step.id
         const result = await withRetries(() => generate(step, signal), view, signal)
-        if (told(await call('accept', projectId, assetType, step.id, result)).status === 'paused') return
+        const accept = () => call('accept', projectId, assetType, step.id, result)
+        const accepted = await whenDiskAllows(accept, (description, attempt) => {
+          emit({ ...view, description })
+          return wait(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
+        })
+        if (told(accepted).status === 'paused') return
       }
     } catch (error) {
       const paused = signal.aborted
@@ -104,7 +113,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
     if (command.operation === 'start' && isRunning) throw new Error('该项目的同类提取正在运行')
     if (command.operation === 'start') return runOn(await call('start', command.input), generate)
     if (command.operation !== 'resume' || isRunning) return call('get', projectId, assetType)
-    return runOn(await call('resume', projectId, assetType, command.chapters), generate)
+    return runOn(await call('resume', projectId, assetType, command.chapters, command.skips), generate)
   }
 
   function runOn(view: AssetExtractionView, generate: Generate): AssetExtractionView {

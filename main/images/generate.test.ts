@@ -1,6 +1,7 @@
 import { startLocalCloud } from '@local-cloud/start'
 import { bufferFromDataUrl } from '@main/asset-files/data-urls'
 import type { ImageRecoveryContext } from '@main/cloud/images/types'
+import { AUTHOR } from '@main/cloud/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import sharp from 'sharp'
@@ -10,6 +11,7 @@ import { startTestImages } from './testing'
 const GENERATE = '/api/desktop/tansy-image/generate'
 const EVENTS = '/api/desktop/task-events'
 const STATUS = '/api/desktop/task-status'
+const RESULTS = '/api/desktop/tansy-image/tasks/'
 const recoveryContext: ImageRecoveryContext = {
   clientTaskId: 'job-1',
   projectId: 'p1',
@@ -83,6 +85,23 @@ test('after a restart of host and cloud the image is collected without being pai
   expect(await host.images.listNewRecoverableDesktopImageTasks('p1', nextCursor)).toEqual({ tasks: [], nextCursor })
   expect(bufferFromDataUrl((await host.draw({ recoveryContext })).dataUrl)).toEqual(bytes)
   expect([cloud.images.billed, restarted.images.billed]).toEqual([1, 0])
+})
+
+test('a picture waits for its account when somebody else signs in before it is fetched', async () => {
+  const { cloud, client, draw } = await startTestImages()
+  const slow = cloud.fault({ path: RESULTS, stall: 'headers' })
+  const onAccepted = vi.fn<(cloudTaskId: string) => void>()
+  const drawing = draw({ onAccepted })
+  await cloud.waitForRequest(({ path }) => path.startsWith(RESULTS))
+  await client.logoutDuskmere()
+  await client.loginDuskmere({ ...AUTHOR, username: '别人' })
+  slow.release()
+  await expect(drawing).rejects.toMatchObject({ code: 'AUTH_LOGIN_REQUIRED' })
+
+  await client.loginDuskmere(AUTHOR)
+  const [cloudTaskId] = onAccepted.mock.lastCall ?? []
+  expect(await sizeOf(await draw({ cloudTaskId }))).toBe('64x96')
+  expect(cloud.images.billed).toBe(1)
 })
 
 test('a cancel ends the wait with its reason and bars the task from every later recovery', async () => {

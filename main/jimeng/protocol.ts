@@ -56,7 +56,7 @@ export interface JimengTaskEvent {
   error?: string
   /** The video is not made: the service has confirmed that, or was never asked for it. */
   isRecalled?: boolean
-  /** This SessionID learns nothing of the video. The sidecar has let go of it, and it can be asked for again. */
+  /** The paid video cannot be had now. The sidecar has let go of it, and it can be asked for again. */
   isOutOfReach?: boolean
 }
 

@@ -35,7 +35,7 @@ test('the layout of an exported book, and of a chapter as a document', async () 
     content: '　　甲\u0001<乙>\r\n\n𠮷\ud800',
     unitLabel: '分集',
   })
-  expect(await extractDocxText(readFileSync(chapter))).toBe('未命名分集\n甲<乙>\n\n𠮷\n')
+  expect((await extractDocxText(readFileSync(chapter))).text).toBe('未命名分集\n甲<乙>\n\n𠮷\n')
 })
 
 test('what cannot be exported is told, before the dialog where that is known', async () => {

@@ -13,10 +13,10 @@ type Request = Required<TextImportRequest>
 const PREVIEW_TITLE_COUNT = 12
 
 async function readSource(filePath: string, { projectKind }: Request) {
-  const { text, extraction } = await readReferenceNovelTextFromFile(filePath, projectKind)
+  const { text, extraction, commentCount = 0 } = await readReferenceNovelTextFromFile(filePath, projectKind)
   const { size: fileSize } = await stat(filePath)
   const failedDocuments = extraction?.failedDocuments ?? []
-  return { text, file: { filePath, fileName: basename(filePath), fileSize, failedDocuments } }
+  return { text, file: { filePath, fileName: basename(filePath), fileSize, failedDocuments, commentCount } }
 }
 
 function describeUnits(units: readonly TextUnit[], unitLabel: string) {

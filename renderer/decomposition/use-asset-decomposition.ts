@@ -12,7 +12,7 @@ import type {
   JobInput,
   ReviewIssue,
 } from '@shared/decomposition/types'
-import { collectWrittenAssetIds, selectedAssetTopics, unitsOf } from '@shared/decomposition/units'
+import { collectWrittenAssetIds, selectedAssetTopics, skippedChapterIds, unitsOf } from '@shared/decomposition/units'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { errorMessage } from '@shared/values'
 import { onScopeDispose, shallowReactive } from 'vue'
@@ -42,7 +42,7 @@ export function useAssetDecomposition(projectId: string) {
   const store = useAppStore()
   const state = shallowReactive<State>({ jobs: [], cards: [], issues: [], running: false, error: '', recovery: '' })
   /** By job id: what to do when a job that was started here has written its cards. */
-  const onDelivered = new Map<string, () => void>()
+  const onDelivered = new Map<string, (job: DecompositionJob) => void>()
   /** The shown job's name list without the author's edits. */
   let savedRegistry: AssetRegistry | undefined
   let stop = new AbortController()
@@ -99,7 +99,7 @@ export function useAssetDecomposition(projectId: string) {
         onRecovery,
         beforeDelivery: saveEdits,
       })
-      if (outcome === 'done') onDelivered.get(jobId)?.()
+      if (outcome === 'done') onDelivered.get(jobId)?.(await send({ operation: 'get', jobId }))
       await refresh(jobId)
       if (outcome === 'stalled' && !signal.aborted && state.job?.status !== 'stopped') state.error = STALLED
     } catch (error) {
@@ -130,8 +130,10 @@ export function useAssetDecomposition(projectId: string) {
 
   function markChaptersOnDelivery(jobId: string, input: JobInput): void {
     const records = input.chapters.map((chapter) => buildAssetExtractionRecord(chapter))
-    onDelivered.set(jobId, () => {
-      for (const topic of selectedAssetTopics(input)) store.markAssetExtractionChapters(topic, records, projectId)
+    onDelivered.set(jobId, (job) => {
+      const skipped = skippedChapterIds(job)
+      const read = records.filter(({ chapterId }) => !skipped.has(chapterId))
+      for (const topic of selectedAssetTopics(input)) store.markAssetExtractionChapters(topic, read, projectId)
     })
   }
 
@@ -184,6 +186,7 @@ export function useAssetDecomposition(projectId: string) {
         await control(jobId, { action: 'advance' })
       }),
     retryUnit: (unitId: string) => proceed((jobId) => control(jobId, { action: 'retry-unit', unitId })),
+    skipUnit: (unitId: string) => proceed((jobId) => control(jobId, { action: 'skip-unit', unitId })),
     resolveConflict: (unitId: string, conflictChoice: ConflictChoice) =>
       proceed(async (jobId) => {
         await saveEdits()

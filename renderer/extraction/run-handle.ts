@@ -125,7 +125,7 @@ export function useRunExtraction(
     }
   }
 
-  async function resume(): Promise<void> {
+  async function resume(skips = false): Promise<void> {
     const key = currentKey()
     draftError.value = ''
     published = ''
@@ -133,7 +133,7 @@ export function useRunExtraction(
     if (draftError.value) throw new Error('审核草稿保存失败，请先重试保存')
     if (!isCurrent(key) || run.value?.status === 'completed') return
     try {
-      await track(key, { operation: 'resume', ...key, chapters: await chapters() })
+      await track(key, { operation: 'resume', ...key, chapters: await chapters(), skips })
     } catch (error) {
       await refresh().catch(() => undefined)
       throw error

@@ -22,7 +22,8 @@ export interface AssetExtractionHandle {
   chapters(): Promise<ExtractionChapter[]>
   /** Resolves when the run is under way. `goals` are the kinds to look for; other kinds than the own need a job. */
   start(input: ExtractionStartInput, goals?: readonly AssetExtractionType[]): Promise<void>
-  resume(): Promise<void>
+  /** With `skips`, without the chapters that the view counts as failed. */
+  resume(skips?: boolean): Promise<void>
   pause(): Promise<void>
   /** The review of all that the run has found is finished. Refused while the run is running. */
   acknowledge(runId: string | undefined): Promise<void>

@@ -17,6 +17,17 @@ it("counts a chapter's pieces by the units that own them now", () => {
   ])
 })
 
+it('tells a chapter that was left out from one that is read', () => {
+  const unit = (id: string, members = {}) =>
+    aUnit(id, { input: { sourceChapters: [{ id, title: id, number: 1, chunkIds: [id] }] }, chunkIds: [id], ...members })
+  const units = [unit('read'), unit('refused', { isSkipped: true })]
+  const rows = longTextChapterRows(undefined, new Map(units.map((each) => [each.id, each])))
+  expect(rows.map(({ status, saved }) => [status, saved])).toEqual([
+    ['已保存', 1],
+    ['已跳过', 0],
+  ])
+})
+
 const errorCode = 'OUTPUT_BUDGET_EXHAUSTED'
 it.each<[Partial<LongTextUnitRecord>, string, boolean]>([
   [{ errorCode, input: { tansyBlock: true } }, '缩小提交后继续', false],

@@ -23,6 +23,7 @@ export type Units = ReadonlyMap<string, Unit>
 
 export const isUnitActive = (unit?: Unit) => !!unit && ACTIVE_UNIT_STATES.has(unit.status)
 export const isUnitFailed = (unit: Unit) => FAILED_UNIT_STATES.has(unit.status)
+export const unitStateLabel = ({ isSkipped, status }: Unit) => (isSkipped ? '已跳过' : LONG_TEXT_UNIT_LABELS[status])
 const hasRunOutOfOutput = (unit: Unit) => unit.status === 'failed' && unit.errorCode === OUTPUT_BUDGET_EXHAUSTED
 const parentOf = (unit: Unit, units: Units) => units.get(unit.input?.managedBy ?? '')
 
@@ -86,8 +87,9 @@ export function longTextUnitAction(
   job: LongTextJobSummary,
   attempts: readonly LongTextAttemptRecord[] = [],
 ): string {
-  const { status, kind, supersededBy } = unit
+  const { status, kind, input, supersededBy, isSkipped } = unit
   if (status === 'pending') return pendingAction(unit, units, job)
+  if (isSkipped) return input?.tansyBlock ? '没读完的章节已逐章重读或跳过' : '没有读，仍可用“新增或改动”提取'
   if (status === 'superseded')
     return `${supersededBy?.length ? `已拆分为 ${supersededBy.length} 个子任务` : '已由拆分子任务接管'}，原调用历史保留`
   if (hasRunOutOfOutput(unit)) {
@@ -158,10 +160,11 @@ function mapChapters(units: Units): Map<string, MappedChapter> {
   return chapters
 }
 
-function chapterStatus(saved: number, total: number, isActive: boolean, hasFailed: boolean): string {
+function chapterStatus(saved: number, skipped: number, total: number, isActive: boolean, hasFailed: boolean): string {
   const share = `${saved}/${total}`
   if (!total) return '等待范围映射'
   if (saved === total) return '已保存'
+  if (skipped && saved + skipped === total) return saved ? `部分保存 ${share} · 有跳过` : '已跳过'
   if (hasFailed) return saved ? `部分保存 ${share} · 有失败` : '需要处理'
   if (isActive) return saved ? `处理中 · 已保存 ${share}` : '处理中'
   return saved ? `部分保存 ${share}` : '排队中'
@@ -179,13 +182,14 @@ export function longTextChapterRows(source: LongTextSourceIndex | undefined, uni
   return listed.map(({ id, title, number }) => {
     const pieces = [...(mapped.get(id)?.owners.values() ?? [])]
     const owners = [...new Set(pieces)]
-    const saved = pieces.filter(({ status }) => status === 'done').length
+    const skipped = pieces.filter(({ isSkipped }) => isSkipped).length
+    const saved = pieces.filter(({ status }) => status === 'done').length - skipped
     const isActive = owners.some((unit) => isUnitActive(unit) || isUnitActive(parentOf(unit, units)))
     return {
       ...{ id, title, number, saved },
       total: pieces.length,
       unitIds: owners.map((unit) => unit.id),
-      status: chapterStatus(saved, pieces.length, isActive, owners.some(isUnitFailed)),
+      status: chapterStatus(saved, skipped, pieces.length, isActive, owners.some(isUnitFailed)),
       failedAttempts: owners.reduce((sum, unit) => sum + failedAttemptsOf(unit), 0),
     }
   })

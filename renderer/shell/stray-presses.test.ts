@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ignoreStrayPresses } from './stray-presses'
 
-test('a double click deletes one row, and goes on by one step', () => {
+test('a double click deletes one row, goes on by one step, and leaves open what it opens', () => {
   ignoreStrayPresses()
   const press = (button: Element | null, detail: number) =>
     button?.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }))
@@ -20,6 +20,13 @@ test('a double click deletes one row, and goes on by one step', () => {
   }
   for (const detail of [1, 2, 1]) press(form.querySelector('button'), detail)
   expect(step).toBe(3)
+
+  const menu = document.body.appendChild(document.createElement('button'))
+  menu.ariaHasPopup = 'menu'
+  let isOpen = false
+  menu.onclick = () => (isOpen = !isOpen)
+  for (const detail of [1, 2]) press(menu, detail)
+  expect(isOpen).toBe(true)
 })
 
 test('one press too long or too many never stops what it has started, or starts it again', () => {

@@ -5,6 +5,9 @@ const breaksLine = ({ target, ctrlKey, metaKey }: KeyboardEvent): boolean =>
 /** What a form leads to is the next step of a wizard, or an order: once is what its author meant. */
 const sendsForm = ({ type, form }: HTMLButtonElement): boolean => type === 'submit' && form !== null
 
+/** What one press opens, the next one closes: a menu, a list of choices, a part of the page. */
+const OPENER = 'button[aria-haspopup], button[aria-expanded], .n-base-selection'
+
 /**
  * The button that has started the AI stops it from the next moment on. Enter that is held a little too long, and the
  * second half of a double click, would press what has taken the button's place, and pay again and again, or delete the
@@ -27,12 +30,16 @@ export function ignoreStrayPresses(): void {
   document.addEventListener(
     'click',
     (event) => {
-      const button = event.target instanceof Element ? event.target.closest('button') : null
+      if (!(event.target instanceof Element)) return
+      const button = event.target.closest('button')
       const name = button ? (button.ariaLabel ?? button.textContent.trim()) : ''
       if (event.detail < 2) {
         pressed = button
         pressedName = name
-      } else if (button && (button !== pressed || name !== pressedName || sendsForm(button))) ignore(event)
+        return
+      }
+      const isOther = button !== pressed || name !== pressedName
+      if (event.target.closest(OPENER) || (button && (isOther || sendsForm(button)))) ignore(event)
     },
     true,
   )

@@ -57,10 +57,15 @@ test('the chapters of a manuscript stand in its volumes, and later ones join the
 })
 
 test('a chapter that went out alone under a title without a number comes back into its place', async () => {
-  const { store } = await startStore(aPayload({ chapters: [aChapter({ title: '灯塔', content: '<p>初稿</p>' })] }))
+  const planned = aChapter({ id: 'c2', title: '归人', content: '' })
+  const starter = aChapter({ id: 'c3', title: '第3章：新章节', content: '' })
+  const { store } = await startStore(
+    aPayload({ chapters: [aChapter({ title: '灯塔', content: '<p>初稿</p>' }), planned, starter] }),
+  )
   await store.importModuleData('chapters', chaptersOf('灯塔\n\n改过的第一句。\n第二句。', 'novel'), 'overwrite')
   expect(store.chapters.map(({ title, content }) => [title, content])).toEqual([
     ['灯塔', '<p>改过的第一句。</p><p>第二句。</p>'],
+    ['归人', ''],
   ])
 })
 

@@ -1,4 +1,5 @@
 // An opening that author and AI write stage by stage. The workspace hears of it when the project is created.
+import { showUntilRead } from '@renderer/ai/lasting-message'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, type OpeningFlowType } from '@shared/opening/flows'
 import { readOpeningStageDraft } from '@shared/opening/stage-draft'
@@ -74,7 +75,9 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         const { result } = await ai.runWizardGenerateAi({ task, context, failureText: STAGE_FAILED })
         applyStageResult(stage, readOpeningStageDraft(result))
         feedback.value = ''
-        if (result.truncated) message.warning('AI 的回答没有写完，这份草案可能不完整，请检查后再确认。')
+        if (!result.truncated) return
+        const notice = 'AI 的回答没有写完，这份草案可能不完整，请检查后再确认。'
+        showUntilRead((lasting) => message.warning(notice, lasting))
       } finally {
         awaitAuthor(stage)
       }

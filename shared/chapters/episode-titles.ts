@@ -16,6 +16,8 @@ const PROLOGUE_TITLE = /^第\s*[0０零〇]+\s*集/
 
 const DEFAULT_EPISODE_BODY = '剧情节点'
 const PLACEHOLDER_TITLES = new Set([DEFAULT_EPISODE_BODY, '章节草稿', '故事开端', '短篇小节', '新章节'])
+/** What a chapter is called until its author names it. */
+const UNNAMED = new Set(['', '开篇', '新分集', ...PLACEHOLDER_TITLES])
 
 /** The number of the first 第N章, 第N节 or 第N集 anywhere in the title, else of "Episode N". */
 export function extractShortDramaEpisodeNumber(title: unknown): number | undefined {
@@ -40,6 +42,8 @@ export function cleanEpisodeTitleBody(title: unknown): string {
   const rest = NUMBERED_TITLE.exec(text)?.[2] ?? ENGLISH_TITLE.exec(text)?.[1]
   return (rest ?? text.replace(LEADING_UNIT, '')).trim()
 }
+
+export const hasOwnName = (title: string): boolean => !UNNAMED.has(cleanEpisodeTitleBody(title))
 
 /** 第N集：… with the given number, whatever number the title held. */
 export function normalizeShortDramaEpisodeTitle(title: unknown, episodeNumber: number, fallbackSuffix = ''): string {

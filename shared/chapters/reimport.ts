@@ -5,7 +5,7 @@ import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { extractShortDramaEpisodeNumber } from './episode-titles'
+import { extractShortDramaEpisodeNumber, hasOwnName } from './episode-titles'
 import { createChapterVersion } from './normalize'
 import { type ChapterContext, hasWrittenContent, normalizeLookupKey } from './outline-sync'
 import type { ChapterParallelDocument, ChapterRecord } from './types'
@@ -124,7 +124,8 @@ function hasOwnSummary({ summary, volumeId }: ChapterRecord, { outlineVolumes = 
 }
 
 function holdsNothing(chapter: ChapterRecord, existing: ExistingChapters, context: ChapterContext): boolean {
-  if (chapter.outlineItemId || hasOwnSummary(chapter, existing) || hasWrittenContent(chapter, context)) return false
+  if (chapter.outlineItemId || hasOwnName(chapter.title)) return false
+  if (hasOwnSummary(chapter, existing) || hasWrittenContent(chapter, context)) return false
   const belongs = ({ chapterId }: { chapterId: string }) => chapterId === chapter.id
   return !existing.chapterVersions.some(belongs) && !existing.chapterParallelDocuments.some(belongs)
 }

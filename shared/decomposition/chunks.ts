@@ -18,7 +18,7 @@ const CUT_MARKS = [['\n\n'], ['\n'], ['。', '！', '？', '…']]
 
 type Limits = Pick<DecompositionModel, 'contextWindow' | 'maxOutputTokens'>
 
-const estimateChapterTokens = (text: string) => Math.ceil([...text].length * TOKENS_PER_CHARACTER)
+export const estimateChapterTokens = (text: string) => Math.ceil([...text].length * TOKENS_PER_CHARACTER)
 
 export function decompositionInputBudget({ contextWindow, maxOutputTokens }: Limits): number {
   if (!(contextWindow >= DECOMPOSITION_MIN_CONTEXT_WINDOW)) throw new Error('资产拆解模型窗口至少需要 16,000 token。')

@@ -210,6 +210,7 @@ export const JobControlSchema = z.object({
     'advance',
     'retry-review',
     'retry-unit',
+    'skip-unit',
     'resolve-conflict',
     'set-auto-continue',
   ]),

@@ -40,6 +40,19 @@ export function readingCheckpointId({ id, segment }: DecompositionChunk, chapter
   return `reading:${id}:${chapterId}${segment ? `:s${segment.index}` : ''}`
 }
 
+/** The chapters that a block of reading still lacks. */
+export function unreadChapterIds({ chunks, units }: DecompositionJob, unitId: string): string[] {
+  const chunk = chunks.find(({ id }) => id === unitId)
+  return chunk?.chapterIds.filter((id) => units[readingCheckpointId(chunk, id)]?.status !== 'done') ?? []
+}
+
+/** To the project they are still unread, so that its next extraction takes them up. */
+export function skippedChapterIds({ chunks, units }: DecompositionJob): Set<string> {
+  const isSkipped = (chunk: DecompositionChunk) => (id: string) =>
+    units[readingCheckpointId(chunk, id)]?.status === 'skipped'
+  return new Set(chunks.flatMap((chunk) => chunk.chapterIds.filter(isSkipped(chunk))))
+}
+
 export function collectWrittenAssetIds(job: DecompositionJob): AssetIds {
   const refs = unitsOf(job).flatMap(({ outputRefs }) => outputRefs)
   return byTopic((topic) => [...new Set(refs.filter((ref) => ref.topic === topic).map(({ entityId }) => entityId))])

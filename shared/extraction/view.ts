@@ -42,7 +42,7 @@ export type AssetExtractionCommand =
   | (AssetExtractionKey &
       (
         | { operation: 'get' | 'pause' }
-        | { operation: 'resume'; chapters: readonly ExtractionChapter[] }
+        | { operation: 'resume'; chapters: readonly ExtractionChapter[]; skips?: boolean }
         | { operation: 'acknowledge'; runId: string; revision: number }
       ))
 
@@ -52,7 +52,7 @@ export interface AssetExtractionUnit {
   title: string
   chapterIds: string[]
   passes: number
-  status: 'pending' | 'running' | 'failed' | 'completed'
+  status: 'pending' | 'running' | 'failed' | 'skipped' | 'completed'
   error?: string
 }
 
@@ -77,6 +77,8 @@ export interface AssetExtractionView extends AssetExtractionKey {
   processedChapters: AssetExtractionRecord[]
   /** The run cannot go on without a change of the text. */
   blocked?: boolean
+  /** The chapters of the step that failed. A run can go on without them. */
+  failedChapters?: number
   autoDescriptionMode?: boolean
   units?: AssetExtractionUnit[]
 }

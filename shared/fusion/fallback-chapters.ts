@@ -1,10 +1,20 @@
 import type { AdaptationChapter } from '@shared/adaptation/chapter-index'
 
-const HEADING = /(?:^|\n)\s*(第\s*\d+\s*[章节回]|Chapter\s*\d+)[^\n]*/gi
+const HEADING = /(?<![^\n])[^\S\n]*(第\s*\d+\s*[章节回]|Chapter\s*\d+)[^\n]*/gi
+
+/** A chapter takes the blank lines above its heading. A pattern that matched them would try each of them anew. */
+function startWithGap(text: string, lineStart: number): number {
+  let start = lineStart
+  while (start > 0 && !text[start - 1]?.trim()) start--
+  return start && text.indexOf('\n', start)
+}
 
 /** The chapters of a book whose index was not stored. It knows Arabic numbers alone. */
 export function fallbackChapterIndex(text: string): AdaptationChapter[] {
-  const headings = [...text.matchAll(HEADING)]
+  const headings = [...text.matchAll(HEADING)].map(({ index, 1: heading = '' }) => ({
+    heading,
+    start: startWithGap(text, index),
+  }))
   if (headings.length === 0) {
     return [
       {
@@ -17,15 +27,15 @@ export function fallbackChapterIndex(text: string): AdaptationChapter[] {
       },
     ]
   }
-  return headings.map(({ index, 1: heading = '' }, position) => {
-    const endOffset = headings[position + 1]?.index ?? text.length
+  return headings.map(({ heading, start }, position) => {
+    const endOffset = headings[position + 1]?.start ?? text.length
     const number = Number(/\d+/.exec(heading)?.[0])
     return {
       id: `source-chapter-${number}-${position}`,
       number,
       title: heading.trim(),
-      characterCount: endOffset - index,
-      startOffset: index,
+      characterCount: endOffset - start,
+      startOffset: start,
       endOffset,
     }
   })

@@ -54,3 +54,21 @@ test.each([
   expect(state?.targetEpisodeCount).toBe(expected)
   expect(state?.episodes).toHaveLength(expected)
 })
+
+test('of what an archive lists as sources only records come in', () => {
+  const sources = [null, 5, '剧情块', { id: 'block' }]
+  const state = normalizeFusionWorkspaceState({
+    stagedSources: sources,
+    groups: [{ startEpisode: 1, macroSources: sources, allocationPlan: { allocations: sources } }],
+    episodes: [{ episodeNumber: 1, sourceBlocks: sources }],
+  })
+  const [group, slot] = [state?.groups[0], state?.episodes[0]]
+  for (const list of [
+    state?.stagedSources,
+    group?.macroSources,
+    group?.allocationPlan.allocations,
+    slot?.sourceBlocks,
+  ]) {
+    expect(list).toEqual([{ id: 'block' }])
+  }
+})

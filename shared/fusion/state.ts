@@ -121,6 +121,9 @@ function storedList<Entry>(value: unknown): Entry[] {
   return [...asList(value)] as Entry[]
 }
 
+/** An archive or a teammate can bring anything, and one entry that is no record would keep the studio from opening. */
+const storedRecords = <Entry>(value: unknown) => storedList<Entry>(recordList(value))
+
 /** A count that was damaged must not cost the board its slots. */
 function storedEpisodeCount(stored: UnknownRecord): number {
   const slotNumbers = recordList(stored.episodes).map((slot) => finiteNumber(slot.episodeNumber) ?? 0)
@@ -132,17 +135,19 @@ function restoreGroup(fresh: FusionEpisodeGroup, storedGroups: UnknownRecord[]):
     storedGroups.find((group) => group.id === fresh.id) ??
     storedGroups.find((group) => group.startEpisode === fresh.startEpisode)
   if (!stored) return fresh
+  const plan = asRecord(stored.allocationPlan)
   return {
     ...fresh,
     ...stored,
+    macroSources: storedRecords(stored.macroSources),
     instruction: asText(stored.instruction),
-    allocationPlan: { ...fresh.allocationPlan, ...asRecord(stored.allocationPlan) },
+    allocationPlan: { ...fresh.allocationPlan, ...plan, allocations: storedRecords(plan.allocations) },
   }
 }
 
 function restoreSlot(fresh: FusionEpisodeSlot, storedSlots: UnknownRecord[]): FusionEpisodeSlot {
   const slot = { ...fresh, ...storedSlots.find((stored) => stored.episodeNumber === fresh.episodeNumber) }
-  return { ...slot, scriptDraft: slot.scriptDraft ?? null }
+  return { ...slot, sourceBlocks: storedRecords(slot.sourceBlocks), scriptDraft: slot.scriptDraft ?? null }
 }
 
 const EMPTY_SNAPSHOT: FusionContinuitySnapshot = {
@@ -185,13 +190,13 @@ export function normalizeFusionWorkspaceState(value: unknown): FusionWorkspaceSt
     targetPlatform: asText(stored.targetPlatform),
     dramaMode: fresh.dramaMode,
     selectedReferenceWorkIds: storedList(stored.selectedReferenceWorkIds),
-    stagedSources: storedList(stored.stagedSources),
+    stagedSources: storedRecords(stored.stagedSources),
     continuityLedger: asText(stored.continuityLedger),
     globalInstruction: asText(stored.globalInstruction),
-    adaptationStageContract: storedList(stored.adaptationStageContract),
-    adaptationCharacterLedger: storedList(stored.adaptationCharacterLedger),
-    adaptationRelationshipLedger: storedList(stored.adaptationRelationshipLedger),
-    continuitySnapshots: storedList(stored.continuitySnapshots),
+    adaptationStageContract: storedRecords(stored.adaptationStageContract),
+    adaptationCharacterLedger: storedRecords(stored.adaptationCharacterLedger),
+    adaptationRelationshipLedger: storedRecords(stored.adaptationRelationshipLedger),
+    continuitySnapshots: storedRecords(stored.continuitySnapshots),
     activeContinuitySnapshot: restoreSnapshot(stored.activeContinuitySnapshot),
     scriptGenerationState: { ...fresh.scriptGenerationState, ...asRecord(stored.scriptGenerationState) },
     groups: fresh.groups.map((group) => restoreGroup(group, groups)),

@@ -19,4 +19,6 @@ test('a book without an index is cut at its headings', () => {
     { id: 'source-chapter-3-0', number: 3, title: '第3章', characterCount: 10, startOffset: 1, endOffset: 11 },
     { id: 'source-chapter-4-1', number: 4, title: 'chapter 4', characterCount: 20, startOffset: 11, endOffset: 31 },
   ])
+  // One that somebody has made to hold up its readers.
+  expect(fallbackChapterIndex('\n'.repeat(500_000))).toHaveLength(1)
 })

@@ -162,6 +162,8 @@ export interface LongTextUnitRecord extends StoredUnitSpec {
   resultId?: string
   error?: string
   errorCode?: string
+  /** Done without its text: a chapter that was left out, or the block that should have read it. */
+  isSkipped?: boolean
 }
 
 export interface LongTextAttemptRecord {

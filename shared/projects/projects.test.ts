@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { normalizeCoverWorkbenchHistory } from './cover-history'
 import { formatProjectEditedAt } from './display'
+import { isProjectId } from './id'
 import { inferProjectKindFromImportPayload } from './infer-kind'
 import { normalizeProjectRecord, normalizeProjectSummary } from './normalize'
 
@@ -67,4 +68,9 @@ it.each([
   [{ project: { projectKind: 'novel', genre: '微短剧' } }, 'novel'],
 ])('infers the kind of %j', (payload, kind) => {
   expect(inferProjectKindFromImportPayload(payload)).toBe(kind)
+})
+
+it('a project’s id names one folder, and no member that every object has', () => {
+  const ids = ['project-1', 'p_1', '', '..', 'a/b', '-rf', '__proto__', 'constructor', 'toString', 'valueOf', 5]
+  expect(ids.filter(isProjectId)).toEqual(['project-1', 'p_1'])
 })

@@ -2,8 +2,9 @@
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
 import { groupBy } from '@shared/values'
 
+// The line's length is judged first: in a long line of numerals each could be the heading's last.
 const BARE_HEADINGS = new RegExp(
-  `^[^\\S\\n]*(Chapter[^\\S\\n]+|[（(【[]?)(${NUMBER})([)）】\\]]?[.．、:：]?)(?:(?<!${NUMBER})|[^\\S\\n]+|$)([^\\n，,。！？!?；;]{0,50}[！？!?]?)$`,
+  `^(?=[^\\n]{1,120}$)[^\\S\\n]*(Chapter[^\\S\\n]+|[（(【[]?)(${NUMBER})([)）】\\]]?[.．、:：]?)(?:(?<!${NUMBER})|[^\\S\\n]+|$)([^\\n，,。！？!?；;]{0,50}[！？!?]?)$`,
   'gim',
 )
 /** Fewer may be a list that the text happens to hold. */

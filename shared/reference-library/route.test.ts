@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import { countScreenplayMarkers, inferReferenceRoute } from './route'
+import { nameNumberedChapters } from './bare-headings'
+import { countScreenplayMarkers, hasScreenplayMarkers, inferReferenceRoute } from './route'
 
 const SCENES = '1-1 日 内 渡口\n1 - 2 夜外 长街\n2-1 内 米铺'
 
@@ -62,4 +63,10 @@ describe('the route', () => {
       primaryOutputs: { styleProfile: true, beatUnits: true, originalText: true },
     })
   })
+})
+
+it('is done at once with an endless line of blanks or numerals', () => {
+  expect(hasScreenplayMarkers(' '.repeat(120_000))).toBe(false)
+  expect(countScreenplayMarkers(`1-1${' '.repeat(120_000)}`)).toBe(0)
+  expect(nameNumberedChapters('一'.repeat(120_000))).toHaveLength(120_000)
 })

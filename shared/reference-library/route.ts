@@ -31,17 +31,22 @@ export const SURELY_SHORT = 15_000
 export const LONGEST_SHORT = 20_000
 const MARKER_SAMPLE_LENGTH = 120_000
 
+const BLANKS = '[ \\t　]*'
+
 /** Blanks may stand between the parts. */
 function marker(flags: string, ...parts: string[]): RegExp {
-  return new RegExp(parts.join('[ \\t　]*'), `gu${flags}`)
+  return new RegExp(parts.join(BLANKS), `gu${flags}`)
 }
+
+/** As a part of its own it would have blanks on both sides, and a line of nothing but blanks could be read in too many ways. */
+const optional = (part: string, next: string) => `(?:${part}${BLANKS})?${next}`
 
 type CountedMarkers = readonly [marker: RegExp, most: number][]
 
 const COMMON_MARKERS: CountedMarkers = [
   [marker('', '△', '镜', '\\d+'), 3],
   [marker('i', '(?<![a-z\\d_])(?:OS|VO)', '[:：]'), 2],
-  [marker('m', '^\\d+', '-', '\\d+', '[日夜晨晚]?', '[内外].{0,24}$'), 3],
+  [marker('m', '^\\d+', '-', '\\d+', optional('[日夜晨晚]', '[内外].{0,24}$')), 3],
 ]
 const MARKERS: CountedMarkers = [
   ...COMMON_MARKERS,
@@ -55,8 +60,7 @@ const CHAPTER_HEADING = marker('m', '^.{0,12}?第', NUMBER, '[章回]')
 const SPEAKER_LINE = marker(
   'm',
   '^[\\p{Script=Han}A-Za-z\\d·_ \\-]{1,18}(?:（[^）\\r\\n]{1,24}）)?',
-  '(?:OS|VO)?',
-  '[:：]',
+  optional('(?:OS|VO)', '[:：]'),
 )
 
 function countUpTo(most: number, text: string, pattern: RegExp): number {

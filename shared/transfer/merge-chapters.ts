@@ -29,6 +29,7 @@ import type { ChapterTextImportPayload, ImportedChapter, ImportMode } from './ty
 
 type Volumes = Pick<ProjectWorkspace, 'outlineVolumes'>
 type Book = ChapterCollections & Volumes & Pick<ProjectWorkspace, 'outlineItems'>
+type Titles = Pick<Book, 'chapters' | 'outlineVolumes'>
 type ImportedBook = Pick<ChapterTextImportPayload, 'chapters' | 'outlineVolumes'>
 
 const NAMELESS_EPISODE = '导入正文'
@@ -55,7 +56,7 @@ function numberedEpisodes(chapters: readonly ChapterRecord[]): ChapterRecord[] {
 }
 
 /** A chapter that was exported alone has its title on the first line, which need not look like a heading. */
-function withHeldTitle(chapter: ImportedChapter, { chapters }: Book): ImportedChapter {
+function withHeldTitle(chapter: ImportedChapter, { chapters }: Titles): ImportedChapter {
   const { isHeadless, ...headed } = chapter
   const [title = '', ...lines] = chapter.content.split('\n')
   const isHeld = isHeadless && chapters.some((held) => normalizeLookupKey(held.title) === normalizeLookupKey(title))
@@ -63,7 +64,7 @@ function withHeldTitle(chapter: ImportedChapter, { chapters }: Book): ImportedCh
 }
 
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
-export function findReplacedChapters(book: Book, { chapters, outlineVolumes }: ImportedBook, kind: ProjectKind) {
+export function findReplacedChapters(book: Titles, { chapters, outlineVolumes }: ImportedBook, kind: ProjectKind) {
   const titled = chapters.flatMap((imported, position) => {
     const chapter = withHeldTitle(imported, book)
     const isNumbered = !isPrelude(chapter) && extractShortDramaEpisodeNumber(chapter.title) !== undefined

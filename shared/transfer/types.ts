@@ -63,6 +63,8 @@ export interface ImportPreview<Payload = unknown> {
   previewTitles: string[]
   /** The documents of an EPUB that could not be read; their text is missing from the payload. */
   failedDocuments: string[]
+  /** The remarks in the margin, which stay in the file. */
+  commentCount: number
   /** The volumes of a manuscript's chapters. */
   volumeTitles: string[]
   payload: Payload

@@ -19,7 +19,8 @@ export type WorkerCommand =
   | { operation: 'start'; input: Omit<AssetExtractionInput, 'chapters'> }
   | (AssetExtractionKey &
       (
-        | { operation: 'evict' | 'get' | 'recover' | 'next' | 'pause' | 'resume' }
+        | { operation: 'evict' | 'get' | 'recover' | 'next' | 'pause' }
+        | { operation: 'resume'; skips?: boolean }
         | { operation: 'hydrate'; run: StoredRun }
         | { operation: 'fail'; message: string; stepId?: string }
         | { operation: 'acknowledge'; runId: string; revision: number }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { nowIso } from '@shared/values'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { CardKind } from '../../board/kinds'
 import type { CardOutput, CardResult, CardRun } from '../../board/outputs'
 import type { Diagnostics } from '../diagnostics'
@@ -14,7 +15,7 @@ import {
   type GenerationResults,
   type GenerationServices,
   type GenerationTask,
-  whenDiskAllows,
+  waitingForDisk,
 } from './task'
 import { awaitArrival, generateVideo } from './video'
 
@@ -148,10 +149,10 @@ export class Generations {
     try {
       const generate = runsOnJimeng(run) ? generateOnJimeng : GENERATORS[run.kind]
       const { results, settle } = await generate(task)
-      await whenDiskAllows(task, () => {
+      await whenDiskAllows(() => {
         const isUnderWay = this.#isUnderWay(place, run)
         this.#change(place, (output) => ({ ...(!isUnderWay && output), results: [...results, ...output.results] }))
-      })
+      }, waitingForDisk(task))
       for (const result of results) if (result.arrival) this.#inBackground(this.#receive(place, result, false))
       await settle?.().catch((error) => diagnostics.record('报告图片已保存', error))
     } catch (error) {
@@ -159,8 +160,9 @@ export class Generations {
       if (!isCanceled) diagnostics.record('生成', error)
       const { update } = task
       // Also for one that was given up, where the task itself waits no more.
-      await whenDiskAllows({ update, pause: services.pause }, () =>
-        this.#end(place, run, { failure: failureOf(error), isCanceled }),
+      await whenDiskAllows(
+        () => this.#end(place, run, { failure: failureOf(error), isCanceled }),
+        waitingForDisk({ update, pause: services.pause }),
       )
     }
   }
@@ -173,7 +175,10 @@ export class Generations {
     this.#awaited.delete(url)
     const changes: Partial<CardResult> = message === undefined ? { arrival: undefined } : { arrival: 'failed', message }
     const { pause } = this.#options.services
-    await whenDiskAllows({ update() {}, pause }, () => this.#changeResult(place, url, changes))
+    await whenDiskAllows(
+      () => this.#changeResult(place, url, changes),
+      (_, attempt) => pause(attempt),
+    )
   }
 
   #changeResult(place: CardPlace, url: string, changes: Partial<CardResult>): void {

@@ -2,7 +2,7 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
 import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asText, errorMessage } from '@shared/values'
-import { isRefusedByDisk, withStorageAdvice } from '@shared/workspace/storage-error'
+import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { CanvasCard } from '../../board/card'
 import { type CardChoices, chooseFor } from '../../board/choices'
 import type { CardResult, CardRun } from '../../board/outputs'
@@ -108,21 +108,13 @@ export async function follow<Answer>(
   }
 }
 
-/** What was paid for waits for a disk that can take it. */
-export async function whenDiskAllows<Stored>(
-  { update, pause }: Pick<GenerationTask, 'update' | 'pause'>,
-  store: () => Stored | Promise<Stored>,
-): Promise<Stored> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await store()
-    } catch (error) {
-      if (!isRefusedByDisk(error)) throw error
-      update({ message: failureOf(error) })
-      await pause(attempt)
-    }
+/** For `whenDiskAllows`: the card says what its result waits for. */
+export const waitingForDisk =
+  ({ update, pause }: Pick<GenerationTask, 'update' | 'pause'>) =>
+  (message: string, attempt: number) => {
+    update({ message })
+    return pause(attempt)
   }
-}
 
 export const failureOf = (error: unknown) => withStorageAdvice(errorMessage(error, '生成没有完成，请重试。'))
 

@@ -164,7 +164,9 @@ it('moves a project to its local id, and parts works that only share an id', asy
     aPayload({}, { referenceWorks: [{ id: 'work-1', title: '另一部' }], projects: [aProject({ id: 'other' })] }),
   )
   const db = await store.ensureWorkspaceDb()
-  const sent = buildWorkspaceCloudEntities(await openFirst(), 'p1')
+  const first = await openFirst()
+  first.prepare('UPDATE knowledge_documents SET metadata_json = ?').run('{"referenceWorkId":"work-1"}')
+  const sent = buildWorkspaceCloudEntities(first, 'p1')
   const localization = { localProjectId: 'here', remoteProjectId: 'p1' }
   for (const round of [1, 2]) {
     const { referenceIds, knowledgeIds } = readGlobalIdMaps(db, 'here', sent, () => false)
@@ -178,6 +180,8 @@ it('moves a project to its local id, and parts works that only share an id', asy
     }
   }
   expect(db.prepare('SELECT title FROM reference_works ORDER BY id').pluck().all()).toEqual(['另一部', "title 的'值"])
+  const workOfDocument = "SELECT DISTINCT metadata_json ->> 'referenceWorkId' FROM knowledge_documents"
+  expect(db.prepare(workOfDocument).pluck().all()).toEqual(['work-1-here'])
   const here = JSON.stringify(buildWorkspaceCloudEntities(db, 'here'))
   expect(here).toContain('assets/projects/here/')
   expect(here).not.toContain('assets/projects/p1/')

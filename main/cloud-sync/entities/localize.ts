@@ -154,7 +154,17 @@ const REWRITES: Record<string, Rewrite> = {
   chapter_asset_association: (payload, _, entityId) => ({
     ...chapterAssetAssociationPayload(entityId, payload.overrides, asText(payload.updatedAt)),
   }),
-  knowledge_document: (payload, { localProjectId }, id) => ({ ...payload, id, projectId: localProjectId }),
+  // Under its old name it would be read as a document of the other work, by every project that uses that.
+  knowledge_document: (payload, { localProjectId, referenceIds }, id) => {
+    const metadata = asRecord(payload.metadata)
+    const referenceWorkId = mapped(metadata.referenceWorkId, referenceIds)
+    return {
+      ...payload,
+      id,
+      projectId: localProjectId,
+      ...(referenceWorkId !== metadata.referenceWorkId && { metadata: { ...metadata, referenceWorkId } }),
+    }
+  },
   reference_work: (payload, _, id) => ({ ...payload, id }),
   asset: (payload, localization) => ({
     ...payload,

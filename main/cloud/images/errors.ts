@@ -31,8 +31,9 @@ export class TansyImageRequestError extends Error {
 /** The cloud may still carry the order out: it must not be paid for elsewhere, and is repeated under its own id only. */
 export class UnsettledImageOrder extends Error {}
 
+/** Or cannot be renewed now, as without a connection. */
 export const isLoginLost = (error: unknown) =>
-  isOneOf(errorCode(error), ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED'])
+  isOneOf(errorCode(error), ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED', 'AUTH_SESSION_REFRESH_FAILED'])
 
 /** The error for an unsuccessful answer of the cloud: "<what>：<what the cloud said>". */
 export async function refusedImageRequest(what: string, response: Response): Promise<TansyImageRequestError> {

@@ -1,7 +1,9 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
+import { isSameAccount } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { errorMessage, parseJson, trimmedText } from '@shared/values'
+import { cloudError } from '../errors'
 import { normalizeCloudGatewayGenerateResponse } from './answer'
 import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
 import { isLoginLost, isRetryableCloudImageError, refusedImageRequest, UnsettledImageOrder } from './errors'
@@ -16,6 +18,8 @@ const ROUTE_NAMES = { generate: '云端GPT 作图专线 V2 ', edit: '云端图�
 
 interface Dependencies extends MediaCatalogSource {
   ensureSession(): Promise<PublicSession>
+  /** Who is signed in, without a request. */
+  readAccount(): Promise<PublicSession | null>
   results: Pick<ImageTaskResults, 'resolveRecoverableDesktopImageResponse'>
   runtimeLines: RuntimeImageLines
 }
@@ -31,9 +35,10 @@ export type ImageGateway = ReturnType<typeof createImageGateway>
 
 /** The cloud's answer, parsed: the one that it gave at once, or the result of the task that it accepted. */
 async function submit(
-  { cloudFetch, results }: Dependencies,
+  { cloudFetch, results, readAccount }: Dependencies,
   route: keyof typeof ROUTE_NAMES,
-  { request, body }: { request: CloudImageRequestBody; body: string | FormData },
+  { request, session }: Submission,
+  body: string | FormData,
   callerSignal?: AbortSignal,
 ): Promise<{ answer: unknown; asSent?: () => Response }> {
   const { recoveryContext, cloudTaskId } = request
@@ -43,11 +48,15 @@ async function submit(
     ...(recoveryContext && { 'Idempotency-Key': recoveryContext.clientTaskId }),
   }
   const options = { longImageTransport: true, billingProjectId: recoveryContext?.projectId }
+  let isAccepted = false
 
   async function exchange(signal: AbortSignal) {
-    const collect = async (submission: unknown) => ({
-      answer: await results.resolveRecoverableDesktopImageResponse(submission, request, signal, callerSignal),
-    })
+    const collect = async (submission: unknown) => {
+      isAccepted = true
+      return {
+        answer: await results.resolveRecoverableDesktopImageResponse(submission, request, signal, callerSignal),
+      }
+    }
     if (cloudTaskId) return collect({ async: true, taskId: cloudTaskId })
     const response = await cloudFetch(
       `${IMAGE_GATEWAY_PATH}/${route}`,
@@ -64,15 +73,25 @@ async function submit(
   }
 
   const timeoutMessage = `${ROUTE_NAMES[route]}请求超时；${WILL_BE_COLLECTED}`
-  return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal).catch((error) => {
-    // All that the HTTP client says of a broken connection is "fetch failed".
-    const isBrokenConnection = error instanceof TypeError && error.cause && !callerSignal?.aborted
-    const message = isBrokenConnection
-      ? `${ROUTE_NAMES[route]}请求失败：与云端的连接失败或中断，请检查网络后重试。`
-      : errorMessage(error)
-    const isUnsettled = isBrokenConnection || message === timeoutMessage
-    throw isUnsettled ? new UnsettledImageOrder(message, { cause: error }) : error
-  })
+  return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal).catch(
+    async (error) => {
+      if (callerSignal?.aborted || isLoginLost(error)) throw error
+      // To anybody else the cloud refuses the picture, which is no word on the order.
+      if (isAccepted && !isSameAccount(session, await readAccount())) {
+        throw cloudError('登录的账号已变化，图片完成后会在原账号登录时补领。', {
+          code: 'AUTH_LOGIN_REQUIRED',
+          cause: error,
+        })
+      }
+      // All that the HTTP client says of a broken connection is "fetch failed".
+      const isBrokenConnection = error instanceof TypeError && error.cause
+      const message = isBrokenConnection
+        ? `${ROUTE_NAMES[route]}请求失败：与云端的连接失败或中断，请检查网络后重试。`
+        : errorMessage(error)
+      const isUnsettled = isBrokenConnection || message === timeoutMessage
+      throw isUnsettled ? new UnsettledImageOrder(message, { cause: error }) : error
+    },
+  )
 }
 
 /** After the cloud's edit has failed: the configured lines, and after a server's failure the default text line. */
@@ -109,8 +128,8 @@ export function createImageGateway(dependencies: Dependencies) {
 
   const duskmereImageGatewayFetch: ImageGatewayFetch = async ({ imageModel }, request, signal) => {
     signal?.throwIfAborted()
-    const body = generateBody(await prepare(imageModel, request, { defaultSize: DEFAULT_IMAGE_SIZE, signal }))
-    const { answer, asSent } = await submit(dependencies, 'generate', { request, body }, signal)
+    const submission = await prepare(imageModel, request, { defaultSize: DEFAULT_IMAGE_SIZE, signal })
+    const { answer, asSent } = await submit(dependencies, 'generate', submission, generateBody(submission), signal)
     try {
       const result = await normalizeCloudGatewayGenerateResponse(answer, request, signal)
       // An answer of an unknown shape is left to the caller's own parser.
@@ -129,7 +148,7 @@ export function createImageGateway(dependencies: Dependencies) {
     if (!references.length) throw new Error('图生图请求缺少参考图片。')
     const submission = await prepare(imageModel, request, { signal })
     try {
-      const { answer } = await submit(dependencies, 'edit', { request, body: editForm(submission, references) }, signal)
+      const { answer } = await submit(dependencies, 'edit', submission, editForm(submission, references), signal)
       const result = await normalizeCloudGatewayGenerateResponse(answer, request, signal)
       if (!result) throw new Error('云端图生图成功，但没有返回可保存的图片数据。')
       return Response.json(result)

@@ -10,7 +10,10 @@ import { createImageTaskResults } from './recoverable/results'
 import { createRuntimeImageLines, type RuntimeLineSettings } from './runtime/lines'
 
 export interface CloudImagesOptions extends Pick<MediaCatalogSource, 'projectMediaCatalogModels'> {
-  cloud: Pick<CloudClient, 'assertCloudPresent' | 'duskmereCloudFetch' | 'ensureDuskmereSession'>
+  cloud: Pick<
+    CloudClient,
+    'assertCloudPresent' | 'duskmereCloudFetch' | 'ensureDuskmereSession' | 'getDuskmerePublicSession'
+  >
   tasks: Pick<CloudTasks, 'desktopTaskObserver'>
   dataDirectory: string
   runtimeLines: RuntimeLineSettings
@@ -26,6 +29,7 @@ export function createCloudImages({ cloud, tasks, dataDirectory, ...options }: C
   const gateway = createImageGateway({
     cloudFetch,
     ensureSession: cloud.ensureDuskmereSession,
+    readAccount: cloud.getDuskmerePublicSession,
     projectMediaCatalogModels: options.projectMediaCatalogModels,
     results,
     runtimeLines: createRuntimeImageLines(options.runtimeLines, cloud),

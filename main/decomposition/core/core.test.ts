@@ -3,7 +3,7 @@ import { openDatabase } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { openTestWorkspace } from '@main/workspace/testing'
 import type { AssetTopic, DecompositionUnit, JobInput } from '@shared/decomposition/types'
-import { unitsOf } from '@shared/decomposition/units'
+import { skippedChapterIds, unitsOf } from '@shared/decomposition/units'
 import { aPayload } from '@shared/testing/builders'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { authorizeCoreCall } from '../run-grant'
@@ -97,6 +97,32 @@ describe('reading', () => {
     claim('chunk:1')(batch({ chapterId: 'c2' }))
     expect(core.coverage(id).counts).toMatchObject({ reading: 2, expectedReading: 2 })
   })
+})
+
+it('reads a refused block chapter by chapter, and delivers without the chapter that is refused again', async () => {
+  const chapters = [...CHAPTERS, { ...CHAPTERS[0]!, id: 'c3', title: '第3章', order: 3 }]
+  const { core, id, advance, claim, integrate } = await start({}, { chapters, range: { start: 1, end: 3 } })
+  function refuse(unitId: string, ...read: unknown[]) {
+    const submit = claim(unitId)
+    if (read.length > 0) submit(batch(...read))
+    core.finishPackage(id, core.get(id).activeAttemptId!, { error: '403 内容未通过审核' })
+  }
+  const skip = (unitId: string) => core.control(id, { action: 'skip-unit', unitId })
+
+  refuse('chunk:1', { chapterId: 'c1', props: [seen('钥匙')] })
+  expect(skip('chunk:1').status).toBe('idle')
+  expect(core.readyUnits(id).map(({ title }) => title)).toEqual(['单章重读 · 第2章', '单章重读 · 第3章'])
+  refuse('chunk:1:1')
+  claim('chunk:1:2')({ kind: 'reading-batch', data: { chunkId: 'chunk:1:2', cards: [{ chapterId: 'c3' }] } })
+  expect(() => skip('chunk:1:2')).toThrow('该单元不能跳过')
+  const skipped = skip('chunk:1:1')
+  expect([...skippedChapterIds(skipped)]).toEqual(['c2'])
+
+  advance()
+  advance()
+  expect(core.registry(id).props).toMatchObject([{ name: '钥匙' }])
+  integrate()
+  expect(advance()).toMatchObject({ status: 'completed', warnings: [{ code: 'reading.skipped' }, {}] })
 })
 
 describe('the registry', () => {

@@ -22,6 +22,7 @@ import { releaseReviewGate, restoreSavedAssets } from '../store/earlier-jobs'
 import type { DecompositionStore } from '../store/job-store'
 import { finishPackage, openPackage, readyUnits, recover, retryUnit } from '../store/packages'
 import { listRecords } from '../store/records'
+import { skipReading } from '../store/skip'
 import type { AssetWriter } from '../writer/asset-writer'
 import { finalize, resolveConflict } from './delivery'
 import { coverage, registryOf, reviewIssues } from './reports'
@@ -115,9 +116,10 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
     if (action === 'start' || action === 'resume') store.updateJob(jobId, { status: 'running' })
     else if (action === 'pause' || action === 'stop') store.updateJob(jobId, { status: 'stopped' })
     else if (action === 'set-auto-continue') store.updateJob(jobId, { autoContinue })
-    else if (action === 'retry-unit') {
+    else if (action === 'retry-unit' || action === 'skip-unit') {
       if (!unitId) throw new Error('缺少单元')
-      retryUnit(store, jobId, unitId)
+      const settle = action === 'skip-unit' ? skipReading : retryUnit
+      settle(store, jobId, unitId)
     } else if (action === 'resolve-conflict') {
       if (!unitId || !conflictChoice) throw new Error('缺少冲突处理参数')
       resolveConflict(store, writer, jobId, { unitId, choice: conflictChoice })

@@ -26,7 +26,7 @@ export function coverage(store: DecompositionStore, jobId: string): CoverageRepo
   const cards = byTopic((topic) => store.cards(jobId, topic))
   const records = activeRecords(job, listRecords(store, jobId))
   const reading = records.filter(({ submission }) => submission.kind === 'reading').length
-  const expectedReading = units.filter(({ id }) => id.startsWith('reading:')).length
+  const expectedReading = units.filter(({ id, status }) => id.startsWith('reading:') && status !== 'skipped').length
 
   const missing = selectedAssetTopics(job).flatMap((topic) => {
     const batches = units.filter((unit) => unit.kind === 'assets' && unit.topic === topic)

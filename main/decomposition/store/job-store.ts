@@ -91,6 +91,10 @@ export function createDecompositionStore(db: SqliteDatabase) {
     }
   }
 
+  function removeUnit(jobId: string, unitId: string): void {
+    run('DELETE FROM decomp_units WHERE job_id = ? AND id = ?', jobId, unitId)
+  }
+
   function get(jobId: string): DecompositionJob {
     return { ...head(jobId), units: Object.fromEntries(units(jobId).map((each) => [each.id, each])) }
   }
@@ -213,6 +217,7 @@ export function createDecompositionStore(db: SqliteDatabase) {
     findUnit,
     writeUnit,
     addUnits,
+    removeUnit,
     chapters,
     findRegistry,
     saveRegistry,

@@ -1,5 +1,5 @@
-import { symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import type { JimengLocalTask, JimengLocalTaskParams, JimengTaskType } from '@shared/jimeng/tasks'
 import type { UnknownRecord } from '@shared/values'
@@ -14,8 +14,6 @@ function createExecutor() {
   const tasks: JimengLocalTask[] = []
   const cancelled: string[] = []
   const submit = (type: JimengTaskType) => (params: JimengLocalTaskParams) => {
-    const known = tasks.find((task) => task.params.idempotencyKey === params.idempotencyKey)
-    if (known) return known
     const task: JimengLocalTask = { submitId: `task-${tasks.length}`, type, params, status: 'queued', createdAt: '' }
     tasks.push(task)
     return task
@@ -25,6 +23,7 @@ function createExecutor() {
       submitImage: submit('image'),
       submitVideo: submit('video'),
       queryTask: (submitId) => tasks.find((task) => task.submitId === submitId) ?? null,
+      queryTaskByRequestId: (key) => tasks.find(({ params }) => params.idempotencyKey === key) ?? null,
       cancelTask: (submitId) => cancelled.push(submitId) > 0,
     }),
     canvasOutputRoot: temporaryDirectory(),
@@ -49,6 +48,16 @@ function createExecutor() {
     return localPath
   }
   return { start, tasks, cancelled, firstTask, finish }
+}
+
+/** As the preparation of a job leaves them. */
+function inputFiles(...names: string[]): string[] {
+  const folder = join(temporaryDirectory(), 'job')
+  mkdirSync(folder)
+  return names.map((name) => {
+    writeFileSync(join(folder, name), name)
+    return join(folder, name)
+  })
 }
 
 test.each<[string, JimengTaskType, UnknownRecord, UnknownRecord]>([
@@ -83,13 +92,13 @@ test.each<[string, JimengTaskType, UnknownRecord, UnknownRecord]>([
   ],
 ])('%s', async (_, type, payload, expected) => {
   const { start, firstTask } = createExecutor()
-  start(payload, ['/a.png', '/d.mov', '/b.JPG', '/e.mp3', '/c.webp', '/f.bin'])
+  start(payload, inputFiles('a.png', 'd.mov', 'b.JPG', 'e.mp3', 'c.webp', 'f.bin'))
   const task = await firstTask()
-  const { outputDir, canvasOutputRoot, idempotencyKey, ...params } = task!.params
+  const { outputDir, canvasOutputRoot, idempotencyKey, materialsDir, ...params } = task!.params
   expect(task!.type).toBe(type)
   expect(outputDir).toBe(join(canvasOutputRoot!, 'plan-a', idempotencyKey!))
   const owner = { projectId: 'project-1', chapterId: 'plan-a', nodeId: 'node-1', prompt: '跑步' }
-  expect(params).toEqual({ ...owner, ...expected })
+  expect(JSON.parse(JSON.stringify(params).replaceAll(materialsDir!, ''))).toEqual({ ...owner, ...expected })
 })
 
 test('the same operation of a job is paid for once, and every run of it answers the same file', async () => {
@@ -122,6 +131,18 @@ test('a job that nobody wants any more cancels its task; a closing studio or a l
     await expect(startLate({}, [], { signal: job.signal })).rejects.toThrow('over')
     expect(tasks).toEqual([])
   }
+})
+
+test('a task that waits for its turn has its pictures also when the job has lost touch and deleted them', async () => {
+  const { start, firstTask } = createExecutor()
+  const job = new AbortController()
+  const [picture = ''] = inputFiles('0.png')
+  const run = start({}, [picture, picture], { signal: job.signal })
+  const { referenceImagePaths } = (await firstTask())!.params
+  job.abort(new PlanAAbort('out-of-touch', 'over'))
+  await expect(run).rejects.toThrow()
+  rmSync(dirname(picture), { recursive: true })
+  expect(referenceImagePaths?.map((path) => readFileSync(path, 'utf8'))).toEqual(['0.png', '0.png'])
 })
 
 test('what a task cannot give fails the job', async () => {

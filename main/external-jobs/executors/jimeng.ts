@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { mkdir, realpath } from 'node:fs/promises'
-import { join } from 'node:path'
+import { copyFile, link, mkdir, realpath } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { IMAGE_FILE } from '@main/image-inventory/references'
 import type { JimengLocalSidecarManager } from '@main/jimeng/types'
@@ -19,25 +19,48 @@ const VIDEO_FILE = /\.(?:mp4|mov|webm)$/i
 const AUDIO_FILE = /\.(?:mp3|wav|ogg|flac|m4a)$/i
 
 export interface JimengExecutorOptions {
-  getSidecarManager(): Pick<JimengLocalSidecarManager, 'submitImage' | 'submitVideo' | 'queryTask' | 'cancelTask'>
+  getSidecarManager(): Pick<
+    JimengLocalSidecarManager,
+    'submitImage' | 'submitVideo' | 'queryTask' | 'queryTaskByRequestId' | 'cancelTask'
+  >
   /** Where the canvas keeps its outputs. */
   canvasOutputRoot: string
   queryMs?: number
+}
+
+/** The inputs of a job go when it loses touch with the backend. Its task goes on, and may not have sent them yet. */
+async function keepInputs(inputs: readonly string[]): Promise<{ materialsDir?: string; paths: string[] }> {
+  const [first] = inputs
+  if (!first) return { paths: [] }
+  // Beside them, where the next start clears away what a crash has left.
+  const materialsDir = `${dirname(first)}-kept`
+  const kept = (path: string) => join(materialsDir, basename(path))
+  await mkdir(materialsDir, { recursive: true })
+  // A second name takes no room, on disks that know such names.
+  for (const path of new Set(inputs)) await link(path, kept(path)).catch(() => copyFile(path, kept(path)))
+  return { materialsDir, paths: inputs.map(kept) }
 }
 
 /** Runs jobs on the author's own Jimeng account. */
 export function createJimengExecutor(options: JimengExecutorOptions) {
   const { getSidecarManager, canvasOutputRoot, queryMs = QUERY_MS } = options
 
-  function submit(context: PlanAExecutorContext, idempotencyKey: string, outputDir: string): JimengLocalTask {
+  async function submit(
+    context: PlanAExecutorContext,
+    idempotencyKey: string,
+    outputDir: string,
+  ): Promise<JimengLocalTask> {
     const { request, job, inputPayload: payload, signal } = context
     const prompt = trimmedText(payload.prompt) || trimmedText(payload.text)
     if (!prompt) throw new Error('Jimeng local generation requires a prompt')
     signal.throwIfAborted()
+    const known = getSidecarManager().queryTaskByRequestId(idempotencyKey)
+    if (known) return known
 
     const operation = (asText(payload.operation) || asText(payload.taskType) || asText(job.toolKind)).toLowerCase()
     const isVideo = payload.type === 'video' || payload.taskType === 'video' || operation.includes('video')
     const duration = finiteNumber(payload.duration) ?? 0
+    const { materialsDir, paths } = await keepInputs(planALocalPaths(payload))
     const common = {
       projectId: request.projectId,
       chapterId: trimmedText(request.chapterId) || DEFAULT_CHAPTER,
@@ -49,9 +72,9 @@ export function createJimengExecutor(options: JimengExecutorOptions) {
       duration: duration > 0 ? duration : undefined,
       outputDir,
       canvasOutputRoot,
+      materialsDir,
       idempotencyKey,
     }
-    const paths = planALocalPaths(payload)
     const images = paths.filter((path) => IMAGE_FILE.test(path))
     const [firstFramePath, lastFramePath] = images
     if (!isVideo) {
@@ -100,7 +123,7 @@ export function createJimengExecutor(options: JimengExecutorOptions) {
       const outputDir = join(canvasOutputRoot, JIMENG_JOBS_FOLDER, idempotencyKey)
       await mkdir(outputDir, { recursive: true })
 
-      const { submitId } = submit(context, idempotencyKey, outputDir)
+      const { submitId } = await submit(context, idempotencyKey, outputDir)
       const result = await awaitPlanAJimengTask(submitId, signal)
       if (relativeManagedPath(await realpath(outputDir), await realpath(result.outputPath)) === undefined) {
         throw new Error('Jimeng local task returned a file outside its output directory')

@@ -1,5 +1,5 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
 import { afterEach, expect, it, vi } from 'vitest'
@@ -7,9 +7,13 @@ import { downloadJimengVideoOutput, downloadOutput } from './download'
 
 vi.mock(import('node:fs/promises'), async (importOriginal) => {
   const original = await importOriginal()
-  return { ...original, writeFile: vi.fn(original.writeFile) }
+  const mkdir = vi.fn(original.mkdir) as typeof original.mkdir
+  return { ...original, mkdir, writeFile: vi.fn(original.writeFile) }
 })
-afterEach(() => void vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
 const URL = 'https://results.example/1'
 const VIDEO = Buffer.concat([Buffer.from('....ftypisom'), Buffer.alloc(600)])
@@ -19,6 +23,9 @@ const answer = (body: Buffer | string | null, headers: Record<string, string> = 
 /** Receives a video from a service that gives these answers in turn. */
 function receive(answers: (Response | Error)[], signal?: AbortSignal) {
   const outputDir = join(temporaryDirectory(), 'videos')
+  // The studio was closed while it received the video.
+  mkdirSync(outputDir)
+  writeFileSync(join(outputDir, 'result.1.part.mp4'), 'half')
   const fetch = vi.fn(async () => {
     const next = answers.shift()
     if (next instanceof Response) return next
@@ -41,11 +48,32 @@ it('keeps the video that arrives whole at the third attempt', async () => {
   expect(validateStream).toHaveBeenCalledWith(expect.stringMatching(/\.part\.mp4$/))
 })
 
-it('fetches the video again when the disk was full', async () => {
-  vi.mocked(writeFile).mockRejectedValueOnce(new Error('ENOSPC: no space left on device, write'))
+it('fetches the video once the disk has room for its folder and its content', async () => {
+  const full = new Error('ENOSPC: no space left on device')
+  vi.mocked(mkdir).mockRejectedValueOnce(full)
+  vi.mocked(writeFile).mockRejectedValueOnce(full)
   const { received, fetch } = receive([answer(VIDEO), answer(VIDEO)])
   expect(readFileSync(await received)).toEqual(VIDEO)
   expect(fetch).toHaveBeenCalledTimes(2)
+})
+
+it('gives a slow connection as long as it gets on', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  let chunks = 0
+  const fetch = async (_address: unknown, { signal }: RequestInit = {}) => {
+    const body = new ReadableStream({
+      pull(stream) {
+        vi.advanceTimersByTime(50_000)
+        if (signal?.aborted) return stream.error(signal.reason)
+        stream.enqueue(chunks++ ? Buffer.alloc(10) : VIDEO)
+        if (chunks === 10) stream.close()
+      },
+    })
+    return new Response(body)
+  }
+  const outputDir = join(temporaryDirectory(), 'videos')
+  await downloadJimengVideoOutput(URL, outputDir, { fetch, validateStream: async () => {} })
+  expect(chunks).toBe(10)
 })
 
 it.each([
@@ -74,6 +102,7 @@ it('stops with the reason of its caller', async () => {
     pull(stream) {
       stream.enqueue(VIDEO)
       controller.abort(new Error('cancelled'))
+      stream.error(controller.signal.reason)
     },
   })
   const { received, outputDir } = receive([new Response(body)], controller.signal)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { syncDirectory, writeFileAtomic } from '@main/support/atomic-file'
 import { contentTypeOf, limitBytes } from '@main/support/download'
@@ -10,8 +10,9 @@ import { log } from './host'
 import { pause } from './pause'
 
 const MAX_OUTPUT_BYTES = 500 * 1024 * 1024
-const TIMEOUT_MS = 120_000
+const SILENCE_MS = 120_000
 const HEAD_BYTES = 512
+const PART_ENDING = '.part.mp4'
 
 const HEADERS = { 'User-Agent': 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36' }
 const RETRYABLE_STATUSES = [403, 404, 408, 425, 429]
@@ -58,8 +59,8 @@ export class JimengVideoDownloadError extends Error {
 
 export interface VideoDownloadOptions {
   signal?: AbortSignal
-  /** For each attempt. */
-  timeoutMs?: number
+  /** How long nothing may arrive. A slow connection has as long as it gets on. */
+  silenceMs?: number
   fetch?: typeof fetch
   validateStream?(path: string): Promise<void>
   retryDelayMs?: number
@@ -67,6 +68,7 @@ export interface VideoDownloadOptions {
 
 const tooLargeVideo = () => new JimengVideoDownloadError('输出视频超过 500MB', false)
 
+/** A full disk, too, can have room again before the paid video is given up. */
 function transferFailed(error: unknown): never {
   if (error instanceof JimengVideoDownloadError) throw error
   throw new JimengVideoDownloadError(`视频下载失败: ${errorMessage(error)}`, true, { cause: error })
@@ -79,9 +81,18 @@ function videoFault(response: Response): Error | undefined {
   return declaredLength(response) > MAX_OUTPUT_BYTES ? tooLargeVideo() : undefined
 }
 
-async function* receive(response: Response) {
+/** A video that finds no room is fetched only when there is some: the connection may be a metered one. */
+async function roomFault(response: Response, folder: string): Promise<Error | undefined> {
+  const { blocks, bavail, bsize } = await statfs(folder)
+  // Some network disks tell nothing.
+  if (!blocks || declaredLength(response) <= bavail * bsize) return undefined
+  return new JimengVideoDownloadError('视频下载失败: 磁盘可用空间不足', true, { cause: { code: 'ENOSPC' } })
+}
+
+async function* receive(response: Response, onChunk: () => void) {
   let size = 0
   for await (const chunk of limitBytes(response.body ?? [], MAX_OUTPUT_BYTES, tooLargeVideo)) {
+    onChunk()
     size += chunk.length
     yield chunk
   }
@@ -92,17 +103,23 @@ async function* receive(response: Response) {
   }
 }
 
-async function saveVideo(response: Response, path: string): Promise<void> {
-  const file = await open(path, 'wx+')
+async function saveVideo(response: Response, path: string, onChunk: () => void): Promise<void> {
+  const file = await open(path, 'wx+').catch(transferFailed)
   try {
-    // A full disk, too, can have room again before the paid video is given up.
-    await writeFile(file, receive(response)).catch(transferFailed)
-    await file.sync()
+    await writeFile(file, receive(response, onChunk)).catch(transferFailed)
+    await file.sync().catch(transferFailed)
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0)
     assertVideoContainer(buffer.subarray(0, bytesRead), contentTypeOf(response))
   } finally {
     await file.close()
   }
+}
+
+/** The folder is the task's own: what else has begun here was cut off with its process. */
+async function prepareFolder(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  const left = (await readdir(folder)).filter((name) => name.endsWith(PART_ENDING))
+  await Promise.all(left.map((name) => rm(join(folder, name), { force: true })))
 }
 
 /** Fetches a finished video, checks it and answers the path of its `result.mp4`. */
@@ -111,29 +128,31 @@ export async function downloadJimengVideoOutput(
   outputDir: string,
   {
     signal: callerSignal,
-    timeoutMs = TIMEOUT_MS,
+    silenceMs = SILENCE_MS,
     fetch: fetchImpl = fetch,
     validateStream = assertVideoStream,
     retryDelayMs = 1000,
   }: VideoDownloadOptions = {},
 ): Promise<string> {
   const path = join(outputDir, 'result.mp4')
-  await mkdir(outputDir, { recursive: true })
 
   async function receiveOnce(): Promise<string> {
-    const temporary = join(outputDir, `result.${randomUUID()}.part.mp4`)
-    const timeLimit = AbortSignal.timeout(timeoutMs)
-    const signal = callerSignal ? AbortSignal.any([callerSignal, timeLimit]) : timeLimit
+    const temporary = join(outputDir, `result.${randomUUID()}${PART_ENDING}`)
+    const silence = new AbortController()
+    const timer = setTimeout(() => silence.abort(new Error('timeout')), silenceMs)
+    const signal = callerSignal ? AbortSignal.any([callerSignal, silence.signal]) : silence.signal
     try {
+      await prepareFolder(outputDir).catch(transferFailed)
       const response = await fetchImpl(url, { headers: HEADERS, signal }).catch(transferFailed)
-      await refuse(response, videoFault(response))
-      await saveVideo(response, temporary)
+      await refuse(response, videoFault(response) ?? (await roomFault(response, outputDir)))
+      await saveVideo(response, temporary, () => timer.refresh())
       await validateStream(temporary)
       callerSignal?.throwIfAborted()
       await rename(temporary, path)
       await syncDirectory(outputDir)
       return path
     } finally {
+      clearTimeout(timer)
       await rm(temporary, { force: true }).catch(() => {})
     }
   }

@@ -69,11 +69,11 @@ it.each([
   expect(service.submissions).toHaveLength(submissions)
 })
 
-it('bears with a service that is silent for a while, and pays once', async () => {
+it('bears with a connection that is gone for long, and pays once', async () => {
   const cut = '/mweb/v1/get_history_by_ids'
   const generated = generate()
   service.cutPath = cut
-  await expect.poll(() => service.requests.filter((request) => request.endsWith(cut)).length).toBeGreaterThan(4)
+  await expect.poll(() => service.requests.filter((request) => request.endsWith(cut)).length).toBeGreaterThan(100)
   service.cutPath = undefined
   expect((await generated).urls).toHaveLength(1)
   expect(service.submissions).toHaveLength(1)

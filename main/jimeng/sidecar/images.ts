@@ -30,7 +30,7 @@ const MAX_REFERENCES = 10
 /** Two minutes, which is enough for most, and then a quarter of an hour. */
 const QUICK_POLLS = 120
 const MAX_POLLS = 300
-/** So many questions in a row without an answer about the picture, which has been paid for. */
+/** So many answers in a row that say nothing of the picture, which has been paid for. */
 const MAX_SILENCE = 20
 
 const generationFailed = (message: string) => new JimengError('GENERATION_FAILED', message)
@@ -43,7 +43,7 @@ function largeImageUrl({ image, common_attr }: UnknownRecord): string {
 async function pollImageResult(
   historyId: string,
   sessionId: string,
-  onStatus: GenerationCallbacks['onStatus'],
+  { shouldCancel, onStatus }: GenerationCallbacks,
 ): Promise<string[]> {
   const size = { width: 2400, height: 2400, format: 'webp' }
   const data = {
@@ -67,7 +67,9 @@ async function pollImageResult(
   for (let count = 1, silence = 0; count <= MAX_POLLS; count++) {
     await pause(count <= QUICK_POLLS ? 1000 : 5000)
     const record = await readRecord().catch((error) => {
-      if (++silence === MAX_SILENCE) throw error
+      // A computer that is offline for a while learns of the picture later, and nobody else asks for it.
+      if (!(error instanceof JimengError) && !shouldCancel?.()) count--
+      else if (++silence === MAX_SILENCE) throw error
     })
     if (!record) continue
     silence = 0
@@ -102,7 +104,7 @@ export async function generateImagesWithRetry(
   prompt: string,
   options: ImageOptions,
   sessionId: string,
-  { shouldCancel, onStatus }: GenerationCallbacks = {},
+  callbacks: GenerationCallbacks = {},
 ): Promise<GeneratedImages> {
   const config = resolveImageModelConfig(model)
   const sources = referencesOf(options)
@@ -118,12 +120,12 @@ export async function generateImagesWithRetry(
     }
     await ensureCredit(sessionId)
     // Nothing can call back an image at the service.
-    if (shouldCancel?.()) throw new JimengError('IMAGE_GENERATION_CANCELLED', '图片生成已取消')
+    if (callbacks.shouldCancel?.()) throw new JimengError('IMAGE_GENERATION_CANCELLED', '图片生成已取消')
     const order: ImageOrder = { config, prompt, negativePrompt: options.negativePrompt, resolution, ratio, references }
     const answer = await jimengRequest('POST', GENERATE_PATH, sessionId, { params, data: imageRequestBody(order) })
     const historyId = historyIdOf(answer)
     if (!historyId) throw generationFailed('记录ID不存在')
-    return { historyId, urls: await pollImageResult(historyId, sessionId, onStatus) }
+    return { historyId, urls: await pollImageResult(historyId, sessionId, callbacks) }
   }
 
   const { supportedResolutions, defaultResolution } = config

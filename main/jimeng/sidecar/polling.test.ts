@@ -37,8 +37,10 @@ it('ends with the reason, with a cancellation, or with its time', async () => {
   const cancelled = pollVideoResult('h', sessionId, { shouldCancel: () => true })
   await expect(cancelled).rejects.toMatchObject({ code: 'VIDEO_GENERATION_CANCELLED' })
 
+  service.holdsRecords = true
+  const historyId = await submit()
   service.requests.length = 0
-  const late = pollVideoResult('unknown', sessionId, { deadlineAtMs: 1 })
+  const late = pollVideoResult(historyId, sessionId, { deadlineAtMs: 1 })
   await expect(late).rejects.toThrow('视频排队或生成超过 12 小时，已停止自动查询')
   expect(service.requests).toHaveLength(1)
 })
@@ -48,7 +50,8 @@ it('lets go of a video that the SessionID cannot reach', async () => {
   const reasons = { [service.otherSessionId]: '查不到这个视频。', expired: '请求失败: login required (错误码: 1015)' }
   for (const [sessionId, reason] of Object.entries(reasons)) {
     service.requests.length = 0
-    const asked = pollVideoResult(historyId, sessionId).catch((error) => error)
+    // Its login may have ended while the computer slept.
+    const asked = pollVideoResult(historyId, sessionId, { deadlineAtMs: 1 }).catch((error) => error)
     expect(await asked).toMatchObject({ code: 'VIDEO_OUT_OF_REACH', message: expect.stringContaining(reason) })
     expect(service.requests.slice(0, 2)).toEqual([
       'POST /mweb/v1/get_history_by_ids',
@@ -57,13 +60,13 @@ it('lets go of a video that the SessionID cannot reach', async () => {
   }
 })
 
-it('bears with a connection that fails', async () => {
+it('bears with a connection that fails, also past the deadline', async () => {
   const historyId = await submit()
   service.cutPath = '/mweb/v1/get_history_by_ids'
   const onStatus = () => {
     service.cutPath = undefined
   }
-  expect(await pollVideoResult(historyId, service.sessionId, { onStatus })).toContain(historyId)
+  expect(await pollVideoResult(historyId, service.sessionId, { onStatus, deadlineAtMs: 1 })).toContain(historyId)
 })
 
 const video = (urls: object) => [{ video: urls }]

@@ -35,13 +35,16 @@ export function getVideoPollIntervalMs(elapsedMs: number, errorCount: number): n
   return Math.min(usual * 2 ** errorCount, 2 * MINUTE)
 }
 
-/** The SessionID is of another account, or no longer logged in. The video is paid for, and there for the right one. */
+/** The video is paid for and cannot be had now. It is asked for again later. */
+export const outOfReach = (message: string) => new JimengError(OUT_OF_REACH, message)
+
 export const isOutOfReach = (error: unknown) => error instanceof JimengError && error.code === OUT_OF_REACH
 
-function outOfReach(refusal: string): JimengError {
+/** The SessionID is of another account, or no longer logged in. The video is there for the right one. */
+function unknownToSession(refusal: string): JimengError {
   const reason = refusal && `（${refusal}）`
   const advice = '如果换过账号或登录已失效，请填回原账号的 SessionID；接收会自动继续，不会重新生成。'
-  return new JimengError(OUT_OF_REACH, `用现在的 SessionID 查不到这个视频${reason}。${advice}`)
+  return outOfReach(`用现在的 SessionID 查不到这个视频${reason}。${advice}`)
 }
 
 /** The service has two ways to ask. Should one not find the record, the other may. */
@@ -69,13 +72,12 @@ export async function pollVideoResult(
 ): Promise<string> {
   const startedAt = Date.now()
   const deadline = finiteNumber(deadlineAtMs) ?? startedAt + JIMENG_VIDEO_MAX_WAIT_MS
-  const wait = (ms: number) => cancellableDelay(Math.min(ms, deadline - Date.now()), shouldCancel)
   const failed = (message: string) => new JimengError('VIDEO_GENERATION_FAILED', message)
   let lastStatus = WAITING_STATUS
   let errorCount = 0
   let silence = 0
 
-  await wait(FIRST_WAIT_MS)
+  await cancellableDelay(Math.min(FIRST_WAIT_MS, deadline - Date.now()), shouldCancel)
   for (let queryCount = 0; ; ) {
     throwIfCancelled(shouldCancel)
     const record = await inspectRecord(historyId, sessionId, queryCount, silence)
@@ -90,12 +92,15 @@ export async function pollVideoResult(
       }
       lastStatus = status
       silence = 0
-    } else if (record && ++silence === MAX_SILENCE) throw outOfReach(record.refusal)
+    } else if (record && ++silence === MAX_SILENCE) throw unknownToSession(record.refusal)
     errorCount = isKnown ? 0 : errorCount + 1
     onStatus?.(lastStatus, ++queryCount)
-    if (Date.now() >= deadline) {
+    const left = deadline - Date.now()
+    // A computer that has slept past the deadline is not online at once. Only an answer can end the wait.
+    if (left <= 0 && isKnown) {
       throw new JimengError('VIDEO_GENERATION_TIMEOUT', '视频排队或生成超过 12 小时，已停止自动查询')
     }
-    await wait(getVideoPollIntervalMs(Date.now() - startedAt, errorCount))
+    const interval = getVideoPollIntervalMs(Date.now() - startedAt, errorCount)
+    await cancellableDelay(left > 0 ? Math.min(interval, left) : interval, shouldCancel)
   }
 }

@@ -97,17 +97,35 @@ it('fetches a finished video again from a fresh address', async () => {
   expect(events.at(-1)?.outputs).toMatchObject([{ url: 'https://video/2', localPath: '/out/videos/result.mp4' }])
 })
 
-it('fetches a finished video also after the computer has slept past the deadline', async () => {
-  const downloadVideo = vi.fn(async () => '/out/videos/result.mp4')
+it('goes on with a finished video whose reception the computer has slept through, past the deadline', async () => {
+  const downloadVideo = vi.fn().mockRejectedValueOnce(new JimengVideoDownloadError('fetch failed', true))
+  downloadVideo.mockResolvedValue('/out/videos/result.mp4')
   const { events, tasks } = sidecar({ downloadVideo })
-  tasks.take({ ...video, deadlineAt: new Date(Date.now() - 1000).toISOString() })
+  const late = { ...common, submitId: 'v', deadlineAt: new Date(Date.now() - 1000).toISOString() }
+  tasks.take({ ...video, ...late })
   await settle()
-  expect(downloadVideo).toHaveBeenCalledWith(
-    expect.anything(),
-    expect.anything(),
-    expect.objectContaining({ timeoutMs: 120_000 }),
-  )
+  const error = expect.stringContaining('会自动继续领取')
+  expect(events.at(-1)).toEqual({ status: 'generating', upstreamHistoryId: 'h1', error, isOutOfReach: true })
+  tasks.take({ type: 'resume-video', upstreamHistoryId: 'h1', ...late })
+  await settle()
   expect(events.at(-1)).toMatchObject({ status: 'succeeded' })
+})
+
+it.each([
+  [new TypeError('fetch failed'), '下载暂时中断'],
+  [Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' }), '请检查可用空间'],
+])('keeps fetching a paid picture through %s, and tells why it takes longer', async (fault, reason) => {
+  let isOver = false
+  const { events, tasks } = sidecar({
+    generateImages: async () => ({ historyId: 'h', urls: ['https://x/a.png'] }),
+    downloadImage: async (_url, folder, name) => (isOver ? `${folder}/${name}` : Promise.reject(fault)),
+  })
+  tasks.take(image)
+  await settle(600_000)
+  expect(events.at(-1)).toEqual({ status: 'downloading', error: expect.stringContaining(reason) })
+  isOver = true
+  await settle(60_000)
+  expect(events.at(-1)).toMatchObject({ status: 'succeeded', outputs: [{ localPath: '/out/images/result_0.png' }] })
 })
 
 it('hands a video back that the SessionID finds nothing of, and takes it up again', async () => {

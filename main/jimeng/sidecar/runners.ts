@@ -2,21 +2,29 @@ import { join } from 'node:path'
 import type { JimengTaskEvent } from '@main/jimeng/protocol'
 import { retry } from '@shared/async/retry'
 import { JIMENG_VIDEO_MAX_WAIT_MS, type JimengTaskOutput } from '@shared/jimeng/tasks'
-import { errorMessage } from '@shared/values'
+import { asRecord, errorMessage } from '@shared/values'
+import { isRefusedByDisk } from '@shared/workspace/storage-error'
 import { type downloadJimengVideoOutput, type downloadOutput, JimengVideoDownloadError } from './download'
 import type { generateImagesWithRetry } from './images'
 import { pause } from './pause'
-import { isCancellation, isOutOfReach, type pollVideoResult } from './polling'
+import { isCancellation, isOutOfReach, outOfReach, type pollVideoResult } from './polling'
 import type { ImageOptions, JimengSidecarTask, VideoOptions } from './task'
 import type { generateVideoWithRetry } from './videos'
 
-const ATTEMPT_TIMEOUT_MS = 120_000
 const RETRY_PAUSE_MS = 30_000
 /** A picture is paid for, and nobody fetches it later. */
 const PICTURE_PAUSES_MS = [2000, 10_000]
+/** While this computer is at fault, which comes to some hours. */
+const MAX_PICTURE_RETRIES = 240
 
 const INTERRUPTED = '视频已生成，下载暂时中断，正在重新领取原视频；不会重新生成。'
-const NOT_RECEIVED = '视频已生成，但超过 12 小时仍未下载成功；已保留即梦记录 ID'
+const NOT_RECEIVED = '视频已生成，但超过 12 小时仍未下载成功；已保留即梦记录 ID，会自动继续领取，不会重新生成。'
+const PICTURE_INTERRUPTED = '图片已生成，下载暂时中断，正在重新领取；不会重新生成。'
+const NOT_STORED = '已生成，但存不到磁盘上，请检查可用空间和写入权限；会自动继续领取，不会重新生成。'
+
+const isFaultOfDisk = (error: unknown) => [error, asRecord(error).cause].some(isRefusedByDisk)
+/** The connection fails as a `TypeError`, and only what the service itself says as any other. */
+const isFaultOfComputer = (error: unknown) => error instanceof TypeError || isFaultOfDisk(error)
 
 export interface RunnerServices {
   generateImages: typeof generateImagesWithRetry
@@ -70,6 +78,19 @@ export function createTaskRunners(services: RunnerServices) {
     }
   }
 
+  /** As long as this computer is offline or its disk refuses, there is no use in giving up. */
+  async function fetchPicture(task: JimengSidecarTask, fetchOnce: () => Promise<string>): Promise<string> {
+    for (let count = 1; ; count++) {
+      try {
+        return await retry(fetchOnce, { pauses: PICTURE_PAUSES_MS, wait: pause })
+      } catch (error) {
+        if (task.cancelRequested || count > MAX_PICTURE_RETRIES || !isFaultOfComputer(error)) throw error
+        tell(task, { status: 'downloading', error: isFaultOfDisk(error) ? `图片${NOT_STORED}` : PICTURE_INTERRUPTED })
+      }
+      await pause(RETRY_PAUSE_MS)
+    }
+  }
+
   async function handleImageCompletion(task: JimengSidecarTask, urls: readonly string[]): Promise<void> {
     if (!urls.length) throw new Error('图像生成失败')
     const folder = join(task.outputDir, 'images')
@@ -77,8 +98,7 @@ export function createTaskRunners(services: RunnerServices) {
     for (const [index, url] of urls.entries()) {
       const extension = /\.(png|jpe?g|webp)/i.exec(url)?.[1] ?? 'png'
       try {
-        const fetchOnce = () => downloadImage(url, folder, `result_${index}.${extension}`)
-        const localPath = await retry(fetchOnce, { pauses: PICTURE_PAUSES_MS, wait: pause })
+        const localPath = await fetchPicture(task, () => downloadImage(url, folder, `result_${index}.${extension}`))
         outputs.push({ url, localPath, mimeType: `image/${extension.toLowerCase().replace('jpg', 'jpeg')}` })
       } catch (error) {
         log(`图片 ${index} 下载失败: ${reasonOf(task, error)}`)
@@ -91,23 +111,16 @@ export function createTaskRunners(services: RunnerServices) {
   /** Fetches the record's file until it is here. The video is never generated a second time. */
   async function handleVideoCompletion(task: JimengSidecarTask, firstUrl: string): Promise<void> {
     const { submitId, sessionId, upstreamHistoryId, outputDir } = task
-    // A computer that has slept past the deadline still gets the video that was finished meanwhile.
-    const deadlineAtMs = Math.max(
-      task.deadlineAtMs ?? Date.now() + JIMENG_VIDEO_MAX_WAIT_MS,
-      Date.now() + ATTEMPT_TIMEOUT_MS,
-    )
-    const timeLeft = () => Math.max(1, deadlineAtMs - Date.now())
-    const deadline = AbortSignal.timeout(timeLeft())
-    const isLate = () => deadline.aborted || Date.now() >= deadlineAtMs
+    const deadlineAtMs = task.deadlineAtMs ?? Date.now() + JIMENG_VIDEO_MAX_WAIT_MS
     const controller = new AbortController()
     task.downloadController = controller
-    const signal = AbortSignal.any([controller.signal, deadline])
+    const { signal } = controller
 
     async function refreshUrl(historyId: string, url: string): Promise<string> {
       try {
         return await pollVideo(historyId, sessionId, { deadlineAtMs, shouldCancel: () => task.cancelRequested })
       } catch (error) {
-        if (isLate() || isOutOfReach(error)) throw error
+        if (isOutOfReach(error)) throw error
         log(`视频下载地址暂时无法刷新 [${submitId}]: ${reasonOf(task, error)}`)
         return url
       }
@@ -116,25 +129,25 @@ export function createTaskRunners(services: RunnerServices) {
     async function receive(url: string): Promise<void> {
       tell(task, { status: 'downloading', upstreamHistoryId })
       try {
-        const timeoutMs = Math.min(ATTEMPT_TIMEOUT_MS, timeLeft())
-        const localPath = await downloadVideo(url, join(outputDir, 'videos'), { signal, timeoutMs })
+        const localPath = await downloadVideo(url, join(outputDir, 'videos'), { signal })
         if (task.cancelRequested) return
         return tell(task, { status: 'succeeded', outputs: [{ url, localPath, mimeType: 'video/mp4' }] })
       } catch (error) {
         const isRetryable = error instanceof JimengVideoDownloadError && error.retryable
-        if (task.cancelRequested || isLate() || !isRetryable || !upstreamHistoryId) throw error
+        if (task.cancelRequested || !isRetryable || !upstreamHistoryId) throw error
         log(`视频接收暂时失败 [${submitId}]: ${reasonOf(task, error)}`)
+        const reason = isFaultOfDisk(error) ? `视频${NOT_STORED}` : undefined
+        // The computer may have slept past the deadline, and is online again only in a moment.
+        if (Date.now() >= deadlineAtMs) throw outOfReach(reason ?? NOT_RECEIVED)
+        tell(task, { status: 'downloading', upstreamHistoryId, error: reason ?? INTERRUPTED })
       }
-      tell(task, { status: 'downloading', upstreamHistoryId, error: INTERRUPTED })
-      await pause(Math.min(RETRY_PAUSE_MS, timeLeft()), signal)
+      await pause(RETRY_PAUSE_MS, signal)
       const freshUrl = await refreshUrl(upstreamHistoryId, url)
       if (!task.cancelRequested) await receive(freshUrl)
     }
 
     try {
       await receive(firstUrl)
-    } catch (error) {
-      throw isLate() ? new Error(NOT_RECEIVED) : error
     } finally {
       task.downloadController = undefined
     }

@@ -1,9 +1,11 @@
 // The loop of one job: run what can run, and when nothing is left, plan the next phase or end.
 import { logError } from '@main/support/log-error'
-import { deferred } from '@shared/async/waits'
+import { deferred, delay } from '@shared/async/waits'
 import type { LongTextAccess, LongTextJobSummary, LongTextScope } from '@shared/long-text-decomposition/records'
 import { ACTIVE_UNIT_STATUSES, isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
 import { isOneOf } from '@shared/values'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
+import type { LongTextStoreCall } from '../store/api'
 import type { RuntimeContext } from './context'
 import { failureMessage } from './failure'
 import { planNext } from './planning'
@@ -12,6 +14,8 @@ import { allUnits } from './saved'
 
 const LEASE_MS = 15 * 60_000
 const DISPATCH_LIMIT = 20
+const DISK_PAUSE_MS = 1000
+const MAX_DISK_PAUSES = 5
 
 export interface Pump {
   access: LongTextAccess
@@ -23,15 +27,29 @@ export interface Pump {
   stop(): void
 }
 
+/** Replies that are paid for wait with their job until the disk has room, and the job tells so. */
+function patientStore({ store, report }: RuntimeContext, access: LongTextAccess, signal: AbortSignal) {
+  return ((method, input) =>
+    whenDiskAllows(
+      () => store(method, input),
+      async (error, attempt) => {
+        signal.throwIfAborted()
+        report({ ...(await store('getSummary', access)), error })
+        await delay(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
+      },
+    )) as LongTextStoreCall
+}
+
 export function startPump(
-  context: RuntimeContext,
+  shared: RuntimeContext,
   access: LongTextAccess,
   scope: LongTextScope,
   onEnd: () => void,
 ): Pump {
-  const { store, slots, report } = context
   const stopping = new AbortController()
   const { signal } = stopping
+  const context = { ...shared, store: patientStore(shared, access, signal) }
+  const { store, slots, report } = context
   const attempts = new Set<Promise<void>>()
   let change = deferred()
   let changes = 0

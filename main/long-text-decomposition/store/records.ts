@@ -11,7 +11,7 @@ import type {
 import { LONG_TEXT_ENGINE_VERSION, type LongTextUnitStatus } from '@shared/long-text-decomposition/vocabulary'
 import { dropUndefined, isOneOf } from '@shared/values'
 import type { Store } from './context'
-import { lastFailureCode, modelsOf, SELECT_JOBS, specOf } from './rows'
+import { lastFailureCode, modelsOf, SELECT_JOBS, SKIPPED, specOf } from './rows'
 import type { AttemptRow, JobRow, ResultRow, UnitRow } from './schema'
 import { chaptersOfChunks, findChunkPlace } from './source'
 
@@ -103,6 +103,7 @@ export function unitRecord(store: Store, job: JobRow, unit: UnitRow): LongTextUn
     activeAttemptId: unit.active_attempt_id ?? undefined,
     resultId: unit.result_id ?? undefined,
     error: unit.error ?? undefined,
+    isSkipped: unit.active_attempt_id?.startsWith(SKIPPED) || undefined,
     errorCode: isOneOf(unit.status, ['failed', 'superseded']) ? lastFailureCode(store, unit) : undefined,
   })
 }

@@ -10,9 +10,8 @@ import { isSameAccount, newId } from './checks'
 import type { Store } from './context'
 import { sourceOf } from './records'
 import { saveWithoutRequest } from './results'
-import { findJob, SELECT_JOBS, SELECT_UNITS, specOf } from './rows'
+import { findJob, SELECT_JOBS, SELECT_UNITS, SKIPPED, specOf } from './rows'
 import type { JobRow, ResultRow, UnitRow } from './schema'
-import { SKIPPED } from './skip'
 import { findChunk } from './source'
 
 const evidenceSchema = z.array(z.looseObject({ id: z.string(), quote: z.string(), start: z.int(), end: z.int() }))

@@ -21,6 +21,9 @@ export const SELECT_JOBS = `
     models_json, goals_json, max_attempts, created_at, updated_at, error
   FROM ltd_jobs`
 
+/** Begins the id of an attempt that ended a unit without its chapters. No other job may borrow its result. */
+export const SKIPPED = 'skipped'
+
 /** An attempt that a pause, a quit or the network ended says nothing against its unit. */
 export const SELECT_UNITS = `
   SELECT u.rowid AS cursor, u.*, u.attempt_count - (

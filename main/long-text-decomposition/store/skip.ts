@@ -5,13 +5,10 @@ import { newId } from './checks'
 import type { Store } from './context'
 import { sourceOf } from './records'
 import { saveWithoutRequest } from './results'
-import { childrenOf, SELECT_UNITS, specOf } from './rows'
+import { childrenOf, SELECT_UNITS, SKIPPED, specOf } from './rows'
 import type { JobRow, UnitRow } from './schema'
 import { findChunk } from './source'
 import { insertUnits, rewriteUnit } from './units'
-
-/** Begins the id of an attempt that ended a unit without its chapters. No other job may borrow its result. */
-export const SKIPPED = 'skipped'
 
 function end(store: Store, job: JobRow, unit: UnitRow, data: unknown): void {
   const attempt = { id: newId(SKIPPED), number: unit.attempt_count + 1, requestId: null }

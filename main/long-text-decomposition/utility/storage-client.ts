@@ -2,7 +2,7 @@ import { type SqliteErrorKind, sqliteErrorKind } from '@main/support/sqlite'
 import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
 import { withTimeLimit } from '@shared/async/waits'
 import { LONG_TEXT_DATABASE_NAME } from '@shared/long-text-decomposition/vocabulary'
-import { errorMessage } from '@shared/values'
+import { errorCode, errorMessage } from '@shared/values'
 import type { LongTextStorageWorkerApi, LongTextStoreCall, LongTextStoreMethod } from '../store/api'
 
 const MAX_OPEN = 64
@@ -31,7 +31,8 @@ export function createStorageClient(dbPath: string) {
       return await Reflect.apply(worker.call, worker, [method, input])
     } catch (error) {
       if (error instanceof WorkerExitError) throw new Error('长文存储 Worker 已退出；请恢复已保存任务')
-      throw new Error(SQLITE_FAILURES[sqliteErrorKind(error)] ?? errorMessage(error, '长文进度保存失败'))
+      const message = SQLITE_FAILURES[sqliteErrorKind(error)] ?? errorMessage(error, '长文进度保存失败')
+      throw Object.assign(new Error(message), { code: errorCode(error) })
     } finally {
       open--
     }

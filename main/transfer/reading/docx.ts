@@ -31,7 +31,9 @@ async function readParts(zip: ZipArchive) {
   for (const kind of ['footnote', 'endnote']) {
     for (const xml of elementsOf(await beside(`${kind}s.xml`), kind)) notes.set(kind + attributeOf(xml, 'id'), xml)
   }
-  return { document, notes, styles: await beside('styles.xml'), numbering: await beside('numbering.xml') }
+  const commentCount = elementsOf(await beside('comments.xml'), 'comment').length
+  const [styles, numbering] = [await beside('styles.xml'), await beside('numbering.xml')]
+  return { document, notes, commentCount, styles, numbering }
 }
 
 function textOfNote(xml: string): string {
@@ -45,7 +47,7 @@ function textOfNote(xml: string): string {
  * One line per paragraph, as the author sees it with all changes accepted, and then one for each of its notes. Manual
  * line breaks stay.
  */
-export async function extractDocxText(bytes: Buffer): Promise<string> {
+export async function extractDocxText(bytes: Buffer): Promise<{ text: string; commentCount: number }> {
   const parts = await openZip(bytes)
     .then(readParts)
     .catch((error) => {
@@ -77,5 +79,5 @@ export async function extractDocxText(bytes: Buffer): Promise<string> {
       parts.notes.delete(id)
     } else if (!isContents) pieces.push(text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeXmlReferences(text))
   }
-  return pieces.join('')
+  return { text: pieces.join(''), commentCount: parts.commentCount }
 }

@@ -13,13 +13,15 @@ import { visibleSection } from './visible-text'
 export interface NovelText {
   text: string
   extraction?: EpubExtraction
+  /** The remarks in the margin of a DOCX, which are no part of its text. */
+  commentCount?: number
 }
 
 async function readNovelText(path: string, fileType: TextFileType, kind: ProjectKind): Promise<NovelText> {
   const bytes = await readFile(path)
   const isHeading = (line: string) => !!extractUnitHeading(line, kind)
   if (fileType === 'epub') return extractEpubText(bytes, visibleSection(isHeading))
-  if (fileType === 'docx') return { text: await extractDocxText(bytes) }
+  if (fileType === 'docx') return extractDocxText(bytes)
   assertText(bytes)
   return { text: decodeText(bytes) }
 }
@@ -32,6 +34,6 @@ export async function readReferenceNovelTextFromFile(path: string, kind: Project
   const fileType = extname(path).slice(1).toLowerCase()
   if (!isOneOf(fileType, TEXT_FILE_TYPES))
     throw new Error('暂不支持这种文件，请选择 TXT、Markdown、DOCX 或 EPUB 文件。')
-  const { text, extraction } = await readNovelText(path, fileType, kind)
-  return { text: normalizeNovelText(text), fileType, extraction }
+  const { text, ...report } = await readNovelText(path, fileType, kind)
+  return { text: normalizeNovelText(text), fileType, ...report }
 }

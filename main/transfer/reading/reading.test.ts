@@ -151,13 +151,22 @@ test.each([
   ],
 ])('a DOCX with %s', async (_, paragraphs, text) => {
   const body = `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`
-  expect(await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).toBe(text)
+  expect((await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).text).toBe(text)
+})
+
+test('remarks in the margin of a DOCX are counted, and stay out of its text', async () => {
+  const remark = `<w:comment w:id="1"><w:p>${run('太平')}</w:p></w:comment>`
+  const files = {
+    'word/document.xml': `<w:body><w:p>${run('甲')}</w:p></w:body>`,
+    'word/comments.xml': remark.repeat(2),
+  }
+  expect(await extractDocxText(await aZip(files))).toEqual({ text: '甲\n', commentCount: 2 })
 })
 
 // Read again for every opening, each of these would outlast the test's time limit many times over.
 test.each(['<w:del>', '<w:pPr>', '<![CDATA[', '<w:t '])('a DOCX with 400,000 unclosed %s is read', async (opening) => {
   const body = `<w:body><w:p>${run('甲')}</w:p>${opening.repeat(400_000)}</w:body>`
-  expect(await extractDocxText(await aZip({ 'word/document.xml': body }))).toBe('甲\n')
+  expect((await extractDocxText(await aZip({ 'word/document.xml': body }))).text).toBe('甲\n')
 })
 
 test('a file that would unpack to gigabytes is refused before it is unpacked', async () => {

@@ -53,7 +53,8 @@ export function createAdaptationSession(referenceWorkId: string, messages: Adapt
     const { id: runId, sourceContentHash } = run.value
     const request = { runId, stage, chunkIndex, sourceContentHash, checkpointPayload: payload }
     const answer = await platformApi.saveAdaptationCheckpoint(request)
-    if (!answer.success) throw new Error(answer.error || '保存改编拆书检查点失败')
+    if (answer.success) return
+    throw Object.assign(new Error(answer.error || '保存改编拆书检查点失败'), { code: answer.code })
   }
 
   async function replace(next: AdaptationRun): Promise<void> {

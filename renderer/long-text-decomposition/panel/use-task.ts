@@ -123,15 +123,7 @@ function useControls(job: Job) {
     if (!isUnknown || (await confirm(question))) await control({ operation: 'retry', unitId: unit.id }, isUnknown)
   }
 
-  async function skip(unitId: string, isLastChapter: boolean): Promise<void> {
-    const question = {
-      title: '跳过此章',
-      content: '这一章不再读，其余章节照常整理入库。改过它的正文后，可以用“新增或改动”再提取。',
-      positiveText: '跳过并继续',
-      negativeText: '返回',
-    }
-    if (!isLastChapter || (await confirm(question))) await control({ operation: 'retry', unitId, skips: true })
-  }
+  const skip = (unitId: string) => control({ operation: 'retry', unitId, skips: true })
 
   async function cancel(): Promise<void> {
     const isUnfinished = job.value.status !== 'awaiting_review' && job.value.counts.saved > 0

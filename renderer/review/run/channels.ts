@@ -7,7 +7,7 @@ import type { ChapterReviewSession } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
 import { buildContext, type Groundwork } from './context'
 import { type Lane, originOf } from './lane'
-import { askForCheck, once, type Run, taskIdOf } from './run'
+import { askForCheck, once, type Run, saveWhenPossible, taskIdOf } from './run'
 
 /** A language card that the local rules have led to is marked "deterministic". */
 const CHANNELS = {
@@ -61,10 +61,12 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
 
   async function keep(result: ShortDramaReviewResult): Promise<ShortDramaReviewResult> {
     const reviewed = { projectId: run.project.id, chapterId, sourceContentHash }
-    await run.sessions.change(reviewed, (held) => {
-      const findings = [...repairCardsOf(held), ...result.review.findings].slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS)
-      return { ...startSession(reviewed, { ...result.review, findings }), ...originOf(run) }
-    })
+    const save = () =>
+      run.sessions.change(reviewed, (held) => {
+        const findings = [...repairCardsOf(held), ...result.review.findings].slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS)
+        return { ...startSession(reviewed, { ...result.review, findings }), ...originOf(run) }
+      })
+    await saveWhenPossible(run, save)
     return result
   }
 

@@ -1,6 +1,7 @@
 // What the passes of one run share. Nothing in it follows the project or the episode that is open.
 import type { AiRequest } from '@renderer/ai/client'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
+import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
@@ -10,6 +11,7 @@ import type { ChapterReviewConfiguration, FrozenEpisode } from '@shared/review/r
 import { isChapterReviewConcurrencyPressure, isChapterReviewEmptyFinalOutputError } from '@shared/review/retry-policy'
 import type { ShortDramaReviewAuditEvent, ShortDramaReviewCheckpoint } from '@shared/review/types'
 import { errorMessage } from '@shared/values'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { LiveReport } from '../live-report'
 import type { ReviewParts } from '../loading'
 import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
@@ -111,11 +113,20 @@ export function restored<Payload>({ checkpoints }: Run, { stage, chapterId = '',
   return saved?.sourceContentHash === sourceContentHash ? (saved.payload as Payload) : undefined
 }
 
+const DISK_PAUSE_MS = 5000
+
+/** For what the run has paid for. Meanwhile it shows why it does not go on. */
+export const saveWhenPossible = <Saved>({ state, signal }: Run, save: () => Promise<Saved>): Promise<Saved> =>
+  whenDiskAllows(save, (reason) => {
+    state.progressLabel.value = reason
+    return delay(DISK_PAUSE_MS, signal)
+  })
+
 /** A stage is paid for once: its result is on disk before anything is made of it. */
 export async function once<Payload>(run: Run, stage: StageKey, work: () => Promise<Payload>): Promise<Payload> {
   const saved = restored<Payload>(run, stage)
   if (saved) return saved
   const payload = await work()
-  await saveCheckpoint(run.live.key, stage, payload)
+  await saveWhenPossible(run, () => saveCheckpoint(run.live.key, stage, payload))
   return payload
 }

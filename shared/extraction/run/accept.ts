@@ -48,7 +48,7 @@ function withIdentity(answered: ExtractedScene, roster: readonly ExtractedScene[
   return { ...scene, name: entry.name, familyName: entry.familyName, assetState: entry.assetState }
 }
 
-function finish(chunk: AssetExtractionChunk): void {
+export function finish(chunk: AssetExtractionChunk): void {
   chunk.done = true
   if (chunk.phase) chunk.phase = 'profile'
 }

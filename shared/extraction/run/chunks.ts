@@ -1,10 +1,17 @@
 // The chunks with which a run starts, and the halves of one that holds more than an answer can.
 import type { EvidenceSnippet } from '@shared/scenes/types'
+import { groupBy } from '@shared/values'
 import type { AssetExtractionPayload } from '../candidates'
+import { underHeading } from '../headings'
+import type { AssetExtractionType } from '../types'
 import type { AssetExtractionInput } from '../view'
-import { buildCharacterExtractionChunks, splitSaturatedCharacterExtractionChunk } from './character-chunks'
+import {
+  buildCharacterExtractionChunks,
+  characterChunkOf,
+  splitSaturatedCharacterExtractionChunk,
+} from './character-chunks'
 import { hasCandidates } from './payload'
-import type { AssetExtractionChunk, CharacterExtractionChunk } from './types'
+import type { AssetExtractionChunk, AssetExtractionRun, CharacterExtractionChunk } from './types'
 import { buildTextWindows, splitSaturatedSceneChunk, WINDOW_CHARS } from './windows'
 
 /** Every split is paid for: a model that always claims to have more must not cut the text down to single words. */
@@ -15,6 +22,8 @@ type ChunkText = Pick<AssetExtractionChunk, 'text' | 'chapterIds' | 'characterCh
 function newChunk(source: ChunkText, phase: AssetExtractionChunk['phase'], depth = 0): AssetExtractionChunk {
   return { id: crypto.randomUUID(), ...source, depth, done: false, passes: [], phase }
 }
+
+const firstPhaseOf = (assetType: AssetExtractionType) => (assetType === 'props' ? undefined : 'roster')
 
 const textOfCharacterChunk = (characterChunk: CharacterExtractionChunk): ChunkText => ({
   text: characterChunk.text,
@@ -29,8 +38,29 @@ export function buildChunks({ assetType, chapters, chapterIds, context }: AssetE
     assetType === 'characters'
       ? buildCharacterExtractionChunks(chosen).map(textOfCharacterChunk)
       : buildTextWindows(chosen, WINDOW_CHARS[assetType], context.projectKind)
-  return texts.map((text) => newChunk(text, assetType === 'props' ? undefined : 'roster'))
+  return texts.map((text) => newChunk(text, firstPhaseOf(assetType)))
 }
+
+/** The text of each chapter by itself. */
+export function chapterTexts({ chapters, context }: AssetExtractionRun, chunk: AssetExtractionChunk): ChunkText[] {
+  const { text, chapterIds, characterChunk } = chunk
+  if (characterChunk) {
+    const chapterSegments = groupBy(characterChunk.segments, ({ chapterId }) => chapterId).values()
+    return [...chapterSegments].map((own) => textOfCharacterChunk(characterChunkOf(characterChunk.index, own)))
+  }
+  const titles = new Map(chapters.map(({ id, title }) => [id, title]))
+  const starts: { id: string; at: number }[] = []
+  for (const id of new Set(chapterIds)) {
+    const at = text.indexOf(underHeading(context.projectKind, titles.get(id) ?? '', ''), (starts.at(-1)?.at ?? -1) + 1)
+    // Half of a chunk also names the chapters of the other half.
+    if (at >= 0) starts.push({ id, at })
+  }
+  return starts.map(({ id, at }, index) => ({ text: text.slice(at, starts[index + 1]?.at), chapterIds: [id] }))
+}
+
+/** A chunk of its own for each chapter. */
+export const chapterChunks = (run: AssetExtractionRun, chunk: AssetExtractionChunk): AssetExtractionChunk[] =>
+  chapterTexts(run, chunk).map((text) => newChunk(text, firstPhaseOf(run.assetType), chunk.depth))
 
 /** Each entry goes to every half that holds one of its quotations, else to the first. */
 function seedsOf(halves: readonly ChunkText[], half: ChunkText, found: AssetExtractionPayload): AssetExtractionPayload {

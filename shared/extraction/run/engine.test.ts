@@ -80,12 +80,38 @@ it('splits a saturated chunk, and gives each half what it proves', () => {
   expect(view().payload.characters.map(({ name }) => name)).toEqual(['林晚', '周叔'])
 })
 
-it('stops for good where nothing fits into an answer and nothing can be split', () => {
+it('stops where nothing fits into an answer and nothing can be split, and goes on chapter by chapter', () => {
   const { engine, key, answer } = startRun('scenes')
   answer({ complete: false })
   expect(engine.pause(...key)).toMatchObject({ status: 'paused', blocked: true, failed: 1 })
   expect(() => engine.resume(...key, CHAPTERS)).toThrow('请拆小正文后新建提取')
+  expect(engine.resume(...key, CHAPTERS, true)).toMatchObject({ status: 'running', total: 2 })
 })
+
+it.each([['characters'], ['scenes'], ['props']] as const)(
+  'reads the %s of a refused chunk chapter by chapter, and leaves out only the chapter that is refused again',
+  (assetType) => {
+    const { engine, key, answer, end, view } = startRun(assetType)
+    const refuse = () => {
+      engine.next(...key)
+      expect(engine.pause(...key, '内容未通过审核').status).toBe('paused')
+    }
+    refuse()
+    expect(view().failedChapters).toBe(2)
+    engine.resume(...key, CHAPTERS, true)
+    refuse()
+    expect(view()).toMatchObject({ total: 2, failedChapters: 1 })
+    engine.resume(...key, CHAPTERS, true)
+    const { chunkText } = answer(assetType === 'props' ? '青铜罗盘：指路' : {})
+    expect([chunkText?.includes('林晚'), chunkText?.includes('周叔')]).toEqual([false, true])
+    expect(end()).toMatchObject({
+      status: 'completed',
+      units: [{ status: 'skipped' }, { status: 'completed' }],
+      processedChapters: [{ chapterId: 'c2' }],
+    })
+    expect(() => engine.resume(...key, CHAPTERS, true)).not.toThrow()
+  },
+)
 
 it('folds a night into its place, and knows a ruin again whose profile rewords its state', () => {
   const { answer, end } = startRun('scenes')

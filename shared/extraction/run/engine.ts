@@ -10,6 +10,7 @@ import {
 import { acceptChunkResult, CHUNK_TOO_DENSE } from './accept'
 import { buildChunks } from './chunks'
 import { viewOf } from './progress'
+import { skipFailedChunk } from './skip'
 import { chunkAtStep, visualAtStep } from './step-ids'
 import { chunkStep, describeChunkStep, visualStep } from './steps'
 import type {
@@ -55,7 +56,8 @@ function switchOffAutoDescriptions(run: AssetExtractionRun): void {
 function endRun(run: AssetExtractionRun): void {
   const deferred = run.chunks.flatMap(({ done, propError }, at) => (done ? [] : `分片 ${at + 1}：${propError}`))
   run.status = deferred.length ? 'paused' : 'completed'
-  run.description = deferred.length ? '其余正文已扫描，部分道具分片待重试' : '提取已完成，等待审核'
+  const ending = run.chunks.some(({ skipped }) => skipped) ? '提取已完成，跳过的章节仍未提取' : '提取已完成，等待审核'
+  run.description = deferred.length ? '其余正文已扫描，部分道具分片待重试' : ending
   if (!deferred.length) return
   const named = deferred.slice(0, MAX_NAMED_CHUNKS).join('；')
   run.error = `${deferred.length} 个正文分片的道具校验未通过，已保留有效候选；可先审核，或继续任务重试。${named}`
@@ -107,10 +109,10 @@ export class AssetExtractionEngine {
     return run && viewOf(run)
   }
 
-  /** A refusal because of changed text is saved before it is thrown. */
-  resume(projectId: string, assetType: AssetExtractionType, chapters: readonly ExtractionChapter[]) {
+  /** With `skips`, without the chapter that failed. A refusal because of changed text is saved before it is thrown. */
+  resume(projectId: string, assetType: AssetExtractionType, chapters: readonly ExtractionChapter[], skips = false) {
     const run = this.#require(projectId, assetType)
-    if (run.blocked && run.error !== ASSET_EXTRACTION_SOURCE_CHANGED_ERROR)
+    if (run.blocked && run.error !== ASSET_EXTRACTION_SOURCE_CHANGED_ERROR && !skips)
       throw new Error(run.error || CHUNK_TOO_DENSE)
     checkChapters(chapters)
     const hash = sourceHash(chapters)
@@ -130,6 +132,7 @@ export class AssetExtractionEngine {
       this.#save(run, { blocked: undefined, error: undefined, description: '已恢复旧版断点，可继续未完成的提取' })
     }
     if (run.status === 'completed') return viewOf(run)
+    if (skips) skipFailedChunk(run)
     for (const chunk of run.chunks) Object.assign(chunk, { propDeferred: false, propFailures: 0 })
     return viewOf(this.#save(run, { status: 'running', error: undefined, failedStep: undefined }))
   }

@@ -1,8 +1,9 @@
 import { buildAssetExtractionRecord } from '../state'
 import type { AssetExtractionUnit, AssetExtractionView } from '../view'
 import { hasCandidates, joinPasses, payloadOf, unreviewedPasses } from './payload'
+import { failedChapterCount } from './skip'
 import { chunkStepId, visualStepId } from './step-ids'
-import type { AssetExtractionRun } from './types'
+import type { AssetExtractionChunk, AssetExtractionRun } from './types'
 
 function stateOf(run: AssetExtractionRun, stepId: string, done: boolean, ownError?: string) {
   const error = ownError || (run.failedStep === stepId ? run.error : undefined)
@@ -22,6 +23,7 @@ function unitsOf(run: AssetExtractionRun): AssetExtractionUnit[] {
       chapterIds,
       passes: chunk.passes.length,
       ...stateOf(run, chunkStepId(chunk), chunk.done, chunk.propError),
+      ...(chunk.skipped && { status: 'skipped' }),
     }
   })
   const descriptions = run.visuals.map(
@@ -38,7 +40,8 @@ function unitsOf(run: AssetExtractionRun): AssetExtractionUnit[] {
 }
 
 function processedChapters({ chapters, chunks }: AssetExtractionRun) {
-  const idsOf = (done: boolean) => new Set(chunks.flatMap((chunk) => (chunk.done === done ? chunk.chapterIds : [])))
+  const isRead = ({ done, skipped }: AssetExtractionChunk) => done && !skipped
+  const idsOf = (read: boolean) => new Set(chunks.flatMap((chunk) => (isRead(chunk) === read ? chunk.chapterIds : [])))
   const [read, unread] = [idsOf(true), idsOf(false)]
   return chapters
     .filter(({ id }) => read.has(id) && !unread.has(id))
@@ -60,7 +63,7 @@ export function viewOf(run: AssetExtractionRun): AssetExtractionView {
     revision,
     success,
     failed,
-    pending: units.length - success - failed,
+    pending: units.length - success - failed - count('skipped'),
     total: units.length,
     description,
     error,
@@ -72,6 +75,7 @@ export function viewOf(run: AssetExtractionRun): AssetExtractionView {
       hasCandidates(payload),
     processedChapters: processedChapters(run),
     blocked: run.blocked,
+    failedChapters: failedChapterCount(run),
     autoDescriptionMode: run.autoDescriptionMode,
     units,
   }

@@ -67,6 +67,8 @@ export interface AssetExtractionChunk {
   propDeferred?: boolean
   propFailures?: number
   propError?: string
+  /** The model refused it: it is done with here, and its chapters stay unread for the next run. */
+  skipped?: boolean
 }
 
 /** A scene description to be written. Only runs of an earlier version have any. */

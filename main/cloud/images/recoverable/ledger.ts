@@ -1,7 +1,16 @@
 import { readFile, rename } from 'node:fs/promises'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { createGate } from '@shared/async/gate'
-import { asRecord, asText, errorCode, isRecord, nowIso, parseJson } from '@shared/values'
+import {
+  asRecord,
+  asText,
+  errorCode,
+  isRecord,
+  nowIso,
+  parseJson,
+  recordList,
+  type UnknownRecord,
+} from '@shared/values'
 
 export interface ImageClaim {
   projectId: string
@@ -13,11 +22,23 @@ export interface ImageClaim {
   suppressed: boolean
 }
 
+/** Its pictures may still come, or have come and could not be stored. */
+export interface OpenImageOrder {
+  taskId: string
+  /** The id under which it was sent last. */
+  sentId: string
+  /** Tells apart what was asked for, and by which account. */
+  content: string
+  /** It has come before, and could not be stored. */
+  isDrawn: boolean
+}
+
 /** It outlives the projects: one that comes back from the cloud must not get its old pictures once more. */
 export interface RecoverableImageLedger {
   version: 1
   /** The project ids by the ids of this machine's own orders. Those of the account's other machines are theirs to collect. */
   ordered: Record<string, string>
+  open: OpenImageOrder[]
   /** By cloud task id: the tasks whose images were taken, or dropped on purpose. */
   claimed: Record<string, ImageClaim>
   /** By project id: how far the list of new tasks has been scanned. */
@@ -45,6 +66,13 @@ function toClaim(value: unknown): ImageClaim {
   }
 }
 
+const toOpenOrder = ({ taskId, sentId, content, isDrawn }: UnknownRecord): OpenImageOrder => ({
+  taskId: asText(taskId),
+  sentId: asText(sentId),
+  content: asText(content),
+  isDrawn: isDrawn === true,
+})
+
 function readMap<Value>(value: unknown, read: (entry: unknown) => Value): Record<string, Value> {
   return Object.fromEntries(Object.entries(asRecord(value)).map(([key, entry]) => [key, read(entry)]))
 }
@@ -57,10 +85,11 @@ async function readLedger(file: string): Promise<RecoverableImageLedger> {
   })
   const stored = parseJson(text)
   if (!isRecord(stored)) await rename(file, `${file}.broken-${Date.now()}`)
-  const { ordered, claimed, scanCursors } = asRecord(stored)
+  const { ordered, open, claimed, scanCursors } = asRecord(stored)
   return {
     version: 1,
     ordered: readMap(ordered, asText),
+    open: recordList(open).map(toOpenOrder),
     claimed: readMap(claimed, toClaim),
     scanCursors: readMap(scanCursors, asText),
   }
@@ -85,8 +114,18 @@ export function createImageLedger(file: string) {
     loadLedger: () => access.run(load),
 
     /** Before it is sent: afterwards may be too late. */
-    noteImageOrder: (id: string, projectId: string) =>
-      change(({ ordered }) => ({ ordered: { ...ordered, [id]: projectId } })),
+    noteImageOrder: (order: OpenImageOrder, projectId: string) =>
+      change(({ ordered, open }) => ({
+        ordered: { ...ordered, [order.sentId]: projectId },
+        open: [...open.filter(({ taskId }) => taskId !== order.taskId), order],
+      })),
+
+    /** Nothing more comes of the order that was sent under one of these ids: who asks again wants a further picture. */
+    async settleImageOrder(...ids: string[]): Promise<void> {
+      const isSettled = ({ sentId }: OpenImageOrder) => ids.includes(sentId)
+      const { open } = await access.run(load)
+      if (open.some(isSettled)) await change((now) => ({ open: now.open.filter((order) => !isSettled(order)) }))
+    },
 
     async markRecoverableDesktopImageTaskClaimed(input: ClaimInput): Promise<void> {
       const taskId = input.taskId.trim()

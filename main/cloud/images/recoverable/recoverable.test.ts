@@ -21,7 +21,7 @@ test('a ledger that cannot be read fails the change, and is read again for the n
     ledger.setRecoverableDesktopImageScanCursor('p1', '7'),
     ledger.setRecoverableDesktopImageScanCursor(' p2 ', '9'),
     ledger.markRecoverableDesktopImageTaskClaimed(claim('b', 'p2')),
-    ledger.noteImageOrder('c', 'p1'),
+    ledger.noteImageOrder({ taskId: 'c', sentId: 'c', content: '', isDrawn: false }, 'p1'),
   ])
   const { ordered, claimed, scanCursors } = await createImageLedger(file).loadLedger()
   expect([ordered, Object.keys(claimed), claimed.old?.suppressed, scanCursors]).toEqual([

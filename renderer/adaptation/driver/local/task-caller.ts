@@ -2,8 +2,12 @@ import { whileAwaited } from '@renderer/ai/awaited'
 import { AiCanceledError } from '@renderer/ai/client'
 import { platformApi } from '@renderer/platform/api'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
+import { delay } from '@shared/async/waits'
 import { type UnknownRecord, uniqueId } from '@shared/values'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { AdaptationSession } from '../session'
+
+const DISK_PAUSE_MS = 5000
 
 export type AdaptationTask = Extract<AiTaskKind, `adaptation-${string}`>
 
@@ -38,5 +42,15 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
       signal.removeEventListener('abort', cancel)
     }
   }
-  return { session, signal, call }
+
+  /** What was paid for waits for a disk that is full. Meanwhile the step shows why it does not go on. */
+  const checkpoint = (...saved: Parameters<AdaptationSession['checkpoint']>) =>
+    whenDiskAllows(
+      () => session.checkpoint(...saved),
+      (reason) => {
+        session.progress.value = reason
+        return delay(DISK_PAUSE_MS, signal)
+      },
+    )
+  return { session: { ...session, checkpoint }, signal, call }
 }
