@@ -172,6 +172,7 @@ test('a refused chapter is left out, and the kinds that come later cost the firs
   await pressInTask(page, '跳过此章')
   await button(page, '跳过并继续').click()
   await taskShows(page, '角色 · 已入库')
+  await taskShows(page, '已跳过')
   await closeTask(page)
 
   await choosePanel(page, '场景图谱')

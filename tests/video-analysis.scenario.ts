@@ -4,7 +4,7 @@ import { writeTestVideo } from '@local-cloud/videos/testing'
 import { startModelServer } from '@local-cloud/writing/testing'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button, field } from './harness/home'
+import { button, field, signInAtGate } from './harness/home'
 
 const UPLOAD = '/api/desktop/video-analysis/direct-upload'
 const PLOT_TASK = 'reference-plot-deconstruct'
@@ -76,6 +76,29 @@ test('videos of episodes become plot material, once for each episode', async () 
     '《雾港》｜逐集情节｜第012集',
   ])
   expect(studio.query('SELECT title FROM reference_works')).toEqual([{ title: '雾港' }])
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('what one account has begun, the next neither pays for nor sees', async () => {
+  const studio = await openStudio()
+  const { page, cloud, filesDir } = studio
+  const paths = ['01.mp4', '11.mp4'].map((name) => join(filesDir, name))
+  for (const path of paths) writeTestVideo(path, 1)
+  await createArchive(studio, '雾港')
+  await pick(studio, paths)
+  await button(page, '上传并分析').click()
+  for (const name of ['01.mp4', '11.mp4']) await jobRow(studio, name).getByText('【示例】').waitFor()
+  const answer = cloud.fault({ taskType: PLOT_TASK, stall: 'answer' })
+  await button(page, '整理到拆书库').click()
+  const blocks = () => cloud.requestsTo(({ taskType }) => taskType === PLOT_TASK)
+  await expect.poll(blocks).toHaveLength(1)
+
+  await studio.call('logoutDuskmere', undefined)
+  await signInAtGate(page, { username: '另一位作者', password: 'another-password' })
+  await page.getByText('还没有视频分析档案').waitFor()
+  answer.release()
+  await page.getByText('登录的账号换了，停在这里。再次开始由现在的账号付费。').waitFor()
+  expect(blocks()).toHaveLength(1)
   expect(studio.pageErrors).toEqual([])
 })
 

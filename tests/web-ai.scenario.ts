@@ -108,6 +108,7 @@ test('the AI works for an author in a browser, and hangs up on the model as soon
   await startDraft(page)
   await button(page, '最小化').click()
   await signOut(page)
+  await button(page, '仍要退出').click()
   expect(await (await requests(DRAFT, 4)).ended).toEqual({ closedByClient: true })
   await signInAtGate(page, TEAM_MEMBERS[0]!)
   await shown(page, '还没有作品')

@@ -35,6 +35,7 @@ const account = {
   fetchDuskmereModels: 'own',
   fetchAnnouncements: 'own',
   onSignedOut: 'event',
+  onSignedIn: 'event',
 } as const satisfies Fates
 
 /** Works, chapters and drafts, and what the host tells the page. */

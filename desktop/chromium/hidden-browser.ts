@@ -3,8 +3,8 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
-import { leftTemporaryFolders } from '../system/left-folders'
+import { join } from 'node:path'
+import { removeLeftFolders } from '../system/left-folders'
 import { type Browser, type BrowserOptions, startBrowser } from './browser'
 import { type HiddenPage, type HiddenPageOptions, openHiddenPage } from './hidden-page'
 import { ignoreGone } from './patience'
@@ -22,29 +22,13 @@ export interface HiddenBrowser extends Pick<Browser, 'exited' | 'stop'> {
   openPage(options: HiddenPageOptions): Promise<HiddenPage>
 }
 
-const FOLDER = /^hidden-pages-(\d+)-/
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return !(error instanceof Error && 'code' in error && error.code === 'ESRCH')
-  }
-}
-
-/** An owner that was killed could not remove its profile. */
-async function removeLeftFolders(): Promise<void> {
-  for (const folder of await leftTemporaryFolders(FOLDER)) {
-    const [, owner] = FOLDER.exec(basename(folder)) ?? []
-    if (!isRunning(Number(owner))) await rm(folder, { recursive: true, force: true })
-  }
-}
+const FOLDER = 'hidden-pages-'
 
 /** `profileDir`, a temporary folder when absent, is emptied before and removed after. Nothing of a page gets there. */
 export async function startHiddenBrowser(options: HiddenBrowserOptions): Promise<HiddenBrowser> {
-  const ownFolder = join(tmpdir(), `hidden-pages-${process.pid}-${randomUUID()}`)
+  const ownFolder = join(tmpdir(), `${FOLDER}${process.pid}-${randomUUID()}`)
   const { blockedResources = [], profileDir = ownFolder, ...others } = options
-  void removeLeftFolders().catch(() => {})
+  void removeLeftFolders(FOLDER).catch(() => {})
   const wipe = () => rm(profileDir, { recursive: true, force: true, maxRetries: 5 })
   await wipe()
   const browser = await startBrowser({ ...others, profileDir, headless: true }).catch(async (error) => {

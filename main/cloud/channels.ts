@@ -70,7 +70,8 @@ export function registerAccountChannels(
   }
 
   cloud.onAccountChange((session) => {
-    if (!session) channels.broadcast('onSignedOut', null)
+    if (session) channels.broadcast('onSignedIn', session.user.id)
+    else channels.broadcast('onSignedOut', null)
   })
 
   channels.handle('hasOwnCloud', () => ({ success: true, result: cloud.hasOwnCloud }))

@@ -26,5 +26,5 @@ export function requestTrackedAi<Kind extends TypedTaskKind>(
   input: AiTaskInput,
   request: AiRequest<Kind>,
 ): Promise<AiAnswer<AiResultOf<Kind>>> {
-  return trackAi(input, (run) => requestAi({ clientKey: input.key, ...request }, run))
+  return trackAi({ ...input, isOneOrder: true }, (run) => requestAi({ clientKey: input.key, ...request }, run))
 }

@@ -81,6 +81,7 @@ export async function generateCover(order: CoverOrder, message: CoverMessages, c
     projectId: LIBRARY_PROJECT_ID,
     // The host has a limit of its own for pictures; the one for texts would give up on a slow one.
     timeoutMs: 0,
+    isOneOrder: true,
   }
   try {
     const made = await trackAi(task, async (run) => {

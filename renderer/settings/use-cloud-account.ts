@@ -1,3 +1,4 @@
+import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { getProductBrand } from '@renderer/platform/brand'
 import { useAppStore } from '@renderer/store'
@@ -21,6 +22,7 @@ export type CloudAccount = ReturnType<typeof useCloudAccount>
 export function useCloudAccount() {
   const store = useAppStore()
   const message = useMessage()
+  const ask = useConfirm()
   const busy = reactive({ session: false, signOut: false, team: false, lines: false, works: false })
   const catalog = shallowRef<CloudModelCatalog | null>(null)
 
@@ -68,8 +70,21 @@ export function useCloudAccount() {
       if (!catalog.value) await fetchLines({ silent: true })
     })
 
+  /** What the AI has begun was paid for, and its next step needs the login. */
+  async function mayLeaveWork(): Promise<boolean> {
+    const labels = new Set(store.runningAiTasks.map(({ label }) => `“${label}”`))
+    if (labels.size === 0) return true
+    return ask({
+      title: '退出登录？',
+      content: `${[...labels].join('、')}正在进行，现在退出可能收不到结果。`,
+      positiveText: '仍要退出',
+      danger: true,
+    })
+  }
+
   const signOut = () =>
     run('signOut', '退出云账号失败', async () => {
+      if (!(await mayLeaveWork())) return
       await store.saveBeforeAccountChange()
       const answer = await platformApi.logoutDuskmere()
       if (!answer.success) throw new Error(answer.error)

@@ -1,5 +1,6 @@
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { payerChanges } from '@renderer/store/account-resets'
 import {
   applyWorkspaceCloudSyncStatusEvent,
   loadWorkspaceCloudProjectPreviews,
@@ -100,6 +101,11 @@ export function useCloudStartup() {
   }
 
   onScopeDispose(platformApi.onSignedOut(handleSignedOut))
+  onScopeDispose(
+    platformApi.onSignedIn((userId) => {
+      if (hasDesktopBridge() && lastUserId && lastUserId !== userId) payerChanges.call()
+    }),
+  )
   onScopeDispose(platformApi.onWorkspaceCloudSyncStatus(applyWorkspaceCloudSyncStatusEvent))
   onScopeDispose(platformApi.onCanonicalChapterSyncStatus(scheduleCloudOverviewRefresh))
   onScopeDispose(() => clearTimeout(overviewRefreshTimer))

@@ -8,3 +8,20 @@ export const accountResets = createListeners()
 
 /** Called before the author changes the account or the team: afterwards the host has paused what belongs to it. */
 export const accountDepartures = createListeners()
+
+/**
+ * Called when another account signs in while the page goes on. Work of several steps ends here: whoever has begun it
+ * pays for it, and nobody else.
+ */
+export const payerChanges = createListeners()
+
+let payers = 0
+payerChanges.add(() => payers++)
+
+/** For work without an entry in the list of AI tasks. What it answers is called before each step. */
+export function holdPayer(): () => void {
+  const payer = payers
+  return () => {
+    if (payer !== payers) throw new Error('登录的账号换了，停在这里。再次开始由现在的账号付费。')
+  }
+}

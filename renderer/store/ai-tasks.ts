@@ -3,6 +3,7 @@ import { whenAuthorIsThere } from '@renderer/platform/presence'
 import { withTimeLimit } from '@shared/async/waits'
 import { errorMessage, uniqueId } from '@shared/values'
 import { computed, onScopeDispose, shallowRef } from 'vue'
+import { payerChanges } from './account-resets'
 import type { StoreCore } from './core'
 
 const DEFAULT_TIMEOUT_MS = 180_000
@@ -28,6 +29,8 @@ export interface AiTaskInput {
   timeoutMs?: number
   expiresAt?: number
   progress?: AiTaskProgress
+  /** Nothing is ordered after what is under way. */
+  isOneOrder?: boolean
   /** Stops the work. Without it the task cannot be canceled. */
   onCancel?: () => unknown
 }
@@ -174,6 +177,12 @@ export function createAiTasks({ state, resets }: StoreCore) {
     register.put({ ...run, cancelRequested: true })
     void callCancelHandler(run, 'cancel handler failed:')
   }
+
+  onScopeDispose(
+    payerChanges.add(() => {
+      for (const { key, isOneOrder } of runningAiTasks.value) if (!isOneOrder) cancelAiTask(key)
+    }),
+  )
 
   function dismissAiTask(key: string): void {
     if (!register.running(key)) register.remove(key)

@@ -3,8 +3,9 @@ import { isAiCanceled, requestAi } from '@renderer/ai/client'
 import { auditMaterial } from '@renderer/ai/context/audit-material'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { useConfirm } from '@renderer/design/confirm'
-import { platformApi } from '@renderer/platform/api'
+import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { accountDepartures, payerChanges } from '@renderer/store/account-resets'
 import { createKeptList } from '@renderer/store/kept-list'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
@@ -32,6 +33,14 @@ const unfinishedBackfills = createKeptList('plotvane:unfinished-backfills', ({ i
 // By project, and outside the panel: it is destroyed while its work goes on, and a second start would pay twice.
 const audits = shallowReactive(new Map<string, AbortController>())
 const backfills = shallowReactive(new Map<string, StateBackfillProgress | undefined>())
+
+/** Without an account every further chapter would be passed over, and the next one would pay for them. */
+function stopBackfills(): void {
+  if (!hasDesktopBridge()) return
+  for (const id of backfills.keys()) platformApi.cancelAiTask(stateBackfillTaskId(id)).catch(() => undefined)
+}
+accountDepartures.add(stopBackfills)
+payerChanges.add(stopBackfills)
 
 export function useStoryAudit() {
   const store = useAppStore()

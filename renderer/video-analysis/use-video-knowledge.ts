@@ -4,6 +4,7 @@ import { resultOf } from '@renderer/platform/result'
 import { replaceReferenceDocuments } from '@renderer/reference-library/deconstruction/library-writes'
 import { requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
 import { useAppStore } from '@renderer/store'
+import { holdPayer } from '@renderer/store/account-resets'
 import { persistResults } from '@renderer/store/persist-results'
 import { toJsonText } from '@shared/channels/video-analysis'
 import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
@@ -99,6 +100,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
 
   async function organize(archive: VideoAnalysisArchive): Promise<VideoEpisodeOrganization> {
     const { archiveId } = archive
+    const assertSamePayer = holdPayer()
     knowledgeProgressText.value = '正在读取全部已完成结果…'
     const request = toJsonText({ archiveId, status: 'succeeded', limit: MOST_JOBS })
     const { jobs } = await resultOf(platformApi.listVideoAnalysisJobs(request), '读取已完成视频分析结果失败')
@@ -113,6 +115,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     const filedBlocks = readFiledBlocks(archiveId)
     // Nothing is filed before the last block is there, so a failure leaves the library as it was.
     for (const group of groups) {
+      assertSamePayer()
       knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
       const source = hashPlotSource(group)
       const block = filedBlocks.get(source) || paidBlocks.get(source) || (await generateTenEpisodeBlock(archive, group))

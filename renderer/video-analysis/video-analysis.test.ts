@@ -1,4 +1,5 @@
 import type { Question } from '@renderer/design/confirm'
+import { payerChanges } from '@renderer/store/account-resets'
 import { setSharedCloudSession } from '@renderer/store/cloud-session'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { deferred } from '@shared/async/waits'
@@ -223,6 +224,31 @@ test('a model is offered once, and one that the account does not list is not cho
     ['qwen3.6-plus', 1],
     ['other', 2],
   ])
+})
+
+test('what another account has begun is not paid for by the one that comes after', async () => {
+  const asked: string[] = []
+  const answer = deferred<void>()
+  const { store, library, messages, toasts } = await open({
+    listVideoAnalysisJobs: async () => listing([job('1'), job('11')]),
+    async generateAi({ task }) {
+      asked.push(task)
+      await answer.promise
+      return { success: true, result: { nodeText: '情节' }, meta: normalizeAiRun({}) }
+    },
+  })
+  await library.openArchive('a', messages)
+  const organized = useVideoKnowledge().organizeResultsToKnowledge(messages)
+  const stopped = vi.fn()
+  const waiting = new Promise<void>(() => {})
+  void store.runTrackedAiTask({ key: 'batch', kind: 'draft', label: '批量', onCancel: stopped }, () => waiting)
+  const picture = { key: 'one', kind: 'cover', label: '一张图', isOneOrder: true, onCancel: () => expect.unreachable() }
+  void store.runTrackedAiTask(picture, () => waiting)
+  await expect.poll(() => asked).toHaveLength(1)
+  payerChanges.call()
+  answer.resolve()
+  await organized
+  expect([asked.length, toasts, stopped.mock.calls.length]).toEqual([1, [expect.stringContaining('登录的账号换了')], 1])
 })
 
 test('an archive goes once the author has agreed and the cloud has done it', async () => {

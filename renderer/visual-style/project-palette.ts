@@ -38,7 +38,13 @@ export function useProjectPalette() {
       return void message.warning('请先完成一次多图分析，并确认整体视觉圣经和11色色卡方案')
     }
     try {
-      const task = { key: taskKeyOf(projectId), kind: 'cover', label: '生成项目通用色卡', timeoutMs: 0 }
+      const task = {
+        key: taskKeyOf(projectId),
+        kind: 'cover',
+        label: '生成项目通用色卡',
+        timeoutMs: 0,
+        isOneOrder: true,
+      }
       await trackAi(task, (run) => paint(projectId, prompt, profile.renderMode, run))
       message.success('色卡资产图已生成；确认后可点击启用为项目通用色卡')
     } catch (error) {

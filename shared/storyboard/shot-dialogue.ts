@@ -1,30 +1,32 @@
 import { isScriptFieldLabel } from '@shared/episodes/speaker'
 
-const CLOSERS = new Map(['“”', '「」', '『』', '""'].map((pair) => [pair[0], pair[1]]))
+const CLOSERS = new Map(['“”', '「」', '『』', '""'].map((pair) => [pair.charAt(0), pair.charAt(1)]))
 
 // "林晚：", "林晚（低声）OS：" or "林晚说：" at the end of a text.
 const SPEAKER_BEFORE_QUOTE =
   /([\p{L}\p{N}·]{1,20}?)(?:[ \t]*(?:（[^（）]*）|\([^()]*\)|(?<![a-z])(?:OS|VO)))*(?:说道?)?\**[ \t]*[：:][ \t*]*$/iu
 const NON_SPEECH_LABEL = /^(?:对白|台词)$|(?:音效|环境音|拟音|声|文字|字幕|写着|显示)$/
 
-/** Where the quotation that opens at `start` closes; -1 when it never does. */
-function closingIndex(text: string, start: number, closer: string): number {
-  let depth = 0
-  for (let index = start + 1; index < text.length; index++) {
-    if (text[index] === closer) depth--
-    else if (text[index] === text[start]) depth++
-    if (depth < 0) return index
+/** By the place of its opening mark, where each quotation closes. One that never does is absent. */
+function closingPlaces(text: string): ReadonlyMap<number, number> {
+  const places = new Map<number, number>()
+  const open = new Map([...CLOSERS.values()].map((closer): [string, number[]] => [closer, []]))
+  for (let index = 0; index < text.length; index++) {
+    const mark = text.charAt(index)
+    const start = open.get(mark)?.pop()
+    if (start !== undefined) places.set(start, index)
+    open.get(CLOSERS.get(mark) ?? '')?.push(index)
   }
-  return -1
+  return places
 }
 
 /** The outermost quotations; `index` is that of the opening mark. */
 export function findBalancedQuotedSpans(text: string): { index: number; content: string }[] {
+  const places = closingPlaces(text)
   const spans: { index: number; content: string }[] = []
   for (let index = 0; index < text.length; index++) {
-    const closer = CLOSERS.get(text[index])
-    const end = closer ? closingIndex(text, index, closer) : -1
-    if (end < 0) continue
+    const end = places.get(index)
+    if (end === undefined) continue
     spans.push({ index, content: text.slice(index + 1, end) })
     index = end
   }

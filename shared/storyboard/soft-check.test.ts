@@ -66,6 +66,8 @@ describe('the rule check', () => {
       '丁',
       '戊',
     ])
+    // A model that has lost its way.
+    expect(findBalancedQuotedSpans('“'.repeat(500_000))).toEqual([])
     expect(extractStoryboardShotDialogue('对白：林晚 OS：“走”<BR/>音效：“砰”，苏然说：「好」，写着“福”')).toEqual([
       { speaker: '林晚', content: '走' },
       { speaker: '苏然', content: '好' },

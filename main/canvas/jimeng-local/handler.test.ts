@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createJimengManager } from '@main/jimeng/manager'
 import type { SubmitImageRequest, SubmitVideoRequest } from '@main/jimeng/protocol'
@@ -82,6 +83,8 @@ test('a card’s order becomes one task, whose files lie where the canvas serves
     projectId: 'other',
   }
   const images = ['/api/vq/assets/asset-1', 'http://127.0.0.1:9/output/a.png']
+  // No process has this id.
+  const leftByKilled = mkdtempSync(join(tmpdir(), 'jimeng-materials-999999999-'))
   const { submitId, ...answer } = await post('jimeng-local/image2image', { ...order, images })
   expect(answer).toMatchObject({ success: true, status: 'pending', gen_status: 'pending', genStatus: 'pending' })
   expect(await post('jimeng-local/image2image', order)).toMatchObject({ submitId })
@@ -106,7 +109,7 @@ test('a card’s order becomes one task, whose files lie where the canvas serves
     status: 'success',
     outputs: [{ localPath: served }],
   })
-  await expect.poll(() => referenceImagePaths.some(existsSync)).toBe(false)
+  await expect.poll(() => [leftByKilled, ...referenceImagePaths].some(existsSync)).toBe(false)
   expect(await post('jimeng-local/cancel', { requestId: 'r-1' })).toMatchObject({ httpStatus: 409, success: false })
   expect(await get('query_result?requestId=r-2')).toMatchObject({ httpStatus: 404, success: false })
 })

@@ -1,12 +1,14 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { removeLeftFolders } from '@desktop/system/left-folders'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { limitBytes } from '@main/support/download'
 import type { JimengLocalTaskParams } from '@shared/jimeng/tasks'
 
 /** No kind of reference may be larger. */
 const MAX_BYTES = 100 * 1024 * 1024
+const FOLDER = 'jimeng-materials-'
 
 export type TaskMedia = Partial<JimengLocalTaskParams>
 
@@ -32,7 +34,9 @@ async function keep(address: string, folder: string, token: string): Promise<str
 export async function keepCanvasMedia(media: TaskMedia, canvasOrigin: string, token: string): Promise<TaskMedia> {
   const served = new Set(sourcesOf(media).filter((source) => canvasOrigin && source.startsWith(`${canvasOrigin}/`)))
   if (!served.size) return media
-  const materialsDir = await mkdtemp(join(tmpdir(), 'plotvane-jimeng-'))
+  // Nothing is submitted from what a killed studio has left.
+  void removeLeftFolders(FOLDER).catch(() => {})
+  const materialsDir = await mkdtemp(join(tmpdir(), `${FOLDER}${process.pid}-`))
   const paths = new Map<string, string>()
   try {
     for (const address of served) paths.set(address, await keep(address, join(materialsDir, `${paths.size}`), token))

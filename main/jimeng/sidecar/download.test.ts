@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { temporaryDirectory } from '@main/support/testing'
@@ -23,6 +23,9 @@ const answer = (body: Buffer | string | null, headers: Record<string, string> = 
 /** Receives a video from a service that gives these answers in turn. */
 function receive(answers: (Response | Error)[], signal?: AbortSignal) {
   const outputDir = join(temporaryDirectory(), 'videos')
+  // The studio was closed while it received the video.
+  mkdirSync(outputDir)
+  writeFileSync(join(outputDir, 'result.1.part.mp4'), 'half')
   const fetch = vi.fn(async () => {
     const next = answers.shift()
     if (next instanceof Response) return next

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, rename, rm, stat, statfs, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, rename, rm, stat, statfs, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { syncDirectory, writeFileAtomic } from '@main/support/atomic-file'
 import { contentTypeOf, limitBytes } from '@main/support/download'
@@ -12,6 +12,7 @@ import { pause } from './pause'
 const MAX_OUTPUT_BYTES = 500 * 1024 * 1024
 const SILENCE_MS = 120_000
 const HEAD_BYTES = 512
+const PART_ENDING = '.part.mp4'
 
 const HEADERS = { 'User-Agent': 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36' }
 const RETRYABLE_STATUSES = [403, 404, 408, 425, 429]
@@ -114,6 +115,13 @@ async function saveVideo(response: Response, path: string, onChunk: () => void):
   }
 }
 
+/** The folder is the task's own: what else has begun here was cut off with its process. */
+async function prepareFolder(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  const left = (await readdir(folder)).filter((name) => name.endsWith(PART_ENDING))
+  await Promise.all(left.map((name) => rm(join(folder, name), { force: true })))
+}
+
 /** Fetches a finished video, checks it and answers the path of its `result.mp4`. */
 export async function downloadJimengVideoOutput(
   url: string,
@@ -129,12 +137,12 @@ export async function downloadJimengVideoOutput(
   const path = join(outputDir, 'result.mp4')
 
   async function receiveOnce(): Promise<string> {
-    const temporary = join(outputDir, `result.${randomUUID()}.part.mp4`)
+    const temporary = join(outputDir, `result.${randomUUID()}${PART_ENDING}`)
     const silence = new AbortController()
     const timer = setTimeout(() => silence.abort(new Error('timeout')), silenceMs)
     const signal = callerSignal ? AbortSignal.any([callerSignal, silence.signal]) : silence.signal
     try {
-      await mkdir(outputDir, { recursive: true }).catch(transferFailed)
+      await prepareFolder(outputDir).catch(transferFailed)
       const response = await fetchImpl(url, { headers: HEADERS, signal }).catch(transferFailed)
       await refuse(response, videoFault(response) ?? (await roomFault(response, outputDir)))
       await saveVideo(response, temporary, () => timer.refresh())

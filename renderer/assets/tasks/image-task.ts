@@ -74,6 +74,7 @@ export async function runImageTask<Result>(
     projectId: owner.projectId,
     // Each request has a limit of its own. An entry that gave up earlier would call a picture lost that still comes.
     timeoutMs: 0,
+    isOneOrder: true,
     onCancel,
   })
   try {

@@ -1,3 +1,4 @@
+import { payerChanges } from '@renderer/store/account-resets'
 import { startStore } from '@renderer/testing/store-fixture'
 import type { AiTaskPayload } from '@shared/ai/types'
 import { changeEpisode, findEpisode } from '@shared/fusion/board'
@@ -106,6 +107,16 @@ test('whoever deletes the project while it is written to is told, and the rest i
   })
   await board.outlines.generateOutlineRange(1, 20)
   expect([board.told, board.asked.length]).toEqual([['项目已不存在，本次结果未保存'], 1])
+})
+
+test('another account pays for nothing that is still to be written', async () => {
+  const board = await openBoard(() => {
+    payerChanges.call()
+    return {}
+  })
+  await board.outlines.generateOutlineRange(1, 20)
+  expect([board.asked.length, board.slot(1)?.draft?.summary]).toEqual([1, '过江。'])
+  expect(JSON.stringify(board.studio.board?.groups)).toContain('登录的账号换了')
 })
 
 test('two projects may write the same episode at the same time', async () => {

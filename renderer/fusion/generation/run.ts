@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { holdPayer } from '@renderer/store/account-resets'
 import { type BoardChange, ensureGroupAllocation } from '@shared/fusion/board'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
@@ -29,6 +30,7 @@ export function beginFusionRun() {
   const studio = useFusionBoard()
   const marks = useGenerationMarks()
   const projectId = store.selectedProjectId
+  const assertSamePayer = holdPayer()
 
   const isThere = () => store.projects.some(({ id }) => id === projectId)
 
@@ -55,17 +57,14 @@ export function beginFusionRun() {
   }
 
   /** A request as a task that the author sees. It may take longer than the usual limit, here and in the host. */
-  const task = (names: RequestNames, timeoutMs = LONG_REQUEST_MS) => ({
-    input: {
-      ...names,
-      key: fusionTaskKey(projectId, names.key),
-      kind: 'outline',
-      panel: 'outline',
-      projectId,
-      timeoutMs,
-    },
-    settings: { aiTimeoutSeconds: timeoutMs / 1000 },
-  })
+  function task(names: RequestNames, timeoutMs = LONG_REQUEST_MS) {
+    assertSamePayer()
+    const key = fusionTaskKey(projectId, names.key)
+    return {
+      input: { ...names, key, kind: 'outline', panel: 'outline', projectId, timeoutMs, isOneOrder: true },
+      settings: { aiTimeoutSeconds: timeoutMs / 1000 },
+    }
+  }
 
   return {
     projectId,

@@ -1,5 +1,6 @@
 import type { Question } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { holdPayer } from '@renderer/store/account-resets'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import {
   buildPlotIndexDocument,
@@ -115,9 +116,11 @@ async function deconstruct(
     isStopping: false,
   })
 
+  const assertSamePayer = holdPayer()
   try {
     for (const [index, group] of groups.entries()) {
       if (nodes.has(group)) continue
+      assertSamePayer()
       if (referenceOperations.value.get(operation)?.isStopping) throw new Error(STOPPED)
       const position = index + 1
       const batchLabel = batchLabelOf(group)

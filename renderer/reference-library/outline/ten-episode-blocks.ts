@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { holdPayer } from '@renderer/store/account-resets'
 import { persistResults } from '@renderer/store/persist-results'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import { formatEpisodeRange } from '@shared/knowledge/episode-documents'
@@ -99,10 +100,12 @@ export async function completeEpisodeOutlineTenBlocks(
     chunkTotal: total,
     chunkUnitLabel: '十集块',
   })
+  const assertSamePayer = holdPayer()
   try {
     const kept = blocksOfCutRun(run)
     const blocks: KnowledgeDocument[] = []
     for (const group of groups) {
+      assertSamePayer()
       const { index } = group
       const label = labelOf(group)
       updateReferenceOperationProgress(operation, {

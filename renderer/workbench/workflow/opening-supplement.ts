@@ -169,7 +169,7 @@ export async function supplementOpening(
   const label = isDrama ? '补齐短剧资料' : '补齐开书资料'
   const description = `正在基于当前项目资料补齐 ${WORKFLOW_DOCUMENT_KEYS.length} 份流程文件和结构化设定`
   // A slow model needs many minutes for this much, and the author can stop it.
-  const tracked = { key, kind: 'workflow', panel: 'workflow', label, description, timeoutMs: 0 }
+  const tracked = { key, kind: 'workflow', panel: 'workflow', label, description, timeoutMs: 0, isOneOrder: true }
   const { result } = await trackAi(tracked, async (run) => {
     const projectSkills = await loadEnabledProjectSkillsContext(project)
     return requestAi(
