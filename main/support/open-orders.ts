@@ -71,9 +71,7 @@ export function createOpenOrders(file: string) {
   }
 
   return {
-    /**
-     * As long as it runs, the project cannot be deleted, and whoever closes the studio is asked.
-     */
+    /** As long as it runs, the project cannot be deleted, and whoever closes the studio is asked. */
     async awaiting<Made, Stored>(
       order: OpenOrder,
       make: () => Promise<Made>,

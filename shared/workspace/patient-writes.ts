@@ -1,9 +1,7 @@
 import { errorMessage } from '../values'
 import { isRefusedByDisk, withStorageAdvice } from './storage-error'
 
-/**
- * What was paid for waits for a disk that can take it. `wait` tells the author the reason, and gives up by throwing.
- */
+/** What was paid for waits for a disk that can take it. `wait` tells the author the reason, and gives up by throwing. */
 export async function whenDiskAllows<Stored>(
   write: () => Stored | Promise<Stored>,
   wait: (reason: string, attempt: number) => Promise<unknown>,

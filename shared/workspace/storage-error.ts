@@ -9,9 +9,9 @@ const SENTENCES: readonly [RegExp, string][] = [
   [/\bEROFS\b/, '所在的磁盘或目录是只读的，请换一个位置或开放写入权限后重试。'],
 ]
 
-/** A disk that is full, write-protected or out of reach. The same write can succeed later. */
+/** A disk that is full, write-protected or out of reach. The same write can succeed later, unless its database has gone. */
 export const isRefusedByDisk = (error: unknown): boolean =>
-  /^(?:ENOSPC|EDQUOT|EROFS|EACCES|EPERM|EIO|SQLITE_(?:FULL|READONLY|IOERR))/.test(errorCode(error))
+  /^(?:ENOSPC|EDQUOT|EROFS|EACCES|EPERM|EIO|SQLITE_(?:FULL|IOERR|READONLY(?!_DBMOVED)))/.test(errorCode(error))
 
 const adviceIn = (text: string) => SENTENCES.find(([pattern]) => pattern.test(text))?.[1]
 
