@@ -87,11 +87,13 @@ test('jobs go on after a stop of the cloud, and their videos go with them', asyn
   expect(await videos.listVideoAnalysisArchives()).toMatchObject({
     archives: [{ name: '雾港', taskCount: 3, completedCount: 0, runningCount: 2 }],
   })
-  const picked = await statPickedVideoFile(join(files, '第2集.mp4'))
-  const leaveBehind = () => videos.createAndUploadVideoAnalysisFiles({ archiveId, files: [picked] })
-  const [left] = await leaveBehind()
+  const leaveBehind = async (name: string) => {
+    const picked = await statPickedVideoFile(join(files, name))
+    return videos.createAndUploadVideoAnalysisFiles({ archiveId, files: [picked] })
+  }
+  const [left] = await leaveBehind('第2集.mp4')
   // Another tab sends this one.
-  await leaveBehind()
+  await leaveBehind('第3集.mp4')
   expect(storedVideos()).toHaveLength(4)
   const refused = videos.submitVideoAnalysisJobs({ archiveId, prompt: '问', files: [left, { uploadId: 'lost' }] })
   await expect(refused).rejects.toThrow('视频没有上传完成')
