@@ -83,6 +83,7 @@ test('neither Escape nor Enter nor a step back drops or changes what stands in a
   await premise.fill('灯塔熄灭之后')
   await page.evaluate(() => history.back())
   await button(page, '留下').press('Enter')
+  await button(page, '留下').waitFor({ state: 'hidden' })
   expect(await premise.inputValue()).toBe('灯塔熄灭之后')
   await button(page, '我的作品').press('Enter')
   await button(page, '离开').press('Enter')
