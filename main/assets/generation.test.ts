@@ -80,8 +80,12 @@ test.each([
 ] as const)('after %s an order is repeated under its own id: %#', async (_, fault, isSameOrder) => {
   const { invoke, cloud } = await startTestAssets()
   cloud.fault({ path: `${GATEWAY}/generate`, ...fault })
-  expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'first' })).toMatchObject({ success: false })
-  expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'second' })).toMatchObject({ success: true })
+  expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'first' })).toMatchObject({
+    success: false,
+  })
+  expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'second' })).toMatchObject({
+    success: true,
+  })
   const [first, second] = cloud.requestsTo(`${GATEWAY}/generate`).map(({ headers }) => headers['idempotency-key'])
   expect(first === second).toBe(isSameOrder)
 })
