@@ -211,7 +211,11 @@ export function lookOwners(
   characters: readonly CharacterRecord[],
   idOf: (candidate: CharacterReviewCandidate) => string,
 ) {
-  const identified = candidates.map(({ mergeTargetId: id, longTextIdentityId }) => ({ id, name: '', longTextIdentityId }))
+  const identified = candidates.map(({ mergeTargetId: id, longTextIdentityId }) => ({
+    id,
+    name: '',
+    longTextIdentityId,
+  }))
   const amongExisting = buildCharacterAppearanceLookup([...characters.map(asAppearanceOwner), ...identified], [])
   // The key is the name as it was found, by which the looks still call a candidate that the user has renamed.
   const written = candidates.filter(isChosen).flatMap((candidate) => {
