@@ -237,7 +237,10 @@ test('a batch goes on when the style is changed and the new picture of a base is
   const studio = await openStudio({
     workspace: aPayload({ visualStyleProfile, sceneFamilies, sceneLocations }, IMAGE_LINE_ON),
     prepare: (folder) =>
-      Promise.all([writePicture(storedFile(folder, COVER), '#a63'), writePicture(storedFile(folder, reference), '#999')]),
+      Promise.all([
+        writePicture(storedFile(folder, COVER), '#a63'),
+        writePicture(storedFile(folder, reference), '#999'),
+      ]),
   })
   const { page, cloud } = studio
 
