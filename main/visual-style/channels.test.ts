@@ -84,7 +84,7 @@ test('an analysis is taken in the shapes that models give it', async () => {
   expect(await invoke('analyzeVisualStyleReferences', { settings: {}, projectId: 'p1' })).toMatchObject({
     analysis: {
       renderMode: 'live-action',
-      sharedPrompt: expect.stringMatching(/胶片颗粒[^]*灰蓝/),
+      sharedPrompt: expect.stringMatching(/胶片颗粒\s*灰蓝/),
       scene: { palette: expect.stringContaining('#112233') },
       palettePrompt: expect.stringMatching(/一、整体偏冷\n二、主色 #112233/),
     },
