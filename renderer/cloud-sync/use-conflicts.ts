@@ -1,4 +1,5 @@
 import { saveFirst } from '@renderer/archives/save-first'
+import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { refreshCloudSyncOverview } from '@renderer/store/cloud-projects'
@@ -8,6 +9,7 @@ import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, type Ref, ref } from 'vue'
 import { resultOf } from './answers'
+import { cloudConflictTitle } from './labels'
 import { canResolveCloudConflictsLocally } from './scope'
 import { useOpenedList } from './use-opened-list'
 
@@ -15,6 +17,7 @@ export type Resolution = 'local' | 'remote' | 'copy'
 type Report = Pick<ReturnType<typeof useMessage>, 'success' | 'warning'>
 
 const FAILED = '处理同步确认失败'
+const NAMED_TITLES = 3
 const WORK: Record<Resolution, string> = { local: '使用本机版本', remote: '使用云端版本', copy: '另存为副本' }
 
 async function readConflicts(projectId: string): Promise<CloudWorkspaceConflict[]> {
@@ -39,14 +42,35 @@ function reportAll(report: Report, resolution: 'local' | 'remote', count: number
   else report.success(`已保留本机版本（${count} 项）`)
 }
 
+/** A chapter that the team has deleted goes with its versions, so nothing of what was written here would be left. */
+const onlyHere = (conflicts: readonly CloudWorkspaceConflict[]) =>
+  conflicts.filter(
+    ({ entityType, localDeleted, remoteDeleted }) => entityType === 'chapter' && remoteDeleted && !localDeleted,
+  )
+
 /** The open differences of one work, and the ways to settle them. */
 export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => string) {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
   /** The id of a conflict, or "all". */
   const resolving = ref('')
   const canKeepLocal = computed(() => canResolveCloudConflictsLocally(projectId()))
   const list = useOpenedList(show, projectId, { read: readConflicts, failure: '读取内容差异失败' })
+
+  async function mayUseCloud(conflicts: readonly CloudWorkspaceConflict[]): Promise<boolean> {
+    const lost = onlyHere(conflicts)
+    if (lost.length === 0) return true
+    const titles = lost.map((conflict) => `“${cloudConflictTitle(conflict)}”`)
+    const names =
+      titles.slice(0, NAMED_TITLES).join('、') + (titles.length > NAMED_TITLES ? `等 ${titles.length} 章` : '')
+    return confirm({
+      title: '连同本机正文一起删除？',
+      content: `队友删除了${names}，而你在本机改过。使用云端会把本机的正文和历史版本一起删除。要留下你写的，请取消后对它选“另存为副本”。`,
+      positiveText: '删除并使用云端',
+      danger: true,
+    })
+  }
 
   async function resolve(target: string, resolution: Resolution, progress: string, work: () => Promise<void>) {
     if (resolving.value) return
@@ -68,14 +92,22 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
     }
   }
 
-  const resolveProjectCloudConflict = ({ id: conflictId }: CloudWorkspaceConflict, resolution: Resolution) =>
-    resolve(conflictId, resolution, `正在${WORK[resolution]}...`, async () => {
+  async function resolveProjectCloudConflict(conflict: CloudWorkspaceConflict, resolution: Resolution): Promise<void> {
+    if (resolution === 'remote' && !(await mayUseCloud([conflict]))) return
+    const { id: conflictId } = conflict
+    return resolve(conflictId, resolution, `正在${WORK[resolution]}...`, async () => {
       const answer = await platformApi.resolveWorkspaceCloudConflict({ conflictId, resolution })
       const { resolved, localPush } = resultOf(answer, FAILED)
       reportOne(message, resolution, resolved, localPush)
     })
+  }
 
-  function resolveAllProjectCloudConflicts(resolution: 'local' | 'remote') {
+  async function resolveAllProjectCloudConflicts(resolution: 'local' | 'remote'): Promise<void> {
+    if (resolution === 'remote') {
+      // Another one may have come since the list was read.
+      await list.reload()
+      if (list.error.value || !(await mayUseCloud(list.items.value))) return
+    }
     const progress = resolution === 'remote' ? '正在使用云端版本完成同步...' : '正在保留本机版本...'
     const project = projectId()
     return resolve('all', resolution, progress, async () => {
