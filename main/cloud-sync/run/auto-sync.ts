@@ -17,11 +17,7 @@ import {
   readActiveCloudWorkspaceOutboxOperation,
 } from '../state/outbox'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
-import {
-  markProjectCloudArchived,
-  markProjectSyncError,
-  markProjectSyncRecovering,
-} from '../state/project-marks'
+import { markProjectCloudArchived, markProjectSyncError, markProjectSyncRecovering } from '../state/project-marks'
 import type { ProjectPush } from './push'
 import type { RetryTimers } from './retry-timers'
 import { emitProjectSyncStatus } from './status'
