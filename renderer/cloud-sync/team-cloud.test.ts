@@ -10,6 +10,7 @@ import { deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
 import type { CloudProjectPreview, WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import type { PublicSession } from '@shared/cloud/types'
+import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
 import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import { waitFor } from '@tests/waits'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
@@ -116,6 +117,29 @@ it('a work of a personal cloud joins the team as a copy, and only after a yes', 
     [{ projectId, ownerType: 'team', userConfirmed: true, teamId: SESSION.activeTeamId }],
   ])
   expect(sharedSyncingProjectId.value).toBe('')
+})
+
+it('a private work is joined with a team’s only after a yes', async () => {
+  const pullWorkspaceCloudProject = vi.fn<PlatformApi['pullWorkspaceCloudProject']>(async ({ joinConfirmed }) =>
+    joinConfirmed
+      ? { success: false, error: '云端暂时不可用' }
+      : { success: false, code: JOIN_UNCONFIRMED, error: '本机的“私稿”还没有加入团队' },
+  )
+  const { pinia } = await startStore(libraryOf(1), { pullWorkspaceCloudProject })
+  const { projects } = openProjects(pinia)
+  const declined = projects.pullCloudProjectToLocal('cloud')
+  await shows('本机的“私稿”还没有加入团队')
+  press('取消')
+  await declined
+  expect(pullWorkspaceCloudProject).toHaveBeenCalledTimes(1)
+
+  const accepted = projects.pullCloudProjectToLocal('cloud')
+  await waitFor(() => {
+    press('合并并加入团队')
+    expect(pullWorkspaceCloudProject).toHaveBeenCalledTimes(3)
+  })
+  await accepted
+  await shows('云端暂时不可用')
 })
 
 it.each([

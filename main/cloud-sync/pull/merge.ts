@@ -12,7 +12,7 @@ import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
-import { asRecord, asText } from '@shared/values'
+import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
@@ -178,13 +178,15 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
   }
 
-  /** Whoever only renames a chapter needs no answer from those who are writing in it. */
+  /** Whoever only renames a chapter, or sums it up, has no quarrel with those who are writing in it. */
   function isDisputed(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): boolean {
     const key = entityKey(entity)
     const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
     const base = readAgreedPayload(db, entity, [own, now])
     if (!base || undecided.some((conflict) => entityKey(conflict) === key)) return true
-    if (CHAPTER_TEXTS.some((field) => asText(now[field]) !== asText(base[field]))) return true
+    const isRewritten = (side: UnknownRecord) =>
+      CHAPTER_TEXTS.some((field) => asText(side[field]) !== asText(base[field]))
+    if (isRewritten(own) && isRewritten(now)) return true
     return applyChange(now, { base, own }, { late: 'yields' }).contested.length > 0
   }
 

@@ -18,6 +18,8 @@ it('puts a new character first, once, and changes only what it is told to', asyn
     { name: '新角色 2', assetCode: 'CHAR-02', role: '待设定', sortOrder: -1 },
     { name: '林晚', role: '', tags: [{ label: '冷静' }], chapterTitles: ['一'], sortOrder: 0 },
   ])
+  store.saveCharacterForm('a', { role: '信使', tags: [] })
+  expect(store.characters[1]).toMatchObject({ name: '林晚', role: '信使', tags: [] })
 })
 
 it('saves no change of a character whose caller saves it', async () => {

@@ -1,6 +1,7 @@
 import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
 import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
 import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
+import type { CharacterRecord } from '@shared/characters/types'
 import { trimmedList } from '@shared/values'
 import type { CanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
@@ -36,6 +37,16 @@ export function createCharacters({ state, workspaces, persistence, changeProject
     if (syncWorkspace) persistence.scheduleWorkspaceSync()
     else persistence.cancelPendingWorkspaceSync()
     if (persist) persistence.schedulePersist('fast')
+  }
+
+  /** All that the author has in a form: where it has no tag, the last one was taken away. */
+  function saveCharacterForm(id: string, fields: CharacterFields & Pick<CharacterRecord, 'tags'>): void {
+    updateCharacter(id, fields)
+    if (fields.tags.length > 0) return
+    changeProject(selectedProjectId.value, (held) => ({
+      ...held,
+      characters: updateById(held.characters, id, (character) => ({ ...character, tags: [] })),
+    }))
   }
 
   function updateCharacterInProject(projectId: string, id: string, fields: CharacterFields): void {
@@ -101,6 +112,7 @@ export function createCharacters({ state, workspaces, persistence, changeProject
   return {
     createCharacter,
     updateCharacter,
+    saveCharacterForm,
     updateCharacterInProject,
     getCharacterImagesInProject,
     clearCharacterDescriptions,
