@@ -19,14 +19,12 @@ async function openBoundProject({
   const memberships = [{ organizationId: 'o', teamId: 'team', teamName: '雾港组' }]
   const session = { user: { id: 'me' }, activeTeamId, memberships } as unknown as PublicSession
   const fetchBoard = vi.fn(async () => ({ ownerId: 'team', currentUser: { id: 'me', projectRole: role } }))
-  const schedule = vi.fn()
   const guards = createTeamCloudGuards({
     cloud: { getDuskmerePublicSession: async () => session, activeWorkspaceTeamId: async () => activeTeamId },
     fetchCloudTeamProductionBoard: fetchBoard,
     bootstrapCloudWorkspaceSync: async () => ({ projects: works as CloudProjectRecord[] }),
-    schedule,
   })
-  return { db, fetchBoard, schedule, ...guards }
+  return { db, fetchBoard, ...guards }
 }
 
 it.each<[string, Parameters<typeof openBoundProject>[0], string | undefined]>([
@@ -62,10 +60,9 @@ it.each<[Parameters<typeof openBoundProject>[0], string | undefined]>([
   await (refusal ? expect(check).rejects.toThrow(refusal) : check)
 })
 
-it('a project that a teammate has taken out of the recycle bin can be used at once, and goes on', async () => {
+it('a project that a teammate has taken out of the recycle bin can be used at once', async () => {
   const works = [{ cloudProjectId: 'cloud', deletedAt: null }]
-  const { db, schedule, ...guards } = await openBoundProject({ status: 'archived', works })
+  const { db, ...guards } = await openBoundProject({ status: 'archived', works })
   await guards.assertCanUseBoundWorkspaceCloudProject(db, 'p')
   await guards.assertProjectInScope(db, 'p', { teamId: 'team' })
-  expect(schedule.mock.calls).toMatchObject([[{ projectId: 'p' }]])
 })

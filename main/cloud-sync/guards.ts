@@ -8,9 +8,8 @@ import type { PublicSession } from '@shared/cloud/types'
 import { requiresExplicitCanonicalChapterSync, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
 import { asRecord, recordList, trimmedText } from '@shared/values'
 import type { WorkspaceSyncClient } from './client'
-import { continueRestored } from './run/continue-restored'
-import type { SyncRequest } from './run/coordinator'
 import { readWorkspaceCloudProjectBinding } from './state/binding'
+import { markProjectCloudRestored } from './state/project-marks'
 
 /** As long as this, a manager or leader goes on writing while the cloud is out of reach. */
 export const OFFLINE_AUTHORITY_MAX_AGE_MS = 12 * 3_600_000
@@ -27,7 +26,6 @@ export interface TeamProjectAuthority {
 export interface TeamCloudGuardDeps extends Pick<WorkspaceSyncClient, 'bootstrapCloudWorkspaceSync'> {
   cloud: Pick<CloudClient, 'getDuskmerePublicSession' | 'activeWorkspaceTeamId'>
   fetchCloudTeamProductionBoard(cloudProjectId: string): Promise<unknown>
-  schedule(request: SyncRequest): void
 }
 
 export type TeamCloudGuards = ReturnType<typeof createTeamCloudGuards>
@@ -39,7 +37,7 @@ function otherTeamError(ownerId: string, session: PublicSession | null): Error {
 }
 
 export function createTeamCloudGuards(deps: TeamCloudGuardDeps) {
-  const { cloud, fetchCloudTeamProductionBoard, bootstrapCloudWorkspaceSync, schedule } = deps
+  const { cloud, fetchCloudTeamProductionBoard, bootstrapCloudWorkspaceSync } = deps
   const authorities = new Map<string, TeamProjectAuthority & { verifiedAt: number }>()
 
   const readCachedTeamProjectRole = (localProjectId: string) => authorities.get(localProjectId)
@@ -101,7 +99,7 @@ export function createTeamCloudGuards(deps: TeamCloudGuardDeps) {
     if (syncStatus !== 'archived') return false
     const { projects } = await bootstrapCloudWorkspaceSync({ ownerType: 'team' }).catch(() => ({ projects: [] }))
     const isListed = recordList(projects).some((work) => work.cloudProjectId === cloudProjectId && !work.deletedAt)
-    if (isListed) continueRestored(db, cloudProjectId, schedule)
+    if (isListed) markProjectCloudRestored(db, cloudProjectId)
     return !isListed
   }
 

@@ -43,10 +43,8 @@ function reportAll(report: Report, resolution: 'local' | 'remote', count: number
 }
 
 /** A chapter that the team has deleted goes with its versions, so nothing of what was written here would be left. */
-const onlyHere = (conflicts: readonly CloudWorkspaceConflict[]) =>
-  conflicts.filter(
-    ({ entityType, localDeleted, remoteDeleted }) => entityType === 'chapter' && remoteDeleted && !localDeleted,
-  )
+const losesText = ({ entityType, localDeleted, remoteDeleted }: CloudWorkspaceConflict) =>
+  entityType === 'chapter' && remoteDeleted && !localDeleted
 
 /** The open differences of one work, and the ways to settle them. */
 export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => string) {
@@ -58,12 +56,14 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
   const canKeepLocal = computed(() => canResolveCloudConflictsLocally(projectId()))
   const list = useOpenedList(show, projectId, { read: readConflicts, failure: '读取内容差异失败' })
 
-  async function mayUseCloud(conflicts: readonly CloudWorkspaceConflict[]): Promise<boolean> {
-    const lost = onlyHere(conflicts)
+  async function mayUseCloud(target: string): Promise<boolean> {
+    // Another one may have come since the list was read.
+    await list.reload()
+    if (list.error.value) return false
+    const lost = list.items.value.filter(({ id }) => target === 'all' || target === id).filter(losesText)
     if (lost.length === 0) return true
-    const titles = lost.map((conflict) => `“${cloudConflictTitle(conflict)}”`)
-    const names =
-      titles.slice(0, NAMED_TITLES).join('、') + (titles.length > NAMED_TITLES ? `等 ${titles.length} 章` : '')
+    const titles = lost.slice(0, NAMED_TITLES).map((conflict) => `“${cloudConflictTitle(conflict)}”`)
+    const names = titles.join('、') + (lost.length > NAMED_TITLES ? `等 ${lost.length} 章` : '')
     return confirm({
       title: '连同本机正文一起删除？',
       content: `队友删除了${names}，而你在本机改过。使用云端会把本机的正文和历史版本一起删除。要留下你写的，请取消后对它选“另存为副本”。`,
@@ -79,35 +79,29 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
       return
     }
     resolving.value = target
-    const waiting = message.loading(progress, { duration: 0 })
+    let waiting: ReturnType<typeof message.loading> | undefined
     try {
+      if (resolution === 'remote' && !(await mayUseCloud(target))) return
+      waiting = message.loading(progress, { duration: 0 })
       await saveFirst(store, '处理前保存当前项目失败')
       await work()
       await list.reload()
     } catch (error) {
       message.error(errorMessage(error, FAILED))
     } finally {
-      waiting.destroy()
+      waiting?.destroy()
       resolving.value = ''
     }
   }
 
-  async function resolveProjectCloudConflict(conflict: CloudWorkspaceConflict, resolution: Resolution): Promise<void> {
-    if (resolution === 'remote' && !(await mayUseCloud([conflict]))) return
-    const { id: conflictId } = conflict
-    return resolve(conflictId, resolution, `正在${WORK[resolution]}...`, async () => {
+  const resolveProjectCloudConflict = ({ id: conflictId }: CloudWorkspaceConflict, resolution: Resolution) =>
+    resolve(conflictId, resolution, `正在${WORK[resolution]}...`, async () => {
       const answer = await platformApi.resolveWorkspaceCloudConflict({ conflictId, resolution })
       const { resolved, localPush } = resultOf(answer, FAILED)
       reportOne(message, resolution, resolved, localPush)
     })
-  }
 
-  async function resolveAllProjectCloudConflicts(resolution: 'local' | 'remote'): Promise<void> {
-    if (resolution === 'remote') {
-      // Another one may have come since the list was read.
-      await list.reload()
-      if (list.error.value || !(await mayUseCloud(list.items.value))) return
-    }
+  function resolveAllProjectCloudConflicts(resolution: 'local' | 'remote') {
     const progress = resolution === 'remote' ? '正在使用云端版本完成同步...' : '正在保留本机版本...'
     const project = projectId()
     return resolve('all', resolution, progress, async () => {

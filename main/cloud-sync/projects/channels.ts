@@ -6,11 +6,10 @@ import type { CloudPullOutcome } from '@shared/cloud-sync/outcomes'
 import { trimmedText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
 import { findBoundProject, type PullOptions, pullCloudChangesForBoundProject } from '../pull/pull'
-import { continueRestored } from '../run/continue-restored'
 import type { ProjectPush } from '../run/push'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
-import { isOutOfCloud, markProjectCloudArchived } from '../state/project-marks'
+import { isOutOfCloud, markProjectCloudArchived, markProjectCloudRestored } from '../state/project-marks'
 import { createConflictResolution } from './conflicts'
 import { createProjectImport, type ImportSteps } from './import'
 import { openCloudProject } from './open'
@@ -58,6 +57,13 @@ export function registerCloudProjectChannels(
     return { projectId, binding, cloudProjectId }
   }
 
+  /** The copies here go on from where they were when the work went into the recycle bin. */
+  function continueRestored(db: SqliteDatabase, cloudProjectId: string): void {
+    for (const projectId of markProjectCloudRestored(db, cloudProjectId)) {
+      schedule({ reason: 'cloud-project-restored', projectId, immediate: true })
+    }
+  }
+
   channels.handle('getWorkspaceCloudProjectPreviews', async ({ ownerType, includeArchived }) => {
     const request = { ownerType, includeArchived: includeArchived === true }
     const projects = await readCloudProjectPreviews(context, request)
@@ -65,7 +71,7 @@ export function registerCloudProjectChannels(
     for (const { cloudProjectId, boundLocalProjectId, deletedAt } of projects) {
       // A teammate has brought it back, or the author is at its cloud again.
       if (boundLocalProjectId && !deletedAt && isOutOfCloud(db, boundLocalProjectId))
-        continueRestored(db, cloudProjectId, schedule)
+        continueRestored(db, cloudProjectId)
     }
     return { success: true, result: { schemaVersion: WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION, projects } }
   })
@@ -143,7 +149,7 @@ export function registerCloudProjectChannels(
   channels.handle('unarchiveWorkspaceCloudProject', async (request) => {
     const cloudProjectId = cloudProjectOf(request)
     const result = await client.unarchiveCloudWorkspaceProject({ cloudProjectId, ownerType: 'team' })
-    continueRestored(await workspace.ensureWorkspaceDb(), cloudProjectId, schedule)
+    continueRestored(await workspace.ensureWorkspaceDb(), cloudProjectId)
     return { success: true, result }
   })
 }
