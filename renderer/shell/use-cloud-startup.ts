@@ -28,6 +28,7 @@ export function useCloudStartup() {
   let overviewRefreshTimer: ReturnType<typeof setTimeout> | undefined
   let shownScope: string | undefined
   let lastUserId = ''
+  let lastPayer = ''
   const { officialSite } = platformApi
 
   function isProjectAuthorized(projectId: string): boolean {
@@ -107,8 +108,8 @@ export function useCloudStartup() {
 
   onScopeDispose(platformApi.onSignedOut(handleSignedOut))
   onScopeDispose(
-    platformApi.onSignedIn((userId) => {
-      if (hasDesktopBridge() && lastUserId && lastUserId !== userId) payerChanges.call()
+    platformApi.onPayerTold((payer) => {
+      if (hasDesktopBridge() && lastPayer && lastPayer !== payer) payerChanges.call()
     }),
   )
   onScopeDispose(platformApi.onWorkspaceCloudSyncStatus(applyWorkspaceCloudSyncStatusEvent))
@@ -120,6 +121,7 @@ export function useCloudStartup() {
   watch([sharedCloudSyncOverview, () => store.hasHydrated], enforceActiveTeamProjectScope)
   watch(sharedCloudSession, (session) => {
     lastUserId = session?.user.id ?? lastUserId
+    lastPayer = cloudSessionScopeKey(session) || lastPayer
     if (shownScope !== undefined && shownScope !== cloudSessionScopeKey(session)) void showWorksOf(session, true)
   })
   const sessionRead = readSession()
