@@ -24,7 +24,10 @@ const ALONE_IN_RECORD = /^(?:```json\s*)?\{\s*"[^"]+"\s*:\s*"([^"]*)"\s*\}(?:\s*
 export function refusalIn(reply: string): string | undefined {
   const text = reply.trim().replace(ALONE_IN_RECORD, '$1')
   if (text.length > LONGEST_OFFER) return undefined
-  const words = toSimplified(text).replaceAll('**', '').replace(/^[（(]/, '').replace(GREETING, '')
+  const words = toSimplified(text)
+    .replaceAll('**', '')
+    .replace(/^[（(]/, '')
+    .replace(GREETING, '')
   const [first = ''] = words.split('\n')
   const isRefusal =
     text.length > LONGEST_REFUSAL
