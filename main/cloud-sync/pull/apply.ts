@@ -5,6 +5,7 @@ import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
+import { nowIso } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { applyListOrderOfCloud, placeReturnedRecords, readListOrder } from '../entities/list-order'
@@ -14,6 +15,7 @@ import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
+import { carryEpisodesToItems } from './episode-items'
 import { createPagePatch } from './page-patch'
 
 export interface IncomingRecords {
@@ -96,6 +98,10 @@ export function applyWorkspaceEntityPatches(
     if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
 
     const records = written.filter(({ op }) => op === 'upsert')
+    const episodes = records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
+    const items = carryEpisodesToItems(db, projectId, episodes).map(
+      (entityId) => ({ op: 'upsert', entityType: 'outline_item', entityId, updatedAt: nowIso() }) as const,
+    )
     const stored = new Map(
       buildWorkspaceCloudEntities(db, projectId, { records }).map((entity) => [entityKey(entity), entity]),
     )
@@ -113,7 +119,7 @@ export function applyWorkspaceEntityPatches(
     return {
       applied,
       skipped,
-      patch: createPagePatch(db, projectId, [...written, ...ties], { writtenBodies, sortedTypes }),
+      patch: createPagePatch(db, projectId, [...written, ...ties, ...items], { writtenBodies, sortedTypes }),
     }
   })
 }
