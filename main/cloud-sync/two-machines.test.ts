@@ -168,24 +168,30 @@ it('an author who has changed one chapter on two machines is told where the othe
   expect(notices(b)).toEqual(['“第1章”的正文在别处也改过，已采用云端的版本；本机原来的正文在“历史版本”里'])
 })
 
-it('what the team publishes of an episode is not undone by the outline that stays on another machine', async () => {
-  const outlineItems = ['1', '2'].map((id) => anOutlineItem({ id, title: `第${id}集：旧`, summary: '旧', wordTarget: '1000' }))
+it('what the team publishes of its episodes is not undone by the outline that stays on another machine', async () => {
+  const outlineItems = ['1', '2', '3'].map((id) =>
+    anOutlineItem({ id, title: `第${id}集：旧`, summary: '旧', wordTarget: '1000' }),
+  )
   const chapters = outlineItems.map(({ id, title, summary, wordTarget }) =>
     aChapter({ id, outlineItemId: id, title, summary, wordTarget, content: id === '1' ? '<p>一</p>' : '' }),
   )
   const drama = aPayload({ chapters, outlineItems }, { projects: [aProject({ projectKind: 'short-drama' })] })
   const { a, b } = await openOnTwoMachines('team', drama)
-  const fields = { title: '第2集：新', summary: '新', wordTarget: '1500' }
+  const planned = { title: '第2集：新', summary: '新', wordTarget: '1500' }
   await edit(a, (page) => {
-    editChapter(page, '1', { ...fields, title: '第1集：新' })
-    editChapter(page, '2', fields)
+    editChapter(page, '1', { ...planned, title: '第1集：新' })
+    editChapter(page, '2', planned)
+    page.workspaces.p1!.chapters.pop()
   })
   await publish(a)
   expect(await retrySync(b)).toMatchObject({ pushed: 0, errors: [] })
-  const { outlineItems: items } = (await b.stored()).workspaces.p1!
-  expect(items).toMatchObject([{ title: '第1集：旧', summary: '旧', wordTarget: '1500' }, fields])
+  const items = (await b.stored()).workspaces.p1!.outlineItems
+  expect(items).toHaveLength(2)
+  expect(items).toMatchObject([{ title: '第1集：旧', summary: '旧', wordTarget: '1500' }, planned])
   const shown = b.channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
-  expect(shown).toContainEqual(expect.objectContaining({ entityType: 'outline_item', entityId: '2' }))
+  for (const change of [{ op: 'upsert', entityId: '2' }, { op: 'delete', entityId: '3' }])
+    expect(shown).toContainEqual(expect.objectContaining({ entityType: 'outline_item', ...change }))
+  expect(logOf(b)).toContainEqual(expect.stringMatching('“第3集：旧”已从团队云删除，它的集纲随之删除'))
 })
 
 it.each([

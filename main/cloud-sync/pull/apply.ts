@@ -15,7 +15,7 @@ import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
-import { carryEpisodesToItems } from './episode-items'
+import { carryEpisodesToItems, itemsOfDeletedEpisodes } from './episode-items'
 import { createPagePatch } from './page-patch'
 
 export interface IncomingRecords {
@@ -81,6 +81,9 @@ export function applyWorkspaceEntityPatches(
     const writtenBodies: string[] = []
     const bringsListed = entities.some(({ entityType, deleted }) => !deleted && LISTED_TYPES.includes(entityType))
     const listed = bringsListed && readListOrder(db, projectId)
+    const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
+      records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
+    const deleteItems = itemsOfDeletedEpisodes(db, projectId, idsOfChapters(entities.filter(({ deleted }) => deleted)))
     applyWorkspaceEntityChangesInDependencyOrder(
       entities.map((entity) => cloudEntityToPatch(entity)),
       (change) => {
@@ -98,10 +101,13 @@ export function applyWorkspaceEntityPatches(
     if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
 
     const records = written.filter(({ op }) => op === 'upsert')
-    const episodes = records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
-    const items = carryEpisodesToItems(db, projectId, episodes).map(
-      (entityId) => ({ op: 'upsert', entityType: 'outline_item', entityId, updatedAt: nowIso() }) as const,
-    )
+    const ofItem = (op: 'upsert' | 'delete') => (entityId: string) => {
+      return { op, entityType: 'outline_item', entityId, updatedAt: nowIso() }
+    }
+    const items = [
+      ...carryEpisodesToItems(db, projectId, idsOfChapters(records)).map(ofItem('upsert')),
+      ...deleteItems().map(ofItem('delete')),
+    ]
     const stored = new Map(
       buildWorkspaceCloudEntities(db, projectId, { records }).map((entity) => [entityKey(entity), entity]),
     )
