@@ -229,12 +229,15 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       keepDeleted(entity, local)
       return
     }
-    if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
-      merge.news.push({ kind: 'returned', payload: entity.payload })
+    function takeCloudSide(): void {
+      if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
+        merge.news.push({ kind: 'returned', payload: entity.payload })
+      merge.incoming.push(entity)
+    }
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
       if (deleted && entityType === 'chapter' && ownerType === 'team')
         merge.news.push({ kind: 'deleted', payload: local?.payload })
-      merge.incoming.push(entity)
+      takeCloudSide()
       return
     }
 
@@ -242,13 +245,16 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isTeamText = ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)
     if (isTeamText && !(entityType === 'chapter' && local && !deleted && !isDisputed(entity, local))) {
       keepDraft(entity)
-      if (entityType === 'chapter') noteConflict(entity, local, true)
+      if (entityType !== 'chapter') return
+      noteConflict(entity, local, true)
+      // No page here shows the chapter, and so its question.
+      if (!local) merge.news.push({ kind: 'disputed', payload: entity.payload })
       return
     }
     if (local && !deleted) join(entity, local, row)
     else if (local && hasUnsentWork(local, row)) keepDeleted(entity, local)
     else {
-      merge.incoming.push(entity)
+      takeCloudSide()
       noteConflict(entity, local, false)
     }
   }

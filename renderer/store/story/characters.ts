@@ -1,3 +1,5 @@
+import { nameLeftInText } from '@shared/assets/left-name'
+import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
 import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
 import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
@@ -39,14 +41,22 @@ export function createCharacters({ state, workspaces, persistence, changeProject
     if (persist) persistence.schedulePersist('fast')
   }
 
-  /** All that the author has in a form: where it has no tag, the last one was taken away. */
-  function saveCharacterForm(id: string, fields: CharacterFields & Pick<CharacterRecord, 'tags'>): void {
-    updateCharacter(id, fields)
-    if (fields.tags.length > 0) return
-    changeProject(selectedProjectId.value, (held) => ({
-      ...held,
-      characters: updateById(held.characters, id, (character) => ({ ...character, tags: [] })),
-    }))
+  /**
+   * All that the author has in a form: where it has no tag, the last one was taken away. Answers the name that stays as
+   * an alias, since the text goes on using it.
+   */
+  function saveCharacterForm(id: string, fields: CharacterFields & Pick<CharacterRecord, 'name' | 'tags'>): string {
+    const characters = charactersOf(selectedProjectId.value)
+    const held = characters.find((character) => character.id === id)
+    const leftName = held && nameLeftInText({ ...held, evidence: held.sourceEvidence }, fields.name, characters)
+    const tags = leftName ? [...fields.tags, { label: ALIAS_TAG_PREFIX + leftName }] : fields.tags
+    updateCharacter(id, { ...fields, tags })
+    if (tags.length === 0)
+      changeProject(selectedProjectId.value, (workspace) => ({
+        ...workspace,
+        characters: updateById(workspace.characters, id, (character) => ({ ...character, tags: [] })),
+      }))
+    return leftName ?? ''
   }
 
   function updateCharacterInProject(projectId: string, id: string, fields: CharacterFields): void {
