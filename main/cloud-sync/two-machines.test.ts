@@ -199,7 +199,10 @@ it('what the team publishes of its episodes is not undone by the outline that st
   expect(items).toHaveLength(2)
   expect(items).toMatchObject([{ title: '第1集：旧', summary: '旧', wordTarget: '1500' }, planned])
   const shown = b.channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
-  for (const change of [{ op: 'upsert', entityId: '2' }, { op: 'delete', entityId: '3' }])
+  for (const change of [
+    { op: 'upsert', entityId: '2' },
+    { op: 'delete', entityId: '3' },
+  ])
     expect(shown).toContainEqual(expect.objectContaining({ entityType: 'outline_item', ...change }))
   expect(logOf(b)).toContainEqual(expect.stringMatching('“第3集：旧”已从团队云删除，它的集纲随之删除'))
 })
