@@ -52,6 +52,11 @@ export function useCloudStartup() {
     if (overview) drainPendingCloudWork(overview)
   }
 
+  /** Teammates have gone on while there was no connection. */
+  function catchUp() {
+    if (sharedCloudSession.value) void prepareTeamCloud()
+  }
+
   /** A browser holds the works of one account and team at a time. */
   async function showWorksOf(session: PublicSession | null, resetNavigation = false) {
     if (hasDesktopBridge()) return
@@ -110,8 +115,8 @@ export function useCloudStartup() {
   onScopeDispose(platformApi.onWorkspaceCloudSyncStatus(applyWorkspaceCloudSyncStatusEvent))
   onScopeDispose(platformApi.onCanonicalChapterSyncStatus(scheduleCloudOverviewRefresh))
   onScopeDispose(() => clearTimeout(overviewRefreshTimer))
-  window.addEventListener('online', sendPendingCloudWork)
-  onScopeDispose(() => window.removeEventListener('online', sendPendingCloudWork))
+  window.addEventListener('online', catchUp)
+  onScopeDispose(() => window.removeEventListener('online', catchUp))
   // The workspace and the overview arrive in any order.
   watch([sharedCloudSyncOverview, () => store.hasHydrated], enforceActiveTeamProjectScope)
   watch(sharedCloudSession, (session) => {

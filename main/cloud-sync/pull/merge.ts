@@ -12,6 +12,7 @@ import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -176,6 +177,10 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isKeptAsText = KEPT_AS_TEXTS.includes(entity.entityType)
     const lost = contested.filter(({ path }) => !isKeptAsText || (path.length > 0 && path[0] !== 'content'))
     if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
+    const isRewritten = contested.some(({ path: [field = 'content'] }) => field === 'content')
+    const isKeptAsVersion = entity.entityType === 'chapter' && getChapterCharacterCount(own.content) > 0
+    if (isRewritten && isKeptAsVersion && own.content !== payload.content)
+      merge.news.push({ kind: 'rewritten', payload: joined.payload })
   }
 
   /** Whoever only renames a chapter, or sums it up, has no quarrel with those who are writing in it. */
@@ -224,12 +229,15 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       keepDeleted(entity, local)
       return
     }
-    if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
-      merge.news.push({ kind: 'returned', payload: entity.payload })
+    function takeCloudSide(): void {
+      if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
+        merge.news.push({ kind: 'returned', payload: entity.payload })
+      merge.incoming.push(entity)
+    }
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
       if (deleted && entityType === 'chapter' && ownerType === 'team')
         merge.news.push({ kind: 'deleted', payload: local?.payload })
-      merge.incoming.push(entity)
+      takeCloudSide()
       return
     }
 
@@ -237,13 +245,16 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isTeamText = ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)
     if (isTeamText && !(entityType === 'chapter' && local && !deleted && !isDisputed(entity, local))) {
       keepDraft(entity)
-      if (entityType === 'chapter') noteConflict(entity, local, true)
+      if (entityType !== 'chapter') return
+      noteConflict(entity, local, true)
+      // No page here shows the chapter, and so its question.
+      if (!local) merge.news.push({ kind: 'disputed', payload: entity.payload })
       return
     }
     if (local && !deleted) join(entity, local, row)
     else if (local && hasUnsentWork(local, row)) keepDeleted(entity, local)
     else {
-      merge.incoming.push(entity)
+      takeCloudSide()
       noteConflict(entity, local, false)
     }
   }
