@@ -8,7 +8,7 @@ import {
 } from '@shared/ai/task-kinds'
 import { aPayload } from '@shared/testing/builders'
 import { isOneOf } from '@shared/values'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it } from 'vitest'
 import { z } from 'zod'
 import type { StreamFunction } from './ai/model/tool-agent/types'
 import { aTextHandler } from './ai/runner/test-handlers'
@@ -19,11 +19,8 @@ import { settingProposalToolGroup } from './assistant/tools/proposal-tools'
 import { createSkillToolGroup } from './assistant/tools/skill-tools'
 import { fauxStream } from './decomposition/agent/faux-stream'
 import { runPackage } from './decomposition/agent/run-package'
-import { createDecompositionCore } from './decomposition/core/core'
 import { snapshotOf } from './decomposition/package-runner'
-import { createDecompositionStore } from './decomposition/store/job-store'
-import { openJobDatabase } from './decomposition/store/schema'
-import { createAssetWriter } from './decomposition/writer/asset-writer'
+import { startTestJob, TEST_MODEL } from './decomposition/testing'
 import { executeTansyModel } from './long-text-decomposition/agent/tansy-run'
 import { modelsWith } from './long-text-decomposition/store/testing'
 import { openSeededWorkspace } from './workspace/testing'
@@ -101,21 +98,8 @@ it('gives the jobs over whole books nothing but the hand-over of their own work'
     offered.add(turn[1].tools.map(({ name }) => name).join(' '))
     return fauxStream(...turn)
   }
-  const db = openJobDatabase(':memory:')
-  onTestFinished(() => void db.close())
-  const core = createDecompositionCore(createDecompositionStore(db), createAssetWriter(''))
-  const model = { modelId: 'm', displayName: 'm', contextWindow: 128_000 }
-  const job = core.create({
-    projectId: 'p1',
-    projectTitle: '书',
-    chapters: [{ id: 'c1', title: '', order: 1, text: '正文' }],
-    range: { start: 1, end: 1 },
-    extractionMode: 'full',
-    models: { reading: model, integration: model },
-    baseline: {},
-  })
-  const call = async (method: keyof typeof core, ...args: unknown[]) => Reflect.apply(core[method], core, args)
-  await runPackage({ core: call as never, model: snapshotOf(model), stream }, job, ['chunk:1'])
+  const { job, call } = startTestJob()
+  await runPackage({ core: call, model: snapshotOf(TEST_MODEL), stream }, job, ['chunk:1'])
   expect([...offered]).toEqual(['spawn_subagent', 'submit_unit'])
 
   offered.clear()

@@ -100,7 +100,7 @@ test.each(PANELS)(
     await answerQuestion(page, '删除')
     await shown(page, `已删除${label}图片`)
     await uploadImages(studio, files)
-    await page.getByText(`2 张${label}图片已保存，1 张上传失败，请重新选择：图片已损坏，无法读取`).waitFor()
+    await page.getByText(`2 张${label}图片已保存，1 张上传失败，请重新选择：二.png（图片已损坏，无法读取）`).waitFor()
     release()
     await shown(page, texts.retouched)
     await expect.poll(() => picturesOf(tiles())).toEqual(['A', 'first', 'third', 'other'])

@@ -115,12 +115,16 @@ test('the canvas of the web edition has clips made on this machine, and each rea
   uploadFault.release()
   jimeng.release()
   await studio.start()
-  await expect.poll(async () => (await outbox()).at(-1)?.state).toBe('committed')
-  expect(jobRequests('commit').slice(commits)).toMatchObject([{ operationId: (await outbox()).at(-1)?.operationId }])
+  // Both arrive, though nobody runs anything.
+  const arrivals = async () => (await outbox()).slice(-2).map(({ state, mimeType }) => [state, mimeType])
+  await expect.poll(arrivals).toEqual([
+    ['committed', 'audio/mpeg'],
+    ['committed', 'video/mp4'],
+  ])
+  expect(jobRequests('commit').slice(commits)).toHaveLength(2)
 
   await studio.page.getByText('渡口').first().click()
   const reopened = await openCanvas(studio.page)
-  await button(reopened, '运行').click()
   await reopened.getByRole('figure', { name: '结果' }).waitFor()
   expect([jimeng.submissions.length, jimeng.cancelled, (await outbox()).at(-1)?.upstreamTaskId]).toEqual([
     ...[1, []],

@@ -6,6 +6,7 @@ import { hasSceneGraphAutoDescriptionFormat } from '@shared/scenes/auto-descript
 import { aPayload, aProject, aWorkspace } from '@shared/testing/builders'
 import { asList } from '@shared/values'
 import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
+import { normalizeReference } from '@shared/visual-style/references'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
@@ -218,6 +219,55 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   await page.getByRole('button', { name: '货仓' }).first().click()
   await page.getByRole('region', { name: '当前族组' }).getByText('南港').waitFor()
   await card(page, '货仓').waitFor()
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a batch goes on when the style is changed and the new picture of a base is deleted', async () => {
+  const reference = 'assets/projects/p1/visual-style/mood/clean.png'
+  const [before, after] = BUILT_IN_VISUAL_STYLE_PRESETS.map(({ id }) => createBuiltInVisualStyleProfile(id))
+  const visualStyleProfile = {
+    ...before!,
+    references: [normalizeReference({ id: 'mood', sourcePath: reference })!],
+  }
+  const sceneLocations = [
+    { ...aScene('inn', '客栈', 'f-inn'), sceneImages: [COVER] },
+    aScene('rain', '客栈雨夜', 'f-inn', 'inn'),
+    aScene('pier', '码头', 'f-pier'),
+  ]
+  const studio = await openStudio({
+    workspace: aPayload({ visualStyleProfile, sceneFamilies, sceneLocations }, IMAGE_LINE_ON),
+    prepare: (folder) =>
+      Promise.all([
+        writePicture(storedFile(folder, COVER), '#a63'),
+        writePicture(storedFile(folder, reference), '#999'),
+      ]),
+  })
+  const { page, cloud } = studio
+
+  await openScenes(studio)
+  const finishInn = cloud.images.hold()
+  await button(page, '批量生成').click()
+  await page.getByText('重新生成全部', { exact: true }).click()
+  await page.getByRole('group', { name: '并发数' }).getByText('1').click()
+  await save(page, '开始生成')
+  await expect.poll(() => cloud.images.billed).toBe(1)
+  await page.getByRole('region', { name: '视觉风格', exact: true }).locator('.n-select').first().click()
+  await page.locator('.n-base-select-option').getByText(after!.name, { exact: true }).click()
+  const finishPier = cloud.images.hold()
+  finishInn()
+  await expect.poll(() => cloud.images.billed).toBe(2)
+  await openRecord(page, '悦来老店')
+  await openRecord(page, '客栈')
+  await imageTiles(page, SCENE).nth(1).getByRole('button', { name: '删除', exact: true }).click()
+  await answerQuestion(page, '删除')
+  await shown(page, '已删除场景图片')
+  finishPier()
+  await shown(page, '全部场景视觉和图片已批量生成完成')
+
+  expect(await referencesOf(lastOrderFor(studio, 'inn'))).toEqual([await pixelsOfStored(studio, reference)])
+  const rain = lastOrderFor(studio, 'rain')
+  expect(fieldOf(rain, 'prompt')).toContain(after!.sharedPrompt)
+  expect(await referencesOf(rain)).toEqual([await pixelsOfStored(studio, COVER)])
   expect(studio.pageErrors).toEqual([])
 })
 

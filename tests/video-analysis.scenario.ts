@@ -79,7 +79,20 @@ test('videos of episodes become plot material, once for each episode', async () 
   expect(studio.pageErrors).toEqual([])
 })
 
-test('what one account has begun, the next neither pays for nor sees', async () => {
+async function signInAsAnother(studio: Studio): Promise<void> {
+  await studio.call('logoutDuskmere', undefined)
+  await signInAtGate(studio.page, { username: '另一位作者', password: 'another-password' })
+  await studio.page.getByText('还没有视频分析档案').waitFor()
+}
+
+async function changeTeam(studio: Studio): Promise<void> {
+  await studio.call('setDuskmereScope', { activeOrganizationId: 'org-local', activeTeamId: 'team-drama' })
+}
+
+test.each([
+  ['account has begun, the next neither pays for nor sees', signInAsAnother],
+  ['team pays for is not finished at the cost of another', changeTeam],
+])('what one %s', async (_, changePayer) => {
   const studio = await openStudio()
   const { page, cloud, filesDir } = studio
   const paths = ['01.mp4', '11.mp4'].map((name) => join(filesDir, name))
@@ -93,11 +106,9 @@ test('what one account has begun, the next neither pays for nor sees', async () 
   const blocks = () => cloud.requestsTo(({ taskType }) => taskType === PLOT_TASK)
   await expect.poll(blocks).toHaveLength(1)
 
-  await studio.call('logoutDuskmere', undefined)
-  await signInAtGate(page, { username: '另一位作者', password: 'another-password' })
-  await page.getByText('还没有视频分析档案').waitFor()
+  await changePayer(studio)
   answer.release()
-  await page.getByText('登录的账号换了，停在这里。再次开始由现在的账号付费。').waitFor()
+  await page.getByText('登录的账号或团队换了，停在这里。再次开始由现在的账号或团队付费。').waitFor()
   expect(blocks()).toHaveLength(1)
   expect(studio.pageErrors).toEqual([])
 })

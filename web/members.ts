@@ -35,7 +35,7 @@ const account = {
   fetchDuskmereModels: 'own',
   fetchAnnouncements: 'own',
   onSignedOut: 'event',
-  onSignedIn: 'event',
+  onPayerTold: 'event',
 } as const satisfies Fates
 
 /** Works, chapters and drafts, and what the host tells the page. */

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { readTableCatalog } from '@main/projects/table-catalog'
@@ -517,6 +517,26 @@ test('a quit ends an export and leaves the older archive; a start removes what a
   })
   await steps.start()
   expect(files()).toEqual(BOOK_FILES)
+})
+
+test('an overwrite that was killed once its records were written gets its files at the next start', async () => {
+  const { dataDirectory, store, steps, exportBook, importBook, files } = await openLibrary()
+  await exportBook()
+  writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
+  const [staging, killed] = [join(dataDirectory, 'archive-import-v1'), temporaryDirectory()]
+  const { rewriteWorkspace } = store
+  vi.spyOn(store, 'rewriteWorkspace').mockImplementation(async (...change) => {
+    cpSync(staging, join(killed, 'before'), { recursive: true })
+    await rewriteWorkspace(...change)
+    cpSync(staging, join(killed, 'after'), { recursive: true })
+  })
+  await importBook({ mode: 'overwrite-project' })
+  for (const [moment, portrait] of Object.entries({ before: 'repainted', after: 'portrait' })) {
+    writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
+    cpSync(join(killed, moment), staging, { recursive: true })
+    await steps.start()
+    expect(files()).toEqual({ ...BOOK_FILES, [PORTRAIT]: portrait })
+  }
 })
 
 const ENVELOPE = {

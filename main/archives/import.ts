@@ -114,11 +114,12 @@ export async function importProjectArchive(
     if (held && removed.length > 0 && !(await acceptRemovals(held.project.title, removed))) return undefined
     const deliveries = planDeliveries(workspace, archive, content, selected)
     const place = { dataDirectory, newProjectId: held ? undefined : projectId }
-    await importFiles(place, { archive, deliveries, signal }, async () => {
+    await importFiles(place, { archive, deliveries, signal }, async (onWritten) => {
       // Only now, so that the backup holds what was saved during the unpacking.
       if (held) await backUp()
       await workspace.rewriteWorkspace((library) => withArchive(library, content, mode, selected), {
         bodiesOf: [projectId],
+        onWritten,
       })
     })
     if (held && selected.has('chapters')) {

@@ -21,7 +21,8 @@ function readProjectKnowledgeDocuments(db: SqliteDatabase, projectId: string, wo
   const documents = select('project_id = ?', projectId)
   if (works.length > 0) {
     const ofWorks = `source_type LIKE 'reference-%'
-      AND (${metadata('referenceWorkId')} ${IN_LIST} OR ${metadata('sourceTitle')} ${IN_LIST})`
+      AND iif(coalesce(${metadata('referenceWorkId')}, '') <> '', ${metadata('referenceWorkId')} ${IN_LIST},
+        ${metadata('sourceTitle')} ${IN_LIST})`
     const [ids, titles] = [works.map(({ id }) => id), works.map(({ title }) => title)]
     for (const document of select(ofWorks, listOf(ids), listOf(titles))) documents.push(document)
   }

@@ -72,6 +72,24 @@ test('an order whose answer was lost is charged once when it is made again; afte
   }
 })
 
+test.each([
+  ['a proxy that gave up waiting', { status: 504, body: '<html><h1>504 Gateway Time-out</h1></html>' }, true],
+  ['a proxy that lost the cloud', { status: 502, body: '' }, true],
+  ['an answer cut off half-way', { close: 'in-body' }, true],
+  ['the cloud itself, which refuses', { status: 503, body: { error: '线路维护中' } }, false],
+] as const)('after %s an order is repeated under its own id: %#', async (_, fault, isSameOrder) => {
+  const { invoke, cloud } = await startTestAssets()
+  cloud.fault({ path: `${GATEWAY}/generate`, ...fault })
+  expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'first' })).toMatchObject({
+    success: false,
+  })
+  expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'second' })).toMatchObject({
+    success: true,
+  })
+  const [first, second] = cloud.requestsTo(`${GATEWAY}/generate`).map(({ headers }) => headers['idempotency-key'])
+  expect(first === second).toBe(isSameOrder)
+})
+
 test('a picture whose login has run out is still the one that its author asks for after the next', async () => {
   const { invoke, cloud, client, listOf } = await startTestAssets()
   const release = cloud.images.hold()

@@ -4,6 +4,35 @@ import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { buildCanvasOpenRequest } from './open-request'
 
+it('hands the canvas the newest text of the author, and a de-AI version only of that', async () => {
+  const { store } = await openSeededWorkspace(
+    aPayload({ chapters: [aChapter({ content: '<p>初稿</p>', humanizedContent: '<p>定稿</p>' })] }),
+  )
+  const db = await store.ensureWorkspaceDb()
+  const handed = () => {
+    const library = { db, snapshot: undefined, getManagedAssets: () => [] }
+    return buildCanvasOpenRequest({ projectId: 'p1', chapterId: 'c1' }, library).scriptSnapshot?.text
+  }
+  const texts = []
+  for (const fields of [
+    { content: '<p>初稿，改了一句</p>' },
+    { content: '<p>初稿，又改了一句</p>' },
+    { content: '<p><strong>初稿</strong></p>' },
+    { content: '<p>二稿</p>' },
+    { humanizedContent: '<p>二稿的定稿</p>' },
+  ]) {
+    await store.writeChapter('p1', 'c1', fields)
+    texts.push(handed())
+  }
+  expect(texts).toEqual([
+    '<p>初稿，改了一句</p>',
+    '<p>初稿，又改了一句</p>',
+    '<p>定稿</p>',
+    '<p>二稿</p>',
+    '<p>二稿的定稿</p>',
+  ])
+})
+
 it('tells the canvas of the chapter as it is stored, in its de-AI version where there is one', async () => {
   const chapters = [
     aChapter({ id: 'c1', title: '重逢', content: '<p>初稿</p>' }),

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { readStoredChapter } from '@main/workspace/chapters'
+import { readNewestText, readStoredChapter } from '@main/workspace/chapters'
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import { CANVAS_PERMISSIONS, type CanvasOpenRequest } from '@shared/canvas/requests'
 import { asRecord, trimmedText } from '@shared/values'
@@ -23,7 +23,7 @@ export function buildCanvasOpenRequest(opening: unknown, { db, snapshot, getMana
   const [projectId, chapterId] = [trimmedText(given.projectId), trimmedText(given.chapterId)]
   if (!projectId || !chapterId) throw new Error('砚舟画布 需要项目和章节')
   const chapter = readStoredChapter(db, projectId, chapterId)
-  const text = chapter?.humanizedContent || chapter?.content
+  const text = readNewestText(db, projectId, chapterId)
   const lastTitle = toldTitle && toldTitle.replace(DELETED, '') + DELETED
   return {
     scope: { projectId, chapterId },

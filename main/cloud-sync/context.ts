@@ -45,7 +45,7 @@ export function createCloudSyncContext(
     ...createAssetCatalogNotice(),
     client,
     production,
-    guards: createTeamCloudGuards({ ...production, cloud: deps.cloud }),
+    guards: createTeamCloudGuards({ ...client, ...production, cloud: deps.cloud }),
     withWorkspaceCloudProjectOperationLock: createKeyedSerialQueue().run,
     schedule: coordinator.schedule,
     flush: coordinator.flush,

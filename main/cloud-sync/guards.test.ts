@@ -1,5 +1,6 @@
 import { openTestWorkspace } from '@main/workspace/testing'
 import type { PublicSession } from '@shared/cloud/types'
+import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
 import { expect, it, vi } from 'vitest'
 import { createTeamCloudGuards } from './guards'
 
@@ -8,6 +9,7 @@ async function openBoundProject({
   activeTeamId = 'team',
   ownerType = 'team',
   status = 'synced',
+  works = [] as Partial<CloudProjectRecord>[],
 } = {}) {
   const db = await openTestWorkspace().store.ensureWorkspaceDb()
   db.prepare(
@@ -20,6 +22,7 @@ async function openBoundProject({
   const guards = createTeamCloudGuards({
     cloud: { getDuskmerePublicSession: async () => session, activeWorkspaceTeamId: async () => activeTeamId },
     fetchCloudTeamProductionBoard: fetchBoard,
+    bootstrapCloudWorkspaceSync: async () => ({ projects: works as CloudProjectRecord[] }),
   })
   return { db, fetchBoard, ...guards }
 }
@@ -55,4 +58,11 @@ it.each<[Parameters<typeof openBoundProject>[0], string | undefined]>([
   const { db, assertCanUseBoundWorkspaceCloudProject } = await openBoundProject(setup)
   const check = assertCanUseBoundWorkspaceCloudProject(db, 'p', '发布图片候选')
   await (refusal ? expect(check).rejects.toThrow(refusal) : check)
+})
+
+it('a project that a teammate has taken out of the recycle bin can be used at once', async () => {
+  const works = [{ cloudProjectId: 'cloud', deletedAt: null }]
+  const { db, ...guards } = await openBoundProject({ status: 'archived', works })
+  await guards.assertCanUseBoundWorkspaceCloudProject(db, 'p')
+  await guards.assertProjectInScope(db, 'p', { teamId: 'team' })
 })

@@ -6,8 +6,10 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { normalizeScopeId } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
 import { requiresExplicitCanonicalChapterSync, type WorkspaceCloudProjectBinding } from '@shared/cloud-sync/binding'
-import { asRecord, trimmedText } from '@shared/values'
+import { asRecord, recordList, trimmedText } from '@shared/values'
+import type { WorkspaceSyncClient } from './client'
 import { readWorkspaceCloudProjectBinding } from './state/binding'
+import { markProjectCloudRestored } from './state/project-marks'
 
 /** As long as this, a manager or leader goes on writing while the cloud is out of reach. */
 export const OFFLINE_AUTHORITY_MAX_AGE_MS = 12 * 3_600_000
@@ -21,7 +23,7 @@ export interface TeamProjectAuthority {
   cloudProjectId: string
 }
 
-export interface TeamCloudGuardDeps {
+export interface TeamCloudGuardDeps extends Pick<WorkspaceSyncClient, 'bootstrapCloudWorkspaceSync'> {
   cloud: Pick<CloudClient, 'getDuskmerePublicSession' | 'activeWorkspaceTeamId'>
   fetchCloudTeamProductionBoard(cloudProjectId: string): Promise<unknown>
 }
@@ -34,7 +36,8 @@ function otherTeamError(ownerId: string, session: PublicSession | null): Error {
   return new Error(`${text}，请先在顶部切换到该团队后再编辑`)
 }
 
-export function createTeamCloudGuards({ cloud, fetchCloudTeamProductionBoard }: TeamCloudGuardDeps) {
+export function createTeamCloudGuards(deps: TeamCloudGuardDeps) {
+  const { cloud, fetchCloudTeamProductionBoard, bootstrapCloudWorkspaceSync } = deps
   const authorities = new Map<string, TeamProjectAuthority & { verifiedAt: number }>()
 
   const readCachedTeamProjectRole = (localProjectId: string) => authorities.get(localProjectId)
@@ -88,6 +91,18 @@ export function createTeamCloudGuards({ cloud, fetchCloudTeamProductionBoard }: 
     throw new Error('当前为团队正式正文，仅项目经理或组长可编辑')
   }
 
+  /** Nobody tells this machine that a teammate has taken a work out of the recycle bin. */
+  async function isStillArchived(
+    db: SqliteDatabase,
+    { cloudProjectId, syncStatus }: WorkspaceCloudProjectBinding,
+  ): Promise<boolean> {
+    if (syncStatus !== 'archived') return false
+    const { projects } = await bootstrapCloudWorkspaceSync({ ownerType: 'team' }).catch(() => ({ projects: [] }))
+    const isListed = recordList(projects).some((work) => work.cloudProjectId === cloudProjectId && !work.deletedAt)
+    if (isListed) markProjectCloudRestored(db, cloudProjectId)
+    return !isListed
+  }
+
   /** Before any cloud operation on a team's project. `action` completes the sentence "switch to the team, then …". */
   async function assertCanUseBoundWorkspaceCloudProject(
     db: SqliteDatabase,
@@ -96,16 +111,20 @@ export function createTeamCloudGuards({ cloud, fetchCloudTeamProductionBoard }: 
   ): Promise<void> {
     const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
     if (binding?.ownerType !== 'team') return
-    if (binding.syncStatus === 'archived') throw new Error('该团队云作品已移到回收站，请恢复后再继续。')
+    if (await isStillArchived(db, binding)) throw new Error('该团队云作品已移到回收站，请恢复后再继续。')
     const active = await cloud.activeWorkspaceTeamId()
     if (!active || active !== binding.ownerId) throw new Error(`请先在账号设置里切换到该作品所属团队，再${action}。`)
   }
 
   /** Before a long task that belongs to the account and team in which it was started. */
-  function assertProjectInScope(db: SqliteDatabase, localProjectId: string, scope: { teamId?: string | null }): void {
+  async function assertProjectInScope(
+    db: SqliteDatabase,
+    localProjectId: string,
+    scope: { teamId?: string | null },
+  ): Promise<void> {
     const binding = readWorkspaceCloudProjectBinding(db, localProjectId)
     if (binding?.ownerType !== 'team') return
-    if (binding.ownerId === scope.teamId && binding.syncStatus !== 'archived') return
+    if (binding.ownerId === scope.teamId && !(await isStillArchived(db, binding))) return
     throw new Error('请切换到该作品所属团队，或先恢复已归档项目')
   }
 

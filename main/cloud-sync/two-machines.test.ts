@@ -95,6 +95,16 @@ it('a published text takes the place of another one only where a version of that
   expect(notices(a)).toEqual(['“第2章”已从团队云删除，可以从“云端历史版本”找回'])
 })
 
+it('a chapter that was deleted here while the team went on with it is not said to be back', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  await edit(b, (page) => void page.workspaces.p1!.chapters.pop())
+  await edit(a, (page) => editChapter(page, 'c2', { content: '<p>甲二</p>' }))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
+  expect((await b.stored()).workspaces.p1!.chapters).toHaveLength(1)
+  expect(notices(b)).toEqual([expect.stringMatching('“第2章”在本机已删除，队友又改过；')])
+})
+
 it('a copy of a chapter that the team has deleted is asked about once, and stays here until it is published', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
   await edit(b, (page) => editChapter(page, 'c2', { content: '<p>乙二</p>' }))
@@ -140,21 +150,43 @@ it('a chapter that the team has renamed keeps what somebody is writing in it, wi
   expect(await retrySync(b)).toMatchObject({ state: { conflictCount: 1 } })
 })
 
-it('a published text that came while somebody was typing is not overwritten without a question', async () => {
+it('a text that the team publishes comes without a question to whoever has only summed up the chapter', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
-  await edit(b, (page) => editChapter(page, 'c1', { content: '<p>乙发布的</p>' }))
+  await edit(b, (page) => editChapter(page, 'c1', { summary: '乙的概要', status: 'review' }))
+  await edit(a, (page) => editChapter(page, 'c1', { content: '<p>甲改写的</p>' }))
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ pushed: 0, state: { conflictCount: 0 } })
+  const expected = { content: '<p>甲改写的</p>', summary: '乙的概要', status: 'review' }
+  const { chapters, chapterVersions } = (await b.stored()).workspaces.p1!
+  expect(chapters[0]).toMatchObject(expected)
+  expect(chapterVersions.map(({ content }) => content)).toEqual(['<p>一</p>'])
   await publish(b)
   await retrySync(a)
-  const typed = { ...aMutation('c1', { content: '<p>一，甲正在写</p>' }), replaces: textFingerprint('<p>一</p>') }
-  await a.channels.invoke('mutateWorkspaceBatch', { mutations: [typed] })
-  const conflicts = await a.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
-  const [conflict, ...others] = (conflicts.success && conflicts.result) || []
-  expect(others).toEqual([])
-  const request = { conflictId: conflict?.id ?? '', resolution: 'copy' } as const
-  expect(await a.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({ success: true })
-  expect((await a.stored()).workspaces.p1!.chapters[0]).toMatchObject({ content: '<p>乙发布的</p>' })
-  expect(await retrySync(a)).toMatchObject({ pushed: 0, conflicts: 0, state: { conflictCount: 0 } })
+  expect((await a.stored()).workspaces.p1!.chapters[0]).toMatchObject(expected)
 })
+
+it.each([
+  ['the chapter as it was', {}],
+  ['a chapter that was summed up here', { summary: '甲的概要' }],
+])(
+  'a text that was published into %s while somebody was typing is not overwritten without a question',
+  async (_, own) => {
+    const { a, b } = await openOnTwoMachines('team', aDrama())
+    await edit(a, (page) => editChapter(page, 'c1', own))
+    await edit(b, (page) => editChapter(page, 'c1', { content: '<p>乙发布的</p>' }))
+    await publish(b)
+    await retrySync(a)
+    const typed = { ...aMutation('c1', { content: '<p>一，甲正在写</p>' }), replaces: textFingerprint('<p>一</p>') }
+    await a.channels.invoke('mutateWorkspaceBatch', { mutations: [typed] })
+    const conflicts = await a.channels.invoke('getWorkspaceCloudConflicts', { projectId: 'p1' })
+    const [conflict, ...others] = (conflicts.success && conflicts.result) || []
+    expect(others).toEqual([])
+    const request = { conflictId: conflict?.id ?? '', resolution: 'copy' } as const
+    expect(await a.channels.invoke('resolveWorkspaceCloudConflict', request)).toMatchObject({ success: true })
+    expect((await a.stored()).workspaces.p1!.chapters[0]).toMatchObject({ content: '<p>乙发布的</p>' })
+    expect(await retrySync(a)).toMatchObject({ pushed: 0, conflicts: 0, state: { conflictCount: 0 } })
+  },
+)
 
 it.each<CloudOwnerType>(['team', 'personal'])(
   'a %s card that one deletes while another writes in it stays, and both are told',

@@ -49,6 +49,9 @@ test('the account channels sign in, change the team and sign out, one change at 
     })
   }
   expect(await client.getDuskmerePublicSession()).toMatchObject(DRAMA_TEAM)
+  // Pages hear of it, since the team pays for what they order next.
+  const payers = channels.events('onPayerTold')
+  expect(payers).toEqual([expect.stringContaining('team-novel'), expect.stringContaining('team-drama')])
   expect(await invoke('fetchDuskmereModels', undefined)).toMatchObject({
     result: {
       models: cloud.models.llm,

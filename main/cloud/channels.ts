@@ -6,6 +6,7 @@ import {
   selectPreferredDuskmereVideoModel,
   selectPreferredDuskmereWritingModel,
 } from '@shared/cloud/model-choice'
+import { cloudScopeKey } from '@shared/cloud/scope'
 import type { CloudImageLines, CloudModelCatalog, CloudModelEntry, PublicSession } from '@shared/cloud/types'
 import { asRecord, asText, isRecord } from '@shared/values'
 import type { CloudClient } from './client'
@@ -70,7 +71,7 @@ export function registerAccountChannels(
   }
 
   cloud.onAccountChange((session) => {
-    if (session) channels.broadcast('onSignedIn', session.user.id)
+    if (session) channels.broadcast('onPayerTold', cloudScopeKey(session))
     else channels.broadcast('onSignedOut', null)
   })
 

@@ -1,4 +1,5 @@
 import { DUSKMERE_FALLBACK_IMAGE_MODEL, routedEntries } from '@shared/cloud/model-choice'
+import { cloudScopeKey } from '@shared/cloud/scope'
 import type { CloudModelEntry, CloudModelLists, PublicSession, WritingModelChoice } from '@shared/cloud/types'
 import { resolveWritingModel } from '@shared/cloud/writing-runtime'
 import { asList, asRecord } from '@shared/values'
@@ -41,9 +42,6 @@ function inWords(error: unknown): unknown {
   return new Error(message, { cause: error.cause ?? error })
 }
 
-const scopeKeyOf = (session: PublicSession) =>
-  [session.user.id, session.activeOrganizationId, session.activeTeamId].join(':')
-
 export function createCloudModels({ cloudFetch, ensureSession }: Dependencies) {
   let cache = { scopeKey: '', expiresAt: 0, models: readEntries([]) }
 
@@ -58,7 +56,7 @@ export function createCloudModels({ cloudFetch, ensureSession }: Dependencies) {
 
   async function fetchDuskmereUserModels(options: ModelListOptions = {}): Promise<CloudModelLists> {
     // Taken first: an answer that arrives after a change of team is still the old team's list.
-    const scopeKey = scopeKeyOf(await ensureSession())
+    const scopeKey = cloudScopeKey(await ensureSession())
     const body = await readModelLists(options.signal).catch((error) => {
       throw inWords(error)
     })
@@ -77,7 +75,7 @@ export function createCloudModels({ cloudFetch, ensureSession }: Dependencies) {
   const fetchDuskmereWritingModels = async () => routedEntries((await fetchDuskmereUserModels()).llm, 'writing')
 
   async function resolveDuskmereWritingModelRuntime(choice: WritingModelChoice = {}) {
-    const scopeKey = scopeKeyOf(await ensureSession())
+    const scopeKey = cloudScopeKey(await ensureSession())
     const isFresh = cache.scopeKey === scopeKey && cache.expiresAt > Date.now() && cache.models.length > 0
     return resolveWritingModel(isFresh ? cache.models : await fetchDuskmereWritingModels(), choice)
   }

@@ -8,7 +8,14 @@ import type { PlanABridgeEvent, PlanAExternalJobRequest } from '@shared/external
 import { waitFor } from '@tests/waits'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createPlanASidecarBridge } from './bridge'
-import type { PlanAExecutor, PlanAExecutorTable, PreparePlanAInputs } from './types'
+import type {
+  PlanACollector,
+  PlanACollectorTable,
+  PlanAExecutor,
+  PlanAExecutorResult,
+  PlanAExecutorTable,
+  PreparePlanAInputs,
+} from './types'
 
 const BASE = 'http://127.0.0.1:4100'
 const PNG = {
@@ -40,7 +47,7 @@ function heldAnswer() {
 }
 
 /** A studio with a backend that answers as told, and otherwise well. */
-function startStudio(folder = temporaryDirectory()) {
+function startStudio(folder = temporaryDirectory(), collectors?: PlanACollectorTable) {
   const outputsFolder = join(folder, 'outputs')
   const paidOutputsFolder = join(folder, 'paid')
   const outboxPath = join(folder, 'outbox.json')
@@ -58,7 +65,7 @@ function startStudio(folder = temporaryDirectory()) {
   const bridge = createPlanASidecarBridge({
     baseUrl: BASE,
     allowLoopbackHttp: true,
-    ...{ outboxPath, outputsFolder, paidOutputsFolder, executors, prepareInputs },
+    ...{ outboxPath, outputsFolder, paidOutputsFolder, executors, collectors, prepareInputs },
     onEvent: (event) => events.push(event),
     headers: async () => ({ origin: BASE }),
     async fetchImpl(_, { body, signal } = {}) {
@@ -233,6 +240,38 @@ it('stops the executor when somebody else has the job, and tells once', async ()
   expect(events).toMatchObject([
     { state: 'lease_superseded', diagnostic: { failureClassification: 'confirmed_lease_superseded' } },
   ])
+})
+
+it('brings what was paid for by a job that has lost touch, also after a restart, and however its form has changed', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const made = deferred<PlanAExecutorResult>()
+  const collect = vi.fn<PlanACollector>((_, signal) => abortable(made.promise, signal))
+  const { bridge, executor, journal, folder } = startStudio(undefined, { ffmpeg_local: collect })
+  async function loseTouch(): Promise<void> {
+    const started = deferred()
+    executor.mockImplementationOnce(({ signal }) => {
+      started.resolve()
+      return abortable(deferred<never>().promise, signal)
+    })
+    const refused = expect(bridge.executeExternalJob(request())).rejects.toThrow('lease expired')
+    await started.promise
+    await vi.advanceTimersByTimeAsync(3_610_000)
+    await refused
+  }
+  await loseTouch()
+  // When it runs again, it finds the order by itself.
+  await loseTouch()
+  expect(collect.mock.calls.map(([, { aborted }]) => aborted)).toEqual([true, false])
+  await bridge.dispose()
+  expect(journal()).toMatchObject({ entries: [], orders: [{ jobId: 'job-1', operationId: 'operation of job-1' }] })
+
+  vi.useRealTimers()
+  const next = startStudio(folder, { ffmpeg_local: collect })
+  await next.bridge.collectOrders()
+  writeFileSync(next.outputPath, 'paid for')
+  made.resolve({ outputPath: next.outputPath })
+  await waitFor(() => expect(next.journal()).toMatchObject({ entries: [{ state: 'committed' }], orders: [] }))
 })
 
 it('refuses what it cannot run before anything starts', async () => {

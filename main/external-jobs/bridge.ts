@@ -16,7 +16,13 @@ import { publicOutboxEntry } from './outbox-entry'
 import type { ServiceFetch } from './service-fetch'
 import { normalizeServiceBaseUrl } from './service-origin'
 import { createServiceRequests, extractResult, JOBS_PATH } from './service-requests'
-import { PlanAAbort, type PlanAExecutorTable, type PlanASidecarBridge, type PreparePlanAInputs } from './types'
+import {
+  PlanAAbort,
+  type PlanACollectorTable,
+  type PlanAExecutorTable,
+  type PlanASidecarBridge,
+  type PreparePlanAInputs,
+} from './types'
 import { createUpload } from './upload'
 import { verifyOutput } from './verify-output'
 
@@ -34,6 +40,7 @@ export interface PlanASidecarBridgeOptions {
   paidOutputsFolder: string
   prepareInputs: PreparePlanAInputs
   executors: PlanAExecutorTable
+  collectors?: PlanACollectorTable
   onEvent?(event: PlanABridgeEvent): void
   fetchImpl: ServiceFetch
   /** Asked for every request: `origin` and `x-vq-csrf-token`. */
@@ -51,7 +58,7 @@ export interface PlanASidecarBridgeOptions {
 
 /** Runs the jobs that the web edition has leased to this machine, and keeps each output until the backend has it. */
 export function createPlanASidecarBridge(options: PlanASidecarBridgeOptions): PlanASidecarBridge {
-  const { executors, onEvent, outputsFolder, env } = options
+  const { executors, collectors = {}, onEvent, outputsFolder, env } = options
   const { sha256, writeJournal } = options.files ?? { sha256: streamingSha256, writeJournal: writeJournalInWorker }
   const baseUrl = normalizeServiceBaseUrl(options.baseUrl, options.allowLoopbackHttp)
   const listeners = new Set<(event: PlanABridgeEvent) => void>()
@@ -96,7 +103,7 @@ export function createPlanASidecarBridge(options: PlanASidecarBridgeOptions): Pl
     (async (path) => probeMediaWithFfprobe(path, { ffprobePath: await resolveBundledFfprobePath(env) }))
   const checks = { maxOutputBytes: MAX_PLAN_A_LOCAL_OUTPUT_BYTES, ffprobe, sha256 }
   const jobs = createJobs({
-    ...{ journal, outbox, service, emit, lifecycle, discardOutput },
+    ...{ collectors, journal, outbox, service, emit, lifecycle, discardOutput },
     prepareInputs: options.prepareInputs,
     verifyOutput: (path) => verifyOutput(path, checks),
   })
@@ -155,6 +162,10 @@ export function createPlanASidecarBridge(options: PlanASidecarBridgeOptions): Pl
       return journal.entries().map(publicOutboxEntry)
     },
     retryUploadOutbox: outbox.retryUploadOutbox,
+    async collectOrders() {
+      await journal.initialize()
+      for (const order of journal.orders()) jobs.collect(order)
+    },
     getCapabilities: () =>
       Object.fromEntries(EXECUTION_MODES.map((mode) => [mode, Boolean(executors[mode])])) as PlanAExecutors,
     onExternalJobEvent(listener) {

@@ -16,10 +16,19 @@ import { type LeaseWatch, watchLease } from './lease'
 import type { Outbox } from './outbox'
 import type { PlanAOutboxEntry } from './outbox-entry'
 import { extractResult, JOBS_PATH, type ServiceRequests } from './service-requests'
-import { PlanAAbort, type PlanAExecutor, type PlanAExecutorResult, type PreparePlanAInputs } from './types'
+import {
+  isStillWanted,
+  PlanAAbort,
+  type PlanACollectorTable,
+  type PlanAExecutor,
+  type PlanAExecutorResult,
+  type PlanAOrder,
+  type PreparePlanAInputs,
+} from './types'
 import type { VerifiedOutput } from './verify-output'
 
 export interface JobsOptions {
+  collectors: PlanACollectorTable
   journal: OutboxJournal
   outbox: Outbox
   service: ServiceRequests
@@ -50,17 +59,22 @@ export const idsOf = ({ projectId, nodeId, job: { jobId, fencingToken } }: PlanA
   fencingToken,
 })
 
+const orderOf = (request: PlanAExternalJobRequest): PlanAOrder => ({
+  ...idsOf(request),
+  operationId: request.operationId,
+  executionMode: modeOf(request),
+})
+
 function newEntry(
-  { request, inputs }: PlanAJobState,
+  order: PlanAOrder,
+  inputs: PlanAInputMetadata[],
   { outputPath, upstreamTaskId }: PlanAExecutorResult,
   { size: byteSize, sha256, mimeType }: VerifiedOutput,
 ): PlanAOutboxEntry {
   const createdAt = nowIso()
   return {
-    ...idsOf(request),
+    ...order,
     entryId: randomUUID(),
-    operationId: request.operationId,
-    executionMode: modeOf(request),
     state: 'pending_upload',
     ...{ outputPath, mimeType, byteSize, sha256, upstreamTaskId, inputs },
     processOutcome: {},
@@ -71,8 +85,10 @@ function newEntry(
 
 /** The jobs that run now, each from its inputs to the commit of its output. */
 export function createJobs(options: JobsOptions) {
-  const { journal, outbox, service, prepareInputs, verifyOutput, discardOutput, emit, lifecycle } = options
+  const { collectors, journal, outbox, service, prepareInputs, verifyOutput, discardOutput, emit, lifecycle } = options
   const active = new Map<string, PlanAJobState>()
+  /** By job: what was paid for and comes without it. */
+  const collecting = new Map<string, AbortController>()
   const runs = new Set<Promise<unknown>>()
 
   async function loseLease(job: PlanAJobState, state: 'lease_expired' | 'lease_superseded', failure: unknown) {
@@ -118,6 +134,7 @@ export function createJobs(options: JobsOptions) {
       job.inputs = inputs
       signal.throwIfAborted()
       job.currentPhase = 'local_exec'
+      if (collectors[modeOf(request)]) await journal.noteOrder(orderOf(request))
       return await executor({ request, job: request.job, operationId: request.operationId, inputPayload, signal })
     } finally {
       await cleanup?.().catch((error) => logError('[plan-a] 任务输入清理失败：', error))
@@ -133,7 +150,7 @@ export function createJobs(options: JobsOptions) {
       const verified = await verifyOutput(output.outputPath)
       // From here on a cancel finds the entry. It is taken in also while the studio closes: it may have been paid for.
       if (job.isCancelled) throw cancelledError()
-      entry = newEntry(job, output, verified)
+      entry = newEntry(orderOf(job.request), job.inputs, output, verified)
       outbox.addEntry(entry)
     } catch (error) {
       await discardOutput(output.outputPath)
@@ -142,6 +159,49 @@ export function createJobs(options: JobsOptions) {
     job.currentPhase = 'outbox_persist'
     await journal.persistJournal()
     return entry
+  }
+
+  async function collectOutput(order: PlanAOrder, signal: AbortSignal): Promise<void> {
+    try {
+      const output = await collectors[order.executionMode]?.(order, signal)
+      const verified = output && (await verifyOutput(output.outputPath))
+      if (signal.aborted) return
+      if (!verified) return await journal.forgetOrder(order.jobId)
+      const entry = newEntry(order, [], output, verified)
+      outbox.addEntry(entry)
+      await journal.persistJournal()
+      // What goes wrong stands in the entry, which is tried again.
+      await outbox.retryUploadOutbox(entry.entryId).catch(() => {})
+    } catch (error) {
+      if (signal.aborted) return
+      logError('[plan-a] 已提交的任务没有结果：', error)
+      await journal.forgetOrder(order.jobId)
+    }
+  }
+
+  /** The author may have changed the form meanwhile, so that nobody runs the job again. */
+  function collect(order: PlanAOrder): void {
+    const { jobId } = order
+    if (active.has(jobId) || collecting.has(jobId)) return
+    const controller = new AbortController()
+    collecting.set(jobId, controller)
+    const collected = collectOutput(order, controller.signal).finally(() => {
+      runs.delete(collected)
+      if (collecting.get(jobId) === controller) collecting.delete(jobId)
+    })
+    runs.add(collected)
+  }
+
+  function stopCollecting(jobId: string, reason: PlanAAbort): void {
+    collecting.get(jobId)?.abort(reason)
+    collecting.delete(jobId)
+  }
+
+  /** What the executor has ended is over. An order is left when its job has lost touch, or never came to its executor. */
+  async function leaveOrder({ request, currentPhase, executionAbortController }: PlanAJobState): Promise<void> {
+    const { jobId } = request.job
+    if (currentPhase !== 'claim' && !isStillWanted(executionAbortController.signal)) await journal.forgetOrder(jobId)
+    else if (!lifecycle.aborted) for (const order of journal.orders()) if (order.jobId === jobId) collect(order)
   }
 
   async function failureOf(job: PlanAJobState, error: unknown): Promise<unknown> {
@@ -171,6 +231,7 @@ export function createJobs(options: JobsOptions) {
     const { jobId } = request.job
     if (active.has(jobId)) throw apiError('External job is already running', { dispatched: false })
     const release = journal.reserveOutboxEntry()
+    stopCollecting(jobId, new PlanAAbort('out-of-touch', 'The job runs again'))
     const job: PlanAJobState = {
       request,
       executionAbortController: new AbortController(),
@@ -191,10 +252,12 @@ export function createJobs(options: JobsOptions) {
       job.lease.stopHeartbeat()
       active.delete(jobId)
       release()
+      await leaveOrder(job)
     }
   }
 
   return {
+    collect,
     find: (jobId: string): PlanAJobState | undefined => active.get(jobId),
     run(request: PlanAExternalJobRequest, executor: PlanAExecutor): Promise<PlanAOutboxResult> {
       const running = run(request, executor).finally(() => runs.delete(running))
@@ -213,6 +276,7 @@ export function createJobs(options: JobsOptions) {
         executionAbortController.abort(reason)
         return lease?.settled()
       })
+      for (const jobId of collecting.keys()) stopCollecting(jobId, reason)
       await Promise.allSettled([...runs, ...leases])
     },
   }

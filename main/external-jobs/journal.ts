@@ -3,11 +3,12 @@ import { logError } from '@main/support/log-error'
 import { isMissing, unlessMissing } from '@main/support/missing'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { isActiveOutboxEntry, type PlanABridgeEvent, type PlanADiagnostic } from '@shared/external-jobs/types'
-import { asRecord, nowIso, parseJson } from '@shared/values'
+import { asList, asRecord, nowIso, parseJson } from '@shared/values'
 import { diagnostic } from './diagnostic'
 import { apiError } from './errors'
 import { MAX_PENDING_OUTBOX_ENTRIES } from './limits'
-import { isValidDiagnostic, isValidOutboxEntry, type PlanAOutboxEntry } from './outbox-entry'
+import { isValidDiagnostic, isValidOrder, isValidOutboxEntry, type PlanAOutboxEntry } from './outbox-entry'
+import type { PlanAOrder } from './types'
 
 /** Each change writes the whole file. */
 const MAX_DIAGNOSTICS = 200
@@ -16,6 +17,8 @@ export interface PlanAOutboxJournal {
   version: 1
   entries: readonly PlanAOutboxEntry[]
   diagnostics: readonly PlanADiagnostic[]
+  /** What was paid for, until it is an entry or has failed. */
+  orders: readonly PlanAOrder[]
 }
 
 export interface JournalOptions {
@@ -32,7 +35,7 @@ export type OutboxJournal = ReturnType<typeof createOutboxJournal>
 
 /** The outputs on their way to the backend, in memory and on disk. */
 export function createOutboxJournal({ outboxPath, terminalLimit, writeJournal, emit, discardOutput }: JournalOptions) {
-  let journal: PlanAOutboxJournal = { version: 1, entries: [], diagnostics: [] }
+  let journal: PlanAOutboxJournal = { version: 1, entries: [], diagnostics: [], orders: [] }
   let initialization: Promise<void> | undefined
   let reserved = 0
   const writes = createKeyedSerialQueue()
@@ -41,6 +44,8 @@ export function createOutboxJournal({ outboxPath, terminalLimit, writeJournal, e
     const written = journal
     return writes.run('', () => writeJournal(outboxPath, written))
   }
+
+  const otherOrders = (jobId: string) => journal.orders.filter((order) => order.jobId !== jobId)
 
   function addDiagnostic(added: PlanADiagnostic): void {
     journal = { ...journal, diagnostics: [...journal.diagnostics, added].slice(-MAX_DIAGNOSTICS) }
@@ -72,7 +77,7 @@ export function createOutboxJournal({ outboxPath, terminalLimit, writeJournal, e
   async function recover(): Promise<void> {
     const text = await unlessMissing(readFile(outboxPath, 'utf8'))
     if (text === undefined) return
-    const { version, entries, diagnostics } = asRecord(parseJson(text))
+    const { version, entries, diagnostics, orders } = asRecord(parseJson(text))
     if (version !== 1 || !Array.isArray(entries) || !Array.isArray(diagnostics)) {
       await rename(outboxPath, `${outboxPath}.corrupt.${Date.now()}`).catch((error) => {
         if (!isMissing(error)) throw error
@@ -83,6 +88,7 @@ export function createOutboxJournal({ outboxPath, terminalLimit, writeJournal, e
       version: 1,
       entries: entries.filter(isValidOutboxEntry),
       diagnostics: diagnostics.filter(isValidDiagnostic),
+      orders: asList(orders).filter(isValidOrder),
     }
     if (journal.entries.length < entries.length) {
       await tellOfRecovery('Malformed outbox entries were skipped during journal recovery', 'journal_entry_skipped')
@@ -101,7 +107,20 @@ export function createOutboxJournal({ outboxPath, terminalLimit, writeJournal, e
     entries: () => journal.entries,
     persistJournal,
     add(entry: PlanAOutboxEntry): void {
-      journal = { ...journal, entries: [...journal.entries, entry] }
+      journal = { ...journal, entries: [...journal.entries, entry], orders: otherOrders(entry.jobId) }
+    },
+    orders: () => journal.orders,
+    /** Before it is made: afterwards may be too late. */
+    noteOrder(order: PlanAOrder): Promise<void> {
+      journal = { ...journal, orders: [...otherOrders(order.jobId), order] }
+      return persistJournal()
+    },
+    /** Nothing comes of it any more. */
+    async forgetOrder(jobId: string): Promise<void> {
+      const orders = otherOrders(jobId)
+      if (orders.length === journal.orders.length) return
+      journal = { ...journal, orders }
+      await persistJournal().catch((error) => logError('[plan-a] 任务记录写入失败：', error))
     },
     /** Answers the entry as it is now. */
     update(entryId: string, changes: Partial<PlanAOutboxEntry>): PlanAOutboxEntry {

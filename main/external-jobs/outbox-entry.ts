@@ -9,6 +9,7 @@ import {
   type PlanAPublicOutboxEntry,
 } from '@shared/external-jobs/types'
 import { isOneOf, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
+import type { PlanAOrder } from './types'
 
 const MAX_TOKEN_LENGTH = 512
 
@@ -42,6 +43,13 @@ export function hasText(value: unknown): value is string {
 
 const isTime = (value: unknown) => typeof value === 'string' && !Number.isNaN(Date.parse(value))
 const hasTimes = ({ createdAt, updatedAt }: UnknownRecord) => isTime(createdAt) && isTime(updatedAt)
+
+export function isValidOrder(order: unknown): order is PlanAOrder {
+  if (!isRecord(order)) return false
+  const { projectId, nodeId, jobId, operationId, fencingToken, executionMode } = order
+  const areNamed = [projectId, nodeId, jobId, operationId].every(hasText)
+  return areNamed && isFencingToken(fencingToken) && isOneOf(executionMode, EXECUTION_MODES)
+}
 
 export function isValidOutboxEntry(entry: unknown): entry is PlanAOutboxEntry {
   if (!isRecord(entry)) return false

@@ -25,7 +25,8 @@ export interface ExternalJobsOptions extends Pick<Host, 'userDataDir' | 'dataDir
 
 export interface RunningExternalJobs {
   capabilities: VqDesktopCapabilities
-  retryOutbox(): Promise<void>
+  /** Goes on with what the last run of the studio has left. */
+  resume(): Promise<void>
   /** Stops all work. What waits in the outbox goes on after the next start. */
   dispose(): Promise<void>
 }
@@ -50,7 +51,7 @@ export async function runExternalJobs(options: ExternalJobsOptions): Promise<Run
   await deleteForgottenOutputs(userDataDir, outputsFolder).catch((error) =>
     logError('[plan-a] 任务输出清理失败：', error),
   )
-  const executors = await findPlanAExecutors({ ...options, outputsFolder })
+  const found = await findPlanAExecutors({ ...options, outputsFolder })
 
   const session = desktop.partition(WEB_ORIGIN_PARTITION)
   const fetchPlanAService = createServiceFetch(webOrigin, session)
@@ -74,7 +75,7 @@ export async function runExternalJobs(options: ExternalJobsOptions): Promise<Run
       fetchService: fetchPlanAService,
       inputsFolder: join(folder, 'inputs'),
     }),
-    executors,
+    ...found,
     onEvent: retry.onBridgeEvent,
     fetchImpl: fetchPlanAService,
     headers,
@@ -84,7 +85,10 @@ export async function runExternalJobs(options: ExternalJobsOptions): Promise<Run
   let disposing: Promise<void> | undefined
   return {
     capabilities: capabilitiesOf(bridge),
-    retryOutbox: retry.retryPlanAOutbox,
+    async resume() {
+      await retry.retryPlanAOutbox()
+      await bridge.collectOrders()
+    },
     dispose() {
       retry.stop()
       unregister()

@@ -19,7 +19,7 @@ export function startExternalJobs(options: Omit<ExternalJobsOptions, 'webOrigin'
   const steps: LifecycleSteps = {
     // The window on the web origin is told at its start what this machine can do.
     prepare,
-    start: () => running?.retryOutbox(),
+    start: () => running?.resume(),
     abort: () => void running?.dispose(),
     save: () => running?.dispose(),
   }

@@ -3,6 +3,7 @@ import type {
   PlanAExecutionMode,
   PlanAExecutors,
   PlanAExternalJobRequest,
+  PlanAFencingToken,
   PlanAInputMetadata,
   PlanAJob,
   PlanAOutboxResult,
@@ -33,6 +34,22 @@ export interface PlanAExecutorResult {
 export type PlanAExecutor = (context: PlanAExecutorContext) => Promise<PlanAExecutorResult>
 
 export type PlanAExecutorTable = Partial<Record<PlanAExecutionMode, PlanAExecutor>>
+
+/** What the backend and the executor know a run of a job by. */
+export interface PlanAOrder {
+  projectId: string
+  nodeId: string
+  jobId: string
+  fencingToken: PlanAFencingToken
+  operationId: string
+  executionMode: PlanAExecutionMode
+}
+
+/** Fetches what an earlier run has paid for, and orders nothing. Answers nothing when that has ordered nothing. */
+export type PlanACollector = (order: PlanAOrder, signal: AbortSignal) => Promise<PlanAExecutorResult | undefined>
+
+/** For the executors whose work goes on outside when its job has lost touch, or the studio is closed. */
+export type PlanACollectorTable = Partial<Record<PlanAExecutionMode, PlanACollector>>
 
 /** Why a job's signal aborts. */
 export type PlanAAbortKind = 'cancelled' | 'superseded' | 'out-of-touch' | 'closing'
@@ -74,6 +91,8 @@ export interface PlanASidecarBridge {
   cancelExternalJob(jobId: unknown): Promise<unknown>
   listUploadOutbox(): Promise<PlanAPublicOutboxEntry[]>
   retryUploadOutbox(entryId?: unknown): Promise<(PlanAOutboxResult | PlanAOutboxRetryFailure)[]>
+  /** For a new start: what the last one has paid for and left comes into the outbox, once it is made. */
+  collectOrders(): Promise<void>
   getCapabilities(): PlanAExecutors
   onExternalJobEvent(listener: (event: PlanABridgeEvent) => void): () => void
   /** Stops all work and resolves when the journal is on disk. Outputs that wait go on after the next start. */

@@ -217,6 +217,13 @@ it('fetches the videos of a studio that was closed for a night', async () => {
   expect(Date.parse(deadlineAt)).toBeGreaterThan(Date.now() + 3_000_000)
   expect(next.queryTask(queued!.submitId)?.error).toMatch('没有提交，也没有扣点')
   await expect(next.refuseClosing()).resolves.toBeUndefined()
+
+  // Still in the making: from now on it is only looked at.
+  sidecar.tell(paid!.submitId, { status: 'generating', error: '还没有做完', isOutOfReach: true })
+  await settle(30_000)
+  const look = sidecar.received.at(-1) as ResumeVideoRequest
+  expect(look).toMatchObject({ type: 'resume-video', upstreamHistoryId: 'h1' })
+  expect(Date.parse(look.deadlineAt)).toBeLessThan(Date.now())
 })
 
 it.skipIf(process.platform === 'win32')('closes the addresses of the results to other users', () => {

@@ -29,7 +29,7 @@ const HISTORY_ID_WAIT_MS = 5000
 /** Nobody is in a hurry then, and pictures take seconds. */
 const PICTURE_WAIT_AT_CLEARING_MS = 30_000
 const CHECK_MS = 100
-/** A video that is taken up again gets at least so long, however long the studio was closed. */
+/** A video that a new start takes up gets at least so long, however long the studio was closed. */
 const RESUMED_WAIT_MS = 60 * 60_000
 /** After so long nobody looks any more for what no account knows. */
 const LONGEST_SEARCH_MS = 30 * 24 * 60 * 60_000
@@ -174,7 +174,8 @@ export function createJimengManager(options: JimengManagerOptions): JimengLocalS
     const { submitId, type, params, upstreamHistoryId } = task
     const sessionId = (await session.readStoredSessionId()) ?? ''
     const createdAt = Date.parse(task.createdAt) || Date.now()
-    const leastEnd = upstreamHistoryId ? Date.now() + RESUMED_WAIT_MS : 0
+    // One that was let go of is only looked at, once its time is over.
+    const leastEnd = upstreamHistoryId && !postponed.knows(task) ? Date.now() + RESUMED_WAIT_MS : 0
     const deadlineAt = new Date(Math.max(createdAt + JIMENG_VIDEO_MAX_WAIT_MS, leastEnd)).toISOString()
     const { model, prompt, ratio, resolution, localMediaAccessToken, idempotencyKey, outputDir } = params
     if (upstreamHistoryId) {

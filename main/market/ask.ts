@@ -3,7 +3,7 @@ import type { AiService } from '@main/ai/service'
 import type { CloudClient } from '@main/cloud/client'
 import type { AiResultOf } from '@shared/ai/tasks/table'
 import type { AiSettingsInput, AiTaskResult } from '@shared/ai/types'
-import { isSameAccount } from '@shared/cloud/scope'
+import { isSamePayer } from '@shared/cloud/scope'
 import type { AskAi, MarketTask } from './analysis'
 
 /** The kind's handler has read the model's reply into this shape. */
@@ -18,8 +18,8 @@ export function createAskWith(ai: Pick<AiService, 'runAiTask' | 'recordRun'>, cl
     const payer = readAccount()
     return async <Kind extends MarketTask>(task: Kind, context: object) => {
       const [began, now] = [await payer, await readAccount()]
-      if (began && now && !isSameAccount(began, now)) {
-        throw new Error('登录的账号换了，拆书停在这里。重试由现在的账号付费。')
+      if (began && now && !isSamePayer(began, now)) {
+        throw new Error('登录的账号或团队换了，拆书停在这里。重试由现在的账号或团队付费。')
       }
       try {
         const request = { task, settings: { ...settings }, context: { ...context } }

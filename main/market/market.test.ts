@@ -30,10 +30,12 @@ async function open(workspace?: ReturnType<typeof openTestWorkspace>) {
   const asked: AiTaskPayload[] = []
   const recorded: unknown[] = []
   const model = { answer: async (_request: AiTaskPayload): Promise<object> => CHAPTER }
-  const account = { id: 'u1' }
+  const account = { id: 'u1', activeTeamId: 't1' }
   const lifecycle = startMarket({
     channels,
-    cloud: { getDuskmerePublicSession: async () => ({ user: { ...account } }) as never },
+    cloud: {
+      getDuskmerePublicSession: async () => ({ user: { id: account.id }, activeTeamId: account.activeTeamId }) as never,
+    },
     env: sites.env,
     workspace: store,
     desktop: {
@@ -218,17 +220,20 @@ test('a failed outline keeps the earlier one and all texts; a book without text 
   expect([statuses, asked]).toEqual([['download_error', 'download_error', 'ai_error'], []])
 })
 
-test('another account does not pay for the rest of a book', async () => {
-  const { invoke, model, account, asked } = await open()
-  model.answer = async () => {
-    account.id = 'u2'
-    return CHAPTER
-  }
-  const analyse = () => invoke('analyzeMarketNovel', { projectId, novelUrl: sites.bookUrl('qidian', '11') })
-  expect(await analyse()).toMatchObject({ success: false, error: expect.stringContaining('登录的账号换了') })
-  expect(asked).toHaveLength(1)
-  accepted(await analyse())
-})
+test.each([{ id: 'u2' }, { activeTeamId: 't2' }])(
+  'who comes next does not pay for the rest of a book: %o',
+  async (next) => {
+    const { invoke, model, account, asked } = await open()
+    model.answer = async () => {
+      Object.assign(account, next)
+      return CHAPTER
+    }
+    const analyse = () => invoke('analyzeMarketNovel', { projectId, novelUrl: sites.bookUrl('qidian', '11') })
+    expect(await analyse()).toMatchObject({ success: false, error: expect.stringContaining('登录的账号或团队换了') })
+    expect(asked).toHaveLength(1)
+    accepted(await analyse())
+  },
+)
 
 test('a book is taken apart once at a time, whoever asks again', async () => {
   const studio = await open()

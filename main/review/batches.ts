@@ -87,7 +87,12 @@ function writeReport(db: SqliteDatabase, report: Report): Report {
   return JSON.parse(json)
 }
 
-export function saveLocalChapterReviewBatch(db: SqliteDatabase, projectId: string, report: unknown): Report {
+export function saveLocalChapterReviewBatch(
+  db: SqliteDatabase,
+  projectId: string,
+  report: unknown,
+  stateBefore?: unknown,
+): Report {
   if (!report) throw new Error('缺少审阅批次报告')
   if (!projectId) throw new Error('项目标识不能为空')
   if (!isShortDramaReviewBatchReport(report)) throw new Error('审阅批次报告结构无效')
@@ -95,7 +100,10 @@ export function saveLocalChapterReviewBatch(db: SqliteDatabase, projectId: strin
   return inTransaction(db, () => {
     assertProjectExists(db, projectId)
     const stored = getLocalChapterReviewBatch(db, report)
-    return writeReport(db, mergeConcurrentBatchReport(stored, normalizeShortDramaReviewBatchReport(report)))
+    return writeReport(
+      db,
+      mergeConcurrentBatchReport(stored, normalizeShortDramaReviewBatchReport(report), stateBefore),
+    )
   })
 }
 

@@ -85,7 +85,13 @@ function mergeByUpdatedAt<T extends { id: string; updatedAt: string }>(existing:
 // Every channel of every episode numbers its events from 1, so the id alone would make them one.
 const eventKey = ({ id, chapterId, channel }: ShortDramaReviewAuditEvent) => `${id}|${chapterId}|${channel}`
 
-export function mergeConcurrentBatchReport(existing: Report | null, incoming: Report): Report {
+/** No completed run begins again, and a page that has not changed the state may not know what it is by now. */
+function mergeState(existing: Report, incoming: Report, stateBefore: unknown): Report['state'] {
+  return existing.state === 'completed' || incoming.state === stateBefore ? existing.state : incoming.state
+}
+
+/** `stateBefore` is the state from which the page has gone on. */
+export function mergeConcurrentBatchReport(existing: Report | null, incoming: Report, stateBefore?: unknown): Report {
   if (!existing || existing.schemaVersion !== incoming.schemaVersion) return incoming
   const findingIds = mergeLists(
     Object.entries(existing.actionableFindingIdsByChapter),
@@ -97,8 +103,7 @@ export function mergeConcurrentBatchReport(existing: Report | null, incoming: Re
   const auditEvents = mergeLists(existing.auditEvents, incoming.auditEvents, eventKey, (_old, next) => next)
   const merged: Report = {
     ...incoming,
-    // No completed run begins again, but a tab that read the report before its end may still decide on a diagnostic.
-    state: existing.state === 'completed' ? existing.state : incoming.state,
+    state: mergeState(existing, incoming, stateBefore),
     completedChapterIds: union(existing.completedChapterIds, incoming.completedChapterIds),
     // An episode that was deleted has left the report, and with it what was checked of it.
     checks: mergeChecks(existing.checks, incoming.checks).map((check) => ({

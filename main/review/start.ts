@@ -68,7 +68,9 @@ export function startReviewStore(
   )
   channels.handle(
     'saveLocalChapterReviewBatch',
-    withResult((db, { key, fields }) => batches.saveLocalChapterReviewBatch(db, key.projectId, fields.report)),
+    withResult((db, { key, fields }) =>
+      batches.saveLocalChapterReviewBatch(db, key.projectId, fields.report, fields.stateBefore),
+    ),
   )
   channels.handle(
     'updateLocalChapterReviewDiagnostic',

@@ -198,6 +198,21 @@ test('a report that was read during the run and saved after it leaves the run co
   expect(merged.state).toBe('completed')
 })
 
+test.each([
+  ['one that was read during the run', 'stopped', 'running', 'running', 'stopped'],
+  ['one that was read before the run went on', 'running', 'stopped', 'stopped', 'running'],
+  ['one whose run goes on', 'stopped', 'stopped', 'running', 'running'],
+] as const)(
+  'of the reports that a tab saves, %s leaves the run %s',
+  async (_, stored, stateBefore, state, expected) => {
+    const { saveReport, invoke } = await open()
+    await saveReport(aReport('b', { state: stored }))
+    const report = aReport('b', { state })
+    const saved = await invoke('saveLocalChapterReviewBatch', { projectId: 'p1', report, stateBefore })
+    expect(saved).toMatchObject({ success: true, result: { state: expected } })
+  },
+)
+
 test('what became of a repair is kept, though the clock has been set back since it began', () => {
   const bundle = { id: 'r', status: 'generating-findings', childFindingIds: [], updatedAt: '2999-01-01T00:00:00.000Z' }
   const stored = aReport('b', { repairBundles: [bundle as unknown as ReviewRepairBundle] })

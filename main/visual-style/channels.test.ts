@@ -13,13 +13,13 @@ const REFERENCE = { projectId: 'p1', referenceId: 'r1' }
 const SCENE_IMAGE = 'assets/projects/p1/scenes/s1/a.png'
 const PICTURE = await aPicture('teal', 100, 80)
 
-async function start() {
+async function start(reference = SCENE_IMAGE) {
   const { cloud, model } = await startModelClient()
   const crop = { x: 0, y: 0, width: 0, height: 0 }
-  const foreign = {
+  const held = {
     id: 'r1',
-    sourcePath: SCENE_IMAGE,
-    cleanPath: SCENE_IMAGE,
+    sourcePath: reference,
+    cleanPath: reference,
     role: 'prop' as const,
     enabled: true,
     crop,
@@ -27,10 +27,10 @@ async function start() {
   const { store, channels } = await openSeededWorkspace(
     aPayload({
       sceneLocations: [{ id: 's1', name: '客栈', sceneImages: [SCENE_IMAGE] }],
-      visualStyleProfile: { ...createCustomVisualStyleProfile(), references: [foreign] },
+      visualStyleProfile: { ...createCustomVisualStyleProfile(), references: [held] },
     }),
   )
-  await store.assets.saveBufferToAsset(PICTURE, SCENE_IMAGE)
+  for (const path of [SCENE_IMAGE, reference]) await store.assets.saveBufferToAsset(PICTURE, path)
   startVisualStyle({ channels, workspace: store, model })
   return {
     cloud,
@@ -71,6 +71,26 @@ test('a file outside the reference’s folder is neither deleted nor shown to th
   })
 })
 
+test('an analysis is taken in the shapes that models give it', async () => {
+  const { cloud, invoke } = await start('assets/projects/p1/visual-style/r1/clean.png')
+  const bible = {
+    ...{ name: '雾港', render_mode: 'live-action', shared_prompt: ['胶片颗粒', '灰蓝'], negativePrompt: '水印' },
+    scene: { prompt: '石板', lighting: '侧光', palette: { 主色: '#112233' }, atmosphere: '薄雾', camera: '平视' },
+    character: { prompt: '素颜', skin: '自然', hair: '短发', costume: '呢料' },
+    ...{ propPrompt: '黄铜', palettePrompt: ['一、整体偏冷', '二、主色 #112233'] },
+  }
+  cloud.queueReply('*', JSON.stringify({ 视觉圣经: bible }))
+
+  expect(await invoke('analyzeVisualStyleReferences', { settings: {}, projectId: 'p1' })).toMatchObject({
+    analysis: {
+      renderMode: 'live-action',
+      sharedPrompt: expect.stringMatching(/胶片颗粒\s*灰蓝/),
+      scene: { palette: expect.stringContaining('#112233') },
+      palettePrompt: expect.stringMatching(/一、整体偏冷\n二、主色 #112233/),
+    },
+  })
+})
+
 test('a palette is read from uploads and the scene’s own pictures only', async () => {
   const { cloud, invoke } = await start()
   const ask = (more: object = {}) =>
@@ -95,9 +115,10 @@ test('a palette is read from uploads and the scene’s own pictures only', async
     error: '只能从当前项目已保存的场景图或场景/共享视觉参考图提取色卡提示词',
   })
   expect(await ask(uploads(10))).toMatchObject({ error: '场景色卡每次最多综合 10 张参考图片' })
-  cloud.queueReply('*', '```text\n青与金\n```', '``````')
+  cloud.queueReply('*', '```text\n青与金\n```', '``````', '抱歉，我无法处理这些图片。')
   expect(await ask()).toMatchObject({ prompt: '青与金' })
   expect(await ask()).toMatchObject({
     error: expect.stringContaining('没有返回可用的色卡提示词。请确认当前文字模型支持图片理解。'),
   })
+  expect(await ask()).toMatchObject({ error: expect.stringContaining('模型拒绝了这次请求：抱歉') })
 })

@@ -5,7 +5,7 @@ import type { AssetFiles } from '@main/asset-files/files'
 import { DECODING } from '@main/asset-files/image-checks'
 import { buildProjectAssetRelativePath, projectAssetFolder } from '@main/asset-files/paths'
 import { resolveGeneratedImageValueToDataUrl } from '@main/assets/image-values'
-import { asRecord, clamp } from '@shared/values'
+import { asRecord, clamp, errorMessage } from '@shared/values'
 import { isPathWithinProjectAssetDirectory } from '@shared/visual-style/references'
 import { storedCount } from '@shared/visual-style/stored-values'
 import type { VisualStyleReferenceCrop } from '@shared/visual-style/types'
@@ -47,7 +47,8 @@ async function cropPicture(bytes: Buffer, wanted: unknown) {
       .toBuffer()
     return { png, crop, sourceSize }
   } catch (cause) {
-    throw new Error('参考图数据无效', { cause })
+    const isTooLarge = errorMessage(cause).includes('pixel limit')
+    throw new Error(isTooLarge ? '图片尺寸过大，请缩小到 4000 万像素以内' : '参考图数据无效', { cause })
   }
 }
 

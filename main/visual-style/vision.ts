@@ -5,6 +5,8 @@ import { resolveWorkspaceImageValueToDataUrl } from '@main/assets/image-values'
 import { assertAmong, storedImagesOf } from '@main/assets/stored-images'
 import { withBillingProject } from '@main/cloud/headers'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { refusalIn, refusedBy } from '@shared/ai/refusal'
+import { replyInForm } from '@shared/ai/reply-form'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { isImageDataUrl } from '@shared/images/references'
 import { getErrorMessage } from '@shared/logging/error-message'
@@ -53,7 +55,7 @@ async function look(
   const imageDataUrls = await Promise.all(
     images.map((image) => resolveWorkspaceImageValueToDataUrl(workspace.assets, image)),
   )
-  return withBillingProject(projectId, () =>
+  const reply = await withBillingProject(projectId, () =>
     model.aiGenerateTextFromImages(
       model.normalizeSettings(settings),
       { system, text, imageDataUrls },
@@ -61,6 +63,9 @@ async function look(
       signal,
     ),
   )
+  const refusal = refusalIn(reply)
+  if (refusal) throw refusedBy(refusal)
+  return reply
 }
 
 export async function analyzeReferences(sources: VisionSources, request: UnknownRecord) {
@@ -82,18 +87,20 @@ export async function analyzeReferences(sources: VisionSources, request: Unknown
     }
     const settings: AiSettingsInput = { ...asRecord(request.settings) }
     const line = await sources.model.prepareGptVisualAnalysisModelSettings(settings)
+    const system = CUSTOM_VISUAL_STYLE_ANALYSIS_SYSTEM_PROMPT
+    const text = buildCustomVisualStyleAnalysisPrompt({
+      styleConstraint,
+      referenceRoles: references.map(({ role }) => role),
+    })
     const reply = await look(sources, {
       projectId,
       settings,
-      system: CUSTOM_VISUAL_STYLE_ANALYSIS_SYSTEM_PROMPT,
-      text: buildCustomVisualStyleAnalysisPrompt({
-        styleConstraint,
-        referenceRoles: references.map(({ role }) => role),
-      }),
+      system,
+      text,
       images: references.map(referenceImagePath),
       maxTokens: ANALYSIS_MAX_TOKENS,
     })
-    const analysis = parseVisualStyleAnalysisResponse(reply, styleConstraint)
+    const analysis = parseVisualStyleAnalysisResponse(replyInForm(reply, { system, user: text }), styleConstraint)
     return { analysis, referenceCount: references.length, model: line.model, modelLabel: line.label }
   } catch (error) {
     const reason = getErrorMessage(error, '自定义视觉圣经分析失败')

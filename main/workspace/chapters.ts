@@ -4,9 +4,10 @@ import type { StoredChapter } from '@shared/channels/workspace'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
+import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
 import { nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
-import type { Row } from './rows/codec'
+import { cellText, type Row } from './rows/codec'
 import { insertRow, selectRow, upsertRow } from './rows/statements'
 import { TABLES } from './rows/tables'
 
@@ -22,6 +23,17 @@ export function readStoredChapter(db: SqliteDatabase, projectId: string, chapter
 
 export function readStoredChapterBody(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {
   return readStoredChapter(db, projectId, chapterId)?.content
+}
+
+const wordsOf = (body: unknown) => getPlainTextFromEditorContent(cellText(body)).replace(LAYOUT, '')
+
+/** The de-AI version as long as it says what the author has written, and else the author's own text. */
+export function readNewestText(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {
+  const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
+  if (!row) return undefined
+  const { content, humanizedContent } = chapterCodec.fromRow(row)
+  const isOfToday = !row.humanized_from || wordsOf(row.humanized_from) === wordsOf(content)
+  return (isOfToday && humanizedContent) || content
 }
 
 export function readStoredDocumentBody(db: SqliteDatabase, projectId: string, documentId: string): string | undefined {

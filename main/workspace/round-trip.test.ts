@@ -29,7 +29,7 @@ it('gives back every kind of record with every field, in its order', async () =>
       (column) => column !== 'extra_json' && !rows.some((row) => isFilled(row[column])),
     )
   })
-  expect(neverFilled.sort()).toEqual(['api_key', 'feishu_json', 'image_api_key'])
+  expect(neverFilled.sort()).toEqual(['api_key', 'feishu_json', 'humanized_from', 'image_api_key'])
 })
 
 it('writes nothing when a page saves what it loaded', async () => {

@@ -82,7 +82,7 @@ export interface WorkspaceStore {
   /** The same for a change that adds a project or touches the library. Only the projects in `bodiesOf` have bodies. */
   rewriteWorkspace(
     change: (snapshot: WorkspacePayload) => WorkspacePayload,
-    options?: { bodiesOf?: readonly string[] },
+    options?: { bodiesOf?: readonly string[]; onWritten?(): void },
   ): Promise<void>
   /**
    * Writes records directly: in one transaction, after every change that the pages have sent. What `write` answers under
@@ -142,11 +142,12 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   function rewrite(
     read: (db: SqliteDatabase) => WorkspacePayload,
     change: (snapshot: WorkspacePayload) => WorkspacePayload,
-    quiet = false,
+    { quiet, onWritten }: { quiet?: boolean; onWritten?(): void } = {},
   ): Promise<void> {
     return core.inTurn((db) => {
       core.writePublications(db)
       const saved = core.writeSnapshot(db, rewriteOf(read(db), change))
+      onWritten?.()
       core.announceSaved(saved)
       if (quiet) {
         for (const patch of patchesOfWrites(db, saved.writes)) core.announcePatch(patch)
@@ -165,7 +166,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         if (!stored) throw new Error('当前项目不存在')
         return withProject(snapshot, change(stored))
       },
-      options.quiet,
+      { quiet: options.quiet },
     )
 
   async function writeHeldChanges(): Promise<void> {
@@ -226,7 +227,8 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         return versionId
       }),
     rewriteProject,
-    rewriteWorkspace: (change, { bodiesOf = [] } = {}) => rewrite((db) => readLibrary(db, bodiesOf), change),
+    rewriteWorkspace: (change, { bodiesOf = [], onWritten } = {}) =>
+      rewrite((db) => readLibrary(db, bodiesOf), change, { onWritten }),
     writeRecords: (write) =>
       core.inTurn((db) => {
         core.writePublications(db)

@@ -10,12 +10,15 @@ import { deferred } from '@shared/async/waits'
 import type { AnswerOf, PlatformApi } from '@shared/channels'
 import type { CloudProjectPreview, WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import type { PublicSession } from '@shared/cloud/types'
+import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
+import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import { waitFor } from '@tests/waits'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import type { Pinia } from 'pinia'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { type Component, createApp, h, nextTick, reactive } from 'vue'
 import CloudDetailsDialog from './CloudDetailsDialog.vue'
+import ConflictsDialog from './ConflictsDialog.vue'
 import HistoriesDialog from './HistoriesDialog.vue'
 import { resolveCloudProjectSyncPresentation } from './presentation'
 import { useCloudProjects } from './use-cloud-projects'
@@ -116,6 +119,29 @@ it('a work of a personal cloud joins the team as a copy, and only after a yes', 
   expect(sharedSyncingProjectId.value).toBe('')
 })
 
+it('a private work is joined with a team’s only after a yes', async () => {
+  const pullWorkspaceCloudProject = vi.fn<PlatformApi['pullWorkspaceCloudProject']>(async ({ joinConfirmed }) =>
+    joinConfirmed
+      ? { success: false, error: '云端暂时不可用' }
+      : { success: false, code: JOIN_UNCONFIRMED, error: '本机的“私稿”还没有加入团队' },
+  )
+  const { pinia } = await startStore(libraryOf(1), { pullWorkspaceCloudProject })
+  const { projects } = openProjects(pinia)
+  const declined = projects.pullCloudProjectToLocal('cloud')
+  await shows('本机的“私稿”还没有加入团队')
+  press('取消')
+  await declined
+  expect(pullWorkspaceCloudProject).toHaveBeenCalledTimes(1)
+
+  const accepted = projects.pullCloudProjectToLocal('cloud')
+  await waitFor(() => {
+    press('合并并加入团队')
+    expect(pullWorkspaceCloudProject).toHaveBeenCalledTimes(3)
+  })
+  await accepted
+  await shows('云端暂时不可用')
+})
+
 it.each([
   [{ ...SESSION, memberships: [], activeTeamId: null }, '当前账号暂无可用团队，请先创建或加入团队后刷新账号状态。', 1],
   [{ ...SESSION, activeTeamId: 'other' }, '请先在设置里切换到该作品所属团队，再推送团队云端变更。', 0],
@@ -182,4 +208,44 @@ it('the details tell what of a team’s work is on this machine only', async () 
   const presentation = resolveCloudProjectSyncPresentation(project, { activeTeamId: 'mine' })
   mount(() => h(CloudDetailsDialog, { show: true, project, presentation, title: 'p1', busy: false }), pinia)
   await shows('最新的 1 章正文和 3 项资料只在本机')
+})
+
+it('a text that the team has deleted goes from this machine only after a question', async () => {
+  const conflictOf = (id: string, remoteDeleted: boolean): CloudWorkspaceConflict => ({
+    id,
+    projectId: 'p1',
+    entityType: 'chapter',
+    entityId: id,
+    baseRevision: 1,
+    localDeleted: false,
+    remoteDeleted,
+    localPayload: { title: id },
+    remotePayload: remoteDeleted ? null : { title: id },
+    createdAt: '',
+  })
+  const answer = { success: false as const, error: '' }
+  const resolveWorkspaceCloudProjectConflicts = vi.fn(async () => answer)
+  const resolveWorkspaceCloudConflict = vi.fn(async () => answer)
+  const { pinia } = await startStore(libraryOf(1), {
+    getWorkspaceCloudConflicts: async () => ({
+      success: true,
+      result: [conflictOf('第1章', false), conflictOf('第2章', true)],
+    }),
+    resolveWorkspaceCloudProjectConflicts,
+    resolveWorkspaceCloudConflict,
+  })
+  mount(() => h(ConflictsDialog, { show: true, projectId: 'p1', title: 'p1' }), pinia)
+  await shows('第2章')
+  for (const all of ['全部使用云端', '使用云端']) {
+    press(all)
+    await shows('队友删除了“第2章”')
+    press('取消')
+    await waitFor(() => expect(document.body.textContent).not.toContain('队友删除了'))
+  }
+  expect(resolveWorkspaceCloudConflict).not.toHaveBeenCalled()
+  expect(resolveWorkspaceCloudProjectConflicts).not.toHaveBeenCalled()
+  press('全部使用云端')
+  await shows('队友删除了“第2章”')
+  press('删除并使用云端')
+  await waitFor(() => expect(resolveWorkspaceCloudProjectConflicts).toHaveBeenCalledOnce())
 })

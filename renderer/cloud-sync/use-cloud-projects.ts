@@ -11,7 +11,9 @@ import {
   sharedSyncingProjectId,
 } from '@renderer/store/cloud-projects'
 import { loadSharedCloudSession, sharedCloudSession } from '@renderer/store/cloud-session'
+import type { Envelope } from '@shared/channels'
 import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
+import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { shallowRef, watch } from 'vue'
@@ -60,7 +62,24 @@ export function useCloudProjects(openSettings: () => void) {
       positiveText: '加入并开始同步',
     })
 
-  /** The first upload of a bound work's copy, of an unbound work, or what is new in a bound one. Answers what to say. */
+  /** Asks before a private work is joined with one that the team has already. Nothing when the author declines. */
+  async function askingToJoin<Answer extends Envelope>(
+    send: (joinConfirmed: boolean) => Promise<Answer>,
+  ): Promise<Answer | undefined> {
+    const answer = await send(false)
+    if (answer.success || answer.code !== JOIN_UNCONFIRMED) return answer
+    const isAgreed = await confirm({
+      title: '与团队作品合并',
+      content: answer.error ?? '',
+      positiveText: '合并并加入团队',
+    })
+    return isAgreed ? send(true) : undefined
+  }
+
+  /**
+   * The first upload of a bound work's copy, of an unbound work, or what is new in a bound one. Answers what to say, which
+   * is nothing when the author has declined.
+   */
   async function sendToTeam(
     projectId: string,
     entry: WorkspaceCloudSyncProject | undefined,
@@ -73,7 +92,11 @@ export function useCloudProjects(openSettings: () => void) {
       return '普通资料变更已推送到团队云'
     }
     const request = { projectId, ownerType: 'team', userConfirmed: true, teamId } as const
-    const result = resultOf(await platformApi.importLocalCloudProject(request), '同步云端失败')
+    const answer = await askingToJoin((joinConfirmed) =>
+      platformApi.importLocalCloudProject({ ...request, joinConfirmed }),
+    )
+    if (!answer) return undefined
+    const result = resultOf(answer, '同步云端失败')
     if (!result.chapterVerification) return isCopy ? '已复制为团队版并上传到团队云' : '普通资料变更已推送到团队云'
     const { remoteChapterCount, remoteWordCount } = result.chapterVerification
     return `已上传到团队云并核验：${remoteChapterCount} 集，${remoteWordCount.toLocaleString('zh-CN')} 字`
@@ -91,7 +114,7 @@ export function useCloudProjects(openSettings: () => void) {
       const entry = findSyncOverview(projectId)
       const title = titleOf(projectId, '当前作品')
 
-      let outcome: string
+      let outcome: string | undefined
       if (entry?.cloudProjectId && entry.ownerType !== 'team') {
         if (!(await confirmCreateTeamCopy(title))) return
         const copyId = await store.duplicateProjectAsLocal(projectId, { titleSuffix: ' - 团队版', open: false })
@@ -105,6 +128,7 @@ export function useCloudProjects(openSettings: () => void) {
         if (!entry?.cloudProjectId && !(await confirmJoinTeamCloud(title))) return
         outcome = await sendToTeam(projectId, entry, false, teamId)
       }
+      if (!outcome) return
       await reloadPreviews()
       message.success(outcome)
     } catch (error) {
@@ -136,7 +160,10 @@ export function useCloudProjects(openSettings: () => void) {
     pullingCloudProjectId.value = cloudProjectId
     try {
       await saveFirst(store, SAVE_FAILED)
-      const answer = await platformApi.pullWorkspaceCloudProject({ cloudProjectId, ownerType: 'team' })
+      const answer = await askingToJoin((joinConfirmed) =>
+        platformApi.pullWorkspaceCloudProject({ cloudProjectId, ownerType: 'team', joinConfirmed }),
+      )
+      if (!answer) return
       const { skippedEntities, overview } = resultOf(answer, '同步云端作品失败')
       await reloadPreviews()
       const skipped = skippedEntities.length

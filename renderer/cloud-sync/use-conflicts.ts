@@ -1,4 +1,5 @@
 import { saveFirst } from '@renderer/archives/save-first'
+import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { refreshCloudSyncOverview } from '@renderer/store/cloud-projects'
@@ -8,6 +9,7 @@ import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, type Ref, ref } from 'vue'
 import { resultOf } from './answers'
+import { cloudConflictTitle } from './labels'
 import { canResolveCloudConflictsLocally } from './scope'
 import { useOpenedList } from './use-opened-list'
 
@@ -15,6 +17,7 @@ export type Resolution = 'local' | 'remote' | 'copy'
 type Report = Pick<ReturnType<typeof useMessage>, 'success' | 'warning'>
 
 const FAILED = '处理同步确认失败'
+const NAMED_TITLES = 3
 const WORK: Record<Resolution, string> = { local: '使用本机版本', remote: '使用云端版本', copy: '另存为副本' }
 
 async function readConflicts(projectId: string): Promise<CloudWorkspaceConflict[]> {
@@ -39,14 +42,35 @@ function reportAll(report: Report, resolution: 'local' | 'remote', count: number
   else report.success(`已保留本机版本（${count} 项）`)
 }
 
+/** A chapter that the team has deleted goes with its versions, so nothing of what was written here would be left. */
+const losesText = ({ entityType, localDeleted, remoteDeleted }: CloudWorkspaceConflict) =>
+  entityType === 'chapter' && remoteDeleted && !localDeleted
+
 /** The open differences of one work, and the ways to settle them. */
 export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => string) {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
   /** The id of a conflict, or "all". */
   const resolving = ref('')
   const canKeepLocal = computed(() => canResolveCloudConflictsLocally(projectId()))
   const list = useOpenedList(show, projectId, { read: readConflicts, failure: '读取内容差异失败' })
+
+  async function mayUseCloud(target: string): Promise<boolean> {
+    // Another one may have come since the list was read.
+    await list.reload()
+    if (list.error.value) return false
+    const lost = list.items.value.filter(({ id }) => target === 'all' || target === id).filter(losesText)
+    if (lost.length === 0) return true
+    const titles = lost.slice(0, NAMED_TITLES).map((conflict) => `“${cloudConflictTitle(conflict)}”`)
+    const names = titles.join('、') + (lost.length > NAMED_TITLES ? `等 ${lost.length} 章` : '')
+    return confirm({
+      title: '连同本机正文一起删除？',
+      content: `队友删除了${names}，而你在本机改过。使用云端会把本机的正文和历史版本一起删除。要留下你写的，请取消后对它选“另存为副本”。`,
+      positiveText: '删除并使用云端',
+      danger: true,
+    })
+  }
 
   async function resolve(target: string, resolution: Resolution, progress: string, work: () => Promise<void>) {
     if (resolving.value) return
@@ -55,15 +79,17 @@ export function useConflicts(show: Readonly<Ref<boolean>>, projectId: () => stri
       return
     }
     resolving.value = target
-    const waiting = message.loading(progress, { duration: 0 })
+    let waiting: ReturnType<typeof message.loading> | undefined
     try {
+      if (resolution === 'remote' && !(await mayUseCloud(target))) return
+      waiting = message.loading(progress, { duration: 0 })
       await saveFirst(store, '处理前保存当前项目失败')
       await work()
       await list.reload()
     } catch (error) {
       message.error(errorMessage(error, FAILED))
     } finally {
-      waiting.destroy()
+      waiting?.destroy()
       resolving.value = ''
     }
   }

@@ -111,24 +111,30 @@ test('a failure is told by its code until it is reset', async () => {
   expect(getAssetImageResolution(A).status).toBe('idle')
 })
 
-test('a picture that has failed is read again once its kept page is opened anew', async () => {
-  const readAssetImage = vi
-    .fn<PlatformApi['readAssetImage']>()
-    .mockResolvedValueOnce({ success: false, error: '没有网络' })
-    .mockResolvedValue({ success: true, url: 'data:image/png;base64,AAAA' })
-  const { pinia } = await startStore(libraryOf(1, 1), { readAssetImage })
-  const Picture = defineComponent(() => {
-    const { source, error } = useAssetImage(() => A, 'full')
-    return () => source.value || error.value
-  })
-  const isOpen = ref(true)
-  const app = createApp(() => h(KeepAlive, () => h(isOpen.value ? Picture : 'hr')))
-  const page = document.createElement('div')
-  app.use(pinia).mount(page)
-  onTestFinished(() => app.unmount())
-  await waitFor(() => expect(page.textContent).toBe('没有网络'))
-  isOpen.value = false
-  await nextTick()
-  isOpen.value = true
-  await waitFor(() => expect(page.textContent).toBe('data:image/png;base64,AAAA'))
-})
+test.each(['its kept page is opened anew', 'the connection is back'])(
+  'a failed picture is read again once %s',
+  async (when) => {
+    const readAssetImage = vi
+      .fn<PlatformApi['readAssetImage']>()
+      .mockResolvedValueOnce({ success: false, error: '没有网络' })
+      .mockResolvedValue({ success: true, url: 'data:image/png;base64,AAAA' })
+    const { pinia } = await startStore(libraryOf(1, 1), { readAssetImage })
+    const Picture = defineComponent(() => {
+      const { source, error } = useAssetImage(() => A, 'full')
+      return () => source.value || error.value
+    })
+    const isOpen = ref(true)
+    const app = createApp(() => h(KeepAlive, () => h(isOpen.value ? Picture : 'hr')))
+    const page = document.createElement('div')
+    app.use(pinia).mount(page)
+    onTestFinished(() => app.unmount())
+    await waitFor(() => expect(page.textContent).toBe('没有网络'))
+    if (when === 'the connection is back') window.dispatchEvent(new Event('online'))
+    else {
+      isOpen.value = false
+      await nextTick()
+      isOpen.value = true
+    }
+    await waitFor(() => expect(page.textContent).toBe('data:image/png;base64,AAAA'))
+  },
+)

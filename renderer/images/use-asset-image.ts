@@ -15,7 +15,7 @@ import { computed, onActivated, onScopeDispose, onWatcherCleanup, ref, shallowRe
 
 /**
  * One stored image for one view. The view keeps what it shows, also when the cache lets it go.
- * It is read only while `isWanted`, and a failure is not tried again by itself.
+ * It is read only while `isWanted`. A failure is tried again only when the connection may be back.
  */
 export function useAssetImage(reference: () => string, variant: AssetImageVariant, isWanted = () => true) {
   /** Empty while it loads, after a failure, and for a value that is no picture. */
@@ -58,10 +58,13 @@ export function useAssetImage(reference: () => string, variant: AssetImageVarian
     show('')
   }
 
-  // A kept page that is opened again asks like a new one, for the connection may be back.
-  onActivated(() => {
+  const retryFailed = () => {
     if (error.value) retry()
-  })
+  }
+  // A kept page that is opened again asks like a new one.
+  onActivated(retryFailed)
+  window.addEventListener('online', retryFailed)
+  onScopeDispose(() => window.removeEventListener('online', retryFailed))
   onScopeDispose(
     useAppStore().onWorkspaceImagesArrived((paths) => {
       if (!error.value || !paths.includes(reference())) return

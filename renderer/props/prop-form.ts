@@ -2,6 +2,8 @@ import type { AssetLibraryRow } from '@renderer/assets/library/rows'
 import { ASSET_IMPORTANCE_LABELS } from '@renderer/assets/wording'
 import type { PropItemRecord } from '@shared/props/types'
 
+export type PropForm = ReturnType<typeof propFormOf>
+
 /** Images, appearances and evidence are not edited here, so a save leaves them as the store has them. */
 export function propFormOf(prop?: PropItemRecord) {
   return {

@@ -18,6 +18,7 @@ export interface LiveReport {
  */
 export function createLiveReport(first: Report, onChange: (copy: Report) => void): LiveReport {
   let report = first
+  let stateBefore = first.state
   let changes = 0
   let lastSave: Promise<unknown> = Promise.resolve()
   let nextSave: Promise<void> | undefined
@@ -27,8 +28,9 @@ export function createLiveReport(first: Report, onChange: (copy: Report) => void
     refreshChapterReviewBatchSummary(report)
     const [copy, saved] = [structuredClone(report), changes]
     onChange(copy)
-    const merged = await saveReport(copy)
+    const merged = await saveReport(copy, stateBefore)
     if (changes === saved) report = merged
+    stateBefore = changes === saved ? merged.state : copy.state
   }
 
   return {

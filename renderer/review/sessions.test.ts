@@ -1,9 +1,10 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
-import { REVIEW_OUTDATED, startSession } from '@shared/review/sessions'
+import { startSession } from '@shared/review/sessions'
 import type { ChapterReviewSession } from '@shared/review/types'
 import { expect, it } from 'vitest'
 import { createSessions } from './sessions'
 import { createReviewState } from './state'
+import { keepReview } from './testing'
 
 const episode = { projectId: 'p1', chapterId: 'c1' }
 const aReview = (hour: number, title: string): ChapterReviewSession => ({
@@ -12,20 +13,13 @@ const aReview = (hour: number, title: string): ChapterReviewSession => ({
 })
 
 it('a change goes to the review that another window has saved meanwhile, not over it', async () => {
-  let stored = aReview(1, '旧')
-  installFakeBridge({
-    getLocalChapterReview: async () => ({ success: true, result: stored }),
-    async saveLocalChapterReview({ session, replaces }) {
-      if (replaces !== stored.updatedAt) return { success: false, error: '', code: REVIEW_OUTDATED }
-      stored = session
-      return { success: true, result: session }
-    },
-  })
+  const { kept, members } = keepReview(aReview(1, '旧'))
+  installFakeBridge(members)
   const state = createReviewState()
   const sessions = createSessions(state)
   await sessions.open(episode, () => true)
-  stored = aReview(2, '新')
+  kept.review = aReview(2, '新')
   await sessions.change(episode, (held) => held && { ...held, lastObservedContentHash: '今' })
-  expect(stored).toMatchObject({ sourceContentHash: '新', lastObservedContentHash: '今' })
-  expect(state.session.value).toEqual(stored)
+  expect(kept.review).toMatchObject({ sourceContentHash: '新', lastObservedContentHash: '今' })
+  expect(state.session.value).toEqual(kept.review)
 })

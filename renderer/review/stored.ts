@@ -44,8 +44,11 @@ export const readUnfinishedDeepReport = (projectId: string) =>
 export const readUndecidedDeepReport = (projectId: string) =>
   resultOf(platformApi.getUndecidedLocalDeepChapterReviewBatch({ projectId }), '读取待处理的深度审阅失败')
 
-export const saveReport = (report: ShortDramaReviewBatchReport) =>
-  resultOf(platformApi.saveLocalChapterReviewBatch({ projectId: report.projectId, report }), '保存审阅批次报告失败')
+/** `stateBefore` is the one from which the page has gone on. */
+export function saveReport(report: ShortDramaReviewBatchReport, stateBefore: ShortDramaReviewBatchReport['state']) {
+  const request = { projectId: report.projectId, report, stateBefore }
+  return resultOf(platformApi.saveLocalChapterReviewBatch(request), '保存审阅批次报告失败')
+}
 
 export const saveDiagnosticStatus = (update: DiagnosticUpdate) =>
   resultOf(platformApi.updateLocalChapterReviewDiagnostic(update), '更新跨集问题失败')

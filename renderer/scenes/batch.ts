@@ -12,6 +12,7 @@ import { baseSceneOf } from '@shared/scenes/continuity'
 import type { SceneImageMode } from '@shared/scenes/image-modes'
 import { isReferenceOnlyStyleMode } from '@shared/scenes/reference-only'
 import type { SceneLocationRecord } from '@shared/scenes/types'
+import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
 import { computed, proxyRefs, ref } from 'vue'
 import type { SceneDescriptions } from './description'
 import type { SceneFamilies } from './families'
@@ -26,6 +27,17 @@ interface Job extends Pick<SceneImageOrder, 'scene' | 'mode' | 'art' | 'input'> 
   isForced: boolean
 }
 
+/**
+ * A run goes on with the style that it began with. Once one of that style's pictures was switched off or deleted, it can't
+ * be sent any more, and the scene follows the project as it is now.
+ */
+function inForce(kit: AssetKit, job: Job, scene: SceneLocationRecord): Pick<Job, 'art' | 'input'> {
+  const input = captureSceneGenerationInput(kit, scene)
+  const inUse = [...enabledVisualStyleReferencePaths(input.profile, 'scene'), input.palette.imagePath]
+  if (job.input.styleReferencePaths.every((path) => inUse.includes(path))) return job
+  return { input, art: sceneArtGenerationContext(scene, input) }
+}
+
 /** Answers the picture that it made, if any. */
 async function runSceneBatchJob(
   kit: AssetKit,
@@ -34,7 +46,7 @@ async function runSceneBatchJob(
   job: Job,
   baseImagePath?: string,
 ): Promise<string | undefined> {
-  const { mode, input, isForced } = job
+  const { mode, isForced } = job
   function current(): SceneLocationRecord {
     token.throwIfCanceled()
     requireOpenProject(kit, projectId)
@@ -43,10 +55,15 @@ async function runSceneBatchJob(
     return scene
   }
 
+  /** The base may have got its description in this very run. */
+  function styleOf(scene: SceneLocationRecord): Pick<Job, 'art' | 'input'> {
+    const { art, input } = inForce(kit, job, scene)
+    const baseText = baseSceneOf(scene, kit.store.sceneLocations)?.visualDescription
+    return { input, art: { ...art, sceneBaseVisualDescription: baseText || art.sceneBaseVisualDescription } }
+  }
+
   const before = current()
-  // The base may have got its description in this very run.
-  const baseText = baseSceneOf(before, kit.store.sceneLocations)?.visualDescription
-  const art = { ...job.art, sceneBaseVisualDescription: baseText || job.art.sceneBaseVisualDescription }
+  const { art, input } = styleOf(before)
   const isRewritten =
     isForced &&
     art.sceneArtDirection &&
@@ -58,7 +75,7 @@ async function runSceneBatchJob(
 
   const scene = current()
   if (!isForced && scene.sceneImages.length > 0) return undefined
-  const made = await generateSceneImage(kit, { scene, mode, art, input, baseImagePath, parent: token })
+  const made = await generateSceneImage(kit, { scene, mode, ...styleOf(scene), baseImagePath, parent: token })
   return made.addedImages.at(-1) ?? made.images[0]
 }
 

@@ -57,7 +57,9 @@ function requestOf({ scene, mode, art, input }: SceneImageOrder, base: { image?:
 export function generateSceneImage(kit: AssetKit, order: SceneImageOrder): Promise<SceneGenerationOutcome> {
   const { scene, mode, input, form, parent } = order
   const baseScene = baseSceneOf(scene, kit.store.sceneLocations)
-  const base = baseScene && { image: order.baseImagePath ?? baseScene.sceneImages[0] }
+  // The picture that a batch has made of the base may have been deleted since.
+  const made = baseScene?.sceneImages.find((image) => image === order.baseImagePath)
+  const base = baseScene && { image: made ?? baseScene.sceneImages[0] }
   const referenceSource = sceneReferenceSource(input, base?.image)
   const [single, failure] = parent
     ? ['普通场景图', '场景图片生成失败']

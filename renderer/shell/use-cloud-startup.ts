@@ -28,6 +28,7 @@ export function useCloudStartup() {
   let overviewRefreshTimer: ReturnType<typeof setTimeout> | undefined
   let shownScope: string | undefined
   let lastUserId = ''
+  let lastPayer = ''
   const { officialSite } = platformApi
 
   function isProjectAuthorized(projectId: string): boolean {
@@ -49,6 +50,11 @@ export function useCloudStartup() {
     void loadWorkspaceCloudProjectPreviews({ force: true, silent: true })
     const overview = await refreshCloudSyncOverview()
     if (overview) drainPendingCloudWork(overview)
+  }
+
+  /** Teammates have gone on while there was no connection. */
+  function catchUp() {
+    if (sharedCloudSession.value) void prepareTeamCloud()
   }
 
   /** A browser holds the works of one account and team at a time. */
@@ -102,19 +108,20 @@ export function useCloudStartup() {
 
   onScopeDispose(platformApi.onSignedOut(handleSignedOut))
   onScopeDispose(
-    platformApi.onSignedIn((userId) => {
-      if (hasDesktopBridge() && lastUserId && lastUserId !== userId) payerChanges.call()
+    platformApi.onPayerTold((payer) => {
+      if (hasDesktopBridge() && lastPayer && lastPayer !== payer) payerChanges.call()
     }),
   )
   onScopeDispose(platformApi.onWorkspaceCloudSyncStatus(applyWorkspaceCloudSyncStatusEvent))
   onScopeDispose(platformApi.onCanonicalChapterSyncStatus(scheduleCloudOverviewRefresh))
   onScopeDispose(() => clearTimeout(overviewRefreshTimer))
-  window.addEventListener('online', sendPendingCloudWork)
-  onScopeDispose(() => window.removeEventListener('online', sendPendingCloudWork))
+  window.addEventListener('online', catchUp)
+  onScopeDispose(() => window.removeEventListener('online', catchUp))
   // The workspace and the overview arrive in any order.
   watch([sharedCloudSyncOverview, () => store.hasHydrated], enforceActiveTeamProjectScope)
   watch(sharedCloudSession, (session) => {
     lastUserId = session?.user.id ?? lastUserId
+    lastPayer = cloudSessionScopeKey(session) || lastPayer
     if (shownScope !== undefined && shownScope !== cloudSessionScopeKey(session)) void showWorksOf(session, true)
   })
   const sessionRead = readSession()

@@ -10,18 +10,18 @@ export const accountResets = createListeners()
 export const accountDepartures = createListeners()
 
 /**
- * Called when another account signs in while the page goes on. Work of several steps ends here: whoever has begun it
- * pays for it, and nobody else.
+ * Called when another account signs in, or another team is chosen, while the page goes on. Work of several steps ends
+ * here: whoever has begun it pays for it, and nobody else.
  */
 export const payerChanges = createListeners()
 
 let payers = 0
-payerChanges.add(() => payers++)
+for (const changes of [payerChanges, accountResets]) changes.add(() => payers++)
 
 /** For work without an entry in the list of AI tasks. What it answers is called before each step. */
 export function holdPayer(): () => void {
   const payer = payers
   return () => {
-    if (payer !== payers) throw new Error('登录的账号换了，停在这里。再次开始由现在的账号付费。')
+    if (payer !== payers) throw new Error('登录的账号或团队换了，停在这里。再次开始由现在的账号或团队付费。')
   }
 }

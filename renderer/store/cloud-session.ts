@@ -1,5 +1,6 @@
 // The signed-in account. It stands beside the app store, because the sign-in gate needs it before any workspace.
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
+import { cloudScopeKey } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
 import { errorMessage } from '@shared/values'
 import { shallowRef } from 'vue'
@@ -15,7 +16,7 @@ let cloudSessionGeneration = 0
 
 /** Whatever is cached from the cloud belongs to one user, organization and team. */
 export function cloudSessionScopeKey(session: PublicSession | null): string {
-  return session ? [session.user.id, session.activeOrganizationId, session.activeTeamId].join('\0') : ''
+  return session ? cloudScopeKey(session) : ''
 }
 
 export function setSharedCloudSession(session: PublicSession | null): void {

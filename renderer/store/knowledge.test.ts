@@ -42,7 +42,12 @@ it('offers the documents of the selected works, and keeps apart two works of one
     sourceType: 'reference-summary',
     metadata: { referenceWorkId },
   })
-  library.knowledgeDocuments = documents(ofWork('of-a', 'a'), ofWork('of-b', 'b', '同名 风格指纹'), ofWork('by-title'))
+  library.knowledgeDocuments = documents(
+    ofWork('of-a', 'a'),
+    ofWork('of-b', 'b', '同名 风格指纹'),
+    ofWork('of-a-teammate', 'theirs', '同名 风格指纹'),
+    ofWork('by-title'),
+  )
   const { store, host } = await startStore(library)
   expect(ids(store.projectKnowledgeDocuments)).toEqual(['of-a', 'by-title'])
   expect(store.referenceWorks.map(({ metadata }) => metadata.fingerprintCount)).toEqual([undefined, 1])

@@ -90,12 +90,11 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
 
   function documentsOf(projectId: string, selectedWorkIds: readonly string[] = []): KnowledgeDocument[] {
     if (!projectId) return []
-    const library = referenceWorks.value
-    const works = library.filter(({ id }) => selectedWorkIds.includes(id))
+    const works = referenceWorks.value.filter(({ id }) => selectedWorkIds.includes(id))
     return knowledgeDocuments.value.filter(
       (document) =>
         document.projectId === projectId ||
-        (isReferenceDocument(document) && works.some((work) => referenceDocumentMatchesWork(document, work, library))),
+        (isReferenceDocument(document) && works.some((work) => referenceDocumentMatchesWork(document, work))),
     )
   }
 

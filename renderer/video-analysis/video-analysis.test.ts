@@ -248,7 +248,11 @@ test('what another account has begun is not paid for by the one that comes after
   payerChanges.call()
   answer.resolve()
   await organized
-  expect([asked.length, toasts, stopped.mock.calls.length]).toEqual([1, [expect.stringContaining('登录的账号换了')], 1])
+  expect([asked.length, toasts, stopped.mock.calls.length]).toEqual([
+    1,
+    [expect.stringContaining('登录的账号或团队换了')],
+    1,
+  ])
 })
 
 test('an archive goes once the author has agreed and the cloud has done it', async () => {

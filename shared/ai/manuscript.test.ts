@@ -27,6 +27,11 @@ describe('a manuscript', () => {
     `${BODY}\n\n（约120字）需要我继续往下写吗？`,
     `當然，這是根據您的要求改寫的內容：\n\n${BODY}\n\n未完待續\n\n**修改說明：**\n1. 刪去旁白。`,
     `\`\`\`markdown\n## 第1章\n${BODY}\n\`\`\``,
+    `好的！下面开始写作。\n\n<正文>\n${BODY}\n</正文>\n\n备注：本章严格按照大纲创作。`,
+    `第1章初稿如下：\n\n${BODY}\n\n您觉得怎么样？需要我继续写第二章吗？`,
+    `【正文开始】\n${BODY}\n【正文结束】\n\n**本章亮点**\n1. 悬念迭起。`,
+    `Sure! Here is the first chapter:\n\n${BODY}\n\nLet me know if you'd like any changes!`,
+    `${BODY}\n\n如果您喜欢，我可以继续创作下一章。`,
   ])('loses what was said around it (%#)', (reply) => {
     expect(readManuscript(reply, TITLE)).toBe(BODY)
   })
@@ -41,6 +46,8 @@ describe('a manuscript', () => {
     '第二节课，铃声没响。\n没有人动。',
     '“走。”\n船离了岸。\n“好。”',
     '他数了三遍。\n\n以上是他记得的一切。',
+    '信到这里就断了。\n\n如果您还在，请来渡口。',
+    '注：此桥已断。\n他念完木牌，转身就走。',
   ])('keeps prose that resembles it: %j', (text) => {
     expect(readManuscript(text, TITLE)).toBe(text)
   })

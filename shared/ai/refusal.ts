@@ -1,20 +1,42 @@
 import { toSimplified } from '../text/script'
+import { errorMessage } from '../values'
 
 const LONGEST_REFUSAL = 300
+/** Of one that goes on to offer something else. */
+const LONGEST_OFFER = 1200
+
+const GREETING = /^(?:[您你]好|好的|(?:非常)?感谢[您你][^，。！!“”\n]{0,12})[，,。！!\s]+(?:但是?)?/
 const OPENING =
-  /^(?:(?:非常|十分|很|真的)?(?:抱歉|对不起|不好意思|遗憾)|作为(?:一个|一名)?\s*(?:AI|人工智能)|[您你]的(?:请求|要求)|这个请求)/i
+  /^(?:(?:非常|十分|很|真的)?(?:抱歉|对不起|不好意思|遗憾)|作为(?:一[个名款])?\s*(?:AI|人工智能)|[您你]的(?:请求|要求)|这个请求|我理解[您你]的(?:请求|要求|需求|想法))/i
 const DENIAL =
-  /(?:无法|不能|不便|没办法|不可以)[^。！!\n]{0,40}(?:提供|创作|生成|写|完成|协助|帮|满足|处理|继续|讨论|回应|执行)/
-const ENGLISH = /^(?:I['’]?m (?:very |really |so )?sorry|sorry|I can(?:no|['’])t|I(?:['’]m| am) (?:unable|not able))\b/i
+  /(?:无法|不能|不便|没办法|不可以)[^。！!\n]{0,40}(?:提供|创作|生成|写|完成|协助|帮|满足|处理|继续|讨论|回应|回答|执行)|不符合[^。！!\n]{0,12}(?:准则|原则|规范|规定|政策)|没(?:有)?学(?:会|习)[^。！!\n]{0,4}回答/
+/** Without an apology, only words about the request itself tell a refusal from a narrator's. */
+const BARE_DENIAL =
+  /^(?:(?:这个|该)问题我(?:暂时|目前)?(?:无法|不能)回答|我?(?:暂时|目前)?(?:无法|不能)(?:为[您你])?(?:提供|创作|生成|撰写|续写|协助|满足|处理|讨论|回应|给到)[^。！!\n]{0,12}(?:(?:相关|[这此该]类|这样的|违规|敏感)[^。！!\n]{0,12}(?:内容|话题|情节|请求)|[您你]的(?:请求|要求|需求)))/
+const OFFER =
+  /(?:^|[。！!])(?:不过|但是?|当然)?[，,]?(?:如果[您你][^。！!\n]{0,30}[，,])?我(?:很乐意|很愿意|可以|能够?)[^。！!\n]{0,12}(?:帮|为|给|提供|协助)[^。！!\n]{0,30}(?:版本|方案|方向|建议|情节|内容|场景|创作|改写)/m
+const ENGLISH =
+  /^(?:(?:Unfortunately|As an AI[^,\n]{0,40}),\s*)?(?:I['’]?m (?:very |really |so )?sorry|sorry|I can(?:no|['’])t|I(?:['’]m| am) (?:unable|not able))\b/i
 
 const ALONE_IN_RECORD = /^(?:```json\s*)?\{\s*"[^"]+"\s*:\s*"([^"]*)"\s*\}(?:\s*```)?$/
 
 /** What the model says when all of its reply is a refusal. A manuscript may begin with such words, but goes on. */
 export function refusalIn(reply: string): string | undefined {
   const text = reply.trim().replace(ALONE_IN_RECORD, '$1')
-  if (text.length > LONGEST_REFUSAL) return undefined
+  if (text.length > LONGEST_OFFER) return undefined
   const words = toSimplified(text)
-  return ENGLISH.test(words) || (OPENING.test(words) && DENIAL.test(words)) ? text : undefined
+    .replaceAll('**', '')
+    .replace(/^[（(]/, '')
+    .replace(GREETING, '')
+  const [first = ''] = words.split('\n')
+  const isRefusal =
+    text.length > LONGEST_REFUSAL
+      ? OPENING.test(first) && DENIAL.test(first) && OFFER.test(words)
+      : ENGLISH.test(words) || BARE_DENIAL.test(words) || (OPENING.test(words) && DENIAL.test(words))
+  return isRefusal ? text : undefined
 }
 
-export const refusedBy = (refusal: string) => new Error(`模型拒绝了这次请求：${refusal}`)
+const REFUSED = '模型拒绝了这次请求：'
+export const refusedBy = (refusal: string) => new Error(REFUSED + refusal)
+/** Also of one that has come from the host as its message. Another text may be taken all the same. */
+export const isRefusal = (error: unknown) => errorMessage(error).startsWith(REFUSED)

@@ -20,6 +20,6 @@ export const accountRequests = {
 export const accountEvents = {
   /** Goes to every window, whether the author has signed out or the cloud has ended the session. */
   onSignedOut: hostEvent<null>('plotvane:duskmere-signed-out'),
-  /** With the user's id. It comes before the answer to the sign-in. */
-  onSignedIn: hostEvent<string>('plotvane:duskmere-signed-in'),
+  /** After a sign-in or a change of team, and before the answer to it: the `cloudScopeKey` of who pays from now on. */
+  onPayerTold: hostEvent<string>('plotvane:duskmere-payer'),
 }

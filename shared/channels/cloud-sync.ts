@@ -63,15 +63,18 @@ export const cloudSyncRequests = {
     { ownerType?: CloudOwnerType; includeArchived?: boolean },
     { result: { schemaVersion: number; projects: CloudProjectPreview[] } }
   >('plotvane:workspace-cloud-projects-preview', '读取云端作品失败'),
-  /** The first upload of a local project. `userConfirmed` must be true, and `teamId` is the team that it was said for. */
+  /**
+   * The first upload of a local project. `userConfirmed` must be true, and `teamId` is the team that it was said for.
+   * `joinConfirmed` is the answer to `JOIN_UNCONFIRMED`.
+   */
   importLocalCloudProject: request<
-    { projectId: string; userConfirmed: boolean; ownerType?: CloudOwnerType; teamId?: string },
+    { projectId: string; userConfirmed: boolean; ownerType?: CloudOwnerType; teamId?: string; joinConfirmed?: boolean },
     { result: CloudImportOutcome & WithOverview },
     { result: CloudImportOutcome & WithOverview }
   >('plotvane:workspace-cloud-sync-import-local', '上传本地作品到云端失败'),
-  /** Opens a cloud project on this machine, or brings the local one up to date. */
+  /** Opens a cloud project on this machine, or brings the local one up to date. `joinConfirmed` as above. */
   pullWorkspaceCloudProject: request<
-    { cloudProjectId: string; ownerType?: CloudOwnerType },
+    { cloudProjectId: string; ownerType?: CloudOwnerType; joinConfirmed?: boolean },
     { result: { localProjectId: string; skippedEntities: string[] } & WithOverview }
   >('plotvane:workspace-cloud-project-pull', '同步云端作品失败'),
   pullWorkspaceCloudChanges: request<

@@ -79,11 +79,14 @@ export const reviewRequests = {
     'plotvane:chapter-review-batch-undecided-deep',
     '读取待处理的深度审阅失败',
   ),
-  /** Answers the report as it is stored: merged with the earlier saves, and cut to its limit. */
-  saveLocalChapterReviewBatch: request<OfProject & { report: ShortDramaReviewBatchReport }, Report>(
-    'plotvane:chapter-review-batch-save',
-    '保存审阅批次报告失败',
-  ),
+  /**
+   * Answers the report as it is stored: merged with the earlier saves, and cut to its limit. `stateBefore` is the state that
+   * the page last read or saved; where its report still has it, the stored one stays.
+   */
+  saveLocalChapterReviewBatch: request<
+    OfProject & { report: ShortDramaReviewBatchReport; stateBefore?: ShortDramaReviewBatchReport['state'] },
+    Report
+  >('plotvane:chapter-review-batch-save', '保存审阅批次报告失败'),
   getLocalChapterReviewCheckpoint: request<CheckpointKey, { result: ShortDramaReviewCheckpoint | null }>(
     'plotvane:chapter-review-checkpoint-get',
     '读取审阅检查点失败',

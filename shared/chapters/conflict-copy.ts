@@ -6,6 +6,9 @@ const MARK = '冲突副本'
 /** For a text that lives on beside the one that took its place. */
 export const conflictCopyTitle = (title: string) => `${title}（${MARK}）`
 
+/** The title that the text had before it became a copy. */
+export const titleBeforeCopy = (title: string) => title.replace(new RegExp(`(?:（${MARK}）)+$`), '')
+
 export const conflictCopyOf = (document: ChapterParallelDocument): ChapterParallelDocument => ({
   ...document,
   id: uniqueId('parallel'),

@@ -44,6 +44,10 @@ export interface CharacterReviewCandidate extends FoundCharacter, ReviewRow {
 
 export interface AppearanceReviewCandidate extends FoundAppearance, ReviewRow {}
 
+/** A name that the user types says anew whose look it is, whoever the job has found in it. */
+export const reassignedTo = (characterName: string) => ({ characterName, longTextIdentityId: '' })
+export const isReassigned = ({ longTextIdentityId }: AppearanceReviewCandidate) => longTextIdentityId === ''
+
 export function uniqueNames(texts: readonly string[], limit: number): string[] {
   return uniqueBy(trimmedList(texts), canonical).slice(0, limit)
 }

@@ -22,15 +22,16 @@ import {
   prependCharacters,
   updatedCharacter,
 } from './editing'
-import { type AppearanceOwner, buildCharacterAppearanceLookup } from './name-index'
+import { buildCharacterAppearanceLookup } from './name-index'
 import {
   type AppearanceReviewCandidate,
   asAppearanceOwner,
   type CharacterReviewCandidate,
   foundDescription,
+  isReassigned,
   uniqueNames,
 } from './review-candidates'
-import type { CharacterAppearanceEvidence, CharacterRecord, CharacterTag } from './types'
+import type { CharacterAppearanceEvidence, CharacterAppearanceVariant, CharacterRecord, CharacterTag } from './types'
 
 const MAX_MERGED_TAGS = 8
 const PROGRAM_TEXTS = [NEW_CHARACTER_DESCRIPTION, DEFAULT_CHARACTER_DESCRIPTION]
@@ -136,11 +137,17 @@ function variantsBefore(look: Look, character: CharacterRecord) {
   return [buildLegacyBaseAppearance({ characterId, appearanceDescription, characterImages })]
 }
 
+/** What stands in it stays: a found look of the same kind and name only fills its blanks. */
+export function heldLookOf(
+  variants: readonly CharacterAppearanceVariant[],
+  { kind, name }: Pick<AppearanceReviewCandidate, 'kind' | 'name'>,
+): CharacterAppearanceVariant | undefined {
+  return variants.find((held) => held.kind === kind && canonical(held.name) === canonical(name))
+}
+
 function withLook(character: CharacterRecord, look: Look): CharacterRecord {
   const variants = variantsBefore(look, character)
-  const held =
-    variants.find(({ id }) => id === look.id) ??
-    variants.find(({ kind, name }) => kind === look.kind && canonical(name) === canonical(look.name))
+  const held = variants.find(({ id }) => id === look.id) ?? heldLookOf(variants, look)
   const evidence = uniqueEvidence([...(held?.evidence ?? []), ...look.evidence], 100)
   const variant = {
     ...(held ?? { id: look.id, name: look.name, kind: look.kind, confidence: look.confidence, createdAt: nowIso() }),
@@ -195,14 +202,47 @@ function chosenLooks(draft: Reviewed, chapters: readonly QuotedChapter[]): Look[
     }))
 }
 
-/** Throws a sentence for the user when a chosen target is gone. */
+/**
+ * Leads from a look to the id of its character, or to ''. `idOf` answers what a chosen candidate becomes. Who was not
+ * chosen but is known keeps the looks that were.
+ */
+export function lookOwners(
+  candidates: readonly CharacterReviewCandidate[],
+  characters: readonly CharacterRecord[],
+  idOf: (candidate: CharacterReviewCandidate) => string,
+) {
+  const identified = candidates.map(({ mergeTargetId: id, longTextIdentityId }) => ({
+    id,
+    name: '',
+    longTextIdentityId,
+  }))
+  const amongExisting = buildCharacterAppearanceLookup([...characters.map(asAppearanceOwner), ...identified], [])
+  // The key is the name as it was found, by which the looks still call a candidate that the user has renamed.
+  const written = candidates.filter(isChosen).flatMap((candidate) => {
+    const id = idOf(candidate)
+    return [
+      { ...candidate, id },
+      { id, name: candidate.key },
+    ]
+  })
+  // Who goes by the name of somebody else, as in a disguise, does not get that one's looks.
+  const knownNames = characters.filter(({ name }) => amongExisting({ characterName: name }))
+  const others = [...candidates.filter((row) => !isChosen(row)), ...knownNames].map(({ name }) => canonical(name))
+  const amongWritten = buildCharacterAppearanceLookup(written, others)
+  return (look: AppearanceReviewCandidate) => amongWritten(look) || amongExisting(look)
+}
+
+const strayLookError = ({ name, characterName }: Look) =>
+  new Error(`“${name}”的所属角色“${characterName}”找不到或不止一个，请改正名称，或取消选择这个形象`)
+
+/** Throws a sentence for the user when a chosen target is gone, or when nobody has the name that he gave a look. */
 export function writeReviewedCharacters(
   draft: Reviewed,
   { characters, chapters }: { characters: readonly CharacterRecord[]; chapters: readonly QuotedChapter[] },
 ) {
   const cast = new Map(characters.map((character) => [character.id, character]))
   const chosen = draft.candidates.filter(isChosen)
-  const written: AppearanceOwner[] = []
+  const written = new Map<CharacterReviewCandidate, string>()
   for (const candidate of chosen) {
     const held = cast.get(candidate.extractionAssetId ?? '') ?? cast.get(candidate.mergeTargetId)
     if (!held && candidate.mergeTargetId) throw vanishedTargetError(candidate.name)
@@ -212,18 +252,16 @@ export function writeReviewedCharacters(
       ? updatedCharacter(held, mergedFields(held, candidate, replaced))
       : newCharacter(newFields(candidate, replaced), known)
     cast.set(character.id, character)
-    // The key is the name as it was found, by which the looks still call a candidate that the user has renamed.
-    written.push({ ...candidate, id: character.id }, { id: character.id, name: candidate.key })
+    written.set(candidate, character.id)
   }
 
-  const foundNames = draft.candidates.filter((row) => !isChosen(row)).map(({ name }) => canonical(name))
-  const amongWritten = buildCharacterAppearanceLookup(written, foundNames)
-  const amongExisting = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const ownerOf = lookOwners(draft.candidates, characters, (candidate) => written.get(candidate) ?? '')
   const looks = chosenLooks(draft, chapters)
   let ownerless = 0
   for (const look of looks) {
-    const owner = cast.get(amongWritten(look) || amongExisting(look))
+    const owner = cast.get(ownerOf(look))
     if (owner) cast.set(owner.id, withLook(owner, look))
+    else if (isReassigned(look)) throw strayLookError(look)
     else ownerless++
   }
 

@@ -5,6 +5,9 @@ export type CloudSyncMode = 'active' | 'local-only'
 /** Why nothing goes or comes while the mode is "local-only". */
 export const SYNC_PAUSED = '该项目已暂停团队同步，请先恢复团队同步'
 
+/** The code of a refusal to join a private work with a team's. The request may be repeated with `joinConfirmed`. */
+export const JOIN_UNCONFIRMED = 'JOIN_UNCONFIRMED'
+
 /** The link of a local project to its cloud project, as stored. */
 export interface WorkspaceCloudProjectBinding {
   localProjectId: string

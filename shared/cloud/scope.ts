@@ -32,6 +32,16 @@ export function cloudScopeOf({ user, activeOrganizationId, activeTeamId }: Publi
   return { userId: user.id, organizationId: activeOrganizationId, teamId: activeTeamId }
 }
 
+/** Names the account and the team in which it works. */
+export function cloudScopeKey({ user, activeOrganizationId, activeTeamId }: PublicSession): string {
+  return [user.id, activeOrganizationId, activeTeamId].join('\0')
+}
+
+/** The cloud bills the team in which an account works. */
+export function isSamePayer(a: PublicSession, b: PublicSession): boolean {
+  return isSameAccount(a, b) && cloudScopeKey(a) === cloudScopeKey(b)
+}
+
 /** Two absent sessions count as the same. */
 export function isSameAccount(a: PublicSession | null, b: PublicSession | null): boolean {
   return a?.user.id === b?.user.id && a?.cloudBaseUrl === b?.cloudBaseUrl && a?.deviceId === b?.deviceId

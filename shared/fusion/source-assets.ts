@@ -121,26 +121,20 @@ function assetOf(work: ReferenceWork, beats: readonly KnowledgeDocument[]): Fusi
   return { ...asset, ...readiness(asset, missing, rawTen.length > 0) }
 }
 
-/** `library` holds all works: a document that names one of them belongs to no namesake. */
 export function resolveFusionSourceAssets(
   works: readonly ReferenceWork[],
   documents: readonly KnowledgeDocument[],
-  library: readonly ReferenceWork[] = works,
 ): FusionSourceAsset[] {
   // Nearly all documents name their work. Only the others are compared with every title.
-  const known = new Set(library.map(({ id }) => id))
   const byOwner = groupBy(
     documents.filter(({ sourceType }) => sourceType === 'reference-beat-unit'),
-    ({ metadata }) => {
-      const ownerId = trimmedText(metadata.referenceWorkId)
-      return known.has(ownerId) ? ownerId : ''
-    },
+    ({ metadata }) => trimmedText(metadata.referenceWorkId),
   )
   const unowned = byOwner.get('') ?? []
   return works.flatMap((work) => {
     const own = [
       ...(byOwner.get(work.id) ?? []),
-      ...unowned.filter((document) => referenceDocumentMatchesWork(document, work, library)),
+      ...unowned.filter((document) => referenceDocumentMatchesWork(document, work)),
     ]
     return own.length > 0 ? [assetOf(work, own)] : []
   })

@@ -33,13 +33,14 @@ test('a document belongs to the work that it names, else to those of its title o
   const works = [aWork(), aWork({ id: 'w2', title: '重生', fileName: '集纲.txt' }), aWork({ id: 'w3', title: '官船' })]
   const documents = [
     aDocument('reference-summary', { referenceWorkId: 'w1', sourceTitle: '官船' }),
-    aDocument('reference-summary', { referenceWorkId: 'gone', sourceTitle: '官 船' }),
+    aDocument('reference-summary', { sourceTitle: '官 船' }),
     aDocument('reference-summary', { referenceWorkId: 'w1', sourceTitle: '重生', fileName: '集纲.txt' }),
     aDocument('reference-summary', { fileName: '集纲.TXT' }),
     aDocument('reference-summary', { sourceTitle: '重生之后' }),
+    aDocument('reference-summary', { referenceWorkId: 'theirs', sourceTitle: '官船', fileName: '官船.txt' }),
     aDocument('workflow-document', { sourceTitle: '官船' }),
   ]
-  const [own, named, other, byFile, orphan] = documents.map(({ id }) => id)
+  const [own, named, other, byFile, orphan, ofTeammate] = documents.map(({ id }) => id)
   const found = new Map(librariesOf(works, documents).map((each) => [each.id, new Set(each.relatedDocumentIds)]))
   expect(found).toEqual(
     new Map([
@@ -47,6 +48,7 @@ test('a document belongs to the work that it names, else to those of its title o
       ['w2', new Set([byFile])],
       ['w3', new Set([named])],
       ['reference-asset-重生之后', new Set([orphan])],
+      ['reference-asset-theirs', new Set([ofTeammate])],
     ]),
   )
 })

@@ -103,6 +103,7 @@ export function buildReferenceAssetLibrary(
   const views = documentViews.toSorted((a, b) => compareReferenceAssetDocuments(a.document, b.document))
   const documents = views.map(({ document }) => document)
   const [primary] = views
+  const ownerId = trimmedText(primary?.document.metadata.referenceWorkId)
   const analysis = work?.analysis
   const metadata = resolveAssetMetadata(work, views)
   const contract = resolveAssetContract(work, metadata, views)
@@ -113,7 +114,7 @@ export function buildReferenceAssetLibrary(
   const keywords = analysis?.topKeywords.length ? analysis.topKeywords : documents.flatMap((each) => each.keywords)
 
   return {
-    id: work?.id || `reference-asset-${comparableText(fallbackTitle || primary?.document.id || 'unknown')}`,
+    id: work?.id || `reference-asset-${comparableText(ownerId || fallbackTitle || primary?.document.id || 'unknown')}`,
     title: work?.title.trim() || fallbackTitle || primary?.document.title || '未命名参考资产',
     source: work?.source.trim() || '未绑定参考作品',
     fileName:
@@ -149,20 +150,18 @@ export function buildReferenceAssetLibrary(
   }
 }
 
-/**
- * A document that names a work of the library belongs to that work alone; the others belong to every work of their
- * title or file name.
- */
+/** The same rule as `referenceDocumentMatchesWork` for a whole library, with names compared more loosely. */
 function createOwnerSearch(works: readonly ReferenceWork[]): (document: KnowledgeDocument) => Iterable<string> {
   const workIds = new Set(works.map(({ id }) => id))
   const byTitle = groupBy(works, ({ title }) => comparableText(title))
-  const byFile = groupBy(works, (work) => comparableText(work.fileName || work.analysis?.fileName || ''))
+  const fileKeyOf = (work: ReferenceWork) => comparableText(work.fileName || work.analysis?.fileName || '')
+  const byFile = groupBy(works, fileKeyOf)
   return (document) => {
     const ownerId = trimmedText(document.metadata.referenceWorkId)
-    if (workIds.has(ownerId)) return [ownerId]
+    if (ownerId) return workIds.has(ownerId) ? [ownerId] : []
     const { titleKey, fileKey } = documentSource(document)
-    const owners = [...((titleKey && byTitle.get(titleKey)) || []), ...((fileKey && byFile.get(fileKey)) || [])]
-    return new Set(owners.map(({ id }) => id))
+    const ofTitle = ((titleKey && byTitle.get(titleKey)) || []).filter((work) => !fileKey || !fileKeyOf(work))
+    return new Set([...ofTitle, ...((fileKey && byFile.get(fileKey)) || [])].map(({ id }) => id))
   }
 }
 
@@ -182,7 +181,7 @@ export function buildReferenceAssetLibraries(
   }
   const groups = groupBy(withoutWork, ({ document }) => {
     const { titleKey, fileKey } = documentSource(document)
-    return titleKey || fileKey || document.id
+    return trimmedText(document.metadata.referenceWorkId) || titleKey || fileKey || document.id
   })
   // A work without documents goes by its import: at the end of a long list nobody would find it.
   const importedAt = new Map(works.map(({ id, analysis }) => [id, instantOf(analysis?.createdAt)]))
@@ -200,14 +199,12 @@ export function buildReferenceAssetLibraries(
 export function collectReferenceAssetDocuments(
   asset: ReferenceAssetLibrary,
   documents: readonly KnowledgeDocument[],
-  works: readonly ReferenceWork[],
 ): KnowledgeDocument[] {
   const shown = new Set(asset.relatedDocumentIds)
-  const workIds = new Set(works.map(({ id }) => id))
   return documents.filter((document) => {
     const ownerId = trimmedText(document.metadata.referenceWorkId)
     if (shown.has(document.id) || ownerId === asset.id) return true
-    if (workIds.has(ownerId) || !isReferenceDocument(document)) return false
+    if (ownerId || !isReferenceDocument(document)) return false
     const { title, fileName } = documentSource(document)
     return title !== '' && title === asset.title && (!fileName || !asset.fileName || fileName === asset.fileName)
   })

@@ -21,12 +21,12 @@ interface Library {
 
 /** The works of the library as the pickers of a main style offer them: those that may be it come first. */
 export function mainStyleChoices(
-  { referenceWorks: library, knowledgeDocuments }: Library,
+  { referenceWorks, knowledgeDocuments }: Library,
   isShortDramaProject: boolean,
 ): MainStyleChoice[] {
-  const choices = library.map((work) => {
+  const choices = referenceWorks.map((work) => {
     const workKind = trimmedText(work.metadata.workKind)
-    const isAllowed = isReferenceWorkAllowedAsPrimaryStyle(work, { isShortDramaProject, knowledgeDocuments, library })
+    const isAllowed = isReferenceWorkAllowedAsPrimaryStyle(work, { isShortDramaProject, knowledgeDocuments })
     const fitsProject = (resolveReferenceSourceForm(work) === 'screenplay') === isShortDramaProject
     return {
       work,

@@ -10,8 +10,6 @@ const PROSE_STYLE_KINDS = [...SCREENPLAY_STYLE_KINDS, 'reference-summary']
 export interface PrimaryStyleOptions {
   isShortDramaProject: boolean
   knowledgeDocuments?: readonly KnowledgeDocument[]
-  /** All works, so that a document of another work with the same title is not counted. */
-  library?: readonly ReferenceWork[]
 }
 
 /** "screenplay" for a script; may be empty. */
@@ -43,14 +41,14 @@ function describesStyle(analysis: ReferenceStyleAnalysis | undefined): boolean {
 /** A main style has the project's form, prose or screenplay, and its style has been analysed. */
 export function isReferenceWorkAllowedAsPrimaryStyle(
   work: ReferenceWork,
-  { isShortDramaProject, knowledgeDocuments = [], library = [] }: PrimaryStyleOptions,
+  { isShortDramaProject, knowledgeDocuments = [] }: PrimaryStyleOptions,
 ): boolean {
   const isScreenplay = resolveReferenceSourceForm(work) === 'screenplay'
   if (isScreenplay !== isShortDramaProject) return false
   if (work.metadata.hasFingerprint === true) return true
 
   // The cheap tests come first: a library may hold ten thousand documents.
-  const isOfWork = (document: KnowledgeDocument) => referenceDocumentMatchesWork(document, work, library)
+  const isOfWork = (document: KnowledgeDocument) => referenceDocumentMatchesWork(document, work)
   if (knowledgeDocuments.some((each) => isStyleFingerprintKnowledgeDocument(each) && isOfWork(each))) return true
   if (work.metadata.importedOnly === true) return false
   if (!isScreenplay && describesStyle(work.analysis)) return true

@@ -35,21 +35,19 @@ export function isFingerprintDocument(document: KnowledgeDocument): boolean {
 }
 
 /**
- * A document that names a work of the `library` belongs to that work alone. Only the others are matched by title
- * or file name, which two books may share.
+ * The work's id decides, also where it is none of this library: a teammate's book may have the same title. Earlier versions
+ * have stored documents without one. Those belong to the works of their file, and by title only where no file is known.
  */
 export function referenceDocumentMatchesWork(
   document: KnowledgeDocument,
   work: Pick<ReferenceWork, 'id' | 'title' | 'fileName'>,
-  library: readonly Pick<ReferenceWork, 'id'>[],
 ): boolean {
   const { metadata } = document
   const ownerId = trimmedText(metadata.referenceWorkId)
-  if (ownerId && ownerId === work.id.trim()) return true
-  if (ownerId && library.some(({ id }) => id === ownerId)) return false
+  if (ownerId) return ownerId === work.id.trim()
 
-  const fileName = work.fileName.trim()
-  if (fileName && fileName === trimmedText(metadata.referenceFileName ?? metadata.fileName)) return true
+  const [fileName, ownFileName] = [work.fileName.trim(), trimmedText(metadata.referenceFileName ?? metadata.fileName)]
+  if (fileName && ownFileName) return fileName === ownFileName
   const title = work.title.trim()
   if (!title) return false
   return (
@@ -67,7 +65,7 @@ export function backfillReferenceWorkFingerprintMetadata(
   if (works.length === 0) return works
   const fingerprints = documents.filter(isStyleFingerprintKnowledgeDocument)
   const marked = works.map((work) => {
-    const count = fingerprints.filter((document) => referenceDocumentMatchesWork(document, work, works)).length
+    const count = fingerprints.filter((document) => referenceDocumentMatchesWork(document, work)).length
     const known = finiteNumber(work.metadata.fingerprintCount) ?? 0
     if (count === 0 || (work.metadata.hasFingerprint === true && known >= count)) return work
     return { ...work, metadata: { ...work.metadata, hasFingerprint: true, fingerprintCount: Math.max(known, count) } }

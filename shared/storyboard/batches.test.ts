@@ -11,6 +11,7 @@ import {
 } from './split-notices'
 import { isIncompleteScriptSplitDocument } from './unfinished'
 import {
+  FINE_STORYBOARD_UNIT_HEADING,
   inspectCompleteFineStoryboardDocument,
   inspectCompleteShotlistDocument,
   inspectFineStoryboardBatch,
@@ -36,6 +37,9 @@ describe('documents of numbered units', () => {
     expect(
       inspectShotlistBatch('# SL 单元索引\nSL01：甲\n### SL01：甲\n## SL02\n<!-- VQ_SHOTLIST status=done total=1 -->'),
     ).toMatchObject({ indexedUnitNumbers: [1], unitNumbers: [1], totalUnitCount: 1, hasFinalBatchDeclaration: true })
+    const bold = '## **B段索引**\n- **B01**：甲\n- **B02：乙**\n## **B01** — 甲\n## **B02 — 乙**'
+    expect(inspectFineStoryboardBatch(bold)).toMatchObject({ indexedUnitNumbers: [1, 2], unitNumbers: [1, 2] })
+    expect([...bold.matchAll(FINE_STORYBOARD_UNIT_HEADING)].map(([, , title]) => title)).toEqual(['甲', '乙'])
   })
 
   it.each<[string, number[], boolean, string[]]>([

@@ -18,6 +18,8 @@ it.each([
   ['第3场：开场', undefined],
   ['人物：甲', undefined],
   ['△甲推门：进来', undefined],
+  ['08:30 林晚抵达码头', undefined],
+  ['7号：10点见', 4],
 ])('counts the speech of %s as %s', (line, count) => {
   expect(extractShortDramaDialogueTurns(line)[0]?.effectiveCharacters).toBe(count)
 })

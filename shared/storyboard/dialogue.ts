@@ -54,9 +54,9 @@ export function stripMarkdownEmphasis(text: string): string {
   return text.replace(/\*+|__|`/g, '').trim()
 }
 
-/** The first colon outside parentheses, or -1. */
+/** The first colon outside parentheses, or -1. That of a time such as 08:30 is none. */
 export function dialogueColonIndex(line: string): number {
-  return line.replace(PARENTHETICAL, (direction) => ' '.repeat(direction.length)).search(/[：:]/)
+  return line.replace(PARENTHETICAL, (direction) => ' '.repeat(direction.length)).search(/(?<!\d)[：:]|[：:](?!\d)/)
 }
 
 /** Heads a field, a numbered unit or a scene. */

@@ -78,6 +78,15 @@ describe('shots', () => {
     for (const { row, offset } of shots) expect(storyboardCheckBody(text).startsWith(row, offset)).toBe(true)
   })
 
+  it('keeps the dialogue that a model has set under a heading of its own', () => {
+    const text = timed.replace('尾音发颤', '尾音发颤\n\n#### 对白\n\n林晚：是我\n- 0–1秒｜风起')
+    const { timeline, reason } = parseStoryboardTimeline(text, '45') ?? {}
+    expect(reason).toBeUndefined()
+    expect(timeline?.map((row) => row.includes('是我'))).toEqual([true, false])
+    const [shot] = parseStoryboardShotLayout(text).shots.map(storyboardSoundRanges)
+    expect(shot?.map((range) => range.text)).toEqual(expect.arrayContaining(['林晚：是我', '- 0–1秒｜风起']))
+  })
+
   it('calls a table row without its closing pipe malformed', () => {
     expect(parseStoryboardShotLayout(table.slice(0, -1))).toEqual({ shots: [], malformed: true })
   })

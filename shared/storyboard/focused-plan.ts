@@ -1,6 +1,6 @@
 // The first stage of the focused route. The errors thrown here go back to the planning model as feedback.
 import { findWholeRecord } from '@shared/ai/extract-json'
-import { asList, asRecord, uniqueBy } from '@shared/values'
+import { asList, asRecord, cutText, uniqueBy } from '@shared/values'
 import { validateDialogueAllocation } from './dialogue-ledger'
 import {
   groupStoryboardFocusedBatches,
@@ -29,7 +29,8 @@ export interface StoryboardFocusedPlan {
 
 type Dialogue = readonly StoryboardDialogueLedgerEntry[]
 
-const MAX_NAMED_LINES = 20
+const MAX_NAMED_LINES = 10
+const QUOTED_LENGTH = 15
 
 export function shouldUseFocusedTwoStageRouting(options: StoryboardOptions): StoryboardRoutingDecision {
   if (options.shotPacing === 'acting-long-take') return { useFocused: true, reason: 'acting-long-take' }
@@ -80,9 +81,25 @@ function readLedger(value: unknown, options: StoryboardOptions, expected?: Dialo
   return readFocusedLedger(lines, options)
 }
 
-function named(ids: readonly string[]): string {
-  return ids.slice(0, MAX_NAMED_LINES).join('、') + (ids.length > MAX_NAMED_LINES ? ` 等 ${ids.length} 条` : '')
+function named(lines: readonly string[]): string {
+  return lines.slice(0, MAX_NAMED_LINES).join('、') + (lines.length > MAX_NAMED_LINES ? ` 等 ${lines.length} 条` : '')
 }
+
+const lineNumber = (id = '') => Number(id.slice(1))
+
+/** Segments speak in rising order, so a line between two of a segment's own can only be that segment's. */
+function withLinesBetween(segments: readonly StoryboardFocusedSegment[], ledger: Dialogue = []) {
+  return segments.map((segment): StoryboardFocusedSegment => {
+    const { dialogueIds = [] } = segment
+    const [first, last] = [lineNumber(dialogueIds[0]), lineNumber(dialogueIds.at(-1))]
+    const between = ledger.map(({ id }) => id).filter((id) => lineNumber(id) > first && lineNumber(id) < last)
+    if (between.every((id) => dialogueIds.includes(id))) return segment
+    const ids = new Set([...dialogueIds, ...between])
+    return { ...segment, dialogueIds: [...ids].sort((a, b) => lineNumber(a) - lineNumber(b)) }
+  })
+}
+
+const quoted = ({ speaker, text }: StoryboardDialogueLedgerEntry) => `${speaker}“${cutText(text, QUOTED_LENGTH, '…')}”`
 
 /** Every batch of the result passes the host's check. `expectedDialogues` are those of a screenplay source. */
 export function parseStoryboardFocusedPlan(
@@ -101,18 +118,20 @@ export function parseStoryboardFocusedPlan(
   const unknown = ledger ? [...allocated].filter((id) => !ledgerIds.has(id)) : []
   if (unknown.length) throw new Error(`阶段1台词分桶引用了台词账本中没有的编号：${named(unknown)}。`)
 
-  const segments = withLedgerCounts(planned, ledger)
-  const batches = groupStoryboardFocusedBatches(segments, ledger, options.shotPacing)
+  const segments = withLedgerCounts(withLinesBetween(planned, ledger), ledger)
+  // Where no line has its segment, an empty ledger would tell every batch that nobody speaks.
+  const batches = groupStoryboardFocusedBatches(segments, allocated.size ? ledger : undefined, options.shotPacing)
   if (batches.length > MAX_FOCUSED_BATCHES) {
     throw new Error(`阶段1规划需要 ${batches.length} 批生成，超过单集上限（${MAX_FOCUSED_BATCHES}批），请合并视频段。`)
   }
-  const unspoken = expectedDialogues ? [...ledgerIds].filter((id) => !allocated.has(id)) : []
+  const spoken = new Set(segments.flatMap(({ dialogueIds = [] }) => dialogueIds))
+  const unspoken = ledger?.filter(({ id }) => !spoken.has(id)) ?? []
   return {
     planMarkdown: stripFocusedCheckpointNotices(strippedMarkdown),
     segments,
     batches,
     ...(unspoken.length > 0 && {
-      bucketingWarnings: [`台词 ${named(unspoken)} 未分配到任何视频段，请在成稿后核对是否遗漏。`],
+      bucketingWarnings: [`台词 ${named(unspoken.map(quoted))} 未分配到任何视频段，请在成稿后核对是否遗漏。`],
     }),
   }
 }

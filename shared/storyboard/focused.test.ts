@@ -77,7 +77,7 @@ describe('the focused plan', () => {
   })
 
   it.each([
-    ['verbatim', '你来了', ['台词 D02 未分配到任何视频段，请在成稿后核对是否遗漏。']],
+    ['verbatim', '你来了', ['台词 乙“嗯” 未分配到任何视频段，请在成稿后核对是否遗漏。']],
     ['adapted', '来啦', undefined],
   ] as const)('treats the words of a screenplay as %s', (dialogueMode, text, warnings) => {
     const output = planOf([{ dialogueIds: ['d1'], estimatedDialogueChars: 99 }], { dialogueLedger: [{ text: '来啦' }] })
@@ -89,6 +89,16 @@ describe('the focused plan', () => {
       segments: [{ estimatedDialogueChars: text.length }],
     })
     expect(plan.bucketingWarnings).toEqual(warnings)
+  })
+
+  it('loses no line that the ledger lists', () => {
+    const dialogueLedger = ['一', '二', '三', '四'].map((text) => ({ speaker: '甲', text }))
+    const read = (...segments: object[]) => parseStoryboardFocusedPlan(planOf(segments, { dialogueLedger }), all)
+    const plan = read({ dialogueIds: ['D01', 'D03'] }, { dialogueIds: [] })
+    expect(plan.segments.map(({ dialogueIds }) => dialogueIds)).toEqual([['D01', 'D02', 'D03'], []])
+    expect(plan.batches[0]?.dialogueLedger).toHaveLength(3)
+    expect(plan.bucketingWarnings).toEqual([expect.stringContaining('甲“四”')])
+    expect(read({}, {}).batches[0]).not.toHaveProperty('dialogueLedger')
   })
 
   it('is offered only what the options authorize', () => {

@@ -24,7 +24,8 @@ export interface ScreenplayDialogueSlice {
   charCount: number
 }
 
-const ACTION_OR_HEADING = /^(?:[△▲]|#{1,6}(?:\s|$))/
+/** Whatever stands whole in 【】 is shown or done: 【黑屏】, 【系统提示：绑定成功】. */
+const ACTION_OR_HEADING = /^(?:[△▲]|#{1,6}(?:\s|$)|【[^】]*】$)/
 const LABEL_DECORATION = /^-\s+|[【】[\]]|（[^）]*）|\([^)]*\)/g
 const OPENING_QUOTE = /^[“"「『]/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/

@@ -54,7 +54,8 @@ const TIME_RANGE = String.raw`${SECONDS}[-–—~～至到][ \t]*${SECONDS}`
 
 const HEADING_LINE = new RegExp(String.raw`${SHOT_HEADING_START}(.*)(?:\r\n|\r|\n)?`, 'gm')
 const HEADING_CONTENT = new RegExp(String.raw`^[ \t]*${TIME_RANGE}[｜|，,、；;·/]?(.*)`)
-const SHOT_END = /^[ \t]*(?:←衔接至|←承上|#{1,6}[ \t]|(?:-{3,}|\*{3,}|_{3,})[ \t]*$)/m
+/** Its group is a heading's marks. */
+const BODY_LIMIT = /^[ \t]*(?:←衔接至|←承上|(#{1,6})[ \t]|(?:-{3,}|\*{3,}|_{3,})[ \t]*$)/gm
 const NUMBERED_ITEM = /^[ \t]*[-+*][ \t]+\d/gm
 const NODE = new RegExp(String.raw`^[ \t]*[-+*][ \t]+${TIME_RANGE}[｜|]`, 'gm')
 const ANY_LEGACY_ROW = /^[ \t]*\|[ \t]*\d+[ \t]*\|/m
@@ -75,6 +76,17 @@ function beforeLastParenthesis(text: string): string {
   return text.slice(0, Math.max(0, text.lastIndexOf('）'), text.lastIndexOf(')')))
 }
 
+/**
+ * Where a shot's timed nodes end, and where its text does. Some models set the dialogue under a heading of its own
+ * below the shot's: it still belongs to the shot.
+ */
+function limitsOfBody(stretch: string, shotHeading: string): { nodesEnd?: number; end?: number } {
+  const level = /^[ \t]*(#+)/.exec(shotHeading)?.[1]?.length ?? 6
+  const limits = [...stretch.matchAll(BODY_LIMIT)]
+  const end = limits.find(([, marks]) => !marks || marks.length <= level)
+  return { nodesEnd: limits[0]?.index, end: end?.index }
+}
+
 /** `limit` is where the next shot heading starts. Structure is searched in `masked`, texts come from `block`. */
 function readTimedShot(
   block: string,
@@ -88,12 +100,13 @@ function readTimedShot(
   const bodyOffset = heading[0].length
   const bodyStart = heading.index + bodyOffset
   const stretch = masked.slice(bodyStart, limit)
-  const maskedBody = stretch.slice(0, SHOT_END.exec(stretch)?.index)
-  const bodyEnd = bodyStart + maskedBody.length
+  const { nodesEnd, end: stretchEnd = stretch.length } = limitsOfBody(stretch, heading[0])
+  const timed = stretch.slice(0, nodesEnd)
+  const bodyEnd = bodyStart + stretchEnd
   const body = block.slice(bodyStart, bodyEnd).trim()
   if (!framing || !body || !Number.isFinite(start) || !Number.isFinite(end)) return undefined
 
-  const nodes = [...maskedBody.matchAll(NODE)].map((node) => ({
+  const nodes = [...timed.matchAll(NODE)].map((node) => ({
     start: Number(node[1]),
     end: Number(node[2]),
     offset: bodyOffset + node.index,
@@ -111,7 +124,7 @@ function readTimedShot(
     offset: heading.index,
     bodyOffset,
     nodes,
-    invalidNode: (maskedBody.match(NUMBERED_ITEM)?.length ?? 0) !== nodes.length,
+    invalidNode: (timed.match(NUMBERED_ITEM)?.length ?? 0) !== nodes.length,
   }
 }
 

@@ -22,6 +22,7 @@ const SOUND_LABEL = new RegExp(
   String.raw`(?:${SOUND_WORDS}|声音?|\b(?:O\.?S|V\.?O)\.?|[说道问答喊）)])[】\]*\s]*[：:]|[【\[](?:${SOUND_WORDS})[】\]]`,
   'i',
 )
+const HEADING = /^[ \t]*#/
 const QUOTED_SPEECH = /[“「『"{]/
 const SOUND_CUE = new RegExp(`${SOUND_WORDS}|响起|传来|(?<!无)声(?![色势明望誉])|<[^<>]+>`, 'i')
 
@@ -38,7 +39,8 @@ function fragmentEnd(line: string, from: number): number {
   return line.length
 }
 
-function protectedStretches(line: string): [start: number, end: number][] {
+function protectedStretches(line: string, heading = ''): [start: number, end: number][] {
+  if (SOUND_CUE.test(heading)) return [[0, line.length]]
   const stretches: [number, number][] = []
   let start = NODE_LEAD.exec(line)?.[0].length ?? 0
   while (start < line.length) {
@@ -54,10 +56,12 @@ function protectedStretches(line: string): [start: number, end: number][] {
 /** Empty for a table shot, whose sound has a cell of its own. */
 export function storyboardSoundRanges({ row, bodyOffset, nodes = [] }: StoryboardShot): StoryboardSoundRange[] {
   if (bodyOffset === undefined) return []
+  let heading: string | undefined
   return [...row.slice(bodyOffset).matchAll(/[^\r\n]+/g)].flatMap((line) => {
     const lineStart = bodyOffset + line.index
+    if (HEADING.test(line[0])) heading = line[0]
     const node = nodes.findLast(({ offset }) => offset <= lineStart)
-    return protectedStretches(line[0]).map(([start, end]) => ({
+    return protectedStretches(line[0], heading).map(([start, end]) => ({
       start: lineStart + start,
       end: lineStart + end,
       text: line[0].slice(start, end),

@@ -27,7 +27,8 @@ describe('screenplay dialogue', () => {
       '△ 屏幕上写着：再见',
       '苏然（OS）：我来了',
       '“还带了伞”',
-      '【字幕：三年后】',
+      '【黑屏】',
+      '【系统提示：三年后】',
       '雨停了。',
       'Mary Ann: hi',
       '',
@@ -36,7 +37,7 @@ describe('screenplay dialogue', () => {
     expect(extractScreenplayDialogue(source)).toEqual([
       { id: 'D01', speaker: '林晚', text: '你来了', line: 3, charCount: 3 },
       { id: 'D02', speaker: '苏然（OS）', text: '我来了\n“还带了伞”', line: 7, charCount: 7 },
-      { id: 'D03', speaker: 'Mary Ann', text: 'hi', line: 11, charCount: 2 },
+      { id: 'D03', speaker: 'Mary Ann', text: 'hi', line: 12, charCount: 2 },
     ])
   })
 

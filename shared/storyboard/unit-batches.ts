@@ -26,8 +26,13 @@ export type FineStoryboardBatchInspection = UnitBatchInspection & { nextUnitId?:
 export type ShotlistBatchInspection = UnitBatchInspection & { nextUnitNumber?: number }
 export type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unitNumbers: number[] }
 
-const unitHeading = (letters: string) => linePattern(`#{2,6} ${letters} ${UNIT_NUMBER} [—–：:-] (.*)`)
-const indexEntry = (letters: string) => linePattern(`(?:[-*] )?(?:${letters} )?${UNIT_NUMBER} (?:[：:—–-]|$)`)
+/** Around a heading or its number, as many models write it. */
+const BOLD = String.raw`(?:\*\* )?`
+const unitHeading = (letters: string) =>
+  linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:-] (.*?) ${BOLD}$`)
+const indexEntry = (letters: string) =>
+  linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–-]|$)`)
+const indexHeading = (names: string) => linePattern(`#{1,6} ${BOLD}(?:完整 )?(?:${names}) 索引 ${BOLD}$`)
 
 /** For `matchAll`; the groups are number and title. Whatever cuts a document into units must use these two. */
 export const FINE_STORYBOARD_UNIT_HEADING = unitHeading('B')
@@ -42,7 +47,7 @@ const FINE_STORYBOARD = {
   unit: 'B 段',
   noUnit: '没有识别到任何 B 段',
   heading: FINE_STORYBOARD_UNIT_HEADING,
-  indexHeading: linePattern('#{1,6} (?:完整 )?(?:B 段|片段) 索引 $'),
+  indexHeading: indexHeading('B 段|片段'),
   indexEntry: indexEntry('B'),
   finalWords: /最后一批|终检完成|全部\s*B\s*段[已均]?完成/i,
 }
@@ -55,7 +60,7 @@ const SHOTLIST: UnitKind = {
   unit: 'SL 单元',
   noUnit: '没有识别到任何 SL 生产单元',
   heading: SHOTLIST_UNIT_HEADING,
-  indexHeading: linePattern('#{1,6} (?:完整 )?(?:SL(?: 单元| 段)?|Shotlist|生产单元) 索引 $'),
+  indexHeading: indexHeading('SL(?: 单元| 段)?|Shotlist|生产单元'),
   indexEntry: indexEntry('SL'),
   finalWords: /最后一批|终检完成|全部\s*SL\s*单元[已均]?完成/i,
 }

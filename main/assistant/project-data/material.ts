@@ -3,9 +3,9 @@ import { statement } from '@main/workspace/rows/statements'
 import type { ProjectSnapshot } from '@main/workspace/snapshot/project'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
-import { isReferenceDocument } from '@shared/knowledge/reference-documents'
+import { isReferenceDocument, referenceDocumentMatchesWork } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { asText, trimmedList } from '@shared/values'
+import { asText } from '@shared/values'
 
 /** All that a run in one project may read. */
 export interface ProjectMaterial extends ProjectSnapshot {
@@ -42,15 +42,19 @@ export function createProjectMaterialReader(store: Source): ProjectMaterialReade
     const snapshot = await store.readProject(projectId, { ...parts, documents: true })
     if (!snapshot) throw new Error(`Project not found: ${projectId}`)
 
-    const workIds = snapshot.project.selectedReferenceWorkIds
-    const titleOf = statement(await store.ensureWorkspaceDb(), 'SELECT title FROM reference_works WHERE id = ?')
-    const titles = trimmedList(workIds.map((id) => titleOf.get(id)?.title))
+    const workOf = statement(
+      await store.ensureWorkspaceDb(),
+      'SELECT title, file_name FROM reference_works WHERE id = ?',
+    )
+    const works = snapshot.project.selectedReferenceWorkIds.map((id) => {
+      const row = workOf.get(id)
+      return { id, title: asText(row?.title), fileName: asText(row?.file_name) }
+    })
     const isLent = (document: KnowledgeDocument) =>
       document.projectId !== projectId &&
       isReferenceDocument(document) &&
-      (workIds.includes(asText(document.metadata.referenceWorkId)) ||
-        titles.includes(asText(document.metadata.sourceTitle)))
-    const lent = workIds.length > 0 ? (store.getLatestKnowledgeDocuments() ?? []).filter(isLent) : []
+      works.some((work) => referenceDocumentMatchesWork(document, work))
+    const lent = works.length > 0 ? (store.getLatestKnowledgeDocuments() ?? []).filter(isLent) : []
     const visibleDocuments = [...snapshot.knowledgeDocuments, ...lent].sort(
       (a, b) => b.updatedAt.localeCompare(a.updatedAt) || b.createdAt.localeCompare(a.createdAt),
     )

@@ -3,7 +3,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { payloadRecord } from '@shared/cloud-sync/entities'
 import { buildWorkspaceCloudEntities } from '../entities/build'
-import { semanticHashPayload } from '../entities/model'
+import { readAgreedPayload } from '../state/agreed'
 import { holdsTeamText, readWorkspaceCloudProjectBinding } from '../state/binding'
 import { recordOpenChapterConflict } from '../state/conflicts'
 import { readSyncRow } from '../state/dirty'
@@ -17,15 +17,15 @@ export function askAboutUnseenTeamText(
   channels: Pick<HostChannels, 'broadcast'>,
   db: SqliteDatabase,
   projectId: string,
-  { chapterId, content, title, summary, status, wordTarget }: ChapterVersionRecord,
+  { chapterId, content }: ChapterVersionRecord,
 ): void {
   if (!holdsTeamText(db, projectId)) return
   const chapter = { entityType: 'chapter', entityId: chapterId }
   const row = readSyncRow(db, projectId, chapter)
   const [local] = buildWorkspaceCloudEntities(db, projectId, { records: [chapter] })
   if (!row || !local) return
-  const remotePayload = { ...payloadRecord(local), content, title, summary, status, wordTarget }
-  if (semanticHashPayload(remotePayload, 'chapter') !== row.semanticHash) return
+  const remotePayload = readAgreedPayload(db, local, [{ ...payloadRecord(local), content }])
+  if (remotePayload?.content !== content) return
   const isNew = recordOpenChapterConflict(db, {
     ...chapter,
     projectId,

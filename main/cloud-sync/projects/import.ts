@@ -7,6 +7,7 @@ import type { AnswerOf, RequestOf } from '@shared/channels'
 import type { CloudImportProgress, CloudOwnerType, WorkspaceCloudSyncOverview } from '@shared/cloud/project-sync'
 import { cloudScopeOf } from '@shared/cloud/scope'
 import type { CloudScope } from '@shared/cloud/types'
+import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
 import { verifyCanonicalChapterManifest } from '@shared/cloud-sync/canonical-chapters'
 import { WORKSPACE_CLOUD_SYNC_SCHEMA_VERSION } from '@shared/cloud-sync/contract'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
@@ -36,7 +37,7 @@ import { noteSent, readSent } from '../state/sent'
 import { markProjectImported } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 import { readCloudProjects } from './previews'
-import { isSameWork } from './same-work'
+import { assertMayJoin } from './same-work'
 
 /** What a project must have some of to be more than a title. */
 const CORE_TYPES: SyncedEntityType[] = [
@@ -180,13 +181,21 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     return { success: false, error, result }
   }
 
+  /** The cloud's work of the same id, which this one may then be joined with. */
+  async function findSameWork(projectId: string, ownerType: CloudOwnerType, isConfirmed: boolean) {
+    const works = await readCloudProjects(context, { ownerType })
+    const known = works.find(({ localProjectId }) => localProjectId === projectId)
+    if (known) await assertMayJoin(context, known, { isConfirmed, otherWork: ID_TAKEN })
+    return known
+  }
+
   async function importProject(
     projectId: string,
-    ownerType: CloudOwnerType,
-    scope: CloudScope | undefined,
+    { ownerType, scope, isConfirmed }: { ownerType: CloudOwnerType; scope?: CloudScope; isConfirmed: boolean },
     progress: ReturnType<typeof progressOf>,
   ): Promise<Answer> {
     await client.assertCloudWorkspaceSyncContractCompatible()
+    const foundFirst = await findSameWork(projectId, ownerType, isConfirmed)
     await backUpBeforeCloudSync(context)
     progress.report('preparing')
 
@@ -227,9 +236,8 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     }
     const overview = () => readWorkspaceCloudSyncOverview(db)
     if (answer.alreadyExists) {
-      const works = await readCloudProjects(context, { ownerType })
-      const known = works.find((work) => work.cloudProjectId === cloudProjectId)
-      if (known && !(await isSameWork(context, known))) throw new Error(ID_TAKEN)
+      const known = foundFirst ?? (await findSameWork(projectId, ownerType, isConfirmed))
+      if (known?.cloudProjectId !== cloudProjectId) throw new Error(TEAM_CHANGED)
       markProjectImported(db, projectId, { ...binding, revision: 0, cursor: '' })
       const request = { cloudProjectId, ownerType }
       const chapterVerification = await verifyImportedChapters(entities, request, wasSentBefore)
@@ -267,11 +275,13 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
           )
         }
         if (readWorkspaceCloudProjectBinding(db, projectId)) return refusal('该作品已绑定云端，请使用推送变更')
-        return await importProject(projectId, ownerType, scope, progress)
+        const isConfirmed = request.joinConfirmed === true
+        return await importProject(projectId, { ownerType, scope, isConfirmed }, progress)
       } catch (error) {
         const isTeamChanged = errorCode(error) === 'CLOUD_SCOPE_CHANGED'
         const message = isTeamChanged ? TEAM_CHANGED : failureText(error, '上传本地作品到云端失败')
         progress.endBeforeFiles(message)
+        if (errorCode(error) === JOIN_UNCONFIRMED) throw error
         markProjectSyncError(db, projectId, message)
         return refusal(message)
       }

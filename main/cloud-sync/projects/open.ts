@@ -15,7 +15,7 @@ import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { markProjectImported, markProjectPulled } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
 import { readCloudProjects } from './previews'
-import { isSameWork } from './same-work'
+import { assertMayJoin } from './same-work'
 
 const ID_TAKEN = '本机无法使用这部云端作品的标识，未打开'
 
@@ -67,9 +67,13 @@ async function takeProject(
 }
 
 /** The project is here under the same id, from before it was in the cloud or from another machine's copy. */
-async function joinProject(context: CloudSyncContext, project: CloudProjectRecord): Promise<OpenedProject> {
+async function joinProject(
+  context: CloudSyncContext,
+  project: CloudProjectRecord,
+  isConfirmed: boolean,
+): Promise<OpenedProject> {
   const { cloudProjectId, localProjectId } = project
-  if (!(await isSameWork(context, project))) throw new Error(ID_TAKEN)
+  await assertMayJoin(context, project, { isConfirmed, otherWork: ID_TAKEN })
   await backUpBeforeCloudSync(context)
   await context.workspace.inTurn((db) => {
     recordWorkspaceSyncSnapshot(db, localProjectId)
@@ -105,7 +109,7 @@ export async function openCloudProject(
       throw new Error(ID_TAKEN)
     }
     if (!isHere) return takeProject(context, project)
-    if (!binding) return joinProject(context, project)
+    if (!binding) return joinProject(context, project, request.joinConfirmed === true)
     // A paused one opens as it is.
     if (binding.syncMode === 'active') await pullCloudChangesForBoundProject(context, cloudProjectId)
     return { localProjectId, skippedEntities: [] }

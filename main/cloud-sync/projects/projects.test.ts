@@ -1,6 +1,7 @@
 import { AUTHOR } from '@main/cloud/testing'
 import { editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import { JOIN_UNCONFIRMED } from '@shared/cloud-sync/binding'
 import { aChapter, aCharacter, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { nowIso } from '@shared/values'
 import { expect, it } from 'vitest'
@@ -204,6 +205,30 @@ it('a team’s work that only bears the id of a private one is not joined with i
   for (const [machine, id] of [[a, 'theirs'] as const, [b, 'own'] as const]) {
     expect((await machine.stored()).workspaces.p1!.characters).toMatchObject([{ id }])
   }
+})
+
+it('a private work is joined with a teammate’s copy of it only when its author agrees', async () => {
+  const { cloud, addMachine } = await startSharedCloud()
+  const a = await addMachine('甲', drama())
+  await a.channels.invoke('importLocalCloudProject', { projectId: 'p1', userConfirmed: true, ownerType: 'team' })
+  // The same title, the same chapter.
+  const b = await addMachine('乙', aPayload({ ...drama().workspaces.p1, characters: [aCharacter({ name: '秘密' })] }))
+  const previews = await b.channels.invoke('getWorkspaceCloudProjectPreviews', { ownerType: 'team' })
+  const { cloudProjectId } = (previews.success && previews.result.projects[0]) || { cloudProjectId: '' }
+  const isSent = () => cloud.requestsTo(({ text }) => text.includes('秘密')).length > 0
+  const open = { cloudProjectId, ownerType: 'team' } as const
+  const share = { projectId: 'p1', userConfirmed: true, ownerType: 'team' } as const
+  const question = { success: false, code: JOIN_UNCONFIRMED, error: expect.stringContaining('雾港来信') }
+
+  expect(await b.channels.invoke('pullWorkspaceCloudProject', open)).toMatchObject(question)
+  expect(await b.channels.invoke('importLocalCloudProject', share)).toMatchObject(question)
+  await b.flush('p1')
+  expect(isSent()).toBe(false)
+
+  const agreed = await b.channels.invoke('pullWorkspaceCloudProject', { ...open, joinConfirmed: true })
+  expect(agreed).toMatchObject({ success: true })
+  await b.flush('p1')
+  expect(isSent()).toBe(true)
 })
 
 it('a work that the cloud of a new computer does not know is free, is shared anew, and finds its former cloud', async () => {

@@ -12,7 +12,7 @@ import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
-import { asRecord, asText } from '@shared/values'
+import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
@@ -178,13 +178,15 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
   }
 
-  /** Whoever only renames a chapter needs no answer from those who are writing in it. */
+  /** Whoever only renames a chapter, or sums it up, has no quarrel with those who are writing in it. */
   function isDisputed(entity: WorkspaceCloudEntity, local: WorkspaceCloudEntity): boolean {
     const key = entityKey(entity)
     const [own, now] = [asRecord(local.payload), asRecord(entity.payload)]
     const base = readAgreedPayload(db, entity, [own, now])
     if (!base || undecided.some((conflict) => entityKey(conflict) === key)) return true
-    if (CHAPTER_TEXTS.some((field) => asText(now[field]) !== asText(base[field]))) return true
+    const isRewritten = (side: UnknownRecord) =>
+      CHAPTER_TEXTS.some((field) => asText(side[field]) !== asText(base[field]))
+    if (isRewritten(own) && isRewritten(now)) return true
     return applyChange(now, { base, own }, { late: 'yields' }).contested.length > 0
   }
 
@@ -222,12 +224,15 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       keepDeleted(entity, local)
       return
     }
-    if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
-      merge.news.push({ kind: 'returned', payload: entity.payload })
+    function takeCloudSide(): void {
+      if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
+        merge.news.push({ kind: 'returned', payload: entity.payload })
+      merge.incoming.push(entity)
+    }
     if (local ? isUnchanged(local, row) : !(wasDeletedHere && row?.dirty)) {
       if (deleted && entityType === 'chapter' && ownerType === 'team')
         merge.news.push({ kind: 'deleted', payload: local?.payload })
-      merge.incoming.push(entity)
+      takeCloudSide()
       return
     }
 
@@ -235,13 +240,16 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isTeamText = ownerType === 'team' && isTeamExplicitFormalTextEntityType(entityType)
     if (isTeamText && !(entityType === 'chapter' && local && !deleted && !isDisputed(entity, local))) {
       keepDraft(entity)
-      if (entityType === 'chapter') noteConflict(entity, local, true)
+      if (entityType !== 'chapter') return
+      noteConflict(entity, local, true)
+      // No page here shows the chapter, and so its question.
+      if (!local) merge.news.push({ kind: 'disputed', payload: entity.payload })
       return
     }
     if (local && !deleted) join(entity, local, row)
     else if (local && hasUnsentWork(local, row)) keepDeleted(entity, local)
     else {
-      merge.incoming.push(entity)
+      takeCloudSide()
       noteConflict(entity, local, false)
     }
   }

@@ -9,7 +9,6 @@ import { isCloudWorkspaceProjectArchivedError, isWorkspaceCloudAuthRecoveryError
 import type { CloudSyncContext } from '../context'
 import { hasUnfinishedAssetImport } from '../files/import-marks'
 import { markWaitingImagePublicationsFailed } from '../images/publications'
-import { readCloudProjects } from '../projects/previews'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import {
@@ -18,12 +17,7 @@ import {
   readActiveCloudWorkspaceOutboxOperation,
 } from '../state/outbox'
 import { readWorkspaceCloudSyncOverview } from '../state/overview'
-import {
-  markProjectCloudArchived,
-  markProjectCloudRestored,
-  markProjectSyncError,
-  markProjectSyncRecovering,
-} from '../state/project-marks'
+import { markProjectCloudArchived, markProjectSyncError, markProjectSyncRecovering } from '../state/project-marks'
 import type { ProjectPush } from './push'
 import type { RetryTimers } from './retry-timers'
 import { emitProjectSyncStatus } from './status'
@@ -60,14 +54,6 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
   const failures = new Map<string, number>()
   let isStopped = false
 
-  /** A teammate may have taken the work out of the recycle bin, of which nobody tells this machine. */
-  async function isStillArchived(db: SqliteDatabase, { cloudProjectId }: WorkspaceCloudProjectBinding) {
-    const works = await readCloudProjects(context, { ownerType: 'team' }).catch(() => [])
-    if (!works.some((work) => work.cloudProjectId === cloudProjectId)) return true
-    markProjectCloudRestored(db, cloudProjectId)
-    return false
-  }
-
   /** Why the project is left out of this run, in a sentence for the user. */
   async function reasonToSkip(
     db: SqliteDatabase,
@@ -77,8 +63,6 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     if (!binding) return '该作品尚未绑定云端，请先上传到云端'
     if (binding.syncMode === 'local-only') return SYNC_PAUSED
     if (!session) return '请先登录砚舟写作账号。'
-    if (binding.syncStatus === 'archived' && (await isStillArchived(db, binding)))
-      return '该团队云作品已移到回收站，请恢复后再继续。'
     // Asked with another account, the cloud would say that there is no such project.
     const isOthers = binding.ownerType === 'personal' && binding.ownerId && binding.ownerId !== session.user.id
     if (isOthers) return '该作品属于另一个账号，请切换账号后再同步。'

@@ -23,6 +23,9 @@ export function forgetSent(
   for (const { entityType, entityId } of entities) forget.run(projectId, entityType, entityId)
 }
 
+export const hasSent = (db: SqliteDatabase, projectId: string): boolean =>
+  statement(db, 'SELECT 1 FROM cloud_sync_sent WHERE project_id = ?').get(projectId) !== undefined
+
 /** Whether this very version of a record was sent from here. */
 export function readSent(db: SqliteDatabase, projectId: string): (entity: Sent) => boolean {
   const keyOf = (entity: Sent) => `${entityKey(entity)}:${entity.payloadHash}`

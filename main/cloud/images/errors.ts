@@ -1,6 +1,6 @@
 import { getErrorMessage } from '@shared/logging/error-message'
-import { errorCode, isOneOf } from '@shared/values'
-import { readErrorText } from '../answers'
+import { errorCode, isOneOf, isRecord, parseJson } from '@shared/values'
+import { discardBody, readErrorText } from '../answers'
 
 const RETRYABLE_STATUSES = [500, 502, 503, 504, 524]
 const RETRYABLE_TEXT = /internal server error|http (?:502|503|504|524)/i
@@ -38,6 +38,19 @@ export const isLoginLost = (error: unknown) =>
 /** The error for an unsuccessful answer of the cloud: "<what>：<what the cloud said>". */
 export async function refusedImageRequest(what: string, response: Response): Promise<TansyImageRequestError> {
   return new TansyImageRequestError(`${what}：${await readErrorText(response)}`, { status: response.status })
+}
+
+/** The cloud answers in JSON, also when it refuses. A proxy before it knows nothing of an order that it has passed on. */
+async function isAnswerOfProxy(response: Response): Promise<boolean> {
+  return response.status > 500 && !isRecord(parseJson(await response.text().catch(() => '')))
+}
+
+/** The same for an order, which a refusal ends. */
+export async function failedImageOrder(what: string, response: Response): Promise<Error> {
+  const { status } = response
+  if (!(await isAnswerOfProxy(response.clone()))) return refusedImageRequest(what, response)
+  await discardBody(response)
+  return new UnsettledImageOrder(`${what}：云端暂时没有应答（HTTP ${status}），请稍后重试。`)
 }
 
 export function isRetryableCloudImageServerFailure(status: number, message: string): boolean {

@@ -6,7 +6,13 @@ import { errorMessage, parseJson, trimmedText } from '@shared/values'
 import { cloudError } from '../errors'
 import { normalizeCloudGatewayGenerateResponse } from './answer'
 import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
-import { isLoginLost, isRetryableCloudImageError, refusedImageRequest, UnsettledImageOrder } from './errors'
+import {
+  failedImageOrder,
+  isLoginLost,
+  isRetryableCloudImageError,
+  refusedImageRequest,
+  UnsettledImageOrder,
+} from './errors'
 import { imageBlobFromDataUrl } from './image-data'
 import { type ImageTaskResults, isRecoverableDesktopImageSubmission } from './recoverable/results'
 import { CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, editForm, generateBody, type Submission, upscaleForm } from './request-bodies'
@@ -63,7 +69,7 @@ async function submit(
       { method: 'POST', headers, body, signal },
       options,
     )
-    if (!response.ok) throw await refusedImageRequest(`${ROUTE_NAMES[route]}请求失败`, response)
+    if (!response.ok) throw await failedImageOrder(`${ROUTE_NAMES[route]}请求失败`, response)
     const text = await response.text()
     const answer = parseJson(text) ?? text
     const { status } = response

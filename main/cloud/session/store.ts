@@ -1,5 +1,5 @@
 import { createGate } from '@shared/async/gate'
-import { isSameAccount, normalizeSessionActiveScope } from '@shared/cloud/scope'
+import { isSameAccount, isSamePayer, normalizeSessionActiveScope } from '@shared/cloud/scope'
 import type { CloudUser, PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { duskmereLoginRequiredError, isSignOut, type SessionUnavailableReason, type SignOutReason } from '../errors'
@@ -8,8 +8,16 @@ import { type StoredSession, toPublicSession } from './stored-session'
 
 const AUTH_NULL_CACHE_MS = 1000
 
-/** Called with null on a sign-out. A change of team or of tokens is no change of account. */
-export type AccountListener = (session: PublicSession | null) => void
+type AccountChange = 'account' | 'team'
+
+/** Called with null on a sign-out. New tokens change neither the account nor its team. */
+export type AccountListener = (session: PublicSession | null, change: AccountChange) => void
+
+/** A sign-out is always told: the memory copy may be empty only because storage was unreadable. */
+function changeBetween(former: StoredSession | null, session: StoredSession | null): AccountChange | undefined {
+  if (!session || !former || !isSameAccount(former, session)) return 'account'
+  return isSamePayer(former, session) ? undefined : 'team'
+}
 
 const holdsSameTokens = (a: StoredSession, b: StoredSession) =>
   a.refreshToken === b.refreshToken && a.pendingRefreshOperationId === b.pendingRefreshOperationId
@@ -125,16 +133,15 @@ export class SessionStore {
   }
 
   private adopt(session: StoredSession | null, reason: SessionUnavailableReason): void {
-    // A sign-out is always told: the memory copy may be empty only because storage was unreadable.
-    const accountChanged = !session || !isSameAccount(this.session, session)
+    const change = changeBetween(this.session, session)
     this.session = session
     this.reason = reason
     this.failedReads = 0
     this.retryAt = session ? 0 : Date.now() + AUTH_NULL_CACHE_MS
-    if (!accountChanged) return
+    if (!change) return
     for (const listener of this.listeners) {
       try {
-        listener(session && toPublicSession(session))
+        listener(session && toPublicSession(session), change)
       } catch (error) {
         console.warn('[cloud-auth] account listener failed:', getErrorMessage(error))
       }

@@ -67,7 +67,8 @@ export function createCloudTasks(cloud: Cloud, intervals: ObserverIntervals = {}
     current = undefined
   }
 
-  const stopListening = cloud.onAccountChange(() => {
+  const stopListening = cloud.onAccountChange((_session, change) => {
+    if (change === 'team') return
     dropObserver()
     balanceListeners.tell('session')
   })

@@ -2,41 +2,24 @@ import { toolCallsOf } from '@main/ai/model/tool-agent/agent'
 import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
 import type { AssistantReply, Conversation, StreamFunction } from '@main/ai/model/tool-agent/types'
 import { asRecord, type UnknownRecord } from '@shared/values'
-import { expect, it, onTestFinished } from 'vitest'
-import { createDecompositionCore } from '../core/core'
+import { expect, it } from 'vitest'
 import { snapshotOf } from '../package-runner'
-import { createDecompositionStore } from '../store/job-store'
-import { openJobDatabase } from '../store/schema'
-import { createAssetWriter } from '../writer/asset-writer'
+import { startTestJob, TEST_MODEL } from '../testing'
 import { fauxStream } from './faux-stream'
-import type { AgentCore } from './protocol'
 import { runPackage } from './run-package'
-
-const MODEL = { modelId: 'm', displayName: 'm', contextWindow: 128_000 }
 
 /** A package of two chunks, with two chapters and one. `edit` may change each scripted reply, or throw. */
 function start(edit: (reply: AssistantReply, conversation: Conversation) => AssistantReply) {
-  const db = openJobDatabase(':memory:')
-  onTestFinished(() => void db.close())
-  const core = createDecompositionCore(createDecompositionStore(db), createAssetWriter(''))
-  const job = core.create({
-    projectId: 'p1',
-    projectTitle: '书',
-    chapters: ['v1', 'v1', 'v2'].map((volume, i) => ({
-      id: `c${i + 1}`,
-      title: '',
-      order: i + 1,
-      volume,
-      text: '正文',
-    })),
-    range: { start: 1, end: 3 },
-    extractionMode: 'full',
-    models: { reading: MODEL, integration: MODEL },
-    baseline: {},
-  })
-  const call: AgentCore = async (method, ...args) => Reflect.apply(core[method], core, args)
+  const chapters = ['v1', 'v1', 'v2'].map((volume, i) => ({
+    id: `c${i + 1}`,
+    title: '',
+    order: i + 1,
+    volume,
+    text: '正文',
+  }))
+  const { core, job, call } = startTestJob({ chapters })
   const stream: StreamFunction = async (...turn) => edit(await fauxStream(...turn), turn[1])
-  const outcome = runPackage({ core: call, model: snapshotOf(MODEL), stream }, job, ['chunk:1', 'chunk:2'])
+  const outcome = runPackage({ core: call, model: snapshotOf(TEST_MODEL), stream }, job, ['chunk:1', 'chunk:2'])
   return { outcome, stored: () => core.get(job.id) }
 }
 

@@ -8,7 +8,7 @@ import { relativeManagedPath } from '@main/support/managed-path'
 import type { JimengLocalTask } from '@shared/jimeng/tasks'
 import { asText, finiteNumber, trimmedText } from '@shared/values'
 import { planALocalPaths } from '../inputs'
-import { isStillWanted, type PlanAExecutorContext, type PlanAExecutorResult } from '../types'
+import { isStillWanted, type PlanAExecutorContext, type PlanAExecutorResult, type PlanAOrder } from '../types'
 
 const QUERY_MS = 750
 const DEFAULT_CHAPTER = 'plan-a'
@@ -39,6 +39,13 @@ async function keepInputs(inputs: readonly string[]): Promise<{ materialsDir?: s
   // A second name takes no room, on disks that know such names.
   for (const path of new Set(inputs)) await link(path, kept(path)).catch(() => copyFile(path, kept(path)))
   return { materialsDir, paths: inputs.map(kept) }
+}
+
+/** The same operation of a job finds its task again, and is not paid for twice. */
+function keyOf({ projectId, nodeId, jobId, operationId }: Omit<PlanAOrder, 'fencingToken' | 'executionMode'>): string {
+  return createHash('sha256')
+    .update(JSON.stringify([projectId, nodeId, jobId, operationId]))
+    .digest('hex')
 }
 
 /** Runs jobs on the author's own Jimeng account. */
@@ -111,24 +118,29 @@ export function createJimengExecutor(options: JimengExecutorOptions) {
     }
   }
 
+  async function receive({ submitId, params: { outputDir } }: JimengLocalTask, signal: AbortSignal) {
+    const result = await awaitPlanAJimengTask(submitId, signal)
+    if (relativeManagedPath(await realpath(outputDir), await realpath(result.outputPath)) === undefined) {
+      throw new Error('Jimeng local task returned a file outside its output directory')
+    }
+    return result
+  }
+
   return {
     awaitPlanAJimengTask,
+
+    async collectPlanAJimengLocal(order: PlanAOrder, signal: AbortSignal): Promise<PlanAExecutorResult | undefined> {
+      const task = getSidecarManager().queryTaskByRequestId(keyOf(order))
+      return task ? receive(task, signal) : undefined
+    },
 
     async runPlanAJimengLocal(context: PlanAExecutorContext): Promise<PlanAExecutorResult> {
       const { request, job, operationId, signal } = context
       if (!request.projectId) throw new Error('Jimeng local execution requires a project scope')
-      // The same operation of a job finds its task again, and is not paid for twice.
-      const identity = [request.projectId, request.nodeId, job.jobId, operationId]
-      const idempotencyKey = createHash('sha256').update(JSON.stringify(identity)).digest('hex')
+      const idempotencyKey = keyOf({ ...request, jobId: job.jobId, operationId })
       const outputDir = join(canvasOutputRoot, JIMENG_JOBS_FOLDER, idempotencyKey)
       await mkdir(outputDir, { recursive: true })
-
-      const { submitId } = await submit(context, idempotencyKey, outputDir)
-      const result = await awaitPlanAJimengTask(submitId, signal)
-      if (relativeManagedPath(await realpath(outputDir), await realpath(result.outputPath)) === undefined) {
-        throw new Error('Jimeng local task returned a file outside its output directory')
-      }
-      return result
+      return receive(await submit(context, idempotencyKey, outputDir), signal)
     },
   }
 }

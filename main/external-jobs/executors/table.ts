@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { VqCanvasPaths } from '@main/canvas/component/layout'
-import type { PlanAExecutorTable } from '../types'
+import type { PlanACollectorTable, PlanAExecutorTable } from '../types'
 import { createComfyUiExecutor } from './comfyui'
 import { createFfmpegExecutor, type FfmpegExecutorOptions } from './ffmpeg'
 import { createJimengExecutor, type JimengExecutorOptions } from './jimeng'
@@ -16,7 +16,9 @@ export interface ExecutorTableOptions
 }
 
 /** Looks once for what this machine can run. Only a studio that shows the web edition needs it. */
-export async function findPlanAExecutors(options: ExecutorTableOptions): Promise<PlanAExecutorTable> {
+export async function findPlanAExecutors(
+  options: ExecutorTableOptions,
+): Promise<{ executors: PlanAExecutorTable; collectors: PlanACollectorTable }> {
   const jimeng = createJimengExecutor({ ...options, canvasOutputRoot: join(options.canvas.data, 'outputs') })
   const ffmpeg = createFfmpegExecutor(options)
   const libtv = createLibTvExecutor(options)
@@ -26,10 +28,11 @@ export async function findPlanAExecutors(options: ExecutorTableOptions): Promise
     libtv.hasInstalledPlanALibTv(),
     comfyUi.probePlanAComfyUi(),
   ])
-  return {
+  const executors = {
     jimeng_local: jimeng.runPlanAJimengLocal,
     ...(hasFfmpeg && { ffmpeg_local: ffmpeg.runPlanAFFmpeg }),
     ...(hasLibTv && { libtv_cli: libtv.runPlanALibTv }),
     ...(hasComfyUi && { comfyui_local: comfyUi.runPlanAComfyUi }),
   }
+  return { executors, collectors: { jimeng_local: jimeng.collectPlanAJimengLocal } }
 }

@@ -30,7 +30,7 @@ it('waits for the video, from the thirteenth question on in both ways', async ()
   expect(other).toEqual([13, 15])
 })
 
-it('ends with the reason, with a cancellation, or with its time', async () => {
+it('ends with the reason or a cancellation, and lets go of what is still in the making after its time', async () => {
   const { sessionId } = service
   service.failCode = '2038'
   await expect(pollVideoResult(await submit(), sessionId)).rejects.toThrow('视频生成失败: 2038')
@@ -41,7 +41,7 @@ it('ends with the reason, with a cancellation, or with its time', async () => {
   const historyId = await submit()
   service.requests.length = 0
   const late = pollVideoResult(historyId, sessionId, { deadlineAtMs: 1 })
-  await expect(late).rejects.toThrow('视频排队或生成超过 12 小时，已停止自动查询')
+  await expect(late).rejects.toMatchObject({ code: 'VIDEO_OUT_OF_REACH', message: expect.stringContaining('12 小时') })
   expect(service.requests).toHaveLength(1)
 })
 

@@ -40,6 +40,8 @@ export const outOfReach = (message: string) => new JimengError(OUT_OF_REACH, mes
 
 export const isOutOfReach = (error: unknown) => error instanceof JimengError && error.code === OUT_OF_REACH
 
+const STILL_WAITING = '视频排队或生成已超过 12 小时，即梦还没有做完；会隔一段时间再查，不会重新生成。'
+
 /** The SessionID is of another account, or no longer logged in. The video is there for the right one. */
 function unknownToSession(refusal: string): JimengError {
   const reason = refusal && `（${refusal}）`
@@ -86,7 +88,7 @@ export async function pollVideoResult(
       const { state, status, failCode, url } = record
       if (state === 'failed') throw failed(`视频生成失败: ${failCode || '未知原因'}`)
       if (url) return url
-      if (state === 'completed' && Date.now() < deadline) {
+      if (state === 'completed') {
         const detail = failCode ? `status: ${status}, failCode: ${failCode}` : `status: ${status}`
         throw failed(`视频生成结束但未返回可用URL (${detail})`)
       }
@@ -97,9 +99,7 @@ export async function pollVideoResult(
     onStatus?.(lastStatus, ++queryCount)
     const left = deadline - Date.now()
     // A computer that has slept past the deadline is not online at once. Only an answer can end the wait.
-    if (left <= 0 && isKnown) {
-      throw new JimengError('VIDEO_GENERATION_TIMEOUT', '视频排队或生成超过 12 小时，已停止自动查询')
-    }
+    if (left <= 0 && isKnown) throw outOfReach(STILL_WAITING)
     const interval = getVideoPollIntervalMs(Date.now() - startedAt, errorCount)
     await cancellableDelay(left > 0 ? Math.min(interval, left) : interval, shouldCancel)
   }

@@ -58,7 +58,7 @@ const SOURCES: readonly Source[] = [
   {
     table: 'chapters',
     type: 'chapter',
-    except: ['sort_order', 'word_count', 'asset_association_overrides_json'],
+    except: ['sort_order', 'word_count', 'asset_association_overrides_json', 'humanized_from'],
   },
   { table: 'chapters', type: 'project', id: 'project_id', columns: ['sort_order'], isPart: true },
   { table: 'chapters', type: 'chapter_asset_association', columns: ['asset_association_overrides_json'] },

@@ -44,6 +44,7 @@ import { ensureRenamedCharacters } from './41-renamed-characters'
 import { ensureChapterCountIndex } from './42-chapter-counts'
 import { ensureRelationshipSteps } from './43-relationship-steps'
 import { ensureStoryStateTexts } from './44-story-state-texts'
+import { ensureHumanizedSource } from './45-humanized-source'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -102,6 +103,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureChapterCountIndex,
   ensureRelationshipSteps,
   ensureStoryStateTexts,
+  ensureHumanizedSource,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -147,7 +147,7 @@ it('deletes nothing after a switch of project', async () => {
   expect(store.getCharacterImagesInProject('p1', 'c')).toEqual([A, B, C])
 })
 
-it('says why a picture cannot be stored', async () => {
+it('says which pictures cannot be stored, and why', async () => {
   const saveCharacterAssetImage = vi.fn(async () => ({
     success: false as const,
     error: 'GENERATED_IMAGE_ANIMATION_UNSUPPORTED',
@@ -158,7 +158,7 @@ it('says why a picture cannot be stored', async () => {
   await uploaded
   await pass(0)
   expect(pageText()).toContain(
-    '2 张上传失败，请重新选择：只能保存 PNG、JPEG、WebP 和静态 GIF 图片；动图不能保存，请换成静态图片',
+    '2 张上传失败，请重新选择：x.bmp（只能保存 PNG、JPEG、WebP 和静态 GIF 图片）；x.gif（动图不能保存，请换成静态图片）',
   )
   expect(saveCharacterAssetImage).toHaveBeenCalledTimes(1)
 })

@@ -14,6 +14,7 @@ import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-docume
 import type { ChapterAssistantTemplate } from '@shared/projects/types'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { saidBefore } from '../said-before'
 import { splitKnowledgeNotice } from './replies'
 
 const CHAPTER_TEXT_LIMIT = 8000
@@ -69,7 +70,7 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
     knowledgeDocuments: store.getProjectConstraints(project.id),
     workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, chapter.volumeId),
     chapterContent: chapterWithin(getPlainTextFromEditorContent(chapter.content), CHAPTER_TEXT_LIMIT),
-    recentMessages: turn.history
+    recentMessages: saidBefore(turn.history, turn.prompt)
       .filter(({ isGeneratedContext }) => !isGeneratedContext)
       .slice(-RECENT_MESSAGE_COUNT)
       .map(({ role, content }) => ({ role, content: splitKnowledgeNotice(content).text })),

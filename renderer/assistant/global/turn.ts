@@ -4,6 +4,7 @@ import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { announce } from '@renderer/design/announcements'
 import { errorMessage, pickFields } from '@shared/values'
 import { shallowReactive } from 'vue'
+import { saidBefore } from '../said-before'
 import { projectMaterial } from './contexts'
 import { pastedEpisodes } from './episode-import'
 import { generateProposal } from './generate-proposal'
@@ -23,7 +24,7 @@ export const streamingMessageIds = shallowReactive(new Set<string>())
 function buildTurnRequest(scope: RunScope, prompt: string) {
   const { store, project, at, mode } = scope
   const command = resolveSkillCommandActivation(prompt)
-  const earlier = store.getGlobalAssistantSession(at.projectId, at.sessionId)?.messages ?? []
+  const earlier = saidBefore(store.getGlobalAssistantSession(at.projectId, at.sessionId)?.messages ?? [], prompt)
   const said = [prompt, ...earlier.slice(-LAST_EXCHANGE).map(({ content }) => content)]
   const material = projectMaterial(store, project, said.join('\n'))
   // The host refuses a required skill that the list lacks, and naming it is the author's way to enable it.

@@ -46,7 +46,7 @@ function openPage() {
     for (const listener of listeners) listener({ type: 'external-job', jobId, state, diagnostic, result })
   }
   const fail = () => outcomes.at(-1)!.reject(new Error('no room left'))
-  return { jobs, run, tell, fail }
+  return { jobs, executions, run, tell, fail }
 }
 
 let found: ExternalJobState | null = null
@@ -100,4 +100,11 @@ it('finds the job that was started before the page was opened, running or done',
   const later = openPage()
   await waitFor(() => expect(later.jobs.medium.value).toEqual(medium))
   expect(later.jobs.running.value).toBeUndefined()
+
+  // Whoever is faster than the look at it gets the same, and orders nothing anew.
+  later.jobs.setValue('prompt', '雨停了')
+  const hasty = openPage()
+  void hasty.jobs.run()
+  await waitFor(() => expect(hasty.jobs.medium.value).toEqual(medium))
+  expect(hasty.executions).toEqual([])
 })

@@ -104,6 +104,10 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
   }
 
   async function run(): Promise<void> {
+    const nodeId = form.value?.nodeId
+    await lookedAtEarlierJob
+    // It was done meanwhile, and another run would order it anew.
+    if (nodeId !== form.value?.nodeId) return
     if (!tool.value || !form.value || running.value || uploading.value || obstacle.value) return
     const { id, mode } = tool.value
     const inputPayload = payloadOf(tool.value, form.value)
@@ -183,7 +187,7 @@ export function useLocalJobs(scope: CanvasChapterScope, desktop: VqDesktopBridge
     stopHearing()
     clearTimeout(timer)
   })
-  void followEarlierJob()
+  const lookedAtEarlierJob = followEarlierJob()
 
   return {
     ...{ tools, tool, form, obstacle, running, medium, notes, uploading },

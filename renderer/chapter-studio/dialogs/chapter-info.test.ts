@@ -31,6 +31,17 @@ it('writes no summary that was not typed, and none into an item that merely has 
   expect([read(1).summary, store.outlineItems[0]?.summary]).toEqual(['新写', '大纲'])
 })
 
+it('leaves a chapter bound to an item that only a teammate has, until the author binds it to another one', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter({ outlineItemId: 'elsewhere' })], outlineItems }))
+  const save = (fields: object) =>
+    saveChapterInfo(store, 'c1', { ...readChapterInfo(store, store.chapters[0]!), ...fields })
+  save({ status: 'final' })
+  expect(store.chapters).toMatchObject([{ outlineItemId: 'elsewhere', status: 'final' }])
+  save({ outlineItemId: 'o2' })
+  save({ outlineItemId: '' })
+  expect(store.chapters).toMatchObject([{ outlineItemId: '' }])
+})
+
 it('carries no summary from one item to another, and fills only a placeholder', async () => {
   const { store } = await startStore(aPayload({ chapters: [bound('c1', '自己')], outlineItems }))
   const form = readChapterInfo(store, store.chapters[0]!)

@@ -82,7 +82,10 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   const held = store.chapters.find(({ id }) => id === chapterId)
   if (!held) return
   const moved = itemThatMovesAlong(store, held, form)
-  const { summaryTyped, summary, ...fields } = { ...form, outlineItemId: moved?.id ?? form.outlineItemId }
+  // A teammate's outline stays on his machine, so the field may be empty although the chapter is bound.
+  const isBoundAnew = form.outlineItemId !== readChapterInfo(store, held).outlineItemId
+  const outlineItemId = moved?.id ?? (isBoundAnew ? form.outlineItemId : held.outlineItemId)
+  const { summaryTyped, summary, ...fields } = { ...form, outlineItemId }
   const wordTarget = normalizeOutlineWordTarget(fields.wordTarget, store.currentProject?.projectKind)
   // The field may show the item's summary, which is no reason to put it over the chapter's.
   const isNewSummary = summary !== readChapterInfo(store, held).summary

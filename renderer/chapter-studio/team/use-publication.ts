@@ -1,6 +1,7 @@
 import { saveFirst } from '@renderer/archives/save-first'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { refreshCloudSyncOverview } from '@renderer/store/cloud-projects'
 import type {
   CanonicalChapterPublicationResult,
   CanonicalChapterPublicationSummary,
@@ -41,6 +42,8 @@ export function useChapterPublication() {
       if (!answer.success) throw new Error(answer.error)
       plan.value = answer.result
       step.value = 'compared'
+      // A work that a teammate has taken out of the recycle bin is followed again.
+      void refreshCloudSyncOverview()
     } catch (error) {
       if (own === latest && isShown.value) fail(error, '读取团队正文发布差异失败')
     }

@@ -1,6 +1,8 @@
 import { useAssetEditor } from '@renderer/assets/editor'
 import type { AssetKit } from '@renderer/assets/kit'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { tellLeftName } from '@renderer/workbench/cards/left-name'
+import { characterTagLabels } from '@shared/characters/tags'
 import { buildCharacterFormPayload, characterFormOf, lacksBasics } from './character-form'
 
 export type CharacterEditor = ReturnType<typeof useCharacterEditor>
@@ -11,7 +13,7 @@ export function characterOf({ store }: AssetKit, { projectId, entityId }: ImageO
 }
 
 export function useCharacterEditor(kit: AssetKit) {
-  const { store } = kit
+  const { store, message } = kit
   const find = (id: string) => characterOf(kit, kit.ownerOf(id))
   return useAssetEditor(kit, {
     find,
@@ -21,9 +23,10 @@ export function useCharacterEditor(kit: AssetKit) {
       // The form stays open, and its next save would clear what the store has filled in.
       form.assetCode = find(id)?.assetCode ?? ''
       form.role = find(id)?.role ?? ''
+      form.tags = characterTagLabels(find(id)?.tags)
       return id
     },
-    update: (id, form) => store.updateCharacter(id, buildCharacterFormPayload(form, find(id))),
+    update: (id, form) => tellLeftName(message, store.saveCharacterForm(id, buildCharacterFormPayload(form, find(id)))),
     problem: (form) => (lacksBasics(form) ? '请完整填写角色名称和角色简介' : undefined),
     completeDraft: (form) => void (form.description = form.description.trim() || '待补充角色描述'),
   })

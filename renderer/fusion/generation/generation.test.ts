@@ -116,7 +116,7 @@ test('another account pays for nothing that is still to be written', async () =>
   })
   await board.outlines.generateOutlineRange(1, 20)
   expect([board.asked.length, board.slot(1)?.draft?.summary]).toEqual([1, '过江。'])
-  expect(JSON.stringify(board.studio.board?.groups)).toContain('登录的账号换了')
+  expect(JSON.stringify(board.studio.board?.groups)).toContain('登录的账号或团队换了')
 })
 
 test('two projects may write the same episode at the same time', async () => {

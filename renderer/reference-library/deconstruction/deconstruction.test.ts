@@ -96,6 +96,29 @@ test('a run goes on from the nodes of one that failed, which keep their ids and 
   expect(store.referenceWorks[0]!.metadata).toMatchObject({ importedOnly: false })
 })
 
+test('a chapter that the model refuses holds up no other, and another model is asked for that one alone', async () => {
+  const asked: unknown[] = []
+  let refuses = true
+  const { store, toasts, messages, confirm, asset } = await open({
+    async generateAi({ context }) {
+      asked.push(context.nodeLabel)
+      if (refuses && context.nodeLabel === '第001章') {
+        return { success: false, error: '模型拒绝了这次请求：抱歉，我无法处理这段内容。' }
+      }
+      return { success: true, result: { nodeText: '情节' }, meta: meta() }
+    },
+  })
+  await handlePlotDeconstruct(asset(), messages, confirm)
+  expect(asked.splice(0)).toEqual(['第001章', '第002章', '第001-002章'])
+  expect(toasts).toEqual([expect.stringContaining('模型拒绝了 1 个情节块：第001章。')])
+  expect(store.knowledgeDocuments.map(({ content }) => content)).toContain('1. 第002章\n情节')
+
+  refuses = false
+  await handlePlotDeconstruct(asset(), messages, confirm)
+  expect(asked).toEqual(['第001章'])
+  expect(store.knowledgeDocuments.map(({ content }) => content)).toContain('1. 第001章\n情节\n\n2. 第002章\n情节')
+})
+
 test('a run that is stopped asks for nothing more, and goes on later', async () => {
   const asked: unknown[] = []
   const { toasts, messages, confirm, asset } = await open({

@@ -1,6 +1,7 @@
 import type { Question } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
+import { isRefusal } from '@shared/ai/refusal'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import {
   buildPlotIndexDocument,
@@ -35,6 +36,9 @@ import { requestPlotNode } from './plot-node'
 
 const PLOT_FAILED = 'AI 拆情节失败'
 const STOPPED = '拆情节已停止。拆好的情节都在，再点“拆情节”会接着做。'
+/** A model that has refused so many ranges, and taken none, will take no other. */
+const MOST_REFUSALS = 5
+const NAMED_RANGES = 12
 const ORIGINAL = {
   isUsable: (text: string) => text.trim() !== '',
   missing: '未找到该参考作品的原文存档，请重新导入参考作品后再拆情节。',
@@ -64,6 +68,12 @@ function noticeOfCuts(groups: readonly PlotChapterGroup[], hasBoundaries: boolea
   const part = `前 ${PLOT_NODE_SOURCE_TEXT_CHAR_CAP.toLocaleString('zh-CN')} 字`
   if (!hasBoundaries) return `没有识别到“第1章”这样的标题，只拆了全文的${part}。请在原文里加上标题后重新导入。`
   return `${cut.length} 个情节块的原文过长，只依据各自的${part}生成。`
+}
+
+function noticeOfRefusals(refused: readonly PlotChapterGroup[]): string {
+  const named = refused.slice(0, NAMED_RANGES).map(({ label }) => label)
+  const rest = refused.length > NAMED_RANGES ? '等' : ''
+  return `模型拒绝了 ${refused.length} 个情节块：${named.join('、')}${rest}。其余都已入库；换一个模型再点“拆情节”，只补这几个。`
 }
 
 type Confirm = (question: Question) => Promise<boolean>
@@ -117,6 +127,8 @@ async function deconstruct(
   })
 
   const assertSamePayer = holdPayer()
+  const refused: PlotChapterGroup[] = []
+  let isTaken = false
   try {
     for (const [index, group] of groups.entries()) {
       if (nodes.has(group)) continue
@@ -134,22 +146,28 @@ async function deconstruct(
         chunkIndex: position,
         chunkLabel: `${batchLabel} ${group.label}`,
       })
-      const content = await requestPlotNode(asset, group, project, {
-        failed: PLOT_FAILED,
-        empty: `AI 未返回 ${group.label} 的情节节点`,
+      const failures = { failed: PLOT_FAILED, empty: `AI 未返回 ${group.label} 的情节节点` }
+      const content = await requestPlotNode(asset, group, project, failures).catch((error) => {
+        if (!isRefusal(error)) throw error
+        refused.push(group)
+        if (!isTaken && refused.length >= Math.min(MOST_REFUSALS, total)) throw error
+        return undefined
       })
+      if (content === undefined) continue
+      isTaken = true
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
     }
 
-    const indexOf = (members: PlotChapterGroup[]) =>
-      members.slice(0, 1).map((first) =>
-        buildPlotIndexDocument(
-          work(),
-          first,
-          members.map((group) => ({ label: group.label, content: nodes.get(group) ?? '' })),
-        ),
-      )
+    function indexOf(members: PlotChapterGroup[]) {
+      const told = members.flatMap((group) => {
+        // Of a range that was refused, an earlier run may have had better luck.
+        const earlier = () => findPlotNodeDocument(useAppStore().knowledgeDocuments, asset, group)
+        const content = nodes.get(group) ?? earlier()?.content
+        return content === undefined ? [] : [{ label: group.label, content }]
+      })
+      return members.slice(0, told.length && 1).map((first) => buildPlotIndexDocument(work(), first, told))
+    }
     mergeReferenceDocuments([singles, tens].flatMap(indexOf))
     updateReferenceOperationProgress(operation, {
       phase: '写入知识库',
@@ -157,6 +175,11 @@ async function deconstruct(
       detail: `正在归档 ${counts}和 2 篇索引。`,
       percent: 94,
     })
+    // Without its end, the next run asks only for what is missing.
+    if (refused.length > 0) {
+      updateReferenceWorkMetadata(asset.id, { importedOnly: false })
+      throw new Error(noticeOfRefusals(refused))
+    }
     updateReferenceWorkMetadata(asset.id, { importedOnly: false, plotDeconstructedAt: nowIso() })
     const notice = noticeOfCuts(groups, plot.hasBoundaries)
     const done = `已完成拆情节，生成/更新 ${total + 2} 个情节文档。`

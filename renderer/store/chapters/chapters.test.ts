@@ -257,4 +257,13 @@ describe('versions', () => {
     expect(stored?.chapterVersions.map(({ content }) => content)).toEqual(['<p>后来所写</p>', '<p>正文1</p>'])
     expect(await store.restoreChapterVersion('gone')).toEqual({ success: false, error: '未找到对应的历史版本。' })
   })
+
+  it('that were kept as copies in a conflict give the chapter its own title back', async () => {
+    const { store } = await startStore()
+    store.updateChapter('p1-c1', { title: '第1章：雾起（冲突副本）' })
+    await store.saveCurrentChapterVersion()
+    store.updateChapter('p1-c1', { title: '第1章' })
+    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
+    expect(store.selectedChapter?.title).toBe('第1章：雾起')
+  })
 })

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { titleBeforeCopy } from '@shared/chapters/conflict-copy'
 import { createChapterVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { ensureEditorHtmlContent } from '@shared/text/editor-html'
@@ -106,7 +107,8 @@ export function createChapterVersions(
         ({ content }) => content === chapter.content,
       )
       if (!isKept && ledger.heldCount(chapter) > 0) addVersion(projectId, chapter)
-      const { title, summary, status, wordTarget, content } = version
+      const { summary, status, wordTarget, content } = version
+      const title = titleBeforeCopy(version.title)
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()

@@ -18,6 +18,11 @@ it('puts a new character first, once, and changes only what it is told to', asyn
     { name: '新角色 2', assetCode: 'CHAR-02', role: '待设定', sortOrder: -1 },
     { name: '林晚', role: '', tags: [{ label: '冷静' }], chapterTitles: ['一'], sortOrder: 0 },
   ])
+  store.saveCharacterForm('a', { name: '林晚', role: '信使', tags: [] })
+  expect(store.characters[1]).toMatchObject({ name: '林晚', role: '信使', tags: [] })
+  store.updateCharacter('a', { sourceEvidence: [{ chapterTitle: '一', snippet: '林晚上了船。' }] })
+  expect(store.saveCharacterForm('a', { name: '林晚秋', tags: [] })).toBe('林晚')
+  expect(store.characters[1]).toMatchObject({ name: '林晚秋', tags: [{ label: '别名：林晚' }] })
 })
 
 it('saves no change of a character whose caller saves it', async () => {

@@ -1,6 +1,9 @@
+import { nameLeftInText } from '@shared/assets/left-name'
+import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
 import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
 import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
+import type { CharacterRecord } from '@shared/characters/types'
 import { trimmedList } from '@shared/values'
 import type { CanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
@@ -36,6 +39,24 @@ export function createCharacters({ state, workspaces, persistence, changeProject
     if (syncWorkspace) persistence.scheduleWorkspaceSync()
     else persistence.cancelPendingWorkspaceSync()
     if (persist) persistence.schedulePersist('fast')
+  }
+
+  /**
+   * All that the author has in a form: where it has no tag, the last one was taken away. Answers the name that stays as
+   * an alias, since the text goes on using it.
+   */
+  function saveCharacterForm(id: string, fields: CharacterFields & Pick<CharacterRecord, 'name' | 'tags'>): string {
+    const characters = charactersOf(selectedProjectId.value)
+    const held = characters.find((character) => character.id === id)
+    const leftName = held && nameLeftInText({ ...held, evidence: held.sourceEvidence }, fields.name, characters)
+    const tags = leftName ? [...fields.tags, { label: ALIAS_TAG_PREFIX + leftName }] : fields.tags
+    updateCharacter(id, { ...fields, tags })
+    if (tags.length === 0)
+      changeProject(selectedProjectId.value, (workspace) => ({
+        ...workspace,
+        characters: updateById(workspace.characters, id, (character) => ({ ...character, tags: [] })),
+      }))
+    return leftName ?? ''
   }
 
   function updateCharacterInProject(projectId: string, id: string, fields: CharacterFields): void {
@@ -101,6 +122,7 @@ export function createCharacters({ state, workspaces, persistence, changeProject
   return {
     createCharacter,
     updateCharacter,
+    saveCharacterForm,
     updateCharacterInProject,
     getCharacterImagesInProject,
     clearCharacterDescriptions,

@@ -1,6 +1,6 @@
 import { aliasesInTags } from '@shared/characters/aliases'
 import { formatCharacterDossier, fullerCharacterDescription } from '@shared/characters/dossier'
-import { mergeExtractedAppearances, mergeExtractedCharacters } from '@shared/characters/review-candidates'
+import { mergeExtractedAppearances, mergeExtractedCharacters, reassignedTo } from '@shared/characters/review-candidates'
 import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { normalizePropItems } from '@shared/props/normalize'
@@ -192,6 +192,33 @@ describe('characters', () => {
     const chapters = texts.map((text, at) => ({ id: `c${at}`, title: '第一章', text }))
     const [lin] = writeReviewedCharacters(draft, { characters: [], chapters }).characters
     expect(lin?.appearanceVariants.at(-1)?.sourceChapterIds).toEqual(['c1'])
+  })
+
+  it('gives a look to whom the author names, and to a known person who was not chosen herself', () => {
+    const characters = [aCharacter({ id: 'lin' }), aCharacter({ id: 'wan', name: '林婉' })]
+    const people = [
+      { ...aFoundCharacter('林晚', { aliases: ['林婉'] }), longTextIdentityId: 'e1' },
+      { ...aFoundCharacter('林婉'), longTextIdentityId: 'e2' },
+    ]
+    const looks = [
+      ['嫁衣', 'e1'],
+      ['夜行衣', 'e1'],
+      ['男装', 'e2'],
+    ].map(([name = '', longTextIdentityId]) => ({ ...aFoundAppearance('林晚', name), longTextIdentityId }))
+    const candidates = mergeExtractedCharacters(people, characters)
+    function written(...changed: Partial<(typeof appearances)[number]>[]) {
+      const draft = {
+        ...{ projectId: 'p1', runId: 'r', processedChapters: [] },
+        candidates: candidates.map((row) => ({ ...row, selected: row.name === '林晚' })),
+        appearances: appearances.map((row) => ({ ...row, ...changed.find(({ name }) => name === row.name) })),
+      }
+      return writeReviewedCharacters(draft, { characters, chapters: [] }).characters.map(({ appearanceVariants }) =>
+        appearanceVariants.slice(1).map(({ name }) => name),
+      )
+    }
+    const appearances = mergeExtractedAppearances(looks)
+    expect(written({ name: '嫁衣', ...reassignedTo('林婉') })).toEqual([['夜行衣'], ['嫁衣', '男装']])
+    expect(() => written({ name: '嫁衣', ...reassignedTo('林碗') })).toThrow('“嫁衣”的所属角色“林碗”')
   })
 
   it('joins two dossiers section by section', () => {

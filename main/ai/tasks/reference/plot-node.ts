@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { refusalIn } from '@shared/ai/refusal'
 import {
   formatPlotGranularityTitle,
   PLOT_GROUP_SIZES,
@@ -74,5 +75,5 @@ export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
     return { nodeText: nodeText.trim() }
   },
   // The page names the range that has come back empty.
-  validate: () => true,
+  validate: ({ nodeText }) => !refusalIn(nodeText),
 }

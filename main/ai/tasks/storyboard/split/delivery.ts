@@ -131,8 +131,8 @@ function isPlanningHalf(content: string, context: SplitContext): boolean {
   return isPlanning && endsBeforePrompts && !splitStoryboardVideoBlocks(content).length
 }
 
-/** Pages ask once more for a batch that fails with this mark. */
-function assertLongBatch(content: string, options: StoryboardOptions, context: SplitContext): void {
+/** Pages ask once more for a batch that fails with this mark: one wrong shot must not end a run of many paid batches. */
+function assertBatch(content: string, options: StoryboardOptions, context: SplitContext): void {
   const scope = normalizeStoryboardFocusedBatchScope(context.scriptSplitFocusedBatchScope, options)
   try {
     assertAutomaticStoryboardShotDurations(content, options.duration, options.shotPacing)
@@ -153,8 +153,8 @@ export function assertStoryboardDelivery(
   const isLong = duration === '45'
   const isChecked = step !== 'plan' && (isLong || (sourceMode === 'novel' && !wuxiEnabled))
   if (!isChecked || isPlanningHalf(content, context)) return
-  if (isLong && step === 'batch') {
-    assertLongBatch(content, options, context)
+  if (step === 'batch') {
+    assertBatch(content, options, context)
     return
   }
   const delivery = wholeDelivery(content, options, context)

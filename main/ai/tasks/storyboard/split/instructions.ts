@@ -19,11 +19,14 @@ const PLAN_EXAMPLE = {
       modules: [],
       useWuxi: false,
       dialogueIds: ['D01', 'D02'],
-      estimatedDialogueChars: 42,
+      estimatedDialogueChars: 15,
     },
   ],
 }
-const LEDGER_EXAMPLE = [{ id: 'D01', speaker: '林晚', text: '三年了，该还了。' }]
+const LEDGER_EXAMPLE = [
+  { id: 'D01', speaker: '林晚', text: '三年了，该还了。' },
+  { id: 'D02', speaker: '周叔', text: '这字是你爸替我签的。' },
+]
 
 function segmentCount({ segmentCount: count }: StoryboardOptions): string {
   return count === 'unlimited'

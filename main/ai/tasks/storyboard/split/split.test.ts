@@ -218,6 +218,12 @@ describe('a delivery', () => {
       segment(2, threes(15), 45),
       '[STORYBOARD_BATCH_FORMAT] 阶段2批次输出视频编号不匹配',
     ],
+    [
+      'a batch with a shot too few',
+      { ...novel, ...modules, ...focused('focused-batch', batch) },
+      segment(1, threes(9)),
+      '[STORYBOARD_BATCH_FORMAT] 自动分镜视频01镜数',
+    ],
     ['a model that missed its skill', novel, '抱歉，我**未收到**您的 Skill 协议。', '模型未按已加载 Skill 的协议执行'],
   ])('of %s', async (_name, context, reply, expected) => {
     const { end } = await split([reply], { context })

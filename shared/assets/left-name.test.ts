@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest'
+import { nameLeftInText } from './left-name'
+
+const quoting = (snippet: string) => [{ chapterTitle: '夜渡', snippet }]
+const held = { id: 'zhang', name: '老张', evidence: quoting('老 张撑开了船。') }
+
+it.each([
+  ['a name that the text uses', held, '张建国', '老张'],
+  ['a name that no quote has', { ...held, evidence: quoting('船家撑开了船。') }, '张建国', ''],
+  ['a name that somebody else bears', { ...held, name: '船工', evidence: quoting('船工走了。') }, '张建国', ''],
+  ['a single character', { ...held, name: '张' }, '张建国', ''],
+  ['the same name', held, ' 老张 ', ''],
+])('%s', (_, asset, newName, expected) => {
+  const others = [
+    { id: 'zhang', name: asset.name },
+    { id: 'li', name: '船工' },
+  ]
+  expect(nameLeftInText(asset, newName, others)).toBe(expected)
+})
