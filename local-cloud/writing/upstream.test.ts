@@ -37,6 +37,7 @@ describe('an answer', () => {
     [`<tool_call>${CALL}</tool_call><tool_call>${CALL}</tool_call>`, '', 2],
     [`<tool_call>${CALL}`, '', 1],
     ['```json\n{"name": "read", "parameters": {"chapter": 3}}\n```', '', 1],
+    [`<tool_call>${CALL.replace('read', 'write')}</tool_call>`, '', 1],
     ['{"name": "林晚", "arguments": {}}', '{"name": "林晚", "arguments": {}}', 0],
     ['正文 <tool_call>乱写</tool_call> <t', '正文 <tool_call>乱写</tool_call> <t', 0],
     [`${CALL}\n他把这行字抄了下来。`, `${CALL}\n他把这行字抄了下来。`, 0],
