@@ -48,7 +48,11 @@ describe('an answer', () => {
       expect(answer).toMatchObject({ text, finishReason: count ? 'tool_calls' : 'stop' })
       expect(answer.toolCalls.map((call) => call.arguments)).toEqual(Array(count).fill('{"chapter":3}'))
     }
-    expect((await ask()).text).toBe(content)
+  })
+
+  it('to a request without tools may be a record like a call, but has no tags of one', async () => {
+    const { ask } = await start({ deltas: [...CALL] }, { deltas: [`<tool_call>${CALL}</tool_call>`] })
+    expect([await ask(), await ask()]).toMatchObject([{ text: CALL, toolCalls: [] }, { text: '', toolCalls: [{}] }])
   })
 
   it.each([

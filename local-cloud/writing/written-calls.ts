@@ -10,13 +10,14 @@ const BARE_CALL = /^\s*(?:```(?:json)?\s*)?\{/
 
 /**
  * Servers that know nothing of a model's own form for tool calls leave them in its text, where they would become part of
- * the chapter. One without its tags may as well be the answer, unless it names a tool that the request has offered.
+ * the chapter. Some models write them even when they are offered no tools. A call without its tags may as well be the
+ * answer, unless it names a tool that was offered.
  */
 export async function* liftWrittenCalls(pieces: Pieces, { tools }: UnknownRecord): AsyncGenerator<Piece> {
   const offered = recordList(tools).map((tool) => asText(asRecord(tool.function).name))
   const calls: ToolCall[] = []
   let held = ''
-  let isBegun = false
+  let isBegun = offered.length === 0
 
   /** True when the text was a call. */
   function take(text: string): boolean {
@@ -51,7 +52,7 @@ export async function* liftWrittenCalls(pieces: Pieces, { tools }: UnknownRecord
   }
 
   for await (const piece of pieces) {
-    if (piece.kind === 'text' && offered.length > 0) {
+    if (piece.kind === 'text') {
       held += piece.delta
       yield* read()
     } else if (piece.kind === 'end') {
