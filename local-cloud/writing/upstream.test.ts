@@ -52,7 +52,10 @@ describe('an answer', () => {
 
   it('to a request without tools may be a record like a call, but has no tags of one', async () => {
     const { ask } = await start({ deltas: [...CALL] }, { deltas: [`<tool_call>${CALL}</tool_call>`] })
-    expect([await ask(), await ask()]).toMatchObject([{ text: CALL, toolCalls: [] }, { text: '', toolCalls: [{}] }])
+    expect([await ask(), await ask()]).toMatchObject([
+      { text: CALL, toolCalls: [] },
+      { text: '', toolCalls: [{}] },
+    ])
   })
 
   it.each([
