@@ -10,8 +10,8 @@ import {
   synthesizeFinalAnswerFromToolOutputs,
   withPhantomToolStubs,
 } from './agent-recoveries'
-import { continuedText } from './continued-text'
 import { createStepTracker, createToolRunner, longestStringLeaf, type StepRecord, type ToolOutput } from './agent-tools'
+import { continuedText } from './continued-text'
 import { isToolUseNotSupportedError } from './line-rules'
 import type { CreateModel } from './providers'
 import { type StreamedReply, streamCall } from './stream-call'
