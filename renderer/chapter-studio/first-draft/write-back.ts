@@ -12,7 +12,7 @@ const comparable = (html = '') => html.replaceAll('\r\n', '\n').trim()
  */
 export function createDraftWriter(store: AppStore, target: DraftTarget, given: string) {
   const { projectId, chapterId } = target
-  const told = `正文在生成期间有改动，新的${unitLabel(target)}没有写入`
+  const told = '正文在生成期间有改动，新稿没有写入'
 
   /** What is replaced stays in the version history, also the draft that a repair replaces. */
   async function keepExistingText(): Promise<void> {
