@@ -187,6 +187,21 @@ it('moves a project to its local id, and parts works that only share an id', asy
   expect(here).not.toContain('assets/projects/p1/')
 })
 
+it('takes a book that both machines have from the library of the cloud for one work', async () => {
+  const work = { id: 'work-1', title: '灯船', metadata: { remoteBookId: 'book' } }
+  const projects = [aProject({ id: 'here' }), aProject({ id: 'there', selectedReferenceWorkIds: ['work-1'] })]
+  const { store } = await openSeededWorkspace(aPayload({}, { projects, referenceWorks: [work] }))
+  const db = await store.ensureWorkspaceDb()
+  const [sent] = buildWorkspaceCloudEntities(db, 'there', { types: ['reference_work'] })
+  const isTaken = (changed: object) => {
+    const entity = { ...sent!, payload: { ...asRecord(sent!.payload), ...changed } }
+    return readGlobalIdMaps(db, 'here', [entity], () => false).referenceIds.has('work-1')
+  }
+  expect(isTaken({ metadata: { remoteBookId: 'book', downloadedAt: TIME } })).toBe(false)
+  expect(isTaken({ metadata: { remoteBookId: 'other' } })).toBe(true)
+  expect(isTaken({ metadata: { remoteBookId: 'book' }, title: '另一部' })).toBe(true)
+})
+
 it('sends files before what refers to them, and deletes them after', () => {
   const change = (entityType: string, op: 'upsert' | 'delete') => ({ ...aChange(entityType, op, {}), op })
   const [card, chapter] = [change('character', 'upsert'), change('chapter', 'upsert')]

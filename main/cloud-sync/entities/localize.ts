@@ -66,6 +66,14 @@ function namedWorkIds(entities: readonly WorkspaceCloudEntity[]): string[] {
   })
 }
 
+/** A book that several machines have from the cloud's library is one work, though each has noted its own about it. */
+function isSameWork(held: unknown, sent: unknown): boolean {
+  const [{ metadata: heldNotes, ...heldContent }, { metadata: sentNotes, ...sentContent }] = [held, sent].map(asRecord)
+  const bookId = trimmedText(asRecord(heldNotes).remoteBookId)
+  const isSameBook = bookId !== '' && bookId === trimmedText(asRecord(sentNotes).remoteBookId)
+  return isSameValue(heldContent, sentContent) && (isSameBook || isSameValue(heldNotes, sentNotes))
+}
+
 /**
  * A work or a document whose id something else has taken here gets one of its own, and keeps it: which one follows from
  * the ids and from what the project holds already.
@@ -82,7 +90,7 @@ export function readGlobalIdMaps(
 
   function isWorkTaken({ entityId, payload }: WorkspaceCloudEntity): boolean {
     const row = !selected.includes(entityId) && selectRow(db, TABLES.referenceWorks, { id: entityId })
-    return !!row && !isSameValue(scrubPayload(referenceWorkCodec.fromRow(row)), payload)
+    return !!row && !isSameWork(scrubPayload(referenceWorkCodec.fromRow(row)), payload)
   }
   function isDocumentTaken({ entityId }: WorkspaceCloudEntity): boolean {
     const owner = ownerOfDocument.get(entityId)
