@@ -187,17 +187,19 @@ it('moves a project to its local id, and parts works that only share an id', asy
   expect(here).not.toContain('assets/projects/p1/')
 })
 
-it('takes a book that both machines have from the library of the cloud for one work', async () => {
+it('takes a book of the cloud library that two machines of one author have for one work', async () => {
   const work = { id: 'work-1', title: '灯船', metadata: { remoteBookId: 'book' } }
   const projects = [aProject({ id: 'here' }), aProject({ id: 'there', selectedReferenceWorkIds: ['work-1'] })]
   const { store } = await openSeededWorkspace(aPayload({}, { projects, referenceWorks: [work] }))
   const db = await store.ensureWorkspaceDb()
   const [sent] = buildWorkspaceCloudEntities(db, 'there', { types: ['reference_work'] })
-  const isTaken = (changed: object) => {
+  const isTaken = (changed: object, isPersonal = true) => {
     const entity = { ...sent!, payload: { ...asRecord(sent!.payload), ...changed } }
-    return readGlobalIdMaps(db, 'here', [entity], () => false).referenceIds.has('work-1')
+    return readGlobalIdMaps(db, 'here', [entity], () => false, isPersonal).referenceIds.has('work-1')
   }
-  expect(isTaken({ metadata: { remoteBookId: 'book', downloadedAt: TIME } })).toBe(false)
+  const elsewhere = { metadata: { remoteBookId: 'book', downloadedAt: TIME } }
+  expect(isTaken(elsewhere)).toBe(false)
+  expect(isTaken(elsewhere, false)).toBe(true)
   expect(isTaken({ metadata: { remoteBookId: 'other' } })).toBe(true)
   expect(isTaken({ metadata: { remoteBookId: 'book' }, title: '另一部' })).toBe(true)
 })
