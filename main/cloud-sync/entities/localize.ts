@@ -72,9 +72,7 @@ function isSameBook(held: unknown, sent: unknown): boolean {
   const { metadata: sentNotes, ...sentContent } = asRecord(sent)
   const bookId = trimmedText(asRecord(heldNotes).remoteBookId)
   return (
-    bookId !== '' &&
-    bookId === trimmedText(asRecord(sentNotes).remoteBookId) &&
-    isSameValue(heldContent, sentContent)
+    bookId !== '' && bookId === trimmedText(asRecord(sentNotes).remoteBookId) && isSameValue(heldContent, sentContent)
   )
 }
 

@@ -1,6 +1,10 @@
 // What one reference work contributes to a prompt: its style, or its plot functions.
 import { isFinalContract } from '@shared/knowledge/primary-style'
-import { isReferenceDocument, isStyleFingerprintKnowledgeDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
+import {
+  isReferenceDocument,
+  isStyleFingerprintKnowledgeDocument,
+  ownerIdOf,
+} from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType, ReferenceWork } from '@shared/knowledge/types'
 import { trimmedText, uniqueBy } from '@shared/values'
