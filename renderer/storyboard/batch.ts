@@ -79,6 +79,7 @@ export async function runScriptSplitBatch(
   const key = `${SCRIPT_SPLIT_BATCH_TASK_PREFIX}${projectId}:${uniqueId('batch')}`
   const lanes = storyboardOptions ? 1 : laneCountOf(concurrency)
   const count = runnable.length
+  const inOrder = inBookOrder(runnable, store.chapters)
   store.flushEditorContent()
   const orderedDocuments = store.chapterParallelDocuments
 
@@ -131,7 +132,7 @@ export async function runScriptSplitBatch(
       },
     },
     // A storyboard takes over facts from the episode before it.
-    chains: storyboardOptions ? [inBookOrder(runnable, store.chapters)] : runnable.map((episode) => [episode]),
+    chains: storyboardOptions ? [inOrder] : runnable.map((episode) => [episode]),
     lanes,
     work: splitEpisode,
   })
@@ -148,6 +149,6 @@ export async function runScriptSplitBatch(
     store.finalizeManualTask(key, 'done')
     message.success(`批量拆分完成：成功 ${success} 集${skipped ? `，跳过 ${skipped} 集` : ''}。`)
   }
-  tellFailures(message, summary)
+  tellFailures(message, summary, inOrder)
   return summary
 }
