@@ -37,17 +37,18 @@ const cutSaves = (page: Page, { arrive }: { arrive: boolean }) =>
     }
   }, arrive)
 
+/** The texts that this browser keeps. */
 const draftsIn = (page: Page) =>
   page.evaluate(
     () =>
-      new Promise<number>((resolve, reject) => {
+      new Promise<string[]>((resolve, reject) => {
         const opening = indexedDB.open('vq_vessa_web_drafts_v1')
         opening.onerror = () => reject(opening.error)
         opening.onsuccess = () => {
-          const count = opening.result.transaction('chapterDrafts').objectStore('chapterDrafts').count()
-          count.onsuccess = () => {
+          const drafts = opening.result.transaction('chapterDrafts').objectStore('chapterDrafts').getAll()
+          drafts.onsuccess = () => {
             opening.result.close()
-            resolve(count.result)
+            resolve(drafts.result.map(({ content }) => content))
           }
         }
       }),
@@ -78,7 +79,7 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
     await typeAtEnd(page, text)
     if (options.arrive) await expect.poll(storedText).toContain(text)
     else {
-      await expect.poll(() => draftsIn(page)).toBe(1)
+      await expect.poll(() => draftsIn(page)).toHaveLength(1)
       const asked = page.waitForEvent('dialog')
       await page.close({ runBeforeUnload: true })
       const question = await asked
@@ -91,14 +92,14 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
 
   const outdated = { ...chapter, oldContent: '<p>零</p>', newContent: '<p>提案</p>' }
   expect(await callWeb(page, 'commitChapterEdit', outdated)).toMatchObject({ success: false })
-  await expect.poll(() => draftsIn(page)).toBe(0)
+  await expect.poll(() => draftsIn(page)).toHaveLength(0)
 
   await typeAndKillTab('二', { arrive: false })
   expect(await storedText()).toBe('<p>一</p>')
   await reopen()
   await expectText(page, '一二')
   await expect.poll(storedText).toBe('<p>一二</p>')
-  await expect.poll(() => draftsIn(page)).toBe(0)
+  await expect.poll(() => draftsIn(page)).toHaveLength(0)
 
   await typeAndKillTab('三', { arrive: false })
   await rewriteElsewhere('<p>另一处</p>')
@@ -108,13 +109,15 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   const loaded = await callWeb(elsewhere, 'loadWorkspace', undefined)
   const versions = loaded.success ? loaded.payload.workspaces[chapter.projectId]?.chapterVersions : undefined
   expect(versions?.map(({ content }) => content).sort()).toEqual(['<p>一二</p>', '<p>另一处</p>'])
+  // Whoever brings one back renames the chapter to it.
+  expect(versions?.map(({ title }) => title)).toEqual(['第1章：开篇', '第1章：开篇'])
 
   await typeAndKillTab('四', { arrive: true })
   expect(await storedText()).toBe('<p>一二三四</p>')
   await rewriteElsewhere('<p>又一处</p>')
   await reopen()
   await expectText(page, '又一处')
-  await expect.poll(() => draftsIn(page)).toBe(0)
+  await expect.poll(() => draftsIn(page)).toHaveLength(0)
 
   await cutSaves(page, { arrive: false })
   await page.evaluate(`${APP_STORE}.createChapter()`)
@@ -122,14 +125,14 @@ test('what is typed outlives its tab, hides no newer text, and needs no draft to
   await page.evaluate(`${APP_STORE}.createCharacter({ name: '没有存上的人' })`)
   await expectText(page, '')
   await typeAtEnd(page, '没有存上的正文')
-  await expect.poll(() => draftsIn(page)).toBe(1)
+  await expect.poll(() => draftsIn(page)).toHaveLength(1)
   await expect.poll(() => page.evaluate('JSON.stringify(localStorage)')).toContain('没有存上的人')
   await page.close()
   await reopen()
   expect(await page.evaluate(`${APP_STORE}.characters.map(({ name }) => name)`)).toEqual(['没有存上的人'])
   await page.getByText('没有存上的一章').first().click()
   await expectText(page, '没有存上的正文')
-  await expect.poll(() => draftsIn(page)).toBe(0)
+  await expect.poll(() => draftsIn(page)).toHaveLength(0)
   await page.close()
 
   await here.context.addInitScript(() => {
@@ -192,7 +195,24 @@ test('what two tabs type into one chapter stands in it or in its versions', asyn
     await isSaved
     await untilSaved(typing)
   }
-  const answer = await callWeb(first, 'loadWorkspaceWithBodies', undefined)
+
+  // Neither can save, and the browser keeps one draft of the chapter.
+  for (const [tab, sentence] of [
+    [first, '戊没有连接'],
+    [second, '己也没有'],
+  ] as const) {
+    await cutSaves(tab, { arrive: false })
+    await tab.locator(manuscript).click()
+    await typeAtEnd(tab, sentence)
+    await expect.poll(() => draftsIn(tab)).toEqual([expect.stringContaining(sentence)])
+    sentences.push(sentence)
+  }
+  for (const tab of [first, second]) await tab.close()
+
+  const third = await openTab(address)
+  await expect.poll(() => third.locator(manuscript).textContent()).toContain('己也没有')
+  await untilSaved(third)
+  const answer = await callWeb(third, 'loadWorkspaceWithBodies', undefined)
   const { chapters = [], chapterVersions = [] } = (answer.success && answer.payload.workspaces[projectId]) || {}
   const texts = [...chapters, ...chapterVersions].map(({ content }) => content).join('\n')
   expect(sentences.filter((sentence) => !texts.includes(sentence))).toEqual([])

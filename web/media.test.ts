@@ -8,6 +8,7 @@ const GENERATE = '/api/desktop/tansy-image/generate'
 const EDIT = '/api/desktop/tansy-image/edit'
 const SPEAK = '/api/desktop/audio/generate'
 const ASSETS = '/api/vq-web/assets'
+const VOICES = '/api/vq-web/voices'
 const A = 'assets/projects/p/a.webp'
 
 test.each([
@@ -109,6 +110,12 @@ test('whoever loses the connection to an order is not told to order again', asyn
     await api.editGraphAssetImage?.({ ...ORDER, entityType: 'character', entityId: 'c', imagePath: A }),
     await api.generateCharacterVoice?.({ ...ORDER, sampleText: '谁？' }),
   ]
+  // What was made is stored already; only the word of it did not arrive.
+  const untold = withBackend(Object.defineProperties({}, { [ASSETS]: { get: lose }, [VOICES]: { get: lose } }))
+  answers.push(
+    await untold.api.generateCharacterAssetImage?.(ORDER),
+    await untold.api.generateCharacterVoice?.({ ...ORDER, sampleText: '谁？' }),
+  )
   for (const answer of answers) expect(answer).toMatchObject({ error: expect.stringContaining('可能还在生成') })
 })
 
@@ -139,7 +146,6 @@ test('pictures that the cloud made earlier are listed with what they show', asyn
 test('a new voice is the current one where there is no other, and a voice without a file is none', async () => {
   const [voice, broken] = [{ id: 'v', audioPath: 'a.wav' }, { id: 'w' }]
   const order = { projectId: 'p', characterId: 'c', sampleText: '谁？' }
-  const VOICES = '/api/vq-web/voices'
   const { api, sent } = withBackend({ [VOICES]: { generatedVoiceReference: voice } })
   expect(await api.generateCharacterVoice?.(order)).toEqual({
     success: true,

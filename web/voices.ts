@@ -74,7 +74,7 @@ export function createVoiceMembers(context: WebContext): Members {
       if (!spoken.ok) return failed(orderError(spoken.error, '声音'))
       const sync = { action: 'syncGenerated', ...order, generated: dataOf(spoken.data) }
       const answer = await request(VOICES, 'POST', sync, projectId, fence)
-      if (!answer.ok) return failure(answer)
+      if (!answer.ok) return failed(orderError(answer.error, '声音'))
       const voices = readVoices(dataOf(answer.data), 'generatedVoiceReference')
       if (!voices) return failed('Generated voice response is missing voiceReference')
       const { added, ...stored } = voices

@@ -31,6 +31,33 @@ describe('an answer', () => {
     for (const answer of [await ask(), await ask()]) expect(answer).toMatchObject({ reasoning, text })
   })
 
+  const CALL = '{"name": "read", "arguments": {"chapter": 3}}'
+  it.each([
+    [`我先看看。\n<tool_call>\n${CALL}\n</tool_call>`, '我先看看。\n', 1],
+    [`<tool_call>${CALL}</tool_call><tool_call>${CALL}</tool_call>`, '', 2],
+    [`<tool_call>${CALL}`, '', 1],
+    ['```json\n{"name": "read", "parameters": {"chapter": 3}}\n```', '', 1],
+    [`<tool_call>${CALL.replace('read', 'write')}</tool_call>`, '', 1],
+    ['{"name": "林晚", "arguments": {}}', '{"name": "林晚", "arguments": {}}', 0],
+    ['正文 <tool_call>乱写</tool_call> <t', '正文 <tool_call>乱写</tool_call> <t', 0],
+    [`${CALL}\n他把这行字抄了下来。`, `${CALL}\n他把这行字抄了下来。`, 0],
+  ])('%j gives up the calls that a server has left in its text', async (content, text, count) => {
+    const { ask } = await start({ deltas: [content] }, { deltas: [...content] })
+    const tools = [{ type: 'function', function: { name: 'read', parameters: {} } }]
+    for (const answer of [await ask({ tools }), await ask({ tools })]) {
+      expect(answer).toMatchObject({ text, finishReason: count ? 'tool_calls' : 'stop' })
+      expect(answer.toolCalls.map((call) => call.arguments)).toEqual(Array(count).fill('{"chapter":3}'))
+    }
+  })
+
+  it('to a request without tools may be a record like a call, but has no tags of one', async () => {
+    const { ask } = await start({ deltas: [...CALL] }, { deltas: [`<tool_call>${CALL}</tool_call>`] })
+    expect([await ask(), await ask()]).toMatchObject([
+      { text: CALL, toolCalls: [] },
+      { text: '', toolCalls: [{}] },
+    ])
+  })
+
   it.each([
     [{ finishReason: 'eos' }, 'stop'],
     [{ finishReason: 'MAX_TOKENS' }, 'length'],

@@ -10,6 +10,7 @@ import { createThoughtKeeper } from './kept-thoughts'
 import { createModelLine } from './model-line'
 import { createThoughtLifter } from './think-tags'
 import { DEFAULT_MAX_TOKENS, type UpstreamOptions, WRITING_SETTINGS } from './upstream-options'
+import { liftWrittenCalls } from './written-calls'
 
 /** A shorter one is the stand-in that a local server asks for, and may well be a word of the story. */
 const SHORTEST_REAL_KEY = 12
@@ -60,11 +61,12 @@ export function createUpstream(options: UpstreamOptions, settings = WRITING_SETT
     return 'delta' in piece ? { ...piece, delta: withoutSecret(piece.delta, key, SHORTEST_REAL_KEY) } : piece
   }
 
-  async function* read(response: Response, { model, messages }: UnknownRecord): AsyncGenerator<Piece> {
+  async function* read(response: Response, chat: UnknownRecord): AsyncGenerator<Piece> {
+    const { model, messages } = chat
     // After a tool's result the studio knows how to get an answer from a model that falls silent.
     let isSilent = recordList(messages).every(({ role }) => role !== 'tool')
     try {
-      const pieces = liftThoughts(thoughts.listen(readChatAnswer(response)), model)
+      const pieces = liftWrittenCalls(liftThoughts(thoughts.listen(readChatAnswer(response)), model), chat)
       for await (const piece of pieces) {
         if (isSilent && piece.kind === 'end' && piece.finishReason === 'stop') throw new Error(SAID_NOTHING)
         isSilent &&= piece.kind === 'pulse'

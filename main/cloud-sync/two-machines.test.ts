@@ -1,7 +1,7 @@
 // What one studio has written outlives whatever the other one does at the same time.
 import { aMutation, editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
-import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, it } from 'vitest'
@@ -163,6 +163,48 @@ it('a text that the team publishes comes without a question to whoever has only 
   await publish(b)
   await retrySync(a)
   expect((await a.stored()).workspaces.p1!.chapters[0]).toMatchObject(expected)
+})
+
+it('an author who has changed one chapter on two machines is told where the other text is', async () => {
+  const { a, b } = await openOnTwoMachines('personal', aDrama())
+  await setPaused(b, true)
+  await edit(b, (page) => editChapter(page, 'c1', { content: '<p>路上写的</p>' }))
+  await edit(a, (page) => editChapter(page, 'c1', { content: '<p>家里写的</p>' }))
+  await retrySync(a)
+  await setPaused(b, false)
+  await retrySync(b)
+  const { chapters, chapterVersions } = (await b.stored()).workspaces.p1!
+  expect([chapters[0], ...chapterVersions].map((text) => text?.content)).toEqual(['<p>家里写的</p>', '<p>路上写的</p>'])
+  expect(notices(b)).toEqual(['“第1章”的正文在别处也改过，已采用云端的版本；本机原来的正文在“历史版本”里'])
+})
+
+it('what the team publishes of its episodes is not undone by the outline that stays on another machine', async () => {
+  const outlineItems = ['1', '2', '3'].map((id) =>
+    anOutlineItem({ id, title: `第${id}集：旧`, summary: '旧', wordTarget: '1000' }),
+  )
+  const chapters = outlineItems.map(({ id, title, summary, wordTarget }) =>
+    aChapter({ id, outlineItemId: id, title, summary, wordTarget, content: id === '1' ? '<p>一</p>' : '' }),
+  )
+  const drama = aPayload({ chapters, outlineItems }, { projects: [aProject({ projectKind: 'short-drama' })] })
+  const { a, b } = await openOnTwoMachines('team', drama)
+  const planned = { title: '第2集：新', summary: '新', wordTarget: '1500' }
+  await edit(a, (page) => {
+    editChapter(page, '1', { ...planned, title: '第1集：新' })
+    editChapter(page, '2', planned)
+    page.workspaces.p1!.chapters.pop()
+  })
+  await publish(a)
+  expect(await retrySync(b)).toMatchObject({ pushed: 0, errors: [] })
+  const items = (await b.stored()).workspaces.p1!.outlineItems
+  expect(items).toHaveLength(2)
+  expect(items).toMatchObject([{ title: '第1集：旧', summary: '旧', wordTarget: '1500' }, planned])
+  const shown = b.channels.events('onWorkspacePatch').flatMap(({ changes }) => changes)
+  for (const change of [
+    { op: 'upsert', entityId: '2' },
+    { op: 'delete', entityId: '3' },
+  ])
+    expect(shown).toContainEqual(expect.objectContaining({ entityType: 'outline_item', ...change }))
+  expect(logOf(b)).toContainEqual(expect.stringMatching('“第3集：旧”已从团队云删除，它的集纲随之删除'))
 })
 
 it.each([

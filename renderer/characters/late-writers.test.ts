@@ -17,6 +17,7 @@ import { createApp, h, nextTick } from 'vue'
 import { useCharacterEditor } from './editor/character-editor'
 import { buildCharacterFormPayload } from './editor/character-form'
 import { useAppearanceText } from './generation/appearance-text'
+import { useVariantEditing } from './variants/variant-editing'
 import { useVariantImages } from './variants/variant-images'
 
 useFakeClock()
@@ -45,23 +46,24 @@ async function start(api: Partial<PlatformApi> = {}) {
     editor: ReturnType<typeof useCharacterEditor>
     text: ReturnType<typeof useAppearanceText>
     looks: ReturnType<typeof useVariantImages>
+    editing: ReturnType<typeof useVariantEditing>
   }>()
   const Panel = {
     setup() {
       const kit = useAssetKit(ASSET_KINDS.character)
       const editor = useCharacterEditor(kit)
       const looks = useVariantImages(kit, editor, useAssetBatch(kit))
-      panel.resolve({ editor, text: useAppearanceText(kit, editor), looks })
+      panel.resolve({ editor, text: useAppearanceText(kit, editor), looks, editing: useVariantEditing(kit, editor) })
       return () => null
     },
   }
   const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
   app.use(started.pinia).mount(document.createElement('div'))
   onTestFinished(() => app.unmount())
-  const { editor, text, looks } = await panel.promise
+  const { editor, text, looks, editing } = await panel.promise
   editor.open('c')
   const stored = () => started.store.characters[0]?.appearanceDescription
-  return { ...started, orders, reply, editor, text, looks, stored }
+  return { ...started, orders, reply, editor, text, looks, editing, stored }
 }
 
 it('an answer takes the place of the text that it was asked about', async () => {
@@ -157,6 +159,20 @@ it('what is typed while the looks of a character are drawn counts for the next, 
   await looks.generateAllAppearanceVariantImages()
   expect(prompts).toEqual([expect.stringContaining('winter'), expect.stringContaining('臂上缠布')])
   expect([store.characters[0]?.role, editor.form.role]).toEqual(['', '试写的一句'])
+})
+
+it('the other looks take on the face of a new base, but for what the author has written there', async () => {
+  const { store, editor, editing } = await start()
+  store.updateCharacter('c', { characterImages: ['a.png'] })
+  editing.setCurrentAppearanceAsBase()
+  for (const traits of [OLD, '蒙面。']) {
+    editing.addAppearanceVariant()
+    editor.form.appearanceVariants.at(-1)!.stableTraits = traits
+  }
+  editor.form.appearanceDescription = ANSWER
+  editing.setCurrentAppearanceAsBase()
+  const traits = store.characters[0]?.appearanceVariants.map(({ stableTraits }) => stableTraits)
+  expect(traits).toEqual([ANSWER, ANSWER, '蒙面。'])
 })
 
 it('a look is asked for in the style of the project, unless people are drawn in another medium', async () => {

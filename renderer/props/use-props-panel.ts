@@ -6,6 +6,7 @@ import { tellLeftName } from '@renderer/workbench/cards/left-name'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { nameLeftInText } from '@shared/assets/left-name'
 import { buildAssetRetouchPrompt } from '@shared/assets/retouch-prompt'
+import { isSpecificPropName } from '@shared/props/labels'
 import { type PropForm, propFormOf, propSearchTexts } from './prop-form'
 import { usePropGeneration } from './prop-generation'
 
@@ -22,7 +23,9 @@ export function usePropsPanel() {
 
   function savePropForm(id: string, form: PropForm): void {
     const held = store.propItems.find((prop) => prop.id === id)
-    const leftName = held ? nameLeftInText(held, form.name, store.propItems) : ''
+    // “钥匙” would stand for any other key, too.
+    const leftName =
+      held && isSpecificPropName(held.name, held.type) ? nameLeftInText(held, form.name, store.propItems) : ''
     store.updatePropItem(id, leftName ? { ...form, aliases: [...form.aliases, leftName] } : form)
     tellLeftName(message, leftName)
   }

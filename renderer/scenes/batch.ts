@@ -28,8 +28,8 @@ interface Job extends Pick<SceneImageOrder, 'scene' | 'mode' | 'art' | 'input'> 
 }
 
 /**
- * A run goes on with the style that it began with. Once one of that style's pictures was switched off or deleted, it can't
- * be sent any more, and the scene follows the project as it is now.
+ * A run goes on with the style that it began with. Once one of its pictures was switched off, replaced or deleted, the
+ * host would refuse it, and the scene follows the project as it is now.
  */
 function inForce(kit: AssetKit, job: Job, scene: SceneLocationRecord): Pick<Job, 'art' | 'input'> {
   const input = captureSceneGenerationInput(kit, scene)

@@ -68,6 +68,7 @@ test('a failed revision keeps draft and feedback, and an empty one keeps draft a
   await opening.submitFeedback()
   expect(opening.activeStage.value).toMatchObject({ ...kept, confirmationQuestion: '这个阶段是否可以确认？' })
   expect(opening.feedback.value).toBe('')
+  expect(opening.activeStage.value?.feedbackHistory.filter(({ role }) => role === 'user')).toHaveLength(1)
 })
 
 test('a stage cannot be confirmed while it is drafted again', async () => {

@@ -46,7 +46,10 @@ export function serializeOpeningStage({ status, ...content }: OpeningStageState)
 }
 
 export function noteFeedback(stage: OpeningStageState, role: OpeningFeedback['role'], content: string): void {
-  if (content) stage.feedbackHistory.push({ role, content, createdAt: nowIso() })
+  const last = stage.feedbackHistory.at(-1)
+  // After a stop or a failure it is sent again.
+  const isRepeated = last?.role === role && last.content === content
+  if (content && !isRepeated) stage.feedbackHistory.push({ role, content, createdAt: nowIso() })
 }
 
 export function applyStageResult(stage: OpeningStageState, draft: OpeningStageDraft): void {

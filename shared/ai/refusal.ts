@@ -13,6 +13,9 @@ const DENIAL =
 /** Without an apology, only words about the request itself tell a refusal from a narrator's. */
 const BARE_DENIAL =
   /^(?:(?:这个|该)问题我(?:暂时|目前)?(?:无法|不能)回答|我?(?:暂时|目前)?(?:无法|不能)(?:为[您你])?(?:提供|创作|生成|撰写|续写|协助|满足|处理|讨论|回应|给到)[^。！!\n]{0,12}(?:(?:相关|[这此该]类|这样的|违规|敏感)[^。！!\n]{0,12}(?:内容|话题|情节|请求)|[您你]的(?:请求|要求|需求)))/
+/** Nobody can give a model what it asks for here, and its question is no result. */
+const COUNTER_QUESTION =
+  /^[^“”]*(?:请|麻烦)[^。！!？?“”\n]{0,16}(?:提供|告诉我|发给我|补充|粘贴)[^。！!？?“”\n]{0,20}(?:正文|内容|大纲|剧本|原文|章节|设定|想法)[^“”\n]{0,40}我(?:会|才能|将|可以|就能)[^。！!？?“”\n]{0,12}(?:[为帮][您你]|创作|撰写|修改)/
 const OFFER =
   /(?:^|[。！!])(?:不过|但是?|当然)?[，,]?(?:如果[您你][^。！!\n]{0,30}[，,])?我(?:很乐意|很愿意|可以|能够?)[^。！!\n]{0,12}(?:帮|为|给|提供|协助)[^。！!\n]{0,30}(?:版本|方案|方向|建议|情节|内容|场景|创作|改写)/m
 const ENGLISH =
@@ -32,7 +35,8 @@ export function refusalIn(reply: string): string | undefined {
   const isRefusal =
     text.length > LONGEST_REFUSAL
       ? OPENING.test(first) && DENIAL.test(first) && OFFER.test(words)
-      : ENGLISH.test(words) || BARE_DENIAL.test(words) || (OPENING.test(words) && DENIAL.test(words))
+      : [ENGLISH, BARE_DENIAL, COUNTER_QUESTION].some((pattern) => pattern.test(words)) ||
+        (OPENING.test(words) && DENIAL.test(words))
   return isRefusal ? text : undefined
 }
 

@@ -1,6 +1,7 @@
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { nowIso } from '@shared/values'
-import { type ChapterDraftRecord, type DraftScope, draftDigest, type PublishedChapter } from './records'
+import { type ChapterDraftRecord, type DraftScope, draftDigest, draftKey, type PublishedChapter } from './records'
+import { forgetReplacedDraft, keepReplacedDraft, replacedDraftsOf } from './replaced-drafts'
 import { createMemoryShelf, type DraftShelf, openDatabaseShelf } from './shelves'
 
 export class EmptyChapterDraftError extends Error {
@@ -38,6 +39,8 @@ const scopeOf = ({ tenantKey, projectId, chapterId, userId }: DraftScope): Draft
   userId,
 })
 
+const chapterOf = (scope: DraftScope) => JSON.stringify(draftKey(scope))
+
 function assertScope(scope: Partial<DraftScope>): void {
   const missing = Object.entries(scope).find(([, value]) => !value)
   if (missing) throw new Error(`Chapter draft scope lacks ${missing[0]}`)
@@ -49,6 +52,8 @@ const hashField = (basePublishedHash: string | undefined) => (basePublishedHash 
 export class ChapterDraftStore {
   readonly #queue = createKeyedSerialQueue()
   readonly #shelf: Promise<DraftShelf>
+  /** By chapter the draft that this page goes on from, by its hash. Any other is that of another tab. */
+  readonly #followed = new Map<string, string>()
   #closed = false
 
   constructor({ databaseName = 'vq_vessa_web_drafts_v1' } = {}) {
@@ -68,6 +73,15 @@ export class ChapterDraftStore {
     return this.#inTurn(scopeOf(scope), (shelf) => shelf.get(scope))
   }
 
+  /** Like `getDraft`, for a page that goes on from that text. */
+  resumeDraft(scope: DraftScope): Promise<ChapterDraftRecord | undefined> {
+    return this.#inTurn(scopeOf(scope), async (shelf) => {
+      const draft = await shelf.get(scope)
+      if (draft) this.#follow(draft)
+      return draft
+    })
+  }
+
   /** In no defined order. */
   listProjectDrafts({ tenantKey, projectId, userId }: Omit<DraftScope, 'chapterId'>): Promise<ChapterDraftRecord[]> {
     return this.#inTurn({ tenantKey, projectId, userId }, (shelf) =>
@@ -85,9 +99,11 @@ export class ChapterDraftStore {
 
   /** Without `userId` those of every user. */
   discardProjectDrafts({ tenantKey, projectId, userId }: ProjectScope & { userId?: string }): Promise<void> {
-    return this.#inTurn({ tenantKey, projectId, ...(userId !== undefined && { userId }) }, (shelf) =>
-      shelf.deleteOfProject(tenantKey, projectId, (draft) => userId === undefined || draft.userId === userId),
-    )
+    return this.#inTurn({ tenantKey, projectId, ...(userId !== undefined && { userId }) }, async (shelf) => {
+      for (const draft of replacedDraftsOf({ tenantKey, userId }, projectId))
+        forgetReplacedDraft(draft, draft.draftHash)
+      await shelf.deleteOfProject(tenantKey, projectId, (draft) => userId === undefined || draft.userId === userId)
+    })
   }
 
   /** What has become of a draft now that the published chapter is known. */
@@ -99,6 +115,7 @@ export class ChapterDraftStore {
     const { publishedContent = '', publishedRevision = 0 } = published
     return this.#inTurn(scopeOf(scope), async (shelf) => {
       const publishedHash = await draftDigest(publishedContent)
+      forgetReplacedDraft(scope, publishedHash)
       const draft = await shelf.get(scope)
       const answer = (status: DraftReconciliation['status'], localDraft?: ChapterDraftRecord): DraftReconciliation => ({
         status,
@@ -174,7 +191,10 @@ export class ChapterDraftStore {
     return this.#inTurn(scopeOf(given), async (shelf) => {
       if (!content.trim()) throw new EmptyChapterDraftError()
       const previous = keepsBase ? await shelf.get(given) : undefined
-      if (previous?.content === content) return previous
+      if (previous?.content === content) {
+        this.#follow(previous)
+        return previous
+      }
       const givenHash =
         basePublishedContent === undefined ? given.basePublishedHash : await draftDigest(basePublishedContent)
       const draft: ChapterDraftRecord = {
@@ -185,9 +205,18 @@ export class ChapterDraftStore {
         ...hashField(previous ? previous.basePublishedHash : givenHash),
         updatedAt: nowIso(),
       }
+      const followed = this.#followed.get(chapterOf(given))
+      if (previous && previous.draftHash !== followed) keepReplacedDraft(previous)
       await shelf.put(draft)
+      this.#follow(draft)
+      // The one stands here again, and the other has gone into it.
+      for (const hash of [draft.draftHash, followed]) if (hash) forgetReplacedDraft(given, hash)
       return draft
     })
+  }
+
+  #follow(draft: ChapterDraftRecord): void {
+    this.#followed.set(chapterOf(draft), draft.draftHash)
   }
 
   #delete(shelf: DraftShelf, scope: DraftScope, matches: (draft: ChapterDraftRecord) => boolean): Promise<void> {

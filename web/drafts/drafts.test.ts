@@ -5,6 +5,7 @@ import { afterEach, describe, expect, test, vi } from 'vitest'
 import { createWebPlatformAdapter } from '../adapter'
 import { ChapterDraftStore, EmptyChapterDraftError } from './chapter-draft-store'
 import { createPartingDrafts } from './parting-drafts'
+import { replacedDraftsOf } from './replaced-drafts'
 
 const scope = { tenantKey: 'team:a', projectId: 'p', chapterId: 'c', userId: 'u' }
 const base = (publishedContent: string, publishedRevision: number) => ({ publishedContent, publishedRevision })
@@ -80,6 +81,25 @@ test('a text that is still being written when its page ends is there on the next
   const kept = { content: '新的一句', basePublishedRevision: 2, basePublishedHash: sha256Hex('旧') }
   expect(await store.getDraft(scope)).toMatchObject(kept)
   await waitFor(() => expect(localStorage).toHaveLength(0))
+})
+
+test('what one tab has typed outlives the draft of another, until it is published or written on', async () => {
+  const [one, other] = [openStore('tabs'), openStore('tabs')]
+  const type = (store: ChapterDraftStore, content: string) => store.updateDraft({ ...startedFrom('旧', 2), content })
+  const replaced = () => replacedDraftsOf(scope, 'p').map(({ content }) => content)
+  await type(one, '甲')
+  await type(one, '甲甲')
+  expect(replaced()).toEqual([])
+  await type(other, '乙')
+  expect(replaced()).toEqual(['甲甲'])
+  await type(one, '甲甲甲')
+  expect(replaced()).toEqual(['乙'])
+  await other.reconcileWithPublished(scope, base('乙', 3), { discardCleanDraft: true })
+  expect(replaced()).toEqual([])
+
+  await type(other, '丙')
+  await other.discardProjectDrafts(scope)
+  expect(replaced()).toEqual([])
 })
 
 test('drafts outlive their page, and a closed store takes no more', async () => {

@@ -1,24 +1,11 @@
 // A page that ends cannot wait for the browser's database: what is still on its way there goes into page storage, and the
 // next page brings it on.
 import { sha256Hex } from '@shared/text/sha256'
-import { asText, errorMessage, parseJson, recordList, type UnknownRecord } from '@shared/values'
+import { errorMessage, parseJson, recordList } from '@shared/values'
 import type { ChapterDraftStore, DraftInput } from './chapter-draft-store'
-import { type ChapterDraftRecord, isRevision } from './records'
+import { type ChapterDraftRecord, readDraftText } from './records'
 
 const KEY_PREFIX = 'plotvane:parting-drafts:'
-
-function readInput(stored: UnknownRecord): DraftInput {
-  const { basePublishedRevision, basePublishedHash } = stored
-  return {
-    tenantKey: asText(stored.tenantKey),
-    projectId: asText(stored.projectId),
-    chapterId: asText(stored.chapterId),
-    userId: asText(stored.userId),
-    content: asText(stored.content),
-    basePublishedRevision: isRevision(basePublishedRevision) ? basePublishedRevision : 0,
-    ...(typeof basePublishedHash === 'string' && { basePublishedHash }),
-  }
-}
 
 function withoutBaseText({ basePublishedContent, ...input }: DraftInput): DraftInput {
   return basePublishedContent === undefined ? input : { ...input, basePublishedHash: sha256Hex(basePublishedContent) }
@@ -30,8 +17,9 @@ export function createPartingDrafts(store: ChapterDraftStore) {
   const underWay = new Set<DraftInput>()
 
   async function bringOn(key: string): Promise<void> {
-    const inputs = recordList(parseJson(localStorage.getItem(key))).map(readInput)
-    await Promise.all(inputs.map((input) => store.updateDraft(input)))
+    const inputs = recordList(parseJson(localStorage.getItem(key))).map(readDraftText)
+    // What lies there was typed before them, on the same page.
+    await Promise.all(inputs.flatMap((input) => [store.resumeDraft(input), store.updateDraft(input)]))
     localStorage.removeItem(key)
   }
 

@@ -1,4 +1,5 @@
 import { sha256Hex } from '@shared/text/sha256'
+import { asText, type UnknownRecord } from '@shared/values'
 
 /** Whose text of which chapter. */
 export interface DraftScope {
@@ -26,6 +27,20 @@ export interface PublishedChapter {
 }
 
 export const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0
+
+/** Out of page storage. */
+export function readDraftText(stored: UnknownRecord): Omit<ChapterDraftRecord, 'draftHash' | 'updatedAt'> {
+  const { basePublishedRevision, basePublishedHash } = stored
+  return {
+    tenantKey: asText(stored.tenantKey),
+    projectId: asText(stored.projectId),
+    chapterId: asText(stored.chapterId),
+    userId: asText(stored.userId),
+    content: asText(stored.content),
+    basePublishedRevision: isRevision(basePublishedRevision) ? basePublishedRevision : 0,
+    ...(typeof basePublishedHash === 'string' && { basePublishedHash }),
+  }
+}
 
 /** Lower-case hexadecimal. The browser works it out beside the page, which would stand still over a long chapter. */
 export async function draftDigest(text: string): Promise<string> {

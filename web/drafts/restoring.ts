@@ -1,6 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterVersion, normalizeChapterDraft } from '@shared/chapters/normalize'
-import type { ChapterRecord } from '@shared/chapters/types'
+import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
 import { type ChapterMutation, WORKSPACE_MUTATION_SCHEMA_VERSION } from '@shared/mutations/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { textFingerprint } from '@shared/text/fingerprint'
@@ -13,6 +13,7 @@ import type { Fence } from '../core/session-scope'
 import type { ReadChapter } from './chapter-reads'
 import { hasText, type LocalDrafts } from './local-drafts'
 import type { ChapterDraftRecord, PublishedChapter } from './records'
+import { forgetReplacedDraft, replacedDraftsOf } from './replaced-drafts'
 
 /** A draft that is shown as its chapter's text. */
 interface ShownDraft {
@@ -27,9 +28,11 @@ interface ShownDraft {
 /** Stores the chapters or versions of these projects, and answers whether they are stored. */
 type KeepRecords = (workspaces: Record<string, Partial<ProjectWorkspace>>) => Promise<boolean>
 
-/** Says once for each published text which one a version keeps. */
-const keptTitle = (title: string, { publishedRevision }: PublishedChapter) =>
-  `${title}（另一处的正文 · 修订 ${publishedRevision}）`
+/** Has the same id wherever a text of a chapter is kept, so that tabs that load at the same time make one version. */
+const versionOf = (projectId: string, chapter: ChapterRecord, content: string): ChapterVersionRecord => ({
+  ...createChapterVersion({ ...chapter, content }),
+  id: ['chapter-version', projectId, chapter.id, textFingerprint(content)].join('-'),
+})
 
 /** Of a chapter whose own title never reached the backend. */
 const FOUND_TITLE = '找回的正文'
@@ -113,15 +116,37 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
     return lost.length > 0 ? { ...workspace, chapters: [...chapters, ...lost] } : workspace
   }
 
-  /** The workspace with a version of every text that a diverged draft takes the place of. */
-  function withKeptTexts(workspace: ProjectWorkspace, shown: ShownDraft[]): ProjectWorkspace {
-    const kept = shown.flatMap(({ draft, published, hasDiverged }) => {
-      const chapter = workspace.chapters.find(({ id }) => id === draft.chapterId)
-      if (!chapter || !hasDiverged || !hasText(published.publishedContent)) return []
-      const title = keptTitle(chapter.title, published)
-      if (workspace.chapterVersions.some((version) => version.chapterId === chapter.id && version.title === title))
-        return []
-      return [{ ...createChapterVersion({ ...chapter, content: published.publishedContent }), title }]
+  /** What other tabs typed into the chapters, as far as the backend never had it. */
+  async function replacedTextsOf(identity: DraftIdentity, projectId: string, chapters: ChapterRecord[], fence: Fence) {
+    const found = replacedDraftsOf(identity, projectId).filter(({ chapterId }) =>
+      chapters.some(({ id }) => id === chapterId),
+    )
+    const reads = found.map(async (draft) => {
+      const { published, wasDraftPublished } = await readChapter(projectId, draft.chapterId, draft, fence)
+      if (wasDraftPublished) forgetReplacedDraft(draft, draft.draftHash)
+      return published && !wasDraftPublished ? draft : undefined
+    })
+    return (await Promise.all(reads)).filter((draft) => draft !== undefined)
+  }
+
+  /** The workspace with a version of every text that a draft takes or took the place of. */
+  function withKeptTexts(
+    projectId: string,
+    workspace: ProjectWorkspace,
+    shown: ShownDraft[],
+    replaced: ChapterDraftRecord[],
+  ): ProjectWorkspace {
+    const texts = [
+      ...shown.flatMap(({ draft: { chapterId }, published, hasDiverged }) =>
+        hasDiverged ? [{ chapterId, content: published.publishedContent }] : [],
+      ),
+      ...replaced,
+    ]
+    const kept = texts.flatMap(({ chapterId, content }) => {
+      const chapter = workspace.chapters.find(({ id }) => id === chapterId)
+      if (!chapter || !hasText(content)) return []
+      const version = versionOf(projectId, chapter, content)
+      return workspace.chapterVersions.some(({ id }) => id === version.id) ? [] : [version]
     })
     return kept.length > 0 ? { ...workspace, chapterVersions: [...kept, ...workspace.chapterVersions] } : workspace
   }
@@ -142,15 +167,17 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
         projectId,
         workspace,
         shown: await showDraftsOf(identity, projectId, workspace.chapters, fence),
+        replaced: await replacedTextsOf(identity, projectId, workspace.chapters, fence),
       })),
     )
-    const restored = found.filter(({ shown }) => shown.length > 0)
+    const restored = found.filter(({ shown, replaced }) => shown.length + replaced.length > 0)
     if (restored.length === 0 || !isFenceValid(fence)) return { payload, batches: [] }
 
     const kinds = new Map(payload.projects.map(({ id, projectKind }) => [id, projectKind]))
     const withRecords = restored.map((entry) => {
-      const { projectId, workspace, shown } = entry
-      return { ...entry, kept: withKeptTexts(withLostChapters(workspace, kinds.get(projectId), shown), shown) }
+      const { projectId, workspace, shown, replaced } = entry
+      const whole = withLostChapters(workspace, kinds.get(projectId), shown)
+      return { ...entry, kept: withKeptTexts(projectId, whole, shown, replaced) }
     })
     const changed = withRecords.filter(({ workspace, kept }) => kept !== workspace)
     const records = changed.map(({ projectId, kept: { chapters, chapterVersions } }) => [
@@ -158,6 +185,8 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
       { chapters, chapterVersions },
     ])
     const areKept = records.length === 0 || (await keepRecords(Object.fromEntries(records)))
+    if (areKept)
+      for (const draft of restored.flatMap(({ replaced }) => replaced)) forgetReplacedDraft(draft, draft.draftHash)
 
     const workspaces = { ...payload.workspaces }
     const cold = readColdChapterKeys(payload)
@@ -176,9 +205,13 @@ export function createDraftRestoring(context: WebContext, drafts: LocalDrafts, r
     }
     return {
       payload: { ...payload, workspaces, __coldChapterIds: [...cold], __chapterWordCounts: wordCounts },
-      batches: restored.map(({ shown }) =>
-        shown.map(({ draft, published, hasDiverged }) => restoringMutation(draft, published, areKept || !hasDiverged)),
-      ),
+      batches: restored
+        .filter(({ shown }) => shown.length > 0)
+        .map(({ shown }) =>
+          shown.map(({ draft, published, hasDiverged }) =>
+            restoringMutation(draft, published, areKept || !hasDiverged),
+          ),
+        ),
     }
   }
 }

@@ -95,10 +95,14 @@ export function createImageGenerationMembers(context: WebContext): Members {
   const projectOf = (fields: UnknownRecord) => (typeof fields.projectId === 'string' ? fields.projectId : undefined)
   const post = (path: string, fields: UnknownRecord, fence: Fence) =>
     request(path, 'POST', fields, projectOf(fields), fence)
+  /** For each request of an order: whichever loses the connection, the picture is paid for. */
+  const postOrder = async (path: string, fields: UnknownRecord, fence: Fence) => {
+    const answer = await post(path, fields, fence)
+    return answer.ok ? answer : failedResult(orderError(answer.error, '图片'), answer.data)
+  }
   const postLong = (path: string, fields: UnknownRecord, fence: Fence) =>
-    runLong(trimmedText(fields.requestId ?? fields.clientTaskId), () => post(path, fields, fence)).then(
-      (answer) => (answer.ok ? answer : failedResult(orderError(answer.error, '图片'), answer.data)),
-      (error) => failedResult(orderError(error, '图片')),
+    runLong(trimmedText(fields.requestId ?? fields.clientTaskId), () => postOrder(path, fields, fence)).catch((error) =>
+      failedResult(orderError(error, '图片')),
     )
 
   function imageResult(body: unknown) {
@@ -119,7 +123,7 @@ export function createImageGenerationMembers(context: WebContext): Members {
       const drawn = await postLong(`${GATEWAY}/generate`, fields, fence)
       if (!drawn.ok) return failure(drawn)
       const generated = asRecord(dataOf(drawn.data))
-      const synced = await post(ASSETS, { ...fields, action: 'syncGeneratedAssetImage', generated }, fence)
+      const synced = await postOrder(ASSETS, { ...fields, action: 'syncGeneratedAssetImage', generated }, fence)
       if (!synced.ok) return failure(synced)
       const lists = asRecord(dataOf(synced.data))
       const images = usableImageList(lists.images ?? generated.images)
@@ -143,7 +147,7 @@ export function createImageGenerationMembers(context: WebContext): Members {
           if (!UNSUPPORTED.includes(Number(asRecord(error).status)) || !isFenceValid(fence))
             return failed(orderError(error, '图片'))
         }
-        const answer = await post(ASSETS, { ...fields, action: member }, fence)
+        const answer = await postOrder(ASSETS, { ...fields, action: member }, fence)
         return answer.ok ? imageResult(answer.data) : failure(answer)
       }).catch(failed)
     }
@@ -161,7 +165,11 @@ export function createImageGenerationMembers(context: WebContext): Members {
 
     async generateCharacterImageBackground(payload) {
       const fence = captureFence()
-      const answer = await post(`${GATEWAY}/generate`, { ...withSelectedImageModel(payload), background: true }, fence)
+      const answer = await postOrder(
+        `${GATEWAY}/generate`,
+        { ...withSelectedImageModel(payload), background: true },
+        fence,
+      )
       if (!answer.ok) return failure(answer)
       if (!isFenceValid(fence)) return staleResult()
       const data = asRecord(answer.data)

@@ -5,6 +5,7 @@ import { TABLES } from '@main/workspace/rows/tables'
 import type { WorkspaceCloudEntity, WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder } from '@shared/cloud-sync/wire'
+import { nowIso } from '@shared/values'
 import type { PagePatch } from '@shared/workspace/patch'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { applyListOrderOfCloud, placeReturnedRecords, readListOrder } from '../entities/list-order'
@@ -14,6 +15,7 @@ import { restoreMergedSceneCloudTombstone } from '../scenes/merge'
 import { readDirtySyncRows, type SyncRow, settleDirtyEntities } from '../state/dirty'
 import { recordPatchLog } from '../state/logs'
 import { applyWorkspaceEntityChangesInDependencyOrder } from './apply-order'
+import { carryEpisodesToItems, itemsOfDeletedEpisodes } from './episode-items'
 import { createPagePatch } from './page-patch'
 
 export interface IncomingRecords {
@@ -79,6 +81,9 @@ export function applyWorkspaceEntityPatches(
     const writtenBodies: string[] = []
     const bringsListed = entities.some(({ entityType, deleted }) => !deleted && LISTED_TYPES.includes(entityType))
     const listed = bringsListed && readListOrder(db, projectId)
+    const idsOfChapters = (records: readonly { entityType: string; entityId: string }[]) =>
+      records.filter(({ entityType }) => entityType === 'chapter').map(({ entityId }) => entityId)
+    const deleteItems = itemsOfDeletedEpisodes(db, projectId, idsOfChapters(entities.filter(({ deleted }) => deleted)))
     applyWorkspaceEntityChangesInDependencyOrder(
       entities.map((entity) => cloudEntityToPatch(entity)),
       (change) => {
@@ -96,6 +101,13 @@ export function applyWorkspaceEntityPatches(
     if (listOrder) applyListOrderOfCloud(db, projectId, listOrder)
 
     const records = written.filter(({ op }) => op === 'upsert')
+    const ofItem = (op: 'upsert' | 'delete') => (entityId: string) => {
+      return { op, entityType: 'outline_item', entityId, updatedAt: nowIso() }
+    }
+    const items = [
+      ...carryEpisodesToItems(db, projectId, idsOfChapters(records)).map(ofItem('upsert')),
+      ...deleteItems().map(ofItem('delete')),
+    ]
     const stored = new Map(
       buildWorkspaceCloudEntities(db, projectId, { records }).map((entity) => [entityKey(entity), entity]),
     )
@@ -113,7 +125,7 @@ export function applyWorkspaceEntityPatches(
     return {
       applied,
       skipped,
-      patch: createPagePatch(db, projectId, [...written, ...ties], { writtenBodies, sortedTypes }),
+      patch: createPagePatch(db, projectId, [...written, ...ties, ...items], { writtenBodies, sortedTypes }),
     }
   })
 }

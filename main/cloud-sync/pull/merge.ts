@@ -12,6 +12,7 @@ import { entityKey, isTeamExplicitFormalTextEntityType, leavesSyncMark } from '@
 import type { CloudReportedConflict } from '@shared/cloud-sync/wire'
 import type { WorkspaceImageOperation } from '@shared/images/list-operations'
 import { withWaitingImageOperation, workspaceEntityImagePaths } from '@shared/images/payload-images'
+import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
@@ -176,6 +177,10 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isKeptAsText = KEPT_AS_TEXTS.includes(entity.entityType)
     const lost = contested.filter(({ path }) => !isKeptAsText || (path.length > 0 && path[0] !== 'content'))
     if (lost.length > 0) merge.replaced.push({ payload: joined.payload, lost })
+    const isRewritten = contested.some(({ path: [field = 'content'] }) => field === 'content')
+    const isKeptAsVersion = entity.entityType === 'chapter' && getChapterCharacterCount(own.content) > 0
+    if (isRewritten && isKeptAsVersion && own.content !== payload.content)
+      merge.news.push({ kind: 'rewritten', payload: joined.payload })
   }
 
   /** Whoever only renames a chapter, or sums it up, has no quarrel with those who are writing in it. */

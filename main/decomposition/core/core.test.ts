@@ -221,7 +221,10 @@ describe('delivery', () => {
     core.control(id, { action: 'resolve-conflict', unitId: 'assets:props:1', conflictChoice: 'regenerate' })
     integrate(() => [{ name: '铜钥匙', aliases: ['钥匙'], description: '重写' }])
     expect(advance().status).toBe('completed')
-    expect(rows('SELECT id, name, description FROM prop_items')).toEqual([['key', '铜钥匙', '重写']])
+    // The author's name for it stays.
+    expect(rows('SELECT id, name, aliases_json, description FROM prop_items')).toEqual([
+      ['key', '钥匙', '["铜钥匙"]', '重写'],
+    ])
     expect(rows('SELECT description FROM scene_locations ORDER BY id')).toEqual([['交付后手改'], ['s2']])
   })
 

@@ -1,16 +1,24 @@
 // Writes cards into the workspace as mutations, which the workspace refuses when the author has changed their target.
 import { hashPayload } from '@main/support/payload-hash'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
-import { ASSET_TABLES, assetRowSha, findAssetIdByName, readAssetSha } from '@main/workspace/handoff/fingerprint'
+import {
+  ASSET_TABLES,
+  assetRowSha,
+  findAssetIdByName,
+  readAssetRow,
+  readAssetSha,
+} from '@main/workspace/handoff/fingerprint'
 import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
+import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
+import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { isUndescribed } from '@shared/decomposition/cards'
 import { namesOf } from '@shared/decomposition/registry-edits'
 import type { AssetBaseline, AssetCard, AssetTopic, JobHead, OutputRef } from '@shared/decomposition/types'
 import { ASSET_TOPICS } from '@shared/decomposition/units'
 import { asRecord, asText, errorCode, errorMessage, parseJson, trimmedList } from '@shared/values'
-import { assetUpsert, cardPayload, ENTITY_TYPE } from './card-payload'
+import { assetUpsert, type CardPayload, cardPayload, ENTITY_TYPE } from './card-payload'
 import { repairCards } from './repair'
 
 const REF_TYPE = { characters: 'character', scenes: 'scene', props: 'prop' } as const
@@ -70,6 +78,17 @@ function baselineOfCards(db: SqliteDatabase, projectId: string, cards: readonly 
   return refreshed
 }
 
+/** An asset that was there before the card keeps the name that the author gave it, and gets the card's as an alias. */
+function payloadFor(db: SqliteDatabase, projectId: string, card: AssetCard, entityId: string): CardPayload {
+  const payload = cardPayload(card)
+  const held = entityId === card.id ? undefined : readAssetRow(db, ENTITY_TYPE[card.topic], projectId, entityId)
+  const name = cellText(held?.name, card.name)
+  if (name === card.name) return payload
+  if (card.topic === 'scenes') return { ...payload, name }
+  if (card.topic === 'props') return { ...payload, name, aliases: namesOf(card).filter((alias) => alias !== name) }
+  return { ...payload, name, tags: [...(payload.tags ?? []), ALIAS_TAG_PREFIX + card.name] }
+}
+
 function writeCards(db: SqliteDatabase, job: JobHead, cards: readonly AssetCard[]): OutputRef[] {
   const { baseline = {}, outputVersion: output } = job
   const targets = new Set<string>()
@@ -85,7 +104,7 @@ function writeCards(db: SqliteDatabase, job: JobHead, cards: readonly AssetCard[
     const expectedSha256 = baseline[`${topic}:id:${entityId}`] ?? baseline[`${topic}:${card.name}`] ?? ''
     // An empty text leaves the author's, and a stand-in must not do more.
     const description = expectedSha256 && isUndescribed(card) ? '' : card.description
-    const payload = { ...cardPayload(card), description, expectedSha256 }
+    const payload = { ...payloadFor(db, job.projectId, card, entityId), description, expectedSha256 }
     const mutationId = `ldreceipt_${hashPayload({ job: job.id, output, entityType, entityId, payload })}`
     return { card, mutation: assetUpsert(job, { mutationId, entityType, entityId, payload }) }
   })

@@ -41,7 +41,13 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
     const description = editor.form.appearanceDescription.trim()
     base.name = base.name.trim() || '基础形象'
     base.kind = 'base'
-    if (description) base.stableTraits = base.generationPrompt = description
+    if (description) {
+      // Looks begin with these traits. Where the author has left them alone, they go along with the new face.
+      const { stableTraits: traits } = base
+      for (const look of editor.form.appearanceVariants)
+        if (traits && look.stableTraits === traits) look.stableTraits = description
+      base.stableTraits = base.generationPrompt = description
+    }
     changeVariantImages(kit, editor.save(), base.id, () => [cover])
     store.flushWorkspaceSync()
     message.success('当前封面已确认为基础形象；其他状态将以它为角色一致性参考')

@@ -1,0 +1,62 @@
+import type { SqliteDatabase } from '@main/support/sqlite'
+import { cellText } from '@main/workspace/rows/codec'
+import { deleteRow, selectRow, statement, updateRow } from '@main/workspace/rows/statements'
+import { TABLES } from '@main/workspace/rows/tables'
+import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
+import { holdsTeamText } from '../state/binding'
+import { logTexts } from './replaced-record'
+
+// In a short drama every load lays the outline over the episodes, and the outline of a team's work stays on each machine.
+// It would undo what the team has published, unless the items follow.
+
+const isTeamDrama = (db: SqliteDatabase, projectId: string) =>
+  selectRow(db, TABLES.projects, { id: projectId })?.project_kind === 'short-drama' && holdsTeamText(db, projectId)
+
+const itemIdOf = (db: SqliteDatabase, projectId: string, chapterId: string) =>
+  cellText(selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })?.outline_item_id)
+
+const FIRST_EPISODE = `SELECT id FROM chapters WHERE project_id = ? AND outline_item_id = ?
+  ORDER BY sort_order, rowid LIMIT 1`
+
+/** Their items take over what has been written into the episodes. Answers those that have changed. */
+export function carryEpisodesToItems(db: SqliteDatabase, projectId: string, chapterIds: readonly string[]): string[] {
+  if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return []
+  return chapterIds.flatMap((chapterId) => {
+    const episode = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
+    const itemId = cellText(episode?.outline_item_id)
+    const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
+    if (!episode || !item) return []
+    const { volume_id, word_target, title, summary, word_count, humanized_content } = episode
+    const isPlanned = !word_count && !humanized_content
+    const fields = {
+      volume_id,
+      word_target,
+      ...(isPlanned && { title, ...(!isPlaceholderSummary(summary) && { summary }) }),
+    }
+    const isSame = Object.entries(fields).every(([column, value]) => item[column] === value)
+    if (isSame || statement(db, FIRST_EPISODE).get(projectId, itemId)?.id !== chapterId) return []
+    updateRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId, ...fields })
+    return [itemId]
+  })
+}
+
+/**
+ * Called before the episodes are deleted. The answer is called afterwards: it deletes the items that have no episode left,
+ * whose words stay in the sync log, and answers them.
+ */
+export function itemsOfDeletedEpisodes(
+  db: SqliteDatabase,
+  projectId: string,
+  chapterIds: readonly string[],
+): () => string[] {
+  if (chapterIds.length === 0 || !isTeamDrama(db, projectId)) return () => []
+  const itemIds = new Set(chapterIds.map((chapterId) => itemIdOf(db, projectId, chapterId)))
+  return () =>
+    [...itemIds].filter((itemId) => {
+      const item = selectRow(db, TABLES.outlineItems, { project_id: projectId, id: itemId })
+      if (!item || statement(db, FIRST_EPISODE).get(projectId, itemId)) return false
+      const { title, conflict, summary } = item
+      logTexts(db, projectId, `“${title}”已从团队云删除，它的集纲随之删除`, { title, conflict, summary })
+      return deleteRow(db, TABLES.outlineItems, item)
+    })
+}
