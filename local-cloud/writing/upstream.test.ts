@@ -37,6 +37,7 @@ describe('an answer', () => {
     [`<tool_call>${CALL}</tool_call><tool_call>${CALL}</tool_call>`, '', 2],
     [`<tool_call>${CALL}`, '', 1],
     ['```json\n{"name": "read", "parameters": {"chapter": 3}}\n```', '', 1],
+    [`<tool_call>${CALL.replace('read', 'write')}</tool_call>`, '', 1],
     ['{"name": "林晚", "arguments": {}}', '{"name": "林晚", "arguments": {}}', 0],
     ['正文 <tool_call>乱写</tool_call> <t', '正文 <tool_call>乱写</tool_call> <t', 0],
     [`${CALL}\n他把这行字抄了下来。`, `${CALL}\n他把这行字抄了下来。`, 0],
@@ -47,7 +48,14 @@ describe('an answer', () => {
       expect(answer).toMatchObject({ text, finishReason: count ? 'tool_calls' : 'stop' })
       expect(answer.toolCalls.map((call) => call.arguments)).toEqual(Array(count).fill('{"chapter":3}'))
     }
-    expect((await ask()).text).toBe(content)
+  })
+
+  it('to a request without tools may be a record like a call, but has no tags of one', async () => {
+    const { ask } = await start({ deltas: [...CALL] }, { deltas: [`<tool_call>${CALL}</tool_call>`] })
+    expect([await ask(), await ask()]).toMatchObject([
+      { text: CALL, toolCalls: [] },
+      { text: '', toolCalls: [{}] },
+    ])
   })
 
   it.each([

@@ -10,20 +10,23 @@ const BARE_CALL = /^\s*(?:```(?:json)?\s*)?\{/
 
 /**
  * Servers that know nothing of a model's own form for tool calls leave them in its text, where they would become part of
- * the chapter. Only calls of tools that the request has offered are taken.
+ * the chapter. Some models write them even when they are offered no tools. A call without its tags may as well be the
+ * answer, unless it names a tool that was offered.
  */
 export async function* liftWrittenCalls(pieces: Pieces, { tools }: UnknownRecord): AsyncGenerator<Piece> {
   const offered = recordList(tools).map((tool) => asText(asRecord(tool.function).name))
   const calls: ToolCall[] = []
   let held = ''
-  let isBegun = false
+  let isBegun = offered.length === 0
 
   /** True when the text was a call. */
   function take(text: string): boolean {
-    const { data, rest = '' } = findWholeRecord(text) ?? {}
+    const written = text.replace(OPENING, '')
+    const { data, rest = '' } = findWholeRecord(written) ?? {}
     const name = asText(data?.name)
     const given = data?.arguments ?? data?.parameters ?? {}
-    if (!offered.includes(name) || rest.replace('```', '').trim()) return false
+    const isCall = written === text ? offered.includes(name) : name !== ''
+    if (!isCall || rest.replace('```', '').trim()) return false
     calls.push({ id: `call_${randomUUID()}`, name, arguments: isRecord(given) ? JSON.stringify(given) : asText(given) })
     return true
   }
@@ -41,7 +44,7 @@ export async function* liftWrittenCalls(pieces: Pieces, { tools }: UnknownRecord
       yield* release(start)
       const end = held.indexOf(CLOSING)
       if (end < 0) return
-      if (take(held.slice(OPENING.length, end))) held = held.slice(end + CLOSING.length)
+      if (take(held.slice(0, end))) held = held.slice(end + CLOSING.length)
       else yield* release(end + CLOSING.length)
     }
     const tag = held.lastIndexOf('<')
@@ -49,11 +52,11 @@ export async function* liftWrittenCalls(pieces: Pieces, { tools }: UnknownRecord
   }
 
   for await (const piece of pieces) {
-    if (piece.kind === 'text' && offered.length > 0) {
+    if (piece.kind === 'text') {
       held += piece.delta
       yield* read()
     } else if (piece.kind === 'end') {
-      if (held && take(held.replace(OPENING, ''))) held = ''
+      if (held && take(held)) held = ''
       yield* release()
       for (const call of calls) yield { kind: 'tool-call', call }
       yield calls.length > 0 && piece.finishReason === 'stop' ? { ...piece, finishReason: 'tool_calls' } : piece

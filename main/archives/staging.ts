@@ -95,8 +95,8 @@ async function deliver(dataDirectory: string, files: StagedFile[], folder: strin
     for (const folder of new Set(added.map(dirname))) await syncDirectory(folder)
     await writeFileAtomic(join(folder, PLANNED), JSON.stringify(replaced))
     await writeRecords(() => {
-      renameSync(join(folder, PLANNED), join(folder, DUE))
       isWritten = true
+      renameSync(join(folder, PLANNED), join(folder, DUE))
     })
   } catch (error) {
     for (const file of isWritten ? [] : added) await takeOut(dataDirectory, file).catch(() => {})

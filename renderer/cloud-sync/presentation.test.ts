@@ -21,6 +21,7 @@ it.each<[Partial<SyncPresentationEntry>, SyncPresentationContext, string]>([
   [{ cloudProjectId: '', lastError: '断网', pendingAutomaticEntities: 2 }, {}, '仅本机'],
   [{ cloudProjectId: '', status: 'unknown', backgroundSyncState: 'unknown' }, {}, '云端没有这个项目'],
   [{ syncMode: 'local-only', ownerId: 'other' }, {}, '仅本机工作'],
+  [{ ownerId: 'left', lastError: '断网' }, { isLeft: true }, '仅本机工作'],
   [{}, { activeTeamId: undefined }, '同步已暂停'],
   [{ status: 'archived', ownerId: 'other' }, {}, '同步已暂停'],
   [{ status: 'archived', conflictCount: 1, lastError: '断网' }, {}, '云项目在回收站'],

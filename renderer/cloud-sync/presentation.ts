@@ -25,6 +25,8 @@ export interface SyncPresentationContext {
   /** Only false counts as offline. */
   online?: boolean
   activeTeamId?: string
+  /** Of a team to which the account does not belong any more. */
+  isLeft?: boolean
 }
 
 export type SyncPresentationEntry = Pick<
@@ -42,7 +44,7 @@ export type SyncPresentationEntry = Pick<
 
 export function resolveCloudProjectSyncPresentation(
   entry: SyncPresentationEntry,
-  { syncing, online, activeTeamId }: SyncPresentationContext = {},
+  { syncing, online, activeTeamId, isLeft }: SyncPresentationContext = {},
 ): CloudProjectSyncPresentation {
   const state = entry.backgroundSyncState
   const isTeam = entry.ownerType === 'team'
@@ -62,8 +64,9 @@ export function resolveCloudProjectSyncPresentation(
     )
   }
   if (!entry.cloudProjectId) return shown('仅本机', 'local', '这个项目尚未加入团队云', 'join-team-cloud')
-  if (entry.syncMode === 'local-only') {
-    return shown('仅本机工作', 'local', '已暂停团队同步，本机修改不会上传或被云端覆盖', 'resume-team-sync')
+  if (isLeft || entry.syncMode === 'local-only') {
+    const action = isLeft ? 'open-details' : 'resume-team-sync'
+    return shown('仅本机工作', 'local', '已暂停团队同步，本机修改不会上传或被云端覆盖', action)
   }
   if (isTeam && (!activeTeamId || activeTeamId !== entry.ownerId)) {
     return shown('同步已暂停', 'pending', '请切换到这个项目所属的团队', 'switch-team')

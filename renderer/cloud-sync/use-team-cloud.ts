@@ -6,7 +6,7 @@ import {
   sharedSyncingProjectIds,
 } from '@renderer/store/cloud-projects'
 import { sharedCloudSession } from '@renderer/store/cloud-session'
-import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
+import { isOfLeftTeam, type WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
 import { useMessage } from 'naive-ui'
 import { computed, reactive } from 'vue'
 import { type CloudAction, resolveCloudProjectSyncPresentation } from './presentation'
@@ -35,6 +35,7 @@ export function useTeamCloud(openSettings: () => void) {
         sharedSyncingProjectIds.value.includes(entry.localProjectId),
       online: isOnline.value,
       activeTeamId: sharedCloudSession.value?.activeTeamId ?? undefined,
+      isLeft: isOfLeftTeam(entry, sharedCloudSession.value),
     })
 
   const badges = computed(

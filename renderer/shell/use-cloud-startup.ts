@@ -33,7 +33,7 @@ export function useCloudStartup() {
 
   function isProjectAuthorized(projectId: string): boolean {
     const bindings = sharedCloudSyncOverview.value?.projects ?? []
-    return isProjectVisibleForActiveTeam(projectId, bindings, sharedCloudSession.value?.activeTeamId)
+    return isProjectVisibleForActiveTeam(projectId, bindings, sharedCloudSession.value)
   }
 
   function enforceActiveTeamProjectScope() {

@@ -52,17 +52,21 @@ it("shares one load of the team's projects, and drops it with the team", async (
   expect(sharedCloudProjectPreviews.value).toEqual([])
 })
 
-it("hides only what is synced with another team's copy", () => {
+it("hides only what is synced with the copy of another of the account's teams", () => {
   const foreign = { cloudProjectId: 'cloud', ownerType: 'team', ownerId: 'other' } as const
   const bindings = [
     { ...foreign, localProjectId: 'foreign' },
+    { ...foreign, localProjectId: 'left', ownerId: 'left' },
     { ...foreign, localProjectId: 'own', ownerId: 'mine' },
     { ...foreign, localProjectId: 'local', syncMode: 'local-only' },
     { ...foreign, localProjectId: 'personal', ownerType: 'personal' },
   ] as const
-  const projects = ['foreign', 'own', 'local', 'personal', 'unbound'].map((id) => ({ id }))
-  expect(filterProjectsForActiveTeam(projects, bindings, 'mine')).toEqual(projects.slice(1))
-  expect(filterProjectsForActiveTeam(projects, bindings, ' ')).toEqual(projects)
+  const projects = ['foreign', 'left', 'own', 'local', 'personal', 'unbound'].map((id) => ({ id }))
+  const memberships = ['mine', 'other'].map((teamId) => ({ organizationId: 'organization', teamId }))
+  const shownIn = (activeTeamId: string) =>
+    filterProjectsForActiveTeam(projects, bindings, { activeTeamId, memberships })
+  expect(shownIn('mine')).toEqual(projects.slice(1))
+  expect(shownIn(' ')).toEqual(projects)
 })
 
 it('sends what the open work could not send under the old team', async () => {

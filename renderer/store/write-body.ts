@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
+import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
 
 export interface ChapterAddress {
   projectId: string
@@ -10,6 +11,32 @@ export interface ChapterAddress {
 export async function readStoredBody(address: ChapterAddress): Promise<string | undefined> {
   const stored = await platformApi.readChapterFromDb(address)
   return stored.success ? stored.result.content : undefined
+}
+
+/** The chapter no longer says what the AI was given. */
+export class OvertakenTextError extends Error {
+  /** `told` says during what, and what was not written. */
+  constructor(told: string) {
+    super(`${told}，正文保持现状。AI 写的在“AI 调用记录”里。`)
+  }
+}
+
+const wordsOf = (text: string) => text.replace(LAYOUT, '')
+
+/**
+ * To be asked last before an AI's text takes the place of the plain text that it was `given`. What the author, another
+ * window or the team has written since then stays. False when the chapter is gone.
+ */
+export async function isStillToReplace(
+  store: AppStore,
+  { projectId, chapterId }: ChapterAddress,
+  { given, told }: { given: string; told: string },
+): Promise<boolean> {
+  store.flushEditorContent()
+  const chapter = await store.readChapterWithBody(chapterId, projectId)
+  if (!chapter) return false
+  if (wordsOf(getPlainTextFromEditorContent(chapter.content)) !== wordsOf(given)) throw new OvertakenTextError(told)
+  return true
 }
 
 /**

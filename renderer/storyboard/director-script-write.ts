@@ -1,5 +1,5 @@
 import type { AppStore } from '@renderer/store'
-import { type ChapterAddress, readStoredBody, writeChapterBody } from '@renderer/store/write-body'
+import { type ChapterAddress, isStillToReplace, readStoredBody, writeChapterBody } from '@renderer/store/write-body'
 import { delay } from '@shared/async/waits'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -14,15 +14,11 @@ export const conversionCanceled = () => new Error('导演剧本转化已取消�
 const notSaved = (reason: unknown) => new Error(`导演剧本已生成，但正文保存失败：${errorMessage(reason)}`)
 
 /** Makes a version of the old text. Fails when the episode no longer has the text that was converted. */
-async function keepOldText(store: AppStore, { projectId, chapterId }: ChapterAddress, converted: string) {
-  const version = await store.saveChapterVersion(chapterId, projectId)
-  store.flushEditorContent()
-  const chapter = await store.readChapterWithBody(chapterId, projectId)
-  if (!chapter) throw episodeGone()
+async function keepOldText(store: AppStore, address: ChapterAddress, given: string) {
+  const version = await store.saveChapterVersion(address.chapterId, address.projectId)
+  const told = '正文在转化期间有改动，导演剧本没有写入'
+  if (!(await isStillToReplace(store, address, { given, told }))) throw episodeGone()
   if (!version.success) throw notSaved(version.error)
-  if (getPlainTextFromEditorContent(chapter.content) !== converted) {
-    throw new Error('正文在转化期间有改动，导演剧本没有写入，正文保持现状。AI 写的在“AI 调用记录”里。')
-  }
 }
 
 /** The script is written when the database gives it back, also a moment later. */

@@ -2,7 +2,7 @@
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
 import { replaceReferenceDocuments } from '@renderer/reference-library/deconstruction/library-writes'
-import { requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
+import { createRefusals, requestPlotNode } from '@renderer/reference-library/deconstruction/plot-node'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
 import { persistResults } from '@renderer/store/persist-results'
@@ -98,7 +98,7 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
   /** Of runs that have failed, by the hash of their source. The next run does not pay for them again. */
   const paidBlocks = new Map<string, string>()
 
-  async function organize(archive: VideoAnalysisArchive): Promise<VideoEpisodeOrganization> {
+  async function organize(archive: VideoAnalysisArchive) {
     const { archiveId } = archive
     const assertSamePayer = holdPayer()
     knowledgeProgressText.value = '正在读取全部已完成结果…'
@@ -113,20 +113,25 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     const now = nowIso()
     const documents = episodes.map((episode) => buildEpisodeKnowledgeDocument(archive, episode, now))
     const filedBlocks = readFiledBlocks(archiveId)
+    // The episodes are of use without it.
+    const refusals = createRefusals(Number.POSITIVE_INFINITY)
     // Nothing is filed before the last block is there, so a failure leaves the library as it was.
     for (const group of groups) {
       assertSamePayer()
       knowledgeProgressText.value = `AI 正在补充 ${labelOf(group)} 情节块（${group.index + 1}/${groups.length}）…`
       const source = hashPlotSource(group)
-      const block = filedBlocks.get(source) || paidBlocks.get(source) || (await generateTenEpisodeBlock(archive, group))
+      const known = filedBlocks.get(source) || paidBlocks.get(source)
+      const block = known || (await refusals.allow(labelOf(group), generateTenEpisodeBlock(archive, group)))
+      if (!block) continue
       paidBlocks.set(source, block)
       documents.push(buildTenEpisodeKnowledgeDocument(archive, group, block, now))
     }
     knowledgeProgressText.value = '正在写入拆书知识库…'
-    const work = buildVideoArchiveReferenceWork(archive, episodes.length, groups.length)
+    const blockCount = documents.length - episodes.length
+    const work = buildVideoArchiveReferenceWork(archive, episodes.length, blockCount)
     await fileKnowledge(archiveId, work, documents)
     for (const group of groups) paidBlocks.delete(hashPlotSource(group))
-    return found
+    return { found, blockCount, refused: refusals.describe() }
   }
 
   /** Files the finished results of the open archive as a work of the reference library. */
@@ -136,13 +141,13 @@ export const useVideoKnowledge = defineStore('video-knowledge', () => {
     isOrganizingKnowledge.value = true
     organizedArchiveId.value = archive.archiveId
     try {
-      const found = await organize(archive)
-      const { episodes, groups } = found
+      const { found, blockCount, refused } = await organize(archive)
       messages.success(
-        `已将 ${episodes.length} 集按集数写入《${archive.name}》拆书库，并生成 ${groups.length} 个 AI 情节块。`,
+        `已将 ${found.episodes.length} 集按集数写入《${archive.name}》拆书库，并生成 ${blockCount} 个 AI 情节块。`,
       )
       const notices = noticesOf(found)
       if (notices) messages.warning(notices)
+      if (refused) messages.warning(refused)
     } catch (error) {
       messages.error(errorMessage(error, '整理到拆书知识库失败'))
     } finally {

@@ -315,6 +315,20 @@ test('the page asks often while something is under way, never twice at once, and
   expect(await callsDuring(60)).toEqual([0, 0])
 })
 
+test('episodes are filed also when the model refuses the block of their plot', async () => {
+  const { store, library, messages, toasts } = await open({
+    listVideoAnalysisJobs: async () => listing([job('1')]),
+    generateAi: async () => ({ success: false, error: '模型拒绝了这次请求：抱歉，我无法处理这段内容。' }),
+  })
+  await library.openArchive('a', messages)
+  await useVideoKnowledge().organizeResultsToKnowledge(messages)
+  expect(store.knowledgeDocuments).toMatchObject([{ content: '1 的剧情' }])
+  expect(toasts).toEqual([
+    '已将 1 集按集数写入《剧a》拆书库，并生成 0 个 AI 情节块。',
+    expect.stringContaining('模型拒绝了 1 个情节块'),
+  ])
+})
+
 test('organising again replaces what came from the archive; a failure leaves it as it was, and no block is paid for twice', async () => {
   let jobs = [
     job('1'),

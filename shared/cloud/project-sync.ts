@@ -1,3 +1,5 @@
+import type { PublicSession } from './types'
+
 export type CloudOwnerType = 'personal' | 'team'
 
 /** How one local project is tied to its cloud copy. */
@@ -83,22 +85,33 @@ export interface CloudSyncPhase {
 
 export type CloudSyncStatusEvent = CloudSyncPhase | CloudImportProgress
 
-/** Only a project that is synced with another team's cloud copy is hidden. */
+/** Nobody when null. */
+type TeamAccount = Pick<PublicSession, 'activeTeamId' | 'memberships'> | null
+
+/** The account has left the team, or the team is gone. What is on this machine stays, and is never synced again. */
+export const isOfLeftTeam = ({ cloudProjectId, ownerType, ownerId }: CloudProjectBinding, account: TeamAccount) =>
+  account !== null &&
+  Boolean(cloudProjectId) &&
+  ownerType === 'team' &&
+  !account.memberships.some(({ teamId }) => teamId === ownerId)
+
+/** Only a project that is synced with the copy of another of the account's teams is hidden, until that is chosen. */
 export function isProjectVisibleForActiveTeam(
   projectId: string,
   bindings: readonly CloudProjectBinding[],
-  activeTeamId: string | null | undefined,
+  account: TeamAccount,
 ): boolean {
-  const teamId = activeTeamId?.trim()
+  const teamId = account?.activeTeamId?.trim()
   const binding = bindings.findLast((entry) => entry.localProjectId === projectId)
   if (!teamId || !binding?.cloudProjectId) return true
-  return binding.ownerType !== 'team' || binding.syncMode === 'local-only' || binding.ownerId === teamId
+  const isOthers = binding.ownerType === 'team' && binding.syncMode !== 'local-only' && binding.ownerId !== teamId
+  return !isOthers || isOfLeftTeam(binding, account)
 }
 
 export function filterProjectsForActiveTeam<Project extends { id: string }>(
   projects: readonly Project[],
   bindings: readonly CloudProjectBinding[],
-  activeTeamId: string | null | undefined,
+  account: TeamAccount,
 ): Project[] {
-  return projects.filter((project) => isProjectVisibleForActiveTeam(project.id, bindings, activeTeamId))
+  return projects.filter((project) => isProjectVisibleForActiveTeam(project.id, bindings, account))
 }

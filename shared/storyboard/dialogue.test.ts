@@ -20,6 +20,7 @@ it.each([
   ['△甲推门：进来', undefined],
   ['08:30 林晚抵达码头', undefined],
   ['7号：10点见', 4],
+  ['路人1：3块钱', 3],
 ])('counts the speech of %s as %s', (line, count) => {
   expect(extractShortDramaDialogueTurns(line)[0]?.effectiveCharacters).toBe(count)
 })

@@ -54,9 +54,12 @@ export function stripMarkdownEmphasis(text: string): string {
   return text.replace(/\*+|__|`/g, '').trim()
 }
 
-/** The first colon outside parentheses, or -1. That of a time such as 08:30 is none. */
+/** That of a time such as 08:30 or 8:30 is none, and “路人1：3块钱” is speech. */
+const SPEECH_COLON = /(?<!\d\d)：|：(?!\d\d)|(?<!\d):|:(?!\d\d)/
+
+/** The first colon of speech outside parentheses, or -1. */
 export function dialogueColonIndex(line: string): number {
-  return line.replace(PARENTHETICAL, (direction) => ' '.repeat(direction.length)).search(/(?<!\d)[：:]|[：:](?!\d)/)
+  return line.replace(PARENTHETICAL, (direction) => ' '.repeat(direction.length)).search(SPEECH_COLON)
 }
 
 /** Heads a field, a numbered unit or a scene. */

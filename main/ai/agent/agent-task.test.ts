@@ -120,10 +120,10 @@ it('keeps the scope of a focused batch behind the skill, and sends none without 
   expect(unscoped).toMatchObject({ requests: [], end: { error: '聚焦批次缺少尾部范围约束，未发送生成请求。' } })
 })
 
-it('answers a one-shot agent task with the documents that it saved', async () => {
+it('answers a one-shot agent task with the documents that it saved, whatever it says at the end', async () => {
   const saveAndReport = async ({ agent }: ModelRequest) => {
     await agent?.tools.at(-1)?.handler({}, agent.ctx)
-    return '已保存'
+    return '抱歉，样本太短，其余维度无法完成。'
   }
   const ai = startTestAi([aTextHandler('reference-deconstruct')], [saveAndReport], { toolGroups })
   const answer = await ai.channels.invoke('generateAi', aTaskRequest('reference-deconstruct'))

@@ -170,6 +170,14 @@ describe('uneven lines', () => {
     expect((await agent.run({ disableTools: true, recoverDisabledToolCall: true })).finalText).toBe(draft)
   })
 
+  it('takes it also from a model that is offered other tools, once nothing else makes it write', async () => {
+    const draft = '正文'.repeat(150)
+    const agent = await startAgent(WRITING_LINES.chat, Array(8).fill(calls(['write_file', { content: draft }])))
+    const tools = [aTool('read_chapter', async () => ({ content: '旧稿' }))]
+    expect((await agent.run({ tools, maxSteps: 1 })).finalText).toBe(draft)
+    expect(agent.streamed()).toBe(draft)
+  })
+
   it('keeps a cut answer for whose continuation the model has no room', async () => {
     const agent = await startAgent(WRITING_LINES.chat, [{ text: '写到这里', cutOff: true }, { status: 400 }])
     expect(await agent.run()).toMatchObject({ finalText: '写到这里', finishReason: 'length' })

@@ -11,6 +11,7 @@ import {
   withPhantomToolStubs,
 } from './agent-recoveries'
 import { createStepTracker, createToolRunner, longestStringLeaf, type StepRecord, type ToolOutput } from './agent-tools'
+import { continuedText } from './continued-text'
 import { isToolUseNotSupportedError } from './line-rules'
 import type { CreateModel } from './providers'
 import { type StreamedReply, streamCall } from './stream-call'
@@ -43,7 +44,11 @@ export async function runAgent(createModel: CreateModel, given: AgentRunParams):
 
   const stubbed = withPhantomToolStubs(params, [...new Set(steps.phantomCalls.map(({ name }) => name))])
   const rerun = await finishAnswer(createModel, await runSteps(createModel, stubbed))
-  return { ...rerun, usage: addAiRunUsage(steps.reply.usage, rerun.usage) }
+  const usage = addAiRunUsage(steps.reply.usage, rerun.usage)
+  if (rerun.finalText.trim() || delivered.length < MIN_DELIVERED_TEXT_LENGTH) return { ...rerun, usage }
+  // Nothing has brought the model to write it as text, but written it is.
+  params.handlers.onTextDelta(delivered)
+  return { ...rerun, usage, finalText: delivered }
 }
 
 async function runSteps(createModel: CreateModel, params: AgentRunParams): Promise<Steps> {
@@ -96,7 +101,7 @@ async function finishAnswer(createModel: CreateModel, steps: Steps): Promise<Age
       unlessRefused,
     )
     if (!continuation) break
-    join(continuation)
+    join({ ...continuation, text: continuedText(reply.text, continuation.text) })
   }
   return toResult(steps, reply)
 }

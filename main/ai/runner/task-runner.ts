@@ -25,7 +25,9 @@ export interface TaskRunnerOptions extends AgentPorts {
 const TAKES_REFUSALS = [...CONVERSATION_TASKS, 'chapter-repair', 'short-drama-repair'] as const
 
 /** Any other text would be stored: the apology would stand in place of the chapter. */
-function assertNotRefused({ request, replyText }: TaskRun, { handler }: PreparedTask): void {
+function assertNotRefused({ request, replyText, details }: TaskRun, { handler }: PreparedTask): void {
+  // There the documents are the result, and the text only says goodbye.
+  if (isOneOf(request.task, ONE_SHOT_AGENT_TASKS) && details.producedKnowledgeDocuments) return
   const refusal = handler.outputType === 'text' && refusalIn(replyText)
   if (refusal && !isOneOf(request.task, TAKES_REFUSALS)) throw refusedBy(refusal)
 }

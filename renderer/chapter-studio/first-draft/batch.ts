@@ -1,3 +1,4 @@
+import { OvertakenTextError } from '@renderer/store/write-body'
 import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from '@shared/review/retry-policy'
@@ -8,6 +9,7 @@ type Episode = Pick<ChapterRecord, 'id' | 'title'>
 
 export interface BatchWork {
   draft(episode: Episode): Promise<void>
+  hasText(episode: Episode): boolean
   signal: AbortSignal
 }
 
@@ -22,6 +24,7 @@ export function createDraftBatch(total: number): DraftBatch {
     notice,
     cutOffTitles: [],
     flawedTitles: [],
+    overtakenTitles: [],
   }
 }
 
@@ -47,6 +50,19 @@ async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: Batc
   }
 }
 
+/** False for one that a teammate has written since the batch began. */
+async function draftUnlessWritten(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<boolean> {
+  if (work.hasText(episode)) return false
+  try {
+    await draftWithOneRetry(batch, episode, work)
+    return true
+  } catch (error) {
+    if (!(error instanceof OvertakenTextError)) throw error
+    batch.overtakenTitles = [...batch.overtakenTitles, episode.title]
+    return false
+  }
+}
+
 /** Drafts one episode after the other, so that each goes on from the ending of the one before. */
 export async function runBatch(batch: DraftBatch, queue: readonly Episode[], work: BatchWork): Promise<void> {
   const tally = () => `${batch.completed}/${batch.total} 集`
@@ -56,8 +72,8 @@ export async function runBatch(batch: DraftBatch, queue: readonly Episode[], wor
       batch.currentIndex = batch.completed + 1
       batch.currentTitle = episode.title
       batch.notice = ''
-      await draftWithOneRetry(batch, episode, work)
-      batch.completed += 1
+      if (await draftUnlessWritten(batch, episode, work)) batch.completed += 1
+      else batch.total -= 1
     }
     batch.outcome = 'done'
     batch.notice = `批量生成完成，已生成 ${tally()}`

@@ -54,7 +54,14 @@ async function openBook(
   const defaults = toDraftConfig(createDraftForm(aProject(), chapter), aProject(), chapter)
   const start = (chapterId: string, config: Partial<DraftConfig> = {}) =>
     draft.start({ projectId: 'p1', chapterId, isShortDrama: projectKind === 'short-drama' }, { ...defaults, ...config })
-  return { store, host, draft, requests, start, stored: (id: string) => host.chapter('p1', id)?.content }
+  let serial = 0
+  /** As the host tells of a text that came from the team. */
+  function receive(chapterId: string, content: string): void {
+    host.chapter('p1', chapterId)!.content = content
+    const writtenBodies = { [chapterId]: content.length }
+    bridge.emit('onWorkspacePatch', { projectId: 'p1', serial: ++serial, changes: [], writtenBodies })
+  }
+  return { store, host, draft, requests, start, receive, stored: (id: string) => host.chapter('p1', id)?.content }
 }
 
 test('a draft knows the endings of chapters that are not in memory, and finds its chapter from another project, which it leaves open to edits', async () => {
@@ -175,6 +182,41 @@ test('the de-AI text of a script that was rewritten no longer stands for the new
   expect(book.host.chapter('p1', 'c1')).toMatchObject({ content: '<p>新稿</p>', humanizedContent: '' })
   const kept = book.store.getChapterVersions('c1').map(({ content }) => content)
   expect(kept).toEqual(['<p>旧稿的去 AI 版</p>', '<p>旧稿</p>'])
+})
+
+test.each<[string, Reply[], AiStreamEventBody]>([
+  ['draft', [MEMO], done('初稿')],
+  ['repair', [MEMO, done('完整的初稿'), FAILED_AUDIT], done('修好的稿子')],
+])("a teammate's text that arrives before the %s stays, and the author is told", async (_, before, late) => {
+  function publishAndAnswer() {
+    book.receive('c1', '<p>队友发布的</p>')
+    return late
+  }
+  const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [...before, publishAndAnswer])
+  await expect(book.start('c1', { enableQualityCheck: true })).rejects.toThrow('在“AI 调用记录”里')
+  expect(book.stored('c1')).toBe('<p>队友发布的</p>')
+})
+
+test('a batch leaves out what a teammate has written meanwhile, and goes on', async () => {
+  const replies: Reply[] = [
+    () => {
+      book.receive('c2', '<p>队友写了第二集</p>')
+      return done('一')
+    },
+    () => {
+      book.receive('c3', '<p>队友写了第三集</p>')
+      return done('三')
+    },
+    done('四'),
+  ]
+  const episodes = [1, 2, 3, 4].map((n) => ({ title: `第${n}集` }))
+  const book = await openBook('short-drama', episodes, replies)
+  await book.start('c1', RANGE)
+  expect(book.requests.map(({ context }) => context.chapterId)).toEqual(['c1', 'c3', 'c4'])
+  const texts = ['<p>一</p>', '<p>队友写了第二集</p>', '<p>队友写了第三集</p>', '<p>四</p>']
+  expect(episodes.map((_, index) => book.stored(`c${index + 1}`))).toEqual(texts)
+  expect(book.draft.batch?.overtakenTitles).toEqual(['第3集：开篇'])
+  expect(book.draft.progress.text).toBe('批量生成完成，已生成 2/2 集')
 })
 
 test('a draft that broke off is tried again from its memo', async () => {

@@ -42,6 +42,8 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
   const workIds = config.selectedReferenceWorkIds
   const allDocuments = workspace.outlineVolumes.flatMap(({ workflowDocuments }) => workflowDocuments)
 
+  const chapterText = getPlainTextFromEditorContent(chapter.content)
+
   const context = {
     ...buildChapterFirstDraftContext({
       ...workspace,
@@ -50,7 +52,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
       project,
       knowledgeDocuments: constraints,
       workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, chapter.volumeId),
-      chapterContent: getPlainTextFromEditorContent(chapter.content).slice(0, EXISTING_TEXT_LIMIT),
+      chapterContent: chapterText.slice(0, EXISTING_TEXT_LIMIT),
       targetWordCount: config.targetWordCount,
       userPrompt: buildUserPrompt(config, isShortDrama),
       previousChapterHandoff: previous,
@@ -74,6 +76,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
   } satisfies DraftContext
   return {
     context,
+    chapterText,
     projectConstraints: formatProjectConstraints(constraints, 'draft-audit'),
     referenceUsageLabel: buildReferenceUsageLabel(workIds, store.referenceWorks),
   }

@@ -132,7 +132,7 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
   const { isShortDrama } = run
   run.executionLabel = isShortDrama ? '构建剧本提示词…' : '构建写作提示词…'
   const material = await gatherDraftMaterial(store, run, config)
-  const writeChapter = createDraftWriter(store, run)
+  const writeChapter = createDraftWriter(store, run, run.writtenText || material.chapterText)
   return {
     ...material,
     run,

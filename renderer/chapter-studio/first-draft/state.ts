@@ -40,6 +40,8 @@ export interface DraftBatch {
   cutOffTitles: string[]
   /** The episodes that failed their check and were not repaired. */
   flawedTitles: string[]
+  /** The episodes that somebody else has written while the AI did, and whose texts stay. */
+  overtakenTitles: string[]
 }
 
 type PaidParts = Pick<DraftRun, 'memo' | 'writtenText' | 'isCutOff'>

@@ -74,6 +74,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       run.value = null
       return runBatch(begun, queue, {
         signal,
+        hasText: ({ id }) => store.getChapterWordCount(id, projectId) > 0,
         async draft({ id: chapterId, title }) {
           // Whoever works on another page meanwhile stays there.
           const isInView = store.selectedProjectId === projectId && store.currentView === 'chapter-studio'

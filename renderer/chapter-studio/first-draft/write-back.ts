@@ -1,14 +1,18 @@
 import type { AppStore } from '@renderer/store'
-import { writeChapterBody } from '@renderer/store/write-body'
+import { isStillToReplace, writeChapterBody } from '@renderer/store/write-body'
 import { manuscriptToHtml } from '@shared/text/editor-html'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { type DraftTarget, missingTargetError, unitLabel } from './target'
 
 const comparable = (html = '') => html.replaceAll('\r\n', '\n').trim()
 
-/** Writes the texts of one run into its chapter. A write is done when the database gives the same text back. */
-export function createDraftWriter(store: AppStore, target: DraftTarget): (text: string) => Promise<void> {
+/**
+ * Writes the texts of one run into its chapter, which said `given` when the run began. A write is done when the database
+ * gives the same text back.
+ */
+export function createDraftWriter(store: AppStore, target: DraftTarget, given: string) {
   const { projectId, chapterId } = target
+  const told = '正文在生成期间有改动，新稿没有写入'
 
   /** What is replaced stays in the version history, also the draft that a repair replaces. */
   async function keepExistingText(): Promise<void> {
@@ -20,17 +24,19 @@ export function createDraftWriter(store: AppStore, target: DraftTarget): (text: 
     const saved = await (needsVersion ? store.saveChapterVersion(chapterId, projectId) : store.persistWorkspace())
     if (!saved.success) throw new Error(saved.error)
     if (store.persistenceError) throw new Error(store.persistenceError)
+    if (!(await isStillToReplace(store, target, { given, told }))) throw missingTargetError(target)
   }
 
   const writeAndVerify = async (html: string) =>
     comparable(await writeChapterBody(store, target, html)) === comparable(html)
 
-  return async (text) => {
+  return async (text: string): Promise<void> => {
     const html = manuscriptToHtml(text)
     await keepExistingText()
     if (!(await writeAndVerify(html)) && !(await writeAndVerify(html))) {
       await store.reloadChapterFromDb(chapterId, projectId)
       throw new Error(`${unitLabel(target)}已生成，但正式正文写回校验失败，原正文未覆盖。`)
     }
+    given = text
   }
 }

@@ -4,6 +4,8 @@ import { whileShown } from '@renderer/design/while-shown'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview } from '@renderer/store/cloud-projects'
+import { sharedCloudSession } from '@renderer/store/cloud-session'
+import { isOfLeftTeam } from '@shared/cloud/project-sync'
 import type { CanonicalChapterSyncStatus } from '@shared/cloud-sync/chapter-status'
 import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import { errorMessage } from '@shared/values'
@@ -29,9 +31,11 @@ export function useTeamChapter() {
   const isSelected = ({ projectId, chapterId }: { projectId: string; chapterId: string }) =>
     projectId === store.selectedProjectId && chapterId === store.selectedChapterId
 
-  const isTeamWork = computed(
-    () => findSyncOverview(store.selectedProjectId)?.formalChapterSyncMode === 'explicit-team-version',
-  )
+  const isTeamWork = computed(() => {
+    const entry = findSyncOverview(store.selectedProjectId)
+    const isTeams = entry?.formalChapterSyncMode === 'explicit-team-version'
+    return isTeams && !isOfLeftTeam(entry, sharedCloudSession.value)
+  })
   const canonicalChapterSyncStatus = computed(() =>
     lastStatus.value && isSelected(lastStatus.value) ? lastStatus.value : undefined,
   )

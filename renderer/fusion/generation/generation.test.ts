@@ -8,7 +8,7 @@ import { aBlock, aCard, aDraft, aScript } from '@shared/fusion/testing'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { recordList } from '@shared/values'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { applyEpisodes } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
@@ -210,6 +210,22 @@ test('a script of other material is refused; confirming an earlier one drops the
   await applyScriptToFormal(store, studio, 1, messages)
   expect(told.at(-1)).toBe('本集正文候选与当前剧情卡/分配计划不一致，请重新生成。')
   expect([slot(1)?.scriptDraft?.status, store.chapters.length]).toEqual(['stale', 2])
+})
+
+test('a text that arrives while the old one is put aside is not written over', async () => {
+  const { store, studio, messages, told, put, scripts } = await openBoard()
+  put(1, { draft: aDraft({ title: '第1集：甲', summary: '过江。' }) })
+  await scripts.generateEpisodeScript(1)
+  await applyScriptToFormal(store, studio, 1, messages)
+  const keepVersion = store.saveChapterVersion
+  vi.spyOn(store, 'saveChapterVersion').mockImplementation(async (chapterId, projectId) => {
+    const saved = await keepVersion(chapterId, projectId)
+    store.updateChapterContent('<p>队友写的</p>', chapterId)
+    return saved
+  })
+  await applyScriptToFormal(store, studio, 1, messages)
+  expect(store.chapters.map(({ content }) => content)).toEqual(['<p>队友写的</p>'])
+  expect(told.at(-1)).toContain('未覆盖')
 })
 
 test('the next script goes on from what its author has made of the project', async () => {

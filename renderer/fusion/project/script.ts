@@ -86,6 +86,10 @@ export async function applyScriptToFormal(
     const saved = await store.saveChapterVersion(chapterId, projectId)
     if (isElsewhere()) return
     if (!saved.success) return void messages.error(saved.error || '旧正文历史版本保存失败，未覆盖正式正文。')
+    const present = await store.readChapterWithBody(chapterId, projectId)
+    if (present?.content !== saved.version.content) {
+      return void messages.error('正式正文刚刚有改动，未覆盖，剧本候选仍已保留。')
+    }
   }
   const screenplay = episodeOf(studio.board)?.scriptDraft?.screenplay
   if (!screenplay) return

@@ -1,7 +1,39 @@
 import { requestAi } from '@renderer/ai/client'
+import { isRefusal } from '@shared/ai/refusal'
 import type { ProjectContext } from '@shared/ai/tasks/common'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import type { PlotChapterGroup } from '@shared/reference-library/plot-text'
+
+/** A model that has refused so many ranges, and taken none, will take no other. */
+const MOST_REFUSALS = 5
+const NAMED_RANGES = 12
+
+/** For a run of many requests: a range that the model refuses is left out, and holds up no other. */
+export function createRefusals(most = MOST_REFUSALS) {
+  const refused: string[] = []
+  let isTaken = false
+  return {
+    /** Nothing for a range that was refused. */
+    async allow<Node>(label: string, request: Promise<Node>): Promise<Node | undefined> {
+      try {
+        const node = await request
+        isTaken = true
+        return node
+      } catch (error) {
+        if (!isRefusal(error)) throw error
+        refused.push(label)
+        if (!isTaken && refused.length >= most) throw error
+        return undefined
+      }
+    },
+    /** Empty when there was none. */
+    describe(): string {
+      const named = refused.slice(0, NAMED_RANGES).join('、')
+      const rest = refused.length > NAMED_RANGES ? '等' : ''
+      return named && `模型拒绝了 ${refused.length} 个情节块：${named}${rest}。换一个模型再做一次，只会补这些。`
+    },
+  }
+}
 
 /** What the author reads when there is no node, where the host does not say why. */
 interface PlotNodeFailures {

@@ -1,7 +1,6 @@
 import type { Question } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
-import { isRefusal } from '@shared/ai/refusal'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import {
   buildPlotIndexDocument,
@@ -32,13 +31,10 @@ import { buildAiProjectContext } from '../project-context'
 import { mergeReferenceDocuments, projectIdIfKept, updateReferenceWorkMetadata } from './library-writes'
 import type { RunMessages } from './messages'
 import { readOriginalText } from './original-text'
-import { requestPlotNode } from './plot-node'
+import { createRefusals, requestPlotNode } from './plot-node'
 
 const PLOT_FAILED = 'AI 拆情节失败'
 const STOPPED = '拆情节已停止。拆好的情节都在，再点“拆情节”会接着做。'
-/** A model that has refused so many ranges, and taken none, will take no other. */
-const MOST_REFUSALS = 5
-const NAMED_RANGES = 12
 const ORIGINAL = {
   isUsable: (text: string) => text.trim() !== '',
   missing: '未找到该参考作品的原文存档，请重新导入参考作品后再拆情节。',
@@ -68,12 +64,6 @@ function noticeOfCuts(groups: readonly PlotChapterGroup[], hasBoundaries: boolea
   const part = `前 ${PLOT_NODE_SOURCE_TEXT_CHAR_CAP.toLocaleString('zh-CN')} 字`
   if (!hasBoundaries) return `没有识别到“第1章”这样的标题，只拆了全文的${part}。请在原文里加上标题后重新导入。`
   return `${cut.length} 个情节块的原文过长，只依据各自的${part}生成。`
-}
-
-function noticeOfRefusals(refused: readonly PlotChapterGroup[]): string {
-  const named = refused.slice(0, NAMED_RANGES).map(({ label }) => label)
-  const rest = refused.length > NAMED_RANGES ? '等' : ''
-  return `模型拒绝了 ${refused.length} 个情节块：${named.join('、')}${rest}。其余都已入库；换一个模型再点“拆情节”，只补这几个。`
 }
 
 type Confirm = (question: Question) => Promise<boolean>
@@ -127,8 +117,7 @@ async function deconstruct(
   })
 
   const assertSamePayer = holdPayer()
-  const refused: PlotChapterGroup[] = []
-  let isTaken = false
+  const refusals = createRefusals()
   try {
     for (const [index, group] of groups.entries()) {
       if (nodes.has(group)) continue
@@ -147,14 +136,8 @@ async function deconstruct(
         chunkLabel: `${batchLabel} ${group.label}`,
       })
       const failures = { failed: PLOT_FAILED, empty: `AI 未返回 ${group.label} 的情节节点` }
-      const content = await requestPlotNode(asset, group, project, failures).catch((error) => {
-        if (!isRefusal(error)) throw error
-        refused.push(group)
-        if (!isTaken && refused.length >= Math.min(MOST_REFUSALS, total)) throw error
-        return undefined
-      })
+      const content = await refusals.allow(group.label, requestPlotNode(asset, group, project, failures))
       if (content === undefined) continue
-      isTaken = true
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
     }
@@ -176,9 +159,10 @@ async function deconstruct(
       percent: 94,
     })
     // Without its end, the next run asks only for what is missing.
-    if (refused.length > 0) {
-      updateReferenceWorkMetadata(asset.id, { importedOnly: false })
-      throw new Error(noticeOfRefusals(refused))
+    const refused = refusals.describe()
+    if (refused) {
+      if (nodes.size > 0) updateReferenceWorkMetadata(asset.id, { importedOnly: false })
+      throw new Error(refused)
     }
     updateReferenceWorkMetadata(asset.id, { importedOnly: false, plotDeconstructedAt: nowIso() })
     const notice = noticeOfCuts(groups, plot.hasBoundaries)

@@ -16,7 +16,7 @@ import { capPlotSource, PLOT_GROUP_SIZES, PLOT_NODE_SOURCE_TEXT_CHAR_CAP } from 
 import { errorMessage, nowIso } from '@shared/values'
 import { projectIdIfKept, replaceReferenceDocuments } from '../deconstruction/library-writes'
 import type { RunMessages } from '../deconstruction/messages'
-import { requestPlotNode } from '../deconstruction/plot-node'
+import { createRefusals, requestPlotNode } from '../deconstruction/plot-node'
 import {
   finishReferenceOperationProgress,
   startReferenceOperationProgress,
@@ -104,6 +104,7 @@ export async function completeEpisodeOutlineTenBlocks(
   try {
     const kept = blocksOfCutRun(run)
     const blocks: KnowledgeDocument[] = []
+    const refusals = createRefusals()
     for (const group of groups) {
       assertSamePayer()
       const { index } = group
@@ -119,10 +120,13 @@ export async function completeEpisodeOutlineTenBlocks(
         chunkLabel: label,
       })
       const known = kept.get(outlineBlockId(work.id, group))
-      const block = known ?? (await makeBlock(run, group))
+      const block = known ?? (await refusals.allow(label, makeBlock(run, group)))
+      if (!block) continue
       if (!known) useAppStore().mergeKnowledgeDocuments([block])
       blocks.push(block)
     }
+    const refused = refusals.describe()
+    if (refused) throw new Error(refused)
     updateReferenceOperationProgress(operation, {
       phase: '写入知识库',
       phaseKey: 'done',

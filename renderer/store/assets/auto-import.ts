@@ -21,7 +21,7 @@ export function createAssetAutoImport({ state, workspaces }: StoreCore) {
       state.hasHydrated.value &&
       projectId === state.selectedProjectId.value &&
       workspaces.findProject(projectId) !== undefined &&
-      isProjectVisibleForActiveTeam(projectId, bindings, sharedCloudSession.value?.activeTeamId)
+      isProjectVisibleForActiveTeam(projectId, bindings, sharedCloudSession.value)
     )
   }
 
