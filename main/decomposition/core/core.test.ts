@@ -216,10 +216,8 @@ describe('delivery', () => {
       read({ characters: found })
       integrate()
       expect(advance().status).toBe('completed')
-      return rows('SELECT name, tags_json FROM characters ORDER BY rowid').map(([name, tags]) => [
-        name,
-        aliasesInTags(JSON.parse(tags as string)),
-      ])
+      const written = rows('SELECT name, tags_json FROM characters ORDER BY rowid') as [string, string][]
+      return written.map(([name, tags]) => [name, aliasesInTags(JSON.parse(tags))])
     }
     expect(await deliver(seen('乔峰', { aliases: ['乔帮主'] }), seen('段誉', { aliases: ['段公子'] }))).toEqual([
       ['萧峰', ['乔峰', '乔帮主']],
