@@ -148,7 +148,7 @@ test('a large archive neither undoes what is saved meanwhile nor leaves anything
   expect(readFileSync(filePath).equals(older)).toBe(true)
 })
 
-test('JSON carries a project and its modules, and a borrowed picture can be made its own', async () => {
+test('JSON carries a project and its modules, with files of its own, and a borrowed picture can be made its own', async () => {
   const studio = await openBook(8)
   const { page } = studio
   const fileOf = (name: string) => join(studio.filesDir, `${name}.json`)
@@ -169,7 +169,7 @@ test('JSON carries a project and its modules, and a borrowed picture can be made
     await openSettings(studio)
     await expectNotice(studio, notice, () => pickJson(studio, fileOf('given')))
   }
-  const [borrower, other] = await page.evaluate<string[]>(`${APP_STORE}.projects.map(({ id }) => id)`)
+  const [imported, other] = await page.evaluate<string[]>(`${APP_STORE}.projects.map(({ id }) => id)`)
 
   await openSettings(studio, other)
   await pickJson(studio, fileOf('relations'))
@@ -195,15 +195,26 @@ test('JSON carries a project and its modules, and a borrowed picture can be made
   expect(contentsOf('chapter_versions', other)).toEqual(['<p>旧稿</p>', expect.stringContaining('改过')])
   expect(column(studio, 'SELECT id FROM characters WHERE project_id = ?', other)).toEqual([])
 
+  // As earlier versions have imported it.
+  const borrower = await page.evaluate<string>(`${APP_STORE}.importProjectData(${JSON.stringify(envelope.data)})`)
+  await page.evaluate(`${APP_STORE}.persistWorkspace()`)
   const deleteOriginal = () => page.evaluate(`${APP_STORE}.deleteProject('p1')`)
   await expect(deleteOriginal()).rejects.toThrow('请先在引用项目中保存独立副本')
-  expect(portraitOf(studio, borrower!)).toBe(PORTRAIT)
+  expect(portraitOf(studio, borrower)).toBe(PORTRAIT)
   await openSettings(studio, borrower)
   await expectNotice(studio, '已保存独立副本', () => button(page, '保存独立副本').click())
   await button(page, '保存独立副本').waitFor({ state: 'detached' })
   await deleteOriginal()
-  expect(portraitOf(studio, borrower!)).toContain(`assets/projects/${borrower}/`)
-  expect(fileAt(studio, portraitOf(studio, borrower!))).toBe('portrait')
+  for (const projectId of [imported!, borrower]) {
+    const [hero] = column(studio, "SELECT id FROM characters WHERE project_id = ? AND name = '林晚'", projectId)
+    const folder = `assets/projects/${projectId}/characters/${hero}`
+    const voice = "SELECT voice_reference_json ->> 'audioPath' FROM characters WHERE id = ?"
+    expect([portraitOf(studio, projectId), ...column(studio, voice, hero)]).toEqual([
+      `${folder}/1.png`,
+      `${folder}/voices/1.wav`,
+    ])
+    expect([fileAt(studio, `${folder}/1.png`), fileAt(studio, `${folder}/voices/1.wav`)]).toEqual(['portrait', 'voice'])
+  }
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -124,8 +124,10 @@ test('a storyboard becomes video cards, and an author makes a picture and a vide
 test('each chapter has its own board, to which an edit and a late answer go even when another one is open', async () => {
   let answer = () => {}
   const answered = new Promise<void>((resolve) => (answer = resolve))
+  let image = model('image', {})
   const { page, backend, save, errors } = await openCanvasPage({
     ...ANSWERS,
+    '/api/v2/vq/model-catalog': () => ({ json: { success: true, modelsByType: { image: [image], video: [] } } }),
     '/api/v2/vq/prompt-assistant/optimize': async () => {
       await answered
       return { json: { success: true, result: '更好的提示词' } }
@@ -136,6 +138,11 @@ test('each chapter has its own board, to which an edit and a late answer go even
   await prompt.fill('夜里的码头')
   await page.getByRole('button', { name: '优化提示词' }).click()
   await prompt.fill('夜里的码头，下雨')
+
+  // The author comes back to a canvas that has been open for days.
+  image = model('newer', { pricing: { unit: 'call', amount: 2 } })
+  await page.evaluate(`dispatchEvent(new Event('focus'))`)
+  await page.getByText('每次 ¥2').waitFor()
 
   const second = { scope: { ...SCOPE, chapterId: 'chapter-2' }, chapterTitle: '第二集' }
   await backend.open(second)

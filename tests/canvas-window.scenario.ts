@@ -58,6 +58,22 @@ async function make(studio: Studio, chapterId: string, projectId?: string): Prom
   return canvasPage(studio)
 }
 
+/** The host writes the episode by itself, as it does with what a teammate has published. */
+async function publishTitle(studio: Studio, chapterId: string, title: string): Promise<void> {
+  const episode = { projectId: 'p1', targetId: chapterId, targetType: 'chapter' }
+  const board = await studio.call('teamProductionBoard', episode)
+  const items = board.success ? board.result.workItems : []
+  const { id: workItemId = '' } = items.find((item) => item.stage === 'script' && item.targetId === chapterId) ?? {}
+  const grant = await studio.call('teamProductionLeaseAcquire', {
+    projectId: 'p1',
+    resourceKey: `chapter:${chapterId}:main`,
+  })
+  const made = await studio.call('teamProductionRevisionCreate', { ...episode, workItemId, payload: { title } })
+  if (!grant.success || !made.success) throw new Error('Nothing to publish')
+  const publication = { projectId: 'p1', workItemId, revisionId: made.result.id, lease: grant.result.lease }
+  expect(await studio.call('teamProductionRevisionPublish', publication)).toMatchObject({ success: true })
+}
+
 const cards = (canvas: Page) => canvas.getByText(/^视频 \d · /)
 
 test('one canvas serves the episodes of a drama, another drama gets its own, and a storyboard becomes cards', async () => {
@@ -99,6 +115,8 @@ test('one canvas serves the episodes of a drama, another drama gets its own, and
   await canvas.getByText('对峙').waitFor()
   expect(await cards(canvas).count()).toBe(0)
   expect(await sessionOf(studio)).toEqual({ ...first, scope: { projectId: 'p1', chapterId: 'c2' } })
+  await publishTitle(studio, 'c2', '第2集：摊牌')
+  await canvas.getByText('摊牌').waitFor()
 
   const shownPaths = () =>
     canvas

@@ -31,7 +31,7 @@ test('what was typed last is saved, whether the window is closed or the program 
   expect(stored()).toEqual([{ content: '<p>关窗前的一句</p>' }])
 })
 
-test('a closing window asks about a form that is typed into, and about no other', async () => {
+test('a closing window asks about a form that is typed into and a long message that is not sent, and about no other', async () => {
   const studio = await openStudio({ workspace: aPayload() })
   const { page } = studio
   await openPanel(studio, '雾港来信', '世界观')
@@ -43,6 +43,16 @@ test('a closing window asks about a form that is typed into, and about no other'
   await desktopBox(page).getByText('“新建世界观词条”中的内容还没有保存。').waitFor()
   await studio.pressInBox('返回')
   await save(page, '创建词条')
+
+  await page.getByRole('navigation').getByRole('button', { name: '全局助手', exact: true }).click()
+  const message = field(page, '给全局助手的消息')
+  await message.fill('入夜之后，雾港不得点灯。'.repeat(20))
+  await page.getByRole('navigation').getByRole('button', { name: '世界观', exact: true }).click()
+  await studio.closeWindow()
+  await desktopBox(page).getByText('“给全局助手的消息”中的内容还没有保存。').waitFor()
+  await studio.pressInBox('返回')
+  await page.getByRole('navigation').getByRole('button', { name: '全局助手', exact: true }).click()
+  await message.fill('先不说了')
   await Promise.all([page.waitForEvent('close'), studio.closeWindow()])
   expect(studio.query('SELECT title FROM worldview_entries')).toEqual([{ title: '灯禁' }])
 })

@@ -60,7 +60,7 @@ test.each(['sound', 'broken'])(
     const expected = [...ofOthers, expect.stringMatching(/^deleted_local_projects .*"lender"/)]
     expect(rowsOf(studio)).toEqual(expected)
     expect(assetsOf(studio)).toEqual({
-      'projects/borrower/characters/lender-hero/1.png': 'lent',
+      'projects/borrower/characters/borrower-hero/1.png': 'lent',
       'projects/third/characters/third-hero/1.png': 'third',
     })
     const legacyFile = readFileSync(join(dataOf(studio), 'workspace.json'), 'utf8')

@@ -215,6 +215,24 @@ test('a video outlives the backend: it is found again, plays from the cloud, and
   expect(submission?.body).toMatchObject({ requestId: search?.url.searchParams.get('requestId') })
 })
 
+test('a video is ordered with the voice that its character has by then', async () => {
+  const assetOf = (assetId: string, more: object) => ({
+    ...{ assetId, category: 'character', label: '林舟', referenceUrl: `/api/vq/assets/${assetId}` },
+    ...more,
+  })
+  const appearance = { characterId: 'lin', characterName: '林舟', appearanceName: '', role: 'unassigned' }
+  const face = assetOf('face', { kind: 'image', characterAppearances: [appearance] })
+  const voice = assetOf('voice', { kind: 'audio', graphEntityIds: ['lin'] })
+  const host = await startTestHost({
+    ...CATALOG,
+    '/api/v2/vq/managed-assets': () => ({ json: { assets: [face, voice] } }),
+  })
+  const { generate } = await host.start({ managedAssets: [face] as never })
+  await generate({ kind: 'video', references: [{ kind: 'image', url: '/api/vq/assets/face', label: '林舟' }] })
+  const orders = () => submissions(host.requests, '/api/v2/dreamina/multimodal2video')
+  await waitFor(() => expect(orders()).toMatchObject([{ body: { audios: ['tidewren-asset:voice'] } }]))
+})
+
 test('a result is copied whole to where the author says, and a failed copy leaves nothing', async () => {
   const targets = ['船.mp4', 'taken']
   const host = await startTestHost({

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { delay } from '@shared/async/waits'
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import { Diagnostics } from './diagnostics'
 import { createGatewayClient } from './gateway'
 import { BoardStore } from './library/boards'
@@ -27,11 +28,18 @@ export function createBackend(settings: BackendSettings, origin: () => string, p
   )
   const boards = new BoardStore(db, (message) => diagnostics.record('读取画布', message))
   const media = new MediaLibrary(settings, gateway)
+
+  /** The project's assets as they are now; as the host told of them last while it does not answer. */
+  async function readAssets(signal?: AbortSignal): Promise<readonly CanvasAssetReference[]> {
+    const listed = await gateway.getJson('/api/v2/vq/managed-assets', { signal }).catch(() => undefined)
+    return (listed?.assets as CanvasAssetReference[] | undefined) ?? session.opened?.managedAssets ?? []
+  }
+
   const services = {
     gateway,
     media,
     projectId,
-    assets: () => session.opened?.managedAssets ?? [],
+    readAssets: () => readAssets(),
     pause: (attempt: number) => delay(pauseMs * Math.min(1 + attempt / 10, 5), stopping.signal),
   }
   const generations = new Generations({ services, boards, session, diagnostics })
@@ -41,5 +49,5 @@ export function createBackend(settings: BackendSettings, origin: () => string, p
     stopping.abort()
     await gateway.close()
   }
-  return { settings, diagnostics, session, gateway, boards, media, generations, close }
+  return { settings, diagnostics, session, gateway, boards, media, generations, readAssets, close }
 }

@@ -103,6 +103,20 @@ test('another machine gets the same project, with every file', async () => {
   expect(files[copy.workspace.characters[0]!.voiceReference!.audioPath]).toBe('voice')
 })
 
+test('works that the project has not chosen go along with their documents that are filed there', async () => {
+  const book = aFullBook(1)
+  const source = await openLibrary({
+    ...book,
+    projects: book.projects.map((project) => ({ ...project, selectedReferenceWorkIds: [] })),
+    knowledgeDocuments: book.knowledgeDocuments.map((document) => ({ ...document, projectId: 'p1' })),
+  })
+  await source.exportBook()
+  const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  await target.importBook({ filePath: source.file })
+  expect(Object.values(target.files())).toContain('reference text')
+  expect((await target.stored()).referenceWorks).toMatchObject([{ id: 'w1' }])
+})
+
 test('what an episode has borrowed goes along, and the works that a fusion board is built on', async () => {
   const borrowed = 'assets/projects/p9/characters/guest/1.png'
   const { workspaces, ...book } = aFullBook(1)

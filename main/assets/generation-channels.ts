@@ -55,14 +55,15 @@ function checkCharacterPrompt({ prompt, entityId }: Order, fields: UnknownRecord
   if (mismatch) throw new Error(mismatch)
 }
 
-function checkReferences({ kind, entityId, settings, imagePaths, referenceOnlyStyle }: Order, stored: StoredImages) {
+function checkReferences(order: Order, stored: StoredImages): void {
+  const { kind, projectId, entityId, settings, imagePaths, referenceOnlyStyle } = order
   if (referenceOnlyStyle && !imagePaths.length && kind.kind !== 'prop') {
     throw new Error(STYLE_REFERENCE_MISSING[kind.kind])
   }
   if (imagePaths.length && settings.imageProvider !== CLOUD_IMAGE_PROVIDER) {
     throw new Error('当前图片提供商不支持项目参考图，请切换云端作图专线或移除参考图。')
   }
-  assertAmong(stored.media(kind.kind, entityId), imagePaths, kind.texts.foreignReference)
+  assertAmong(projectId, stored.media(kind.kind, entityId), imagePaths, kind.texts.foreignReference)
 }
 
 export function registerGenerationChannels(context: AssetContext, tasks: ImageTasks): void {

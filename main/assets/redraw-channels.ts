@@ -66,7 +66,7 @@ const upscaleScene: Redraw = async (context, { projectId, prompt }, fields, send
   if (shot !== undefined && !isShotNumber(shot)) throw new Error(INVALID_SHOT_NUMBER)
   const stored = await context.readStoredImages(projectId)
   const allowed = listed.length ? stored.media('scene', sceneId) : stored.images('scene', sceneId)
-  assertAmong(allowed, paths, '只能使用该场景已保存的场景图片或色卡图片')
+  assertAmong(projectId, allowed, paths, '只能使用该场景已保存的场景图片或色卡图片')
   const inputs = await readInputs(context, paths, fields)
   if (shot === undefined) return send(prompt, inputs)
 
@@ -84,7 +84,8 @@ const retouch: Redraw = async (context, { projectId, prompt }, fields, send) => 
   if (!isOneOf(entityType, ['character', 'prop_item'])) throw new Error('暂只支持角色和道具图片修图')
   const stored = await context.readStoredImages(projectId)
   if (entityType === 'character') assertCharacterLayout(prompt, stored.characterVisualForm(entityId))
-  assertAmong(stored.images(assetKindOf(entityType).kind, entityId), [imagePath], '只能使用该图谱资产已保存的图片')
+  const own = stored.images(assetKindOf(entityType).kind, entityId)
+  assertAmong(projectId, own, [imagePath], '只能使用该图谱资产已保存的图片')
   return send(prompt, await readInputs(context, [imagePath], fields))
 }
 

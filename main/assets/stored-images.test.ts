@@ -2,9 +2,10 @@ import { normalizeSceneLocation } from '@shared/scenes/normalize'
 import { aWorkspace } from '@shared/testing/builders'
 import { createCustomVisualStyleProfile } from '@shared/visual-style/custom-profile'
 import { expect, test } from 'vitest'
-import { storedImagesOf } from './stored-images'
+import { assertAmong, storedImagesOf } from './stored-images'
 
 const at = (path: string) => `assets/projects/p1/${path}.png`
+const BORROWED = 'assets/projects/p2/scenes/hall/image.png'
 const reference = (id: string, role: string, enabled = true, folder = id) => ({
   ...{ id, role, enabled },
   sourcePath: at(`visual-style/${folder}/style`),
@@ -19,7 +20,7 @@ test('a scene may refer to its own pictures, those of its family and the enabled
   const project = aWorkspace({
     sceneFamilies: [{ id: 'inn', name: '客栈', colorPaletteImages: [at('scenes/inn/palette')] }],
     sceneLocations: [
-      scene('hall', 'inn', at('scenes/port/borrowed'), 'cloud-asset://p1/m1', 'cloud-asset://p2/m2'),
+      scene('hall', 'inn', at('scenes/merged/image'), BORROWED, 'cloud-asset://p1/m1', 'cloud-asset://p2/m2'),
       scene('yard', 'inn'),
       scene('port', ''),
     ],
@@ -34,8 +35,16 @@ test('a scene may refer to its own pictures, those of its family and the enabled
   })
   const stored = storedImagesOf('p1', project)
   const style = ['visual-style/both/style', 'visual-style/project-palette/card']
-  const ofInn = ['scenes/hall/image', 'scenes/hall/palette', 'scenes/inn/palette', 'scenes/yard/image', ...style]
+  const ofInn = [
+    'scenes/hall/image',
+    'scenes/merged/image',
+    'scenes/hall/palette',
+    'scenes/inn/palette',
+    'scenes/yard/image',
+    ...style,
+  ]
   expect(new Set(stored.media('scene', 'hall'))).toEqual(new Set([...ofInn.map(at), 'cloud-asset://p1/m1']))
+  expect(() => assertAmong('p1', stored.media('scene', 'hall'), [BORROWED], '不可引用')).toThrow('保存独立副本')
   const moved = { ...scene('ruin', 'inn'), assetState: { isBaseState: false, baseSceneId: 'port' } }
   const withRuin = { ...project, sceneLocations: [...project.sceneLocations, normalizeSceneLocation(moved, 3)] }
   expect(storedImagesOf('p1', withRuin).media('scene', 'ruin')).toContain(at('scenes/port/image'))

@@ -63,6 +63,7 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
   workspace.steps.add('canvas', {
     afterSave: tellCanvas,
     afterMutations: tellCanvas,
+    afterRecords: tellCanvas,
     async refuseDeletion({ projectId, deletedOnly }) {
       if (deletedOnly) return
       const { readCanvasOrders } = await import('./orders')

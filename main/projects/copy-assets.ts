@@ -5,17 +5,18 @@ import { basename, dirname, join, relative } from 'node:path'
 import { syncDirectory } from '@main/support/atomic-file'
 import { hashFile } from '@main/support/file-digests'
 import { slashedPath } from '@shared/images/references'
-import { ENTITY_FOLDERS, type EntityIdMap, type RenamedAssets, withContentMark } from '@shared/projects/copy-remap'
-import { listIfPresent, statIfPresent, validateCleanupPaths } from './cleanup-paths'
+import { ENTITY_FOLDERS, isFolderName, type RenamedAssets, withContentMark } from '@shared/projects/copy-remap'
+import { statIfPresent, validateCleanupPaths } from './cleanup-paths'
 import { type ProjectPlace, projectAssetDirectory, userDataRoot } from './places'
 
-const COPY_ID = /^[A-Za-z\d][\w-]{0,255}$/
 const INVALID_SOURCE = '源作品资源目录无效'
 
 export interface AssetCopy extends ProjectPlace {
   fromProjectId: string
-  /** Old and new ids. With them the target is a new folder; without, the files join those that it has. */
+  /** Old and new ids: whose folders get another name. */
   entityIds?: readonly (readonly [string, string])[]
+  /** The files join those that the target has. Else its folder must be new. */
+  joins?: boolean
 }
 
 /** Whole or not at all: no later try would overwrite half a file, and the original may be deleted next. */
@@ -45,14 +46,19 @@ async function placeFile(source: string, wanted: string): Promise<string> {
   return target
 }
 
-/** Answers the files that got another name. */
-async function copyMissingFiles(root: string, source: string, target: string): Promise<[string, string][]> {
+/** Answers the files that got another name. `folders` says where one goes that does not keep its own. */
+async function copyMissingFiles(
+  root: string,
+  source: string,
+  target: string,
+  folders: ReadonlyMap<string, string>,
+): Promise<[string, string][]> {
   const renamed: [string, string][] = []
   validateCleanupPaths(root, [target])
   await mkdir(target, { recursive: true })
   for (const entry of await readdir(source, { withFileTypes: true })) {
     const [from, to] = [join(source, entry.name), join(target, entry.name)]
-    if (entry.isDirectory()) renamed.push(...(await copyMissingFiles(root, from, to)))
+    if (entry.isDirectory()) renamed.push(...(await copyMissingFiles(root, from, folders.get(from) ?? to, folders)))
     // A copied link would leave the copy depending on what it points to.
     else if (!entry.isFile()) throw new Error(INVALID_SOURCE)
     else if (!entry.name.endsWith('.tmp')) {
@@ -64,21 +70,10 @@ async function copyMissingFiles(root: string, source: string, target: string): P
   return renamed
 }
 
-async function renameEntityFolders(target: string, idMap: EntityIdMap): Promise<void> {
-  for (const kind of ENTITY_FOLDERS) {
-    const folder = join(target, kind)
-    for (const entry of listIfPresent(folder)) {
-      const newId = entry.isDirectory() && idMap.get(entry.name)
-      if (newId) await rename(join(folder, entry.name), join(folder, newId))
-    }
-    await syncDirectory(folder)
-  }
-}
-
 /** `copied` is false when the source has no files. */
 export async function copyProjectLocalAssets(copy: AssetCopy): Promise<{ copied: boolean; renamed?: RenamedAssets }> {
-  const { dataDir, fromProjectId, projectId } = copy
-  if (!COPY_ID.test(fromProjectId) || !COPY_ID.test(projectId)) throw new Error('复制作品的项目 ID 无效')
+  const { dataDir, fromProjectId, projectId, entityIds = [], joins } = copy
+  if (!isFolderName(fromProjectId) || !isFolderName(projectId)) throw new Error('复制作品的项目 ID 无效')
   if (fromProjectId === projectId) throw new Error('复制作品必须使用新的项目 ID')
   const root = userDataRoot(dataDir)
   const source = projectAssetDirectory(dataDir, fromProjectId)
@@ -86,18 +81,18 @@ export async function copyProjectLocalAssets(copy: AssetCopy): Promise<{ copied:
   validateCleanupPaths(root, [source, target])
   if (!statIfPresent(source)) return { copied: false }
 
-  const idMap = new Map(copy.entityIds)
-  if (![...idMap.values()].every((id) => COPY_ID.test(id))) throw new Error('复制作品的资源标识无效')
-  const isNewFolder = idMap.size > 0
-  if (isNewFolder) await mkdir(target)
+  if (!entityIds.every(([, id]) => isFolderName(id))) throw new Error('复制作品的资源标识无效')
+  const folders = ENTITY_FOLDERS.flatMap((kind) =>
+    entityIds.map(([oldId, id]) => [join(source, kind, oldId), join(target, kind, id)] as const),
+  )
+  if (!joins) await mkdir(target)
   try {
-    const files = await copyMissingFiles(root, source, target)
-    if (isNewFolder) await renameEntityFolders(target, idMap)
+    const files = await copyMissingFiles(root, source, target, new Map(folders))
     const stored = (file: string) => slashedPath(relative(dataDir, file))
     const renamed: RenamedAssets = files.map(([from, to]) => [stored(from), stored(to)])
     return { copied: true, ...(renamed.length > 0 && { renamed }) }
   } catch (error) {
-    if (isNewFolder) await rm(target, { recursive: true, force: true })
+    if (!joins) await rm(target, { recursive: true, force: true })
     throw error
   }
 }

@@ -11,7 +11,7 @@ import {
 } from '@shared/canvas/scope-storage'
 import { sha256Hex } from '@shared/text/sha256'
 import { describe, expect, test } from 'vitest'
-import { copyProjectLocalAssets } from './copy-assets'
+import { type AssetCopy, copyProjectLocalAssets } from './copy-assets'
 import { deleteProjectLocalAssets } from './delete-assets'
 import { projectLocalAssetOperations } from './operations'
 import { filesUnder } from './testing'
@@ -138,8 +138,8 @@ describe('copying files', () => {
       'a/covers/hero/1.png': 'cover',
       ...more,
     })
-    const copy = (entityIds?: [string, string][], fromProjectId = 'a') =>
-      copyProjectLocalAssets({ dataDir, fromProjectId, projectId: 'b', entityIds })
+    const copy = (entityIds?: [string, string][], more: Partial<AssetCopy> = {}) =>
+      copyProjectLocalAssets({ dataDir, fromProjectId: 'a', projectId: 'b', entityIds, ...more })
     return { folder, target: join(folder, 'b'), copy }
   }
 
@@ -152,13 +152,14 @@ describe('copying files', () => {
     expect(filesUnder(target)).toEqual(copied)
   })
 
-  test('without ids nothing is overwritten, and a file whose name is taken gets another', async () => {
-    const { target, copy } = source({ 'b/characters/hero/1.png': 'mine', 'b/covers/hero/1.png': 'cover' })
-    const beside = `characters/hero/1-${sha256Hex('hero').slice(0, 16)}.png`
+  test('files that join others overwrite nothing, and one whose name is taken gets another', async () => {
+    const { target, copy } = source({ 'b/characters/new/1.png': 'mine', 'b/covers/hero/1.png': 'cover' })
+    const beside = `characters/new/1-${sha256Hex('hero').slice(0, 16)}.png`
+    const join = () => copy([['hero', 'new']], { joins: true })
     const renamed = [['assets/projects/a/characters/hero/1.png', `assets/projects/b/${beside}`]]
-    expect([await copy(), await copy()]).toEqual(Array(2).fill({ copied: true, renamed }))
+    expect([await join(), await join()]).toEqual(Array(2).fill({ copied: true, renamed }))
     expect(filesUnder(target)).toEqual({
-      'characters/hero/1.png': 'mine',
+      'characters/new/1.png': 'mine',
       [beside]: 'hero',
       'characters/stray/1.png': 'stray',
       'covers/hero/1.png': 'cover',
@@ -167,7 +168,7 @@ describe('copying files', () => {
 
   test('a copy that is refused, fails or has no source leaves no folder', async () => {
     const { folder, target, copy } = source()
-    expect(await copy([['hero', 'new']], 'none')).toEqual({ copied: false })
+    expect(await copy([['hero', 'new']], { fromProjectId: 'none' })).toEqual({ copied: false })
     await expect(copy([['hero', '../../a']])).rejects.toThrow('复制作品的资源标识无效')
     symlinkSync(temporaryDirectory(), join(folder, 'a/scenes'))
     await expect(copy([['hero', 'new']])).rejects.toThrow('源作品资源目录无效')

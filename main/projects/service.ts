@@ -101,11 +101,11 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
   }
 
   async function copyProjectAssets(request: unknown): Promise<AnswerOf<'copyProjectAssets'>> {
-    const { fromProjectId: source, toProjectId: target, entityIds = [] } = asRecord(request)
+    const { fromProjectId: source, toProjectId: target, entityIds = [], joins } = asRecord(request)
     const [fromProjectId, projectId] = [trimmedText(source), trimmedText(target)]
     if (!fromProjectId || !projectId) throw new Error('缺少源作品或目标作品 ID')
     if (!isEntityIdList(entityIds)) throw new Error('复制作品的资源标识映射无效')
-    const copy = { dataDir, fromProjectId, projectId, entityIds }
+    const copy = { dataDir, fromProjectId, projectId, entityIds, joins: joins === true }
     const missingFiles = await workspace.steps.beforeProjectFilesRead(fromProjectId)
     const copied = await turns.run(() => runProjectLocalAssetsWorker('copy', copy))
     return { success: true, ...copied, ...(missingFiles.length > 0 && { missingFiles }) }

@@ -123,7 +123,7 @@ export async function extractPalettePrompt(sources: VisionSources, request: Unkn
   const own = storedImagesOf(projectId, (await sources.workspace.readProject(projectId))?.workspace)
   const sceneId = trimmedText(request.sceneId)
   const allowed = sceneId ? own.media('scene', sceneId) : own.familyMedia(trimmedText(request.familyId))
-  assertAmong(allowed, stored, '只能从当前项目已保存的场景图或场景/共享视觉参考图提取色卡提示词')
+  assertAmong(projectId, allowed, stored, '只能从当前项目已保存的场景图或场景/共享视觉参考图提取色卡提示词')
 
   try {
     const settings: AiSettingsInput = { ...asRecord(request.settings) }

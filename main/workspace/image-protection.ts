@@ -1,7 +1,7 @@
 // The host adds and removes images by itself, so the lists of a page can be older than the stored ones.
 import type { CharacterRecord } from '@shared/characters/types'
 import { isManagedImagePath, normalizeWorkspaceImagePaths as normalizeImages } from '@shared/images/references'
-import { assetFolderOwner, remapCopiedProjectAssetPath, withoutContentMark } from '@shared/projects/copy-remap'
+import { assetFolderOwner, isCopyOf } from '@shared/projects/copy-remap'
 import type { PropItemRecord } from '@shared/props/types'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { trimmedText } from '@shared/values'
@@ -41,13 +41,14 @@ export interface Protection {
 export type RecordProtector<T> = (incoming: T, stored: T, protection: Protection) => T
 
 /** A picture borrowed from another project's folder gives way to the copy that a page took into the project's own. */
-function withOwnedCopies(persisted: string[], incoming: string[], projectId: string | undefined): string[] {
-  return persisted.map((image) => {
+export function withOwnedCopies(persisted: string[], incoming: string[], projectId: string | undefined): string[] {
+  const owned = incoming.filter((image) => assetFolderOwner(image) === projectId)
+  return persisted.flatMap((image) => {
     const lender = assetFolderOwner(image)
     if (!projectId || !lender || lender === projectId || incoming.includes(image)) return image
-    const copy = remapCopiedProjectAssetPath(image, lender, projectId)
-    const renamed = incoming.find((path) => path !== copy && withoutContentMark(path) === copy)
-    return renamed ?? (incoming.includes(copy) ? copy : image)
+    // Two pictures of one name have copies that only a mark tells apart.
+    const copies = owned.filter((path) => isCopyOf(path, image))
+    return copies.length > 0 ? copies : image
   })
 }
 

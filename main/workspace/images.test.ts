@@ -8,6 +8,8 @@ import { openSeededWorkspace } from './testing'
 const managed = (name: string) => `assets/projects/p1/characters/hero/${name}.png`
 const [A, B, C] = [managed('a'), managed('b'), managed('c')]
 const CLOUD = 'cloud-asset://p1/m'
+const borrowed = (folder: string) => `assets/projects/${folder}/a.png`
+const MARKED = managed(`a-${'0'.repeat(16)}`)
 const inline = (bytes: string) => `data:image/png;base64,${btoa(bytes)}`
 const withImages = (characterImages: string[]) =>
   aPayload({ characters: [aCharacter({ id: 'hero', characterImages })] })
@@ -19,6 +21,10 @@ it.each([
   { stored: [A, B], incoming: [B, CLOUD, A], removed: [], written: [B, CLOUD, A], repaired: false },
   { stored: [A], incoming: [C, A], removed: [], written: [A], repaired: true },
   { stored: [CLOUD], incoming: [], removed: [], written: [], repaired: false },
+  {
+    stored: [borrowed('p2/characters/lin'), borrowed('p3/characters/su')],
+    ...{ incoming: [A, MARKED], removed: [], written: [A, MARKED], repaired: false },
+  },
 ])('protects stored images: %j', async ({ stored, incoming, removed, written, repaired }) => {
   const workspace = await openSeededWorkspace(withImages(stored))
   workspace.store.steps.add('images', { readRemovedImages: () => new Map([['p1:character:hero', removed]]) })
@@ -58,13 +64,16 @@ it('keeps an image inline while it cannot be written, and tries again', async ()
 })
 
 it('keeps the images of a prop that was stored later than the page knows', async () => {
-  const prop = { id: 'letter', name: '旧信', updatedAt: '2025-01-01T00:00:00.000Z' }
+  const [lent, copy] = [borrowed('p2/props/note'), borrowed('p1/props/letter')]
+  const prop = { id: 'letter', name: '旧信', propImages: [lent], updatedAt: '2025-01-01T00:00:00.000Z' }
   const { store, load, save, stored } = await openSeededWorkspace(aPayload({ propItems: [prop] }))
   const page = await load()
   const updatedAt = '2025-06-01T00:00:00.000Z'
   const db = await store.ensureWorkspaceDb()
-  db.prepare('UPDATE prop_items SET prop_images_json = ?, updated_at = ?').run(JSON.stringify([CLOUD]), updatedAt)
-  page.workspaces.p1!.propItems[0]!.propImages = [`${CLOUD}2`]
+  db.prepare('UPDATE prop_items SET prop_images_json = ?, updated_at = ?').run(JSON.stringify([lent, CLOUD]), updatedAt)
+  page.workspaces.p1!.propItems[0]!.propImages = [copy, `${CLOUD}2`]
   await save(page)
-  expect((await stored()).workspaces.p1?.propItems).toMatchObject([{ propImages: [`${CLOUD}2`, CLOUD], updatedAt }])
+  expect((await stored()).workspaces.p1?.propItems).toMatchObject([
+    { propImages: [copy, `${CLOUD}2`, CLOUD], updatedAt },
+  ])
 })

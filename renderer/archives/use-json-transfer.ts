@@ -68,6 +68,13 @@ export function useJsonTransfer() {
     }
   }
 
+  /** The JSON only names pictures and voices, and they lie in the folder of the original. */
+  async function takeFiles(importedId: string): Promise<void> {
+    await store
+      .ensureProjectAssetPathsOwnedByProject(importedId)
+      .catch((error) => message.warning(`${errorMessage(error)}。图片仍存放在原作品中，可在项目设置里保存独立副本`))
+  }
+
   async function handleImportJson(): Promise<void> {
     const projectId = store.selectedProjectId
     try {
@@ -78,7 +85,7 @@ export function useJsonTransfer() {
       if (!isJsonModule(meta.moduleType)) throw new Error(IMPORT_FAILED)
       const payload = withoutMissingFiles(answer.payload, new Set(store.projects.map(({ id }) => id)))
       if (meta.moduleType === 'project') {
-        store.importProjectData(payload)
+        await takeFiles(store.importProjectData(payload))
         message.success(meta.isLegacy ? '旧版项目数据已按兼容模式导入' : '项目数据已导入')
       } else {
         mode.value = 'copy'

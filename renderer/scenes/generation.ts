@@ -72,11 +72,7 @@ export function generateSceneImage(kit: AssetKit, order: SceneImageOrder): Promi
     } catch (cause) {
       if (!task.token.canceled) console.warn('[scenes] scene image generation failed:', errorMessage(cause))
       const referenceOnlyStyle = referenceSource === 'style-reference'
-      const reason = formatSceneImageGenerationError(cause, failure, { referenceOnlyStyle })
-      // The pictures of an imported work can lie in the folders of the original.
-      const isForeignBase = referenceSource === 'base-scene' && reason === kit.kind.texts.foreignReference
-      const remedy = isForeignBase ? `。“${baseScene?.name}”的封面如果来自另一部作品，请为它重新上传或生成封面` : ''
-      throw new Error(reason + remedy, { cause })
+      throw new Error(formatSceneImageGenerationError(cause, failure, { referenceOnlyStyle }), { cause })
     }
   }
 

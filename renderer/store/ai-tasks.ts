@@ -27,10 +27,14 @@ export interface AiTaskInput {
   projectId?: string
   /** By default the setting; 0 is no limit. */
   timeoutMs?: number
+  /** For work that takes longer than the usual limit. An author who grants his model more time means this, too. */
+  leastTimeoutMs?: number
   expiresAt?: number
   progress?: AiTaskProgress
   /** Nothing is ordered after what is under way. */
   isOneOrder?: boolean
+  /** The page orders one item after the other. Once it has gone, nobody orders the rest. */
+  isBatch?: boolean
   /** Stops the work. Without it the task cannot be canceled. */
   onCancel?: () => unknown
 }
@@ -111,7 +115,8 @@ export function createAiTasks({ state, resets }: StoreCore) {
 
   function begin(input: AiTaskInput) {
     const configuredMs = state.appSettings.value.aiTimeoutSeconds * 1000
-    const timeoutMs = input.timeoutMs ?? (configuredMs > 0 ? configuredMs : DEFAULT_TIMEOUT_MS)
+    const usualMs = configuredMs > 0 ? configuredMs : DEFAULT_TIMEOUT_MS
+    const timeoutMs = input.timeoutMs ?? Math.max(usualMs, input.leastTimeoutMs ?? 0)
     const startedAt = Date.now()
     const expiresAt = input.expiresAt ?? (timeoutMs > 0 ? startedAt + timeoutMs : undefined)
     const projectId = input.projectId || state.selectedProjectId.value

@@ -8,7 +8,7 @@ import { clamp, errorMessage, groupBy } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 
 export const MAX_EPISODE_BATCH_CONCURRENCY = 5
-const NAMED_EPISODES = 10
+const NAMED_RANGES = 30
 
 export type BatchEpisode = Pick<ChapterRecord, 'id' | 'title'>
 
@@ -76,6 +76,7 @@ export async function runEpisodeBatch(
   store.registerManualTask({
     ...task,
     progress: { completed, total },
+    isBatch: true,
     onCancel() {
       summary.canceled = true
       canceling.abort()
@@ -87,12 +88,35 @@ export async function runEpisodeBatch(
   })
 }
 
-/** Which episodes are missing, and why. It stays until it was read: a batch may end while its author is away. */
-export function tellFailures(message: Pick<MessageApi, 'warning'>, { errors }: EpisodeBatchSummary): void {
-  const failures = [...groupBy(errors, ({ error }) => error)].map(([reason, episodes]) => {
-    const titles = episodes.slice(0, NAMED_EPISODES).map(({ chapterTitle }) => `“${chapterTitle}”`)
-    const count = episodes.length > NAMED_EPISODES ? `等 ${episodes.length} 集` : ''
-    return `${titles.join('、')}${count}未完成：${reason}`
+const quoted = (title: string) => `“${title}”`
+const rangeText = (titles: readonly string[]) =>
+  titles.length > 2 ? `${quoted(titles[0] ?? '')}至${quoted(titles.at(-1) ?? '')}` : titles.map(quoted).join('、')
+
+/**
+ * Which episodes are missing, and why: neighbours that failed alike as a range. It stays until it was read, since a batch
+ * may end while its author is away. `episodes` are those of the batch, in the order of the book.
+ */
+export function tellFailures(
+  message: Pick<MessageApi, 'warning'>,
+  { errors }: EpisodeBatchSummary,
+  episodes: readonly BatchEpisode[],
+): void {
+  // How much text each had brought makes no other reason of it.
+  const reasons = new Map(
+    errors.map(({ chapterId, error }) => [chapterId, error.replace(/的 \d+ 字已保存/, '的正文已保存')]),
+  )
+  const ranges: { reason: string; titles: string[] }[] = []
+  let reasonBefore: string | undefined
+  for (const { id, title } of episodes) {
+    const reason = reasons.get(id)
+    if (reason !== undefined && reason === reasonBefore) ranges.at(-1)?.titles.push(title)
+    else if (reason !== undefined) ranges.push({ reason, titles: [title] })
+    reasonBefore = reason
+  }
+  const failures = [...groupBy(ranges, ({ reason }) => reason)].map(([reason, alike]) => {
+    const names = alike.slice(0, NAMED_RANGES).map(({ titles }) => rangeText(titles))
+    const count = alike.length > NAMED_RANGES ? `等 ${alike.flatMap(({ titles }) => titles).length} 集` : ''
+    return `${names.join('、')}${count}未完成：${reason}`
   })
-  if (failures.length > 0) message.warning(failures.join('；'), { duration: 0, closable: true })
+  if (failures.length > 0) message.warning(failures.join('\n'), { duration: 0, closable: true })
 }

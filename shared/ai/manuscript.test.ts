@@ -46,7 +46,8 @@ describe('a manuscript', () => {
     '第二节课，铃声没响。\n没有人动。',
     '“走。”\n船离了岸。\n“好。”',
     '他数了三遍。\n\n以上是他记得的一切。',
-    '信到这里就断了。\n\n如果您还在，请来渡口。',
+    '信到这里就断了。\n\n如果您翻到这一章，请来渡口。',
+    '林晚过江。\n本集看点：船夫认出了账本。',
     '注：此桥已断。\n他念完木牌，转身就走。',
   ])('keeps prose that resembles it: %j', (text) => {
     expect(readManuscript(text, TITLE)).toBe(text)

@@ -135,6 +135,26 @@ describe('merging proposals', () => {
     expect(takeInProposal(pasted, { outlineCreates: [{ title: '第1集', summary: '改写' }] })).toMatchObject(pasted)
   })
 
+  test('volumes may have items of one title, and an episode is one in the whole drama', () => {
+    const epilogue = (volume: string) => ({ title: '尾声', volume, summary: volume })
+    const waiting = {
+      outlineCreates: [epilogue('第一卷')],
+      outlineUpdates: [{ matchTitle: '尾声', summary: '灯灭了' }],
+    }
+    const produced = { outlineCreates: [epilogue('第二卷'), epilogue('第三卷')] }
+    expect(takeInProposal(waiting, produced)).toMatchObject({
+      outlineCreates: [...waiting.outlineCreates, ...produced.outlineCreates],
+      outlineUpdates: waiting.outlineUpdates,
+    })
+    const corrected = takeInProposal(
+      { outlineCreates: [epilogue('第2卷')] },
+      { outlineCreates: [{ title: '尾声', summary: '改' }] },
+    )
+    expect(corrected?.outlineCreates).toEqual([{ ...epilogue('第2卷'), summary: '改' }])
+    const episodes = ['第一组', '第二组'].map((volume) => ({ title: '第3集', volume }))
+    expect(takeInProposal(null, { outlineCreates: episodes })?.outlineCreates).toEqual([episodes[1]])
+  })
+
   test('a summary alone proposes nothing', () => {
     expect(mergeGlobalAssistantProposals(null, { summary: '好的' })).toBeNull()
   })

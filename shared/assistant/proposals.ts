@@ -11,8 +11,15 @@ import {
   type UnknownRecord,
   uniqueBy,
 } from '@shared/values'
-import { extractEpisodeKey } from './episode-key'
-import { CONSTRAINT_WEIGHTS, type GlobalAssistantProposal, type MatchByName, type MatchByTitle } from './types'
+import { extractEpisodeKey, extractOutlineKey } from './episode-key'
+import {
+  CONSTRAINT_WEIGHTS,
+  type GlobalAssistantProposal,
+  type MatchByName,
+  type MatchByTitle,
+  type OutlineCreate,
+  type OutlineUpdate,
+} from './types'
 
 const MAX_CONSTRAINT_KEYWORDS = 12
 const RAW_OUTLINE_NOTE = /完整保留用户粘贴的(?:每集)?集纲原文|已按用户原文保留/
@@ -89,16 +96,16 @@ function distinct<Item>(items: Item[], keyOf: (item: Item) => string): Item[] {
 
 function mergeOutlines(existing: GlobalAssistantProposal, incoming: GlobalAssistantProposal) {
   let { outlineCreates, outlineUpdates } = existing
+  const createKey = (item: OutlineCreate) => extractOutlineKey(item.title, item.volume)
+  const updateKey = (item: OutlineUpdate) => extractOutlineKey(item.matchTitle, item.matchVolume)
   // What the user pasted is never replaced or extended by a model.
   if (!isRawEpisodeOutlineProposal(existing)) {
-    outlineCreates = distinct([...outlineCreates, ...incoming.outlineCreates], (item) => extractEpisodeKey(item.title))
-    outlineUpdates = distinct([...outlineUpdates, ...incoming.outlineUpdates], (item) =>
-      extractEpisodeKey(item.matchTitle),
-    )
+    outlineCreates = distinct([...outlineCreates, ...incoming.outlineCreates], createKey)
+    outlineUpdates = distinct([...outlineUpdates, ...incoming.outlineUpdates], updateKey)
   }
-  const updated = new Set(outlineUpdates.map((item) => extractEpisodeKey(item.matchTitle)).filter(Boolean))
+  const updated = new Set(outlineUpdates.map(updateKey).filter(Boolean))
   return {
-    outlineCreates: outlineCreates.filter((item) => !updated.has(extractEpisodeKey(item.title))),
+    outlineCreates: outlineCreates.filter((item) => !updated.has(createKey(item))),
     outlineUpdates,
   }
 }
@@ -131,7 +138,8 @@ export function mergeGlobalAssistantProposals(
 }
 
 const named = (field: string) => (item: UnknownRecord) => trimmedText(item[field]).toLowerCase()
-const outlined = (field: string) => (item: UnknownRecord) => extractEpisodeKey(item[field])
+const outlined = (field: string, volume: string) => (item: UnknownRecord) =>
+  extractOutlineKey(item[field], item[volume])
 
 /** What names an item. A later one with the same name speaks of the same record. */
 const ITEM_NAMES = Object.entries({
@@ -143,8 +151,8 @@ const ITEM_NAMES = Object.entries({
   characterDeletes: named('matchName'),
   organizationCreates: named('name'),
   organizationUpdates: named('matchName'),
-  outlineCreates: outlined('title'),
-  outlineUpdates: outlined('matchTitle'),
+  outlineCreates: outlined('title', 'volume'),
+  outlineUpdates: outlined('matchTitle', 'matchVolume'),
 })
 
 const isBlank = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
@@ -166,14 +174,37 @@ function withCorrections(proposal: GlobalAssistantProposal, later: GlobalAssista
   return { ...proposal, ...Object.fromEntries(lists) }
 }
 
+/** What a later word on an item leaves out: the volume by which it is told from others of its title. */
+function withVolumes<Item extends object>(
+  items: readonly Item[],
+  waiting: readonly Item[],
+  title: keyof Item,
+  volume: keyof Item,
+): Item[] {
+  const named = groupBy(
+    [...waiting, ...items].filter((item) => item[volume]),
+    (item) => extractEpisodeKey(item[title]),
+  )
+  return items.map((item) => {
+    const [known, ...others] = new Set(named.get(extractEpisodeKey(item[title]))?.map((one) => one[volume]))
+    return item[volume] || !known || others.length > 0 ? item : { ...item, [volume]: known }
+  })
+}
+
 /**
  * What a turn proposes joins what waits already. Of an item that waits, it is the author's correction: the old item would
  * be written back although the assistant has just agreed to the new one.
  */
 export function takeInProposal(waiting: unknown, produced: unknown): GlobalAssistantProposal | null {
-  const incoming = readProposal(asRecord(produced))
+  const held = readProposal(asRecord(waiting))
+  const given = readProposal(asRecord(produced))
+  const incoming = {
+    ...given,
+    outlineCreates: withVolumes(given.outlineCreates, held.outlineCreates, 'title', 'volume'),
+    outlineUpdates: withVolumes(given.outlineUpdates, held.outlineUpdates, 'matchTitle', 'matchVolume'),
+  }
   const joined = withCorrections(incoming, incoming)
-  return mergeGlobalAssistantProposals(withCorrections(readProposal(asRecord(waiting)), joined), joined)
+  return mergeGlobalAssistantProposals(withCorrections(held, joined), joined)
 }
 
 /** A new proposal replaces the one that it was asked in place of, and nothing that was proposed meanwhile. */

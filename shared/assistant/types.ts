@@ -90,7 +90,8 @@ export type WorldviewUpdate = MatchByTitle & Partial<WorldviewCreate>
 export type CharacterUpdate = MatchByName & Partial<CharacterCreate>
 export type CharacterDelete = MatchByName
 export type OrganizationUpdate = MatchByName & Partial<OrganizationCreate>
-export type OutlineUpdate = MatchByTitle & Partial<OutlineCreate>
+/** `matchVolume` tells which of several items of one title is meant. */
+export type OutlineUpdate = MatchByTitle & { matchVolume?: string } & Partial<OutlineCreate>
 
 /** Changes to a project that wait for the user's review. */
 export interface GlobalAssistantProposal {

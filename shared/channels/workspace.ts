@@ -68,9 +68,9 @@ export const workspaceRequests = {
     'plotvane:delete-local-project',
     '删除项目失败',
   ),
-  /** With `entityIds` (old id, new id) the target's folder must be new; without, the files join those that it has. */
+  /** `entityIds` (old id, new id) rename folders. The files join those that the target has, or its folder must be new. */
   copyProjectAssets: request<
-    { fromProjectId: string; toProjectId: string; entityIds?: [string, string][] },
+    { fromProjectId: string; toProjectId: string; entityIds?: [string, string][]; joins?: boolean },
     { copied: boolean; renamed?: RenamedAssets /** They could not be had from the cloud. */; missingFiles?: string[] }
   >('plotvane:copy-project-assets', '复制作品资源失败'),
   readChapterFromDb: request<{ projectId: string; chapterId: string }, { result: StoredChapter }>(

@@ -1,10 +1,15 @@
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
+import { slashedPath } from '@shared/images/references'
+import type { PropItemRecord } from '@shared/props/types'
+import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import type { MovePath } from './copy-remap'
+import { type EntityIdMap, isFolderName, type MovePath } from './copy-remap'
 import { normalizeProjectSummary } from './normalize'
 import type { ProjectRecord } from './types'
+
+const ENTITY_FILE = /^assets\/projects\/([^/]+)\/([^/]+)\/([^/]+)\//
 
 function moveStyle(style: VisualStyleProfile, move: MovePath): VisualStyleProfile {
   const palette = style.projectPalette
@@ -34,6 +39,22 @@ function moveCharacter(character: CharacterRecord, move: MovePath): CharacterRec
   }
 }
 
+const moveFamily = (family: SceneFamilyRecord, move: MovePath): SceneFamilyRecord => ({
+  ...family,
+  colorPaletteImages: family.colorPaletteImages.map(move),
+})
+
+const moveScene = (scene: SceneLocationRecord, move: MovePath): SceneLocationRecord => ({
+  ...scene,
+  sceneImages: scene.sceneImages.map(move),
+  colorPaletteImages: scene.colorPaletteImages.map(move),
+})
+
+const moveProp = (prop: PropItemRecord, move: MovePath): PropItemRecord => ({
+  ...prop,
+  propImages: prop.propImages.map(move),
+})
+
 function moveChapter(chapter: ChapterRecord, move: MovePath): ChapterRecord {
   const { temporaryImages, cloudAssetRefs, imageOverrides } = chapter.assetAssociationOverrides
   const assetAssociationOverrides = {
@@ -62,16 +83,9 @@ export function remapWorkspaceAssetPaths(
     ...workspace,
     visualStyleProfile: workspace.visualStyleProfile && moveStyle(workspace.visualStyleProfile, move),
     characters: workspace.characters.map((character) => moveCharacter(character, move)),
-    sceneFamilies: workspace.sceneFamilies.map((family) => ({
-      ...family,
-      colorPaletteImages: family.colorPaletteImages.map(move),
-    })),
-    sceneLocations: workspace.sceneLocations.map((scene) => ({
-      ...scene,
-      sceneImages: scene.sceneImages.map(move),
-      colorPaletteImages: scene.colorPaletteImages.map(move),
-    })),
-    propItems: workspace.propItems.map((prop) => ({ ...prop, propImages: prop.propImages.map(move) })),
+    sceneFamilies: workspace.sceneFamilies.map((family) => moveFamily(family, move)),
+    sceneLocations: workspace.sceneLocations.map((scene) => moveScene(scene, move)),
+    propItems: workspace.propItems.map((prop) => moveProp(prop, move)),
     chapters: workspace.chapters.map((chapter) => moveChapter(chapter, move)),
     aiRuns: workspace.aiRuns.map((run) => ({ ...run, projectId: targetProjectId })),
   }
@@ -94,4 +108,26 @@ export function listAssetPaths(project: ProjectRecord, workspace: ProjectWorkspa
   remapProjectAssetPathsInSummary(project, note)
   remapWorkspaceAssetPaths(workspace, project.id, note)
   return paths
+}
+
+/**
+ * Whose copies the files of another project become: from the id that names their folder there to that of the record that
+ * lists them here. An imported record has an id of its own.
+ */
+export function borrowersOf(workspace: ProjectWorkspace, lenderId: string): EntityIdMap {
+  const borrowers = new Map<string, string>()
+  const noteFor =
+    (folder: string, { id }: { id: string }): MovePath =>
+    (path) => {
+      const [, projectId, kind, entityId = ''] = ENTITY_FILE.exec(slashedPath(path)) ?? []
+      const isBorrowed = projectId === lenderId && kind === folder
+      if (isBorrowed && isFolderName(id) && !borrowers.has(entityId)) borrowers.set(entityId, id)
+      return path
+    }
+  for (const character of workspace.characters) moveCharacter(character, noteFor('characters', character))
+  for (const scene of workspace.sceneLocations) moveScene(scene, noteFor('scenes', scene))
+  for (const family of workspace.sceneFamilies) moveFamily(family, noteFor('scenes', family))
+  for (const prop of workspace.propItems) moveProp(prop, noteFor('props', prop))
+  for (const chapter of workspace.chapters) moveChapter(chapter, noteFor('episodes', chapter))
+  return borrowers
 }

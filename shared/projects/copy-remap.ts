@@ -42,6 +42,9 @@ const LEDGER_FIELDS = ['characters', 'scenes', 'props']
 /** The asset folders that hold one folder per entity, named by its id. */
 export const ENTITY_FOLDERS = ['characters', 'scenes', 'props', 'episodes']
 
+/** Whether an id can name a folder as it stands. */
+export const isFolderName = (id: string) => /^[A-Za-z\d][\w-]{0,255}$/.test(id)
+
 export function createWorkspaceEntityIdMap(
   workspace: Partial<ProjectWorkspace>,
   createId: (prefix: string) => string,
@@ -121,4 +124,15 @@ export function assetPathMove(
 export const withContentMark = (name: string, sha256: string) =>
   name.replace(/(\.[^./]*)?$/, `-${sha256.slice(0, 16)}$1`)
 
-export const withoutContentMark = (name: string) => name.replace(/-[\da-f]{16}(\.[^./]*)?$/, '$1')
+const withoutContentMark = (name: string) => name.replace(/-[\da-f]{16}(\.[^./]*)?$/, '$1')
+
+/** A borrowed file and its copy differ in whose folders they lie in, and maybe in the mark. */
+function placeInAnyFolder(path: string): string {
+  const [folder = '', entityId, ...rest] = slashedPath(path).split('/').slice(3)
+  return [folder, ...(ENTITY_FOLDERS.includes(folder) ? [] : [entityId]), ...rest].join('/')
+}
+
+export function isCopyOf(copy: string, borrowed: string): boolean {
+  const [place, wanted] = [placeInAnyFolder(copy), placeInAnyFolder(borrowed)]
+  return place === wanted || withoutContentMark(place) === wanted
+}

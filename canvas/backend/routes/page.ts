@@ -38,12 +38,6 @@ async function saveBoard(backend: Backend, exchange: Exchange): Promise<void> {
   writeJson(exchange, { saved: true })
 }
 
-/** The project's assets as they are now; as they were when the canvas opened while the host does not answer. */
-async function listAssets({ gateway, session }: Backend, exchange: Exchange): Promise<void> {
-  const listed = await gateway.getJson('/api/v2/vq/managed-assets', { signal: exchange.hungUp }).catch(() => undefined)
-  writeJson(exchange, { assets: listed?.assets ?? session.opened?.managedAssets ?? [] })
-}
-
 async function improvePrompt({ gateway, settings }: Backend, exchange: Exchange): Promise<void> {
   const { prompt, kind } = asRecord(await readJson(exchange))
   const body = { projectId: settings.projectId, prompt, kind }
@@ -123,7 +117,11 @@ export const pageRoutes: readonly Route[] = [
     path: '/api/vq/events',
     handle: async ({ session }, { response }) => session.listen(response),
   },
-  { methods: ['GET'], path: '/api/vq/managed-assets', handle: listAssets },
+  {
+    methods: ['GET'],
+    path: '/api/vq/managed-assets',
+    handle: async ({ readAssets }, exchange) => writeJson(exchange, { assets: await readAssets(exchange.hungUp) }),
+  },
   {
     methods: ['GET'],
     path: '/api/vq/model-catalog',

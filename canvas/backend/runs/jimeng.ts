@@ -23,9 +23,9 @@ export const runsOnJimeng = ({ model }: CardRun) => isJimengLocalModelId(model)
 
 /** Answers why it is not known whether the order has arrived. */
 async function submit(task: GenerationTask): Promise<unknown> {
-  const { gateway, run, card, assets } = task
+  const { gateway, run, card, readAssets } = task
   if (!card) return undefined
-  const { path, body } = jimengRequest(card, await prepare(task, card), run.requestId, assets())
+  const { path, body } = jimengRequest(card, await prepare(task, card), run.requestId, await readAssets())
   try {
     await gateway.postJson(path, body)
     return undefined

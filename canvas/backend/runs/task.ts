@@ -14,7 +14,7 @@ export interface GenerationServices {
   gateway: GatewayClient
   media: MediaLibrary
   projectId: string
-  assets(): readonly CanvasAssetReference[]
+  readAssets(): Promise<readonly CanvasAssetReference[]>
   /** Waits before asking again; longer each time. */
   pause(attempt: number): Promise<void>
 }

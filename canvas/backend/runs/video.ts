@@ -34,9 +34,9 @@ async function findSubmitId(task: GenerationTask, cause?: unknown): Promise<stri
 }
 
 async function submit(task: GenerationTask): Promise<string> {
-  const { gateway, run, card, assets } = task
+  const { gateway, run, card, readAssets } = task
   if (!card) return findSubmitId(task)
-  const { path, body } = videoRequest(card, await prepare(task, card), run.requestId, assets())
+  const { path, body } = videoRequest(card, await prepare(task, card), run.requestId, await readAssets())
   try {
     const submitId = trimmedText((await gateway.postJson(path, body)).submitId)
     if (submitId) return submitId

@@ -94,6 +94,11 @@ test.each<[string, UnknownRecord, string | object]>([
     { title: '甲', summary: '乙', volume: 31 },
     { outlineCreates: [{ title: '甲', volume: '31', wordTarget: '', conflict: '', summary: '乙' }] },
   ],
+  [
+    'propose_outline',
+    { match_title: '尾声', volume: '第二卷', reason: '因', summary: '乙' },
+    { outlineUpdates: [{ matchTitle: '尾声', matchVolume: '第二卷', reason: '因', summary: '乙' }] },
+  ],
   ['propose_organization', { name: '甲', type: '宗门' }, '新增组织需要 name、type 和 description'],
 ])('%s with %j', async (name, args, outcome) => {
   const draft = createEmptySettingProposalDraft()

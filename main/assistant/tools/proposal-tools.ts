@@ -156,7 +156,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
       match_title: matchParameter('该节点现在的标题'),
       title: textParameter('节点标题。'),
       volume: textParameter(
-        '新增时填写：节点所属分卷（短剧为分组）的标题或序号，如“第31卷”。作者没有指明时留空，节点会放进他正在写的那一卷。',
+        '节点所属分卷（短剧为分组）的标题或序号，如“第31卷”。新增时，作者没有指明就留空，节点会放进他正在写的那一卷。修改时，只在几卷有同名节点（如“尾声”）时填写，用来指明是哪一个。',
       ),
       word_target: textParameter('预计字数，如 3000。'),
       conflict: textParameter('核心冲突：谁想要什么，被什么挡住。'),
@@ -171,12 +171,13 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
         conflict: scalarText(args.conflict, MAX_CONTENT_LENGTH),
         summary: scalarText(args.summary, MAX_CONTENT_LENGTH),
       }
+      const volume = scalarText(args.volume)
       if (matchTitle) {
-        const item = { matchTitle, ...changeOf('大纲', args, fields) }
+        const item = { matchTitle, ...changeOf('大纲', args, fields), ...withoutEmptyFields({ matchVolume: volume }) }
         return record(draft.outlineUpdates, CAPS.outline, item, `更新大纲「${matchTitle}」`)
       }
       if (!fields.title || !fields.summary) throw new Error('新增大纲需要 title 和 summary')
-      const item = { ...fields, ...withoutEmptyFields({ volume: scalarText(args.volume) }) }
+      const item = { ...fields, ...withoutEmptyFields({ volume }) }
       return record(draft.outlineCreates, CAPS.outline, item, `新增大纲「${item.title}」`)
     },
   })

@@ -12,6 +12,7 @@ import {
   protectSceneLocation,
   type RecordProtector,
   type RemovedImages,
+  withOwnedCopies,
 } from '../image-protection'
 import { characterCodec } from '../rows/characters'
 import { type Codec, cellText, type Row } from '../rows/codec'
@@ -56,7 +57,11 @@ function keepNewerImages(columns: string[]): Guard {
     for (const column of columns) {
       const images = uniqueTrimmedList(parseJson(stored[column]))
       if (images.length === 0) continue
-      if (column in patch) patch[column] = JSON.stringify(uniqueTrimmedList([parseJson(patch[column]), images].flat()))
+      if (column in patch) {
+        const written = uniqueTrimmedList(parseJson(patch[column]))
+        const kept = withOwnedCopies(images, written, cellText(row.project_id))
+        patch[column] = JSON.stringify([...new Set([...written, ...kept])])
+      }
       patch.updated_at = new Date(storedTime).toISOString()
     }
   }

@@ -1,6 +1,7 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
 import { createNumberedItem, volumeOfNumber } from '@renderer/store/numbered-items'
+import { highestFirst } from '@shared/ai/context-budget'
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { type SettingProposalDraft, withoutEmptyFields } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
@@ -19,6 +20,8 @@ export type FieldTexts = Partial<Record<string, string>>
 export interface Target {
   id: string
   title: string
+  /** Tells it from others of its title. */
+  place?: string
   record: object
 }
 
@@ -122,6 +125,9 @@ const organizations: Category = {
   update: (store, id, texts) => store.updateOrganization(id, organizationFields(texts), { fromForm: true }),
 }
 
+/** A new one must not take the place of another volume's. */
+const OF_EVERY_VOLUME = /^(?:楔子|引子|序[章幕]?|尾声|终章|后记|番外)$/
+
 const kindOf = ({ currentProject }: AppStore) => currentProject?.projectKind ?? 'novel'
 
 const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolumes, name, kindOf(store))
@@ -129,9 +135,18 @@ const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolu
 const volumeLabel = (store: AppStore, volume: OutlineVolume) =>
   formatVolumeLabel(volume, store.outlineVolumes.indexOf(volume), 'formal', kindOf(store))
 
+/** The one in which the author writes. */
+const openVolume = ({ outlineVolumes, selectedChapter }: AppStore) =>
+  outlineVolumes.find(({ id }) => id === selectedChapter?.volumeId)
+
+/** Of several with one title, that of the open volume is meant, so it comes first. */
 function outlineTargets(store: AppStore) {
   const labels = new Map(store.outlineVolumes.map((volume) => [volume.id, volumeLabel(store, volume)]))
-  return store.outlineItems.map((item) => titled({ ...item, volume: labels.get(item.volumeId) }))
+  const open = openVolume(store)?.id
+  return highestFirst(store.outlineItems, ({ volumeId }) => Number(volumeId === open)).map((item) => {
+    const volume = labels.get(item.volumeId)
+    return { ...titled({ ...item, volume }), place: volume }
+  })
 }
 
 /** Every volume may have its own 第1章 or 尾声, but an episode's number counts through the whole drama. */
@@ -170,11 +185,17 @@ const outline: Category = {
   placeholder: '选择要更新的大纲节点',
   targets: outlineTargets,
   resolve(store, texts) {
-    const volume = volumeNamed(store, texts.volume)
-    return withoutEmptyFields({ ...texts, volume: volume && volumeLabel(store, volume) })
+    const isOfOpenVolume = !texts.matchTitle && OF_EVERY_VOLUME.test(texts.title ?? '')
+    const volume = volumeNamed(store, texts.volume) ?? (isOfOpenVolume ? openVolume(store) : undefined)
+    const matchVolume = volumeNamed(store, texts.matchVolume)
+    return withoutEmptyFields({
+      ...texts,
+      volume: volume && volumeLabel(store, volume),
+      matchVolume: matchVolume && volumeLabel(store, matchVolume),
+    })
   },
-  find: (targets: ReturnType<typeof outlineTargets>, title, { volume }) =>
-    findPlanned(targets, title, ({ record }) => !volume || record.volume === volume),
+  find: (targets: ReturnType<typeof outlineTargets>, title, { volume, matchVolume = volume }) =>
+    findPlanned(targets, title, ({ place }) => !matchVolume || place === matchVolume),
   create: createOutlineItem,
   update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts), { fromForm: true }),
 }

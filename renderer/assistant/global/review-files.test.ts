@@ -77,6 +77,23 @@ test('a new outline item goes into the volume that it names, and else into that 
   await settle()
 })
 
+test('of several items with one title, the one of the named volume is updated, and a new one replaces no other', async () => {
+  const { store } = await startStore()
+  const last = store.createOutlineVolume({ title: '潮落' })
+  const review = (lists: object) => buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
+  store.createOutlineItem({ title: '尾声', summary: '船回来了', volumeId: last })
+  const [created] = review({ outlineCreates: [{ title: '尾声', summary: '灯灭了' }] })
+  expect(created?.action).toBe('create')
+  writeBack(store, [created!], {})
+  const update = { matchTitle: '尾声', reason: '改', summary: '灯亮了' }
+  writeBack(store, review({ outlineUpdates: [{ ...update, matchVolume: '第二卷' }] }), {})
+  expect(store.outlineItems.map(({ volumeId, summary }) => [volumeId === last, summary])).toEqual([
+    [true, '灯亮了'],
+    [false, '灯灭了'],
+  ])
+  await settle()
+})
+
 test('one bad edit stops the whole write-back', async () => {
   const { store, files, heroine } = await review({
     characterDeletes: [{ matchName: '林晚', reason: '重复' }],
@@ -93,7 +110,7 @@ test('a new item for what exists is shown as the update that it is', async () =>
   })
   expect(files.map(({ action }) => action)).toEqual(['update', 'update'])
   expect(createUnifiedPatch(files[1]!)).toMatch(
-    /^diff --git a\/大纲\/1-第三集：新\.md.*\n-摘要：旧梗概\n.*\n\+摘要：新梗概\n$/s,
+    /^diff --git a\/大纲\/第一卷：未命名分卷\/1-第三集：新\.md.*\n-摘要：旧梗概\n.*\n\+摘要：新梗概\n$/s,
   )
 })
 

@@ -94,11 +94,13 @@ function toFile(
   const upsertAction = target ? 'update' : 'create'
   const action = does === 'upsert' ? upsertAction : does
   const old = textsOf(target?.record)
+  const place = target?.place ?? given.matchVolume ?? given.volume
+  const path = [category.name, place, `${position + 1}-${title}.md`].filter(Boolean).join('/')
   return {
     id,
     action,
     title,
-    path: escapeDiffPath(`${category.name}/${position + 1}-${title}.md`),
+    path: escapeDiffPath(path),
     reason: texts.reason ?? '',
     oldText: target && labeledText(category, old),
     newText: action === 'delete' ? '' : labeledText(category, { ...old, ...texts }),

@@ -2,7 +2,8 @@ import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
 import { GLOBAL_ASSISTANT_MODE_OPTIONS, type GlobalAssistantMode } from '@shared/assistant/modes'
 import { useMessage } from 'naive-ui'
-import { computed, ref, shallowReactive } from 'vue'
+import { computed, effectScope, ref, shallowReactive } from 'vue'
+import { useUnsentMessages } from '../unsent'
 import { runAudit } from './audit'
 import { AI_TASK_KEY, AUDIT_TASK_KEY, PROPOSAL_TASK_KEY, RUN_KINDS, type RunScope, runKey } from './runs'
 import { runTurn } from './turn'
@@ -11,6 +12,7 @@ import { runTurn } from './turn'
 const activeMode = ref<GlobalAssistantMode>('ingest')
 const unsentByProject = shallowReactive(new Map<string, string>())
 accountResets.add(() => unsentByProject.clear())
+effectScope(true).run(() => useUnsentMessages('给全局助手的消息', () => unsentByProject.values()))
 
 /** The active session of the open project. Any number of components may use it: it owns nothing. */
 export function useGlobalAssistant() {

@@ -79,7 +79,7 @@ export function useChapterTask({ key, kind, busyText, failureText }: ChapterTask
 
   async function ask<Kind extends TypedTaskKind>(
     subject: TaskSubject,
-    task: Pick<AiTaskInput, 'label' | 'description' | 'timeoutMs'>,
+    task: Pick<AiTaskInput, 'label' | 'description' | 'leastTimeoutMs'>,
     request: AiRequest<Kind>,
   ) {
     const projectId = subject.project.id

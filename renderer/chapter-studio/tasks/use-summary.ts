@@ -6,7 +6,7 @@ import { isPlaceholderSummary, tellsChapterAlone } from '@shared/chapters/outlin
 import { cutText } from '@shared/values'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
-const TIME_LIMIT_MS = 180_000
+const LEAST_TIME_LIMIT_MS = 180_000
 const SHOWN_PLAN_LENGTH = 300
 const shown = (plan: string) => cutText(plan, SHOWN_PLAN_LENGTH, '…')
 
@@ -52,7 +52,7 @@ export function useChapterSummary() {
           : { label: 'AI 生成章节摘要', description: `为《${title}》提炼摘要` }
       const { content, truncated } = await ask(
         subject,
-        { ...wording, timeoutMs: TIME_LIMIT_MS },
+        { ...wording, leastTimeoutMs: LEAST_TIME_LIMIT_MS },
         {
           task: 'chapter-summarize',
           context: {

@@ -57,8 +57,9 @@ export function beginFusionRun() {
   }
 
   /** A request as a task that the author sees. It may take longer than the usual limit, here and in the host. */
-  function task(names: RequestNames, timeoutMs = LONG_REQUEST_MS) {
+  function task(names: RequestNames, leastMs = LONG_REQUEST_MS) {
     assertSamePayer()
+    const timeoutMs = Math.max(leastMs, store.appSettings.aiTimeoutSeconds * 1000)
     const key = fusionTaskKey(projectId, names.key)
     return {
       input: { ...names, key, kind: 'outline', panel: 'outline', projectId, timeoutMs, isOneOrder: true },

@@ -3,12 +3,12 @@ import type { PlatformApi } from '@shared/channels'
 import { aCharacter, aKnowledgeDocument } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
 
-const PICTURE = 'characters/hero/1.png'
-
-/** Project p1 has eight chapters and a character whose picture lies in the folder of p2. */
+/** Project p1 has eight chapters and a character whose picture lies in the folder of its original in p2. */
 async function start() {
   const library = libraryOf(8, 1)
-  library.workspaces.p1!.characters = [aCharacter({ id: 'hero', characterImages: [`assets/projects/p2/${PICTURE}`] })]
+  library.workspaces.p1!.characters = [
+    aCharacter({ id: 'hero', characterImages: ['assets/projects/p2/characters/lin/1.png'] }),
+  ]
   const copyProjectAssets = vi.fn<PlatformApi['copyProjectAssets']>(async () => ({ success: true, copied: true }))
   return { ...(await startStore(library, { copyProjectAssets })), copyProjectAssets }
 }
@@ -88,10 +88,11 @@ test('taking borrowed pictures over keeps what is typed meanwhile, and the unope
   expect(await store.ensureProjectAssetPathsOwnedByProject('p1')).toBe(false)
   await store.flushBeforeClose()
 
-  expect(copyProjectAssets.mock.calls).toEqual([[{ fromProjectId: 'p2', toProjectId: 'p1' }]])
+  const entityIds = [['lin', 'hero']]
+  expect(copyProjectAssets.mock.calls).toEqual([[{ fromProjectId: 'p2', toProjectId: 'p1', entityIds, joins: true }]])
   expect(host.storage.payload.projects[0]).toMatchObject({ title: '新书名', cover: 'assets/projects/p1/covers/2.png' })
   expect(host.storage.payload.workspaces.p1).toMatchObject({
-    characters: [{ characterImages: [`assets/projects/p1/${PICTURE}`] }],
+    characters: [{ characterImages: ['assets/projects/p1/characters/hero/1.png'] }],
     chapters: { 0: { content: '<p>刚写的</p>' }, 1: { content: '<p>正文2</p>' } },
   })
 })

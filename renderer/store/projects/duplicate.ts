@@ -10,7 +10,7 @@ import {
   type MovePath,
   remapWorkspaceEntityIds,
 } from '@shared/projects/copy-remap'
-import { remapProjectAssetPathsInSummary } from '@shared/projects/copy-remap-paths'
+import { borrowersOf, remapProjectAssetPathsInSummary } from '@shared/projects/copy-remap-paths'
 import { nowIso, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
@@ -113,9 +113,13 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     const project = workspaces.findProject(projectId)
     if (!project) return false
     if (!isHeld) throw new Error('作品读取失败，借用的图片没有检查')
-    const lenders = [...collectForeignProjectAssetIds(project, workspaces.getProjectWorkspace(projectId))]
+    const workspace = workspaces.getProjectWorkspace(projectId)
+    const lenders = [...collectForeignProjectAssetIds(project, workspace)]
     const moves: MovePath[] = []
-    for (const fromProjectId of lenders) moves.push(await copyAssets({ fromProjectId, toProjectId: projectId }))
+    for (const fromProjectId of lenders) {
+      const entityIds = [...borrowersOf(workspace, fromProjectId)]
+      moves.push(await copyAssets({ fromProjectId, toProjectId: projectId, entityIds, joins: true }))
+    }
 
     // The copies take time: only the paths change, in the project as it stands now.
     const current = workspaces.findProject(projectId)

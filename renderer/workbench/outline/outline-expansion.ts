@@ -11,7 +11,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { buildBatchRequest, buildItemRequest } from './outline-requests'
 
-const EXPANSION = { kind: 'outline', panel: 'outline', timeoutMs: 300_000 }
+const EXPANSION = { kind: 'outline', panel: 'outline', leastTimeoutMs: 300_000 }
 
 export const itemExpansionKey = (projectId: string) => `outline-expand:${projectId}`
 export const volumeExpansionKey = (volumeId: string) => `outline-expand-volume:${volumeId}`

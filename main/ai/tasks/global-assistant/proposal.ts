@@ -62,6 +62,7 @@ const readNewOutline = (item: UnknownRecord) => ({
   ...withoutEmptyFields({ volume: textOf(item.volume) }),
 })
 
+const readMatchVolume = ({ matchVolume }: UnknownRecord) => withoutEmptyFields({ matchVolume: textOf(matchVolume) })
 const byTitle = ({ matchTitle, reason }: UnknownRecord) => ({ matchTitle: textOf(matchTitle), reason: textOf(reason) })
 const byName = ({ matchName, reason }: UnknownRecord) => ({ matchName: textOf(matchName), reason: textOf(reason) })
 
@@ -76,11 +77,14 @@ function updates<Match extends object, Fields extends Record<string, string | st
   list: unknown,
   readMatch: (item: UnknownRecord) => Match,
   readFields: (item: UnknownRecord) => Fields,
+  readPlace: (item: UnknownRecord) => object = () => ({}),
 ) {
   return recordList(list).flatMap((item) => {
     const match = readMatch({ ...item, reason: textOf(item.reason) || NO_REASON })
     const changed = withoutEmptyFields(readFields(item))
-    return Object.values(match).every(Boolean) && Object.keys(changed).length > 0 ? [{ ...match, ...changed }] : []
+    return Object.values(match).every(Boolean) && Object.keys(changed).length > 0
+      ? [{ ...match, ...readPlace(item), ...changed }]
+      : []
   })
 }
 
@@ -101,7 +105,7 @@ function normalize(text: string): GlobalAssistantProposal {
     organizationCreates: capped(complete(reply.organizationCreates, readOrganization, 'name', 'type', 'description')),
     organizationUpdates: capped(updates(reply.organizationUpdates, byName, readOrganization)),
     outlineCreates: complete(reply.outlineCreates, readNewOutline, 'title', 'summary'),
-    outlineUpdates: updates(reply.outlineUpdates, byTitle, readOutline),
+    outlineUpdates: updates(reply.outlineUpdates, byTitle, readOutline, readMatchVolume),
     notes: readTexts(reply.notes, MAX_NOTES),
   }
 }
@@ -132,7 +136,7 @@ const TEMPLATE = {
   organizationCreates: [organization],
   organizationUpdates: [{ matchName: '', reason: '', ...organization }],
   outlineCreates: [{ ...outline, volume: '' }],
-  outlineUpdates: [{ matchTitle: '', reason: '', ...outline }],
+  outlineUpdates: [{ matchTitle: '', matchVolume: '', reason: '', ...outline }],
   notes: [''],
 }
 
@@ -201,7 +205,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
           isDrama
             ? '一集一条集纲，标题写作“第N集：标题”，summary 写清开场压力、反转和集尾卡点。'
             : '大纲按剧情顺序排列，summary 写清起因、转折和结果。',
-          `新增大纲的 volume 写用户指定的${isDrama ? '分组' : '分卷'}的标题或序号，没有指定就留空。`,
+          `新增大纲的 volume 写用户指定的${isDrama ? '分组' : '分卷'}的标题或序号，没有指定就留空。修改大纲时，只有几卷有同名节点（如“尾声”）才写 matchVolume，指明是哪一卷的。`,
           `约束至多 ${MAX_CONSTRAINTS} 条，世界观、角色、组织的每个列表至多 ${MAX_ITEMS} 条，放不下的在 notes 里点名。没有内容的列表返回 []；完全无可写回时，在 notes 里说明原因。`,
           'summary 用一句话概括本次提案。',
         ),
