@@ -11,9 +11,11 @@ export const hasCutMark = (text: string): boolean => ANY_CUT_MARK.test(text)
  * its place, or it would be lost. Where that cannot be found for certain, the mark stays.
  */
 export function withCutPart(text: string, original: string): string {
-  const { 0: mark = '', index = 0 } = (!hasCutMark(original) && ANY_CUT_MARK.exec(text)) || []
+  const cut = ANY_CUT_MARK.exec(text)
+  if (!cut || hasCutMark(original)) return text
+  const { 0: mark, index } = cut
   const anchor = text.slice(Math.max(0, index - ANCHOR_LENGTH), index)
   const at = original.indexOf(anchor)
-  if (!mark || anchor.length < ANCHOR_LENGTH || at < 0 || at !== original.lastIndexOf(anchor)) return text
+  if (anchor.length < ANCHOR_LENGTH || at < 0 || at !== original.lastIndexOf(anchor)) return text
   return text.slice(0, index) + original.slice(at + anchor.length) + text.slice(index + mark.length)
 }
