@@ -87,7 +87,16 @@ test('of several items with one title, the one of the named volume is updated, a
   writeBack(store, [created!], {})
   const update = { matchTitle: '尾声', reason: '改', summary: '灯亮了' }
   writeBack(store, review({ outlineUpdates: [{ ...update, matchVolume: '第二卷' }] }), {})
+  const third = store.createOutlineVolume({ title: '归航' })
+  const misplaced = { ...update, matchVolume: '归航' }
+  expect(review({ outlineUpdates: [misplaced] })[0]?.canApply).toBe(false)
+  store.createOutlineItem({ title: '第9章：渡口', summary: '夜', volumeId: last })
+  const [only] = review({ outlineUpdates: [{ ...misplaced, matchTitle: '第9章：渡口' }] })
+  expect(only?.target?.record).toMatchObject({ volumeId: last })
+  writeBack(store, [only!], {})
+  expect(store.outlineItems.some(({ volumeId }) => volumeId === third)).toBe(false)
   expect(store.outlineItems.map(({ volumeId, summary }) => [volumeId === last, summary])).toEqual([
+    [true, '灯亮了'],
     [true, '灯亮了'],
     [false, '灯灭了'],
   ])
