@@ -232,7 +232,8 @@ test('what only the borrower knows of is brought before it is copied', async () 
       return []
     },
   })
-  const request = { fromProjectId: 'away', toProjectId: KEPT, entityIds: [['lin', 'hero']], joins: true }
+  const entityIds: [string, string][] = [['lin', 'hero']]
+  const request = { fromProjectId: 'away', toProjectId: KEPT, entityIds, joins: true }
   expect(await channels.invoke('copyProjectAssets', request)).toEqual({ success: true, copied: true })
   expect(filesUnder(root)).toMatchObject({ [`data/assets/projects/${KEPT}/characters/hero/1.png`]: 'lent' })
 })
