@@ -259,14 +259,15 @@ test('a finished fine storyboard ends the checkpoints of earlier runs, and none 
   expect(store.chapterParallelDocuments.find(({ id }) => id === resumed?.id)?.content).toContain('B12')
 })
 
-test('a second run that fails earlier than the first leaves what the first had brought', async () => {
+test('a second run that fails earlier than the first leaves what the first had brought, and the next goes on from there', async () => {
   const more = `${units(5, 8)}\n${marker('continue next=B09 total=12')}`
   const last = `${units(9, 12)}\n${marker('complete')}`
-  const drama = await startDrama(firstOfTwelve, more, '', '', firstOfTwelve, '', '', firstOfTwelve, more, last)
+  const drama = await startDrama(firstOfTwelve, more, '', '', firstOfTwelve, '', '', last)
   const unitCounts = () => drama.texts().map((text) => text.match(/^## B\d+/gm)?.length)
   for (const _ of '12') await drama.split('fine-storyboard-v1')
   expect(unitCounts()).toEqual([8, 4])
-  await drama.split('fine-storyboard-v1')
+  const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(drama.store.chapterParallelDocuments, 'p1-c1')
+  await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })
   expect(unitCounts()).toEqual([12])
 })
 
