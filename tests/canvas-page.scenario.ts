@@ -125,9 +125,11 @@ test('each chapter has its own board, to which an edit and a late answer go even
   let answer = () => {}
   const answered = new Promise<void>((resolve) => (answer = resolve))
   let image = model('image', {})
+  let assets = ASSETS
   const { page, backend, save, errors } = await openCanvasPage({
     ...ANSWERS,
     '/api/v2/vq/model-catalog': () => ({ json: { success: true, modelsByType: { image: [image], video: [] } } }),
+    '/api/v2/vq/managed-assets': () => ({ json: { assets } }),
     '/api/v2/vq/prompt-assistant/optimize': async () => {
       await answered
       return { json: { success: true, result: '更好的提示词' } }
@@ -140,9 +142,12 @@ test('each chapter has its own board, to which an edit and a late answer go even
   await prompt.fill('夜里的码头，下雨')
 
   // The author comes back to a canvas that has been open for days.
+  await page.locator('.media .entry').first().click()
   image = model('newer', { pricing: { unit: 'call', amount: 2 } })
+  assets = ASSETS.slice(1)
   await page.evaluate(`dispatchEvent(new Event('focus'))`)
   await page.getByText('每次 ¥2').waitFor()
+  await page.getByText('图片1读取不到，可能已从项目里删除。').waitFor()
 
   const second = { scope: { ...SCOPE, chapterId: 'chapter-2' }, chapterTitle: '第二集' }
   await backend.open(second)

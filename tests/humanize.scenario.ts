@@ -56,9 +56,11 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.getByText('编辑结果').click()
   expect(await field(page, '去 AI 版正文').inputValue()).toBe('雨停了。\n她笑不出来。\n船开了。')
   await field(page, '去 AI 版正文').fill('雨停了。\n她没有笑。\n船开了。')
-  await page.evaluate(`${APP_STORE}.updateChapter('c1', { humanizedContent: '别处改写的' })`)
+  const elsewhere = { humanizedContent: '别处改写的', content: `${body}<p>队友写的。</p>` }
+  await page.evaluate(`${APP_STORE}.updateChapter('c1', ${JSON.stringify(elsewhere)})`)
   await button(page, '保存修改').click()
   await button(page, '替换').click()
+  await button(page, '仍然保存').click()
   await shown(page, '去 AI 版人工修改已保存')
   const sample = '【示例】她不禁露出一丝苦笑。'
   await waitFor(() => expect(textsOf(studio)).toEqual([sample, '别处改写的']))

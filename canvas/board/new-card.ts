@@ -23,3 +23,15 @@ export function referenceTo(asset: CanvasAssetReference): CardReference | undefi
   const label = labelOf(asset)
   return url && isOneOf(kind, CARD_KINDS) ? { kind, url, label } : undefined
 }
+
+/** What a card works from, as its assets are called by now. A name by which the prompt still speaks of one stays. */
+export function presentReferences(
+  { prompt, references }: Pick<CanvasCard, 'prompt' | 'references'>,
+  assets: readonly CanvasAssetReference[],
+): CardReference[] {
+  return references.map((reference) => {
+    const asset = assets.find(({ referenceUrl }) => referenceUrl === reference.url)
+    const [, name = reference.label] = reference.label.split(' · ')
+    return (asset && !prompt.includes(name) && referenceTo(asset)) || reference
+  })
+}

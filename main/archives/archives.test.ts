@@ -103,8 +103,22 @@ test('another machine gets the same project, with every file', async () => {
   expect(files[copy.workspace.characters[0]!.voiceReference!.audioPath]).toBe('voice')
 })
 
-test('what an episode has borrowed goes along, and the works that a fusion board is built on', async () => {
-  const borrowed = 'assets/projects/p9/characters/guest/1.png'
+test('works that the project has not chosen go along with their documents that are filed there', async () => {
+  const book = aFullBook(1)
+  const source = await openLibrary({
+    ...book,
+    projects: book.projects.map((project) => ({ ...project, selectedReferenceWorkIds: [] })),
+    knowledgeDocuments: book.knowledgeDocuments.map((document) => ({ ...document, projectId: 'p1' })),
+  })
+  await source.exportBook()
+  const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
+  await target.importBook({ filePath: source.file })
+  expect(Object.values(target.files())).toContain('reference text')
+  expect((await target.stored()).referenceWorks).toMatchObject([{ id: 'w1' }])
+})
+
+test('what was borrowed becomes its own, and the works that a fusion board is built on go along', async () => {
+  const [borrowed, another] = ['p8', 'p9'].map((id) => `assets/projects/${id}/characters/guest/1.png`)
   const { workspaces, ...book } = aFullBook(1)
   const [chapter] = workspaces.p1!.chapters
   const board = createFusionWorkspaceState({
@@ -118,23 +132,30 @@ test('what an episode has borrowed goes along, and the works that a fusion board
       p1: {
         ...workspaces.p1!,
         fusionWorkspace: board,
+        characters: [aCharacter({ id: 'hero', characterImages: [PORTRAIT, borrowed!, another!] })],
         chapters: [
           {
             ...chapter!,
             assetAssociationOverrides: {
               ...chapter!.assetAssociationOverrides,
-              temporaryImages: [{ id: 't', name: '客人', path: borrowed, createdAt: '' }],
+              temporaryImages: [{ id: 't', name: '客人', path: borrowed!, createdAt: '' }],
             },
           },
         ],
       },
     },
   }
-  const source = await openLibrary(payload, { ...BOOK_FILES, [borrowed]: 'guest' })
+  const source = await openLibrary(payload, { ...BOOK_FILES, [borrowed!]: 'guest', [another!]: 'other' })
   await source.exportBook()
   const target = await openLibrary(aPayload({}, { projects: [], workspaces: {} }), {})
-  await target.importBook({ filePath: source.file })
-  expect(Object.values(target.files())).toEqual(expect.arrayContaining(['guest', 'reference text']))
+  const { project, workspace } = await target.importBook({ filePath: source.file })
+  const [hero] = workspace.characters
+  const files = target.files()
+  expect(hero?.characterImages.map((path) => files[path])).toEqual(['portrait', 'guest', 'other'])
+  const folder = `assets/projects/${project.id}/characters/${hero?.id}/`
+  expect(hero?.characterImages.filter((path) => !path.startsWith(folder))).toEqual([])
+  const [added] = workspace.chapters[0]!.assetAssociationOverrides.temporaryImages
+  expect([added?.path, files['reference-novels/w1.txt']]).toEqual([hero?.characterImages[1], 'reference text'])
   expect((await target.stored()).referenceWorks).toMatchObject([{ id: 'w1' }])
 })
 

@@ -1,4 +1,5 @@
 import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { cellText } from '@main/workspace/rows/codec'
 import { knowledgeDocumentCodec, referenceWorkCodec } from '@main/workspace/rows/library'
 import { statement } from '@main/workspace/rows/statements'
 import { projectReadOptions } from '@main/workspace/snapshot/project'
@@ -31,16 +32,26 @@ function readProjectKnowledgeDocuments(db: SqliteDatabase, projectId: string, wo
     .map((document) => ({ ...document, projectId: document.projectId || projectId }))
 }
 
+const readOwnersOfDocuments = (db: SqliteDatabase, projectId: string): string[] =>
+  statement(
+    db,
+    `SELECT DISTINCT ${metadata('referenceWorkId')} AS id FROM knowledge_documents
+      WHERE project_id = ? AND source_type LIKE 'reference-%'`,
+  )
+    .all(projectId)
+    .map(({ id }) => cellText(id))
+
 /** As they are stored, all from one moment. */
 export function readArchiveRecords(db: SqliteDatabase, projectId: string): ArchiveRecords {
   return inReadTransaction(db, () => {
     const { projects, workspaces } = readWorkspaceSnapshot(db, projectReadOptions(projectId, { bodies: true }))
     const [project, workspace] = [projects[0], workspaces[projectId]]
     if (!project || !workspace) throw new Error('未找到要导出的当前项目。')
-    // A fusion board is built on works that its project need not have chosen to write by.
+    // Not only those that the project writes by: a fusion board is built on others, and documents of others are filed here.
     const workIds = [
       ...project.selectedReferenceWorkIds,
       ...(workspace.fusionWorkspace?.selectedReferenceWorkIds ?? []),
+      ...readOwnersOfDocuments(db, projectId),
     ]
     const referenceWorks = statement(db, `SELECT * FROM reference_works WHERE id ${IN_LIST} ${NEWEST_FIRST}`)
       .all(listOf(workIds))

@@ -56,6 +56,10 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
   const replacesOther = computed(
     () => hasSavedVersion.value && store.selectedChapter?.humanizedContent !== review.value?.version,
   )
+  /** By another window or the team, as the author cannot type while the review is open. */
+  const isSourceChanged = computed(
+    () => !!review.value && store.selectedChapter?.content !== review.value.chapterContentAtRun,
+  )
   const unit = () => unitWordsOf(store.currentProject?.projectKind).unit
 
   async function run(): Promise<Outcome> {
@@ -100,8 +104,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     if (store.selectedChapterId !== open.chapterId) return refused(`当前${unit()}已切换，请回到原${unit()}后重试`)
     if (!open.revisedText.trim()) return refused('去 AI 版正文不能为空')
     store.flushEditorContent()
-    const matchesSource =
-      selection.value?.text === open.originalText && store.selectedChapter?.content === open.chapterContentAtRun
+    const matchesSource = selection.value?.text === open.originalText && !isSourceChanged.value
     if (!open.saved && !matchesSource) return refused(SOURCE_CHANGED)
 
     isSaving.value = true
@@ -149,6 +152,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     hasSelection: computed(() => !!selection.value),
     hasSavedVersion,
     replacesOther,
+    isSourceChanged,
     isReviewDirty: computed(() => !!review.value && review.value.revisedText !== review.value.persistedText),
     run,
     stop: () => store.cancelAiTask(TASK_KEY),

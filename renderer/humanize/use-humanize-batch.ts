@@ -144,6 +144,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       label: '批量去 AI',
       description: `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`,
       panel: 'chapters',
+      progress: { ...progress.value },
+      isBatch: true,
       timeoutMs: 0,
       onCancel: stop,
     })

@@ -4,7 +4,7 @@ import { isAdopted } from '@renderer/long-text-decomposition/reference-jobs'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { useDeletion } from '@renderer/workbench/cards/use-record-editor'
-import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import { documentsOnlyOf, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { isOneOf } from '@shared/values'
 import { adaptationRunOf } from './adaptation-runs'
@@ -53,7 +53,7 @@ export function useReferenceRemoval() {
   const askToDelete = useDeletion()
 
   function removeReferenceAsset(asset: ReferenceAssetLibrary) {
-    const { id, title, relatedDocumentIds } = asset
+    const { id, title } = asset
     return askToDelete({
       title: '删除参考资产',
       content: `确认删除《${title}》的拆书资产吗？这会一并删除关联的知识文档和参考作品档案，无法撤销。${lossesOf(asset)}`,
@@ -61,7 +61,8 @@ export function useReferenceRemoval() {
       remove() {
         cancelJobsOf(id)
         deleteRunsOf(id).catch(() => {})
-        store.removeKnowledgeDocuments(relatedDocumentIds)
+        const documents = documentsOnlyOf(asset, store.knowledgeDocuments, store.referenceWorks)
+        store.removeKnowledgeDocuments(documents.map((document) => document.id))
         store.removeReferenceWork(id)
         if (selectedAssetId.value === id) selectReferenceAsset('')
       },

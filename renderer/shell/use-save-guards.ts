@@ -1,5 +1,5 @@
 import { describeAwaited } from '@renderer/ai/awaited'
-import { describeOpenBatches } from '@renderer/assets/tasks/open-batches'
+import { describeOpenBatches } from '@renderer/ai/open-batches'
 import { describeUnsaved, EMPTIED_CHAPTER_NOTE } from '@renderer/design/unsaved'
 import { longTextJobs } from '@renderer/long-text-decomposition/client'
 import { describeActiveJobs } from '@renderer/long-text-decomposition/jobs'

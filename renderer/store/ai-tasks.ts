@@ -33,6 +33,8 @@ export interface AiTaskInput {
   progress?: AiTaskProgress
   /** Nothing is ordered after what is under way. */
   isOneOrder?: boolean
+  /** The page orders one item after the other. Once it has gone, nobody orders the rest. */
+  isBatch?: boolean
   /** Stops the work. Without it the task cannot be canceled. */
   onCancel?: () => unknown
 }

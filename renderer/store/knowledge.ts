@@ -144,10 +144,10 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
     persistence.schedulePersist('fast')
   }
 
-  /** The documents made from the work stay; callers remove them first. */
+  /** The documents made from the work stay; callers remove them first. One that is not here may be a teammate's. */
   function removeReferenceWork(workId: string): void {
     const id = workId.trim()
-    if (!id) return
+    if (!referenceWorks.value.some((work) => work.id === id)) return
     referenceWorks.value = removeById(referenceWorks.value, id)
     for (const project of state.projects.value) {
       persistence.queueExplicitCloudDelete(project.id, 'reference_work', id)

@@ -3,7 +3,9 @@ import type { AppStore } from '@renderer/store'
 import { activeScriptSplitRunList, activeScriptSplitRuns, scriptSplitTaskKey } from '@renderer/store/split-runs'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
-import type { SplitSkill } from '@shared/storyboard/split-target'
+import { resolveSplitTarget, type SplitSkill } from '@shared/storyboard/split-target'
+import { isIncompleteScriptSplitDocument } from '@shared/storyboard/unfinished'
+import { collapsedTextFingerprint } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
@@ -38,13 +40,13 @@ export interface ScriptSplitBatchOrder extends ScriptSplitBatchChoices {
   concurrency?: number
 }
 
-async function hasText(store: AppStore, projectId: string, chapterId: string): Promise<boolean> {
+async function readText(store: AppStore, projectId: string, chapterId: string): Promise<string> {
   store.flushEditorContent()
   const chapter = await store.readChapterWithBody(chapterId, projectId).catch(() => {
     throw new Error('正文读取失败')
   })
   if (!chapter) throw new Error('对应分集已不存在')
-  return getPlainTextFromEditorContent(chapter.content) !== ''
+  return getPlainTextFromEditorContent(chapter.content)
 }
 
 /** Tells the outcome itself. An episode that fails keeps its last checkpoint and does not stop the others. */
@@ -77,11 +79,29 @@ export async function runScriptSplitBatch(
   const key = `${SCRIPT_SPLIT_BATCH_TASK_PREFIX}${projectId}:${uniqueId('batch')}`
   const lanes = storyboardOptions ? 1 : laneCountOf(concurrency)
   const count = runnable.length
+  const inOrder = inBookOrder(runnable, store.chapters)
   store.flushEditorContent()
   const orderedDocuments = store.chapterParallelDocuments
 
-  async function splitEpisode({ id }: BatchEpisode, signal: AbortSignal): Promise<boolean> {
-    if (!(await hasText(store, projectId, id)) || signal.aborted) return false
+  /** By itself or in another batch, while this one was still at other episodes. The author pays for it once. */
+  function isMadeSince(chapterId: string, text: string): boolean {
+    const documents = store.getProjectWorkspace(projectId).chapterParallelDocuments
+    const { replaced: made } = resolveSplitTarget(documents, {
+      ...{ chapterId, skill, modelKey },
+      duration: storyboardOptions?.duration,
+    })
+    return (
+      !!made &&
+      !isIncompleteScriptSplitDocument(made.content) &&
+      made.sourceChapterContentHash === collapsedTextFingerprint(text) &&
+      orderedDocuments.every(({ id, generatedAt }) => id !== made.id || generatedAt < made.generatedAt)
+    )
+  }
+
+  async function splitEpisode(episode: BatchEpisode, signal: AbortSignal): Promise<boolean> {
+    const { id } = episode
+    const text = await readText(store, projectId, id)
+    if (!text || signal.aborted || isBeingSplit(episode) || isMadeSince(id, text)) return false
     let failure: unknown = new Error('拆分未完成')
     const document = await runScriptSplit({ id }, skill, modelKey, {
       ...choices,
@@ -112,7 +132,7 @@ export async function runScriptSplitBatch(
       },
     },
     // A storyboard takes over facts from the episode before it.
-    chains: storyboardOptions ? [inBookOrder(runnable, store.chapters)] : runnable.map((episode) => [episode]),
+    chains: storyboardOptions ? [inOrder] : runnable.map((episode) => [episode]),
     lanes,
     work: splitEpisode,
   })
@@ -129,6 +149,6 @@ export async function runScriptSplitBatch(
     store.finalizeManualTask(key, 'done')
     message.success(`批量拆分完成：成功 ${success} 集${skipped ? `，跳过 ${skipped} 集` : ''}。`)
   }
-  tellFailures(message, summary)
+  tellFailures(message, summary, inOrder)
   return summary
 }

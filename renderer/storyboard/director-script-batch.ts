@@ -43,6 +43,7 @@ export async function runDirectorScriptBatch(
   const summary = startSummary(episodes.length)
   if (project?.projectKind !== 'short-drama' || episodes.length === 0) return summary
 
+  const chains = chainsOf(episodes, store.chapters)
   const key = `${DIRECTOR_SCRIPT_BATCH_TASK_PREFIX}${project.id}:${uniqueId('batch')}`
   await runEpisodeBatch(store, summary, {
     task: {
@@ -54,7 +55,7 @@ export async function runDirectorScriptBatch(
       projectId: project.id,
       timeoutMs: 0,
     },
-    chains: chainsOf(episodes, store.chapters),
+    chains,
     lanes: laneCountOf(concurrency),
     async work({ id: chapterId }, signal) {
       const { chapters = [] } = store.projectWorkspaces[project.id] ?? {}
@@ -64,7 +65,7 @@ export async function runDirectorScriptBatch(
     },
   })
 
-  tellFailures(message, summary)
+  tellFailures(message, summary, chains.flat())
   const { success, failed, skipped, canceled } = summary
   if (canceled) {
     store.finalizeManualTask(key, 'error', `已取消；成功 ${success} 集`)

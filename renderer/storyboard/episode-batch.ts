@@ -3,12 +3,16 @@
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { runConcurrent } from '@shared/async/run-concurrent'
+import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { clamp, errorMessage, groupBy } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
+import { isLineFault } from './split/retry-rules'
 
 export const MAX_EPISODE_BATCH_CONCURRENCY = 5
-const NAMED_EPISODES = 10
+const NAMED_RANGES = 30
+/** After the first, the second and each further failure of the line in a row. */
+const LINE_PAUSES_MS = [15_000, 60_000, 240_000]
 
 export type BatchEpisode = Pick<ChapterRecord, 'id' | 'title'>
 
@@ -59,15 +63,40 @@ export async function runEpisodeBatch(
   const { signal } = canceling
   const total = chains.flat().length
   let completed = 0
+  let isLineDown = false
+  let pauseCount = 0
+  let pause: Promise<void> | undefined
+
+  /** Without it, a line that is down for a minute would fail all the episodes of a night. */
+  async function pauseWhileDown(): Promise<void> {
+    const ms = LINE_PAUSES_MS[Math.min(pauseCount, LINE_PAUSES_MS.length - 1)] ?? 0
+    await delay(ms, signal).catch(() => undefined)
+    pauseCount++
+    isLineDown = false
+    pause = undefined
+    store.updateAiTaskDescription(task.key, task.description ?? '')
+  }
+
+  /** All lanes wait together. */
+  async function untilLineIsUp(): Promise<void> {
+    if (!isLineDown || signal.aborted) return
+    store.updateAiTaskDescription(task.key, '线路暂时不通，稍后接着做下一集')
+    pause ??= pauseWhileDown()
+    await pause
+  }
 
   async function workOn(episode: BatchEpisode): Promise<void> {
     try {
-      if (await work(episode, signal)) summary.success++
-      else if (!signal.aborted) summary.skipped++
+      if (await work(episode, signal)) {
+        summary.success++
+        pauseCount = 0
+        isLineDown = false
+      } else if (!signal.aborted) summary.skipped++
       else return
     } catch (error) {
       if (signal.aborted) return
       summary.failed++
+      isLineDown = isLineFault(errorMessage(error))
       summary.errors.push({ chapterId: episode.id, chapterTitle: episode.title, error: errorMessage(error) })
     }
     store.updateAiTaskProgress(task.key, { completed: ++completed, total })
@@ -76,6 +105,7 @@ export async function runEpisodeBatch(
   store.registerManualTask({
     ...task,
     progress: { completed, total },
+    isBatch: true,
     onCancel() {
       summary.canceled = true
       canceling.abort()
@@ -83,16 +113,42 @@ export async function runEpisodeBatch(
     },
   })
   await runConcurrent(chains, lanes, async (chain) => {
-    for (const episode of chain) if (!signal.aborted) await workOn(episode)
+    for (const episode of chain) {
+      await untilLineIsUp()
+      if (!signal.aborted) await workOn(episode)
+    }
   })
 }
 
-/** Which episodes are missing, and why. It stays until it was read: a batch may end while its author is away. */
-export function tellFailures(message: Pick<MessageApi, 'warning'>, { errors }: EpisodeBatchSummary): void {
-  const failures = [...groupBy(errors, ({ error }) => error)].map(([reason, episodes]) => {
-    const titles = episodes.slice(0, NAMED_EPISODES).map(({ chapterTitle }) => `“${chapterTitle}”`)
-    const count = episodes.length > NAMED_EPISODES ? `等 ${episodes.length} 集` : ''
-    return `${titles.join('、')}${count}未完成：${reason}`
+const quoted = (title: string) => `“${title}”`
+const rangeText = (titles: readonly string[]) =>
+  titles.length > 2 ? `${quoted(titles[0] ?? '')}至${quoted(titles.at(-1) ?? '')}` : titles.map(quoted).join('、')
+
+/**
+ * Which episodes are missing, and why: neighbours that failed alike as a range. It stays until it was read, since a batch
+ * may end while its author is away. `episodes` are those of the batch, in the order of the book.
+ */
+export function tellFailures(
+  message: Pick<MessageApi, 'warning'>,
+  { errors }: EpisodeBatchSummary,
+  episodes: readonly BatchEpisode[],
+): void {
+  // How much text each had brought makes no other reason of it.
+  const reasons = new Map(
+    errors.map(({ chapterId, error }) => [chapterId, error.replace(/的 \d+ 字已保存/, '的正文已保存')]),
+  )
+  const ranges: { reason: string; titles: string[] }[] = []
+  let reasonBefore: string | undefined
+  for (const { id, title } of episodes) {
+    const reason = reasons.get(id)
+    if (reason !== undefined && reason === reasonBefore) ranges.at(-1)?.titles.push(title)
+    else if (reason !== undefined) ranges.push({ reason, titles: [title] })
+    reasonBefore = reason
+  }
+  const failures = [...groupBy(ranges, ({ reason }) => reason)].map(([reason, alike]) => {
+    const names = alike.slice(0, NAMED_RANGES).map(({ titles }) => rangeText(titles))
+    const count = alike.length > NAMED_RANGES ? `等 ${alike.flatMap(({ titles }) => titles).length} 集` : ''
+    return `${names.join('、')}${count}未完成：${reason}`
   })
-  if (failures.length > 0) message.warning(failures.join('；'), { duration: 0, closable: true })
+  if (failures.length > 0) message.warning(failures.join('\n'), { duration: 0, closable: true })
 }

@@ -7,15 +7,21 @@ import {
   assetFolderOwner,
   assetPathMove,
   createWorkspaceEntityIdMap,
+  type MovePath,
+  remapCopiedProjectAssetPath,
   remapWorkspaceEntityIds,
+  withContentMark,
 } from '@shared/projects/copy-remap'
 import {
+  borrowersOf,
   listAssetPaths,
   remapProjectAssetPathsInSummary,
   remapWorkspaceAssetPaths,
 } from '@shared/projects/copy-remap-paths'
 import { normalizeProjectRecord } from '@shared/projects/normalize'
+import { sha256Hex } from '@shared/text/sha256'
 import { nowIso, uniqueId } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { matchChaptersByTraces } from './chapter-traces'
 import { absentWorkspace, withSelectedFields } from './fields'
 import { isInSelectedFolder } from './files'
@@ -77,6 +83,18 @@ function selectedOf(archive: ArchiveRecords, selected: ModuleSelection): Archive
   }
 }
 
+/** What the project has borrowed becomes the target's own: where that lies, nobody may have the lender. */
+function moveOfBorrowed(workspace: ProjectWorkspace, paths: Iterable<string>, targetId: string): MovePath {
+  const lenders = new Set([...paths].flatMap((path) => assetFolderOwner(path) ?? []))
+  const folders = new Map([...lenders].map((lender) => [lender, borrowersOf(workspace, lender)]))
+  return (path) => {
+    const lender = assetFolderOwner(path)
+    if (!lender) return path
+    // Files of several lenders can have one name.
+    return withContentMark(remapCopiedProjectAssetPath(path, lender, targetId, folders.get(lender)), sha256Hex(path))
+  }
+}
+
 /** The selected modules alone, with the target's ids and paths. Normalize only afterwards, or voices are dropped. */
 export function remapArchiveContent(
   archive: ArchiveRecords,
@@ -85,13 +103,17 @@ export function remapArchiveContent(
   held?: HeldRecords,
 ): RemappedArchive {
   const idMap = createImportIdMap(archive, targetId, held)
-  const move = assetPathMove(archive.project.id, targetId, { idMap })
   const { project, workspace, knowledgeDocuments, referenceWorks } = selectedOf(archive, selected)
   const storyboardCreative = remapWorkspaceEntityIds(project.storyboardCreative, idMap)
   const named = new Set(listAssetPaths(project, workspace))
+  const ownWorkspace = remapWorkspaceEntityIds(workspace, idMap)
+  const moveOwn = assetPathMove(archive.project.id, targetId, { idMap })
+  const moveBorrowed = moveOfBorrowed(ownWorkspace, named, targetId)
+  const isOwn = (path: string) => assetFolderOwner(path) === archive.project.id
+  const move: MovePath = (path) => (isOwn(path) ? moveOwn : moveBorrowed)(path)
   return {
     project: remapProjectAssetPathsInSummary({ ...project, id: targetId, storyboardCreative }, move),
-    workspace: remapWorkspaceAssetPaths(remapWorkspaceEntityIds(workspace, idMap), targetId, move),
+    workspace: remapWorkspaceAssetPaths(ownWorkspace, targetId, move),
     knowledgeDocuments: knowledgeDocuments.map((document) =>
       isOwnDocument(document, archive) ? copyDocument(document, idMap) : remapWorkspaceEntityIds(document, idMap),
     ),
@@ -100,8 +122,7 @@ export function remapArchiveContent(
       // Ids of the archive and of the target become folder names here, so the result is judged as well.
       const place = move(name)
       if (!isManagedImagePath(name) || !isManagedImagePath(place)) return undefined
-      // Only what a record has borrowed from another project lies in that one's folder.
-      const isWanted = named.has(name) || (isInSelectedFolder(name, selected) && assetFolderOwner(place) === targetId)
+      const isWanted = named.has(name) || (isInSelectedFolder(name, selected) && isOwn(name))
       return isWanted ? place : undefined
     },
   }

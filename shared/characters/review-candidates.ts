@@ -129,6 +129,20 @@ function withFinding(held: CharacterReviewCandidate, found: FoundCharacter): Cha
   return { ...merged, selected: shouldSelect(merged, merged.confidence) }
 }
 
+/** Who is still taken for new may be known by one of the other names that the text has for him. */
+function withTargetsByAlias(rows: readonly CharacterReviewCandidate[], idOfName: (name: string) => string) {
+  const aimed = new Set(rows.map(({ mergeTargetId }) => mergeTargetId))
+  const aims = rows.map((row) => {
+    const [id = '', rival] = row.mergeTargetId ? [] : new Set(row.aliases.map(idOfName).filter(Boolean))
+    return rival || aimed.has(id) ? '' : id
+  })
+  const isShared = (id: string) => aims.indexOf(id) !== aims.lastIndexOf(id)
+  return rows.map((row, at) => {
+    const id = aims[at]
+    return id && !isShared(id) ? { ...row, mergeTargetId: id, initialMergeTargetId: id } : row
+  })
+}
+
 export function mergeExtractedCharacters(
   found: readonly FoundCharacter[],
   characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
@@ -159,7 +173,8 @@ export function mergeExtractedCharacters(
       : existingId({ characterName: item.name }) || existingId({ characterName: key })
     candidates.set(key, held ? withFinding(held, item) : newCandidate(item, key, targetId))
   }
-  const aimed = withoutSharedTargets([...candidates.values()], { mergeTargetId: '', initialMergeTargetId: '' })
+  const known = withTargetsByAlias([...candidates.values()], (characterName) => namesakeId({ characterName }))
+  const aimed = withoutSharedTargets(known, { mergeTargetId: '', initialMergeTargetId: '' })
   return withKnownSelected(aimed).sort((a, b) => compareByWeight(a, b) || b.appearanceCount - a.appearanceCount)
 }
 

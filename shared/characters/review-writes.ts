@@ -13,7 +13,7 @@ import type { EvidenceSnippet } from '@shared/scenes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
-import { ALIAS_TAG_PREFIX } from './aliases'
+import { ALIAS_TAG_PREFIX, aliasesInTags } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
 import {
   type CharacterFields,
@@ -31,7 +31,7 @@ import {
   isReassigned,
   uniqueNames,
 } from './review-candidates'
-import type { CharacterAppearanceEvidence, CharacterAppearanceVariant, CharacterRecord, CharacterTag } from './types'
+import type { CharacterAppearanceEvidence, CharacterAppearanceVariant, CharacterRecord } from './types'
 
 const MAX_MERGED_TAGS = 8
 const PROGRAM_TEXTS = [NEW_CHARACTER_DESCRIPTION, DEFAULT_CHARACTER_DESCRIPTION]
@@ -46,19 +46,21 @@ export function mergeCharacterDescription(
   return isPlaceholderDescription(description, PROGRAM_TEXTS) ? found : withFoundDescription(description, found)
 }
 
-/** Only found tags give way to the limit, the aliases first. `replaced` are names that must not be forgotten. */
+/** Only found tags give way to the limit. Every name stays, or the next extraction takes its bearer for somebody new. */
 function buildMergedTags(
-  held: readonly CharacterTag[],
+  { name, tags: held }: Pick<CharacterRecord, 'name' | 'tags'>,
   { tags, importance, aliases }: CharacterReviewCandidate,
   replaced: readonly string[],
 ) {
   const taken = new Set(held.map(({ label }) => canonical(label)))
   const freshOf = (labels: readonly string[]) => labels.filter((label) => !taken.has(canonical(label)))
-  const aliasTags = (names: readonly string[]) => freshOf(names.map((name) => ALIAS_TAG_PREFIX + name))
-  const kept = aliasTags(replaced)
-  const found = [...kept, ...freshOf([...tags, IMPORTANCE_TAGS[importance]]), ...aliasTags(aliases)]
-  const room = Math.max(kept.length, MAX_MERGED_TAGS - held.length)
-  return [...held, ...uniqueNames(found, room).map((label) => ({ label }))]
+  const room = Math.max(0, MAX_MERGED_TAGS - (held.length - aliasesInTags(held).length))
+  const found = uniqueNames(freshOf([...tags, IMPORTANCE_TAGS[importance]]), room)
+  const others = uniqueNames([...replaced, ...aliases], Infinity).filter(
+    (other) => canonical(other) !== canonical(name),
+  )
+  const names = freshOf(others.map((other) => ALIAS_TAG_PREFIX + other))
+  return [...held, ...[...found, ...names].map((label) => ({ label }))]
 }
 
 /**
@@ -91,7 +93,7 @@ function newFields(candidate: CharacterReviewCandidate, replaced: readonly strin
   return {
     ...{ id, name, assetKind, description, importance, firstSeenTitle, chapterTitles },
     role: foundRole(candidate),
-    tags: buildMergedTags([], candidate, replaced),
+    tags: buildMergedTags({ name, tags: [] }, candidate, replaced),
     sourceEvidence: candidate.evidence,
     ageProfile: candidate.ageProfile,
     defaultVoiceProfile: candidate.voiceProfile,
@@ -111,7 +113,7 @@ function mergedFields(
 ): CharacterFields {
   return {
     description: mergeCharacterDescription(held, candidate),
-    tags: buildMergedTags(held.tags, candidate, replaced),
+    tags: buildMergedTags(held, candidate, replaced),
     role: held.role && held.role !== '待设定' ? held.role : foundRole(candidate) || held.role,
     importance: held.importance ?? candidate.importance,
     firstSeenTitle: held.firstSeenTitle || candidate.firstSeenTitle,

@@ -1,6 +1,6 @@
 // Which plot material of the reference works the fusion studio can use.
 import { isPlotDeconstructionDocument } from '@shared/knowledge/primary-style'
-import { referenceDocumentMatchesWork } from '@shared/knowledge/reference-documents'
+import { ownerIdOf, referenceDocumentMatchesWork } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { finiteNumber, groupBy, isOneOf, trimmedText } from '@shared/values'
 import type { FusionSourceSnapshot } from './types'
@@ -128,7 +128,7 @@ export function resolveFusionSourceAssets(
   // Nearly all documents name their work. Only the others are compared with every title.
   const byOwner = groupBy(
     documents.filter(({ sourceType }) => sourceType === 'reference-beat-unit'),
-    ({ metadata }) => trimmedText(metadata.referenceWorkId),
+    ownerIdOf,
   )
   const unowned = byOwner.get('') ?? []
   return works.flatMap((work) => {

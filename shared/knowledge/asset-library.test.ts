@@ -1,7 +1,7 @@
 import { aKnowledgeDocument } from '@shared/testing/builders'
 import type { UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
-import { buildReferenceAssetLibraries, sanitizeReferenceKeywords } from './asset-library'
+import { buildReferenceAssetLibraries, documentsOnlyOf, sanitizeReferenceKeywords } from './asset-library'
 import { buildKnowledgeCenterState } from './center'
 import { IMPORT_OVERVIEW, normalizeReferenceStyleAnalysis } from './reference-works'
 import type { KnowledgeDocument, ReferenceWork } from './types'
@@ -48,9 +48,22 @@ test('a document belongs to the work that it names, else to those of its title o
       ['w2', new Set([byFile])],
       ['w3', new Set([named])],
       ['reference-asset-重生之后', new Set([orphan])],
-      ['reference-asset-theirs', new Set([ofTeammate])],
+      ['theirs', new Set([ofTeammate])],
     ]),
   )
+})
+
+test('of two works with one title, the deletion of one leaves the other what names neither', () => {
+  const works = [aWork(), aWork({ id: 'again' })]
+  const documents = [
+    aDocument('reference-summary', { sourceTitle: '官船' }),
+    aDocument('reference-summary', { referenceWorkId: 'reference-asset-官船', sourceTitle: '官船' }),
+    aDocument('reference-summary', { referenceWorkId: 'again' }),
+  ]
+  const again = librariesOf(works, documents).find(({ id }) => id === 'again')!
+  expect(again.documentCount).toBe(3)
+  expect(documentsOnlyOf(again, documents, works)).toEqual(documents.slice(2))
+  expect(documentsOnlyOf(again, documents, works.slice(1))).toEqual(documents)
 })
 
 const owned = { referenceWorkId: 'w1' }

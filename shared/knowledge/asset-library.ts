@@ -11,7 +11,7 @@ import {
 } from './document-view'
 import { formatKnowledgeDateTime } from './labels'
 import { isReferenceWorkAllowedAsPrimaryStyle } from './primary-style'
-import { isReferenceDocument } from './reference-documents'
+import { isReferenceDocument, MISSING_WORK, ownerIdOf } from './reference-documents'
 import { IMPORT_OVERVIEW } from './reference-works'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
@@ -103,7 +103,6 @@ export function buildReferenceAssetLibrary(
   const views = documentViews.toSorted((a, b) => compareReferenceAssetDocuments(a.document, b.document))
   const documents = views.map(({ document }) => document)
   const [primary] = views
-  const ownerId = trimmedText(primary?.document.metadata.referenceWorkId)
   const analysis = work?.analysis
   const metadata = resolveAssetMetadata(work, views)
   const contract = resolveAssetContract(work, metadata, views)
@@ -114,7 +113,11 @@ export function buildReferenceAssetLibrary(
   const keywords = analysis?.topKeywords.length ? analysis.topKeywords : documents.flatMap((each) => each.keywords)
 
   return {
-    id: work?.id || `reference-asset-${comparableText(ownerId || fallbackTitle || primary?.document.id || 'unknown')}`,
+    // What is made from the documents of a missing work names it too, and is there when its record comes.
+    id:
+      work?.id ||
+      (primary && ownerIdOf(primary.document)) ||
+      `${MISSING_WORK}${comparableText(fallbackTitle || primary?.document.id || 'unknown')}`,
     title: work?.title.trim() || fallbackTitle || primary?.document.title || '未命名参考资产',
     source: work?.source.trim() || '未绑定参考作品',
     fileName:
@@ -157,12 +160,23 @@ function createOwnerSearch(works: readonly ReferenceWork[]): (document: Knowledg
   const fileKeyOf = (work: ReferenceWork) => comparableText(work.fileName || work.analysis?.fileName || '')
   const byFile = groupBy(works, fileKeyOf)
   return (document) => {
-    const ownerId = trimmedText(document.metadata.referenceWorkId)
+    const ownerId = ownerIdOf(document)
     if (ownerId) return workIds.has(ownerId) ? [ownerId] : []
     const { titleKey, fileKey } = documentSource(document)
     const ofTitle = ((titleKey && byTitle.get(titleKey)) || []).filter((work) => !fileKey || !fileKeyOf(work))
     return new Set([...ofTitle, ...((fileKey && byFile.get(fileKey)) || [])].map(({ id }) => id))
   }
+}
+
+/** The documents that go when the asset is deleted. One that names no work may belong to another of its title, too. */
+export function documentsOnlyOf(
+  asset: ReferenceAssetLibrary,
+  documents: readonly KnowledgeDocument[],
+  works: readonly ReferenceWork[],
+): KnowledgeDocument[] {
+  const shown = new Set(asset.relatedDocumentIds)
+  const otherOwnersOf = createOwnerSearch(works.filter(({ id }) => id !== asset.id))
+  return documents.filter((document) => shown.has(document.id) && [...otherOwnersOf(document)].length === 0)
 }
 
 /** The most recently changed first. */
@@ -181,7 +195,7 @@ export function buildReferenceAssetLibraries(
   }
   const groups = groupBy(withoutWork, ({ document }) => {
     const { titleKey, fileKey } = documentSource(document)
-    return trimmedText(document.metadata.referenceWorkId) || titleKey || fileKey || document.id
+    return ownerIdOf(document) || titleKey || fileKey || document.id
   })
   // A work without documents goes by its import: at the end of a long list nobody would find it.
   const importedAt = new Map(works.map(({ id, analysis }) => [id, instantOf(analysis?.createdAt)]))
@@ -202,7 +216,7 @@ export function collectReferenceAssetDocuments(
 ): KnowledgeDocument[] {
   const shown = new Set(asset.relatedDocumentIds)
   return documents.filter((document) => {
-    const ownerId = trimmedText(document.metadata.referenceWorkId)
+    const ownerId = ownerIdOf(document)
     if (shown.has(document.id) || ownerId === asset.id) return true
     if (ownerId || !isReferenceDocument(document)) return false
     const { title, fileName } = documentSource(document)

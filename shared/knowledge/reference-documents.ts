@@ -1,10 +1,18 @@
 import { cachedFor, finiteNumber, trimmedText } from '@shared/values'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
+/** Begins the id under which the library lists documents that name no work. What is made from them bears it, too. */
+export const MISSING_WORK = 'reference-asset-'
 const FINGERPRINT_FIELD = /author_fingerprint|style_fingerprint/i
 
 export function isReferenceDocument(document: KnowledgeDocument): boolean {
   return document.sourceType.startsWith('reference-')
+}
+
+/** Empty when the document names no work. */
+export function ownerIdOf({ metadata }: KnowledgeDocument): string {
+  const id = trimmedText(metadata.referenceWorkId)
+  return id.startsWith(MISSING_WORK) ? '' : id
 }
 
 /** A document of a reference work is the library's, under whichever project it happens to be filed. */
@@ -43,7 +51,7 @@ export function referenceDocumentMatchesWork(
   work: Pick<ReferenceWork, 'id' | 'title' | 'fileName'>,
 ): boolean {
   const { metadata } = document
-  const ownerId = trimmedText(metadata.referenceWorkId)
+  const ownerId = ownerIdOf(document)
   if (ownerId) return ownerId === work.id.trim()
 
   const [fileName, ownFileName] = [work.fileName.trim(), trimmedText(metadata.referenceFileName ?? metadata.fileName)]

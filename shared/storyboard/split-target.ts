@@ -17,7 +17,10 @@ export interface SplitTarget {
   title: string
   /** The document that is made anew. */
   replaced?: ChapterParallelDocument
-  /** Where checkpoints go. A finished document, perhaps edited by hand, is not touched before the new text is whole. */
+  /**
+   * Where checkpoints go. What is there, finished or the far end of an earlier run, is not touched before the new text is
+   * whole.
+   */
   workingId: string
 }
 
@@ -65,6 +68,6 @@ export function resolveSplitTarget(
     documentId,
     title: replaced?.title ?? `拆分稿 · ${skill.name}`,
     replaced,
-    workingId: ownCheckpoint ?? (isFinished ? uniqueId('parallel') : documentId),
+    workingId: ownCheckpoint ?? (replaced ? uniqueId('parallel') : documentId),
   }
 }

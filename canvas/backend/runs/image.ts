@@ -72,10 +72,10 @@ async function keepImages(
 }
 
 export async function generateImage(task: GenerationTask): Promise<GenerationResults> {
-  const { gateway, run, card, projectId, update, pause } = task
+  const { gateway, run, card, projectId, readAssets, update, pause } = task
   let answer: UnknownRecord
   if (card) {
-    const request = imageRequest(card, await prepare(task, card), run.requestId, projectId)
+    const request = imageRequest(card, await prepare(task, card), run.requestId, projectId, await readAssets())
     try {
       update({ state: 'generating' })
       answer = await gateway.postJson('/api/v2/proxy/image', request)

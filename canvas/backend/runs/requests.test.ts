@@ -66,6 +66,13 @@ test('the prompt names the pictures that the author has not named', () => {
   expect(requestFor(FRAMES, { references, prompt }).body.prompt).toBe(prompt)
 })
 
+test('a picture is called what its character is called by now, or what the prompt still calls it', () => {
+  const references = [{ ...picture('lin'), label: '角色 · 林舟' }]
+  const promptFor = (prompt: string) => requestFor(EVERYTHING, { references, prompt }).body.prompt
+  expect(promptFor('她提灯')).toBe('她提灯\n\n@图片1：lin')
+  expect(promptFor('林舟提灯')).toBe('林舟提灯\n\n@图片1：角色 · 林舟')
+})
+
 test('characters bring their voices, as many as the model takes', () => {
   const references = [picture('lin'), picture('xu')]
   expect(requestFor(EVERYTHING, { references }).body).toMatchObject({

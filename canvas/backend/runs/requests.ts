@@ -2,6 +2,7 @@ import { type CanvasAssetReference, MANAGED_ASSET_SCHEME } from '@shared/canvas/
 import type { CanvasCard } from '../../board/card'
 import type { CardChoices } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
+import { presentReferences } from '../../board/new-card'
 import { voicesOf } from '../../board/voices'
 
 const ASSETS = '/api/vq/assets/'
@@ -14,8 +15,9 @@ const sourcesOf = ({ references }: CanvasCard, kind: CardKind, sourceOf = gatewa
   references.filter((reference) => reference.kind === kind).map(({ url }) => sourceOf(url))
 
 /** The pictures travel without names: the prompt says whom or what each shows, unless the author has done so. */
-function promptOf({ prompt, references }: CanvasCard): string {
-  const pictures = references.filter(({ kind }) => kind === 'image')
+function promptOf(card: CanvasCard, assets: readonly CanvasAssetReference[]): string {
+  const { prompt } = card
+  const pictures = presentReferences(card, assets).filter(({ kind }) => kind === 'image')
   const names = pictures.flatMap(({ label }, at) => {
     const number = at + 1
     const isNamed = new RegExp(`图片?${number}(?!\\d)`).test(prompt)
@@ -24,14 +26,20 @@ function promptOf({ prompt, references }: CanvasCard): string {
   return [prompt, names.join('\n')].filter(Boolean).join('\n\n')
 }
 
-export function imageRequest(card: CanvasCard, choices: CardChoices, clientTaskId: string, projectId: string) {
+export function imageRequest(
+  card: CanvasCard,
+  choices: CardChoices,
+  clientTaskId: string,
+  projectId: string,
+  assets: readonly CanvasAssetReference[],
+) {
   const { modelValue: model, mode, ratio, resolution, params } = choices
   return {
     ...params,
     clientTaskId,
     projectId,
     model,
-    prompt: promptOf(card),
+    prompt: promptOf(card, assets),
     ...(mode && { imageMode: mode }),
     ...(ratio && { aspectRatio: ratio }),
     ...(resolution && { resolution }),
@@ -69,7 +77,7 @@ export function videoRequest(
     requestId,
     model,
     mode,
-    prompt: taskType === TASK_TYPES.multimodal ? promptOf(card) : card.prompt,
+    prompt: taskType === TASK_TYPES.multimodal ? promptOf(card, assets) : card.prompt,
     ...(duration && { duration }),
     ...(ratio && { ratio }),
     ...(resolution && { resolution }),
@@ -100,7 +108,7 @@ export function jimengRequest(
   const images = sourcesOf(card, 'image', asServed)
   return {
     path: `/api/v2/jimeng-local/${images.length ? 'image2image' : 'text2image'}`,
-    body: { requestId, model, prompt: promptOf(card), ratio, resolution, images },
+    body: { requestId, model, prompt: promptOf(card, assets), ratio, resolution, images },
   }
 }
 

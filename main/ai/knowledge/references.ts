@@ -1,7 +1,7 @@
 // The reference works that a project has chosen: one guides the style, the others lend plot beats.
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { isFinalContract } from '@shared/knowledge/primary-style'
-import { isFingerprintDocument, isReferenceDocument } from '@shared/knowledge/reference-documents'
+import { isFingerprintDocument, isReferenceDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { asRecord, recordList, scalarText, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
@@ -101,9 +101,7 @@ function bestDocuments(work: UnknownRecord, role: Role, documents: KnowledgeDocu
   const title = trimmedText(work.title)
   const isTied = ({ metadata }: KnowledgeDocument) => workId !== '' && scalarText(metadata.referenceWorkId) === workId
   return documents
-    .filter((document) =>
-      scalarText(document.metadata.referenceWorkId) ? isTied(document) : namesTitle(document, title),
-    )
+    .filter((document) => isTied(document) || (!ownerIdOf(document) && namesTitle(document, title)))
     .map((document) => ({
       document,
       tied: Number(isTied(document)),

@@ -187,6 +187,23 @@ it('moves a project to its local id, and parts works that only share an id', asy
   expect(here).not.toContain('assets/projects/p1/')
 })
 
+it('takes a book of the cloud library that two machines of one author have for one work', async () => {
+  const work = { id: 'work-1', title: '灯船', metadata: { remoteBookId: 'book' } }
+  const projects = [aProject({ id: 'here' }), aProject({ id: 'there', selectedReferenceWorkIds: ['work-1'] })]
+  const { store } = await openSeededWorkspace(aPayload({}, { projects, referenceWorks: [work] }))
+  const db = await store.ensureWorkspaceDb()
+  const [sent] = buildWorkspaceCloudEntities(db, 'there', { types: ['reference_work'] })
+  const isTaken = (changed: object, isPersonal = true) => {
+    const entity = { ...sent!, payload: { ...asRecord(sent!.payload), ...changed } }
+    return readGlobalIdMaps(db, 'here', [entity], () => false, isPersonal).referenceIds.has('work-1')
+  }
+  const elsewhere = { metadata: { remoteBookId: 'book', downloadedAt: TIME } }
+  expect(isTaken(elsewhere)).toBe(false)
+  expect(isTaken(elsewhere, false)).toBe(true)
+  expect(isTaken({ metadata: { remoteBookId: 'other' } })).toBe(true)
+  expect(isTaken({ metadata: { remoteBookId: 'book' }, title: '另一部' })).toBe(true)
+})
+
 it('sends files before what refers to them, and deletes them after', () => {
   const change = (entityType: string, op: 'upsert' | 'delete') => ({ ...aChange(entityType, op, {}), op })
   const [card, chapter] = [change('character', 'upsert'), change('chapter', 'upsert')]

@@ -66,15 +66,27 @@ function namedWorkIds(entities: readonly WorkspaceCloudEntity[]): string[] {
   })
 }
 
+/** Whether both are one book of the cloud's library, about which each machine has noted its own. */
+function isSameBook(held: unknown, sent: unknown): boolean {
+  const { metadata: heldNotes, ...heldContent } = asRecord(held)
+  const { metadata: sentNotes, ...sentContent } = asRecord(sent)
+  const bookId = trimmedText(asRecord(heldNotes).remoteBookId)
+  return (
+    bookId !== '' && bookId === trimmedText(asRecord(sentNotes).remoteBookId) && isSameValue(heldContent, sentContent)
+  )
+}
+
 /**
  * A work or a document whose id something else has taken here gets one of its own, and keeps it: which one follows from
- * the ids and from what the project holds already.
+ * the ids and from what the project holds already. Only the author's own projects share a book of the cloud's library
+ * with the rest of this machine: a teammate could change it.
  */
 export function readGlobalIdMaps(
   db: SqliteDatabase,
   localProjectId: string,
   entities: readonly WorkspaceCloudEntity[],
   isPrivateFile: IsPrivateFile,
+  isPersonal = false,
 ): GlobalIdMaps {
   const project = selectRow(db, TABLES.projects, { id: localProjectId })
   const selected = project ? projectCodec.fromRow(project).selectedReferenceWorkIds : []
@@ -82,7 +94,9 @@ export function readGlobalIdMaps(
 
   function isWorkTaken({ entityId, payload }: WorkspaceCloudEntity): boolean {
     const row = !selected.includes(entityId) && selectRow(db, TABLES.referenceWorks, { id: entityId })
-    return !!row && !isSameValue(scrubPayload(referenceWorkCodec.fromRow(row)), payload)
+    if (!row) return false
+    const held = scrubPayload(referenceWorkCodec.fromRow(row))
+    return !isSameValue(held, payload) && !(isPersonal && isSameBook(held, payload))
   }
   function isDocumentTaken({ entityId }: WorkspaceCloudEntity): boolean {
     const owner = ownerOfDocument.get(entityId)

@@ -98,7 +98,7 @@ export function localizeCloudProject(
     localProjectId,
     remoteProjectId,
     isPrivateFile,
-    ...readGlobalIdMaps(db, localProjectId, entities, isPrivateFile),
+    ...readGlobalIdMaps(db, localProjectId, entities, isPrivateFile, project.ownerType === 'personal'),
   }
   return entities.map((entity) => {
     const localized = localizeCloudEntityForProject(entity, localization)

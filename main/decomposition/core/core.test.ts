@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { openTestWorkspace } from '@main/workspace/testing'
+import { aliasesInTags } from '@shared/characters/aliases'
 import type { AssetTopic, DecompositionUnit, JobInput } from '@shared/decomposition/types'
 import { skippedChapterIds, unitsOf } from '@shared/decomposition/units'
 import { aPayload } from '@shared/testing/builders'
@@ -205,6 +206,26 @@ describe('delivery', () => {
       ['原稿', '原稿'],
       ['原稿', '未填写场景设定'],
       ['原稿'],
+    ])
+  })
+
+  it('knows a character by its other names, keeps those that it finds, and leaves two cards two', async () => {
+    const characters = [{ id: 'xiao', name: '萧峰', tags: [{ label: '别名：乔峰' }] }]
+    async function deliver(...found: unknown[]) {
+      const { advance, read, integrate, rows } = await start({ characters })
+      read({ characters: found })
+      integrate()
+      expect(advance().status).toBe('completed')
+      const written = rows('SELECT name, tags_json FROM characters ORDER BY rowid') as [string, string][]
+      return written.map(([name, tags]) => [name, aliasesInTags(JSON.parse(tags))])
+    }
+    expect(await deliver(seen('乔峰', { aliases: ['乔帮主'] }), seen('段誉', { aliases: ['段公子'] }))).toEqual([
+      ['萧峰', ['乔峰', '乔帮主']],
+      ['段誉', ['段公子']],
+    ])
+    expect(await deliver(seen('乔峰'), seen('萧峰'))).toEqual([
+      ['萧峰', ['乔峰']],
+      ['乔峰', []],
     ])
   })
 

@@ -62,7 +62,13 @@ function prepareDelivery(store: DecompositionStore, jobId: string): Map<string, 
   return new Map(cards.map((card) => [card.id, card]))
 }
 
-function deliverUnit(writer: AssetWriter, job: DecompositionJob, unit: DecompositionUnit, cards: AssetCard[]) {
+function deliverUnit(
+  writer: AssetWriter,
+  job: DecompositionJob,
+  unit: DecompositionUnit,
+  cards: AssetCard[],
+  ofJob: AssetCard[],
+) {
   if (job.dryRun) return []
   const keptAs = (card: AssetCard) => unit.keptCards?.find(({ cardId }) => cardId === card.id)
   const preserved = cards.flatMap((card): OutputRef[] => {
@@ -70,7 +76,7 @@ function deliverUnit(writer: AssetWriter, job: DecompositionJob, unit: Decomposi
     return entityId ? [refTo(card.topic, entityId, `preserved:${entityId}`)] : []
   })
   const written = cards.filter((card) => !keptAs(card))
-  return [...writer.writeCards(job, written), ...preserved]
+  return [...writer.writeCards(job, written, ofJob), ...preserved]
 }
 
 /** May be run again after any failure: a unit's writes have the same ids each time, and are applied once. */
@@ -85,7 +91,7 @@ export function finalize(store: DecompositionStore, writer: AssetWriter, jobId: 
     const cards = recordedCards(store, job, unit)?.map((card) => delivered.get(card.id) ?? card)
     if (!cards) throw new Error(`缺少已保存的资产卡回执：${unit.id}`)
     try {
-      store.writeUnit(jobId, unit, { outputRefs: deliverUnit(writer, job, unit, cards) })
+      store.writeUnit(jobId, unit, { outputRefs: deliverUnit(writer, job, unit, cards, [...delivered.values()]) })
     } catch (error) {
       if (error instanceof TargetConflictError) store.tx(() => markConflict(store, job, unit, error))
       throw error
@@ -123,8 +129,10 @@ function regenerate(store: DecompositionStore, writer: AssetWriter, job: Decompo
   const recorded = recordedCards(store, job, unit)
   if (!recorded) throw new Error('找不到冲突卡片记录，无法刷新写入基线')
   // As recorded and as delivered: a card may have been renamed for its delivery.
-  const renamed = store.cards(job.id, unit.topic).filter(({ id }) => recorded.some((card) => card.id === id))
-  const baseline = { ...job.baseline, ...writer.baselineOfCards(job.projectId, [...recorded, ...renamed]) }
+  const delivered = store.cards(job.id, unit.topic)
+  const renamed = delivered.filter(({ id }) => recorded.some((card) => card.id === id))
+  const refreshed = writer.baselineOfCards(job.projectId, [...recorded, ...renamed], delivered)
+  const baseline = { ...job.baseline, ...refreshed }
   const reviews = unitsOf(job).filter(({ kind, dependencies }) => kind === 'review' && dependencies.includes(unit.id))
   requeueUnits(store, job.id, [{ ...unit, conflictResolution: 'regenerate' }, ...reviews], 'integrate')
   store.updateJob(job.id, { baseline, repairRound: 0, target: { ...job.target, state: 'ready' } })

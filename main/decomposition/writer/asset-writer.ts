@@ -12,11 +12,14 @@ import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
 import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
+import { ALIAS_TAG_PREFIX, aliasesInTags } from '@shared/characters/aliases'
+import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
+import { normalizeCharacterTags } from '@shared/characters/tags'
 import { isUndescribed } from '@shared/decomposition/cards'
 import { namesOf } from '@shared/decomposition/registry-edits'
 import type { AssetBaseline, AssetCard, AssetTopic, JobHead, OutputRef } from '@shared/decomposition/types'
 import { ASSET_TOPICS } from '@shared/decomposition/units'
+import { groupByEach } from '@shared/long-text-decomposition/lists'
 import { asRecord, asText, errorCode, errorMessage, parseJson, trimmedList } from '@shared/values'
 import { assetUpsert, type CardPayload, cardPayload, ENTITY_TYPE } from './card-payload'
 import { repairCards } from './repair'
@@ -56,23 +59,44 @@ function readBaseline(db: SqliteDatabase, projectId: string): AssetBaseline {
   return baseline
 }
 
-/** The asset that the card's name or one of its aliases finds; else a new one, with the card's id. */
-function targetOf(db: SqliteDatabase, projectId: string, card: AssetCard): string {
-  for (const name of namesOf(card)) {
-    const id = findAssetIdByName(db, ENTITY_TYPE[card.topic], projectId, name)
-    if (id) return id
+/**
+ * Finds the asset of a card by its name or one of its aliases; else there is to be a new one, with the card's id. What
+ * the project calls a character by another name finds it too, unless a second card of the job is about that character.
+ */
+function targetFinder(db: SqliteDatabase, projectId: string, ofJob: readonly AssetCard[]) {
+  const cast = statement(db, 'SELECT id, name, tags_json FROM characters WHERE project_id = ? ORDER BY rowid')
+    .all(projectId)
+    .map((row) => {
+      const tags = normalizeCharacterTags(parseJson(row.tags_json))
+      return { id: cellText(row.id), name: cellText(row.name), aliases: aliasesInTags(tags) }
+    })
+  const knownAs = buildCharacterAppearanceLookup(cast, [])
+  const cards = ofJob.filter(({ topic }) => topic === 'characters')
+  const claims = groupByEach(cards, (card) => namesOf(card).map((characterName) => knownAs({ characterName })))
+  return function targetOf(card: AssetCard): string {
+    for (const name of namesOf(card)) {
+      const id = findAssetIdByName(db, ENTITY_TYPE[card.topic], projectId, name)
+      if (id) return id
+    }
+    const id = card.topic === 'characters' ? knownAs({ characterName: card.name }) : ''
+    return id && claims.get(id)?.length === 1 ? id : card.id
   }
-  return card.id
 }
 
 /** What has to be expected now, so that these cards replace their targets as they stand. */
-function baselineOfCards(db: SqliteDatabase, projectId: string, cards: readonly AssetCard[]): AssetBaseline {
+function baselineOfCards(
+  db: SqliteDatabase,
+  projectId: string,
+  cards: readonly AssetCard[],
+  ofJob: readonly AssetCard[],
+): AssetBaseline {
   const current = readBaseline(db, projectId)
+  const targetOf = targetFinder(db, projectId, ofJob)
   const refreshed: AssetBaseline = {}
   for (const card of cards) {
     const { topic } = card
     for (const name of namesOf(card)) refreshed[`${topic}:${name}`] = current[`${topic}:${name}`] ?? ''
-    const target = targetOf(db, projectId, card)
+    const target = targetOf(card)
     refreshed[`${topic}:id:${target}`] = readAssetSha(db, ENTITY_TYPE[topic], projectId, target)
   }
   return refreshed
@@ -83,19 +107,25 @@ function payloadFor(db: SqliteDatabase, projectId: string, card: AssetCard, enti
   const payload = cardPayload(card)
   const held = entityId === card.id ? undefined : readAssetRow(db, ENTITY_TYPE[card.topic], projectId, entityId)
   const name = cellText(held?.name, card.name)
-  if (name === card.name) return payload
+  const aliases = namesOf(card).filter((alias) => alias !== name)
   if (card.topic === 'scenes') return { ...payload, name }
-  if (card.topic === 'props') return { ...payload, name, aliases: namesOf(card).filter((alias) => alias !== name) }
-  return { ...payload, name, tags: [...(payload.tags ?? []), ALIAS_TAG_PREFIX + card.name] }
+  if (card.topic === 'props') return { ...payload, name, aliases }
+  return { ...payload, name, tags: [...(payload.tags ?? []), ...aliases.map((alias) => ALIAS_TAG_PREFIX + alias)] }
 }
 
-function writeCards(db: SqliteDatabase, job: JobHead, cards: readonly AssetCard[]): OutputRef[] {
+function writeCards(
+  db: SqliteDatabase,
+  job: JobHead,
+  cards: readonly AssetCard[],
+  ofJob: readonly AssetCard[],
+): OutputRef[] {
   const { baseline = {}, outputVersion: output } = job
+  const targetOf = targetFinder(db, job.projectId, ofJob)
   const targets = new Set<string>()
   const writes = cards.map((card) => {
     const { topic } = card
     const entityType = ENTITY_TYPE[topic]
-    const entityId = targetOf(db, job.projectId, card)
+    const entityId = targetOf(card)
     if (targets.has(entityId)) {
       throw new TargetConflictError(`多张资产卡解析到同一目标“${entityId}”，已拒绝覆盖`, card.id, entityId)
     }
@@ -149,7 +179,7 @@ export function createAssetWriter(workspaceDbPath: string) {
   return {
     baseline: connected(readBaseline),
     baselineOfCards: connected(baselineOfCards),
-    /** All or nothing. Throws a `TargetConflictError` for the first card that is refused. */
+    /** All or nothing; `ofJob` are all cards of the job. Throws a `TargetConflictError` for the first card that is refused. */
     writeCards: connected(writeCards),
     repairCards: connected(repairCards),
     forgetJob: connected(clearPendingAssetsForJob),

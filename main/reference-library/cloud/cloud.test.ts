@@ -180,6 +180,9 @@ test('the content hash covers the content, and nothing that the cloud adds', () 
 test('a received package is checked before anything is taken from it', () => {
   const open = (changed: UnknownRecord) => openReceivedPackage({ ...packed(), ...changed }, NOTHING_HELD)
   for (const changed of [{}, { manifest: undefined }]) expect(open(changed).knowledgeDocuments).toHaveLength(1)
+  // The uploader had imported the book before, and its documents name that import.
+  const older = packed({}, [aDocument({ metadata: { referenceWorkId: 'earlier' } })])
+  expect(open(older).knowledgeDocuments[0]?.metadata.referenceWorkId).toBe(open(older).referenceWork.id)
   for (const [changed, error] of [
     [{ schemaVersion: 2 }, '不支持的拆书包版本：2'],
     [{ contentHash: 'abc' }, '拆书包缺少有效内容 hash。'],

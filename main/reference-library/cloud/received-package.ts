@@ -1,5 +1,6 @@
 // Checks a package that came from the cloud and makes records of it that fit into the library here.
 import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
@@ -108,6 +109,8 @@ export function openReceivedPackage(received: UnknownRecord, held: HeldRecords):
     ...document,
     metadata: {
       ...document.metadata,
+      // The uploader's library may have known it by its title alone, or by an earlier import of the same book.
+      ...(isReferenceDocument(document) && { referenceWorkId: work.id }),
       ...(manifest ? documentContract(document.metadata, manifest) : statusOnly(document.metadata)),
       ...remote,
       remoteDocumentId: remoteDocumentIdOf(document),

@@ -1,6 +1,10 @@
 // What one reference work contributes to a prompt: its style, or its plot functions.
 import { isFinalContract } from '@shared/knowledge/primary-style'
-import { isReferenceDocument, isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
+import {
+  isReferenceDocument,
+  isStyleFingerprintKnowledgeDocument,
+  ownerIdOf,
+} from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType, ReferenceWork } from '@shared/knowledge/types'
 import { trimmedText, uniqueBy } from '@shared/values'
@@ -41,8 +45,7 @@ export function dedupeReferenceDocs(documents: Documents): KnowledgeDocument[] {
 export function buildReferenceDocumentIndex(documents: Documents): Map<string, KnowledgeDocument[]> {
   const index = new Map<string, KnowledgeDocument[]>()
   for (const document of documents.filter(isReferenceDocument)) {
-    const { sourceTitle, referenceWorkId } = document.metadata
-    const key = trimmedText(referenceWorkId) || trimmedText(sourceTitle)
+    const key = ownerIdOf(document) || trimmedText(document.metadata.sourceTitle)
     if (!key) continue
     const listed = index.get(key) ?? []
     listed.push(document)

@@ -140,6 +140,7 @@ export function useAssetBatch(kit: AssetKit) {
       panel,
       projectId,
       progress: { ...progress },
+      isBatch: true,
       timeoutMs: 0,
       onCancel: token.cancel,
     })

@@ -1,6 +1,7 @@
 import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@renderer/ai/locks/first-draft'
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
+import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
@@ -12,6 +13,7 @@ import { runDraft } from './run'
 import { createDraftRun, type DraftBatch, type DraftRun } from './state'
 import type { DraftTarget } from './target'
 
+type DraftTask = Pick<AiTaskInput, 'key' | 'label' | 'description' | 'isBatch'>
 type TrackedWork = (signal: AbortSignal) => Promise<void>
 
 /** The first draft that runs or has just run. A store, so that it outlives the page that shows it. */
@@ -28,7 +30,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   let clock: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(clock))
 
-  function track(task: { key: string; label: string; description: string }, projectId: string, work: TrackedWork) {
+  function track(task: DraftTask, projectId: string, work: TrackedWork) {
     taskKey = task.key
     elapsedSeconds.value = 0
     clock = setInterval(() => elapsedSeconds.value++, 1000)
@@ -67,6 +69,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       key: CHAPTER_DRAFT_BATCH_TASK_PREFIX + uniqueId('batch'),
       label: 'AI 批量生成短剧剧本',
       description: `正在批量生成 ${queue.length} 集短剧剧本`,
+      isBatch: true,
     }
     await track(task, projectId, (signal) => {
       const begun = shallowReactive(createDraftBatch(queue.length))

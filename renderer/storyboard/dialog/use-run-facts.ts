@@ -2,7 +2,9 @@ import { useAppStore } from '@renderer/store'
 import { chosenSplitImages } from '@renderer/storyboard/split/source'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { analyzeShortDramaDialogueText } from '@shared/storyboard/dialogue'
+import { findFineStoryboardCheckpoint } from '@shared/storyboard/fine-checkpoint'
 import { estimateStoryboardSegmentCount } from '@shared/storyboard/screenplay-plan'
+import { FINE_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { replacementNote, resolveSplitTarget } from '@shared/storyboard/split-target'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { computed } from 'vue'
@@ -61,6 +63,13 @@ export function useRunFacts({ mode, isAutomatic, engine, range, choices }: Confi
       const text = '逐集生成，同模型同一时长的已有稿更新，其他模型稿件保留；空正文跳过，技术失败按规则重试一次。'
       const count = range.episodes.value.filter(({ id }) => findReplaced(id)).length
       return count > 0 ? { text: `${text}其中 ${count} 集已有稿件，会被新稿取代。`, replaces: true } : { text }
+    }
+    const unfinished =
+      engine.selectedSkillId.value === FINE_STORYBOARD_SKILL_ID &&
+      findFineStoryboardCheckpoint(store.chapterParallelDocuments, store.selectedChapterId)
+    if (unfinished) {
+      const text = `“${unfinished.title}”还没写完。想接着写，请在创作助理里说“继续精细分镜”；在这里开始会从头再写一份。`
+      return { text, replaces: true }
     }
     const replaced = findReplaced(store.selectedChapterId)
     return replaced

@@ -20,7 +20,7 @@ import type { ScriptSplitRunOptions } from '../run-options'
 import { isRetryableScriptSplitPhaseError } from './retry-rules'
 import { runScriptSplit } from './run'
 
-type Reply = string | (() => string) | { broken: string; error?: string } | { waits: string }
+type Reply = string | (() => string | Promise<string>) | { broken: string; error?: string } | { waits: string }
 
 const MODEL = 'gpt-5.4'
 const AUTO = 'director-storyboard-short-drama'
@@ -38,7 +38,7 @@ async function startDrama(...replies: Reply[]) {
       async startAiAgentStream(payload) {
         const streamId = `s${requests.push(payload as (typeof requests)[number])}`
         const next = replies.shift() ?? { broken: '', error: '没有更多回答' }
-        const reply = typeof next === 'function' ? next() : next
+        const reply = typeof next === 'function' ? await next() : next
         const meta = normalizeAiRun({ id: `run-${streamId}`, model: MODEL })
         const send = (event: AiStreamEventBody) => bridge.emit('onAiStreamEvent', { streamId, ...event })
         const chunk = (delta: string) => send({ type: 'chunk', delta, charCount: delta.length })
@@ -81,12 +81,24 @@ test('a refusal replaces no finished storyboard, and is kept beside it', async (
   expect(drama.texts()[1]).toContain(refusal)
 })
 
-test('a check that ends because another project was opened does not speak of changes', async () => {
-  const drama = await startDrama('## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。')
-  const split = drama.split(AUTO)
-  drama.store.selectedProjectId = ''
-  await split
-  await waitFor(() => expect(drama.messages.at(-1)).toBe('离开了这部作品，后台复核没有做完；分镜稿保持不变。'))
+test('the checks of storyboards that were finished while another project was open follow when theirs is opened', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const review = JSON.stringify({ checks: [], issues: [] })
+  const drama = await startDrama(storyboard, storyboard, review, review)
+  const { store, requests, messages } = drama
+  const projectId = store.selectedProjectId
+  const project = store.currentProject
+  const states = () => store.getProjectWorkspace(projectId).chapterParallelDocuments.map((d) => d.storyboardSoftCheck)
+  store.selectedProjectId = ''
+  for (const id of ['p1-c1', 'p1-c2']) await drama.split(AUTO, { project }, id)
+  const notice = '离开了这部作品，分镜的后台软校验会在重新打开它时继续。'
+  await waitFor(() => expect(messages).toContain(notice))
+  expect(states()).toMatchObject([{ status: 'running' }, { status: 'running' }])
+
+  store.selectedProjectId = projectId
+  await waitFor(() => expect(states().map((report) => report?.reviewerRunIds)).toEqual([['run-s3'], ['run-s4']]))
+  expect(requests).toHaveLength(4)
+  expect(messages.filter((text) => text === notice)).toHaveLength(1)
 })
 
 test('what the author corrects while a batch is still at other episodes lives on beside the new storyboard', async () => {
@@ -107,6 +119,24 @@ test('what the author corrects while a batch is still at other episodes lives on
     ['p1-c2', '拆分稿 · 分镜（冲突副本）'],
   ])
   expect(drama.texts()[2]).toBe('我改过的镜头')
+})
+
+test('a batch passes over an episode that was made by itself meanwhile, unless its script has changed since', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const choices = { storyboardAutoSoftCheckEnabled: false }
+  const message = { success() {}, warning() {}, error() {} } as never
+  const skill = { id: AUTO, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+  const makeSecond = (newScript?: string) => async () => {
+    await drama.split(AUTO, choices, 'p1-c2')
+    if (newScript) drama.store.updateChapter('p1-c2', { content: newScript })
+    return storyboard
+  }
+  const drama = await startDrama(makeSecond(), storyboard, makeSecond('<p>新剧本</p>'), storyboard, storyboard)
+  const { store } = drama
+  const runBatch = () =>
+    runScriptSplitBatch(store, message, { ...choices, chapters: store.chapters, skill, modelKey: MODEL })
+  expect(await runBatch()).toMatchObject({ success: 1, skipped: 1 })
+  expect(await runBatch()).toMatchObject({ success: 2, skipped: 0 })
 })
 
 test('what is corrected in another window while the storyboard is made anew lives on beside it', async () => {
@@ -239,6 +269,18 @@ test('a finished fine storyboard ends the checkpoints of earlier runs, and none 
   await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: resumed })
   expect(drama.texts()[0]).toBe('我的修改')
   expect(store.chapterParallelDocuments.find(({ id }) => id === resumed?.id)?.content).toContain('B12')
+})
+
+test('a second run that fails earlier than the first leaves what the first had brought, and the next goes on from there', async () => {
+  const more = `${units(5, 8)}\n${marker('continue next=B09 total=12')}`
+  const last = `${units(9, 12)}\n${marker('complete')}`
+  const drama = await startDrama(firstOfTwelve, more, '', '', firstOfTwelve, '', '', last)
+  const unitCounts = () => drama.texts().map((text) => text.match(/^## B\d+/gm)?.length)
+  for (const _ of '12') await drama.split('fine-storyboard-v1')
+  expect(unitCounts()).toEqual([8, 4])
+  const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(drama.store.chapterParallelDocuments, 'p1-c1')
+  await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })
+  expect(unitCounts()).toEqual([12])
 })
 
 test('text that was paid for is kept and not asked for again; an empty answer is, once', async () => {

@@ -2,6 +2,7 @@ import { aliasesInTags } from '@shared/characters/aliases'
 import { formatCharacterDossier, fullerCharacterDescription } from '@shared/characters/dossier'
 import { mergeExtractedAppearances, mergeExtractedCharacters, reassignedTo } from '@shared/characters/review-candidates'
 import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
+import type { CharacterRecord } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { normalizePropItems } from '@shared/props/normalize'
 import {
@@ -108,6 +109,25 @@ it('knows somebody by an alias, unless the text has both names for two', () => {
     return Object.fromEntries(mergeExtractedCharacters(found, characters).map((row) => [row.name, row.mergeTargetId]))
   }
   expect([targetsOf('周伯'), targetsOf('周伯', '老周')]).toEqual([{ 周伯: 'zhou' }, { 周伯: '', 老周: 'zhou' }])
+})
+
+it('knows somebody who has got a new name by the one in the book, unless that may be another', () => {
+  const known = [aCharacter({ id: 'qiao', name: '乔峰' }), aCharacter({ id: 'duan', name: '段誉' })]
+  const rowsOf = (...found: [name: string, ...aliases: string[]][]) =>
+    mergeExtractedCharacters(
+      found.map(([name, ...aliases], at) => ({
+        ...aFoundCharacter(name, { aliases, confidence: 0.5 }),
+        longTextIdentityId: `e${at}`,
+      })),
+      known,
+    )
+  const targetsOf = (...found: [string, ...string[]][]) =>
+    Object.fromEntries(rowsOf(...found).map((row) => [row.name, row.mergeTargetId]))
+  expect(rowsOf(['萧峰', '乔峰'])).toMatchObject([{ mergeTargetId: 'qiao', selected: true }])
+  expect(targetsOf(['阿朱', '乔峰'], ['乔峰'])).toEqual({ 阿朱: '', 乔峰: 'qiao' })
+  expect(targetsOf(['阿朱', '乔峰'], ['萧峰', '乔峰'])).toEqual({ 阿朱: '', 萧峰: '' })
+  expect(targetsOf(['乔峰'], ['乔峰'], ['阿朱', '乔峰'])).toEqual({ 乔峰: '', 阿朱: '' })
+  expect(targetsOf(['慕容复', '乔峰', '段誉'])).toEqual({ 慕容复: '' })
 })
 
 it('puts further scenes into the one family of their name, unless the text has two', () => {
@@ -261,6 +281,22 @@ describe('characters', () => {
     const draft = { projectId: 'p1', candidates, appearances: [], processedChapters: [] }
     const [written] = writeReviewedCharacters(draft, { characters, chapters: [] }).characters
     expect(written?.tags.map(({ label }) => label).join(' ')).toBe(held + added)
+  })
+
+  it('keeps every name of a person, however many tags there are', () => {
+    const names = [...'一二三四五六七八九'].map((number) => `萧${number}`)
+    const tags = [...'甲乙丙丁戊己庚辛壬']
+    const draftOf = (name: string, aliases: string[], characters: CharacterRecord[]) => ({
+      ...{ projectId: 'p1', appearances: [], processedChapters: [] },
+      candidates: mergeExtractedCharacters([aFoundCharacter(name, { aliases, tags })], characters),
+    })
+    const first = writeReviewedCharacters(draftOf('乔峰', names, []), { characters: [], chapters: [] }).characters
+    const second = writeReviewedCharacters(draftOf('萧峰', ['乔峰'], first), {
+      characters: first,
+      chapters: [],
+    }).characters
+    expect(second.map((person) => [person.name, aliasesInTags(person.tags)])).toEqual([['乔峰', [...names, '萧峰']]])
+    expect(second[0]?.tags).toHaveLength(8 + names.length + 1)
   })
 
   it('keeps the names of the text for whom the author renames or merges, but not those of somebody else', () => {
