@@ -72,10 +72,12 @@ test('what a run that was cut off has ordered is fetched, and not ordered again'
   await executor.collectPlanALibTv({ ...order, trace }, signal)
   expect([runs(), requests.map(([address]) => address)]).toEqual([0, [made, made]])
 
-  // Only its signature is new, and the time of the run is over.
-  program.make(OUTPUT.replace('abc', 'xyz'))
   const ended = JSON.stringify({ ...JSON.parse(trace), startedAt: 0 })
-  expect(await executor.collectPlanALibTv({ ...order, trace: ended }, signal)).toBeUndefined()
+  const sameSignedAnew = OUTPUT.replace('abc', 'xyz')
+  for (const nothingNew of ['', sameSignedAnew]) {
+    program.make(nothingNew)
+    expect(await executor.collectPlanALibTv({ ...order, trace: ended }, signal)).toBeUndefined()
+  }
   await run(NODE, [], { trace: ended })
   expect(runs()).toBe(1)
 })

@@ -129,7 +129,8 @@ export function createLibTvExecutor(options: LibTvExecutorOptions) {
             () => undefined,
           )
           signal.throwIfAborted()
-          if (answer && nameOfOutput(answer.data) !== output) return answer.data
+          const made = answer && nameOfOutput(answer.data)
+          if (made && made !== output) return answer.data
           if (answer && Date.now() >= startedAt + RUN_TIMEOUT_MS) return undefined
           await delay(QUERY_MS, signal)
         }
