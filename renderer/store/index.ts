@@ -93,7 +93,7 @@ export const useAppStore = defineStore('app', () => {
     createWaitingDocuments(core),
     createAssetAssociations(core, editing),
     createChapterConflictGuard(core),
-    createModuleImport(core),
+    createModuleImport(core, entityImages),
     createHandOffs(core),
     createOutlineVolumes(core),
     createOutlineItems(core),
