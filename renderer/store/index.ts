@@ -77,7 +77,7 @@ export const useAppStore = defineStore('app', () => {
     createSaving(core),
     createWorkspaceUpdates(core),
     hydration,
-    createRemoteSnapshots(core, hydration, unread),
+    createRemoteSnapshots(core, hydration, unread, projects),
     createPartialLoads(core),
     navigation,
     createSettings(core),
