@@ -208,6 +208,29 @@ test('a project stays while one of its pictures is redrawn, and what comes for a
   expect(readdirSync(join(dataDirectory, 'assets/projects/p1/props'))).toEqual(['prop'])
 })
 
+test('a picture that came after a sign-out waits for its author, whatever another account draws meanwhile', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, client, listOf, quit } = setup
+  const release = cloud.images.hold()
+  const request = invoke('generatePropAssetImage', PROP_ORDER)
+  await cloud.waitForRequest(STATUS)
+  await Promise.all([quit(), request])
+  release()
+  await cloudHasEnded(setup)
+
+  await client.logoutDuskmere()
+  await client.loginDuskmere({ username: '沈砚', password: 'another word' })
+  expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'theirs' })).toMatchObject({
+    success: true,
+  })
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
+
+  await client.logoutDuskmere()
+  await client.loginDuskmere(AUTHOR)
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 1 })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([2, 2])
+})
+
 test('a set of pictures that fails half-way leaves nothing, and comes whole with the next recovery', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, listOf, quit, dataDirectory } = setup
