@@ -269,7 +269,7 @@ test.each([
   [{ prompt: CHARACTER_ASSET_SHEET_PROMPT }, /非人/],
   [{ referenceOnlyStyle: true }, '人物纯风格参考模式至少需要一张已启用的人物风格参考图'],
   [{ settings: {}, imagePaths: ['a'] }, '当前图片提供商不支持项目参考图'],
-  [{ imagePaths: ['assets/projects/p1/characters/other/a.png'] }, '只能引用当前角色图片'],
+  [{ imagePaths: ['assets/projects/p1/characters/other/b.png'] }, '只能引用当前角色图片'],
 ])('a request is refused before anything is sent: %#', async (fields, message) => {
   const characterImages = ['assets/projects/p1/characters/other/a.png']
   const characters = [{ id: 'dog', name: '大黄', tags: ['动物'], description: '一只黄狗', characterImages }]
