@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import type { VqCanvasPaths } from '@main/canvas/component/layout'
 import { delay } from '@shared/async/waits'
-import { asRecord, asText, errorMessage, finiteNumber, parseJson } from '@shared/values'
+import { asRecord, asText, errorMessage, finiteNumber, parseJson, type UnknownRecord } from '@shared/values'
 import { planALocalPaths } from '../inputs'
 import type { PlanAExecutorContext, PlanAExecutorResult, PlanAOrder } from '../types'
 import { downloadPlanALocalOutput } from './output-file'
@@ -43,13 +43,12 @@ function readRun(trace: string | undefined): LibTvRun | undefined {
   }
 }
 
-function addressIn(data: unknown): string {
-  const { url } = asRecord(data)
+function addressIn({ url }: UnknownRecord): string {
   return asText(Array.isArray(url) ? url[0] : url)
 }
 
 /** Tells one output of a node from the next. The rest of an address may be signed anew with each answer. */
-function nameOfOutput(data: unknown): string {
+function nameOfOutput(data: UnknownRecord): string {
   const address = addressIn(data)
   if (!URL.canParse(address)) return address
   const { pathname, searchParams } = new URL(address)
@@ -57,7 +56,7 @@ function nameOfOutput(data: unknown): string {
 }
 
 /** The address of a node's output, provided that it lies at the service. */
-export function libTvOutputUrl(data: unknown, domains: string[]): URL {
+export function libTvOutputUrl(data: UnknownRecord, domains: string[]): URL {
   const text = addressIn(data)
   const address = URL.canParse(text) ? new URL(text) : undefined
   const isOfService = domains.some((domain) => `.${address?.hostname}`.endsWith(`.${domain}`))
@@ -110,32 +109,29 @@ export function createLibTvExecutor(options: LibTvExecutorOptions) {
     const node = ['node', nodeId, '-p', projectId]
     const upstreamTaskId = `${projectId}:${nodeId}`
 
-    async function read(failure: string): Promise<unknown> {
+    async function read(failure: string): Promise<UnknownRecord> {
       const { stdout } = await runAsyncPlanAProcess(program, node, runOptions)
       const { nodeKey, data } = asRecord(JSON.parse(stdout))
       if (nodeKey !== nodeId) throw new Error(failure)
-      return data
+      return asRecord(data)
     }
 
     return {
       read,
       run: () => runAsyncPlanAProcess(program, [...node, '--run'], runOptions),
       /** What a run that was cut off here has made there. Nothing when its time is over without an output. */
-      async awaitOutput({ output, startedAt }: LibTvRun): Promise<unknown> {
+      async awaitOutput({ output, startedAt }: LibTvRun): Promise<UnknownRecord | undefined> {
         for (;;) {
           // A failure, as of the network, does not tell that there is nothing.
-          const answer = await read(UNVERIFIED_OUTPUT).then(
-            (data) => ({ data }),
-            () => undefined,
-          )
+          const data = await read(UNVERIFIED_OUTPUT).catch(() => undefined)
           signal.throwIfAborted()
-          const made = answer && nameOfOutput(answer.data)
-          if (made && made !== output) return answer.data
-          if (answer && Date.now() >= startedAt + RUN_TIMEOUT_MS) return undefined
+          const made = data && nameOfOutput(data)
+          if (made && made !== output) return data
+          if (data && Date.now() >= startedAt + RUN_TIMEOUT_MS) return undefined
           await delay(QUERY_MS, signal)
         }
       },
-      async fetchOutput(data: unknown): Promise<PlanAExecutorResult> {
+      async fetchOutput(data: UnknownRecord): Promise<PlanAExecutorResult> {
         const address = libTvOutputUrl(data, domains)
         try {
           return { ...(await downloadPlanALocalOutput(address, { ...options, signal })), upstreamTaskId }
