@@ -1,3 +1,4 @@
+import { useAppStore } from '@renderer/store'
 import { startStore } from '@renderer/testing/store-fixture'
 import { buildAdaptationChapterIndex, hashAdaptationSource, withLineFeeds } from '@shared/adaptation/chapter-index'
 import { createAdaptationRun } from '@shared/adaptation/run'
@@ -34,7 +35,8 @@ async function open(runId: string, members: Partial<PlatformApi> = {}) {
   const note = (change: BoardChange) => {
     board = change(board) as typeof board
   }
-  return { read: (episode: number) => getEpisodeEvidence(board, episode, note), board: () => board, reads: () => reads }
+  const read = (episode: number) => getEpisodeEvidence(board, episode, note)
+  return { read, note, board: () => board, reads: () => reads }
 }
 
 test("an episode gets its card's chapters, to the letter, from a text with any line ends", async () => {
@@ -53,6 +55,20 @@ test("an episode gets its card's chapters, to the letter, from a text with any l
   expect(await read(3)).toEqual(evidence)
   expect(await read(4)).toMatchObject({ sourceChapterRanges: [], sourceEvidence: [] })
   expect(reads()).toBe(1)
+})
+
+test('a book that was deleted and imported anew is known by its text', async () => {
+  const texts: Record<string, string> = { namesake: '第110章 别的书\n', again: BOOK }
+  const { read, note } = await open('deleted', {
+    readReferenceNovelText: async (workId) => ({ success: true, content: texts[workId] ?? '' }),
+  })
+  const store = useAppStore()
+  for (const id of Object.keys(texts)) {
+    store.upsertReferenceWork({ id, title: '灯船', source: '', notes: '', fileName: '', metadata: {} })
+  }
+  expect((await read(3)).sourceEvidence).toEqual([])
+  note((board) => ({ ...board, adaptationSourceContentHash: hashAdaptationSource(BOOK.trim()) }))
+  expect((await read(3)).sourceEvidence).toHaveLength(2)
 })
 
 test('without a text the evidence is empty, and nothing is out of date', async () => {

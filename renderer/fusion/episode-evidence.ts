@@ -1,5 +1,6 @@
 // What the book says to an episode. Books are read once, and the same chapters are looked up once.
 import { platformApi } from '@renderer/platform/api'
+import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
 import { type AdaptationChapter, hashAdaptationSource, withLineFeeds } from '@shared/adaptation/chapter-index'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
@@ -19,6 +20,7 @@ const MAX_CACHED = 80
 
 interface AdaptedBook {
   workId: string
+  title: string
   chapters: readonly AdaptationChapter[]
 }
 
@@ -38,7 +40,8 @@ async function adaptedBookOf(runId = ''): Promise<AdaptedBook | undefined> {
   if (!runId || adaptedBooks.has(runId)) return adaptedBooks.get(runId)
   const answer = await platformApi.getAdaptationRun({ runId })
   if (!answer.success || !answer.result) return undefined
-  const book = { workId: answer.result.referenceWorkId, chapters: answer.result.sourceChapters }
+  const { referenceWorkId: workId, sourceTitle: title, sourceChapters: chapters } = answer.result
+  const book = { workId, title, chapters }
   adaptedBooks.set(runId, book)
   return book
 }
@@ -53,6 +56,15 @@ async function bookTextOf(workId: string): Promise<BookText | undefined> {
   const book = { text: withLineFeeds(content), hash: hashAdaptationSource(content) }
   bookTexts.set(workId, book)
   return book
+}
+
+/** The text of a book that was deleted and imported anew, under another id. Only the very same text will do. */
+async function reimportedTextOf(title: string, hash: string): Promise<BookText | undefined> {
+  for (const work of useAppStore().referenceWorks.filter((each) => each.title === title)) {
+    const book = await bookTextOf(work.id)
+    if (book?.hash === hash) return book
+  }
+  return undefined
 }
 
 function remember(key: string, evidence: AdaptationSourceEvidence[]): void {
@@ -73,7 +85,9 @@ export async function getEpisodeEvidence(
   const ranges = sourceRangesOfEpisode(board, episodeNumber)
   const run = await adaptedBookOf(board.adaptationRunId)
   const workId = run?.workId || board.selectedReferenceWorkIds[0]
-  const book = workId && ranges.length > 0 ? await bookTextOf(workId) : undefined
+  if (!workId || ranges.length === 0) return episodeEvidenceOf(board, ranges)
+  const { adaptationSourceContentHash: knownHash } = board
+  const book = (await bookTextOf(workId)) ?? (run && knownHash && (await reimportedTextOf(run.title, knownHash)))
   if (!book) return episodeEvidenceOf(board, ranges)
 
   const key = [book.hash, episodeNumber, ranges.map(rangeKey).join(',')].join(':')
@@ -83,7 +97,7 @@ export async function getEpisodeEvidence(
     evidence = readEpisodeEvidence(book.text, chapters, ranges)
     remember(key, evidence)
   }
-  if (board.adaptationSourceContentHash !== book.hash) {
+  if (knownHash !== book.hash) {
     note((present) => withSourceHash(present, episodeNumber, book.hash))
   }
   return episodeEvidenceOf(board, ranges, evidence, book.hash)

@@ -76,3 +76,12 @@ export function fullerCharacterDescription(held: string, other: string): string 
     .sections.map(([heading, text]) => `【${heading}】${fuller(text, others.get(heading))}`)
     .join('\n\n')
 }
+
+/** A dossier that takes the place of `held`. What only that one knows stays. */
+export function replacingDossier(dossier: string, held: string): string {
+  if (!hasCompleteCharacterDossier(dossier) || !held.trim()) return dossier
+  const known = new Map(splitSections(normalizeCharacterDossier({ description: held }), LINE_START_HEADING).sections)
+  return splitSections(dossier, LINE_START_HEADING)
+    .sections.map(([heading, text]) => `【${heading}】${text === NOTHING_TO_SAY ? known.get(heading) : text}`)
+    .join('\n\n')
+}

@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
+import { replacingDossier } from '@shared/characters/dossier'
 import { FORM_TAG } from '@shared/characters/form'
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
@@ -14,7 +15,7 @@ import {
   uniqueBy,
   uniqueTrimmedList,
 } from '@shared/values'
-import type { Row } from '../rows/codec'
+import { cellText, type Row } from '../rows/codec'
 import { insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { linkSceneFamily } from './family-link'
 import { ASSET_TABLES, assetRowSha, findAssetIdByName, readAssetRow, readAssetSha } from './fingerprint'
@@ -95,6 +96,7 @@ function mergedProfile(stored: unknown, profile: unknown, isRepair: boolean): Un
 
 function characterColumns(card: AssetMutationPayload, current: Row = {}, isRepair = false): Row {
   return {
+    description: isRepair ? card.description : replacingDossier(card.description ?? '', cellText(current.description)),
     role: card.role,
     appearance_description: card.appearanceDescription,
     asset_kind: card.assetKind && normalizeCharacterAssetKind(card.assetKind),

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { formatCharacterDossier } from '@shared/characters/dossier'
 import type { AssetEntityType, AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
 import { aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
@@ -77,6 +78,17 @@ it("adds a card to the author's texts; only a repair by the same job clears", as
   expect(() => write('character', 'hero', card, repairBy('another'))).toThrow('decomposition.conflict: ')
   write('character', 'hero', card, repairBy('job'))
   expect((await project()).characters[0]?.appearanceDescription).toBe('')
+})
+
+it('leaves what a dossier of later chapters says nothing about', async () => {
+  const { write, project } = await openProject()
+  const dossier = (role: string, appearance?: string) => ({ description: formatCharacterDossier({ role, appearance }) })
+  const written = async () => (await project()).characters[0]?.description
+  write('character', 'hero', dossier('丐帮帮主', '浓眉大眼'))
+  write('character', 'hero', dossier('南院大王'))
+  expect(await written()).toBe(dossier('南院大王', '浓眉大眼').description)
+  write('character', 'hero', { description: '' })
+  expect(await written()).toBe(dossier('南院大王', '浓眉大眼').description)
 })
 
 it('adds the chapters and passages of a card to those already known', async () => {

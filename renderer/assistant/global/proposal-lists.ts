@@ -194,8 +194,14 @@ const outline: Category = {
       matchVolume: matchVolume && volumeLabel(store, matchVolume),
     })
   },
-  find: (targets: ReturnType<typeof outlineTargets>, title, { volume, matchVolume = volume }) =>
-    findPlanned(targets, title, ({ place }) => !matchVolume || place === matchVolume),
+  find(targets, title, { volume, matchVolume }) {
+    const wanted = matchVolume ?? volume
+    const found = findPlanned(targets, title, ({ place }) => !wanted || place === wanted)
+    if (found || !matchVolume) return found
+    // A model may name a wrong volume. That does no harm where only one item can be meant.
+    const [only, ...others] = targets.filter((target) => findOutlineByTitle([target], title))
+    return others.length === 0 ? only : undefined
+  },
   create: createOutlineItem,
   update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts), { fromForm: true }),
 }

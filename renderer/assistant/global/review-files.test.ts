@@ -87,10 +87,35 @@ test('of several items with one title, the one of the named volume is updated, a
   writeBack(store, [created!], {})
   const update = { matchTitle: '尾声', reason: '改', summary: '灯亮了' }
   writeBack(store, review({ outlineUpdates: [{ ...update, matchVolume: '第二卷' }] }), {})
+  const third = store.createOutlineVolume({ title: '归航' })
+  const misplaced = { ...update, matchVolume: '归航' }
+  expect(review({ outlineUpdates: [misplaced] })[0]?.canApply).toBe(false)
+  store.createOutlineItem({ title: '第9章：渡口', summary: '夜', volumeId: last })
+  const [only] = review({ outlineUpdates: [{ ...misplaced, matchTitle: '第9章：渡口' }] })
+  expect(only?.target?.record).toMatchObject({ volumeId: last })
+  writeBack(store, [only!], {})
+  expect(store.outlineItems.some(({ volumeId }) => volumeId === third)).toBe(false)
   expect(store.outlineItems.map(({ volumeId, summary }) => [volumeId === last, summary])).toEqual([
+    [true, '灯亮了'],
     [true, '灯亮了'],
     [false, '灯灭了'],
   ])
+  await settle()
+})
+
+test('a model that knows only the beginning of a text takes nothing of its end', async () => {
+  const { store } = await startStore()
+  const description = '林晚在雾港长大，母亲留下一本账，上面记着盐帮的每一笔债。她从不上夜船。'
+  const id = store.createCharacter({ name: '林晚', description })
+  const propose = (text: string) => {
+    const lists = { characterUpdates: [{ matchName: '林晚', reason: '改', description: text }] }
+    return buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
+  }
+  const shown = description.slice(0, 20).replace('雾港', '渡口')
+  expect(propose('渡口…（后略）她怕水。')[0]).toMatchObject({ action: 'update', canApply: false })
+  writeBack(store, propose(`${shown}…（后略）她怕水。`), {})
+  const written = `${description.replace('雾港', '渡口')}她怕水。`
+  expect(store.characters.find((character) => character.id === id)).toMatchObject({ description: written })
   await settle()
 })
 

@@ -20,6 +20,7 @@ const TEXTS: readonly (readonly [RegExp, string])[] = [
   [/^fetch failed$/, '网络连接失败'],
   [/^HTTP (\d+)$/, '云端回答 HTTP $1'],
   [/^Command failed: .*Format not on whitelist.*/s, '这种文件不能处理，请换成常见格式的视频或声音'],
+  [/^Command failed: .*(?:does not contain any stream|matches no streams).*/s, '素材里没有需要的画面或声音'],
   // The command line says nothing to an author; what the program prints after it may.
   [/^Command failed: .*\n?/, '程序没有做完：'],
 ]

@@ -1,12 +1,17 @@
 const STOPPED = /已取消|取消生成|cancell?ed|aborted/i
 
-/** What may be gone at a second try: no answer at all, an empty one, or one that a passing fault has spoiled. */
-const PASSING_FAULTS = [
+/** The line is down or busy, for whatever is asked. */
+const LINE_FAULTS = [
   /(?<!\d)(?:408|429|5\d\d)(?!\d)/,
   /超时|timeout|timed\s*out/i,
   /超过\s*\d+\s*秒/,
   /网络|network|fetch failed|socket|econnreset|econnrefused|enotfound|epipe|connection reset/i,
   /(?:stream disconnected|upstream response stream ended) before completion/i,
+]
+
+/** What may be gone at a second try: no answer at all, an empty one, or one that a passing fault has spoiled. */
+const PASSING_FAULTS = [
+  ...LINE_FAULTS,
   /模型返回了工具调用.*未提供工具|模型在工具禁用且纯文本恢复后仍返回工具调用/s,
   /未按已加载 Skill 的协议执行/,
   /正文为空|空响应|truncat|finish_reason.{0,12}length|长度上限/is,
@@ -15,3 +20,5 @@ const PASSING_FAULTS = [
 export function isRetryableScriptSplitPhaseError(error: string): boolean {
   return !STOPPED.test(error) && PASSING_FAULTS.some((fault) => fault.test(error))
 }
+
+export const isLineFault = (error: string) => LINE_FAULTS.some((fault) => fault.test(error))
