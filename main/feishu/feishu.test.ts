@@ -79,12 +79,13 @@ test('a publish sends the sound pictures once, and tells of the others without a
   ])
 })
 
-test('a publish that goes on in the cloud does not fail with one answer about it', async () => {
+test('a publish that goes on in the cloud is the only one, and does not fail with one answer about it', async () => {
   const { publish, cloud, base } = await start({ characters: [lin()] })
   const job = `${FEISHU}/publish-jobs/job-1`
   base.state.holdsJob = true
   const published = publish()
   await vi.waitFor(() => expect(cloud.requestsTo(({ path }) => path === job)).not.toEqual([]))
+  expect(await publish()).toMatchObject({ success: false, error: '当前项目正在同步到飞书，请等待本次同步完成' })
   cloud.fault({ path: job, status: 502, body: '' })
   cloud.fault({ path: job, close: 'at-once' })
   base.state.holdsJob = false

@@ -244,7 +244,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         core.writePublications(db)
         const written = inTransaction(db, () => write(db))
         for (const patch of written.patches) core.announcePatch(patch)
-        steps.afterRecords()
+        steps.afterRecords(written.patches.map(({ projectId }) => projectId))
         return written
       }),
     announceReplacedWorkspace,
