@@ -99,15 +99,17 @@ it('reads for a gap fill only the chapters of the name and, once each, those of 
   start({
     ...ASSET_JOB,
     configuration: {},
-    source: sourceOf('林晚，人称阿晚。', '船夫', '阿晚上了船。'.repeat(4)),
+    source: sourceOf('林晚，人称阿晚。', '船夫的师父', '阿晚上了船。'.repeat(4)),
     chunking: { maxCharacters: 16 },
   })
   const { access, units } = start({
     ...gapFill('林晚'),
-    source: sourceOf('林晚，人称阿晚。', '船夫', '阿晚上了船。'.repeat(4)),
+    source: sourceOf('林晚，人称阿晚。', '船夫的师父', '阿晚上了船。'.repeat(4)),
   })
   const expand = (...aliases: string[]) => store.expandTargetedReading({ ...access, aliases }).counts.total
-  expect([expand('林晚'), expand('阿晚'), expand('阿晚'), expand('无处可寻'), expand('船夫')]).toEqual([2, 3, 3, 3, 3])
+  expect([expand('林晚', '师父'), expand('阿晚'), expand('阿晚'), expand('无处可寻'), expand('船夫')]).toEqual([
+    2, 3, 3, 3, 3,
+  ])
   expect(units().map(({ title }) => title)).toEqual(['通读块 1 · 第1章 ～ 第1章', '第1章 · 1–8', '别名补查 · 第3章'])
 })
 
