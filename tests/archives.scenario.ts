@@ -7,8 +7,10 @@ import { filesUnder } from '@main/projects/testing'
 import { writeFiles } from '@main/skills/testing'
 import { aZip } from '@main/transfer/testing'
 import { aMutation } from '@main/workspace/testing'
+import { EXPORTING_APP } from '@shared/archives/types'
+import { assetFolderOwner } from '@shared/projects/copy-remap'
 import { writingStylePresets } from '@shared/projects/writing-styles'
-import { aChapter, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { expectNotice, exportArchive, openSettings, pickArchive, saveAs, startImport } from './harness/archives'
@@ -214,6 +216,45 @@ test('JSON carries a project and its modules, with files of its own, and a borro
       `${folder}/voices/1.wav`,
     ])
     expect([fileAt(studio, `${folder}/1.png`), fileAt(studio, `${folder}/voices/1.wav`)]).toEqual(['portrait', 'voice'])
+  }
+  expect(studio.pageErrors).toEqual([])
+})
+
+test('a character from the JSON of another work comes over its namesake with its picture and its voice', async () => {
+  const mine = 'assets/projects/p2/characters/mine/1.png'
+  const book = aFullBook(1)
+  const other = aPayload({ characters: [aCharacter({ id: 'mine', characterImages: [mine] })] }).workspaces.p1!
+  const studio = await openStudio({
+    workspace: {
+      ...book,
+      projects: [...book.projects, aProject({ id: 'p2', title: '续作' })],
+      workspaces: { ...book.workspaces, p2: other },
+    },
+    prepare: (root) => writeFiles(join(root, 'data'), { ...BOOK_FILES, [mine]: 'own portrait' }),
+  })
+  const { page } = studio
+  const file = join(studio.filesDir, 'characters.json')
+  const envelope = { app: EXPORTING_APP, schemaVersion: '2.1', moduleType: 'characters' }
+  writeFileSync(file, JSON.stringify({ ...envelope, data: { characters: book.workspaces.p1?.characters } }))
+  const cardOf = () =>
+    studio.query<{ images: string; voice: string }>(
+      "SELECT character_images_json AS images, voice_reference_json ->> 'audioPath' AS voice FROM characters WHERE id = 'mine'",
+    )[0]!
+
+  for (const _ of ['first import', 'the same once more']) {
+    await openSettings(studio, 'p2')
+    await pickJson(studio, file)
+    await page.getByText('覆盖导入').click()
+    await expectNotice(studio, '角色资料已导入到当前项目', () => button(page, '确认导入').click())
+    await page.evaluate(`${APP_STORE}.persistWorkspace()`)
+    const { images, voice } = cardOf()
+    const files = [...JSON.parse(images), voice].map((path) => [assetFolderOwner(path), fileAt(studio, path)])
+    expect(files).toEqual([
+      ['p2', 'own portrait'],
+      ['p2', 'portrait'],
+      ['p2', 'voice'],
+    ])
+    expect(await page.evaluate(`${APP_STORE}.characters[0].characterImages`)).toEqual(JSON.parse(images))
   }
   expect(studio.pageErrors).toEqual([])
 })

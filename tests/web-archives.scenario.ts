@@ -106,7 +106,10 @@ test('a work travels from the desktop into a browser and out again, and a lost a
   losing.release()
   await send('旧.pvan', archive.bytes, RETRY)
   await shown(page, '安全重试必须选择与最初提交内容完全相同的归档文件。')
+  const answer = cloud.fault({ path: ARCHIVES, stall: 'headers' })
   await send('改名.pvan', book, RETRY)
+  await page.getByRole('tab', { name: '项目归档' }).click()
+  answer.release()
   await page.getByRole('main', { name: '作品概览' }).waitFor()
   expect(await projectCount(page)).toBe(2)
 

@@ -208,6 +208,29 @@ test('a project stays while one of its pictures is redrawn, and what comes for a
   expect(readdirSync(join(dataDirectory, 'assets/projects/p1/props'))).toEqual(['prop'])
 })
 
+test('a picture that came after a sign-out waits for its author, whatever another account draws meanwhile', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, client, listOf, quit } = setup
+  const release = cloud.images.hold()
+  const request = invoke('generatePropAssetImage', PROP_ORDER)
+  await cloud.waitForRequest(STATUS)
+  await Promise.all([quit(), request])
+  release()
+  await cloudHasEnded(setup)
+
+  await client.logoutDuskmere()
+  await client.loginDuskmere({ username: '沈砚', password: 'another word' })
+  expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'theirs' })).toMatchObject({
+    success: true,
+  })
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ scanned: 1, recovered: 0 })
+
+  await client.logoutDuskmere()
+  await client.loginDuskmere(AUTHOR)
+  expect(await invoke('recoverWorkspaceImageTasks', undefined)).toMatchObject({ recovered: 1 })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([2, 2])
+})
+
 test('a set of pictures that fails half-way leaves nothing, and comes whole with the next recovery', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, listOf, quit, dataDirectory } = setup
@@ -246,7 +269,7 @@ test.each([
   [{ prompt: CHARACTER_ASSET_SHEET_PROMPT }, /非人/],
   [{ referenceOnlyStyle: true }, '人物纯风格参考模式至少需要一张已启用的人物风格参考图'],
   [{ settings: {}, imagePaths: ['a'] }, '当前图片提供商不支持项目参考图'],
-  [{ imagePaths: ['assets/projects/p1/characters/other/a.png'] }, '只能引用当前角色图片'],
+  [{ imagePaths: ['assets/projects/p1/characters/other/b.png'] }, '只能引用当前角色图片'],
 ])('a request is refused before anything is sent: %#', async (fields, message) => {
   const characterImages = ['assets/projects/p1/characters/other/a.png']
   const characters = [{ id: 'dog', name: '大黄', tags: ['动物'], description: '一只黄狗', characterImages }]

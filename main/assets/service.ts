@@ -53,7 +53,7 @@ export function createAssetService(options: AssetServiceOptions) {
   registerGenerationChannels(context, tasks)
   registerPictureChannel({ ...options, generateImage, storePalette: createPaletteStore(context) })
   registerRedrawChannels(context, cloudImages.duskmereImageUpscaleGatewayFetch)
-  registerTaskRecovery(context, cloudImages, tasks)
+  registerTaskRecovery(context, { cloud: cloudImages, account: cloud, tasks })
   registerLocalRecovery(context)
   registerTemplateChannels(channels, desktop, worker)
   options.pageRoutes.add(CHARACTER_TEMPLATES_ROUTE, folderRoute(CHARACTER_TEMPLATES_FOLDER))

@@ -1,4 +1,6 @@
 // Brings in the pictures that the cloud finished while nobody waited for them: after a crash, a quit or a time-out.
+import type { CloudClient } from '@main/cloud/client'
+import { duskmereLoginRequiredError } from '@main/cloud/errors'
 import { recoverableDesktopImageOutputs } from '@main/cloud/images/answer'
 import { TansyImageRequestError } from '@main/cloud/images/errors'
 import { toDataUrl } from '@main/cloud/images/image-data'
@@ -10,6 +12,7 @@ import { assetKindOf } from '@shared/assets/kinds'
 import type { ImageRecoveryCounts } from '@shared/assets/requests'
 import { abortable } from '@shared/async/waits'
 import { REQUEST_CHANNELS } from '@shared/channels'
+import { cloudScopeKey, cloudScopeOf } from '@shared/cloud/scope'
 import { isMwMidjourneyImageModel } from '@shared/images/models'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, asText, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
@@ -24,6 +27,7 @@ type Outcome = 'recovered' | 'skipped' | 'left' | 'failed'
 
 interface Recovery extends AssetContext {
   cloud: CloudImages
+  account: Pick<CloudClient, 'getDuskmerePublicSession'>
   tasks: Pick<ImageTasks, 'isFollowed'>
   signal: AbortSignal
 }
@@ -76,13 +80,17 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
 }
 
 async function recoverProject(recovery: Recovery, projectId: string, counts: ImageRecoveryCounts): Promise<void> {
-  const { cloud, signal } = recovery
-  let cursor = (await cloud.loadLedger()).scanCursors[projectId] ?? ''
+  const { cloud, account, signal } = recovery
+  const session = await account.getDuskmerePublicSession()
+  if (!session) throw duskmereLoginRequiredError('unknown')
+  const scope = cloudScopeOf(session)
+  const list = [cloudScopeKey(session), projectId].join('\0')
+  let cursor = (await cloud.loadLedger()).scanCursors[list] ?? ''
   /** The stored cursor never passes a task that must be looked at again. */
   let isSettled = true
   for (const seen = new Set<string>(); !seen.has(cursor); ) {
     seen.add(cursor)
-    const page = await abortable(cloud.listNewRecoverableDesktopImageTasks(projectId, cursor), signal)
+    const page = await abortable(cloud.listNewRecoverableDesktopImageTasks(projectId, cursor, scope), signal)
     for (const task of page.tasks) {
       const outcome = await recoverTask(recovery, projectId, task).catch((error): Outcome => {
         signal.throwIfAborted()
@@ -95,7 +103,7 @@ async function recoverProject(recovery: Recovery, projectId: string, counts: Ima
       else await cloud.settleImageOrder(...idsOf(task))
     }
     if (isSettled && page.nextCursor !== cursor) {
-      await cloud.setRecoverableDesktopImageScanCursor(projectId, page.nextCursor)
+      await cloud.setRecoverableDesktopImageScanCursor(list, page.nextCursor)
     }
     cursor = page.nextCursor
   }
@@ -124,13 +132,19 @@ async function recoverWorkspaceImageTasks(recovery: Recovery): Promise<ImageReco
   }
 }
 
-export function registerTaskRecovery(context: AssetContext, cloud: CloudImages, tasks: Recovery['tasks']): void {
+export function registerTaskRecovery(
+  context: AssetContext,
+  { cloud, account, tasks }: Pick<Recovery, 'cloud' | 'account' | 'tasks'>,
+): void {
   const { channels, withCancellableAiTask } = context
 
   const recover = singleFlight(() =>
     withCancellableAiTask(undefined, async (signal) => {
       try {
-        return { success: true as const, ...(await recoverWorkspaceImageTasks({ ...context, cloud, tasks, signal })) }
+        return {
+          success: true as const,
+          ...(await recoverWorkspaceImageTasks({ ...context, cloud, account, tasks, signal })),
+        }
       } catch (cause) {
         const error = getErrorMessage(cause, REQUEST_CHANNELS.recoverWorkspaceImageTasks.fallback)
         return { success: false as const, scanned: 0, recovered: 0, skipped: 0, failed: 1, error }

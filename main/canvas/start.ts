@@ -63,7 +63,11 @@ export function startCanvas(options: CanvasOptions): LifecycleSteps {
   workspace.steps.add('canvas', {
     afterSave: tellCanvas,
     afterMutations: tellCanvas,
-    afterRecords: tellCanvas,
+    async afterRecords(projectIds) {
+      const projectId = canvas?.getSession()?.scope.projectId
+      // An import into another book writes many times.
+      if (projectId && projectIds.includes(projectId)) await tellCanvas()
+    },
     async refuseDeletion({ projectId, deletedOnly }) {
       if (deletedOnly) return
       const { readCanvasOrders } = await import('./orders')

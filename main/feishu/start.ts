@@ -27,10 +27,25 @@ export interface FeishuDeps {
 const projectIdOf = (request: unknown, complaint = '请先打开一个项目。') =>
   requiredText(isRecord(request) ? request.projectId : request, complaint)
 
+/** Only whoever has begun a job brings its pictures. */
+const CUT_OFF = {
+  status: 'failed',
+  stage: 'failed',
+  errorMessage: '上次同步没有传完素材就中断了。如果没有在其他设备上同步，请重新同步。',
+}
+
+/** `running` holds the projects that are at it: a second run would write the same rows once more. */
+async function runAlone<T>(running: Set<string>, projectId: string, refusal: string, work: () => Promise<T>) {
+  if (running.has(projectId)) throw new Error(refusal)
+  running.add(projectId)
+  return work().finally(() => running.delete(projectId))
+}
+
 /** A project's assets out to a Feishu Base and back. Of Feishu only what the last import saw is stored here. */
 export function startFeishu(deps: FeishuDeps): LifecycleSteps {
   const { channels, cloud, workspace, timing } = deps
   const activeFeishuAssetImportProjectIds = new Set<string>()
+  const publishingProjectIds = new Set<string>()
   let quit = new AbortController()
   const bridge = () => createFeishuBridge(cloud.duskmereCloudFetch, quit.signal)
   const done = <T>(result: T) => ({ success: true as const, result })
@@ -60,9 +75,15 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
     return { success: true }
   })
 
-  channels.handle('getFeishuPublishingStatus', async (request) =>
-    done(await bridge().getFeishuPublishingStatus(projectIdOf(request))),
-  )
+  channels.handle('getFeishuPublishingStatus', async (request) => {
+    const projectId = projectIdOf(request)
+    const wasPublishing = publishingProjectIds.has(projectId)
+    const status = await bridge().getFeishuPublishingStatus(projectId)
+    const { latestJob } = status
+    const isUploading = wasPublishing || publishingProjectIds.has(projectId)
+    if (latestJob?.status !== 'awaiting_assets' || isUploading) return done(status)
+    return done({ ...status, latestJob: { ...latestJob, ...CUT_OFF } })
+  })
   channels.handle('bindFeishuPublishingBase', async (request) => {
     const projectId = projectIdOf(request)
     const baseUrl = requiredText(asRecord(request).baseUrl, '请粘贴飞书多维表格链接。')
@@ -101,7 +122,10 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
 
   channels.handle('publishFeishuGraphAssets', async (request, { windowId }) => {
     const projectId = projectIdOf(request, '请先打开一个项目再同步飞书。')
-    const result = await withBillingProject(projectId, () => publish(projectId, windowId))
+    const refusal = '当前项目正在同步到飞书，请等待本次同步完成'
+    const result = await runAlone(publishingProjectIds, projectId, refusal, () =>
+      withBillingProject(projectId, () => publish(projectId, windowId)),
+    )
     const answer = { result, error: result.errorMessage }
     return result.status === 'failed' ? { success: false, ...answer } : { success: true, ...answer }
   })
@@ -130,17 +154,11 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
   channels.handle('importFeishuAssets', async (request, { windowId }) => {
     const projectId = projectIdOf(request, '请先打开一个项目再同步飞书资产')
     const sourceUrl = requiredText(asRecord(request).sourceUrl, '请先粘贴飞书 Base 链接')
-    if (activeFeishuAssetImportProjectIds.has(projectId))
-      throw new Error('当前项目的飞书资产正在同步，请等待本次同步完成')
-    activeFeishuAssetImportProjectIds.add(projectId)
-    try {
-      return {
-        success: true,
-        ...(await withBillingProject(projectId, () => importAssets(projectId, sourceUrl, windowId))),
-      }
-    } finally {
-      activeFeishuAssetImportProjectIds.delete(projectId)
-    }
+    const refusal = '当前项目的飞书资产正在同步，请等待本次同步完成'
+    const imported = await runAlone(activeFeishuAssetImportProjectIds, projectId, refusal, () =>
+      withBillingProject(projectId, () => importAssets(projectId, sourceUrl, windowId)),
+    )
+    return { success: true, ...imported }
   })
 
   workspace.steps.add('feishu', {

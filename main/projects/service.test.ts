@@ -223,6 +223,21 @@ test('sessions wait for the next start, leftovers go on request, and backups onl
   expect(filesUnder(root)).toEqual({ ...filesOf(KEPT), ...ofLiveProject })
 })
 
+test('what only the borrower knows of is brought before it is copied', async () => {
+  const { root, store, channels } = await openLibrary()
+  const bring = (path: string) => writeFiles(root, { [`data/assets/projects/${path}`]: 'lent' })
+  store.steps.add('files', {
+    async beforeProjectFilesRead(projectId) {
+      if (projectId === KEPT) bring('away/characters/lin/1.png')
+      return []
+    },
+  })
+  const entityIds: [string, string][] = [['lin', 'hero']]
+  const request = { fromProjectId: 'away', toProjectId: KEPT, entityIds, joins: true }
+  expect(await channels.invoke('copyProjectAssets', request)).toEqual({ success: true, copied: true })
+  expect(filesUnder(root)).toMatchObject({ [`data/assets/projects/${KEPT}/characters/hero/1.png`]: 'lent' })
+})
+
 test('the copy channel refuses malformed requests', async () => {
   const { channels } = await openLibrary()
   const copy = (request: object) =>

@@ -106,7 +106,10 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
     if (!fromProjectId || !projectId) throw new Error('缺少源作品或目标作品 ID')
     if (!isEntityIdList(entityIds)) throw new Error('复制作品的资源标识映射无效')
     const copy = { dataDir, fromProjectId, projectId, entityIds, joins: joins === true }
-    const missingFiles = await workspace.steps.beforeProjectFilesRead(fromProjectId)
+    // What a teammate's machine had borrowed is known to the borrower only.
+    const readers = copy.joins ? [fromProjectId, projectId] : [fromProjectId]
+    const missingFiles: string[] = []
+    for (const id of readers) missingFiles.push(...(await workspace.steps.beforeProjectFilesRead(id)))
     const copied = await turns.run(() => runProjectLocalAssetsWorker('copy', copy))
     return { success: true, ...copied, ...(missingFiles.length > 0 && { missingFiles }) }
   }

@@ -41,7 +41,7 @@ export interface SaveSteps {
   /** When a batch of chapter changes is durable. Nobody waits for a promise. */
   afterMutations?(db: SqliteDatabase, mutations: readonly WorkspaceMutation[]): unknown
   /** After the host has written single records by itself, such as a teammate's. Nobody waits for a promise. */
-  afterRecords?(): unknown
+  afterRecords?(projectIds: readonly string[]): unknown
   /** A page has replaced a text that it had not read. It is kept as this version. Nobody waits for a promise. */
   afterUnseenText?(db: SqliteDatabase, projectId: string, version: ChapterVersionRecord): unknown
   /** After any write that left something to send in these projects. Nobody waits for a promise. */
@@ -131,7 +131,8 @@ export function createWorkspaceSteps() {
     },
     afterMutations: (db: SqliteDatabase, mutations: readonly WorkspaceMutation[]) =>
       tellAll('afterMutations', (steps) => steps.afterMutations?.(db, mutations)),
-    afterRecords: () => tellAll('afterRecords', (steps) => steps.afterRecords?.()),
+    afterRecords: (projectIds: readonly string[]) =>
+      tellAll('afterRecords', (steps) => steps.afterRecords?.(projectIds)),
     afterUnseenText: (db: SqliteDatabase, projectId: string, version: ChapterVersionRecord) =>
       tellAll('afterUnseenText', (steps) => steps.afterUnseenText?.(db, projectId, version)),
     afterSyncMarks: (projectIds: readonly string[]) =>

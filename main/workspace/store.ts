@@ -106,7 +106,9 @@ export interface WorkspaceStore {
 /** Registers the workspace channels; the database opens on first use. */
 export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceStore {
   const { dataDirectory, channels } = options
-  const core = createWorkspaceCore(options)
+  const core = createWorkspaceCore(options, () => {
+    announceReplacedWorkspace().catch((error) => logError('[workspace] replaced file not announced:', error))
+  })
   const { database, pages, steps } = core
   const latest = createLatestSnapshot(pages, steps)
   registerWorkspaceChannels(core, options)
@@ -137,6 +139,14 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     }
     core.generation++
     tellPages(snapshot)
+  }
+
+  function announceReplacedWorkspace(): Promise<void> {
+    return core.inTurn((db) => {
+      core.writePublications(db)
+      keepStatesOfPages()
+      replaceInPages(db)
+    })
   }
 
   function rewrite(
@@ -234,15 +244,10 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         core.writePublications(db)
         const written = inTransaction(db, () => write(db))
         for (const patch of written.patches) core.announcePatch(patch)
-        steps.afterRecords()
+        steps.afterRecords(written.patches.map(({ projectId }) => projectId))
         return written
       }),
-    announceReplacedWorkspace: () =>
-      core.inTurn((db) => {
-        core.writePublications(db)
-        keepStatesOfPages()
-        replaceInPages(db)
-      }),
+    announceReplacedWorkspace,
     announceLatestSnapshot: () => core.inTurn((db) => tellPages(latest.read(db, inPages()))),
     flushWorkspace: () => core.inTurn(core.writePublications),
     writeHeldChanges,

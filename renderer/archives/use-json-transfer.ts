@@ -69,9 +69,9 @@ export function useJsonTransfer() {
   }
 
   /** The JSON only names pictures and voices, and they lie in the folder of the original. */
-  async function takeFiles(importedId: string): Promise<void> {
+  async function takeFiles(projectId: string): Promise<void> {
     await store
-      .ensureProjectAssetPathsOwnedByProject(importedId)
+      .ensureProjectAssetPathsOwnedByProject(projectId)
       .catch((error) => message.warning(`${errorMessage(error)}。图片仍存放在原作品中，可在项目设置里保存独立副本`))
   }
 
@@ -103,6 +103,7 @@ export function useJsonTransfer() {
     try {
       await store.importModuleData(importerOf(module), payload, mode.value, projectId)
       pending.value = undefined
+      await takeFiles(projectId)
       message.success(`${texts.value[module].label}已导入到当前项目`)
     } catch (error) {
       message.error(errorMessage(error, IMPORT_FAILED))

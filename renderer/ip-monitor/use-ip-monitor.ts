@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { resultOf } from '@renderer/platform/result'
+import { applyChange } from '@shared/changes/apply-change'
 import { grouped } from '@shared/ip-monitor/numbers'
 import type {
   IpExportFormat,
@@ -36,15 +37,11 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
   )
   let isGone = false
 
-  function adoptRules(rules: IpMonitorSettings): void {
-    form.value = toForm(rules)
-  }
-
   async function loadState(): Promise<void> {
     const answer = await resultOf(ipMonitor.state())
     if (isGone) return
     state.value = answer
-    if (!form.value) adoptRules(answer.settings)
+    form.value ??= toForm(answer.settings)
     progress.value = answer.progress
   }
 
@@ -68,18 +65,21 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
     query.value = { ...query.value, page: undefined, ...change }
   }
 
-  /** The newest day of the range that the rules stand for. */
-  function showNewest(): void {
+  /** The newest day of the month, in the range that the rules stand for. */
+  const showMonth = (month?: string) => show({ month, fromMonth: undefined, day: undefined })
+
+  function ruledMonth(): string | undefined {
     const rules = state.value?.settings
-    show({ month: rules && effectiveIpMonth(rules), fromMonth: undefined, day: undefined })
+    return rules && effectiveIpMonth(rules)
   }
+
+  /** There may be no report yet of the month that the rules stand for. */
+  const newestMonth = () => state.value?.runs.find(({ status }) => status === 'success')?.month ?? ruledMonth()
 
   async function open(): Promise<void> {
     await loadState().catch(fail)
     if (isGone) return
-    const newest = state.value?.runs.find(({ status }) => status === 'success')
-    if (newest) show({ month: newest.month })
-    else showNewest()
+    showMonth(newestMonth())
     await load()
   }
 
@@ -88,7 +88,7 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
     await act('starting', async () => {
       const isNewer = await resultOf(ipMonitor.run())
       if (isGone) return
-      showNewest()
+      showMonth(ruledMonth())
       if (isNewer) message.success('云端日报已更新')
       else message.info('已是云端最新版本，无需重复下载')
     })
@@ -98,11 +98,13 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
   const saveRules = () =>
     act('saving', async () => {
       if (!form.value || !state.value) return
-      const rules = await resultOf(ipMonitor.settings({ ...form.value, excluded: genresOf(form.value.excluded) }))
+      const base = { ...form.value }
+      const rules = await resultOf(ipMonitor.settings({ ...base, excluded: genresOf(base.excluded) }))
       if (isGone) return
       state.value = { ...state.value, settings: rules }
-      adoptRules(rules)
-      showNewest()
+      // The author may have gone on typing.
+      form.value = applyChange(form.value, { base, own: toForm(rules) }, { late: 'yields' }).value
+      showMonth(ruledMonth())
       await load(true)
       message.success('监控规则已保存')
     })
@@ -127,13 +129,22 @@ export function useIpMonitor(message: Pick<MessageApi, 'success' | 'info' | 'war
     if (!answer.success) message.error('打开番茄失败，请检查默认浏览器后重试')
   }
 
+  /** Whoever looks at the newest report sees the next one, also when that begins a month. */
+  async function followDailySync(): Promise<void> {
+    const shown = newestMonth()
+    const isFollowing = query.value.month === shown && !query.value.day
+    await loadState().catch(fail)
+    if (isFollowing && newestMonth() !== shown) showMonth(newestMonth())
+    await load(true)
+  }
+
   watch(query, () => void load())
 
   const stopListening = platformApi.onIpMonitorProgress((next) => {
     const hasEnded = progress.value.running && !next.running
     progress.value = next
-    // The daily sync; the page's own actions look again by themselves.
-    if (hasEnded && state.value && !marks.starting) void refresh()
+    // The page's own actions look again by themselves.
+    if (hasEnded && state.value && !marks.starting) void followDailySync()
   })
   onScopeDispose(() => {
     isGone = true

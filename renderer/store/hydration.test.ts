@@ -104,6 +104,16 @@ describe('a snapshot from outside', () => {
     expect(host.api.publishWorkspaceSync).not.toHaveBeenCalled()
   })
 
+  it('tells the author that the work on show is gone', async () => {
+    const { store, host, bridge, notices } = await startStore(libraryOf(1, 1))
+    await store.openProject('p1')
+    const arriving = host.coldPayload()
+    arriving.projects.shift()
+    delete arriving.workspaces.p1
+    bridge.emit('onWorkspaceSync', { ...arriving, __cloudSyncGeneration: 2 })
+    expect([store.projects.length, notices]).toEqual([1, [expect.stringMatching(/》已在别处删除$/)]])
+  })
+
   it('brings its own changes and keeps those of the page that it is too old for', async () => {
     const library = libraryOf(3, 1)
     library.workspaces.p1!.chapterParallelDocuments = [aParallelDocument({ id: 'd1', chapterId: 'p1-c1' })]
@@ -213,8 +223,13 @@ describe('a snapshot from outside', () => {
     library.workspaces.p1!.characters = [hero(image('c'))]
     const restarted = (await startStore(library)).store
     expect(restarted.hasWorkspaceImageUnread('p1', 'character', 'hero')).toBe(true)
+    const key = 'plotvane:workspace-image-unread'
+    const marks = localStorage.getItem(key)
     restarted.clearWorkspaceImageUnread('p1', 'character', 'hero')
     expect(restarted.hasWorkspaceImageUnread('p1', 'character', 'hero')).toBe(false)
+    // As another window writes it.
+    window.dispatchEvent(new StorageEvent('storage', { key, newValue: marks }))
+    expect(restarted.hasWorkspaceImageUnread('p1', 'character', 'hero')).toBe(true)
   })
 })
 

@@ -8,6 +8,7 @@ import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from './core'
 import { renumbered } from './core/lists'
+import type { EntityImages } from './images/entity-images'
 
 type Importer<Module extends ImportModule> = (
   payload: ImportPayloads[Module],
@@ -24,7 +25,10 @@ interface ChapterImport {
 const READS_AT_ONCE = 100
 const PROJECT_GONE = '项目已不存在，未执行导入'
 
-export function createModuleImport(core: StoreCore) {
+export function createModuleImport(
+  core: StoreCore,
+  { syncWorkspaceImageEntityOperation }: Pick<EntityImages, 'syncWorkspaceImageEntityOperation'>,
+) {
   const { state, ledger, workspaces, persistence } = core
 
   /** Past the store: every body put there would redraw the page, only to push another one out. */
@@ -107,15 +111,25 @@ export function createModuleImport(core: StoreCore) {
 
   const importRecords =
     (module: Exclude<MaterialModule, 'chapters'>) => async (data: unknown, mode: ImportMode, projectId: string) => {
-      const { prepareModuleImport, mergeModule } = await import('@shared/archives/module-merge')
+      const { mergeModule, picturesForHeldCards, prepareModuleImport } = await import('@shared/archives/module-merge')
+      if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
+      const prepare = (held: ProjectWorkspace) =>
+        prepareModuleImport(module, data, held, mode, workspaces.getProjectKind(projectId))
+      const before = workspaces.getProjectWorkspace(projectId)
+      const additions = picturesForHeldCards(before, prepare(before))
+      // From a save, a stored card takes no picture that it does not list yet.
+      for (const addition of additions)
+        await syncWorkspaceImageEntityOperation({ ...addition, projectId, imagePatchOperation: 'add' })
       if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
       core.editorFlushes.call()
       core.changeProject(projectId, (held) => {
         const context = workspaces.getChapterContext(projectId)
-        const imported = prepareModuleImport(module, data, held, mode, context.projectKind)
+        const imported = prepare(held)
         const merged = mergeModule(module, held, imported, context)
         return module === 'outline' ? workspaces.withEpisodesOf(projectId, merged) : merged
       })
+      // Only from a list that was saved can a borrowed picture give way to its copy.
+      if (additions.length > 0) await persistence.persistWorkspace()
       return []
     }
 

@@ -8,9 +8,15 @@ import { onScopeDispose } from 'vue'
 import type { StoreCore } from './core'
 import type { Hydration } from './hydration'
 import type { ImageUnread } from './images/unread'
+import type { ProjectLifecycle } from './projects/lifecycle'
 
 /** Takes in the whole workspace as the host or another window has it, without disturbing the author. */
-export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unread: ImageUnread) {
+export function createRemoteSnapshots(
+  core: StoreCore,
+  hydration: Hydration,
+  unread: ImageUnread,
+  { isBeingDeleted }: Pick<ProjectLifecycle, 'isBeingDeleted'>,
+) {
   const { state, ledger, workspaces, bodies, persistence } = core
   const { selectedProjectId, selectedChapterId } = state
 
@@ -29,6 +35,7 @@ export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unr
     const openKey = chapterKey(projectId, selectedChapterId.value)
     const wasShown = !ledger.cold.has(openKey) || ledger.loadStates.get(openKey) === 'loaded'
     const shown = wasShown ? workspaces.findChapter(projectId, selectedChapterId.value) : undefined
+    const open = state.currentView.value === 'projects' ? undefined : workspaces.findProject(projectId)
 
     hydration.applyWorkspaceState(payload, projectId)
     const generation = finiteNumber(payload.__cloudSyncGeneration) ?? 0
@@ -37,6 +44,9 @@ export function createRemoteSnapshots(core: StoreCore, hydration: Hydration, unr
     // A patch that comes later than this snapshot may be older.
     state.patchSerial.value = Math.max(state.patchSerial.value, readPatchSerial(payload))
     if (shown) keepShowing(projectId, shown)
+    // Its page gives way to the shelf.
+    if (open && !workspaces.findProject(open.id) && !isBeingDeleted(open.id))
+      core.notices.call(`《${open.title}》已在别处删除`)
     void bodies.ensureLoaded(selectedProjectId.value, selectedChapterId.value)
 
     for (const [id, before] of Object.entries(previous)) {

@@ -15,6 +15,13 @@ import { createSoftCheckGuard, findParallelDocument, storyboardTextOf } from './
 import { buildSoftCheckRequest, type CheckableDocument, type StoryboardCheckStart } from './soft-check-request'
 import type { SoftCheckAnswer, SoftCheckQuestion } from './soft-check-runner'
 
+/** Nothing has changed: its author has gone to another project. */
+export class LeftProjectError extends Error {
+  constructor() {
+    super('离开了这部作品，后台复核没有做完；分镜稿保持不变。')
+  }
+}
+
 export type SoftCheckLink = ReturnType<typeof createSoftCheckLink>
 
 /** `isRegistered` is false once another run has taken the place of this one. */
@@ -43,7 +50,7 @@ export function createSoftCheckLink(
 
   /** Nothing may have changed: a check also ends when its author goes to another project. */
   const endedBecause = (change: string) =>
-    new Error(store.selectedProjectId === projectId ? change : '离开了这部作品，后台复核没有做完；分镜稿保持不变。')
+    store.selectedProjectId === projectId ? new Error(change) : new LeftProjectError()
 
   async function ensureCurrent(): Promise<void> {
     if (isRegistered() && (await guard.isCurrentForSure())) return

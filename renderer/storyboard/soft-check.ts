@@ -4,9 +4,10 @@ import { deferred } from '@shared/async/waits'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { errorMessage } from '@shared/values'
 import { findParallelDocument, storyboardTextOf } from './soft-check-guard'
-import { createSoftCheckLink, type SoftCheckLink } from './soft-check-link'
+import { createSoftCheckLink, LeftProjectError, type SoftCheckLink } from './soft-check-link'
 import { repairSingleStoryboardIssue, repairStoryboardSegmentOutput } from './soft-check-repairs'
 import type { CheckableDocument, StoryboardCheckStart } from './soft-check-request'
+import { checkOnReturn } from './soft-check-return'
 import { runStoryboardSoftCheck, type SoftCheckResult } from './soft-check-runner'
 import { activeSoftCheckRuns, type SoftCheckRun, softCheckRunKey } from './soft-check-runs'
 
@@ -65,9 +66,15 @@ export function startBackgroundStoryboardCheck(start: StoryboardCheckStart): voi
     if (held?.outputHash === result.report.outputHash) tellOutcome(start, result)
   }
 
+  function tellOrWait(error: unknown): void {
+    const isFullCheck = !issue && segmentVideo === undefined
+    if (isFullCheck && error instanceof LeftProjectError) checkOnReturn(store, start, startBackgroundStoryboardCheck)
+    else message?.warning(errorMessage(error))
+  }
+
   perform(start, document, link)
     .then(tellIfCurrent)
-    .catch((error) => message?.warning(errorMessage(error)))
+    .catch(tellOrWait)
     .finally(() => {
       if (activeSoftCheckRuns.get(key) === run) activeSoftCheckRuns.delete(key)
       ended.resolve()

@@ -1,12 +1,16 @@
 // How the records of a JSON module file join a project. Nothing is ever deleted.
+import { ASSET_KIND_LIST, type AssetRecord, assetImagesOf } from '@shared/assets/kinds'
 import { copiesOfReplaced } from '@shared/chapters/conflict-copy'
 import type { ChapterContext } from '@shared/chapters/outline-sync'
 import { versionsOfLostTexts, withoutEmptying } from '@shared/chapters/reimport'
 import type { CharacterRecord } from '@shared/characters/types'
+import { replaceCharacterVoiceReference } from '@shared/characters/voice-reference'
+import type { ImageEntityType } from '@shared/images/types'
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import type { InVolume } from '@shared/outline/volumes'
 import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
 import type { ProjectKind } from '@shared/projects/types'
+import type { SceneFamilyRecord } from '@shared/scenes/types'
 import type { ImportMode } from '@shared/transfer/types'
 import { asList, asRecord, uniqueBy, uniqueId } from '@shared/values'
 import { normalizeProjectWorkspaceData } from '@shared/workspace/normalize'
@@ -14,30 +18,62 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { JSON_MODULE_COLLECTIONS, type MaterialModule } from './json-envelope'
 import { type Material, type MaterialCollection, matchRecords, type RecordOf } from './module-matching'
 
-function keepingMedia(held: CharacterRecord, imported: CharacterRecord): CharacterRecord {
-  const { avatar, characterImages, assetCompliance, voiceReference, voiceReferenceHistory } = held
+type Card = AssetRecord | SceneFamilyRecord
+
+function picturesOf(card: Card): string[] {
+  if ('spatialBlueprint' in card) return card.colorPaletteImages
+  const looks = 'appearanceVariants' in card ? card.appearanceVariants : []
+  return [...assetImagesOf(card), ...looks.flatMap(({ images }) => images)]
+}
+
+const joined = (held: readonly string[], imported: readonly string[]) => [...new Set([...held, ...imported])]
+
+/** What the imported card shows and the held one does not. */
+function newPictures(held: Card, imported: Card): string[] {
+  const own = picturesOf(held)
+  return joined([], picturesOf(imported)).filter((image) => !own.includes(image))
+}
+
+function joiningMedia(held: CharacterRecord, imported: CharacterRecord): CharacterRecord {
   const looks = imported.appearanceVariants.map((look) => ({
     ...look,
-    images: held.appearanceVariants.find(({ id }) => id === look.id)?.images ?? [],
+    images: joined(held.appearanceVariants.find(({ id }) => id === look.id)?.images ?? [], look.images),
   }))
-  const appearanceVariants = uniqueBy([...looks, ...held.appearanceVariants], ({ id }) => id)
+  const voices = replaceCharacterVoiceReference({
+    current: held.voiceReference,
+    next: imported.voiceReference,
+    history: [...held.voiceReferenceHistory, ...imported.voiceReferenceHistory],
+  })
   return {
     ...imported,
-    avatar,
-    characterImages,
-    assetCompliance,
-    voiceReference,
-    voiceReferenceHistory,
-    appearanceVariants,
+    avatar: held.avatar || imported.avatar,
+    characterImages: [...held.characterImages, ...newPictures(held, imported)],
+    assetCompliance: { ...imported.assetCompliance, ...held.assetCompliance },
+    voiceReference: voices.current,
+    voiceReferenceHistory: voices.history,
+    appearanceVariants: uniqueBy([...looks, ...held.appearanceVariants], ({ id }) => id),
   }
 }
 
-/** A file holds no pictures and no voices, so a replaced record keeps its own, as it keeps its place. */
+function keepingBlueprint(held: SceneFamilyRecord, imported: SceneFamilyRecord): SceneFamilyRecord {
+  const { blueprintImages, cleanBlueprintImages } = held.spatialBlueprint
+  return {
+    ...imported,
+    colorPaletteImages: [...held.colorPaletteImages, ...newPictures(held, imported)],
+    spatialBlueprint: { ...imported.spatialBlueprint, blueprintImages, cleanBlueprintImages },
+  }
+}
+
+/** The pictures of a file join those of the record that it replaces, which keeps its place. */
 const REPLACE: { [Name in MaterialCollection]?: (held: RecordOf<Name>, imported: RecordOf<Name>) => RecordOf<Name> } = {
-  characters: keepingMedia,
-  sceneFamilies: ({ colorPaletteImages }, imported) => ({ ...imported, colorPaletteImages }),
-  sceneLocations: ({ sceneImages, colorPaletteImages }, imported) => ({ ...imported, sceneImages, colorPaletteImages }),
-  propItems: ({ propImages }, imported) => ({ ...imported, propImages }),
+  characters: joiningMedia,
+  sceneFamilies: keepingBlueprint,
+  sceneLocations: (held, imported) => ({
+    ...imported,
+    sceneImages: [...held.sceneImages, ...newPictures(held, imported)],
+    colorPaletteImages: held.colorPaletteImages,
+  }),
+  propItems: (held, imported) => ({ ...imported, propImages: [...held.propImages, ...newPictures(held, imported)] }),
   outlineItems: ({ volumeId }, imported) => ({ ...imported, volumeId }),
   chapters: (held, imported) => ({
     ...withoutEmptying(held, imported),
@@ -94,6 +130,24 @@ export function prepareModuleImport(
   const idMap = new Map([...createWorkspaceEntityIdMap(own, uniqueId), ...matches])
   // Read again, since which voices a character may have depends on its id.
   return readMaterial(module, remapWorkspaceEntityIds(own, idMap), held, projectKind)
+}
+
+/** The pictures that come to cards of the project, by card. */
+export function picturesForHeldCards(held: ProjectWorkspace, imported: Material) {
+  const additionsTo = (entityType: ImageEntityType, cards: readonly Card[], arriving: readonly Card[]) => {
+    const cardsById = new Map(cards.map((card) => [card.id, card]))
+    return arriving.flatMap((card) => {
+      const twin = cardsById.get(card.id)
+      const images = twin ? newPictures(twin, card) : []
+      return images.length > 0 ? { entityType, entityId: card.id, images } : []
+    })
+  }
+  return [
+    ...ASSET_KIND_LIST.flatMap(({ entityType, collection }) =>
+      additionsTo(entityType, held[collection], imported[collection]),
+    ),
+    ...additionsTo('scene_family', held.sceneFamilies, imported.sceneFamilies),
+  ]
 }
 
 function mergeChapters(held: ProjectWorkspace, imported: Material, context: ChapterContext) {

@@ -14,7 +14,19 @@ export function readFineStoryboardCheckpoint(content: string): string {
   return text.slice(0, lastUnit?.index).trimEnd()
 }
 
-/** The unfinished document that is open, else the last one of the episode; none that a finished one has overtaken. */
+const unitCountOf = ({ content }: ChapterParallelDocument) =>
+  inspectFineStoryboardBatch(readFineStoryboardCheckpoint(content)).unitNumbers.length
+
+/** A later run for the same script may have stopped earlier than the one before it. */
+function furthestCheckpoint(checkpoints: readonly ChapterParallelDocument[]) {
+  const source = checkpoints.at(-1)?.sourceChapterContentHash
+  return checkpoints
+    .filter(({ sourceChapterContentHash }) => sourceChapterContentHash === source)
+    .toSorted((a, b) => unitCountOf(a) - unitCountOf(b))
+    .at(-1)
+}
+
+/** The unfinished document that is open, else the furthest of the episode; none that a finished one has overtaken. */
 export function findFineStoryboardCheckpoint(
   documents: readonly ChapterParallelDocument[],
   chapterId: string,
@@ -30,5 +42,9 @@ export function findFineStoryboardCheckpoint(
   // A copy of received text serves only when it holds the beginning.
   const startsAtFirst = ({ content }: ChapterParallelDocument) =>
     inspectFineStoryboardBatch(readFineStoryboardCheckpoint(content)).unitNumbers[0] === 1
-  return checkpoints.find(({ id }) => id === openDocumentId) ?? checkpoints.at(-1) ?? unfinished.findLast(startsAtFirst)
+  return (
+    checkpoints.find(({ id }) => id === openDocumentId) ??
+    furthestCheckpoint(checkpoints) ??
+    unfinished.findLast(startsAtFirst)
+  )
 }

@@ -1,4 +1,5 @@
 // A gap fill reads further chapters when its target turns out to have other names.
+import { isFormOfAddress } from '@shared/characters/aliases'
 import type { LongTextUnitSpec } from '@shared/long-text-decomposition/records'
 import {
   locateTargetedAssetSource,
@@ -40,8 +41,9 @@ export function expandTargetedReading(store: Store, input: LongTextStoreInput<'e
   }
   const request = parseTargetedAssetRequest(targetedAsset)
   const searched = new Set([request.name, ...request.aliases, ...targetedSearchedAliases])
+  // “师父” stands in nearly every chapter of some books, and all of them would be read and paid for.
   const aliases = uniqueTrimmedList(input.aliases).filter(
-    (alias) => alias.length <= MAX_TARGET_NAME_LENGTH && !searched.has(alias),
+    (alias) => alias.length <= MAX_TARGET_NAME_LENGTH && !searched.has(alias) && !isFormOfAddress(alias),
   )
   if (!aliases.length) return summary(store, job)
 

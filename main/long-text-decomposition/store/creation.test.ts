@@ -66,7 +66,7 @@ it('tells the coordinates of the source, and whether it is still the same', () =
   expect(changes.map((change) => matches(ASSET_JOB, change))).toEqual([true, false, false])
 })
 
-it('reuses a card under a new login and binds it to the new source, but not for another team', () => {
+it('reuses a card under a new login and other settings and binds it to the new source, but not for another team or model', () => {
   const { store, start, save } = openTestStore()
   const first = start()
   for (const quote of ['林晚', '不在原文']) {
@@ -91,6 +91,11 @@ it('reuses a card under a new login and binds it to the new source, but not for 
     data: { sourceHash, evidence: [{ id, sourceHash }], characters: [{ evidenceIds: [id] }] },
   })
   expect(start({ ...PLAIN_JOB, scope: { ...scope, teamId: 't2' } }).statuses()).toEqual(['pending', 'pending'])
+
+  const models = modelsWith('longtext-3', { contextWindow: 200_000, maxOutputTokens: 30_000 })
+  expect(start({ ...PLAIN_JOB, models }).statuses()).toEqual(['done', 'pending'])
+  const another = { ...models, reading: { ...models.reading, model: 'another' } }
+  expect(start({ ...PLAIN_JOB, models: another }).statuses()).toEqual(['pending', 'pending'])
 })
 
 it('reads for a gap fill only the chapters of the name and, once each, those of its aliases', () => {
@@ -99,15 +104,17 @@ it('reads for a gap fill only the chapters of the name and, once each, those of 
   start({
     ...ASSET_JOB,
     configuration: {},
-    source: sourceOf('林晚，人称阿晚。', '船夫', '阿晚上了船。'.repeat(4)),
+    source: sourceOf('林晚，人称阿晚。', '船夫的师父', '阿晚上了船。'.repeat(4)),
     chunking: { maxCharacters: 16 },
   })
   const { access, units } = start({
     ...gapFill('林晚'),
-    source: sourceOf('林晚，人称阿晚。', '船夫', '阿晚上了船。'.repeat(4)),
+    source: sourceOf('林晚，人称阿晚。', '船夫的师父', '阿晚上了船。'.repeat(4)),
   })
   const expand = (...aliases: string[]) => store.expandTargetedReading({ ...access, aliases }).counts.total
-  expect([expand('林晚'), expand('阿晚'), expand('阿晚'), expand('无处可寻'), expand('船夫')]).toEqual([2, 3, 3, 3, 3])
+  expect([expand('林晚', '师父'), expand('阿晚'), expand('阿晚'), expand('无处可寻'), expand('船夫')]).toEqual([
+    2, 3, 3, 3, 3,
+  ])
   expect(units().map(({ title }) => title)).toEqual(['通读块 1 · 第1章 ～ 第1章', '第1章 · 1–8', '别名补查 · 第3章'])
 })
 

@@ -23,6 +23,8 @@ const ENGLISH = String.raw`Episode\s+(\d+)`
 const HEADING_END = String.raw`(?=[\s：:、.．·|｜\-—–《「『【】（(*]|$)`
 const HEADING = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})${HEADING_END}`
 const FIRST_HEADING = new RegExp(String.raw`(?:^[^\S\n]*|[：:]\s*)(?=${HEADING})`, 'm')
+/** 导入 第1集：…, with the next episode on a line of its own. */
+const ASKED_HEADING = new RegExp(String.raw`(?:导入|录入|写入|保存)[^\S\n]*(?=${HEADING})`)
 const HEADING_LINE = new RegExp(String.raw`^\s*${HEADING}`)
 const TITLE_PARTS = new RegExp(String.raw`^${HEADING}[：:、.\-\s]*(.*)`, 'i')
 
@@ -43,8 +45,9 @@ export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
   const text = input.replace(/\r\n?/g, '\n')
   const lead = FIRST_HEADING.exec(text)
   if (!lead) return []
+  const { 0: before, index } = ASKED_HEADING.exec(text.slice(0, lead.index)) ?? lead
   const blocks: { title: string; lines: string[] }[] = []
-  for (const line of text.slice(lead.index + lead[0].length).split('\n')) {
+  for (const line of text.slice(index + before.length).split('\n')) {
     if (HEADING_LINE.test(line)) blocks.push({ title: compactOutlineTitleFromRawLine(line), lines: [] })
     blocks.at(-1)?.lines.push(line)
   }

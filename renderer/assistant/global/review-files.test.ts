@@ -103,6 +103,22 @@ test('of several items with one title, the one of the named volume is updated, a
   await settle()
 })
 
+test('a model that knows only the beginning of a text takes nothing of its end', async () => {
+  const { store } = await startStore()
+  const description = '林晚在雾港长大，母亲留下一本账，上面记着盐帮的每一笔债。她从不上夜船。'
+  const id = store.createCharacter({ name: '林晚', description })
+  const propose = (text: string) => {
+    const lists = { characterUpdates: [{ matchName: '林晚', reason: '改', description: text }] }
+    return buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
+  }
+  const shown = description.slice(0, 20).replace('雾港', '渡口')
+  expect(propose('渡口…（后略）她怕水。')[0]).toMatchObject({ action: 'update', canApply: false })
+  writeBack(store, propose(`${shown}…（后略）她怕水。`), {})
+  const written = `${description.replace('雾港', '渡口')}她怕水。`
+  expect(store.characters.find((character) => character.id === id)).toMatchObject({ description: written })
+  await settle()
+})
+
 test('one bad edit stops the whole write-back', async () => {
   const { store, files, heroine } = await review({
     characterDeletes: [{ matchName: '林晚', reason: '重复' }],

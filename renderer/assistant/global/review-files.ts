@@ -1,5 +1,6 @@
 // A proposal as the author reviews it, one file per item, and the writing back of those that were accepted.
 import type { AppStore } from '@renderer/store'
+import { hasCutMark, withCutPart } from '@shared/assistant/cut-mark'
 import { hasProposalContent } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { applyChange } from '@shared/changes/apply-change'
@@ -76,6 +77,13 @@ function withKeptName(texts: FieldTexts, target?: Target): FieldTexts {
   return isSame(texts.title) ? { ...texts, title: target?.title } : texts
 }
 
+const withCutParts = (texts: FieldTexts, old: FieldTexts): FieldTexts =>
+  Object.fromEntries(Object.entries(texts).map(([name, text = '']) => [name, withCutPart(text, old[name] ?? '')]))
+
+/** Written back, it would take the end of the author's text along. */
+const isCut = (texts: FieldTexts, old: FieldTexts) =>
+  Object.entries(texts).some(([name, text = '']) => hasCutMark(text) && !!old[name] && !hasCutMark(old[name]))
+
 function toFile(
   store: AppStore,
   list: ProposalList,
@@ -90,10 +98,10 @@ function toFile(
   const title = given.matchTitle ?? given.matchName ?? nameIn(given) ?? ''
   const matched = title && does !== 'create' ? category.find(targets, title, given) : undefined
   const target = matched ?? targets.find((candidate) => candidate.id === bindings[id])
-  const texts = withKeptName(given, target)
+  const old = textsOf(target?.record)
+  const texts = withCutParts(withKeptName(given, target), old)
   const upsertAction = target ? 'update' : 'create'
   const action = does === 'upsert' ? upsertAction : does
-  const old = textsOf(target?.record)
   const place = target?.place ?? given.matchVolume ?? given.volume
   const path = [category.name, place, `${position + 1}-${title}.md`].filter(Boolean).join('/')
   return {
@@ -104,7 +112,7 @@ function toFile(
     reason: texts.reason ?? '',
     oldText: target && labeledText(category, old),
     newText: action === 'delete' ? '' : labeledText(category, { ...old, ...texts }),
-    canApply: action === 'create' ? category.required.every((name) => texts[name]) : target !== undefined,
+    canApply: action === 'create' ? category.required.every((name) => texts[name]) : !!target && !isCut(texts, old),
     list,
     texts,
     target,

@@ -1,5 +1,6 @@
 // Which candidates an import may not place by itself. They are never guessed at: they wait for the review.
 import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
+import { isFormOfAddress } from '@shared/characters/aliases'
 import { asAppearanceOwner } from '@shared/characters/review-candidates'
 import type { CharacterTag } from '@shared/characters/types'
 import type { PayloadGroup } from '@shared/long-text-decomposition/assets/types'
@@ -74,12 +75,21 @@ export function readCandidates<Row extends Labelled & RowIdentity>(
   const clusters = recordList(asRecord(sidecar).unresolvedClusters)
   const unresolved = new Set(clusters.flatMap(({ entityIds }) => asList(entityIds)))
   const bearers = indexByLabel(group, existing)
+  const namesakes = indexByLabel(
+    group,
+    existing.map(({ id, name }) => ({ id, name })),
+  )
   const takenIds = new Set(existing.map(({ id }) => id))
+
+  function isKnown({ name }: Row, label: string): boolean {
+    const isAddress = group === 'characters' && isFormOfAddress(label) && label !== normalizeAssetCandidateName(name)
+    return (isAddress ? namesakes : bearers)(label).length > 0
+  }
 
   function reasonOf(row: Row, assetId: string): string {
     if (row.previousAssetId) return HOLD_REASONS.update
     if (!assetId || takenIds.has(assetId)) return HOLD_REASONS.occupiedId
-    if (labelsFor(group, row).some((label) => bearers(label).length)) return HOLD_REASONS.sameName
+    if (labelsFor(group, row).some((label) => isKnown(row, label))) return HOLD_REASONS.sameName
     return unresolved.has(row.longTextIdentityId) ? HOLD_REASONS.unresolved : ''
   }
 

@@ -48,6 +48,19 @@ it('holds namesakes and unresolved people with their looks, and adds nobody twic
   expect(again.receipt.reasons).toContain(HOLD_REASONS.occupiedId)
 })
 
+it('takes sworn brothers for two, though both are called so, and asks about him whom the text only calls so', () => {
+  const tags = ['二弟', '段公子'].map((name) => ({ label: `别名：${name}` }))
+  const book = aWorkspace({ characters: [aCharacter({ id: 'duan', name: '段誉', tags })] })
+  const found = [['虚竹', '二弟'], ['二弟'], ['镇南王世子', '段公子']] as const
+  const characters = found.map(([name, ...aliases], at): [ReturnType<typeof aFoundCharacter>, string] => [
+    aFoundCharacter(name, { aliases }),
+    `e${at}`,
+  ])
+  const plan = imported('characters', { characters }, [], book)
+  expect(plan.receipt.pendingPaths).toEqual(['characters.1', 'characters.2'])
+  expect(plan.characters).toMatchObject([{ name: '虚竹' }])
+})
+
 it('links scenes to family and base, and lets a hold spread both ways', () => {
   const family = (name: string) => ({ name, description: '', sharedVisualRules: '', baseSceneName: '', sourceRefs: [] })
   const ruin = (name: string) =>

@@ -2,7 +2,7 @@ import type { ImageEntityType } from '@shared/images/types'
 import { errorMessage, parseJson } from '@shared/values'
 import type { NewImages } from '@shared/workspace/patch'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 import { sharedCloudSession } from '../cloud-session'
 import type { StoreCore } from '../core'
 import { createListeners } from '../core/listeners'
@@ -35,6 +35,13 @@ export function createImageUnread({ workspaces }: StoreCore) {
   const ledger = shallowRef(readLedger())
   const resolveGeneration = shallowRef(0)
   const arrivals = createListeners<[imagePaths: string[]]>()
+
+  /** Another window marks and clears, too, and each writes the whole ledger. */
+  function followOthers({ key, newValue }: StorageEvent): void {
+    if (key === STORAGE_KEY) ledger.value = normalizeWorkspaceImageUnreadLedger(parseJson(newValue))
+  }
+  window.addEventListener('storage', followOthers)
+  onScopeDispose(() => window.removeEventListener('storage', followOthers))
 
   const targetOf = (projectId: string, entityType: ImageEntityType, entityId: string) => ({
     scopeId: currentScopeId(),

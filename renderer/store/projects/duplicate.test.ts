@@ -62,6 +62,19 @@ test('a copy has documents of its own, which no later save of the original repla
   expect(copies[0]?.id).not.toBe('k1')
 })
 
+test('a picture of a work that is not on this machine keeps its path until the file is here', async () => {
+  const { store, copyProjectAssets } = await start()
+  const away = 'assets/projects/away/characters/lin/1.png'
+  store.updateCharacter('hero', { characterImages: [away] })
+  const taken = async (copied: boolean) => {
+    copyProjectAssets.mockResolvedValueOnce({ success: true, copied })
+    await store.ensureProjectAssetPathsOwnedByProject('p1')
+    return store.characters[0]?.characterImages
+  }
+  expect(await taken(false)).toEqual([away])
+  expect(await taken(true)).toEqual(['assets/projects/p1/characters/hero/1.png'])
+})
+
 test('a failed save, read or file copy makes no project', async () => {
   const { store, host, copyProjectAssets } = await start()
   const duplicate = () => store.duplicateProjectAsLocal('p1')

@@ -46,7 +46,9 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
       const named = missingFiles.slice(0, 3).join('、') + (missingFiles.length > 3 ? '等' : '')
       core.notices.call(`有 ${missingFiles.length} 个文件没能从云端取得，副本里缺少它们：${named}`)
     }
-    const { fromProjectId, toProjectId, entityIds } = request
+    const { fromProjectId, toProjectId, entityIds, joins } = request
+    // Of a work that is on another machine there may be nothing here yet. Under its own path, a picture can still arrive.
+    if (joins && !answer.copied && !workspaces.findProject(fromProjectId)) return (path) => path
     return assetPathMove(fromProjectId, toProjectId, { idMap: new Map(entityIds), renamed })
   }
 

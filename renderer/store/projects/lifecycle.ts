@@ -40,6 +40,8 @@ export function createProjectLifecycle(
   const { state, ledger, workspaces, persistence } = core
   const { projects, projectWorkspaces, selectedProjectId } = state
 
+  const leaving = new Set<string>()
+
   /** Lists a project first, with bodies that no save has stored yet. */
   function listProject(project: ProjectRecord, workspace: ProjectWorkspace): void {
     core.editorFlushes.call()
@@ -101,7 +103,8 @@ export function createProjectLifecycle(
 
     // The host's snapshot without the project may arrive before its answer and select another one.
     const wasSelected = selectedProjectId.value === projectId
-    const answer = await platformApi.deleteLocalProject({ projectId })
+    leaving.add(projectId)
+    const answer = await platformApi.deleteLocalProject({ projectId }).finally(() => leaving.delete(projectId))
     if (!answer.success) throw new Error(answer.error || '删除本机项目失败')
 
     forgetProject(projectId)
@@ -120,5 +123,13 @@ export function createProjectLifecycle(
     return { ...(warning && { warning: storageErrorMessage(warning) }), pendingSessionCleanup }
   }
 
-  return { listProject, addProject, createProjectWorkspace, updateProject, deleteProject }
+  return {
+    listProject,
+    addProject,
+    createProjectWorkspace,
+    updateProject,
+    deleteProject,
+    /** Whether this page has asked for it. */
+    isBeingDeleted: (projectId: string) => leaving.has(projectId),
+  }
 }

@@ -81,12 +81,24 @@ test('a refusal replaces no finished storyboard, and is kept beside it', async (
   expect(drama.texts()[1]).toContain(refusal)
 })
 
-test('a check that ends because another project was opened does not speak of changes', async () => {
-  const drama = await startDrama('## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。')
-  const split = drama.split(AUTO)
-  drama.store.selectedProjectId = ''
-  await split
-  await waitFor(() => expect(drama.messages.at(-1)).toBe('离开了这部作品，后台复核没有做完；分镜稿保持不变。'))
+test('the checks of storyboards that were finished while another project was open follow when theirs is opened', async () => {
+  const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  const review = JSON.stringify({ checks: [], issues: [] })
+  const drama = await startDrama(storyboard, storyboard, review, review)
+  const { store, requests, messages } = drama
+  const projectId = store.selectedProjectId
+  const project = store.currentProject
+  const states = () => store.getProjectWorkspace(projectId).chapterParallelDocuments.map((d) => d.storyboardSoftCheck)
+  store.selectedProjectId = ''
+  for (const id of ['p1-c1', 'p1-c2']) await drama.split(AUTO, { project }, id)
+  const notice = '离开了这部作品，分镜的后台软校验会在重新打开它时继续。'
+  await waitFor(() => expect(messages).toContain(notice))
+  expect(states()).toMatchObject([{ status: 'running' }, { status: 'running' }])
+
+  store.selectedProjectId = projectId
+  await waitFor(() => expect(states().map((report) => report?.reviewerRunIds)).toEqual([['run-s3'], ['run-s4']]))
+  expect(requests).toHaveLength(4)
+  expect(messages.filter((text) => text === notice)).toHaveLength(1)
 })
 
 test('what the author corrects while a batch is still at other episodes lives on beside the new storyboard', async () => {
@@ -259,14 +271,15 @@ test('a finished fine storyboard ends the checkpoints of earlier runs, and none 
   expect(store.chapterParallelDocuments.find(({ id }) => id === resumed?.id)?.content).toContain('B12')
 })
 
-test('a second run that fails earlier than the first leaves what the first had brought', async () => {
+test('a second run that fails earlier than the first leaves what the first had brought, and the next goes on from there', async () => {
   const more = `${units(5, 8)}\n${marker('continue next=B09 total=12')}`
   const last = `${units(9, 12)}\n${marker('complete')}`
-  const drama = await startDrama(firstOfTwelve, more, '', '', firstOfTwelve, '', '', firstOfTwelve, more, last)
+  const drama = await startDrama(firstOfTwelve, more, '', '', firstOfTwelve, '', '', last)
   const unitCounts = () => drama.texts().map((text) => text.match(/^## B\d+/gm)?.length)
   for (const _ of '12') await drama.split('fine-storyboard-v1')
   expect(unitCounts()).toEqual([8, 4])
-  await drama.split('fine-storyboard-v1')
+  const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(drama.store.chapterParallelDocuments, 'p1-c1')
+  await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })
   expect(unitCounts()).toEqual([12])
 })
 

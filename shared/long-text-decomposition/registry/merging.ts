@@ -1,11 +1,13 @@
 // Each registrar sees one part, so one object may come back from two. Likely pairs are asked about once more.
+import { normalizeAssetCandidateName } from '../../assets/candidate-name'
+import { isFormOfAddress } from '../../characters/aliases'
 import { asRecord, groupBy, uniqueBy } from '../../values'
 import { createUnionFind, distinct, groupByEach, haveSameMembers } from '../lists'
 import type { PromptFits } from '../prompt-budget'
 import type { ReadingCard } from '../reading/card'
 import type { LongTextResultRecord, LongTextUnitSpec } from '../records'
 import { GENERIC_SHARE, itemsFor, type RegistryItem, sharedLabels } from './items'
-import { ownersByMention } from './lookup'
+import { mentionsById, ownersByMention } from './lookup'
 import {
   buildTansyRegistryPrompt,
   highestTier,
@@ -13,7 +15,14 @@ import {
   REGISTRY_PART_PREFIX,
   readingResultIds,
 } from './registrar'
-import type { EntityRegistry, RegistryEntity, TansyRegistryPart } from './types'
+import {
+  type AmbiguityCluster,
+  type EntityRegistry,
+  labelsOf,
+  type RegistryEntity,
+  type RegistryMention,
+  type TansyRegistryPart,
+} from './types'
 
 const MERGE_PREFIX = 'registry:merge:'
 const MAX_MERGE_ENTITIES = 40
@@ -31,6 +40,16 @@ export function registryPartsOf(results: SavedResults): TansyRegistryPart[] {
   return partsIn(resultsUnder(REGISTRY_PART_PREFIX, results))
 }
 
+/** All that its people have in common is how others address them. */
+function isAddressOnly({ kind, mentionIds }: AmbiguityCluster, mentions: readonly RegistryMention[]): boolean {
+  const members = mentionIds.flatMap((id) => mentionsById(mentions).get(id) ?? [])
+  const [first, ...others] = members.map((member) => labelsOf(member).map(normalizeAssetCandidateName))
+  const common = first?.filter((label) => others.every((labels) => labels.includes(label))) ?? []
+  const names = new Set(members.map(({ name }) => normalizeAssetCandidateName(name)))
+  const isAddress = (label: string) => isFormOfAddress(label) && !names.has(label)
+  return kind === 'character' && common.length > 0 && common.every(isAddress)
+}
+
 export function collectTansyRegistry(
   base: EntityRegistry,
   parts: readonly Pick<TansyRegistryPart, 'entities'>[],
@@ -41,7 +60,8 @@ export function collectTansyRegistry(
   if (!haveSameMembers(expected, covered)) throw new Error('名册未唯一覆盖全部观察，不能开始资产整理')
   const owners = ownersByMention(entities)
   const ambiguityClusters = base.ambiguityClusters.filter(
-    ({ mentionIds }) => new Set(mentionIds.map((id) => owners.get(id))).size > 1,
+    (cluster) =>
+      new Set(cluster.mentionIds.map((id) => owners.get(id))).size > 1 && !isAddressOnly(cluster, base.mentions),
   )
   return { ...base, entities, ambiguityClusters }
 }

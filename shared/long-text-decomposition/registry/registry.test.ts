@@ -121,6 +121,22 @@ describe('registrars', () => {
     expect(materializeTansyRegistry(answer, registry, both).entities).toMatchObject([{ name: '陳平安', aliases: [] }])
   })
 
+  it('leave no doubt about people who have only a form of address in common', () => {
+    const people = [
+      { name: '乔峰', aliases: ['大哥', '北乔峰'] },
+      { name: '段誉', aliases: ['大哥', '师父'] },
+      { name: '师父', aliases: [] },
+      { name: '慕容复', aliases: ['北乔峰'] },
+    ]
+    const registry = buildEntityRegistry(cardsOf({ characters: people }), SCOPE)
+    const { ambiguityClusters, mentions } = collectTansyRegistry(registry, [registry])
+    const namesOf = (ids: string[]) => mentions.flatMap(({ id, name }) => (ids.includes(id) ? name : []))
+    expect(ambiguityClusters.map(({ mentionIds }) => namesOf(mentionIds))).toEqual([
+      ['乔峰', '慕容复'],
+      ['段誉', '师父'],
+    ])
+  })
+
   it('look up only their own numbers, and get no entry that is too large', () => {
     const lookUp = (ref: string) => readTansyRegistryEvidence(registry, cards, ids.slice(1, 2), ref)
     expect(lookUp('r1')).toMatchObject({ text: expect.stringContaining('铜钥匙'), nextOffset: null })

@@ -1,10 +1,8 @@
 import { lines, textOf } from '@shared/ai/prompt-layout'
+import { CUT_MARK } from '@shared/assistant/cut-mark'
 import { cutText, recordList, type UnknownRecord } from '@shared/values'
 
-/** A model that took a cut text for the whole would propose it back without its end. */
-export const CUT_MARK = '…（后略）'
-
-/** Copies of the first records, with the named texts cut. */
+/** Copies of the first records, with the named texts cut. Unmarked, a model would propose them back without their ends. */
 export function takeRecords(list: unknown, count: number, limits: Record<string, number>): UnknownRecord[] {
   return recordList(list)
     .slice(0, count)

@@ -16,11 +16,12 @@ import {
   withPreamble,
 } from '@shared/ai/prompt-layout'
 import { readTags, readTexts } from '@shared/ai/reply-values'
+import { CUT_MARK } from '@shared/assistant/cut-mark'
 import { hasProposalContent, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { recordList, scalarTextList, type UnknownRecord } from '@shared/values'
 import { formatTags } from '../prompt/cast'
-import { CUT_MARK, formatKnowledgeDocuments, takeRecords } from './material'
+import { formatKnowledgeDocuments, takeRecords } from './material'
 import { GLOBAL_ASSISTANT_CAPABILITIES, LOCKED_RULE, modeLines, SHORT_DRAMA_RULE } from './wording'
 
 const DEFAULT_SUMMARY = '已生成一组可确认的全局设定写回提案。'

@@ -41,7 +41,7 @@ export interface RecoverableImageLedger {
   open: OpenImageOrder[]
   /** By cloud task id: the tasks whose images were taken, or dropped on purpose. */
   claimed: Record<string, ImageClaim>
-  /** By project id: how far the list of new tasks has been scanned. */
+  /** By account, team and project: how far the list of new tasks has been scanned. Another account's has other tasks. */
   scanCursors: Record<string, string>
 }
 
@@ -136,9 +136,9 @@ export function createImageLedger(file: string) {
       })
     },
 
-    async setRecoverableDesktopImageScanCursor(projectId: string, cursor: string): Promise<void> {
-      if (!projectId.trim() || !cursor.trim()) return
-      await change(({ scanCursors }) => ({ scanCursors: { ...scanCursors, [projectId.trim()]: cursor.trim() } }))
+    async setRecoverableDesktopImageScanCursor(list: string, cursor: string): Promise<void> {
+      if (!list.trim() || !cursor.trim()) return
+      await change(({ scanCursors }) => ({ scanCursors: { ...scanCursors, [list.trim()]: cursor.trim() } }))
     },
 
     /** Resolves when no write is under way. */

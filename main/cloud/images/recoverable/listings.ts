@@ -1,3 +1,4 @@
+import type { CloudScope } from '@shared/cloud/types'
 import { asRecord, isOneOf, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { readJson } from '../../answers'
 import type { CloudFetch } from '../../fetch'
@@ -7,9 +8,13 @@ import { IMAGE_GATEWAY_PATH, IMAGE_TARGET_TYPES } from '../types'
 
 const REPAIRED_OUTPUT_COUNT = 4
 
-export function fetchImageTaskPage(cloudFetch: CloudFetch, query: Record<string, string>): Promise<Response> {
+export function fetchImageTaskPage(
+  cloudFetch: CloudFetch,
+  query: Record<string, string>,
+  expectedScope?: CloudScope,
+): Promise<Response> {
   const path = `${IMAGE_GATEWAY_PATH}/tasks?${new URLSearchParams(query)}`
-  return cloudFetch(path, { headers: { Accept: 'application/json' } })
+  return cloudFetch(path, { headers: { Accept: 'application/json' } }, { expectedScope })
 }
 
 async function readTargetedTasks(response: Response, failure: string) {
@@ -42,11 +47,13 @@ export function createImageTaskListings(defaultFetch: CloudFetch) {
       return tasks
     },
 
-    async listNewRecoverableDesktopImageTasks(project: string, cursor = '') {
+    /** A cursor holds for the account and team that it was given to. */
+    async listNewRecoverableDesktopImageTasks(project: string, cursor = '', scope?: CloudScope) {
       const projectId = project.trim()
       const after = cursor.trim()
       if (!projectId) return { tasks: [], nextCursor: after }
-      const response = await fetchImageTaskPage(defaultFetch, { projectId, limit: '50', ...(after && { after }) })
+      const query = { projectId, limit: '50', ...(after && { after }) }
+      const response = await fetchImageTaskPage(defaultFetch, query, scope)
       const { tasks, checkpointCursor, nextCursor } = await readTargetedTasks(response, '查询新增成功图片失败')
       return { tasks, nextCursor: firstText(checkpointCursor, nextCursor, after) }
     },
