@@ -11,7 +11,7 @@ import type { Store } from './context'
 import { sourceOf } from './records'
 import { saveWithoutRequest } from './results'
 import { splitReading } from './retry'
-import { findJob, SELECT_JOBS, SELECT_UNITS, SKIPPED, specOf } from './rows'
+import { findJob, modelsOf, SELECT_JOBS, SELECT_UNITS, SKIPPED, specOf } from './rows'
 import type { JobRow, ResultRow, UnitRow } from './schema'
 import { findChunk } from './source'
 
@@ -51,14 +51,17 @@ function rebindCard(card: UnknownRecord, chunk: LongTextChunk, job: JobRow, sour
 
 /**
  * An adaptation is a row of jobs over one book, which its author must not pay for again with every step, whatever he has
- * set since. What one step has left out, or could only read in halves, is the same in the next.
+ * set since. What one step has left out is left out in the next.
  */
 function isLaterStep(store: Store, job: JobRow): boolean {
   const configuration = store.configuration(job)
   return !!configuration.expectedSourceHash && !isTansyWorkflow(configuration)
 }
 
-/** An asset job takes readings as they are, so it takes them only from its twins. A step takes those of other steps. */
+/**
+ * An asset job takes readings as they are, so it takes them only from its twins. What else is read is taken from jobs that
+ * ask the same of the same model, whatever else was set for it, and a step takes it from every model.
+ */
 function lendingJobs(store: Store, job: JobRow): Set<string> {
   const isTwin = (other: JobRow) =>
     store.has(
@@ -68,12 +71,17 @@ function lendingJobs(store: Store, job: JobRow): Set<string> {
       job.id,
       other.id,
     )
-  const needsTwin = isTansyWorkflow(store.configuration(job))
+  const { reading } = modelsOf(job)
   const isStep = isLaterStep(store, job)
+  function isSameReader(other: JobRow): boolean {
+    const { model, promptVersion, schemaVersion } = modelsOf(other).reading
+    const isSameMethod = promptVersion === reading.promptVersion && schemaVersion === reading.schemaVersion
+    return isSameMethod && (isStep || model === reading.model)
+  }
+  const mayLend = isTansyWorkflow(store.configuration(job)) ? isTwin : isSameReader
   const lenders = store
     .all<JobRow>(`${SELECT_JOBS} WHERE project_id = ? AND id != ?`, job.project_id, job.id)
-    .filter((other) => isSameAccount(other.scope_json, job.scope_json) && (!needsTwin || isTwin(other)))
-    .filter(({ goals_json }) => !isStep || goals_json === job.goals_json)
+    .filter((other) => isSameAccount(other.scope_json, job.scope_json) && mayLend(other))
   return new Set(lenders.map(({ id }) => id))
 }
 
@@ -98,11 +106,11 @@ function findSameInput(store: Store, { input_hash }: UnitRow, lenders: ReadonlyS
 }
 
 /** The id of a unit that reads one piece stands for the text of that piece. */
-function findSameText(store: Store, { id }: UnitRow, lenders: ReadonlySet<string>): Loan | undefined {
+function findSameText(store: Store, { id }: UnitRow, lenders: ReadonlySet<string>, takesSkips: boolean) {
   const sql = `SELECT r.id, r.job_id, r.attempt_id FROM ltd_units u JOIN ltd_results r ON r.id = u.result_id
     WHERE u.job_id = ? AND u.id = ?`
   const loans = [...lenders].flatMap((jobId) => store.one<Loan>(sql, jobId, id) ?? [])
-  return loans.find((loan) => !isSkip(loan)) ?? loans[0]
+  return loans.find((loan) => !isSkip(loan)) ?? (takesSkips ? loans[0] : undefined)
 }
 
 function wasHalved(store: Store, { id }: UnitRow, lenders: ReadonlySet<string>): boolean {
@@ -113,13 +121,14 @@ function wasHalved(store: Store, { id }: UnitRow, lenders: ReadonlySet<string>):
 export function reuseReadingResults(store: Store, job: JobRow): void {
   const lenders = lendingJobs(store, job)
   if (!lenders.size) return
+  const isTansy = isTansyWorkflow(store.configuration(job))
   const isStep = isLaterStep(store, job)
   const units = store.all<UnitRow>(`${SELECT_UNITS} WHERE u.job_id = ? ORDER BY u.rowid`, job.id)
   for (const unit of units) {
-    const found = isStep ? findSameText(store, unit, lenders) : findSameInput(store, unit, lenders)
+    const found = isTansy ? findSameInput(store, unit, lenders) : findSameText(store, unit, lenders, isStep)
     const data = found && reusableData(store, job, unit, store.only('SELECT * FROM ltd_results WHERE id = ?', found.id))
     if (!found || !data) {
-      if (isStep && wasHalved(store, unit, lenders)) units.push(...splitReading(store, job, unit))
+      if (!isTansy && wasHalved(store, unit, lenders)) units.push(...splitReading(store, job, unit))
       continue
     }
     const attempt = { id: newId(isSkip(found) ? SKIPPED : 'reuse'), number: 0, requestId: null }
