@@ -22,6 +22,8 @@ export interface AiTaskInput {
   kind: string
   label: string
   description?: string
+  /** Whom or what it is for, where the label does not say so: of forty voices, one fails. */
+  subject?: string
   panel?: string
   /** By default the open project. */
   projectId?: string

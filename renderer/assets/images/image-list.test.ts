@@ -171,3 +171,10 @@ it('sends no picture for a draft whose row could not be written', async () => {
   await list.upload([new File(['x'], '闻度.png', { type: 'image/png' })])
   expect([editor.record?.name, list.uploads, saveCharacterAssetImage.mock.calls]).toEqual(['闻度', [], []])
 })
+
+it('says of failed work for whom it was, since all of its kind have one label', async () => {
+  const { store, kit } = await openEditor({})
+  const entry = { owner: kit.ownerOf('c'), label: '生成角色声音', description: '', failure: '' }
+  await runImageTask(kit, entry, () => Promise.reject(new Error('模型繁忙'))).catch(() => {})
+  expect(store.recentAiTasks).toMatchObject([{ subject: store.characters[0]?.name, error: '模型繁忙' }])
+})

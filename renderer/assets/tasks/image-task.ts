@@ -53,7 +53,7 @@ export interface ImageTask {
  * A text from `flawOf` ends the entry as an error although there is a result.
  */
 export async function runImageTask<Result>(
-  { store, kind, panel }: AssetKit,
+  { store, kind, panel, recordOf }: AssetKit,
   entry: ImageTaskEntry,
   work: (task: ImageTask) => Promise<Result>,
   flawOf?: (result: Result) => string | undefined,
@@ -62,6 +62,7 @@ export async function runImageTask<Result>(
   const key = entry.key ?? createImageTaskKey(kind, owner.entityId)
   const token = createAiTaskCancellation(platformApi.cancelAiTask, entry.parent)
   token.throwIfCanceled()
+  const subject = recordOf(owner)?.name
   const closeOrder = takeOrder(entry)
   const release = token.track(key)
   const onCancel = isStoppable ? token.cancel : undefined
@@ -70,6 +71,7 @@ export async function runImageTask<Result>(
     kind: entry.taskKind ?? 'cover',
     label,
     description,
+    subject,
     panel,
     projectId: owner.projectId,
     // Each request has a limit of its own. An entry that gave up earlier would call a picture lost that still comes.
