@@ -157,6 +157,7 @@ test('voices outlive a crash, and a refused picture shows why', async () => {
   )
   await button(page, '一键校验').click()
   await shown(page, '角色图片校验完成：通过 2/3，失败 1 张：疑似真人')
+  await card(page, '林晚').getByText('1 张未过校验').waitFor()
   await openVoices()
   await imageTiles(page, CHARACTER).nth(1).getByRole('img', { name: '疑似真人' }).waitFor()
   await page.getByRole('group', { name: '角色声音' }).getByText('林晚.mp3').waitFor()

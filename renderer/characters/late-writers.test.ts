@@ -5,7 +5,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { AiTaskContext } from '@shared/ai/types'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
-import type { PlatformApi } from '@shared/channels'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aWorkspace } from '@shared/testing/builders'
@@ -14,6 +14,7 @@ import { findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, it, onTestFinished } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
+import { useCompliance } from './compliance/compliance'
 import { useCharacterEditor } from './editor/character-editor'
 import { buildCharacterFormPayload } from './editor/character-form'
 import { useAppearanceText } from './generation/appearance-text'
@@ -47,23 +48,25 @@ async function start(api: Partial<PlatformApi> = {}) {
     text: ReturnType<typeof useAppearanceText>
     looks: ReturnType<typeof useVariantImages>
     editing: ReturnType<typeof useVariantEditing>
+    compliance: ReturnType<typeof useCompliance>
   }>()
   const Panel = {
     setup() {
       const kit = useAssetKit(ASSET_KINDS.character)
       const editor = useCharacterEditor(kit)
       const looks = useVariantImages(kit, editor, useAssetBatch(kit))
-      panel.resolve({ editor, text: useAppearanceText(kit, editor), looks, editing: useVariantEditing(kit, editor) })
+      const [text, editing] = [useAppearanceText(kit, editor), useVariantEditing(kit, editor)]
+      panel.resolve({ editor, text, looks, editing, compliance: useCompliance(kit) })
       return () => null
     },
   }
   const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
   app.use(started.pinia).mount(document.createElement('div'))
   onTestFinished(() => app.unmount())
-  const { editor, text, looks, editing } = await panel.promise
+  const { editor, text, looks, editing, compliance } = await panel.promise
   editor.open('c')
   const stored = () => started.store.characters[0]?.appearanceDescription
-  return { ...started, orders, reply, editor, text, looks, editing, stored }
+  return { ...started, orders, reply, editor, text, looks, editing, compliance, stored }
 }
 
 it('an answer takes the place of the text that it was asked about', async () => {
@@ -185,4 +188,20 @@ it('a look is asked for in the style of the project, unless people are drawn in 
   await text.handleGenerateAppearance()
   const [followed, other] = orders.map(({ context }) => context.characterVisualStyleContext)
   expect([followed, other]).toEqual([expect.stringContaining(profile.character.skin), ''])
+})
+
+it('a check of all pictures does not bring back what a picture was told before it was checked again', async () => {
+  const all = deferred<AnswerOf<'validateAllCharacterAssets'>>()
+  const { store, editor, compliance } = await start({
+    validateAllCharacterAssets: () => all.promise,
+    validateCharacterAssets: async () => ({ success: true, compliance: { 'a.png': { status: 'active' } } }),
+  })
+  store.updateCharacter('c', { characterImages: ['a.png', 'b.png'] })
+  const work = compliance.validateAllCharacterAssets()
+  await compliance.validateCharacterAsset(editor.owner!, 'a.png')
+  const refused = { status: 'failed' as const, errorMessage: '疑似真人' }
+  const complianceByCharacter = { c: { 'a.png': refused, 'b.png': refused } }
+  all.resolve({ success: true, complianceByCharacter, characterCount: 1, totalImages: 2, errors: [] })
+  await work
+  expect(store.characters[0]?.assetCompliance).toEqual({ 'a.png': { status: 'active' }, 'b.png': refused })
 })

@@ -1,6 +1,8 @@
 // The video line reviews reference pictures by itself. Its verdicts are kept with the character.
+import { showUntilRead } from '@renderer/ai/lasting-message'
 import { type AssetKit, allImagesOf } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
+import { changeRecord } from '@renderer/store/change-record'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { ProjectValidationOutcome } from '@shared/channels/characters'
@@ -66,15 +68,18 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
     store.runningAiTasks.find(({ key }) => key === characterMediaValidationKey(store.selectedProjectId)),
   )
 
-  function merge(owner: ImageOwner, verdicts: CharacterAssetCompliance): void {
-    const assetCompliance = { ...characterOf(kit, owner)?.assetCompliance, ...verdicts }
-    store.updateCharacterInProject(owner.projectId, owner.entityId, { assetCompliance })
+  /** `known` is from when the check began: a verdict that came meanwhile is newer. */
+  function merge(owner: ImageOwner, verdicts: CharacterAssetCompliance, known: CharacterAssetCompliance = {}): void {
+    const address = { projectId: owner.projectId, list: 'characters' as const, id: owner.entityId }
+    const change = { base: { assetCompliance: known }, own: { assetCompliance: { ...known, ...verdicts } } }
+    changeRecord(store, address, change, { late: 'yields' })
   }
 
   async function validateCharacterAsset(owner: ImageOwner, image: string): Promise<void> {
     const key = keyOf(owner, image)
     if (busy.has(key)) return
     busy.add(key)
+    const known = characterOf(kit, owner)?.assetCompliance
     try {
       const { projectId, entityId: characterId } = owner
       const answer = await platformApi.validateCharacterAssets({
@@ -84,7 +89,7 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
         force: true,
       })
       if (!answer.success) throw new Error(answer.error)
-      merge(owner, answer.compliance)
+      merge(owner, answer.compliance, known)
       tell(message, answer.compliance[image])
     } catch (error) {
       message.error(errorMessage(error, '角色素材校验失败'))
@@ -97,6 +102,7 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
     if (projectCheck.value) return
     const projectId = store.selectedProjectId
     const targets = store.characters.map((character) => ({ id: character.id, images: allImagesOf(character) }))
+    const known = new Map(store.characters.map(({ id, assetCompliance }) => [id, assetCompliance]))
     const total = targets.reduce((sum, { images }) => sum + images.length, 0)
     if (total === 0) return void message.info('当前没有可校验的角色图片')
     const entry = {
@@ -116,9 +122,11 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
         return answer
       })
       for (const [id, verdicts] of Object.entries(outcome.complianceByCharacter))
-        merge(kit.ownerOf(id, projectId), verdicts)
+        merge(kit.ownerOf(id, projectId), verdicts, known.get(id))
       const { type, text } = summarizeValidation(targets, outcome)
-      message[type](text)
+      // Forty characters take long, and their author is elsewhere.
+      if (type === 'warning') showUntilRead((lasting) => message.warning(text, lasting))
+      else message.success(text)
     } catch (error) {
       message.error(errorMessage(error, '批量角色素材校验失败'))
     }
