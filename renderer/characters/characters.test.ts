@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { characterListRows, characterSearchTexts } from './character-rows'
 import { summarizeValidation } from './compliance/compliance'
 import { buildCharacterFormPayload, characterFormOf } from './editor/character-form'
-import { findSpokenLine, normalizeVoiceSample } from './voices/voice-sample'
+import { buildEffectiveCharacterVoiceDescription, findSpokenLine, normalizeVoiceSample } from './voices/voice-sample'
 
 const image = (name: string) => `assets/projects/p1/characters/lin/${name}.png`
 const base = buildLegacyBaseAppearance({ characterId: 'lin' })
@@ -28,6 +28,33 @@ test('a form that was opened before a picture arrived keeps that picture, and ne
   expect(payload.appearanceVariants.map(({ images }) => images)).toEqual([[], [image('b')]])
   expect(payload.chapterTitles).toEqual(['雪夜', '夜渡'])
   expect(Object.keys(payload).filter((key) => /Images|voiceRef|Compliance|Requirement/.test(key))).toEqual([])
+})
+
+test('the form takes over how its voice was described, but not what stood in for an empty description', () => {
+  const descriptionAfter = (voiceDescription: string) =>
+    characterFormOf(
+      aCharacter({
+        id: 'lin',
+        voiceReference: { audioPath: 'assets/projects/p1/characters/lin/voices/a.wav', voiceDescription },
+      }),
+    ).defaultVoiceProfile.description
+  const plain = aCharacter({ name: '林晚', description: '年轻的女信使' })
+  const aged = aCharacter({ name: '林晚', ageProfile: { ageDescription: '三十岁' } })
+  const standIns = [plain, aged].map((character) =>
+    descriptionAfter(buildEffectiveCharacterVoiceDescription(character)),
+  )
+  expect([...standIns, descriptionAfter('低沉，略带沙哑')]).toEqual(['', '', '低沉，略带沙哑'])
+})
+
+test('a line proposed for the voice follows the name; only one that the author chose is saved', () => {
+  const form = characterFormOf(lin)
+  expect(form.voiceSampleText).toBe('我是林晚，接下来由我来完成。')
+  const lineAfter = (voiceSampleText: string) => {
+    const saved = buildCharacterFormPayload({ ...form, name: '林晓', voiceSampleText })
+    return [saved.defaultVoiceProfile.sampleText, characterFormOf(aCharacter(saved)).voiceSampleText]
+  }
+  expect(lineAfter(form.voiceSampleText)).toEqual(['', '我是林晓，接下来由我来完成。'])
+  expect(lineAfter('信我一定送到。')).toEqual(Array(2).fill('信我一定送到。'))
 })
 
 test('the base appearance borrows pictures and episodes from its character; other looks do not', () => {

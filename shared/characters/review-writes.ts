@@ -100,7 +100,7 @@ function newFields(candidate: CharacterReviewCandidate, replaced: readonly strin
   }
 }
 
-/** Every save of the form leaves a line to speak. It is kept, but describes no voice. */
+/** A line to speak that the author has chosen is kept, but describes no voice. */
 function foundVoice({ defaultVoiceProfile }: CharacterRecord, { voiceProfile }: CharacterReviewCandidate) {
   return { ...voiceProfile, sampleText: defaultVoiceProfile.sampleText || voiceProfile.sampleText }
 }

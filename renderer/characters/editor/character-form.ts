@@ -6,7 +6,7 @@ import { characterTagLabels } from '@shared/characters/tags'
 import type { CharacterAppearanceVariant, CharacterRecord } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { uniqueTrimmedList } from '@shared/values'
-import { introductionLine, storedVoiceSample } from '../voices/voice-sample'
+import { introductionLine, ownSampleLine, storedVoiceDescription, storedVoiceSample } from '../voices/voice-sample'
 
 export type CharacterForm = ReturnType<typeof characterFormOf>
 export type CharacterPayload = ReturnType<typeof buildCharacterFormPayload>
@@ -20,7 +20,7 @@ export const variantFormOf = ({ images: _, ...variant }: CharacterAppearanceVari
 export function characterFormOf(character?: CharacterRecord) {
   const { baseAppearanceId, appearanceVariants } = normalizeCharacterAppearanceState(character)
   const defaultVoiceProfile = normalizeCharacterVoiceProfile(character?.defaultVoiceProfile)
-  defaultVoiceProfile.description ||= character?.voiceReference?.voiceDescription ?? ''
+  if (character) defaultVoiceProfile.description ||= storedVoiceDescription(character)
   return {
     name: character?.name ?? '',
     description: character?.description ?? '',
@@ -78,7 +78,7 @@ export function buildCharacterFormPayload(form: CharacterForm, stored?: Characte
       basis,
       evidence,
       confidence,
-      sampleText: form.voiceSampleText,
+      sampleText: ownSampleLine(form.voiceSampleText.trim()),
     }),
     tags: form.tags.map((label) => ({ label })),
   }

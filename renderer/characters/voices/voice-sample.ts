@@ -19,8 +19,22 @@ export function normalizeVoiceSample(text: string): string {
   return /[。！？!?…⋯]$/.test(words) ? words : `${words}。`
 }
 
+const INTRODUCTION = /^我是.*，接下来由我来完成。$/
+
+/** Without a line that was only proposed. Saved, that would outlive the name in it, and pass for words from the book. */
+export const ownSampleLine = (line = '') => (line === DEFAULT_SAMPLE_LINE || INTRODUCTION.test(line) ? '' : line)
+
 export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
-  return defaultVoiceProfile.sampleText || (voiceReference?.sampleText ?? '')
+  return ownSampleLine(defaultVoiceProfile.sampleText) || ownSampleLine(voiceReference?.sampleText)
+}
+
+/** What is sent for an empty field: the age alone, or a text made from the name and the introduction. */
+const STAND_IN = /^人物年龄：[^；]*$|^为角色“.*”配一个贴合身份与性格的声音，/
+
+/** Taken into the form, a stand-in would be saved as the author's own, and no longer follow the character. */
+export function storedVoiceDescription({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
+  const ofVoice = voiceReference?.voiceDescription ?? ''
+  return defaultVoiceProfile.description || (STAND_IN.test(ofVoice) ? '' : ofVoice)
 }
 
 export function introductionLine(name: string): string {

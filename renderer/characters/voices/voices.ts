@@ -74,11 +74,12 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     const { form } = editor
     if (isGenerating.value) return
     if (!editor.record && lacksBasics(form)) return void message.warning('请先填写角色名称和简介，再生成角色声音')
+    // Saved first: a proposed line follows the name.
+    const owner = saveForm('生成角色声音')
     const order = {
       sampleText: normalizeVoiceSample(form.voiceSampleText),
       voiceDescription: buildEffectiveCharacterVoiceDescription(buildCharacterFormPayload(form)),
     }
-    const owner = saveForm('生成角色声音')
     const asked = form.voiceSampleText
     const entry = {
       owner,
