@@ -3,7 +3,7 @@
 import MarkdownIt from 'markdown-it'
 import { firstElement, type SectionRule } from './epub'
 import { htmlToText } from './html-text'
-import { COMMENTS, elements, replaceSpans, wholeSpans, withoutSpans } from './spans'
+import { COMMENTS, elements, replaceSpans, wholeSpans, withoutSpans } from '@shared/text/spans'
 
 const { unescapeAll } = new MarkdownIt().utils
 
