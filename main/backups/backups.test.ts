@@ -165,6 +165,13 @@ test('the damaged database of another subject costs the books no backup', async 
   expect(firstValue(join(mirror, 'data/workspace.db'), 'SELECT id FROM projects')).toBe('p1')
 })
 
+test('what cannot be read fails the backup, and the text is kept all the same', async () => {
+  const { root, backupRoot, backUpAt } = await aUserDataDirectory()
+  symlinkSync(join(root, 'unplugged-disk'), join(root, 'project-skills'))
+  await expect(backUpAt(1, { reason: 'startup' })).rejects.toThrow('project-skills')
+  expect(hoursIn(join(backupRoot, 'workspace-db-safety'))).toEqual([1])
+})
+
 test('a backup stops before it takes the room of the next saves', async () => {
   const { backupRoot, backUpAt } = await aUserDataDirectory()
   await expect(backUpAt(0, { spareBytes: 1e18 })).rejects.toThrow('磁盘可用空间不足')
