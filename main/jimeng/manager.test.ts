@@ -95,6 +95,21 @@ it('fetches paid videos after crashes, and fails what may have been submitted', 
   expect(sidecar.typesReceived().filter((type) => type === 'submit-video')).toHaveLength(2)
 })
 
+it('fetches a paid video at the next start though the disk was full when it was ordered', async () => {
+  const { manager, sidecar, taskDatabasePath, reopen } = signedInStudio()
+  const disk = openDatabase(taskDatabasePath)
+  disk.exec("CREATE TRIGGER full BEFORE INSERT ON jimeng_local_tasks BEGIN SELECT RAISE(ABORT, 'full'); END")
+  const { submitId } = manager.submitVideo(params('video'))
+  await settle(500)
+  disk.exec('DROP TRIGGER full').close()
+  sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: 'h1' })
+  manager.stopSync()
+
+  await reopen().resumePersistedTasks()
+  await settle(500)
+  expect(sidecar.received.at(-1)).toMatchObject({ type: 'resume-video', submitId, upstreamHistoryId: 'h1' })
+})
+
 it('settles at the start what an earlier run has left', async () => {
   const { session, manager, sidecar, taskDatabasePath, reopen } = signedInStudio()
   const keys = ['video', 'image', 'broken-off', 'too-old', 'refused']
