@@ -48,7 +48,7 @@ function recordOf(task: JimengLocalTask): table.JimengLocalTaskRecord {
 /** The tasks of this run in memory, and all of them in the table. A database that fails costs only the storing. */
 export function createTaskStore(databasePath: string | undefined) {
   const tasks = new Map<string, JimengLocalTask>()
-  const db = databasePath ? openTaskDatabase(databasePath) : undefined
+  let db = databasePath ? openTaskDatabase(databasePath) : undefined
 
   function read<Result>(work: (db: SqliteDatabase) => Result): Result | undefined {
     try {
@@ -60,6 +60,8 @@ export function createTaskStore(databasePath: string | undefined) {
 
   function write(heading: string, work: (db: SqliteDatabase) => void): void {
     try {
+      // The disk may have been full when the studio started.
+      if (databasePath) db ??= openTaskDatabase(databasePath)
       if (db) work(db)
     } catch (error) {
       warn(heading, error)
