@@ -24,6 +24,19 @@ test('saves at once all arrive in order, past a damaged file and a repeated one'
   expect(readdirSync(join(dataDirectory, dirname(file('x'))))).toHaveLength(3)
 })
 
+test('a picture that one window uploads or removes shows in the others', async () => {
+  const { invoke, channels, load } = await startTestAssets()
+  const imagesTold = () =>
+    channels.events('onWorkspacePatch').map(({ changes }) => changes.map(({ payload }) => payload?.propImages))
+  await invoke('savePropAssetImage', { projectId: 'p1', propId: 'prop', dataUrl: RED })
+  expect(imagesTold()).toEqual([])
+  await load('second')
+  const answer = await invoke('savePropAssetImage', { projectId: 'p1', propId: 'prop', dataUrl: BLUE })
+  const images = answer.success ? answer.images : []
+  await invoke('queueWorkspaceImageEntityOperation', { ...PROP, imagePatchOperation: 'remove', images: [images[0]!] })
+  expect(imagesTold()).toEqual([[images], [[images[1]]]])
+})
+
 test('an inline entry becomes a file, and one that cannot stays in its place', async () => {
   const { invoke, listOf, store } = await startTestAssets()
   const unreachable = 'http://127.0.0.1:1/only-copy.png'

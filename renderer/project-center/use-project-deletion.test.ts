@@ -48,7 +48,7 @@ test('of two works with one title, the question tells which is meant', async () 
   const library = libraryOf(1, 1)
   for (const project of library.projects) Object.assign(project, { title: '雾港来信' })
   await requestDeletion({}, library)
-  await shows('确定要删除“雾港来信”（3 字，最近编辑：')
+  await shows('确定要删除“雾港来信”（最近编辑：')
 })
 
 test('whoever removes the copy of a team’s work learns what the team has not got', async () => {

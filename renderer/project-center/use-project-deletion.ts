@@ -6,7 +6,7 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview, loadWorkspaceCloudProjectPreviews } from '@renderer/store/cloud-projects'
 import { isAnyEpisodeInCloudWork } from '@renderer/storyboard/cloud/unfinished-tasks'
-import { formatProjectEditedAt } from '@shared/projects/display'
+import { noteOfNamesake } from '@shared/projects/display'
 import type { ProjectRecord } from '@shared/projects/types'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import { useMessage } from 'naive-ui'
@@ -42,9 +42,9 @@ export function useProjectDeletion() {
   }
 
   /** A copy that was imported has the title of its original. */
-  function nameOf({ id, title, wordCount, lastEdited }: ProjectRecord): string {
-    const hasNamesake = store.projects.some((other) => other.id !== id && other.title === title)
-    return `“${title}”${hasNamesake ? `（${wordCount}，最近编辑：${formatProjectEditedAt(lastEdited)}）` : ''}`
+  function nameOf(project: ProjectRecord): string {
+    const note = noteOfNamesake(project, store.projects)
+    return `“${project.title}”${note && `（${note}）`}`
   }
 
   async function deleteLocally(projectId: string, done: string): Promise<boolean> {
