@@ -115,6 +115,25 @@ test('a character that is edited meanwhile is kept or replaced, as the author sa
   expect(await editDuringJob('又改', '重新生成')).toEqual([{ description: expect.stringContaining('【身份】') }])
 })
 
+test('another team does not pay for the rest of a job before the author says so', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: chapters(2) }) })
+  const { page, cloud } = studio
+  const reading = cloud.fault({ taskType: 'submit_unit', stall: 'answer' })
+  await openDialog(studio)
+  await startJob(studio)
+  await cloud.waitForRequest(({ taskType }) => taskType === 'submit_unit')
+  await studio.call('setDuskmereScope', { activeOrganizationId: 'org-local', activeTeamId: 'team-drama' })
+  reading.release()
+  await shows(page, '账号或团队已变化')
+  const payers = () => new Set(modelRequests(studio).map(({ headers }) => headers['x-team-id']))
+  expect(payers()).toEqual(new Set(['team-novel']))
+
+  await button(page, '继续未完成项').click()
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  expect(payers()).toEqual(new Set(['team-novel', 'team-drama']))
+})
+
 test.runIf(process.platform === 'linux')(
   'a job outlives its process and its host, and goes with its project',
   async () => {

@@ -3,8 +3,9 @@ import { createReferenceLibrary } from '@shared/testing/reference-library'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { button, field, shown } from './harness/home'
+import { button, field, shown, signInAtGate } from './harness/home'
 import { APP_STORE } from './harness/interface'
+import { TEST_ACCOUNT } from './harness/studio'
 
 const episode = (page: Page, number: number) => page.getByRole('article', { name: `第${number}集`, exact: true })
 
@@ -34,6 +35,16 @@ test('a block of ten is laid on episodes, taken back, and is there after a resta
   await block.press('Control+c')
   await page.getByRole('region', { name: '待选区' }).locator('[tabindex]').press('Control+v')
   await button(page, '移出待选区').waitFor()
+
+  await episode(page, 80)
+    .getByRole('button', { name: /^第010章/ })
+    .click()
+  await field(page, '剧情内容').fill('官船在雾里调头。')
+  await studio.cloud.revokeSessions()
+  expect(await studio.call('fetchDuskmereModels', undefined)).toMatchObject({ success: false })
+  await signInAtGate(page, TEST_ACCOUNT)
+  expect(await field(page, '剧情内容').inputValue()).toBe('官船在雾里调头。')
+  await button(page, '保存').click()
 
   await studio.restart()
   await studio.page.getByText('灯船八十集').first().click()

@@ -3,6 +3,7 @@ import { aPayload } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
 import { expect, onTestFinished, test } from 'vitest'
 import { openStudio } from './harness'
+import { desktopBox } from './harness/driver'
 import { button } from './harness/home'
 import { startNovelSites } from './harness/novel-sites'
 import { choosePanel, openPanel, shows } from './harness/workbench'
@@ -70,6 +71,9 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   await address().press('Enter')
   await shows(studio.page, '正在下载《盐路》前 5 章')
   await waitFor(() => expect(chapterReads().at(-1)).toContain('22000002'))
+  await studio.closeWindow()
+  await desktopBox(studio.page).getByText('“扫榜作品拆解”正在进行，还没有收到结果').waitFor()
+  await studio.pressInBox('返回')
   await studio.killHost()
   sites.faults = {}
   sites.requests.length = 0

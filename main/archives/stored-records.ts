@@ -1,45 +1,30 @@
 import { inReadTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import { cellText } from '@main/workspace/rows/codec'
 import { knowledgeDocumentCodec, referenceWorkCodec } from '@main/workspace/rows/library'
+import { readOwnedDocuments } from '@main/workspace/rows/owned-documents'
 import { statement } from '@main/workspace/rows/statements'
 import { projectReadOptions } from '@main/workspace/snapshot/project'
 import { readWorkspaceSnapshot } from '@main/workspace/snapshot/read'
 import type { ArchiveRecords } from '@shared/archives/types'
-import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { uniqueBy } from '@shared/values'
 
 const NEWEST_FIRST = 'ORDER BY created_at DESC, rowid DESC'
 const IN_LIST = 'IN (SELECT value FROM json_each(?))'
-const metadata = (member: string) => `iif(json_valid(metadata_json), metadata_json ->> '$.${member}', NULL)`
 const listOf = (texts: string[]) => JSON.stringify(texts.filter(Boolean))
 
-/** The project's own documents, then those of its reference works, under whichever project they are filed. */
-function readProjectKnowledgeDocuments(db: SqliteDatabase, projectId: string, works: ReferenceWork[]) {
-  const select = (condition: string, ...values: string[]): KnowledgeDocument[] =>
+/** The project's own documents, then the others that go along. */
+function readProjectKnowledgeDocuments(db: SqliteDatabase, projectId: string, otherIds: string[]) {
+  const select = (condition: string, value: string): KnowledgeDocument[] =>
     statement(db, `SELECT * FROM knowledge_documents WHERE ${condition} ${NEWEST_FIRST}`)
-      .all(values)
+      .all(value)
       .map(knowledgeDocumentCodec.fromRow)
-  const documents = select('project_id = ?', projectId)
-  if (works.length > 0) {
-    const ofWorks = `source_type LIKE 'reference-%'
-      AND iif(coalesce(${metadata('referenceWorkId')}, '') <> '', ${metadata('referenceWorkId')} ${IN_LIST},
-        ${metadata('sourceTitle')} ${IN_LIST})`
-    const [ids, titles] = [works.map(({ id }) => id), works.map(({ title }) => title)]
-    for (const document of select(ofWorks, listOf(ids), listOf(titles))) documents.push(document)
-  }
-  return uniqueBy(documents, ({ id }) => id)
+  return uniqueBy(
+    [...select('project_id = ?', projectId), ...select(`id ${IN_LIST}`, listOf(otherIds))],
+    ({ id }) => id,
+  )
     .filter(({ id }) => id)
     .map((document) => ({ ...document, projectId: document.projectId || projectId }))
 }
-
-const readOwnersOfDocuments = (db: SqliteDatabase, projectId: string): string[] =>
-  statement(
-    db,
-    `SELECT DISTINCT ${metadata('referenceWorkId')} AS id FROM knowledge_documents
-      WHERE project_id = ? AND source_type LIKE 'reference-%'`,
-  )
-    .all(projectId)
-    .map(({ id }) => cellText(id))
 
 /** As they are stored, all from one moment. */
 export function readArchiveRecords(db: SqliteDatabase, projectId: string): ArchiveRecords {
@@ -47,16 +32,23 @@ export function readArchiveRecords(db: SqliteDatabase, projectId: string): Archi
     const { projects, workspaces } = readWorkspaceSnapshot(db, projectReadOptions(projectId, { bodies: true }))
     const [project, workspace] = [projects[0], workspaces[projectId]]
     if (!project || !workspace) throw new Error('未找到要导出的当前项目。')
+    const documents = readOwnedDocuments(db)
     // Not only those that the project writes by: a fusion board is built on others, and documents of others are filed here.
     const workIds = [
       ...project.selectedReferenceWorkIds,
       ...(workspace.fusionWorkspace?.selectedReferenceWorkIds ?? []),
-      ...readOwnersOfDocuments(db, projectId),
+      ...documents.flatMap((document) => (document.projectId === projectId ? [...document.owners].slice(0, 1) : [])),
     ]
     const referenceWorks = statement(db, `SELECT * FROM reference_works WHERE id ${IN_LIST} ${NEWEST_FIRST}`)
       .all(listOf(workIds))
       .map(referenceWorkCodec.fromRow)
-    const knowledgeDocuments = readProjectKnowledgeDocuments(db, projectId, referenceWorks)
+    const takenIds = new Set(referenceWorks.map(({ id }) => id))
+    const ofWorks = documents.filter(({ owners }) => [...owners].some((id) => takenIds.has(id)))
+    const knowledgeDocuments = readProjectKnowledgeDocuments(
+      db,
+      projectId,
+      ofWorks.map(({ id }) => id),
+    )
     return { project, workspace, referenceWorks, knowledgeDocuments }
   })
 }

@@ -6,6 +6,7 @@ import {
   statfsSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -17,6 +18,7 @@ import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { expect, onTestFinished, test } from 'vitest'
 import { mirrorOf } from './layout'
 import { readBackupManifest } from './manifest'
+import { describeWayBack } from './rescue'
 import { createBackups } from './service'
 import { createWorkspaceDatabaseBackupAtPath } from './sqlite-snapshot'
 import { aUserDataDirectory } from './testing'
@@ -87,6 +89,26 @@ test('a backup is skipped only when it is not due; of too much, the database alo
   await workspace.store.writeChapter('p1', 'c1', { content: '<p>二稿</p>' })
   expect(await isSkipped(10.2, { reason: 'before-cloud-sync' })).toBe(false)
   expect(await isSkipped(10.3)).toBe(false)
+})
+
+test('market data that can be fetched anew cost the books no backup, old or new', async () => {
+  const { root, backupRoot, put, backUpAt } = await aUserDataDirectory()
+  const grow = (file: string) => truncateSync(file, 100 * 1024 ** 2)
+  const marketData = put('data/ip-monitor-v1.sqlite', '')
+  const first = await backUpAt(0)
+  const copied = join(mirrorOf(first.path), 'data/ip-monitor-v1.sqlite')
+  expect(existsSync(copied), 'a small one costs nothing').toBe(true)
+
+  grow(marketData)
+  grow(copied)
+  const maxBackupBytes = 50 * 1024 ** 2
+  const second = await backUpAt(1, { maxBackupBytes })
+  expect(second.copiedEntries).toContain('data')
+  expect(hoursIn(backupRoot)).toEqual([0, 1])
+  expect([first, second].map(({ path }) => readdirSync(join(mirrorOf(path), 'data')))).toEqual(
+    Array(2).fill(expect.not.arrayContaining(['ip-monitor-v1.sqlite'])),
+  )
+  expect(describeWayBack(root, { path: second.path, isDatabaseAlone: false })).toContain('ip-monitor-v1.sqlite')
 })
 
 test('retention spares the newest of each reason longest and the newest of all always', async () => {

@@ -2,6 +2,7 @@
 // sentence for the user.
 import { failureText } from '@main/channels/envelope'
 import type { CloudClient } from '@main/cloud/client'
+import { duskmereLoginRequiredError } from '@main/cloud/errors'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { normalizeScopeId } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
@@ -30,8 +31,8 @@ export interface TeamCloudGuardDeps extends Pick<WorkspaceSyncClient, 'bootstrap
 
 export type TeamCloudGuards = ReturnType<typeof createTeamCloudGuards>
 
-function otherTeamError(ownerId: string, session: PublicSession | null): Error {
-  const owner = session?.memberships.find(({ teamId }) => normalizeScopeId(teamId) === ownerId)
+function otherTeamError(ownerId: string, session: PublicSession): Error {
+  const owner = session.memberships.find(({ teamId }) => normalizeScopeId(teamId) === ownerId)
   const text = owner?.teamName ? `当前正式正文属于团队「${owner.teamName}」` : '当前正式正文不属于当前激活团队'
   return new Error(`${text}，请先在顶部切换到该团队后再编辑`)
 }
@@ -56,13 +57,13 @@ export function createTeamCloudGuards(deps: TeamCloudGuardDeps) {
     return authority.projectRole
   }
 
-  function isKnownToWrite(binding: WorkspaceCloudProjectBinding, session: PublicSession | null): boolean {
+  function isKnownToWrite(binding: WorkspaceCloudProjectBinding, session: PublicSession): boolean {
     const known = authorities.get(binding.localProjectId)
     return (
       known !== undefined &&
       WRITING_ROLES.includes(known.projectRole) &&
       Date.now() - known.verifiedAt <= OFFLINE_AUTHORITY_MAX_AGE_MS &&
-      known.userId === normalizeScopeId(session?.user.id) &&
+      known.userId === normalizeScopeId(session.user.id) &&
       known.teamId === normalizeScopeId(binding.ownerId) &&
       known.cloudProjectId === binding.cloudProjectId
     )
@@ -78,7 +79,8 @@ export function createTeamCloudGuards(deps: TeamCloudGuardDeps) {
     if (!binding || !requiresExplicitCanonicalChapterSync(binding)) return
     const { cloudProjectId } = binding
     const session = await cloud.getDuskmerePublicSession()
-    const active = normalizeScopeId(session?.activeTeamId)
+    if (!session) throw duskmereLoginRequiredError('unknown')
+    const active = normalizeScopeId(session.activeTeamId)
     const owner = normalizeScopeId(binding.ownerId)
     if (!active || active !== owner) throw otherTeamError(owner, session)
     if (!forceRefresh && isKnownToWrite(binding, session)) return

@@ -7,7 +7,7 @@ it('keeps a result that was paid for while the disk is full, and has the model m
   const submit = vi.spyOn(core, 'submit').mockImplementationOnce(() => {
     throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
   })
-  const { outcome } = startPackage({ core: call, gateway: vi.fn(), currentScope: vi.fn() }, job, ['chunk:1'])
+  const { outcome } = startPackage({ core: call, gateway: vi.fn(), payerOf: vi.fn() }, job, ['chunk:1'])
   expect(await outcome).toMatchObject({ ok: true })
   expect(submit.mock.calls[0]).toEqual(submit.mock.calls[1])
   expect(submit).toHaveBeenCalledTimes(2)

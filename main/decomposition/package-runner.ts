@@ -20,7 +20,8 @@ const PROMPT_VERSION = 'asset-decomposition-1'
 export interface PackageSources {
   core: CoreCall
   gateway: WritingGatewayFetch
-  currentScope(): Promise<CloudScope>
+  /** Who pays for the job. */
+  payerOf(jobId: string): Promise<CloudScope>
 }
 
 export type PackageOutcome = { ok: true; result: PackageResult } | { ok: false; error: string }
@@ -48,7 +49,7 @@ export function snapshotOf(model: DecompositionModel): LongTextModelSnapshot {
 }
 
 export function startPackage(
-  { core, gateway, currentScope }: PackageSources,
+  { core, gateway, payerOf }: PackageSources,
   job: JobHead,
   unitIds: string[],
 ): RunningPackage {
@@ -64,7 +65,7 @@ export function startPackage(
   async function authorize({ model }: RelayRequest) {
     if ((await core('head', job.id)).status !== 'running') throw new Error('任务不在运行中')
     if (job.faux || (model !== reading.modelId && model !== integration.modelId)) throw new Error('模型不属于当前任务')
-    return { projectId: job.projectId, expectedScope: await currentScope() }
+    return { projectId: job.projectId, expectedScope: await payerOf(job.id) }
   }
   const relay = createModelRelay({ gateway, authorize, send: agent.send })
 

@@ -4,6 +4,7 @@ import { createWritingGateway } from '@main/cloud/writing/gateway'
 import type { AiLog } from '@main/ports/model'
 import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
 import { cloudScopeOf } from '@shared/cloud/scope'
+import type { CloudScope } from '@shared/cloud/types'
 import { DecompositionCommandSchema, describeIssues } from '@shared/decomposition/schemas'
 import type { DecompositionModel, DecompositionResults } from '@shared/decomposition/types'
 import { collectWrittenAssetIds, isFinished } from '@shared/decomposition/units'
@@ -36,8 +37,15 @@ export function createDecompositionService(
     })
   }
   const gateway = createWritingGateway(cloud.duskmereCloudFetch, log.logAiStreamLifecycle)
-  const currentScope = async () => cloudScopeOf(await cloud.ensureDuskmereSession())
-  const engine = createEngine(core, (job, unitIds) => startPackage({ core, gateway, currentScope }, job, unitIds))
+  /** By job id the account and team in which the author has set it going. A change of them ends the job's requests. */
+  const payers = new Map<string, CloudScope>()
+
+  async function payerOf(jobId: string): Promise<CloudScope> {
+    const payer = payers.get(jobId) ?? cloudScopeOf(await cloud.ensureDuskmereSession())
+    payers.set(jobId, payer)
+    return payer
+  }
+  const engine = createEngine(core, (job, unitIds) => startPackage({ core, gateway, payerOf }, job, unitIds))
 
   async function listModels(): Promise<DecompositionModel[]> {
     return (await cloud.fetchDuskmereWritingModels())
@@ -76,6 +84,7 @@ export function createDecompositionService(
       case 'repair-assets':
         return core('repairAssets', command.projectId).finally(() => assetsWritten(command.projectId))
       case 'control':
+        payers.delete(command.jobId)
         return engine.control(command.jobId, command)
       case 'save-registry':
         return core('saveRegistry', command.jobId, command.registry)

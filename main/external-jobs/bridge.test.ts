@@ -250,7 +250,8 @@ it('brings what was paid for by a job that has lost touch, also after a restart,
   const { bridge, executor, journal, folder } = startStudio(undefined, { ffmpeg_local: collect })
   async function loseTouch(): Promise<void> {
     const started = deferred()
-    executor.mockImplementationOnce(({ signal }) => {
+    executor.mockImplementationOnce(async ({ signal, trace, leaveTrace }) => {
+      if (!trace) await leaveTrace('node 7')
       started.resolve()
       return abortable(deferred<never>().promise, signal)
     })
@@ -262,9 +263,13 @@ it('brings what was paid for by a job that has lost touch, also after a restart,
   await loseTouch()
   // When it runs again, it finds the order by itself.
   await loseTouch()
-  expect(collect.mock.calls.map(([, { aborted }]) => aborted)).toEqual([true, false])
+  expect(collect.mock.calls.map(([{ trace }, { aborted }]) => [trace, aborted])).toEqual([
+    ['node 7', true],
+    ['node 7', false],
+  ])
+  expect(executor.mock.lastCall?.[0].trace).toBe('node 7')
   await bridge.dispose()
-  expect(journal()).toMatchObject({ entries: [], orders: [{ jobId: 'job-1', operationId: 'operation of job-1' }] })
+  expect(journal()).toMatchObject({ entries: [], orders: [{ jobId: 'job-1', trace: 'node 7' }] })
 
   vi.useRealTimers()
   const next = startStudio(folder, { ffmpeg_local: collect })

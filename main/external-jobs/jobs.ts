@@ -134,8 +134,13 @@ export function createJobs(options: JobsOptions) {
       job.inputs = inputs
       signal.throwIfAborted()
       job.currentPhase = 'local_exec'
-      if (collectors[modeOf(request)]) await journal.noteOrder(orderOf(request))
-      return await executor({ request, job: request.job, operationId: request.operationId, inputPayload, signal })
+      const { operationId } = request
+      const order = orderOf(request)
+      const earlier = journal.orders().find(({ jobId }) => jobId === order.jobId)
+      const trace = earlier?.operationId === operationId ? earlier.trace : undefined
+      const leaveTrace = (left?: string) => journal.noteOrder({ ...order, trace: left })
+      if (collectors[order.executionMode]) await leaveTrace(trace)
+      return await executor({ request, job: request.job, operationId, inputPayload, signal, trace, leaveTrace })
     } finally {
       await cleanup?.().catch((error) => logError('[plan-a] 任务输入清理失败：', error))
     }

@@ -46,9 +46,10 @@ const hasTimes = ({ createdAt, updatedAt }: UnknownRecord) => isTime(createdAt) 
 
 export function isValidOrder(order: unknown): order is PlanAOrder {
   if (!isRecord(order)) return false
-  const { projectId, nodeId, jobId, operationId, fencingToken, executionMode } = order
+  const { projectId, nodeId, jobId, operationId, fencingToken, executionMode, trace } = order
   const areNamed = [projectId, nodeId, jobId, operationId].every(hasText)
-  return areNamed && isFencingToken(fencingToken) && isOneOf(executionMode, EXECUTION_MODES)
+  const isTraced = trace === undefined || typeof trace === 'string'
+  return areNamed && isTraced && isFencingToken(fencingToken) && isOneOf(executionMode, EXECUTION_MODES)
 }
 
 export function isValidOutboxEntry(entry: unknown): entry is PlanAOutboxEntry {

@@ -45,12 +45,14 @@ export function executorContext(
   paths: string[] = [],
   {
     signal = new AbortController().signal,
+    trace,
+    leaveTrace = async () => {},
     ...request
-  }: Partial<PlanAExecutorContext['request']> & { signal?: AbortSignal } = {},
+  }: Partial<PlanAExecutorContext['request'] & Pick<PlanAExecutorContext, 'signal' | 'trace' | 'leaveTrace'>> = {},
 ): PlanAExecutorContext {
   setPlanALocalPaths(inputPayload, paths)
   const job = { jobId: 'job-1', fencingToken: 1, leaseUntil: '2026-12-27T00:00:00.000Z', ...request.job }
   const operationId = '../operation 1'
   const common = { projectId: 'project-1', nodeId: 'node-1', operationId, inputPayload }
-  return { request: { ...common, ...request, job }, job, operationId, inputPayload, signal }
+  return { request: { ...common, ...request, job }, job, operationId, inputPayload, signal, trace, leaveTrace }
 }

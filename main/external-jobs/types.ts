@@ -20,6 +20,10 @@ export interface PlanAExecutorContext {
   inputPayload: UnknownRecord
   /** Its reason is a `PlanAAbort`, which says whether the output is still wanted. */
   signal: AbortSignal
+  /** That of an earlier run of this operation, which was cut off. */
+  trace?: string
+  /** For an order that has no name of its own: keeps by what it is found again. To be awaited before it is made. */
+  leaveTrace(trace: string): Promise<void>
 }
 
 export interface PlanAExecutorResult {
@@ -43,6 +47,8 @@ export interface PlanAOrder {
   fencingToken: PlanAFencingToken
   operationId: string
   executionMode: PlanAExecutionMode
+  /** What its executor has left to find it by. */
+  trace?: string
 }
 
 /** Fetches what an earlier run has paid for, and orders nothing. Answers nothing when that has ordered nothing. */

@@ -93,12 +93,21 @@ test('a publish that goes on in the cloud is the only one, and does not fail wit
 })
 
 test('a publish whose upload is refused, or would leave the machine unencrypted, commits nothing', async () => {
-  const { publish, cloud, base } = await start(
+  const { publish, cloud, base, channels } = await start(
     { characters: [lin([`${folder}/a.png`])] },
     { [`${folder}/a.png`]: await aPicture('red') },
   )
-  cloud.fault({ path: FEISHU_FILES, status: 403 })
-  expect(await publish()).toMatchObject({ success: false, error: '上传 林岚-1.png 失败：HTTP 403' })
+  const latestJob = async () => {
+    const answer = await channels.invoke('getFeishuPublishingStatus', { projectId: 'p1' })
+    return answer.success && answer.result.latestJob
+  }
+  const upload = cloud.fault({ path: FEISHU_FILES, status: 403, stall: 'headers' })
+  const published = publish()
+  await vi.waitFor(() => expect(cloud.requestsTo(FEISHU_FILES)).not.toEqual([]))
+  expect(await latestJob()).toMatchObject({ status: 'awaiting_assets' })
+  upload.release()
+  expect(await published).toMatchObject({ success: false, error: '上传 林岚-1.png 失败：HTTP 403' })
+  expect(await latestJob()).toMatchObject({ status: 'failed', errorMessage: expect.stringContaining('没有传完素材') })
   base.state.uploadUrl = 'http://storage.invalid/a?signature=1'
   expect(await publish()).toMatchObject({ success: false, error: expect.stringContaining('必须使用 https') })
   expect(cloud.requestsTo(({ path }) => path.endsWith('/commit'))).toEqual([])

@@ -27,6 +27,13 @@ export interface FeishuDeps {
 const projectIdOf = (request: unknown, complaint = '请先打开一个项目。') =>
   requiredText(isRecord(request) ? request.projectId : request, complaint)
 
+/** Only whoever has begun a job brings its pictures. */
+const CUT_OFF = {
+  status: 'failed',
+  stage: 'failed',
+  errorMessage: '上次同步没有传完素材就中断了。如果没有在其他设备上同步，请重新同步。',
+}
+
 /** `running` holds the projects that are at it: a second run would write the same rows once more. */
 async function runAlone<T>(running: Set<string>, projectId: string, refusal: string, work: () => Promise<T>) {
   if (running.has(projectId)) throw new Error(refusal)
@@ -68,9 +75,15 @@ export function startFeishu(deps: FeishuDeps): LifecycleSteps {
     return { success: true }
   })
 
-  channels.handle('getFeishuPublishingStatus', async (request) =>
-    done(await bridge().getFeishuPublishingStatus(projectIdOf(request))),
-  )
+  channels.handle('getFeishuPublishingStatus', async (request) => {
+    const projectId = projectIdOf(request)
+    const wasPublishing = publishingProjectIds.has(projectId)
+    const status = await bridge().getFeishuPublishingStatus(projectId)
+    const { latestJob } = status
+    const isUploading = wasPublishing || publishingProjectIds.has(projectId)
+    if (latestJob?.status !== 'awaiting_assets' || isUploading) return done(status)
+    return done({ ...status, latestJob: { ...latestJob, ...CUT_OFF } })
+  })
   channels.handle('bindFeishuPublishingBase', async (request) => {
     const projectId = projectIdOf(request)
     const baseUrl = requiredText(asRecord(request).baseUrl, '请粘贴飞书多维表格链接。')

@@ -85,6 +85,39 @@ describe('a job over a reference work', () => {
     expect(requests(READING).slice(6).map(isThird)).toEqual([true])
   })
 
+  it('leaves out what the model refuses, and pays for a book once in all steps of an adaptation', async () => {
+    const { start, cloud, requests, writeReference } = await startTestLongText()
+    writeReference(`第1章 渡口\n${'林晚上了船，江水很急。\n'.repeat(200)}${book(3).slice(book(1).length)}`)
+    const isRefused = ({ prompt }: RecordedRequest) => prompt.includes('林晚在第3天')
+    const isDense = ({ prompt }: RecordedRequest) => prompt.split('江水很急').length > 150
+    const answer = (request: RecordedRequest) => {
+      if (isRefused(request)) return '抱歉，我无法处理这段内容。'
+      return isDense(request) ? { text: '{"type":', cutOff: true } : { json: sampleOf(request) }
+    }
+    cloud.queueReply(READING, ...Array.from({ length: 7 }, () => answer))
+    const goals = ['adaptation'] as const
+    const job = await start({ referenceWorkId: 'work', goals })
+    const { source, ...stopped } = await job.atRest()
+    expect(stopped).toMatchObject({ status: 'blocked', counts: { saved: 1, failed: 2 } })
+    const [dense, , refused] = await job.units()
+    await job.retry(dense!.id)
+    expect((await job.retry(refused!.id, true)).status).toBe('awaiting_review')
+
+    const sent = requests(READING).length
+    Object.assign(cloud.models.llm[0]!.writing!, { maxTokens: 30_000 })
+    const leadSelection = { name: '示例人物', confirmed: true }
+    const configuration = { adaptationTask: 'stages', leadSelection, expectedSourceHash: source.hash }
+    const step = await start({ referenceWorkId: 'work', goals, configuration })
+    expect((await step.atRest()).status).toBe('awaiting_review')
+    expect(requests(READING)).toHaveLength(sent)
+    expect(requests(REGISTRY)).toHaveLength(1)
+    expect((await step.units()).filter(({ isSkipped }) => isSkipped)).toHaveLength(1)
+    // A new adaptation tries the chapter again.
+    const anew = await start({ referenceWorkId: 'work', goals })
+    await anew.atRest()
+    expect(requests(READING).slice(sent).some(isRefused)).toBe(true)
+  })
+
   it('numbers the chapters as an adaptation does, and reads and judges the book once for all its steps', async () => {
     const { start, ask, cloud, requests, writeReference, longText } = await startTestLongText()
     writeReference(`写在前面的话。\r\n${book(3)}`)

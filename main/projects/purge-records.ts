@@ -1,4 +1,5 @@
 import { inTransaction, quoteIdentifier as quoted, type SqliteDatabase } from '@main/support/sqlite'
+import { readOwnedDocuments } from '@main/workspace/rows/owned-documents'
 import { ensureDeletedLocalProjectsSchema } from '@main/workspace/tombstones'
 import { isProjectId } from '@shared/projects/id'
 import { nowIso } from '@shared/values'
@@ -79,10 +80,9 @@ export function deleteAbandonedAdaptationRun(db: SqliteDatabase, projectId: stri
 
 /** The documents of a book in the library outlive the project that they happened to be filed under. */
 export function releaseLibraryDocuments(db: SqliteDatabase, projectId: string): void {
+  const ofLibrary = readOwnedDocuments(db).filter((each) => each.projectId === projectId && each.owners.size > 0)
   db.prepare(
     `UPDATE knowledge_documents SET project_id = '', metadata_json = json_remove(metadata_json, '$.projectId')
-      WHERE project_id = ?
-        AND iif(json_valid(metadata_json), trim(metadata_json ->> '$.referenceWorkId'), NULL)
-          IN (SELECT id FROM reference_works)`,
-  ).run(projectId)
+      WHERE json_valid(metadata_json) AND id IN (SELECT value FROM json_each(?))`,
+  ).run(JSON.stringify(ofLibrary.map(({ id }) => id)))
 }

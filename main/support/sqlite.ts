@@ -54,13 +54,14 @@ export function quoteIdentifier(name: string): string {
   return `"${name.replaceAll('"', '""')}"`
 }
 
-export type SqliteErrorKind = 'busy' | 'damaged' | 'full' | 'read-only' | 'constraint' | 'other'
+export type SqliteErrorKind = 'busy' | 'damaged' | 'full' | 'unreachable' | 'read-only' | 'constraint' | 'other'
 
 const ERROR_KINDS: ReadonlyArray<[RegExp, SqliteErrorKind]> = [
   [/^SQLITE_(BUSY|LOCKED)/, 'busy'],
   [/^SQLITE_(CORRUPT|NOTADB)/, 'damaged'],
   // The second: no room for the index of the write-ahead log, without which a file does not even open.
   [/^SQLITE_(FULL|IOERR_SHMSIZE)/, 'full'],
+  [/^SQLITE_IOERR/, 'unreachable'],
   [/^SQLITE_(READONLY|PERM)/, 'read-only'],
   [/^SQLITE_CONSTRAINT/, 'constraint'],
 ]

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import type { Worker } from 'node:worker_threads'
 import { createAssetFiles } from '@main/asset-files/files'
 import { createReferenceTexts } from '@main/asset-files/reference-texts'
@@ -55,7 +54,7 @@ export interface WorkspaceStoreOptions {
 export type WorkspaceCore = ReturnType<typeof createWorkspaceCore>
 
 /** The state that the channels and the service share, and the order in which they write. */
-export function createWorkspaceCore(options: WorkspaceStoreOptions) {
+export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: () => void) {
   const { dataDirectory, channels, startWorker = startPersistenceWorker } = options
   const pages = new Map<string, PageState>()
   const steps = createWorkspaceSteps()
@@ -80,6 +79,8 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
       return stopWorker()
     },
     onRecovered: () => options.onDamage?.(false),
+    beforeReopening: stopWorker,
+    onReplaced,
     beforeUpgrade: options.beforeUpgrade,
   })
 
@@ -111,19 +112,13 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
     })
   }
 
-  /** An open file takes writes after it was moved or deleted, and nobody would find them. */
-  function assertInPlace(): void {
-    if (existsSync(getWorkspaceDbPath(dataDirectory))) return
-    throw new Error(`数据目录已被移动或删除，修改没有保存。请先不要关闭窗口，把它放回原处：${dataDirectory}`)
-  }
-
   /** The one road of a chapter change. With `page` it comes from that window. */
   async function mutate(mutations: WorkspaceMutation[], page: PageState = {}): Promise<WorkspaceMutationReceipt> {
     noteMutationsSent(page, mutations)
     // The turn ends when the batch is queued, so that batches can still be joined.
     const { batch } = await turns.run(async () => {
       await database.ensure()
-      assertInPlace()
+      database.assertInPlace()
       const worker = (client ??= new WorkspaceMutationWorkerClient(() =>
         startWorker(getWorkspaceDbPath(dataDirectory)),
       ))
@@ -172,7 +167,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions) {
   }
 
   function writeSnapshot(db: SqliteDatabase, write: SnapshotWrite): SavedSnapshot {
-    assertInPlace()
+    database.assertInPlace()
     const { payload, base, explicitDeletes = [] } = write
     const writes = writeWorkspaceSnapshotAttempt(db, write, { steps, assets })
     return { db, writes, payload, previous: base?.payload, explicitDeletes }

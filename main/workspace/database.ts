@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { type BigIntStats, mkdirSync, statSync } from 'node:fs'
 import {
   openDatabase,
   openWithoutDiskSpace,
@@ -28,6 +28,7 @@ const ADVICE: Partial<Record<SqliteErrorKind, string>> = {
   full: '磁盘可用空间不足，请先释放一些空间后重试',
   busy: '本地数据库正被占用，请稍后重试',
   'read-only': '本地数据库无法写入，请检查目录权限后重试',
+  unreachable: '数据所在的磁盘读写出错，请检查它是否连接好',
 }
 
 function withAdvice(error: unknown): unknown {
@@ -48,6 +49,8 @@ export interface WorkspaceDatabase {
   isSound(): Promise<boolean>
   /** Passes on the error of another connection to the file, as `use` would. */
   fail(error: unknown): Promise<never>
+  /** An open file takes writes after it was moved or deleted, and nobody would find them. */
+  assertInPlace(): void
   close(): void
 }
 
@@ -59,6 +62,10 @@ interface DatabaseOptions {
   onDamaged(): Promise<void>
   /** A file that was damaged has been replaced by a sound one. */
   onRecovered(): void
+  /** Lets go of every other connection, which may be to a file that is no longer there. */
+  beforeReopening?(): Promise<void>
+  /** Somebody has put another file in the place of the one that was open. */
+  onReplaced?(): void
   /** Before a file of another version is changed. Its failure leaves the file as it is. */
   beforeUpgrade?(): Promise<unknown>
 }
@@ -66,6 +73,15 @@ interface DatabaseOptions {
 function assertSound(db: SqliteDatabase): void {
   const finding = String(db.pragma('quick_check(1)', { simple: true }))
   if (finding !== 'ok') throw Object.assign(new Error(finding), { code: 'SQLITE_CORRUPT' })
+}
+
+/** Nothing while the file is missing or its disk is out of reach. */
+function statusOf(file: string): BigIntStats | undefined {
+  try {
+    return statSync(file, { bigint: true })
+  } catch {
+    return undefined
+  }
 }
 
 function refuseUpgrade(cause: unknown): never {
@@ -78,13 +94,33 @@ const isEmpty = (db: SqliteDatabase) => !db.prepare('SELECT 1 FROM sqlite_schema
 
 export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceDatabase {
   const { dataDirectory, onOpened, onDamaged } = options
+  const file = getWorkspaceDbPath(dataDirectory)
   let connection: SqliteDatabase | undefined
+  /** The file that was opened last. */
+  let opened: BigIntStats | undefined
   let opening: Promise<SqliteDatabase> | undefined
   let wasDamaged = false
 
+  function assertInPlace(): void {
+    if (statusOf(file)) return
+    const advice = `数据目录已被移动或删除，修改没有保存。请先不要关闭窗口，把它放回原处：${dataDirectory}`
+    throw Object.assign(new Error(advice), { code: 'EIO' })
+  }
+
+  /** A disk that was pulled out and plugged in again has another number, and what was open on it stays dead. */
+  function isElsewhere(): boolean {
+    const found = statusOf(file)
+    return found !== undefined && (found.dev !== opened?.dev || found.ino !== opened.ino)
+  }
+
   async function open(): Promise<SqliteDatabase> {
+    if (opened) {
+      // An empty library in the place of a disk that is away would take what is written once it is back.
+      assertInPlace()
+      await options.beforeReopening?.()
+    }
     mkdirSync(dataDirectory, { recursive: true })
-    const db = openDatabase(getWorkspaceDbPath(dataDirectory), { busyTimeoutMs: BUSY_TIMEOUT_MS })
+    const db = openDatabase(file, { busyTimeoutMs: BUSY_TIMEOUT_MS })
     try {
       const awaitsUpgrade = await runWithSqliteBusyRetry(() => {
         // Damage deep in a file shows only when it is read, and a write could spread it.
@@ -104,7 +140,10 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
     }
     if (wasDamaged) options.onRecovered()
     wasDamaged = false
+    const earlier = opened
+    opened = statusOf(file) ?? earlier
     connection = db
+    if (earlier && earlier.ino !== opened?.ino) options.onReplaced?.()
     return db
   }
 
@@ -114,7 +153,9 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
   }
 
   async function fail(error: unknown): Promise<never> {
-    if (sqliteErrorKind(error) !== 'damaged') throw withAdvice(error)
+    const kind = sqliteErrorKind(error)
+    if (kind === 'unreachable') close()
+    if (kind !== 'damaged') throw withAdvice(error)
     wasDamaged = true
     close()
     await onDamaged()
@@ -122,6 +163,7 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
   }
 
   async function ensure(): Promise<SqliteDatabase> {
+    if (connection && isElsewhere()) close()
     return (
       connection ??
       (opening ??= open()
@@ -136,7 +178,6 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
   }
 
   function openForReading(kind: SqliteErrorKind): SqliteDatabase {
-    const file = getWorkspaceDbPath(dataDirectory)
     return kind === 'full' ? openWithoutDiskSpace(file) : openWriteProtected(file)
   }
 
@@ -146,7 +187,7 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
     if (!isDamaged && (connection || (kind !== 'full' && kind !== 'read-only'))) throw failure
     let db: SqliteDatabase | undefined
     try {
-      db = isDamaged ? openDatabase(getWorkspaceDbPath(dataDirectory), { readonly: true }) : openForReading(kind)
+      db = isDamaged ? openDatabase(file, { readonly: true }) : openForReading(kind)
       // A file that still waits for its tables or its upgrade needs room first.
       if (!isDamaged && !isCurrent(db)) throw failure
       return work(db)
@@ -170,6 +211,7 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
         (error) => !(error instanceof WorkspaceDamagedError),
       ),
     fail,
+    assertInPlace,
     close,
   }
 }

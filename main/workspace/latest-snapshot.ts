@@ -62,7 +62,7 @@ export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, step
     read,
     /** Without chapter bodies. */
     get: remembering({ coldChapterBodies: true }),
-    /** With nothing in it but the knowledge documents. */
-    getDocuments: remembering({ tables: [TABLES.knowledgeDocuments] }),
+    /** With nothing in it but the reference works and the knowledge documents. */
+    getKnowledge: remembering({ tables: [TABLES.referenceWorks, TABLES.knowledgeDocuments] }),
   }
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { copyFileSync, cpSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
@@ -198,6 +198,30 @@ describe('a whole save', () => {
       accepted(await typing())
       await save(page)
       expect(bodiesOf(await stored())).toEqual(['<p>改一</p>', '<p>改二</p>'])
+    },
+  )
+
+  it.skipIf(process.platform === 'win32')(
+    'goes to the copy that was put in the place of the open file, and never to an empty one',
+    async () => {
+      silenceErrors()
+      const { store, channels, dataDirectory, load, save, stored } = await openSeededWorkspace(book())
+      const type = (content: string) =>
+        channels.invoke('mutateWorkspaceBatch', { mutations: [aMutation('c1', { content })] })
+      cpSync(dataDirectory, `${dataDirectory}-backup`, { recursive: true })
+      accepted(await type('<p>今天写的</p>'))
+      const page = await load()
+      renameSync(dataDirectory, `${dataDirectory}-today`)
+      renameSync(`${dataDirectory}-backup`, dataDirectory)
+      accepted(await type('<p>之后写的</p>'))
+      expect(bodiesOf(await stored())).toEqual(['<p>之后写的</p>', '<p>二</p>'])
+      await expect.poll(() => channels.events('onWorkspaceSync')).toHaveLength(1)
+      expect(await save(page)).toMatchObject({ skipped: true })
+
+      renameSync(dataDirectory, `${dataDirectory}-away`)
+      await store.close()
+      expect(await type('<p>盘不在</p>')).toMatchObject({ error: expect.stringContaining('放回原处') })
+      expect(existsSync(dataDirectory)).toBe(false)
     },
   )
 

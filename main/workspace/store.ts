@@ -3,7 +3,7 @@ import type { ReferenceTexts } from '@main/asset-files/reference-texts'
 import { logError } from '@main/support/log-error'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
-import type { KnowledgeDocument } from '@shared/knowledge/types'
+import type { KnowledgeLibrary } from '@shared/knowledge/types'
 import type { ChapterMutationPayload, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { withBooks } from '@shared/workspace/books'
 import type { PagePatch } from '@shared/workspace/patch'
@@ -50,8 +50,8 @@ export interface WorkspaceStore {
   getWorkspaceDbIfInitialized(): SqliteDatabase | undefined
   /** With what pages have published but not saved; without chapter bodies. Nothing until the database is open. */
   getLatestWorkspaceSnapshot(): WorkspacePayload | undefined
-  /** Its knowledge documents, without the cost of the rest. */
-  getLatestKnowledgeDocuments(): KnowledgeDocument[] | undefined
+  /** Its reference works and knowledge documents, without the cost of the rest. */
+  getLatestKnowledge(): KnowledgeLibrary | undefined
   /** One project of it, normalized, after every change that has arrived. Nothing when there is no such project. */
   readProject(projectId: string, parts?: ProjectParts): Promise<ProjectSnapshot | undefined>
   /** Runs `work` once every change that has arrived is written, and lets nothing come in between. */
@@ -108,7 +108,9 @@ export interface WorkspaceStore {
 /** Registers the workspace channels; the database opens on first use. */
 export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceStore {
   const { dataDirectory, channels } = options
-  const core = createWorkspaceCore(options)
+  const core = createWorkspaceCore(options, () => {
+    announceReplacedWorkspace().catch((error) => logError('[workspace] replaced file not announced:', error))
+  })
   const { database, pages, steps } = core
   const latest = createLatestSnapshot(pages, steps)
   registerWorkspaceChannels(core, options)
@@ -139,6 +141,14 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     }
     core.generation++
     tellPages(snapshot)
+  }
+
+  function announceReplacedWorkspace(): Promise<void> {
+    return core.inTurn((db) => {
+      core.writePublications(db)
+      keepStatesOfPages()
+      replaceInPages(db)
+    })
   }
 
   function rewrite(
@@ -198,9 +208,9 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
       const db = database.current()
       return db && latest.get(db)
     },
-    getLatestKnowledgeDocuments() {
+    getLatestKnowledge() {
       const db = database.current()
-      return db && latest.getDocuments(db).knowledgeDocuments
+      return db && latest.getKnowledge(db)
     },
     readProject: (projectId, parts) =>
       core.inTurn((db) => projectOf(latest.read(db, projectReadOptions(projectId, parts)), projectId)),
@@ -240,12 +250,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         return written
       }),
     announceWritten: (db, writes) => core.announceToOthers(db, undefined, writes),
-    announceReplacedWorkspace: () =>
-      core.inTurn((db) => {
-        core.writePublications(db)
-        keepStatesOfPages()
-        replaceInPages(db)
-      }),
+    announceReplacedWorkspace,
     announceLatestSnapshot: () => core.inTurn((db) => tellPages(latest.read(db, inPages()))),
     flushWorkspace: () => core.inTurn(core.writePublications),
     writeHeldChanges,

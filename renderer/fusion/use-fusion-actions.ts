@@ -9,7 +9,7 @@ import { computed, type Ref, reactive, ref, watch } from 'vue'
 import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
-import { createScriptGeneration, needsScript } from './generation/scripts'
+import { createScriptGeneration, lacksOutline, needsScript } from './generation/scripts'
 import { materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { applyEpisodes } from './project/outlines'
@@ -53,20 +53,23 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const { unit, outlineShort } = words.value
     const own = asked.filter(hasOwnOutline).map(({ episodeNumber }) => episodeNumber)
     const replaced = own.length > 0 ? `第${own.join('、')}${unit}的${outlineShort}是你改过的，会被新的替换。` : ''
-    return replaced + materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, unit)
+    const scriptCount = asked.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length
+    const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
+    return replaced + outdated + materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, unit)
   }
 
-  /** For one group, or for all. */
+  /** For one group, or for all: these go on where they were stopped, so that nothing is paid for twice. */
   function openBatchRequirement(group?: FusionEpisodeGroup): void {
     if (!studio.board) return
     const { unit, outlineShort } = words.value
     const min = group?.startEpisode ?? 1
     const max = group?.endEpisode ?? studio.board.targetEpisodeCount
+    const next = group ? undefined : studio.board.episodes.find(lacksOutline)
     dialogs.ask({
       title: group ? `生成第${min}-${max}${unit}${outlineShort}` : `生成全部${outlineShort}`,
       action: `生成${outlineShort}`,
       unit,
-      range: { min, max, start: min, end: max },
+      range: { min, max, start: next?.episodeNumber ?? min, end: max },
       instruction: group ? group.instruction : studio.board.globalInstruction,
       placeholder: OUTLINE_HINT,
       material: ({ start, end }) => materialOf(start, end),

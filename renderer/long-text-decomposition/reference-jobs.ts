@@ -19,18 +19,28 @@ export function documentsOfOtherJobs({ id, configuration }: LongTextJobSummary):
   )
 }
 
+const quoted = (titles: readonly string[]) => [...new Set(titles)].join('、')
+
 /**
- * What the project's jobs find out about reference works, where the library has not got it yet, in a sentence. The
- * works outlive the project, but the jobs go with it.
+ * What is lost with the project's jobs on reference works, in a sentence: what they find out and the library has not got
+ * yet, and the reading that every further step of an adaptation rests on. The works outlive the project.
  */
 export async function describeReferenceJobs(projectId: string): Promise<string | undefined> {
   if (!hasLongTextService()) return undefined
   await refreshLongTextJobs(projectId)
-  const adopted = new Set(useAppStore().knowledgeDocuments.map(({ metadata }) => metadata.longTextJobId))
-  const titles = [...longTextJobs.value.values()]
-    .filter((job) => job.projectId === projectId && !isProjectSourced(job) && job.status !== 'cancelled')
-    .filter((job) => !adopted.has(job.id) && !isFullyImported(job))
-    .map(({ title }) => title)
-  if (titles.length === 0) return undefined
-  return `“${[...new Set(titles)].join('”、“')}”是在这个项目里拆的，成果还没有采纳到拆书知识库，会一起删除。`
+  const { knowledgeDocuments, referenceWorks } = useAppStore()
+  const adopted = new Set(knowledgeDocuments.map(({ metadata }) => metadata.longTextJobId))
+  const jobs = [...longTextJobs.value.values()].filter(
+    (job) => job.projectId === projectId && !isProjectSourced(job) && job.status !== 'cancelled',
+  )
+  const unadopted = jobs.filter((job) => !adopted.has(job.id) && !isFullyImported(job)).map(({ title }) => `“${title}”`)
+  const adaptedIds = new Set(
+    jobs.filter(({ goals }) => goals.includes('adaptation')).map(({ configuration }) => configuration.referenceWorkId),
+  )
+  const adapted = referenceWorks.filter(({ id }) => adaptedIds.has(id)).map(({ title }) => `《${title}》`)
+  const losses = [
+    unadopted.length > 0 && `${quoted(unadopted)}是在这个项目里拆的，成果还没有采纳到拆书知识库，会一起删除。`,
+    adapted.length > 0 && `${quoted(adapted)}的改编拆书用的是这个项目里的通读记录，删除后再拆，要重新通读、重新付费。`,
+  ]
+  return losses.filter(Boolean).join('') || undefined
 }

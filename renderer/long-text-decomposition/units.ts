@@ -89,6 +89,7 @@ export function longTextUnitAction(
 ): string {
   const { status, kind, input, supersededBy, isSkipped } = unit
   if (status === 'pending') return pendingAction(unit, units, job)
+  if (isSkipped && job.configuration.referenceWorkId) return '没有读，成果里没有它的内容'
   if (isSkipped) return input?.tansyBlock ? '没读完的章节已逐章重读或跳过' : '没有读，仍可用“新增或改动”提取'
   if (status === 'superseded')
     return `${supersededBy?.length ? `已拆分为 ${supersededBy.length} 个子任务` : '已由拆分子任务接管'}，原调用历史保留`
@@ -118,6 +119,13 @@ export function longTextUnitRetryState(unit: Unit, maxAttempts: number) {
   }
   if (hasAttemptsLeft) return offer('重试', '只重试此子任务，保留其他已保存成果')
   return refuse('已达上限', `已达到 ${maxAttempts} 次尝试上限；已保存成果保留，可查看失败详情`)
+}
+
+/** How many chapters a failed reading still lacks, when the job can go on without them. */
+export function skippableChapters({ status, kind, input, chunkIds }: Unit, units: Units): number {
+  if (status !== 'failed' || kind !== 'reading') return 0
+  if (input?.tansyBlock) return (input.checkpoints ?? []).filter((id) => units.get(id)?.status !== 'done').length
+  return chunkIds.length === 1 && !input?.managedBy ? 1 : 0
 }
 
 export function durationText(ms: number): string {

@@ -2,6 +2,7 @@ import { sharedCloudSyncOverview } from '@renderer/store/cloud-projects'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import type { WorkspaceCloudSyncProject } from '@shared/cloud/project-sync'
+import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { waitFor } from '@tests/waits'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -13,7 +14,8 @@ const confirmButton = () => [...document.querySelectorAll('button')].find((butto
 
 /** Asks for the deletion of the first work. */
 async function requestDeletion(host: Partial<PlatformApi>, library = libraryOf(1, 1)) {
-  const { store, pinia } = await startStore(library, host)
+  const referenceWorks = normalizeReferenceWorks([{ id: 'w4', title: '夜渡' }])
+  const { store, pinia } = await startStore({ ...library, referenceWorks }, host)
   let answer: Promise<boolean> | undefined
   const Page = {
     setup() {
@@ -59,7 +61,7 @@ test('whoever removes the copy of a team’s work learns what the team has not g
   await shows('团队云里没有本机最新的 2 章正文和 3 项资料，删除后无法找回。')
 })
 
-test('whoever deletes a project learns which books were taken apart in it, and not adopted yet', async () => {
+test('whoever deletes a project learns which books were taken apart in it, and what rests on that', async () => {
   const job = (id: string, referenceWorkId?: string, changes = {}) => ({
     ...{ id, projectId: 'p1', title: `完整拆解${id}`, status: 'awaiting_review', goals: ['full-book'] },
     ...{ revision: 1, lastSequence: 1, configuration: { referenceWorkId }, ...changes },
@@ -74,4 +76,5 @@ test('whoever deletes a project learns which books were taken apart in it, and n
   const longTextDecomposition = async () => ({ success: true, result: { items, hasMore: false } })
   await requestDeletion({ longTextDecomposition } as unknown as Partial<PlatformApi>)
   await shows('“完整拆解灯船”、“完整拆解长夜”是在这个项目里拆的，成果还没有采纳到拆书知识库，会一起删除。')
+  await shows('《夜渡》的改编拆书用的是这个项目里的通读记录')
 })

@@ -53,16 +53,18 @@ export function useReferenceRemoval() {
   const askToDelete = useDeletion()
 
   function removeReferenceAsset(asset: ReferenceAssetLibrary) {
-    const { id, title } = asset
+    const { id, title, relatedDocumentIds } = asset
+    const ownDocuments = () => documentsOnlyOf(asset, store.knowledgeDocuments, store.referenceWorks)
+    const keptCount = relatedDocumentIds.length - ownDocuments().length
+    const kept = keptCount > 0 ? `有 ${keptCount} 篇文档也属于它的另一次导入，会保留。` : ''
     return askToDelete({
       title: '删除参考资产',
-      content: `确认删除《${title}》的拆书资产吗？这会一并删除关联的知识文档和参考作品档案，无法撤销。${lossesOf(asset)}`,
+      content: `确认删除《${title}》的拆书资产吗？这会一并删除关联的知识文档和参考作品档案，无法撤销。${kept}${lossesOf(asset)}`,
       positiveText: '删除',
       remove() {
         cancelJobsOf(id)
         deleteRunsOf(id).catch(() => {})
-        const documents = documentsOnlyOf(asset, store.knowledgeDocuments, store.referenceWorks)
-        store.removeKnowledgeDocuments(documents.map((document) => document.id))
+        store.removeKnowledgeDocuments(ownDocuments().map((document) => document.id))
         store.removeReferenceWork(id)
         if (selectedAssetId.value === id) selectReferenceAsset('')
       },

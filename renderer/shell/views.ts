@@ -32,6 +32,7 @@ const LASTING_PAGES: Partial<Record<AppView, string>> = {
 const FORM_PAGES: Partial<Record<AppView, string>> = {
   'cover-workbench': 'CoverWorkbenchPage',
   'fusion-setup': 'FusionSetupPage',
+  'fusion-studio': 'FusionStudioPage',
   wizard: 'ProjectWizard',
 }
 

@@ -9,11 +9,12 @@ export function createAiRunLog({ workspaces, changeProject, resets }: StoreCore)
   const waitingRuns = new Map<string, AiRunRecord[]>()
   resets.add(() => waitingRuns.clear())
 
-  function appendAiRun(rawProjectId: string, run: AiRunRecord): void {
+  /** `isWork` is false for a run that the host has stored already. */
+  function appendAiRun(rawProjectId: string, run: AiRunRecord, saving?: { isWork: boolean }): void {
     const projectId = rawProjectId.trim()
     if (!projectId) return
     if (workspaces.findProject(projectId)) {
-      changeProject(projectId, (held) => ({ ...held, aiRuns: withAiRun(held.aiRuns, run, projectId) }))
+      changeProject(projectId, (held) => ({ ...held, aiRuns: withAiRun(held.aiRuns, run, projectId) }), saving)
     } else waitingRuns.set(projectId, withAiRun(waitingRuns.get(projectId) ?? [], run, projectId))
   }
 

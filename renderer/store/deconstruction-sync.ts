@@ -1,4 +1,4 @@
-import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/reference-documents'
+import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/document-owners'
 import type { DeconstructionCloudNotice } from '@shared/reference-library/cloud-types'
 import { asText, finiteNumber, nowIso, trimmedList, trimmedText } from '@shared/values'
 import { onScopeDispose } from 'vue'

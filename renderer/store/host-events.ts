@@ -78,7 +78,7 @@ export function createHostEvents(
     if (!meta) return
     const runProjectId = projectId || trimmedText(meta.projectId) || core.state.selectedProjectId.value
     // The host has stored the run. Other windows hear of it too, and need not bring its book for that.
-    if (!core.books.isOnShelf(runProjectId)) runLog.appendAiRun(runProjectId, meta)
+    if (!core.books.isOnShelf(runProjectId)) runLog.appendAiRun(runProjectId, meta, { isWork: false })
     const stored = core.state.knowledgeDocuments.value
     const documents = producedDocuments(meta, runProjectId).map((document) => withRightfulKey(document, stored))
     if (documents.length > 0) knowledge.mergeKnowledgeDocuments(documents)

@@ -1,7 +1,7 @@
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/document-owners'
 import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
-import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/reference-documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { findLegacyGeneratedEmptyVolumeIds } from '@shared/outline/volumes'
 import { normalizeProjectSummary } from '@shared/projects/normalize'

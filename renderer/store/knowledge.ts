@@ -1,9 +1,5 @@
 import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
-import {
-  backfillReferenceWorkFingerprintMetadata,
-  isReferenceDocument,
-  referenceDocumentMatchesWork,
-} from '@shared/knowledge/reference-documents'
+import { backfillReferenceWorkFingerprintMetadata, createOwnerSearch } from '@shared/knowledge/document-owners'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { asRecord, nowIso, trimmedList, trimmedText, uniqueId } from '@shared/values'
 import { computed } from 'vue'
@@ -90,12 +86,12 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
 
   function documentsOf(projectId: string, selectedWorkIds: readonly string[] = []): KnowledgeDocument[] {
     if (!projectId) return []
-    const works = referenceWorks.value.filter(({ id }) => selectedWorkIds.includes(id))
-    return knowledgeDocuments.value.filter(
-      (document) =>
-        document.projectId === projectId ||
-        (isReferenceDocument(document) && works.some((work) => referenceDocumentMatchesWork(document, work))),
-    )
+    const ownersOf = createOwnerSearch(referenceWorks.value)
+    return knowledgeDocuments.value.filter((document) => {
+      if (document.projectId === projectId) return true
+      const owners = selectedWorkIds.length > 0 && ownersOf(document)
+      return owners && selectedWorkIds.some((id) => owners.has(id))
+    })
   }
 
   const selectedWorkIdsOf = (projectId: string) => workspaces.findProject(projectId)?.selectedReferenceWorkIds

@@ -1,4 +1,5 @@
 import { type FakeWorkspaceHost, libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { aChapter, aParallelDocument, aPayload } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
@@ -36,10 +37,12 @@ describe('typing', () => {
     expect(host.storage.payload.workspaces.p1?.outlineVolumes[0]?.summary.length).toBeGreaterThan(7)
   })
 
-  it('counts as unsaved work, which a setting or the opening of a chapter does not', async () => {
-    const { store } = await startStore()
+  it('counts as unsaved work, which a setting, the opening of a chapter or a run that the host logs does not', async () => {
+    const { store, bridge } = await startStore()
     store.updateAppSetting('darkMode', true)
     store.selectChapter('p1-c2')
+    bridge.emit('onAiRunEvent', { projectId: 'p1', meta: normalizeAiRun({ id: 'run' }) })
+    expect(store.aiRuns).toHaveLength(1)
     expect([store.isPersistencePending, store.hasUnsavedWork]).toEqual([true, false])
     for (const work of [() => store.updateChapterTitle('新标题'), () => store.createOutlineItem()]) {
       await settle()

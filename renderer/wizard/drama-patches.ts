@@ -19,6 +19,8 @@ const MAX_TAGS = 8
 const CONFLICT_LENGTH = 120
 const DEFAULT_CONFLICT = '本集主事件'
 const EPISODE_LINE = /(?:^|\s)((?:第[\d一二三四五六七八九十百千万]+集|Episode\s+\d+)[：:、.\-\s].+)/i
+/** Many models set a heading, or its number, in bold. */
+const BOLD_START = /^([#\s]*)\*\*(.+?)\*\*/
 
 export function stringifyDecisionBlock(value: unknown): string {
   if (Array.isArray(value)) return value.map(stringifyDecisionBlock).filter(Boolean).join('\n')
@@ -106,7 +108,7 @@ export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
 export function extractOutlineItemsFromMarkdown(markdown: string): OpeningOutlineItem[] {
   const episodes: { title: string; body: string[] }[] = []
   for (const line of markdown.split(/\r?\n/)) {
-    const title = EPISODE_LINE.exec(line)?.[1]
+    const title = EPISODE_LINE.exec(line.replace(BOLD_START, '$1$2'))?.[1]
     if (title) episodes.push({ title: title.trim(), body: [] })
     else episodes.at(-1)?.body.push(line)
   }

@@ -30,6 +30,11 @@ test('a draft gives the episodes that have a body', () => {
     { title: '第1集：开端', conflict: '退婚', summary: '- 退婚\n当众撕约' },
     { title: '第2集：反转' },
   ])
+  const inBold = '### **第1集：开端**\n退婚\n**第2集**：夜查\n**账本**不见了'
+  expect(extractOutlineItemsFromMarkdown(inBold)).toMatchObject([
+    { title: '第1集：开端', summary: '退婚' },
+    { title: '第2集：夜查', summary: '**账本**不见了' },
+  ])
 })
 
 test('the cast is read under any of its names, once per person', () => {

@@ -77,3 +77,11 @@ it('replaces in a whole pass what nobody has touched, but never by nothing', () 
   expect([ids.has('s2-card-1'), ids.get('s2-card-1')]).toEqual([true, undefined])
   expect(takePlotCards(LAST, [], false).run).toBe(LAST)
 })
+
+it('keeps of a stage that is no more only what the author has worked on', () => {
+  const fewer = { ...LAST, stages: stages.slice(1) }
+  const untouched = fewer.plotCards.map((each) => ({ ...each, status: 'candidate' as const }))
+  const { run, ids } = takePlotCards({ ...fewer, plotCards: untouched }, ANSWER.slice(-1), false)
+  expect(titles(run)).toEqual(['s1-card-1 夺船', 's2-card-1 又一次归港'])
+  expect([ids.has('s1-card-2'), ids.get('s1-card-2')]).toEqual([true, undefined])
+})

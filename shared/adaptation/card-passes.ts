@@ -99,10 +99,13 @@ export function takeStageCards(
     }))
 
   const numbered = numberStageCards([...kept, ...added], stage)
-  const lastIds = [...last.map(({ id }) => id), ...newIds.values()]
-  const ids = new Map(lastIds.map((id) => [id, numbered.ids.get(id)]))
-  const others = run.plotCards.filter(({ stageId }) => stageId !== stage.id)
-  return { run: withCards(run, [...others, ...numbered.cards], ids), ids }
+  // Those of a stage that is no more would come back in no pass, and still enter the project.
+  const isLeftOver = (card: AdaptationPlotCard) =>
+    !gaps && !isProtected(card) && !run.stages.some(({ id }) => id === card.stageId)
+  const others = run.plotCards.filter((card) => card.stageId !== stage.id)
+  const replaced = [...last, ...others.filter(isLeftOver)].map(({ id }) => id)
+  const ids = new Map([...replaced, ...newIds.values()].map((id) => [id, numbered.ids.get(id)]))
+  return { run: withCards(run, [...others.filter((card) => !isLeftOver(card)), ...numbered.cards], ids), ids }
 }
 
 /** What one pass has brought for all stages. */

@@ -35,6 +35,10 @@ export interface WorkspaceEntityChange {
   imageOperation?: WorkspaceImageOperation
 }
 
+/** Where something else has the id of a record here, the one that a project brings gets one of its own. */
+export const localCopyId = (id: string, projectId: string) => `${id}-${projectId}`
+export const isLocalCopyId = (copyId: string, id: string) => copyId.startsWith(localCopyId(id, ''))
+
 const SECRET_OR_CACHE = /apikey|^api_key$|api-key|token|secret|password|authorization|embedding|cache/i
 const DATA_URL = /^\s*data:[\w.+/-]*(?:;[^,]*)?,/i
 const LOCAL_PATH = /^(?:file:\/\/|[a-zA-Z]:[\\/]|\\\\|\/(?:Users|home|private|var|tmp|Volumes)\/).*$/

@@ -1,4 +1,4 @@
-import { asRecord, choice } from '../values'
+import { asRecord, choice, errorMessage } from '../values'
 import type { CloudBalanceSnapshot } from './types'
 
 const isAmount = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value >= 0
@@ -10,3 +10,7 @@ export function parseCanvasBalance(value: unknown): CloudBalanceSnapshot {
   }
   return { currency, balance, frozenAmount, totalSpent, mode: choice(mode, ['OFF', 'SHADOW', 'ENFORCE'], 'UNKNOWN') }
 }
+
+/** Clouds and models have no common code for it. */
+export const tellsOfBalance = (error: unknown): boolean =>
+  /余额不足|额度不足|insufficient[ _](?:balance|quota)/i.test(errorMessage(error))

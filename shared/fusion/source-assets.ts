@@ -1,8 +1,8 @@
 // Which plot material of the reference works the fusion studio can use.
+import { documentsByWork } from '@shared/knowledge/document-owners'
 import { isPlotDeconstructionDocument } from '@shared/knowledge/primary-style'
-import { ownerIdOf, referenceDocumentMatchesWork } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
-import { finiteNumber, groupBy, isOneOf, trimmedText } from '@shared/values'
+import { finiteNumber, isOneOf, trimmedText } from '@shared/values'
 import type { FusionSourceSnapshot } from './types'
 
 export type FusionUnit = '集' | '章'
@@ -125,17 +125,12 @@ export function resolveFusionSourceAssets(
   works: readonly ReferenceWork[],
   documents: readonly KnowledgeDocument[],
 ): FusionSourceAsset[] {
-  // Nearly all documents name their work. Only the others are compared with every title.
-  const byOwner = groupBy(
+  const byWork = documentsByWork(
+    works,
     documents.filter(({ sourceType }) => sourceType === 'reference-beat-unit'),
-    ownerIdOf,
   )
-  const unowned = byOwner.get('') ?? []
   return works.flatMap((work) => {
-    const own = [
-      ...(byOwner.get(work.id) ?? []),
-      ...unowned.filter((document) => referenceDocumentMatchesWork(document, work)),
-    ]
+    const own = byWork.get(work.id) ?? []
     return own.length > 0 ? [assetOf(work, own)] : []
   })
 }

@@ -3,6 +3,7 @@ import type { UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { buildReferenceAssetLibraries, documentsOnlyOf, sanitizeReferenceKeywords } from './asset-library'
 import { buildKnowledgeCenterState } from './center'
+import { mainStyleChoices } from './main-style-choices'
 import { IMPORT_OVERVIEW, normalizeReferenceStyleAnalysis } from './reference-works'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
@@ -37,7 +38,7 @@ test('a document belongs to the work that it names, else to those of its title o
     aDocument('reference-summary', { referenceWorkId: 'w1', sourceTitle: '重生', fileName: '集纲.txt' }),
     aDocument('reference-summary', { fileName: '集纲.TXT' }),
     aDocument('reference-summary', { sourceTitle: '重生之后' }),
-    aDocument('reference-summary', { referenceWorkId: 'theirs', sourceTitle: '官船', fileName: '官船.txt' }),
+    aDocument('reference-summary', { referenceWorkId: 'theirs', sourceTitle: '官船', fileName: '另一部.txt' }),
     aDocument('workflow-document', { sourceTitle: '官船' }),
   ]
   const [own, named, other, byFile, orphan, ofTeammate] = documents.map(({ id }) => id)
@@ -64,6 +65,35 @@ test('of two works with one title, the deletion of one leaves the other what nam
   expect(again.documentCount).toBe(3)
   expect(documentsOnlyOf(again, documents, works)).toEqual(documents.slice(2))
   expect(documentsOnlyOf(again, documents, works.slice(1))).toEqual(documents)
+})
+
+const file = { sourceTitle: '官船', referenceFileName: '官船.txt' }
+
+test.each([
+  ['title and file', {}, file, true],
+  ['the title alone', {}, { sourceTitle: '官船' }, false],
+  ['title and file of another text', { originalAttachmentHash: 'a' }, { ...file, originalAttachmentHash: 'b' }, false],
+  ['the text', { originalAttachmentHash: 'a' }, { sourceTitle: '官船（上）', originalAttachmentHash: 'a' }, true],
+  ['the book in the cloud', { remoteBookId: 'book' }, { remoteBookId: 'book' }, true],
+])('what another machine has made of a book is that of the import here by %s', (_name, ofWork, ofDocument, isSame) => {
+  const metadata = { referenceWorkId: 'on-another-machine', ...ofDocument }
+  const document = aDocument('reference-style-profile', metadata, { title: '官船风格指纹' })
+  const works = [aWork({ metadata: ofWork })]
+  const libraries = librariesOf(works, [document])
+  expect(libraries.find(({ id }) => id === 'w1')?.documentCount).toBe(isSame ? 1 : 0)
+  expect(libraries).toHaveLength(isSame ? 1 : 2)
+  const [choice] = mainStyleChoices({ referenceWorks: works, knowledgeDocuments: [document] }, false)
+  expect(choice?.obstacle === '').toBe(isSame)
+  // The other machine still has the book.
+  expect(documentsOnlyOf(libraries.find(({ id }) => id === 'w1')!, [document], works)).toEqual([])
+})
+
+test("a team's copy of a book from the cloud reads what is here of the book, and lends it nothing", () => {
+  const metadata = { remoteBookId: 'book' }
+  const works = [aWork({ metadata }), aWork({ id: 'w1-p1', metadata }), aWork({ id: 'w2', metadata })]
+  const documents = ['w1', 'w1-p1'].map((referenceWorkId) => aDocument('reference-summary', { referenceWorkId }))
+  const counts = librariesOf(works, documents).map(({ id, documentCount }) => [id, documentCount])
+  expect(Object.fromEntries(counts)).toEqual({ w1: 1, 'w1-p1': 2, w2: 0 })
 })
 
 const owned = { referenceWorkId: 'w1' }

@@ -1,8 +1,9 @@
 // The reference works of the library with the documents that belong to them.
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
-import { asList, cachedFor, groupBy, trimmedText, uniqueTrimmedList } from '@shared/values'
+import { asList, groupBy, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { type AssetContract, countFromDocuments, resolveAssetContract, resolveAssetMetadata } from './asset-contract'
 import { comparableText } from './center'
+import { createOwnerSearch, documentSource } from './document-owners'
 import {
   compareReferenceAssetDocuments,
   documentInstants,
@@ -68,13 +69,6 @@ function getReferenceAssetStyleRules(views: readonly KnowledgeDocumentView[]): s
     .filter((rule) => rule !== 'undefined' && rule !== 'null')
     .slice(0, MAX_STYLE_RULES)
 }
-
-/** How a document names its source when it names no work of the library. */
-const documentSource = cachedFor(({ metadata }: KnowledgeDocument) => {
-  const title = trimmedText(metadata.sourceTitle)
-  const fileName = trimmedText(metadata.referenceFileName) || trimmedText(metadata.fileName)
-  return { title, fileName, titleKey: comparableText(title), fileKey: comparableText(fileName) }
-})
 
 /** Stands in for the work of documents whose work is gone. */
 function missingWork(primary: KnowledgeDocument | undefined, title: string): ReferenceWork {
@@ -153,22 +147,10 @@ export function buildReferenceAssetLibrary(
   }
 }
 
-/** The same rule as `referenceDocumentMatchesWork` for a whole library, with names compared more loosely. */
-function createOwnerSearch(works: readonly ReferenceWork[]): (document: KnowledgeDocument) => Iterable<string> {
-  const workIds = new Set(works.map(({ id }) => id))
-  const byTitle = groupBy(works, ({ title }) => comparableText(title))
-  const fileKeyOf = (work: ReferenceWork) => comparableText(work.fileName || work.analysis?.fileName || '')
-  const byFile = groupBy(works, fileKeyOf)
-  return (document) => {
-    const ownerId = ownerIdOf(document)
-    if (ownerId) return workIds.has(ownerId) ? [ownerId] : []
-    const { titleKey, fileKey } = documentSource(document)
-    const ofTitle = ((titleKey && byTitle.get(titleKey)) || []).filter((work) => !fileKey || !fileKeyOf(work))
-    return new Set([...ofTitle, ...((fileKey && byFile.get(fileKey)) || [])].map(({ id }) => id))
-  }
-}
-
-/** The documents that go when the asset is deleted. One that names no work may belong to another of its title, too. */
+/**
+ * The documents that go when the asset is deleted. One that names no work may belong to another of its title, too, and
+ * one that names another machine's import of the book is that machine's.
+ */
 export function documentsOnlyOf(
   asset: ReferenceAssetLibrary,
   documents: readonly KnowledgeDocument[],
@@ -176,7 +158,10 @@ export function documentsOnlyOf(
 ): KnowledgeDocument[] {
   const shown = new Set(asset.relatedDocumentIds)
   const otherOwnersOf = createOwnerSearch(works.filter(({ id }) => id !== asset.id))
-  return documents.filter((document) => shown.has(document.id) && [...otherOwnersOf(document)].length === 0)
+  return documents.filter((document) => {
+    const ownerId = ownerIdOf(document)
+    return shown.has(document.id) && (ownerId ? ownerId === asset.id : otherOwnersOf(document).size === 0)
+  })
 }
 
 /** The most recently changed first. */
@@ -189,9 +174,9 @@ export function buildReferenceAssetLibraries(
   const withoutWork: KnowledgeDocumentView[] = []
   for (const view of documentViews) {
     if (!isReferenceDocument(view.document)) continue
-    const owners = [...ownersOf(view.document)]
+    const owners = ownersOf(view.document)
     for (const id of owners) byWork.get(id)?.push(view)
-    if (owners.length === 0) withoutWork.push(view)
+    if (owners.size === 0) withoutWork.push(view)
   }
   const groups = groupBy(withoutWork, ({ document }) => {
     const { titleKey, fileKey } = documentSource(document)
@@ -213,13 +198,9 @@ export function buildReferenceAssetLibraries(
 export function collectReferenceAssetDocuments(
   asset: ReferenceAssetLibrary,
   documents: readonly KnowledgeDocument[],
+  works: readonly ReferenceWork[],
 ): KnowledgeDocument[] {
   const shown = new Set(asset.relatedDocumentIds)
-  return documents.filter((document) => {
-    const ownerId = ownerIdOf(document)
-    if (shown.has(document.id) || ownerId === asset.id) return true
-    if (ownerId || !isReferenceDocument(document)) return false
-    const { title, fileName } = documentSource(document)
-    return title !== '' && title === asset.title && (!fileName || !asset.fileName || fileName === asset.fileName)
-  })
+  const ownersOf = createOwnerSearch(works)
+  return documents.filter((document) => shown.has(document.id) || ownersOf(document).has(asset.id))
 }

@@ -1,7 +1,8 @@
 import { trimmedText } from '@shared/values'
+import { documentsByWork } from './document-owners'
 import { formatWorkKind } from './labels'
 import { isReferenceWorkAllowedAsPrimaryStyle, resolveReferenceSourceForm } from './primary-style'
-import type { KnowledgeDocument, ReferenceWork } from './types'
+import type { KnowledgeLibrary, ReferenceWork } from './types'
 
 const NO_FINGERPRINT = '缺风格指纹'
 export const OTHER_FORM = '形态不同'
@@ -14,19 +15,18 @@ export interface MainStyleChoice {
   obstacle: string
 }
 
-interface Library {
-  referenceWorks: readonly ReferenceWork[]
-  knowledgeDocuments: readonly KnowledgeDocument[]
-}
-
 /** The works of the library as the pickers of a main style offer them: those that may be it come first. */
 export function mainStyleChoices(
-  { referenceWorks, knowledgeDocuments }: Library,
+  { referenceWorks, knowledgeDocuments }: KnowledgeLibrary,
   isShortDramaProject: boolean,
 ): MainStyleChoice[] {
+  const byWork = documentsByWork(referenceWorks, knowledgeDocuments)
   const choices = referenceWorks.map((work) => {
     const workKind = trimmedText(work.metadata.workKind)
-    const isAllowed = isReferenceWorkAllowedAsPrimaryStyle(work, { isShortDramaProject, knowledgeDocuments })
+    const isAllowed = isReferenceWorkAllowedAsPrimaryStyle(work, {
+      isShortDramaProject,
+      knowledgeDocuments: byWork.get(work.id),
+    })
     const fitsProject = (resolveReferenceSourceForm(work) === 'screenplay') === isShortDramaProject
     return {
       work,

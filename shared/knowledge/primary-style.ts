@@ -1,5 +1,5 @@
 import { isOneOf, trimmedText } from '@shared/values'
-import { isStyleFingerprintKnowledgeDocument, referenceDocumentMatchesWork } from './reference-documents'
+import { isStyleFingerprintKnowledgeDocument } from './reference-documents'
 import { IMPORT_OVERVIEW } from './reference-works'
 import type { KnowledgeDocument, ReferenceStyleAnalysis, ReferenceWork } from './types'
 
@@ -9,6 +9,7 @@ const PROSE_STYLE_KINDS = [...SCREENPLAY_STYLE_KINDS, 'reference-summary']
 
 export interface PrimaryStyleOptions {
   isShortDramaProject: boolean
+  /** Those of the work. */
   knowledgeDocuments?: readonly KnowledgeDocument[]
 }
 
@@ -47,11 +48,9 @@ export function isReferenceWorkAllowedAsPrimaryStyle(
   if (isScreenplay !== isShortDramaProject) return false
   if (work.metadata.hasFingerprint === true) return true
 
-  // The cheap tests come first: a library may hold ten thousand documents.
-  const isOfWork = (document: KnowledgeDocument) => referenceDocumentMatchesWork(document, work)
-  if (knowledgeDocuments.some((each) => isStyleFingerprintKnowledgeDocument(each) && isOfWork(each))) return true
+  if (knowledgeDocuments.some(isStyleFingerprintKnowledgeDocument)) return true
   if (work.metadata.importedOnly === true) return false
   if (!isScreenplay && describesStyle(work.analysis)) return true
   const kinds = isScreenplay ? SCREENPLAY_STYLE_KINDS : PROSE_STYLE_KINDS
-  return knowledgeDocuments.some((each) => kinds.includes(each.sourceType) && isFinalContract(each) && isOfWork(each))
+  return knowledgeDocuments.some((each) => kinds.includes(each.sourceType) && isFinalContract(each))
 }

@@ -1,4 +1,4 @@
-import { cachedFor, finiteNumber, trimmedText } from '@shared/values'
+import { cachedFor, trimmedText } from '@shared/values'
 import type { KnowledgeDocument, ReferenceWork } from './types'
 
 /** Begins the id under which the library lists documents that name no work. What is made from them bears it, too. */
@@ -40,43 +40,4 @@ export function isFingerprintDocument(document: KnowledgeDocument): boolean {
     isStyleFingerprintKnowledgeDocument(document) ||
     (isReferenceDocument(document) && document.keywords.some((keyword) => keyword.includes('风格指纹')))
   )
-}
-
-/**
- * The work's id decides, also where it is none of this library: a teammate's book may have the same title. Earlier versions
- * have stored documents without one. Those belong to the works of their file, and by title only where no file is known.
- */
-export function referenceDocumentMatchesWork(
-  document: KnowledgeDocument,
-  work: Pick<ReferenceWork, 'id' | 'title' | 'fileName'>,
-): boolean {
-  const { metadata } = document
-  const ownerId = ownerIdOf(document)
-  if (ownerId) return ownerId === work.id.trim()
-
-  const [fileName, ownFileName] = [work.fileName.trim(), trimmedText(metadata.referenceFileName ?? metadata.fileName)]
-  if (fileName && ownFileName) return fileName === ownFileName
-  const title = work.title.trim()
-  if (!title) return false
-  return (
-    title === trimmedText(metadata.sourceTitle) ||
-    document.title.includes(title) ||
-    document.sourceLabel.includes(title)
-  )
-}
-
-/** Marks the works that have style fingerprints. Answers the same list when every mark is already there. */
-export function backfillReferenceWorkFingerprintMetadata(
-  works: ReferenceWork[],
-  documents: readonly KnowledgeDocument[],
-): ReferenceWork[] {
-  if (works.length === 0) return works
-  const fingerprints = documents.filter(isStyleFingerprintKnowledgeDocument)
-  const marked = works.map((work) => {
-    const count = fingerprints.filter((document) => referenceDocumentMatchesWork(document, work)).length
-    const known = finiteNumber(work.metadata.fingerprintCount) ?? 0
-    if (count === 0 || (work.metadata.hasFingerprint === true && known >= count)) return work
-    return { ...work, metadata: { ...work.metadata, hasFingerprint: true, fingerprintCount: Math.max(known, count) } }
-  })
-  return marked.some((work, index) => work !== works[index]) ? marked : works
 }

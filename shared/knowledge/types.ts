@@ -71,6 +71,11 @@ export interface ReferenceWork {
   analysis?: ReferenceStyleAnalysis
 }
 
+export interface KnowledgeLibrary {
+  referenceWorks: readonly ReferenceWork[]
+  knowledgeDocuments: readonly KnowledgeDocument[]
+}
+
 export const AI_RUN_STATUSES = ['running', 'success', 'error', 'canceled'] as const
 export type AiRunStatus = (typeof AI_RUN_STATUSES)[number]
 

@@ -90,6 +90,8 @@ test('the same finding of two specialties is one diagnostic, which later light r
 
   const knownTo = (id: string) => filterShortDramaLightReviewBaseline(buildShortDramaLightReviewBaseline(report)!, id)
   expect(['e1', 'e3'].map((id) => knownTo(id).pendingDiagnostics.length)).toEqual([1, 0])
+  report.completedChapterIds = ['e1', 'e2']
+  expect(['e1', 'e3'].map((id) => knownTo(id).coveredChapterIds)).toEqual([['e1'], []])
   report.diagnostics[0]!.status = 'dismissed'
   expect(knownTo('e1').pendingDiagnostics).toEqual([])
 })

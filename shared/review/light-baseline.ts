@@ -48,7 +48,10 @@ export function buildShortDramaLightReviewBaseline(
   }
 }
 
-/** What names no episode concerns them all. */
+/**
+ * What names no episode concerns them all. Which others were covered tells an episode nothing, and in a long book the
+ * list would cost a third of each request.
+ */
 export function filterShortDramaLightReviewBaseline(
   baseline: ShortDramaLightReviewBaseline,
   chapterId: string,
@@ -56,6 +59,7 @@ export function filterShortDramaLightReviewBaseline(
   const concerns = (ids: readonly string[]) => ids.length === 0 || ids.includes(chapterId)
   return {
     ...baseline,
+    coveredChapterIds: baseline.coveredChapterIds.filter((id) => id === chapterId),
     pendingDiagnostics: baseline.pendingDiagnostics.filter((one) => concerns(one.chapterIds)),
     approvedFacts: baseline.approvedFacts.filter((one) => concerns(one.affectedChapterIds)),
     approvedChangedFacts: baseline.approvedChangedFacts.filter((one) => concerns(one.affectedChapterIds)),

@@ -52,6 +52,27 @@ export function planChapterReviewGlobalChunks(
   return chunks
 }
 
+/**
+ * For one request about a problem of a few episodes. A range that is too long keeps the text of those, as far as it
+ * fits, and of all others what they are about.
+ */
+export function fitRangeAround(
+  chapterIds: readonly string[],
+  model: ReviewModel,
+  chapters: readonly ScopeChapter[],
+  basis: object,
+): ScopeChapter[] {
+  if (planChapterReviewGlobalChunks(model, chapters, basis).length <= 1) return [...chapters]
+  const outlines = chapters.map((chapter) => ({ ...chapter, content: '' }))
+  let left = inputBudgetOf(model, basis) - estimateTokens(outlines)
+  return chapters.map((chapter, index) => {
+    const size = estimateTokens([chapter.content])
+    if (!chapterIds.includes(chapter.chapterId) || size > left) return outlines[index] ?? chapter
+    left -= size
+    return chapter
+  })
+}
+
 function quotesOf({ chapterIds, evidence: quotes, causalRepair: plan }: RangeFinding) {
   const cited = quotes.flatMap((evidence) => chapterIds.map((chapterId) => ({ chapterId, evidence })))
   if (!plan) return cited

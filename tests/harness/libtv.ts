@@ -8,11 +8,13 @@ export function writeLibTv(folder: string, node: string, url: unknown = '') {
     string,
     string,
   ]
-  writeFileSync(reply, JSON.stringify({ nodeKey: node, data: { url } }))
+  /** The node has this output now. */
+  const make = (output: unknown) => writeFileSync(reply, JSON.stringify({ nodeKey: node, data: { url: output } }))
+  make(url)
   writeFileSync(log, '')
   const script = `#!/bin/sh\necho "$*" $(env | grep -i '^libtv') >> '${log}'\ncat '${reply}'\n`
   writeFileSync(path, script, { mode: 0o755 })
   /** The arguments of each call, and after them the settings that it got. */
   const calls = () => readFileSync(log, 'utf8').split('\n').filter(Boolean)
-  return { path, calls }
+  return { path, calls, make }
 }

@@ -1,9 +1,10 @@
 // The reference works that a project has chosen: one guides the style, the others lend plot beats.
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
+import { documentsByWork } from '@shared/knowledge/document-owners'
 import { isFinalContract } from '@shared/knowledge/primary-style'
-import { isFingerprintDocument, isReferenceDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
+import { isFingerprintDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
-import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
+import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@shared/knowledge/types'
 import { asRecord, recordList, scalarText, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
 import { buildKnowledgeSnippet } from './snippet'
 
@@ -86,25 +87,12 @@ const BEAT_POOL: Role = {
 const labelOf = (document: KnowledgeDocument) =>
   isFingerprintDocument(document) ? '风格指纹' : (DOCUMENT_LABELS[document.sourceType] ?? document.sourceType)
 
-function namesTitle(document: KnowledgeDocument, title: string): boolean {
-  return (
-    trimmedText(document.metadata.sourceTitle) === title ||
-    document.title.includes(title) ||
-    (document.title !== '' && title.includes(document.title)) ||
-    document.sourceLabel.includes(title)
-  )
-}
-
-/** The library is shared, so a work's documents may have been filed under any project. */
-function bestDocuments(work: UnknownRecord, role: Role, documents: KnowledgeDocument[], projectId: string) {
-  const workId = scalarText(work.id)
-  const title = trimmedText(work.title)
-  const isTied = ({ metadata }: KnowledgeDocument) => workId !== '' && scalarText(metadata.referenceWorkId) === workId
+/** Of those of the work, which may have been filed under any project: the library is shared. */
+function bestDocuments(documents: readonly KnowledgeDocument[], role: Role, projectId: string) {
   return documents
-    .filter((document) => isTied(document) || (!ownerIdOf(document) && namesTitle(document, title)))
     .map((document) => ({
       document,
-      tied: Number(isTied(document)),
+      tied: Number(ownerIdOf(document) !== ''),
       own: Number(projectId !== '' && document.projectId === projectId),
       priority: role.priorityOf(document),
       time: document.updatedAt || document.createdAt,
@@ -136,16 +124,16 @@ function buildReferenceAnalysisSnippet(work: UnknownRecord): string {
 /** One item for each selected work, in their order. */
 export function buildSelectedReferenceKnowledge(
   context: AiTaskContext,
-  documents: readonly KnowledgeDocument[],
+  { referenceWorks, knowledgeDocuments }: KnowledgeLibrary,
   projectId: string,
 ): RetrievedKnowledgeItem[] {
-  const references = documents.filter(isReferenceDocument)
+  const byWork = documentsByWork(referenceWorks, knowledgeDocuments)
   const works = recordList(context.selectedReferenceWorks).filter(({ title }) => trimmedText(title))
   return works.slice(0, MAX_SELECTED_WORKS).map((work, position) => {
     const title = trimmedText(work.title)
     const roleName = trimmedText(work.referenceRole) || (position === 0 ? 'main-style' : 'beat-pool')
     const role = roleName === 'main-style' ? MAIN_STYLE : BEAT_POOL
-    const kept = bestDocuments(work, role, references, projectId)
+    const kept = bestDocuments(byWork.get(scalarText(work.id)) ?? [], role, projectId)
     const body =
       kept.map((document) => `【${labelOf(document)}】\n${buildKnowledgeSnippet(document)}`).join('\n\n') ||
       buildReferenceAnalysisSnippet(work) ||

@@ -1,6 +1,6 @@
 import { AI_TASK_KINDS } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
-import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
+import { IMPORT_OVERVIEW, normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
@@ -10,8 +10,9 @@ import { createKnowledgeRetrieval, KNOWLEDGE_RETRIEVAL_TASKS } from './retrieval
 import { tokenizeKnowledgeText } from './tokenize'
 
 const request = (context: AiTaskContext) => aTaskRequest('outline-item', { context })
-const retrieve = (documents: KnowledgeDocument[], context: AiTaskContext) =>
-  createKnowledgeRetrieval(() => documents)(request(context)).usedKnowledge
+const referenceWorks = normalizeReferenceWorks([{ id: 'w1', title: '长夜行' }])
+const retrieve = (knowledgeDocuments: KnowledgeDocument[], context: AiTaskContext) =>
+  createKnowledgeRetrieval(() => ({ referenceWorks, knowledgeDocuments }))(request(context)).usedKnowledge
 const ids = (items: Array<{ documentId: string }>) => items.map(({ documentId }) => documentId)
 
 it('finds the words of a mixed text', () => {
@@ -65,10 +66,10 @@ describe("a project's documents", () => {
   })
 
   it('are read anew once edited', () => {
-    let documents = [aKnowledgeDocument({ id: 'a' }), aKnowledgeDocument({ id: 'b' })]
-    const retrieval = createKnowledgeRetrieval(() => documents)
+    let knowledgeDocuments = [aKnowledgeDocument({ id: 'a' }), aKnowledgeDocument({ id: 'b' })]
+    const retrieval = createKnowledgeRetrieval(() => ({ referenceWorks, knowledgeDocuments }))
     expect(ids(retrieval(request(query)).usedKnowledge)).toEqual(['a', 'b'])
-    documents = [aKnowledgeDocument({ id: 'a' }), aKnowledgeDocument({ id: 'b', content: '医院' })]
+    knowledgeDocuments = [aKnowledgeDocument({ id: 'a' }), aKnowledgeDocument({ id: 'b', content: '医院' })]
     expect(ids(retrieval(request(query)).usedKnowledge)).toEqual(['b', 'a'])
   })
 })

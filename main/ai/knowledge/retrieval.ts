@@ -5,7 +5,7 @@ import type { AiTaskContext, AiTaskPayload, KnowledgeContext, RetrievedKnowledge
 import { isTicked } from '@shared/assistant/context-modules'
 import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
-import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
+import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@shared/knowledge/types'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { asText, scalarTextList, trimmedList, trimmedText, uniqueBy } from '@shared/values'
 import { buildSelectedReferenceKnowledge } from './references'
@@ -126,8 +126,8 @@ function createWordCache() {
   }
 }
 
-/** `readDocuments` gives those of all projects, or nothing while there is no workspace. */
-export function createKnowledgeRetrieval(readDocuments: () => readonly KnowledgeDocument[] | undefined) {
+/** `readLibrary` gives the documents of all projects, or nothing while there is no workspace. */
+export function createKnowledgeRetrieval(readLibrary: () => KnowledgeLibrary | undefined) {
   const cache = createWordCache()
 
   function rankProjectDocuments(context: AiTaskContext, documents: readonly KnowledgeDocument[], projectId: string) {
@@ -143,11 +143,11 @@ export function createKnowledgeRetrieval(readDocuments: () => readonly Knowledge
   return function retrieveKnowledgeContext({ task, context }: AiTaskPayload): KnowledgeContext {
     // A soft check is shown the storyboard and its source alone.
     const isShown = KNOWLEDGE_RETRIEVAL_TASKS.has(task) && !resolveStoryboardSoftCheckPhase(context)
-    const documents = isShown ? readDocuments() : undefined
-    if (!documents) return { usedKnowledge: [] }
+    const library = isShown ? readLibrary() : undefined
+    if (!library) return { usedKnowledge: [] }
     const projectId = trimmedText(context.projectId)
-    const references = buildSelectedReferenceKnowledge(context, documents, projectId)
-    const own = isTicked(context.enabledContextModules, 'knowledge') ? documents : []
+    const references = buildSelectedReferenceKnowledge(context, library, projectId)
+    const own = isTicked(context.enabledContextModules, 'knowledge') ? library.knowledgeDocuments : []
     return { usedKnowledge: [...references, ...rankProjectDocuments(context, own, projectId).map(toItem)] }
   }
 }

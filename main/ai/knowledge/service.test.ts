@@ -87,11 +87,12 @@ it("shows a task its project's memory and reference works, and nothing of anothe
       metadata: { referenceWorkId: 'w2' },
     }),
   ]
-  const { draft } = await start(aPayload({}, { projects: [aProject(), aProject({ id: 'p2' })], knowledgeDocuments }))
   const selectedReferenceWorks = [
     { id: 'w1', title: '长夜行' },
     { id: 'w2', title: '风雪归' },
   ]
+  const library = { referenceWorks: selectedReferenceWorks, knowledgeDocuments }
+  const { draft } = await start(aPayload({}, { projects: [aProject(), aProject({ id: 'p2' })], ...library }))
   const { prompt, end } = await draft(1, undefined, { chapterSummary: '沈砚夜探医院', selectedReferenceWorks })
 
   const shown = [

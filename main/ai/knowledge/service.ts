@@ -12,7 +12,7 @@ import { createDocumentCollector, mergeSkillReferenceKnowledge } from './run-rec
 import { createSegmentIndex } from './segment-index'
 
 interface Dependencies {
-  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'getLatestKnowledgeDocuments' | 'flushMutations'>
+  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'getLatestKnowledge' | 'flushMutations'>
   model: ExtractingModel
   channels: Pick<HostChannels, 'broadcast'>
 }
@@ -24,7 +24,7 @@ export function createKnowledge({ workspace, model, channels }: Dependencies) {
   const { indexReferenceNovel, ...chapterSegments } = createSegmentIndex(openDatabase, embedTexts)
 
   const port: KnowledgePort = {
-    retrieveKnowledgeContext: createKnowledgeRetrieval(workspace.getLatestKnowledgeDocuments),
+    retrieveKnowledgeContext: createKnowledgeRetrieval(workspace.getLatestKnowledge),
     enrichTaskContextForGeneration: createContextEnrichment(openDatabase, embedTexts),
     mergeSkillReferenceKnowledge,
     createDocumentCollector,

@@ -178,8 +178,12 @@ describe('uneven lines', () => {
     expect(agent.streamed()).toBe(draft)
   })
 
-  it('keeps a cut answer for whose continuation the model has no room', async () => {
-    const agent = await startAgent(WRITING_LINES.chat, [{ text: '写到这里', cutOff: true }, { status: 400 }])
+  it.each<[string, Reply]>([
+    ['the model has no room', { status: 400 }],
+    ['nothing is left on the account', { status: 402 }],
+    ['nothing is left of the quota', { status: 403, body: { error: { message: '账户余额不足' } } }],
+  ])('keeps a cut answer for whose continuation %s', async (_, refusal) => {
+    const agent = await startAgent(WRITING_LINES.chat, [{ text: '写到这里', cutOff: true }, refusal])
     expect(await agent.run()).toMatchObject({ finalText: '写到这里', finishReason: 'length' })
   })
 

@@ -1,5 +1,6 @@
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import { addAiRunUsage } from '@shared/ai/usage'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { asRecord } from '@shared/values'
 import { stepCountIs } from 'ai'
 import {
@@ -17,7 +18,7 @@ import type { CreateModel } from './providers'
 import { type StreamedReply, streamCall } from './stream-call'
 
 const MAX_CONTINUATIONS = 3
-const REFUSAL_STATUSES = new Set<unknown>([400, 413, 422])
+const REFUSAL_STATUSES = new Set<unknown>([400, 402, 413, 422])
 /** An argument shorter than this is a path or a command, not the text that was asked for. */
 const MIN_DELIVERED_TEXT_LENGTH = 200
 
@@ -76,11 +77,11 @@ function hasAnswered({ lastStep }: Steps): boolean {
 }
 
 /**
- * An answer that has filled the model's window cannot be continued, and a retry would end the same way.
- * It stands as far as it got, marked as cut at the limit.
+ * An answer that has filled the model's window, or used up the balance, cannot be continued, and a retry would end the
+ * same way. It is paid for, and stands as far as it got, marked as cut at the limit.
  */
 function unlessRefused(error: unknown): undefined {
-  if (!REFUSAL_STATUSES.has(asRecord(error).status)) throw error
+  if (!REFUSAL_STATUSES.has(asRecord(error).status) && !tellsOfBalance(error)) throw error
 }
 
 async function finishAnswer(createModel: CreateModel, steps: Steps): Promise<AgentRunResult> {

@@ -1,11 +1,11 @@
 import type { AgentToolScope } from '@main/ai/agent/tool-groups'
-import { statement } from '@main/workspace/rows/statements'
 import type { ProjectSnapshot } from '@main/workspace/snapshot/project'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { isTicked, withoutUnticked } from '@shared/assistant/context-modules'
-import { isReferenceDocument, referenceDocumentMatchesWork } from '@shared/knowledge/reference-documents'
+import { documentsByWork } from '@shared/knowledge/document-owners'
+import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { asText } from '@shared/values'
+import { uniqueBy } from '@shared/values'
 
 /** All that a run in one project may read. */
 export interface ProjectMaterial extends ProjectSnapshot {
@@ -34,7 +34,7 @@ export function readTicked(
   }
 }
 
-type Source = Pick<WorkspaceStore, 'readProject' | 'ensureWorkspaceDb' | 'getLatestKnowledgeDocuments'>
+type Source = Pick<WorkspaceStore, 'readProject' | 'getLatestKnowledge'>
 
 export function createProjectMaterialReader(store: Source): ProjectMaterialReader {
   return async (projectId, parts) => {
@@ -42,19 +42,13 @@ export function createProjectMaterialReader(store: Source): ProjectMaterialReade
     const snapshot = await store.readProject(projectId, { ...parts, documents: true })
     if (!snapshot) throw new Error(`Project not found: ${projectId}`)
 
-    const workOf = statement(
-      await store.ensureWorkspaceDb(),
-      'SELECT title, file_name FROM reference_works WHERE id = ?',
-    )
-    const works = snapshot.project.selectedReferenceWorkIds.map((id) => {
-      const row = workOf.get(id)
-      return { id, title: asText(row?.title), fileName: asText(row?.file_name) }
-    })
-    const isLent = (document: KnowledgeDocument) =>
-      document.projectId !== projectId &&
-      isReferenceDocument(document) &&
-      works.some((work) => referenceDocumentMatchesWork(document, work))
-    const lent = works.length > 0 ? (store.getLatestKnowledgeDocuments() ?? []).filter(isLent) : []
+    const { selectedReferenceWorkIds } = snapshot.project
+    const library = selectedReferenceWorkIds.length > 0 ? store.getLatestKnowledge() : undefined
+    const byWork = library && documentsByWork(library.referenceWorks, library.knowledgeDocuments)
+    const lent = uniqueBy(
+      selectedReferenceWorkIds.flatMap((id) => byWork?.get(id) ?? []),
+      ({ id }) => id,
+    ).filter((document) => document.projectId !== projectId)
     const visibleDocuments = [...snapshot.knowledgeDocuments, ...lent].sort(
       (a, b) => b.updatedAt.localeCompare(a.updatedAt) || b.createdAt.localeCompare(a.createdAt),
     )

@@ -8,7 +8,7 @@ import { projectCodec } from '@main/workspace/rows/projects'
 import { selectRow, statement } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { referenceOriginalPath, workOfReferenceOriginal } from '@shared/cloud-sync/asset-paths'
-import { payloadRecord, scrubPayload, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
+import { localCopyId, payloadRecord, scrubPayload, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import type { CloudProjectRecord } from '@shared/cloud-sync/wire'
 import { slashedPath } from '@shared/images/references'
 import { assetFolderOwner } from '@shared/projects/copy-remap'
@@ -105,13 +105,13 @@ export function readGlobalIdMaps(
   const mapOf = (type: string, isTaken: (entity: WorkspaceCloudEntity) => boolean, isOurs: (id: string) => boolean) =>
     new Map(
       entities.flatMap((entity) => {
-        const own = `${entity.entityId}-${localProjectId}`
+        const own = localCopyId(entity.entityId, localProjectId)
         const isMapped = entity.entityType === type && (isOurs(own) || (!entity.deleted && isTaken(entity)))
         return isMapped ? [[entity.entityId, own] as const] : []
       }),
     )
   const privateWorks = namedWorkIds(entities).flatMap((id) => {
-    const own = `${id}-${localProjectId}`
+    const own = localCopyId(id, localProjectId)
     return selected.includes(own) || isPrivateFile(referenceOriginalPath(id)) ? [[id, own] as const] : []
   })
   return {

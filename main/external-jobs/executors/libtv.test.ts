@@ -31,9 +31,9 @@ function createExecutor(
       return respond()
     },
   })
-  const run = async (payload: object = NODE, paths?: string[]) => {
+  const run = async (payload: object = NODE, paths?: string[], more?: Parameters<typeof executorContext>[2]) => {
     expect(await executor.hasInstalledPlanALibTv()).toBe(true)
-    return executor.runPlanALibTv(executorContext({ ...payload }, paths))
+    return executor.runPlanALibTv(executorContext({ ...payload }, paths, more))
   }
   return { executor, run, program, login, requests, outputs: () => readdirSync(join(home, 'outputs')) }
 }
@@ -51,6 +51,35 @@ test('a node is run on the login of the component, and its output fetched withou
     `node node-7 -p p LIBTV_CONFIG_DIR=${login}`,
   ])
   expect(requests).toEqual([[OUTPUT, expect.objectContaining({ credentials: 'omit', redirect: 'error' })]])
+})
+
+test('what a run that was cut off has ordered is fetched, and not ordered again', async () => {
+  const { executor, run, program, requests } = createExecutor()
+  const runs = () => program.calls().filter((call) => call.includes('--run')).length
+  let trace = ''
+  const leaveTrace = async (left: string) => {
+    expect(runs()).toBe(0)
+    trace = left
+    throw new Error('cut off')
+  }
+  await expect(run(NODE, [], { leaveTrace })).rejects.toThrow('cut off')
+
+  const made = 'https://cdn.libtv.example/x/view?filename=Next.MP4&sig=def'
+  program.make([made])
+  await run(NODE, [], { trace })
+  const order = { ...executorContext({}).request, jobId: 'job-1', fencingToken: 1, executionMode: 'libtv_cli' } as const
+  const { signal } = new AbortController()
+  await executor.collectPlanALibTv({ ...order, trace }, signal)
+  expect([runs(), requests.map(([address]) => address)]).toEqual([0, [made, made]])
+
+  const ended = JSON.stringify({ ...JSON.parse(trace), startedAt: 0 })
+  const sameSignedAnew = OUTPUT.replace('abc', 'xyz')
+  for (const nothingNew of ['', sameSignedAnew]) {
+    program.make(nothingNew)
+    expect(await executor.collectPlanALibTv({ ...order, trace: ended }, signal)).toBeUndefined()
+  }
+  await run(NODE, [], { trace: ended })
+  expect(runs()).toBe(1)
 })
 
 test('what cannot end well is refused before the node runs', async () => {
@@ -84,6 +113,20 @@ test('an output counts only where the service itself has it', () => {
     'a.mp4',
   ]
   for (const url of refused) expect(() => read(url), url).toThrow('LibTV returned an unrecognized media URL')
+})
+
+test('a download whose connection breaks is begun anew', async () => {
+  const breaking = new ReadableStream({
+    start(stream) {
+      stream.enqueue(Buffer.from('vi'))
+      stream.error(new TypeError('terminated'))
+    },
+  })
+  const answers = [new Response(breaking), new Response('video')]
+  const { run, program, outputs } = createExecutor(OUTPUT, () => answers.shift()!)
+  const { outputPath } = await run()
+  expect([readFileSync(outputPath, 'utf8'), outputs()]).toEqual(['video', [basename(outputPath)]])
+  expect(program.calls().filter((call) => call.includes('--run'))).toHaveLength(1)
 })
 
 test('a download that fails leaves no file, and names the task that was paid for', async () => {

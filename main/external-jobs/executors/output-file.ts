@@ -3,10 +3,13 @@ import { lstat, mkdir, rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { contentTypeOf } from '@main/support/download'
 import { unlessMissing } from '@main/support/missing'
+import { retry } from '@shared/async/retry'
 import { planAMimeExtension, writeBoundedPlanAResponse } from '../inputs'
 import { MAX_PLAN_A_LOCAL_OUTPUT_BYTES } from '../limits'
 import type { PlanAExecutorResult } from '../types'
 
+/** The output was mostly paid for, and must not be lost with one connection. */
+const PAUSES_MS = [500, 1500, 5000]
 const USUAL_EXTENSION = /^\.[a-z\d]{2,5}$/
 
 /** Fails unless the executor has left a file that can be uploaded. */
@@ -41,16 +44,21 @@ export interface OutputDownload {
 }
 
 /** Fetches a finished output from the service that has made it, which must not send us elsewhere. */
-export async function downloadPlanALocalOutput(
+export function downloadPlanALocalOutput(
   url: URL,
   { outputsFolder, signal, fetch = globalThis.fetch }: OutputDownload,
 ): Promise<PlanAExecutorResult> {
-  const response = await fetch(url, { credentials: 'omit', redirect: 'error', signal })
-  const mimeType = contentTypeOf(response) || 'application/octet-stream'
-  const path = join(outputsFolder, randomUUID() + extensionOf(mimeType, url))
-  await mkdir(outputsFolder, { recursive: true })
-  return removedOnFailure(path, async () => {
-    await writeBoundedPlanAResponse(response, path, signal, MAX_PLAN_A_LOCAL_OUTPUT_BYTES)
-    return outputFileInfo(path, mimeType)
-  })
+  async function receive(): Promise<PlanAExecutorResult> {
+    const response = await fetch(url, { credentials: 'omit', redirect: 'error', signal })
+    const mimeType = contentTypeOf(response) || 'application/octet-stream'
+    const path = join(outputsFolder, randomUUID() + extensionOf(mimeType, url))
+    await mkdir(outputsFolder, { recursive: true })
+    return removedOnFailure(path, async () => {
+      await writeBoundedPlanAResponse(response, path, signal, MAX_PLAN_A_LOCAL_OUTPUT_BYTES)
+      return outputFileInfo(path, mimeType)
+    })
+  }
+  // So the HTTP client tells of a broken connection.
+  const isPassing = (error: unknown) => error instanceof TypeError
+  return retry(receive, { pauses: PAUSES_MS, isPassing, signal })
 }

@@ -34,5 +34,9 @@ export async function findPlanAExecutors(
     ...(hasLibTv && { libtv_cli: libtv.runPlanALibTv }),
     ...(hasComfyUi && { comfyui_local: comfyUi.runPlanAComfyUi }),
   }
-  return { executors, collectors: { jimeng_local: jimeng.collectPlanAJimengLocal } }
+  const collectors = {
+    jimeng_local: jimeng.collectPlanAJimengLocal,
+    ...(hasLibTv && { libtv_cli: libtv.collectPlanALibTv }),
+  }
+  return { executors, collectors }
 }

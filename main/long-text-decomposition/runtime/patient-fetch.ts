@@ -2,6 +2,7 @@
 import { MAX_REQUEST_BYTES } from '@main/ai/model/relay/messages'
 import type { Fetch } from '@main/ai/model/request-rewrite'
 import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { asRecord, errorCode, errorMessage, finiteNumber, isOneOf } from '@shared/values'
 
 const FIRST_WAIT_MS = 2000
@@ -11,9 +12,6 @@ const PATIENCE_MS = 12 * 60 * 60_000
 
 /** Nothing more of the job can run until the user has seen to the cause. */
 export class NotAcceptedError extends Error {}
-
-export const tellsOfBalance = (error: unknown): boolean =>
-  /余额不足|额度不足|insufficient[ _](?:balance|quota)/i.test(errorMessage(error))
 
 export interface RequestWatch {
   /** Right before the request goes to the host. */

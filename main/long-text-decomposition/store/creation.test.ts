@@ -66,7 +66,7 @@ it('tells the coordinates of the source, and whether it is still the same', () =
   expect(changes.map((change) => matches(ASSET_JOB, change))).toEqual([true, false, false])
 })
 
-it('reuses a card under a new login and binds it to the new source, but not for another team', () => {
+it('reuses a card under a new login and other settings and binds it to the new source, but not for another team or model', () => {
   const { store, start, save } = openTestStore()
   const first = start()
   for (const quote of ['林晚', '不在原文']) {
@@ -91,6 +91,11 @@ it('reuses a card under a new login and binds it to the new source, but not for 
     data: { sourceHash, evidence: [{ id, sourceHash }], characters: [{ evidenceIds: [id] }] },
   })
   expect(start({ ...PLAIN_JOB, scope: { ...scope, teamId: 't2' } }).statuses()).toEqual(['pending', 'pending'])
+
+  const models = modelsWith('longtext-3', { contextWindow: 200_000, maxOutputTokens: 30_000 })
+  expect(start({ ...PLAIN_JOB, models }).statuses()).toEqual(['done', 'pending'])
+  const another = { ...models, reading: { ...models.reading, model: 'another' } }
+  expect(start({ ...PLAIN_JOB, models: another }).statuses()).toEqual(['pending', 'pending'])
 })
 
 it('reads for a gap fill only the chapters of the name and, once each, those of its aliases', () => {

@@ -74,7 +74,8 @@ function halvesOf(chunk: LongTextChunk): LongTextChunk[] {
   ]
 }
 
-function splitExhaustedReading(store: Store, job: JobRow, unit: UnitRow): void {
+/** Answers the units that read the text of this one from now on. */
+export function splitReading(store: Store, job: JobRow, unit: UnitRow): UnitRow[] {
   if (unit.kind !== 'reading') throw new Error('该专题输出预算耗尽；不会原样重试，请调整专题范围后创建新版本')
   const spec = specOf(unit)
   const whole = spec.chunkIds.map((id) => {
@@ -109,6 +110,7 @@ function splitExhaustedReading(store: Store, job: JobRow, unit: UnitRow): void {
     unit.id,
     latestAttempt(store, unit)?.id,
   )
+  return childUnitIds.map((id) => findUnit(store, job, id))
 }
 
 /** The block hands in less at a time; its saved chapters and staged parts stay. */
@@ -139,7 +141,7 @@ export function retryUnit(store: Store, input: LongTextStoreInput<'retryUnit'>) 
   const isCoordinator = unit.kind === 'coordinator'
   if (!isCoordinator && lastFailureCode(store, unit) === OUTPUT_BUDGET_EXHAUSTED) {
     if (specOf(unit).input?.tansyBlock) reduceSubmissions(store, job, unit)
-    else splitExhaustedReading(store, job, unit)
+    else splitReading(store, job, unit)
     return summary(store, job)
   }
   if (!isCoordinator && !hasAttemptsLeft(job, unit)) throw new Error('已达到该单元尝试上限')

@@ -1,6 +1,9 @@
 // Some service refuses a chapter of nearly every long novel. That must not cost the thousands that are read and paid.
 import { json } from '@shared/long-text-decomposition/encoding'
+import type { ReadingScope } from '@shared/long-text-decomposition/reading/card'
 import { materializeSimpleAssetReading } from '@shared/long-text-decomposition/reading/simple'
+import { materializeReadingCard } from '@shared/long-text-decomposition/reading/validate'
+import { isTansyWorkflow } from '@shared/long-text-decomposition/vocabulary'
 import { newId } from './checks'
 import type { Store } from './context'
 import { sourceOf } from './records'
@@ -27,24 +30,49 @@ function readApart(store: Store, job: JobRow, block: UnitRow, chapters: readonly
   }
 }
 
-/** It counts as read here, and holds nothing. */
-function skipChapter(store: Store, job: JobRow, chapter: UnitRow): void {
+function readingScopeOf(store: Store, job: JobRow): ReadingScope {
   const { hash: sourceHash, revision: sourceRevision } = sourceOf(store, job)
-  const chunks = specOf(chapter).chunkIds.flatMap((id) => findChunk(store, job.source_id, id) ?? [])
-  const empty = { cards: chunks.map(({ id }) => ({ chunkId: id })) }
-  const scope = { projectId: job.project_id, sourceHash, sourceRevision }
-  end(store, job, chapter, materializeSimpleAssetReading(empty, chunks, scope))
+  return { projectId: job.project_id, sourceHash, sourceRevision }
 }
 
-/** Ends a failed reading block. Several chapters that it lacks are read one by one, a single one is left out. */
-export function skipReading(store: Store, job: JobRow, block: UnitRow): void {
-  if (block.status !== 'failed' || !specOf(block).input?.tansyBlock) throw new Error('该单元不能跳过')
+const chunksOf = (store: Store, job: JobRow, unit: UnitRow) =>
+  specOf(unit).chunkIds.flatMap((id) => findChunk(store, job.source_id, id) ?? [])
+
+/** It counts as read here, and holds nothing. */
+function skipChapter(store: Store, job: JobRow, chapter: UnitRow): void {
+  const chunks = chunksOf(store, job, chapter)
+  const empty = { cards: chunks.map(({ id }) => ({ chunkId: id })) }
+  end(store, job, chapter, materializeSimpleAssetReading(empty, chunks, readingScopeOf(store, job)))
+}
+
+/** What is made of the whole book is told that it does not know this piece. */
+function skipPiece(store: Store, job: JobRow, unit: UnitRow): void {
+  const [chunk, another] = chunksOf(store, job, unit)
+  if (unit.kind !== 'reading' || !chunk || another) throw new Error('该单元不能跳过')
+  const empty = {
+    ...{ type: 'reading-card', schemaVersion: 1, complete: true, summary: '（这一段没有读，内容未知）' },
+    ...{ evidence: [], characters: [], scenes: [], props: [] },
+  }
+  end(store, job, unit, materializeReadingCard(empty, chunk, readingScopeOf(store, job)))
+  store.event(job, 'unit.skipped', { count: 1 }, unit.id)
+}
+
+/** Several chapters that a failed block lacks are read one by one, a single one is left out. */
+function skipChapters(store: Store, job: JobRow, block: UnitRow): void {
   const missing = childrenOf(store, block).filter(({ status }) => status !== 'done')
   if (missing.length > 1) readApart(store, job, block, missing)
   else for (const chapter of missing) skipChapter(store, job, chapter)
   const completed = childrenOf(store, block).map(({ id }) => id)
   end(store, job, block, { type: 'reading-block', completed })
   store.event(job, missing.length > 1 ? 'unit.read_apart' : 'unit.skipped', { count: missing.length }, block.id)
+}
+
+/** Ends a failed reading. */
+export function skipReading(store: Store, job: JobRow, unit: UnitRow): void {
+  const isTansy = isTansyWorkflow(store.configuration(job))
+  if (unit.status !== 'failed' || isTansy !== !!specOf(unit).input?.tansyBlock) throw new Error('该单元不能跳过')
+  if (isTansy) skipChapters(store, job, unit)
+  else skipPiece(store, job, unit)
 }
 
 /** Their ids. To the project they are still unread, so that its next extraction takes them up. */

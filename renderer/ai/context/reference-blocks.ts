@@ -1,10 +1,6 @@
 // What one reference work contributes to a prompt: its style, or its plot functions.
 import { isFinalContract } from '@shared/knowledge/primary-style'
-import {
-  isReferenceDocument,
-  isStyleFingerprintKnowledgeDocument,
-  ownerIdOf,
-} from '@shared/knowledge/reference-documents'
+import { isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType, ReferenceWork } from '@shared/knowledge/types'
 import { trimmedText, uniqueBy } from '@shared/values'
@@ -39,19 +35,6 @@ export function dedupeReferenceDocs(documents: Documents): KnowledgeDocument[] {
     ({ id, metadata, sourceType, title, content }) =>
       id || trimmedText(metadata.documentKey) || `${sourceType}:${title}:${content.slice(0, 120)}`,
   )
-}
-
-/** The reference documents by the id of the work they came from, and by its title where they name no id. */
-export function buildReferenceDocumentIndex(documents: Documents): Map<string, KnowledgeDocument[]> {
-  const index = new Map<string, KnowledgeDocument[]>()
-  for (const document of documents.filter(isReferenceDocument)) {
-    const key = ownerIdOf(document) || trimmedText(document.metadata.sourceTitle)
-    if (!key) continue
-    const listed = index.get(key) ?? []
-    listed.push(document)
-    index.set(key, listed)
-  }
-  return index
 }
 
 export function selectReferenceDocs(

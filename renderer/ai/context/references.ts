@@ -1,8 +1,9 @@
 // Of the selected reference works the first gives the style (主文风) and the others lend plot functions (桥段池).
 import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
+import { documentsByWork } from '@shared/knowledge/document-owners'
 import { resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
-import { buildReferenceDocumentIndex, formatReferenceWorkBeatPool, formatReferenceWorkStyle } from './reference-blocks'
+import { formatReferenceWorkBeatPool, formatReferenceWorkStyle } from './reference-blocks'
 
 const MAIN_STYLE_BUDGET = 2200
 const BEAT_POOL_BUDGET = 2400
@@ -22,23 +23,19 @@ function resolveWorks(ids: Ids, works: Works): ReferenceWork[] {
   return ids.flatMap((id) => works.find((work) => work.id === id) ?? [])
 }
 
-function documentsOf(work: ReferenceWork, index: Map<string, KnowledgeDocument[]>): KnowledgeDocument[] {
-  return [...(index.get(work.id) ?? []), ...(index.get(work.title) ?? [])]
-}
-
 export function buildReferenceStyleContext(selectedIds: Ids, works: Works, documents: Documents): string {
   const [work] = resolveWorks(selectedIds, works)
   if (!work) return ''
-  const block = formatReferenceWorkStyle(work, documentsOf(work, buildReferenceDocumentIndex(documents)))
+  const block = formatReferenceWorkStyle(work, documentsByWork(works, documents).get(work.id) ?? [])
   return block.length > MAIN_STYLE_BUDGET ? '' : block
 }
 
 export function buildReferenceBeatPoolContext(selectedIds: Ids, works: Works, documents: Documents): string {
-  const index = buildReferenceDocumentIndex(documents)
+  const byWork = documentsByWork(works, documents)
   const blocks: string[] = []
   let length = 0
   for (const work of resolveWorks(selectedIds.slice(1), works).slice(0, BEAT_POOL_WORK_LIMIT)) {
-    const block = formatReferenceWorkBeatPool(work, documentsOf(work, index))
+    const block = formatReferenceWorkBeatPool(work, byWork.get(work.id) ?? [])
     length += block.length
     if (length > BEAT_POOL_BUDGET) break
     if (block) blocks.push(block)

@@ -16,7 +16,7 @@ interface ScriptOptions {
   rewriteInstruction?: string
 }
 
-const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot) => !draft || dirty
+export const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot) => !draft || dirty
 
 const episodesFrom = (episodes: readonly FusionEpisodeSlot[], start: number, end: number) =>
   episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)

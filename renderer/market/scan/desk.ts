@@ -1,4 +1,5 @@
 // What the author does with the market, per project. Runs go on while the panel is closed, so no component owns this.
+import { whileAwaited } from '@renderer/ai/awaited'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
@@ -122,7 +123,9 @@ function analyse(desk: MarketDesk, subject: string | number, send: (order: Analy
     timeoutMs: 0,
   }
   const order = { chapterLimit, settings: { ...store.appSettings } }
-  return ask(desk, subject, () => store.runTrackedAiTask(task, () => settled(send(order))))
+  // The host ends it with the window, and the next attempt asks for every chapter anew.
+  const request = { task: 'market-novel-deconstruct', context: { projectId } }
+  return ask(desk, subject, () => store.runTrackedAiTask(task, () => whileAwaited(request, settled(send(order)))))
 }
 
 /** A rank list is scanned, a book taken apart; the host tells what is neither. */

@@ -126,7 +126,7 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
       return { ...document, metadata: { ...document.metadata, ...remote, remoteDocumentId } }
     }
     // Those that came meanwhile go along as they are: the merge would take them for older versions of the others.
-    const current = collectReferenceAssetDocuments(asset, store.knowledgeDocuments)
+    const current = collectReferenceAssetDocuments(asset, store.knowledgeDocuments, store.referenceWorks)
     store.mergeKnowledgeDocuments(current.map((each) => (sentIds.has(each.id) ? marked(each) : each)))
   }
 
@@ -141,7 +141,7 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
       messages.warning(`未找到《${asset.title}》的参考作品档案，无法同步云端。`)
       return false
     }
-    const knowledgeDocuments = collectReferenceAssetDocuments(asset, store.knowledgeDocuments)
+    const knowledgeDocuments = collectReferenceAssetDocuments(asset, store.knowledgeDocuments, store.referenceWorks)
     if (knowledgeDocuments.length === 0) {
       messages.warning(`《${asset.title}》没有可同步的拆书文档。`)
       return false

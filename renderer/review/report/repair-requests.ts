@@ -5,8 +5,10 @@ import type { AppStore } from '@renderer/store'
 import { findEpisode, freezeEpisodes, readEpisode, toScopeChapter } from '@renderer/store/chapters/episode-text'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
 import type { ShortDramaReviewContextSnapshot } from '@shared/review/basis'
+import { union } from '@shared/review/batch-report'
 import { gatherReviewBasis, prepareShortDramaReviewContextSnapshot } from '@shared/review/project-basis'
 import { anchorsFor, quotedPassage } from '@shared/review/quotations'
+import { fitRangeAround } from '@shared/review/range-chunks'
 import type { CreativeProposalContent } from '@shared/review/results'
 import { startSession, withAddedCards } from '@shared/review/sessions'
 import type {
@@ -20,6 +22,7 @@ import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
 import { uniqueId } from '@shared/values'
 import type { ReviewParts } from '../loading'
 import { REVIEW_SKILL_IDS, requestWithRetry } from '../requests'
+import { readReviewLine } from '../review-line'
 import { CHAPTER_REVIEW_TASK_PREFIX, REVIEW_TASK } from '../state'
 
 export interface Repair {
@@ -61,6 +64,12 @@ async function askAside<Kind extends TypedTaskKind>(
   return answer.result
 }
 
+const episodesOf = ({ chapterIds, evidence, repairTargets }: ShortDramaReviewDiagnostic) =>
+  union(
+    chapterIds,
+    [...repairTargets, ...evidence].map(({ chapterId }) => chapterId),
+  )
+
 export async function requestProposal(
   parts: ReviewParts,
   { projectId, chapterIds }: ShortDramaReviewBatchReport,
@@ -68,8 +77,10 @@ export async function requestProposal(
   userInstruction: string,
 ): Promise<CreativeProposalContent> {
   const shared = contextFor(parts.store, projectId, parts.state.session.value)
-  const scopeChapters = (await freezeEpisodes(parts.store, projectId, chapterIds)).map(toScopeChapter)
-  if (scopeChapters.length === 0) throw new Error('关联分集正文不可用')
+  const range = (await freezeEpisodes(parts.store, projectId, chapterIds)).map(toScopeChapter)
+  if (range.length === 0) throw new Error('关联分集正文不可用')
+  const line = await readReviewLine(parts.store.appSettings.model)
+  const scopeChapters = fitRangeAround(episodesOf(diagnostic), line, range, shared.reviewContextSnapshot)
   const { proposal, truncated } = await askAside(
     parts,
     {

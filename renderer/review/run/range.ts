@@ -1,6 +1,5 @@
 // The five readings of the whole range, with which a deep review begins.
 import { requestAi } from '@renderer/ai/client'
-import { platformApi } from '@renderer/platform/api'
 import { toScopeChapter } from '@renderer/store/chapters/episode-text'
 import { isDeepSeekV4Model, isGpt56SolModel } from '@shared/ai/model-families'
 import type { RangeReviewContext, ScopeChapter } from '@shared/ai/tasks/review'
@@ -14,6 +13,7 @@ import type { RangeReview, RangeReviewResult } from '@shared/review/results'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { errorMessage } from '@shared/values'
 import { REVIEW_SETTINGS } from '../requests'
+import { readReviewLine } from '../review-line'
 import {
   askForCheck,
   type CheckJob,
@@ -36,11 +36,8 @@ const chunkStageOf = ({ id }: RangeSpecialty, chunk: ScopeChapter[]) => ({
 })
 const scopeOf = ({ episodes }: Run) => [...episodes.values()].map(toScopeChapter)
 
-async function planChunks(run: Run): Promise<Chunks> {
-  const lines = isGpt56SolModel(run.model) ? await platformApi.fetchDuskmereModels().catch(() => undefined) : undefined
-  const listed = lines?.success ? lines.result.models.find(({ value }) => value === run.model) : undefined
-  return planChapterReviewGlobalChunks(listed ?? { value: run.model }, scopeOf(run), run.basis)
-}
+const planChunks = async (run: Run): Promise<Chunks> =>
+  planChapterReviewGlobalChunks(await readReviewLine(run.model), scopeOf(run), run.basis)
 
 /** Puts the prompts' shared beginning into the provider's cache. Its failure costs money, but no coverage. */
 async function warmUp(run: Run, chunks: Chunks): Promise<void> {

@@ -104,13 +104,13 @@ export function createStoreCore() {
    * The usual way to change a project: replace its workspace, repair what depends on it, and save soon. What ends in a
    * book that nobody has opened yet brings that first.
    */
-  function changeProject(projectId: string, updater: WorkspaceUpdater): boolean {
+  function changeProject(projectId: string, updater: WorkspaceUpdater, saving?: { isWork: boolean }): boolean {
     if (!requireProject(projectId)) return false
     books.whenHeld(projectId, () => {
       workspaces.updateProjectWorkspace(projectId, updater)
       workspaces.syncProjectWordCount(projectId)
       workspaces.syncSelectedChapter()
-      persistence.schedulePersist('fast')
+      persistence.schedulePersist('fast', saving)
     })
     return true
   }
