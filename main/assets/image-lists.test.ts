@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import type { ImageListOperation } from '@shared/images/list-operations'
 import { aPayload } from '@shared/testing/builders'
+import { asRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { AN_ORDER, aPicture, ONE_OF_EACH, pngDataUrl, startTestAssets } from './testing'
 
@@ -27,7 +28,7 @@ test('saves at once all arrive in order, past a damaged file and a repeated one'
 test('a picture that one window uploads or removes shows in the others', async () => {
   const { invoke, channels, load } = await startTestAssets()
   const imagesTold = () =>
-    channels.events('onWorkspacePatch').map(({ changes }) => changes.map(({ payload }) => payload?.propImages))
+    channels.events('onWorkspacePatch').map(({ changes }) => changes.map(({ payload }) => asRecord(payload).propImages))
   await invoke('savePropAssetImage', { projectId: 'p1', propId: 'prop', dataUrl: RED })
   expect(imagesTold()).toEqual([])
   await load('second')
