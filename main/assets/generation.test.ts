@@ -90,6 +90,20 @@ test.each([
   expect(first === second).toBe(isSameOrder)
 })
 
+test('a retouch whose answer was lost is ordered again without being paid for twice', async () => {
+  const { invoke, cloud, listOf } = await startTestAssets()
+  const dataUrl = pngDataUrl(await aPicture('red'))
+  await invoke('savePropAssetImage', { projectId: 'p1', propId: 'prop', dataUrl })
+  const [imagePath = ''] = listOf(prop)
+  const order = { ...AN_ORDER, entityType: 'prop_item', entityId: 'prop', imagePath, storeAs: 'picture' } as const
+  cloud.fault({ path: `${GATEWAY}/upscale`, close: 'before-answer' })
+  expect(await invoke('editGraphAssetImage', { ...order, requestId: 'first' })).toMatchObject({
+    error: expect.stringContaining('与云端的连接失败或中断'),
+  })
+  expect(await invoke('editGraphAssetImage', { ...order, requestId: 'second' })).toMatchObject({ success: true })
+  expect([cloud.images.billed, listOf(prop).length]).toEqual([1, 2])
+})
+
 test('a picture whose login has run out is still the one that its author asks for after the next', async () => {
   const { invoke, cloud, client, listOf } = await startTestAssets()
   const release = cloud.images.hold()

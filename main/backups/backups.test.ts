@@ -6,6 +6,7 @@ import {
   statfsSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -17,6 +18,7 @@ import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { expect, onTestFinished, test } from 'vitest'
 import { mirrorOf } from './layout'
 import { readBackupManifest } from './manifest'
+import { describeWayBack } from './rescue'
 import { createBackups } from './service'
 import { createWorkspaceDatabaseBackupAtPath } from './sqlite-snapshot'
 import { aUserDataDirectory } from './testing'
@@ -89,6 +91,26 @@ test('a backup is skipped only when it is not due; of too much, the database alo
   expect(await isSkipped(10.3)).toBe(false)
 })
 
+test('market data that can be fetched anew cost the books no backup, old or new', async () => {
+  const { root, backupRoot, put, backUpAt } = await aUserDataDirectory()
+  const grow = (file: string) => truncateSync(file, 100 * 1024 ** 2)
+  const marketData = put('data/ip-monitor-v1.sqlite', '')
+  const first = await backUpAt(0)
+  const copied = join(mirrorOf(first.path), 'data/ip-monitor-v1.sqlite')
+  expect(existsSync(copied), 'a small one costs nothing').toBe(true)
+
+  grow(marketData)
+  grow(copied)
+  const maxBackupBytes = 50 * 1024 ** 2
+  const second = await backUpAt(1, { maxBackupBytes })
+  expect(second.copiedEntries).toContain('data')
+  expect(hoursIn(backupRoot)).toEqual([0, 1])
+  expect([first, second].map(({ path }) => readdirSync(join(mirrorOf(path), 'data')))).toEqual(
+    Array(2).fill(expect.not.arrayContaining(['ip-monitor-v1.sqlite'])),
+  )
+  expect(describeWayBack(root, { path: second.path, isDatabaseAlone: false })).toContain('ip-monitor-v1.sqlite')
+})
+
 test('retention spares the newest of each reason longest and the newest of all always', async () => {
   const { backupRoot, put, backUpAt } = await aUserDataDirectory()
   await backUpAt(0, { reason: 'startup' })
@@ -129,6 +151,25 @@ test('a damaged or unreachable workspace fails the backup, which leaves nothing 
   symlinkSync(join(root, 'unplugged-disk'), join(root, 'data'))
   await expect(backUpAt(2, { maxBackups: 1 })).rejects.toThrow(/^用户数据备份失败：data: /)
   expect(readdirSync(backupRoot)).toEqual([basename(good.path)])
+})
+
+test('the damaged database of another subject costs the books no backup', async () => {
+  const { put, backUpAt } = await aUserDataDirectory()
+  const damaged = put('data/jobs.sqlite', '')
+  openDatabase(damaged)
+    .exec("CREATE TABLE jobs (name); CREATE INDEX of_name ON jobs (name); INSERT INTO jobs VALUES ('拆解')")
+    .close()
+  writeFileSync(damaged, readFileSync(damaged).fill(0x5a, 8192))
+  const mirror = mirrorOf((await backUpAt(0)).path)
+  expect(readFileSync(join(mirror, 'data/jobs.sqlite'))).toEqual(readFileSync(damaged))
+  expect(firstValue(join(mirror, 'data/workspace.db'), 'SELECT id FROM projects')).toBe('p1')
+})
+
+test('what cannot be read fails the backup, and the text is kept all the same', async () => {
+  const { root, backupRoot, backUpAt } = await aUserDataDirectory()
+  symlinkSync(join(root, 'unplugged-disk'), join(root, 'project-skills'))
+  await expect(backUpAt(1, { reason: 'startup' })).rejects.toThrow('project-skills')
+  expect(hoursIn(join(backupRoot, 'workspace-db-safety'))).toEqual([1])
 })
 
 test('a backup stops before it takes the room of the next saves', async () => {

@@ -1,5 +1,5 @@
 // The backup that an author needs when the library is gone or damaged.
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import {
@@ -11,6 +11,7 @@ import {
   SAFETY_DIR_NAME,
   WORKSPACE_DATABASE_KEY,
 } from './layout'
+import { IP_MONITOR_DATABASE } from './regenerable'
 
 export interface BackupWithBooks {
   /** Its folder, or the file of a backup that is the database alone. */
@@ -111,8 +112,10 @@ export function findLastBackups(userDataDir: string): string[] {
 export function describeWayBack(userDataDir: string, backup: BackupWithBooks | undefined): string {
   if (!backup) return '没有找到可用的备份，请先导出还能打开的作品。'
   const data = join(userDataDir, 'data')
+  const hasMarketData = (folder: string) => existsSync(join(folder, IP_MONITOR_DATABASE))
+  const isLeftOut = hasMarketData(data) && !hasMarketData(join(mirrorOf(backup.path), 'data'))
   const copy = backup.isDatabaseAlone
-    ? '把该文件复制为新的 data/workspace.db，并放回 assets 文件夹'
-    : '把备份中的 userData/data 复制到原处'
+    ? '把该文件复制为新的 data/workspace.db，并放回其余文件和文件夹（名称以 workspace.db 开头的除外）'
+    : `把备份中的 userData/data 复制到原处${isLeftOut ? `，并放回备份里没有的 ${IP_MONITOR_DATABASE}（IP 每日监控的数据）` : ''}`
   return `最近一份含有作品的备份：${backup.path}。恢复步骤：退出应用，把 ${data} 改名留存，${copy}，再重新启动。`
 }

@@ -4,10 +4,10 @@ import { readdir, rm, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileKey } from '@main/support/file-identity'
 import { unlessMissing } from '@main/support/missing'
-import { GENERATED_BACKUP_DIR_PATTERN, MANIFEST_FILE_NAME, PARTIAL_MARK } from './layout'
+import { GENERATED_BACKUP_DIR_PATTERN, MANIFEST_FILE_NAME, mirrorOf, PARTIAL_MARK } from './layout'
 import { type BackupManifest, readBackupManifest } from './manifest'
 import { findLastBackups } from './rescue'
-import { walk } from './sources'
+import { removeLargeMarketData, walk } from './sources'
 
 export interface ListedBackup {
   name: string
@@ -91,6 +91,10 @@ export async function cleanupOldBackups(root: string, limits: RetentionLimits): 
   function isWithinLimits(): boolean {
     const bytes = uniqueFileBytes()
     return kept.size <= maxBackups && bytes <= maxBackupBytes && (kept.size <= FEWEST || bytes <= fairBytes)
+  }
+  if (isWithinLimits()) return
+  for (const { name, path } of backups) {
+    if (await removeLargeMarketData(mirrorOf(path))) kept.set(name, await fileSizes(root, name))
   }
   const last = findLastBackups(dirname(root))
   for (const { name, path } of removalOrder(backups, now).filter(({ path }) => !last.includes(path))) {

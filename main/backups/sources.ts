@@ -1,11 +1,11 @@
 // Which files of the user-data directory go into a backup.
 import { createHash } from 'node:crypto'
 import type { BigIntStats } from 'node:fs'
-import { lstat, readdir, readlink, stat } from 'node:fs/promises'
+import { lstat, readdir, readlink, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '@main/support/missing'
 import { BACKUP_ENTRY_NAMES } from './layout'
-import { ARCHIVE_STAGING_FOLDER, REGENERABLE_STORAGE_PATHS } from './regenerable'
+import { ARCHIVE_STAGING_FOLDER, IP_MONITOR_DATABASE, REGENERABLE_STORAGE_PATHS } from './regenerable'
 
 export interface Position {
   /** The path below the root with "/" between its segments, on every system. */
@@ -20,15 +20,23 @@ const WRITE_AHEAD_LOG = /\.(?:db|sqlite3?)-wal$/i
 /** What changes all the time or lives for a moment would make every backup fail. */
 const FLEETING_FILE = /\.(?:tmp|log|lock|partial-\d+)$|\.tmp-[^/]*$/
 
+const MARKET_DATA_KEY = `data/${IP_MONITOR_DATABASE}`
+/** Ten backups with as much of it stay a small part of what all backups may take. */
+const MAX_MARKET_BYTES = 64 * 1024 ** 2
+
 export const isDatabaseName = (key: string): boolean => DATABASE.test(key)
+
+/** It can be fetched anew, and must not cost the books their backups. */
+const isLargeMarketData = (key: string, { size }: BigIntStats) => key === MARKET_DATA_KEY && size > MAX_MARKET_BYTES
 
 export function shouldExcludeFromSnapshot({ key, status }: Position): boolean {
   if (status.isDirectory()) return REGENERABLE_STORAGE_PATHS.includes(key) || key === `data/${ARCHIVE_STAGING_FOLDER}`
-  return FLEETING_FILE.test(key) || DATABASE_COMPANION.test(key)
+  return FLEETING_FILE.test(key) || DATABASE_COMPANION.test(key) || isLargeMarketData(key, status)
 }
 
 /** Until a checkpoint, new text stands only in the write-ahead log. An empty one is what a reader leaves behind. */
 function shouldExcludeFromSourceSignature(position: Position): boolean {
+  if (position.key.startsWith(MARKET_DATA_KEY)) return shouldExcludeFromSnapshot(position)
   return WRITE_AHEAD_LOG.test(position.key) ? position.status.size === 0n : shouldExcludeFromSnapshot(position)
 }
 
@@ -47,6 +55,15 @@ export async function* walk(
   yield { key, path, status }
   if (!status.isDirectory()) return
   for (const name of (await unlessMissing(readdir(path))) ?? []) yield* walk(root, `${key}/${name}`, isExcluded)
+}
+
+/** Removes from a backup the market data that a new one would leave out. False when there are none. */
+export async function removeLargeMarketData(mirror: string): Promise<boolean> {
+  const path = join(mirror, MARKET_DATA_KEY)
+  const status = await unlessMissing(lstat(path, { bigint: true }))
+  if (!status || !isLargeMarketData(MARKET_DATA_KEY, status)) return false
+  await rm(path)
+  return true
 }
 
 /** `signature` changes whenever a source does; `estimatedBytes` is the size of a backup that shares nothing. */

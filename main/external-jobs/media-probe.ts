@@ -3,6 +3,8 @@ import { open, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { isCanvasDevelopmentMode, resolveVqCanvasRoot, thisMachine } from '@main/canvas/component/layout'
+import { hasJudged } from '@main/support/video-checks'
+import { retry } from '@shared/async/retry'
 import { asList, asRecord, asText, isRecord, parseJson, recordList, type UnknownRecord } from '@shared/values'
 import { validatePinnedComponentManifests } from './component-release'
 import { streamingSha256 } from './file-workers'
@@ -70,7 +72,10 @@ export async function probeMediaWithFfprobe(path: string, options: ProbeOptions 
   const { ffprobePath = await resolveBundledFfprobePath(), timeoutMs: timeout = PROBE_TIMEOUT_MS } = options
   const args = ['-v', 'error', '-show_entries', PROBED_ENTRIES, '-of', 'json', path]
   const limits = { timeout, maxBuffer: MAX_PROBE_OUTPUT_BYTES, windowsHide: true }
-  const report = parseJson((await promisify(execFile)(ffprobePath, args, limits)).stdout)
+  const probe = () => promisify(execFile)(ffprobePath, args, limits)
+  // The file may have been paid for, and one that was never judged is no bad one.
+  const { stdout } = await retry(probe, { pauses: [1000, 5000], isPassing: (error) => !hasJudged(error) })
+  const report = parseJson(stdout)
   if (!isRecord(report)) throw new Error('ffprobe returned invalid JSON')
   return report
 }

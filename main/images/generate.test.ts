@@ -159,6 +159,28 @@ test('references travel as an edit, and an upscale sends all its sources under o
   expect(cloud.requests.at(-1)?.headers['x-client-transport']).toBe('pooled-fetch')
 })
 
+test.each([
+  ['a cover', GENERATE],
+  ['an upscale', '/api/desktop/tansy-image/upscale'],
+])('%s whose answer was lost is asked for again without being paid for twice', async (_, path) => {
+  const { cloud, draw, images } = await startTestImages()
+  cloud.images.delivery = 'now'
+  const { dataUrl } = await draw()
+  const order = (prompt: string) =>
+    path === GENERATE
+      ? draw({ requestKind: 'cover' }, prompt)
+      : images.duskmereImageUpscaleGatewayFetch({}, { prompt, imageDataUrls: [dataUrl] })
+  for (const fault of [{ close: 'before-answer' }, { close: 'in-body' }, { status: 504, body: '<html>' }] as const) {
+    cloud.fault({ path, ...fault })
+    await expect(order('1K')).rejects.toThrow()
+  }
+  await order('1K')
+  await order('1K')
+  await order('2K')
+  const ids = cloud.requestsTo(path).map(({ headers }) => headers['idempotency-key'])
+  expect(ids.slice(-6).map((id) => ids.indexOf(id) - ids.length + 6)).toEqual([0, 0, 0, 0, 4, 5])
+})
+
 test('every way to fail is told, and none as a success', async () => {
   const { cloud, draw, generateImage } = await startTestImages()
   vi.spyOn(console, 'warn').mockImplementation(() => {})

@@ -95,13 +95,19 @@ export async function generateGrsaiImage(
   const taskId = readGrsaiTaskId(submitted)
   let image = readGrsaiImageValue(submitted)
   if (!image && !taskId) throw failureOf(submitted, 'GRSAI 图片线路没有返回任务 ID 或图片链接')
-  for (const deadline = Date.now() + staleMs; !image; ) {
-    if (Date.now() >= deadline) throw new Error(`GRSAI 图片任务长时间没有返回图片：${taskId}`)
+  for (const deadline = performance.now() + staleMs; !image; ) {
     await delay(pollMs, signal)
-    const answer = await ask(`${RESULT_ENDPOINT}?id=${encodeURIComponent(taskId)}`)
+    // After a sleep of the computer the time is over, and the picture may be there.
+    const isLast = performance.now() >= deadline
+    // It is paid for, so a broken connection ends one question and not the order.
+    const answer = await ask(`${RESULT_ENDPOINT}?id=${encodeURIComponent(taskId)}`).catch((error) => {
+      if (isLast || !(error instanceof TypeError)) throw error
+      return {}
+    })
     image = readGrsaiImageValue(answer)
     const isDone = isOneOf(statusOf(answer), ['succeeded', 'success', 'completed', 'complete'])
     if (isDone && !image) throw new Error('GRSAI 图片任务成功，但没有返回图片链接')
+    if (isLast && !image) throw new Error(`GRSAI 图片任务长时间没有返回图片：${taskId}`)
   }
 
   const providerTrace = { model, endpoint: ENDPOINT, resultEndpoint: RESULT_ENDPOINT }

@@ -15,6 +15,8 @@ const generateImage = createImageGenerator({
 })
 
 type Reply = [status: number, body: unknown]
+/** In the place of a status. */
+const CUT_OFF = 0
 
 /** A provider that serves its one picture under `/picture`. */
 async function startProvider(reply: (body: UnknownRecord, pictureUrl: string) => Reply) {
@@ -24,6 +26,7 @@ async function startProvider(reply: (body: UnknownRecord, pictureUrl: string) =>
     const body = asRecord(parseJson(await text(request)))
     requests.push({ url: request.url, authorization: request.headers.authorization, body })
     const [status, answer] = reply(body, `${url}/picture`)
+    if (status === CUT_OFF) return void response.destroy()
     response.writeHead(status).end(typeof answer === 'string' ? answer : JSON.stringify(answer))
   })
   const url = loopbackUrl(await listen(server, 0))
@@ -102,4 +105,24 @@ test.each<[(url: string) => Reply, string, number?]>([
     ),
   ).toBe(outcome)
   if (staleMs) expect(requests.at(-1)?.url).toBe('/v1/api/result?id=t%201')
+})
+
+test('a picture that was made while the computer slept is fetched', async () => {
+  const { url, requests } = await startProvider((_, picture) =>
+    requests.length === 1 ? [200, { id: 't 1' }] : [200, { status: 'succeeded', url: picture }],
+  )
+  const order = { prompt: '雾港', size: '2K' }
+  const made = generateGrsaiImage({ model: 'other', baseUrl: url, apiKey: 'key' }, order, { pollMs: 1, staleMs: 0 })
+  expect(await made).toMatchObject({ dataUrl: DATA_URL })
+})
+
+test('a connection that breaks while a picture is made does not lose it', async () => {
+  const { url, requests } = await startProvider((_, picture) => {
+    if (requests.length === 1) return [200, { id: 't 1' }]
+    return requests.length < 4 ? [CUT_OFF, ''] : [200, { status: 'succeeded', url: picture }]
+  })
+  const line = { model: 'other', baseUrl: url, apiKey: 'key' }
+  expect(await generateGrsaiImage(line, { prompt: '雾港', size: '2K' }, { pollMs: 1 })).toMatchObject({
+    dataUrl: DATA_URL,
+  })
 })

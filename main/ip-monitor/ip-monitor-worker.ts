@@ -1,8 +1,8 @@
 // The only thread that opens the monitor's database.
 import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
+import { IP_MONITOR_DATABASE } from '@main/backups/regenerable'
 import type { IpParentMessage, IpWorkerData, IpWorkerMessage } from './messages'
-import { IP_MONITOR_DATABASE } from './store/open'
 import { openIpMonitorStore } from './store/store'
 import { createIpMonitor } from './worker/monitor'
 

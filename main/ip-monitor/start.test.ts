@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createMemoryPartition } from '@desktop/memory/memory-partition'
 import { startLocalCloud } from '@local-cloud/start'
+import { IP_MONITOR_DATABASE } from '@main/backups/regenerable'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { temporaryDirectory } from '@main/support/testing'
 import { deferred } from '@shared/async/waits'
@@ -9,7 +10,6 @@ import { defaultIpSettings } from '@shared/ip-monitor/settings'
 import { waitFor } from '@tests/waits'
 import { expect, onTestFinished, test } from 'vitest'
 import { startIpMonitor } from './start'
-import { IP_MONITOR_DATABASE } from './store/open'
 
 async function setUp(env: NodeJS.ProcessEnv = {}) {
   const cloud = await startLocalCloud()

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Desktop } from '@desktop/types'
 import type { Host } from '@main/app/host'
+import { IP_MONITOR_DATABASE } from '@main/backups/regenerable'
 import { chinaDay, isIpDay } from '@shared/ip-monitor/calendar'
 import { IP_EXPORT_FORMATS, type IpExportRequest } from '@shared/ip-monitor/report'
 import { asRecord, isOneOf } from '@shared/values'
@@ -10,7 +11,6 @@ import type { IpWorkerCommand } from './messages'
 import { SITE_NOT_CONFIGURED } from './site/failures'
 import { createIpSite, IP_SITE_PARTITION, type IpSite } from './site/site'
 import { ipMonitorSources } from './sources'
-import { IP_MONITOR_DATABASE } from './store/open'
 
 const MINUTE_MS = 60_000
 const LIMITS_MINUTES: Partial<Record<IpWorkerCommand, number>> = {

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
+import { IP_MONITOR_DATABASE } from '@main/backups/regenerable'
 import { temporaryDirectory } from '@main/support/testing'
 import type { IpRecord } from '@shared/ip-monitor/record'
 import { onTestFinished } from 'vitest'
-import { IP_MONITOR_DATABASE } from './store/open'
 import { openIpMonitorStore } from './store/store'
 
 export const anIpRecord = (id: number | string, fields: Partial<IpRecord> = {}): IpRecord => ({

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { relativeManagedPath } from '@main/support/managed-path'
 import { canvasMigrationPrefix, stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import { isProjectId, LIBRARY_PROJECT_ID } from '@shared/projects/id'
@@ -15,6 +15,7 @@ import {
   legacyCanvasPath,
   type ProjectPlace,
   projectAssetDirectory,
+  projectSkillsDirectory,
   userDataRoot,
 } from './places'
 
@@ -100,7 +101,7 @@ export function projectAssetPaths(query: ProjectAssetQuery): ProjectAssetPaths {
   ])
   const paths = [
     ...(projectId.toLowerCase() === LIBRARY_PROJECT_ID ? [] : [projectAssetDirectory(dataDir, projectId)]),
-    join(root, 'project-skills', projectId),
+    projectSkillsDirectory(dataDir, projectId),
     legacyCanvasPath(dataDir, 'episodes', projectId),
     legacyCanvasPath(dataDir, 'runtime', 'outputs', projectId),
     ...unsharedCanvasImportPaths({ ...query, users }),

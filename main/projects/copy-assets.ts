@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { copyFile, cp, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { syncDirectory } from '@main/support/atomic-file'
 import { hashFile } from '@main/support/file-digests'
 import { slashedPath } from '@shared/images/references'
 import { ENTITY_FOLDERS, isFolderName, type RenamedAssets, withContentMark } from '@shared/projects/copy-remap'
 import { statIfPresent, validateCleanupPaths } from './cleanup-paths'
-import { type ProjectPlace, projectAssetDirectory, userDataRoot } from './places'
+import { type ProjectPlace, projectAssetDirectory, projectSkillsDirectory, userDataRoot } from './places'
 
 const INVALID_SOURCE = '源作品资源目录无效'
 
@@ -70,8 +70,7 @@ async function copyMissingFiles(
   return renamed
 }
 
-/** `copied` is false when the source has no files. */
-export async function copyProjectLocalAssets(copy: AssetCopy): Promise<{ copied: boolean; renamed?: RenamedAssets }> {
+async function copyAssetFolder(copy: AssetCopy): Promise<{ copied: boolean; renamed?: RenamedAssets }> {
   const { dataDir, fromProjectId, projectId, entityIds = [], joins } = copy
   if (!isFolderName(fromProjectId) || !isFolderName(projectId)) throw new Error('复制作品的项目 ID 无效')
   if (fromProjectId === projectId) throw new Error('复制作品必须使用新的项目 ID')
@@ -95,4 +94,30 @@ export async function copyProjectLocalAssets(copy: AssetCopy): Promise<{ copied:
     if (!joins) await rm(target, { recursive: true, force: true })
     throw error
   }
+}
+
+/** Without links: the copy would depend on what they point to. */
+async function copySkills({ dataDir, fromProjectId, projectId }: AssetCopy): Promise<void> {
+  const source = projectSkillsDirectory(dataDir, fromProjectId)
+  const target = projectSkillsDirectory(dataDir, projectId)
+  if (!statIfPresent(source)?.isDirectory() || statIfPresent(target)) return
+  try {
+    await cp(source, target, { recursive: true, filter: (path) => !statIfPresent(path)?.isSymbolicLink() })
+  } catch (error) {
+    await rm(target, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/** `copied` is false when the source has no assets. A new project gets the author's own skills too. */
+export async function copyProjectLocalAssets(copy: AssetCopy): ReturnType<typeof copyAssetFolder> {
+  const answer = await copyAssetFolder(copy)
+  if (copy.joins) return answer
+  try {
+    await copySkills(copy)
+  } catch (error) {
+    if (answer.copied) await rm(projectAssetDirectory(copy.dataDir, copy.projectId), { recursive: true, force: true })
+    throw error
+  }
+  return answer
 }

@@ -152,6 +152,22 @@ describe('copying files', () => {
     expect(filesUnder(target)).toEqual(copied)
   })
 
+  test('a new project gets the skills that the author has written, also without any assets', async () => {
+    const { folder, copy } = source()
+    const skills = writeFiles(join(folder, '../../../project-skills'), {
+      'a/mine/SKILL.md': 'rules',
+      'c/own/SKILL.md': 'more',
+    })
+    symlinkSync(temporaryDirectory(), join(skills, 'a/linked'))
+    await copy()
+    await copy(undefined, { fromProjectId: 'c', projectId: 'd' })
+    await copy(undefined, { fromProjectId: 'c', joins: true })
+    expect([filesUnder(join(skills, 'b')), filesUnder(join(skills, 'd'))]).toEqual([
+      { 'mine/SKILL.md': 'rules' },
+      { 'own/SKILL.md': 'more' },
+    ])
+  })
+
   test('files that join others overwrite nothing, and one whose name is taken gets another', async () => {
     const { target, copy } = source({ 'b/characters/new/1.png': 'mine', 'b/covers/hero/1.png': 'cover' })
     const beside = `characters/new/1-${sha256Hex('hero').slice(0, 16)}.png`

@@ -12,6 +12,10 @@ export const userDataRoot = (dataDir: string) => dirname(dataDir)
 export const projectAssetDirectory = (dataDir: string, projectId: string) =>
   join(dataDir, ASSETS_DIR_NAME, 'projects', projectId)
 
+/** The skills that the author has written for the project. */
+export const projectSkillsDirectory = (dataDir: string, projectId: string) =>
+  join(userDataRoot(dataDir), 'project-skills', projectId)
+
 export const canvasPath = (dataDir: string, ...segments: string[]) => join(dataDir, 'tidewren-canvas', ...segments)
 
 /** Data of earlier versions: only searched and removed, never written. */

@@ -1,7 +1,7 @@
 // Whether a file that a service sent is a video. Programs beside the host use this too, so it knows nothing of it.
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import { asRecord, errorCode, errorMessage, parseJson, recordList, trimmedText } from '@shared/values'
+import { asRecord, errorMessage, parseJson, recordList, trimmedText } from '@shared/values'
 
 const PROBE_TIMEOUT_MS = 15_000
 const MAX_PROBE_OUTPUT_BYTES = 1024 * 1024
@@ -27,7 +27,13 @@ export function assertVideoContainer(bytes: Uint8Array, contentType = ''): void 
   if (!isVideo) throw new Error('即梦返回内容不是可识别的视频容器')
 }
 
-/** Fails unless the file has pictures. Without the program that looks, whatever has a video's container is accepted. */
+/** Whether a program that failed has judged its file. One that was killed, timed out or did not start has not. */
+export const hasJudged = (error: unknown): boolean => typeof asRecord(error).code === 'number'
+
+/**
+ * Fails unless the file has pictures. Where the program that looks is missing or was cut off, whatever has a video's
+ * container is accepted: it is paid for.
+ */
 export async function assertVideoStream(filePath: string, ffprobePath = ''): Promise<void> {
   const { JIMENG_LOCAL_FFPROBE, VQ_CANVAS_FFPROBE } = process.env
   const named = [ffprobePath, JIMENG_LOCAL_FFPROBE, VQ_CANVAS_FFPROBE].map((path) => trimmedText(path))
@@ -37,7 +43,7 @@ export async function assertVideoStream(filePath: string, ffprobePath = ''): Pro
   try {
     output = (await promisify(execFile)(named.find(Boolean) ?? 'ffprobe', args, limits)).stdout
   } catch (error) {
-    if (errorCode(error) === 'ENOENT') return
+    if (!hasJudged(error)) return
     const detail = trimmedText(asRecord(error).stderr) || errorMessage(error)
     throw new Error(`FFprobe 无法验证即梦视频: ${detail}`, { cause: error })
   }

@@ -6,6 +6,7 @@ import { VOICE_EXTENSIONS } from '@main/asset-files/paths'
 import { characterVoiceExportExtension, voiceExportName } from '@main/assets/export-characters'
 import { sanitizeExportImageName, writeUnderFreeName } from '@main/assets/export-images'
 import type { HostChannels } from '@main/channels/types'
+import { singleFlightPerKey } from '@main/cloud/session/single-flight'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import type { OpenOrders } from '@main/support/open-orders'
 import { CANCELED } from '@main/transfer/file-answers'
@@ -81,6 +82,12 @@ export function startVoices({ channels, dialogs, workspace, cloud, orders }: Voi
   const library = createVoiceLibrary(workspace)
   const quitting = new AbortController()
 
+  /** A page that was loaded anew does not know what it has ordered, nor does another tab. */
+  const makeOnce = singleFlightPerKey(
+    (content: readonly unknown[], _make: () => ReturnType<typeof library.add>) => JSON.stringify(content),
+    (_content, make) => make(),
+  )
+
   async function findVoice(request: unknown) {
     const { owner, voiceId } = voiceOf(request)
     const { character, voices } = await library.characterVoiceContext(owner)
@@ -102,14 +109,16 @@ export function startVoices({ channels, dialogs, workspace, cloud, orders }: Voi
       voiceDescription,
       line,
     )
-    const { added, voices } = await orders.awaiting(
-      { projectId: owner.projectId, entityId: owner.characterId, name: `角色“${character.name}”的声音` },
-      () => speak(cloud, owner.projectId, prompt, quitting.signal),
-      {
-        content: prompt,
-        store: (speech) =>
-          library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription }),
-      },
+    const { added, voices } = await makeOnce([owner, prompt], () =>
+      orders.awaiting(
+        { projectId: owner.projectId, entityId: owner.characterId, name: `角色“${character.name}”的声音` },
+        () => speak(cloud, owner.projectId, prompt, quitting.signal),
+        {
+          content: prompt,
+          store: (speech) =>
+            library.add(owner, { ...speech, ext: 'wav', source: 'generated', sampleText, voiceDescription }),
+        },
+      ),
     )
     return { success: true, ...stored(voices), generatedVoiceReference: added }
   })

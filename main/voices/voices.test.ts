@@ -84,6 +84,18 @@ test('a voice that was paid for waits for a locked database', async () => {
   expect(files()).toHaveLength(1)
 })
 
+test('a voice that is being made is not ordered again by a page that was loaded anew', async () => {
+  const { cloud, invoke, files } = await start()
+  const finish = cloud.speech.hold()
+  const [before, after] = [invoke('generateCharacterVoice', LINE), invoke('generateCharacterVoice', LINE)]
+  const other = invoke('generateCharacterVoice', { ...LINE, sampleText: '船家' })
+  await expect.poll(() => cloud.speech.billed).toBe(2)
+  finish()
+  expect(await after).toEqual(await before)
+  expect(await other).toMatchObject({ success: true })
+  expect([cloud.speech.billed, files().length]).toEqual([2, 2])
+})
+
 test('a voice reaches a page that was opened while it was made', async () => {
   const { channels, load, invoke } = await start()
   await load('reloaded')

@@ -92,6 +92,18 @@ test.each<[string, AnswerOf<'generateImage'>, boolean, { kept: number; requests:
   expect(collected).toEqual([undefined, 'task-1'].slice(0, requests))
 })
 
+test('a cover that another tab has collected stands in the history once', async () => {
+  const { page, api, store, bridge } = await openWorkbench()
+  api.generateImage.mockImplementationOnce(async ({ clientTaskId = '' }) => {
+    bridge.emit('onImageTaskAccepted', { clientTaskId, cloudTaskId: 'task-1' })
+    const [order] = JSON.parse(localStorage.getItem('plotvane:accepted-cover-orders') ?? '').entries
+    store.updateCoverWorkbenchHistory([{ ...order, cover: 'theirs' }])
+    return { success: true, result: { dataUrl: 'data:' } }
+  })
+  await page.generateCoverImage()
+  expect(store.coverWorkbenchHistory.map(({ cover }) => cover)).toEqual(['new'])
+})
+
 test('a cover that is drawn while the page reads its account anew is collected afterwards', async () => {
   const { page, api, store, host, message } = await openWorkbench()
   let accept: (task: EventOf<'onImageTaskAccepted'>) => void = () => {}

@@ -64,7 +64,9 @@ async function enterInHistory(order: CoverOrder, dataUrl: string): Promise<strin
   const store = useAppStore()
   const fileName = `cover-workbench-${order.id}.png`
   const cover = await saveCoverAsset({ dataUrl, projectId: LIBRARY_PROJECT_ID, kind: 'cover-history', fileName })
-  store.updateCoverWorkbenchHistory([{ ...order, cover }, ...store.coverWorkbenchHistory].slice(0, MAX_COVER_HISTORY))
+  // Another tab may have collected the same picture.
+  const others = store.coverWorkbenchHistory.filter(({ id }) => id !== order.id)
+  store.updateCoverWorkbenchHistory([{ ...order, cover }, ...others].slice(0, MAX_COVER_HISTORY))
   void store.persistWorkspace().then(({ success }) => success && acceptedOrders.forget(order.id))
   return cover
 }

@@ -152,7 +152,8 @@ export const retouch: Road = {
       count: countPictures,
       async press({ page }) {
         await imageTiles(page, PROP).first().getByRole('button', { name: '预览', exact: true }).click()
-        await field(page, '修图意见').fill(`第 ${countPictures(studio)} 道裂纹`)
+        // The same wish would be given the picture of an order whose answer was lost.
+        await field(page, '修图意见').fill(`第 ${studio.cloud.requests.length} 道裂纹`)
         await button(page, '按意见修图').dblclick()
         await closeDialog(page, '道具图片预览')
       },

@@ -3,7 +3,7 @@ import type { AgentTool } from '@shared/ai/tools'
 import type { AiTaskPayload } from '@shared/ai/types'
 import { FOCUSED_BATCH_RULES_MARKER } from '@shared/storyboard/focused-prompt'
 import { waitUntil } from '@tests/waits'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { aTextHandler } from '../runner/test-handlers'
 import { aTaskRequest, type ModelRequest, startTestAi } from '../testing'
 import { withoutAsides } from './agent-task'
@@ -129,6 +129,20 @@ it('answers a one-shot agent task with the documents that it saved, whatever it 
   const answer = await ai.channels.invoke('generateAi', aTaskRequest('reference-deconstruct'))
   expect(answer).toMatchObject({ success: true, meta: { producedKnowledgeDocuments: [{ title: '文风' }] } })
   expect(ai.requests[0]?.agent?.maxSteps).toBe(16)
+})
+
+it('hands over what a one-shot agent task has saved before it broke off, marked as cut', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const saveAndBreakOff = async ({ agent }: ModelRequest) => {
+    await agent?.tools.at(-1)?.handler({}, agent.ctx)
+    throw new Error('余额不足')
+  }
+  const ai = startTestAi([aTextHandler('style-fingerprint-extract')], [saveAndBreakOff], { toolGroups })
+  expect(await ai.channels.invoke('generateAi', aTaskRequest('style-fingerprint-extract'))).toMatchObject({
+    success: true,
+    result: { truncated: true },
+    meta: { producedKnowledgeDocuments: [{ title: '文风' }] },
+  })
 })
 
 it('runs a script on the word of the page that asked for the conversation, and of no other', async () => {

@@ -1,6 +1,6 @@
 import type { RunSplitWithImages } from '@main/ports/split-images'
 import { logError } from '@main/support/log-error'
-import { CONVERSATION_TASKS } from '@shared/ai/task-kinds'
+import { CONVERSATION_TASKS, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { AgentRunParams, AgentRunResult, AgentToolCall, TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiRunUsage } from '@shared/knowledge/types'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
@@ -169,10 +169,15 @@ export async function runAgentTask(
     recoverDisabledToolCall: tools.length === 0,
     ctx: { projectId, signal },
     handlers: stream ?? { onTextDelta() {} },
-  }).catch((error) => {
+  }).catch((error): AgentRunResult => {
     // An assistant has shown each call as done, so their work stands. Other runs hand over only what was accepted.
     if (isOneOf(request.task, CONVERSATION_TASKS)) handOver()
-    throw error
+    // The documents that were saved are paid for. Whether another was to follow, nobody knows.
+    const isDelivered = isOneOf(request.task, ONE_SHOT_AGENT_TASKS) && collector.documents.length > 0
+    if (!isDelivered || signal?.aborted) throw error
+    logError('[ai] agent run broke off after it had saved documents:', error)
+    run.details.streamCompleted = false
+    return { finalText: '', toolCalls: [], iterations: 0, streamCompleted: false }
   })
 
   const { toolCalls } = outcome

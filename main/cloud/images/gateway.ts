@@ -6,20 +6,23 @@ import { errorMessage, parseJson, trimmedText } from '@shared/values'
 import { cloudError } from '../errors'
 import { normalizeCloudGatewayGenerateResponse } from './answer'
 import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
-import {
-  failedImageOrder,
-  isLoginLost,
-  isRetryableCloudImageError,
-  refusedImageRequest,
-  UnsettledImageOrder,
-} from './errors'
+import { failedImageOrder, isLoginLost, isRetryableCloudImageError, UnsettledImageOrder } from './errors'
 import { imageBlobFromDataUrl } from './image-data'
+import { createOrderIds } from './order-ids'
 import { type ImageTaskResults, isRecoverableDesktopImageSubmission } from './recoverable/results'
-import { CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, editForm, generateBody, type Submission, upscaleForm } from './request-bodies'
+import {
+  CLOUD_IMAGE_GATEWAY_TIMEOUT_MS,
+  editForm,
+  generateBody,
+  type Submission,
+  upscaleForm,
+  upscaleOrder,
+} from './request-bodies'
 import type { RuntimeImageLines } from './runtime/lines'
 import { type CloudImageRequestBody, DEFAULT_IMAGE_SIZE, IMAGE_GATEWAY_PATH } from './types'
 
 const WILL_BE_COLLECTED = '任务若已提交，软件会在云端成功后自动补领图片。'
+const UPSCALE_NAME = '云端高清放大线路'
 const ROUTE_NAMES = { generate: '云端GPT 作图专线 V2 ', edit: '云端图生图' }
 
 interface Dependencies extends MediaCatalogSource {
@@ -39,6 +42,17 @@ export type ImageGatewayFetch = (
 
 export type ImageGateway = ReturnType<typeof createImageGateway>
 
+/** Where no answer has come, the cloud may still carry the order out. */
+function withoutAnswer(error: unknown, name: string, timeoutMessage: string): unknown {
+  // All that the HTTP client says of a broken connection is "fetch failed".
+  const isBrokenConnection = error instanceof TypeError && error.cause
+  const message = isBrokenConnection
+    ? `${name}请求失败：与云端的连接失败或中断，请检查网络后重试。`
+    : errorMessage(error)
+  const isUnsettled = isBrokenConnection || message === timeoutMessage
+  return isUnsettled ? new UnsettledImageOrder(message, { cause: error }) : error
+}
+
 /** The cloud's answer, parsed: the one that it gave at once, or the result of the task that it accepted. */
 async function submit(
   { cloudFetch, results, readAccount }: Dependencies,
@@ -46,12 +60,13 @@ async function submit(
   { request, session }: Submission,
   body: string | FormData,
   callerSignal?: AbortSignal,
+  orderId = request.recoveryContext?.clientTaskId,
 ): Promise<{ answer: unknown; asSent?: () => Response }> {
   const { recoveryContext, cloudTaskId } = request
   const headers = {
     ...(typeof body === 'string' && { 'Content-Type': 'application/json' }),
     Accept: 'application/json',
-    ...(recoveryContext && { 'Idempotency-Key': recoveryContext.clientTaskId }),
+    ...(orderId && { 'Idempotency-Key': orderId }),
   }
   const options = { longImageTransport: true, billingProjectId: recoveryContext?.projectId }
   let isAccepted = false
@@ -89,13 +104,7 @@ async function submit(
           cause: error,
         })
       }
-      // All that the HTTP client says of a broken connection is "fetch failed".
-      const isBrokenConnection = error instanceof TypeError && error.cause
-      const message = isBrokenConnection
-        ? `${ROUTE_NAMES[route]}请求失败：与云端的连接失败或中断，请检查网络后重试。`
-        : errorMessage(error)
-      const isUnsettled = isBrokenConnection || message === timeoutMessage
-      throw isUnsettled ? new UnsettledImageOrder(message, { cause: error }) : error
+      throw withoutAnswer(error, ROUTE_NAMES[route], timeoutMessage)
     },
   )
 }
@@ -122,6 +131,8 @@ async function editThroughRuntimeLines(
 }
 
 export function createImageGateway(dependencies: Dependencies) {
+  const underOrderId = createOrderIds()
+
   async function prepare(
     imageModel: string | undefined,
     request: CloudImageRequestBody,
@@ -135,7 +146,10 @@ export function createImageGateway(dependencies: Dependencies) {
   const duskmereImageGatewayFetch: ImageGatewayFetch = async ({ imageModel }, request, signal) => {
     signal?.throwIfAborted()
     const submission = await prepare(imageModel, request, { defaultSize: DEFAULT_IMAGE_SIZE, signal })
-    const { answer, asSent } = await submit(dependencies, 'generate', submission, generateBody(submission), signal)
+    const body = generateBody(submission)
+    const send = (orderId?: string) => submit(dependencies, 'generate', submission, body, signal, orderId)
+    const isFoundAgain = request.recoveryContext || request.cloudTaskId
+    const { answer, asSent } = await (isFoundAgain ? send() : underOrderId([submission.session.user.id, body], send))
     try {
       const result = await normalizeCloudGatewayGenerateResponse(answer, request, signal)
       // An answer of an unknown shape is left to the caller's own parser.
@@ -167,18 +181,30 @@ export function createImageGateway(dependencies: Dependencies) {
     }
   }
 
-  /** The answer is left unread. */
+  /** The answer is left to the caller's own parser. */
   const duskmereImageUpscaleGatewayFetch: ImageGatewayFetch = async (_settings, request, callerSignal) => {
     callerSignal?.throwIfAborted()
-    const init = { method: 'POST', headers: { Accept: 'application/json' }, body: upscaleForm(request) }
-    async function exchange(signal: AbortSignal): Promise<Response> {
-      const path = `${IMAGE_GATEWAY_PATH}/upscale`
-      const response = await dependencies.cloudFetch(path, { ...init, signal }, { longImageTransport: true })
-      if (!response.ok) throw await refusedImageRequest('云端高清放大线路请求失败', response)
-      return response
-    }
+    const order = upscaleOrder(request)
+    const body = upscaleForm(order)
     const timeoutMessage = '云端高清放大线路请求超时，请稍后重试。'
-    return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal)
+
+    function send(orderId: string): Promise<Response> {
+      const headers = { Accept: 'application/json', 'Idempotency-Key': orderId }
+      async function exchange(signal: AbortSignal): Promise<Response> {
+        const path = `${IMAGE_GATEWAY_PATH}/upscale`
+        const init = { method: 'POST', headers, body, signal }
+        const response = await dependencies.cloudFetch(path, init, { longImageTransport: true })
+        if (!response.ok) throw await failedImageOrder(`${UPSCALE_NAME}请求失败`, response)
+        // The connection can still break while the picture arrives.
+        return new Response(await response.arrayBuffer(), { headers: response.headers })
+      }
+      return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal).catch(
+        (error) => {
+          throw callerSignal?.aborted ? error : withoutAnswer(error, UPSCALE_NAME, timeoutMessage)
+        },
+      )
+    }
+    return underOrderId([(await dependencies.readAccount())?.user.id, order], send)
   }
 
   return { duskmereImageGatewayFetch, duskmereImageEditGatewayFetch, duskmereImageUpscaleGatewayFetch }

@@ -85,9 +85,9 @@ export function editForm(submission: Submission, references: ImagePart[]): FormD
   return imageForm(fields, references)
 }
 
-export function upscaleForm(request: CloudImageRequestBody): FormData {
+/** All that an upscale depends on. */
+export function upscaleOrder(request: CloudImageRequestBody) {
   const sources = request.imageDataUrls?.length ? request.imageDataUrls : [request.imageDataUrl]
-  const form = imageForm({}, sources.map(imageBlobFromDataUrl), 'image')
   const fields = {
     imageCount: sources.length,
     timeoutMs: CLOUD_IMAGE_GATEWAY_TIMEOUT_MS,
@@ -96,6 +96,11 @@ export function upscaleForm(request: CloudImageRequestBody): FormData {
     quality: trimmedText(request.quality),
     outputFormat: trimmedText(request.outputFormat) || DEFAULT_IMAGE_FORMAT,
   }
+  return { sources, fields }
+}
+
+export function upscaleForm({ sources, fields }: ReturnType<typeof upscaleOrder>): FormData {
+  const form = imageForm({}, sources.map(imageBlobFromDataUrl), 'image')
   for (const [name, value] of Object.entries(fields)) if (value) form.append(name, String(value))
   return form
 }

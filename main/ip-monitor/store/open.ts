@@ -4,9 +4,6 @@ import { inTransaction, openDatabase, type SqliteDatabase } from '@main/support/
 import { addMissingColumns, columnNames } from '@main/workspace/schema/columns'
 import { nowIso } from '@shared/values'
 
-/** In the folder `data` of the monitor's root. */
-export const IP_MONITOR_DATABASE = 'ip-monitor-v1.sqlite'
-
 // The order of the columns counts: the tool that publishes a collector's database relies on it.
 const TABLES = `
 CREATE TABLE IF NOT EXISTS config (key TEXT PRIMARY KEY, value TEXT NOT NULL);

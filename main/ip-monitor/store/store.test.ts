@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { IP_MONITOR_DATABASE } from '@main/backups/regenerable'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
 import {
@@ -11,7 +12,6 @@ import {
 import type { IpRecord } from '@shared/ip-monitor/record'
 import { expect, test } from 'vitest'
 import { anIpRecord, anIpStore } from '../testing'
-import { IP_MONITOR_DATABASE } from './open'
 
 type Store = ReturnType<typeof anIpStore>
 

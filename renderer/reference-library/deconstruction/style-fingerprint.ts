@@ -1,4 +1,4 @@
-import { requestAi } from '@renderer/ai/client'
+import { ANSWER_CUT, requestAi } from '@renderer/ai/client'
 import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { resolveRequestedWorkKind } from '@shared/reference-library/plot-text'
@@ -48,7 +48,7 @@ async function extract(asset: ReferenceAssetLibrary, text: string, messages: Run
       chunkIndex: Math.ceil(blockCount / 2),
       chunkLabel: '风格样本',
     })
-    const { meta } = await requestAi({
+    const { result, meta } = await requestAi({
       task: 'style-fingerprint-extract',
       context: {
         ...project,
@@ -74,6 +74,7 @@ async function extract(asset: ReferenceAssetLibrary, text: string, messages: Run
     if (count === 0) throw new Error(NOTHING_SAVED)
     finishReferenceOperationProgress(operation, 'success', `已完成风格指纹提取，生成/更新 ${count} 篇知识文档。`)
     messages.success(`已完成《${asset.title}》风格指纹提取，新增 ${count} 篇知识文档；需要云端同步时请手动点击上传。`)
+    if (result.truncated) messages.info(ANSWER_CUT)
   } catch (error) {
     const reason = errorMessage(error, FINGERPRINT_FAILED)
     finishReferenceOperationProgress(operation, 'error', reason)

@@ -1,0 +1,26 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { UnsettledImageOrder } from './errors'
+
+/**
+ * For orders without a recovery. When the answer was lost, the picture may be paid for: whoever asks for the same again
+ * sends it under the same id, by which the cloud charges for it once.
+ */
+export function createOrderIds() {
+  const unsettled = new Map<string, string>()
+  /** `content` is all that the picture depends on, and who pays for it. */
+  return async function underOrderId<Answer>(
+    content: readonly unknown[],
+    send: (orderId: string) => Promise<Answer>,
+  ): Promise<Answer> {
+    const key = createHash('sha256').update(JSON.stringify(content)).digest('hex')
+    const orderId = unsettled.get(key) ?? randomUUID()
+    // Whoever asks for the same meanwhile wants a further picture.
+    unsettled.delete(key)
+    try {
+      return await send(orderId)
+    } catch (error) {
+      if (error instanceof UnsettledImageOrder) unsettled.set(key, orderId)
+      throw error
+    }
+  }
+}
