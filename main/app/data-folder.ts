@@ -40,7 +40,8 @@ export function prepareDataFolder(userDataDir: string): void {
     ensurePrivateFolder(join(userDataDir, 'data'))
   } catch (error) {
     if (errorCode(error) === 'ENOSPC') return
-    const advice = '请开放写入权限，或把它复制到可写的位置并用 PLOTVANE_USER_DATA_DIR 指定。'
+    const advice =
+      '它在移动硬盘上时，请先接好硬盘；否则请开放写入权限，或把它复制到可写的位置并用 PLOTVANE_USER_DATA_DIR 指定。'
     throw new Error(`数据目录是只读的，或无法写入：${userDataDir}。${advice}`, { cause: error })
   }
   for (const name of MADE_CLOSED) closeToOthers(join(userDataDir, name))

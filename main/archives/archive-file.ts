@@ -14,6 +14,8 @@ export const MAX_JSON_BYTES = 500 * 2 ** 20
 /** Books shrink to a tenth at best. Much that shrinks to next to nothing was made to fill the memory. */
 const MAX_INFLATED_BYTES = 32 * 2 ** 20
 const INFLATED_RATIO = 100
+/** All files of an archive that shrank to next to nothing, or that share their bytes. More would fill the disk. */
+const MAX_UNLIKELY_BYTES = 2 ** 30
 
 export interface ArchiveFile {
   /** The listed size of each regular file, by name. Links and folders are absent. */
@@ -37,6 +39,12 @@ async function listEntries(zip: ZipFile): Promise<Map<string, Entry>> {
     if (isRegularFile(entry, name)) entries.set(name, entry)
   }
   return entries
+}
+
+function assertLikelySize({ fileSize }: ZipFile, entries: ReadonlyMap<string, Entry>): void {
+  const bytes = [...entries.values()].reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
+  if (bytes > MAX_UNLIKELY_BYTES && bytes > fileSize * INFLATED_RATIO)
+    throw new Error('归档包解压后会比它本身大上百倍，可能是用来占满磁盘的，没有导入。')
 }
 
 /** Ends with an error as soon as there are more bytes than were listed, and when the checksum differs. */
@@ -65,6 +73,7 @@ export async function withArchiveFile<T>(filePath: string, work: (archive: Archi
   const zip = await openPromise(filePath, options).catch(unreadable)
   try {
     const entries = await listEntries(zip).catch(unreadable)
+    assertLikelySize(zip, entries)
     const bytesOf = (name: string) => checkedBytes(zip, entries.get(name), name)
     let jsonBytes = 0
     let inflatedBytes = 0

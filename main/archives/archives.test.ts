@@ -459,6 +459,7 @@ test.each<[string, () => Promise<Buffer | string>, string]>([
     },
     '过大，无法读取',
   ],
+  ['would fill the disk', () => withListed(24, 2 ** 31), '占满磁盘'],
   ['has a wrong checksum', () => withListed(16, 1), '已损坏：assets/projects/p/misc/b'],
   ['inflates beyond its listed size', () => withListed(24, 10), '已损坏：assets/projects/p/misc/b'],
 ])('an archive that %s changes nothing', async (_, build, error) => {

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import type { ImageListOperation } from '@shared/images/list-operations'
 import { aPayload } from '@shared/testing/builders'
+import { asRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { AN_ORDER, aPicture, ONE_OF_EACH, pngDataUrl, startTestAssets } from './testing'
 
@@ -22,6 +23,19 @@ test('saves at once all arrive in order, past a damaged file and a repeated one'
   expect(added).toEqual([[expect.stringMatching(/prop-task-.+\.png$/)], false, [expect.any(String)], []])
   expect(listOf(prop)).toEqual([added[0], added[2]].flat())
   expect(readdirSync(join(dataDirectory, dirname(file('x'))))).toHaveLength(3)
+})
+
+test('a picture that one window uploads or removes shows in the others', async () => {
+  const { invoke, channels, load } = await startTestAssets()
+  const imagesTold = () =>
+    channels.events('onWorkspacePatch').map(({ changes }) => changes.map(({ payload }) => asRecord(payload).propImages))
+  await invoke('savePropAssetImage', { projectId: 'p1', propId: 'prop', dataUrl: RED })
+  expect(imagesTold()).toEqual([])
+  await load('second')
+  const answer = await invoke('savePropAssetImage', { projectId: 'p1', propId: 'prop', dataUrl: BLUE })
+  const images = answer.success ? answer.images : []
+  await invoke('queueWorkspaceImageEntityOperation', { ...PROP, imagePatchOperation: 'remove', images: [images[0]!] })
+  expect(imagesTold()).toEqual([[images], [[images[1]]]])
 })
 
 test('an inline entry becomes a file, and one that cannot stays in its place', async () => {

@@ -21,11 +21,12 @@ import {
   withoutDeletedImages,
   writeEntityColumns,
   writePalettePrompt,
+  writesOf,
 } from './rows'
 import type { TeamImages } from './team-images'
 
 export interface ImageListOptions extends ImageSetOptions {
-  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'writeHeldChanges'>
+  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'writeHeldChanges' | 'announceWritten'>
   team?: Pick<TeamImages, 'noteImageListChange'>
 }
 
@@ -48,9 +49,15 @@ export function createImageLists(options: ImageListOptions) {
     })
   }
 
-  /** For work that reads, changes and writes the row in one step; it runs again while the database is locked. */
+  /** In one step, which runs again while the database is locked. The page that has asked has its answer, the others this. */
+  async function write<T>(db: SqliteDatabase, entity: ImageEntity, change: () => T): Promise<T> {
+    const answer = await runWithSqliteBusyRetry(() => inTransaction(db, change))
+    workspace.announceWritten(db, writesOf(entity))
+    return answer
+  }
+
   const changeRow = <T>(entity: ImageEntity, change: (db: SqliteDatabase) => T) =>
-    runQueued(entity, (db) => runWithSqliteBusyRetry(() => inTransaction(db, () => change(db))))
+    runQueued(entity, (db) => write(db, entity, () => change(db)))
 
   /** Belongs into the transaction that has listed them. */
   function noteAddition(db: SqliteDatabase, entity: ImageEntity, added: readonly string[]): void {
@@ -90,7 +97,7 @@ export function createImageLists(options: ImageListOptions) {
         noteAddition(db, entity, addedImages)
         return list
       }
-      return { images: await runWithSqliteBusyRetry(() => inTransaction(db, store)), addedImages }
+      return { images: await write(db, entity, store), addedImages }
     })
   }
 

@@ -4,6 +4,7 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { Row } from '@main/workspace/rows/codec'
 import { selectRow, statement, updateRow } from '@main/workspace/rows/statements'
 import { TABLES, type Table } from '@main/workspace/rows/tables'
+import type { RowWrite } from '@main/workspace/snapshot/plan'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { patchesOfWrites } from '@main/workspace/written-records'
 import { assetKindOf } from '@shared/assets/kinds'
@@ -69,11 +70,14 @@ export function writePalettePrompt(db: SqliteDatabase, entity: ImageEntity, prom
   updateRow(db, tableOf(entity), { ...keyOf(entity), color_palette_prompt: prompt, ...mode })
 }
 
+export function writesOf(entity: ImageEntity): RowWrite[] {
+  const table = Object.values<Table>(TABLES).find(({ entityType }) => entityType === entity.entityType)
+  return table ? [{ kind: 'update', table, row: keyOf(entity) }] : []
+}
+
 /** A page that was opened while the picture was drawn has nothing else to learn of it by. */
 export function announceEntity(workspace: Pick<WorkspaceStore, 'writeRecords'>, entity: ImageEntity): Promise<unknown> {
-  const table = Object.values<Table>(TABLES).find(({ entityType }) => entityType === entity.entityType)
-  const writes = table ? [{ kind: 'update' as const, table, row: keyOf(entity) }] : []
-  return workspace.writeRecords((db) => ({ patches: patchesOfWrites(db, writes) }))
+  return workspace.writeRecords((db) => ({ patches: patchesOfWrites(db, writesOf(entity)) }))
 }
 
 /** What the author has deleted from the lists of a project. The files stay, so nothing else could tell. */

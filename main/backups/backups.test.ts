@@ -153,6 +153,25 @@ test('a damaged or unreachable workspace fails the backup, which leaves nothing 
   expect(readdirSync(backupRoot)).toEqual([basename(good.path)])
 })
 
+test('the damaged database of another subject costs the books no backup', async () => {
+  const { put, backUpAt } = await aUserDataDirectory()
+  const damaged = put('data/jobs.sqlite', '')
+  openDatabase(damaged)
+    .exec("CREATE TABLE jobs (name); CREATE INDEX of_name ON jobs (name); INSERT INTO jobs VALUES ('拆解')")
+    .close()
+  writeFileSync(damaged, readFileSync(damaged).fill(0x5a, 8192))
+  const mirror = mirrorOf((await backUpAt(0)).path)
+  expect(readFileSync(join(mirror, 'data/jobs.sqlite'))).toEqual(readFileSync(damaged))
+  expect(firstValue(join(mirror, 'data/workspace.db'), 'SELECT id FROM projects')).toBe('p1')
+})
+
+test('what cannot be read fails the backup, and the text is kept all the same', async () => {
+  const { root, backupRoot, backUpAt } = await aUserDataDirectory()
+  symlinkSync(join(root, 'unplugged-disk'), join(root, 'project-skills'))
+  await expect(backUpAt(1, { reason: 'startup' })).rejects.toThrow('project-skills')
+  expect(hoursIn(join(backupRoot, 'workspace-db-safety'))).toEqual([1])
+})
+
 test('a backup stops before it takes the room of the next saves', async () => {
   const { backupRoot, backUpAt } = await aUserDataDirectory()
   await expect(backUpAt(0, { spareBytes: 1e18 })).rejects.toThrow('磁盘可用空间不足')

@@ -1,7 +1,7 @@
 import { lstat, readlink, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '@main/support/missing'
-import { errorCode } from '@shared/values'
+import { sqliteErrorKind } from '@main/support/sqlite'
 import { assertRoomFor, makePrivateDirectory, snapshotFile } from './file-snapshot'
 import { mirrorOf, WORKSPACE_DATABASE_KEY } from './layout'
 import type { BackupFileIndexEntry } from './manifest'
@@ -43,7 +43,8 @@ async function takeDatabase(run: CopyRun, position: Position): Promise<void> {
     run.fileIndex[key] = await createSqliteSnapshot(path, target)
   } catch (error) {
     await removeDatabase(target)
-    if (errorCode(error) !== 'SQLITE_NOTADB' || key === WORKSPACE_DATABASE_KEY) throw error
+    // The jobs of one subject that are damaged must not cost the books their backups.
+    if (sqliteErrorKind(error) !== 'damaged' || key === WORKSPACE_DATABASE_KEY) throw error
     await takeFile(run, position)
   }
 }

@@ -39,7 +39,8 @@ export async function createSqliteSnapshot(sourcePath: string, targetPath: strin
   try {
     // One self-contained file: in write-ahead mode every later reader would leave companions in the backup.
     copy.pragma('journal_mode = DELETE')
-    if (copy.pragma('quick_check', { simple: true }) !== 'ok') throw new Error('SQLite quick_check 未通过')
+    if (copy.pragma('quick_check', { simple: true }) !== 'ok')
+      throw Object.assign(new Error('SQLite quick_check 未通过'), { code: 'SQLITE_CORRUPT' })
   } finally {
     copy.close()
   }

@@ -167,7 +167,11 @@ export async function createUserDataBackupAtPath(
     await rename(partial, path)
   } catch (error) {
     await removeTree(partial).catch(() => {})
-    if (![error, asRecord(error).cause].some((reason) => reason instanceof NoRoomError)) throw error
+    if (![error, asRecord(error).cause].some((reason) => reason instanceof NoRoomError)) {
+      // One file that cannot be read, say on a dying disk, would keep the text out of every backup to come.
+      if (reason === 'startup' && !signal?.aborted) await backUpDatabaseAlone(options).catch(() => {})
+      throw error
+    }
     const alone = await backUpDatabaseAlone(options).catch(() => {
       throw error
     })

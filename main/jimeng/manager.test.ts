@@ -1,4 +1,4 @@
-import { cpSync, statSync } from 'node:fs'
+import { cpSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
@@ -93,6 +93,35 @@ it('fetches paid videos after crashes, and fails what may have been submitted', 
   await settle(60_000)
   expect(sidecar.environments).toHaveLength(4)
   expect(sidecar.typesReceived().filter((type) => type === 'submit-video')).toHaveLength(2)
+})
+
+it('fetches a paid video at the next start though the disk was full when it was ordered', async () => {
+  const { manager, sidecar, taskDatabasePath, reopen } = signedInStudio()
+  const disk = openDatabase(taskDatabasePath)
+  disk.exec("CREATE TRIGGER full BEFORE INSERT ON jimeng_local_tasks BEGIN SELECT RAISE(ABORT, 'full'); END")
+  const { submitId } = manager.submitVideo(params('video'))
+  await settle(500)
+  disk.exec('DROP TRIGGER full').close()
+  sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: 'h1' })
+  manager.stopSync()
+
+  await reopen().resumePersistedTasks()
+  await settle(500)
+  expect(sidecar.received.at(-1)).toMatchObject({ type: 'resume-video', submitId, upstreamHistoryId: 'h1' })
+})
+
+it('stores what is ordered once the disk has room for the database', async () => {
+  const { manager, sidecar, taskDatabasePath, reopen } = signedInStudio()
+  manager.stopSync()
+  for (const ending of ['', '-wal', '-shm']) rmSync(taskDatabasePath + ending, { force: true })
+  mkdirSync(taskDatabasePath)
+  const next = reopen()
+  rmdirSync(taskDatabasePath)
+  const { submitId } = next.submitVideo(params('video'))
+  await settle(500)
+  sidecar.tell(submitId, { status: 'generating', upstreamHistoryId: 'h1' })
+  next.stopSync()
+  expect(reopen().queryTask(submitId)).toMatchObject({ upstreamHistoryId: 'h1' })
 })
 
 it('settles at the start what an earlier run has left', async () => {

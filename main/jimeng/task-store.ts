@@ -39,10 +39,16 @@ function taskFromRecord(record: table.JimengLocalTaskRecord): JimengLocalTask {
   return { submitId, type: taskType, params, upstreamHistoryId, status, outputs, error, createdAt }
 }
 
+function recordOf(task: JimengLocalTask): table.JimengLocalTaskRecord {
+  const { submitId, type, params, upstreamHistoryId, status, outputs = [], error, createdAt } = task
+  const updatedAt = new Date().toISOString()
+  return { ...params, submitId, taskType: type, upstreamHistoryId, status, outputs, error, createdAt, updatedAt }
+}
+
 /** The tasks of this run in memory, and all of them in the table. A database that fails costs only the storing. */
 export function createTaskStore(databasePath: string | undefined) {
   const tasks = new Map<string, JimengLocalTask>()
-  const db = databasePath ? openTaskDatabase(databasePath) : undefined
+  let db = databasePath ? openTaskDatabase(databasePath) : undefined
 
   function read<Result>(work: (db: SqliteDatabase) => Result): Result | undefined {
     try {
@@ -54,6 +60,8 @@ export function createTaskStore(databasePath: string | undefined) {
 
   function write(heading: string, work: (db: SqliteDatabase) => void): void {
     try {
+      // The disk may have been full when the studio started.
+      if (databasePath) db ??= openTaskDatabase(databasePath)
       if (db) work(db)
     } catch (error) {
       warn(heading, error)
@@ -67,29 +75,21 @@ export function createTaskStore(databasePath: string | undefined) {
     return task
   }
 
-  function persistTaskStatus({ submitId, status, outputs, error, upstreamHistoryId }: JimengLocalTask): void {
+  function persistTaskStatus(task: JimengLocalTask): void {
+    const { submitId, status, outputs, error, upstreamHistoryId } = task
     const given = outputs?.length ? outputs : undefined
     const update = { status, outputs: given, error: error ?? null, upstreamHistoryId }
-    write('更新任务失败', (db) => table.updateTaskStatus(db, submitId, update))
+    write('更新任务失败', (db) => {
+      const isStored = table.updateTaskStatus(db, submitId, update)
+      // The disk was full when it was ordered. What a project's deletion has taken does not come back.
+      if (!isStored && tasks.has(submitId)) table.insertTask(db, recordOf(task))
+    })
   }
 
   return {
     tasks,
     persistTaskStatus,
-    persistTask({
-      submitId,
-      type,
-      params,
-      upstreamHistoryId,
-      status,
-      outputs = [],
-      error,
-      createdAt,
-    }: JimengLocalTask) {
-      const updatedAt = new Date().toISOString()
-      const state = { upstreamHistoryId, status, outputs, error, createdAt, updatedAt }
-      write('保存任务失败', (db) => table.insertTask(db, { ...params, submitId, taskType: type, ...state }))
-    },
+    persistTask: (task: JimengLocalTask) => write('保存任务失败', (db) => table.insertTask(db, recordOf(task))),
     /** Settles what an earlier run has left, and answers the videos that can be fetched now. */
     loadPersistedTasks(): JimengLocalTask[] {
       const since = new Date(Date.now() - JIMENG_VIDEO_MAX_WAIT_MS).toISOString()

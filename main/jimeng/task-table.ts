@@ -132,7 +132,8 @@ export function insertTask(db: SqliteDatabase, record: JimengLocalTaskRecord): v
   db.prepare(UPSERT_SQL).run(row)
 }
 
-export function updateTaskStatus(db: SqliteDatabase, submitId: string, update: TaskStatusUpdate): void {
+/** False when there is no such row. */
+export function updateTaskStatus(db: SqliteDatabase, submitId: string, update: TaskStatusUpdate): boolean {
   const { status, outputs, error, upstreamHistoryId } = update
   const values: Partial<Row> = {
     status,
@@ -143,7 +144,7 @@ export function updateTaskStatus(db: SqliteDatabase, submitId: string, update: T
   }
   const assignments = Object.keys(values).map((column) => `${column} = @${column}`)
   const sql = `UPDATE jimeng_local_tasks SET ${assignments.join(', ')} WHERE submit_id = @submit_id`
-  db.prepare(sql).run({ ...values, submit_id: submitId })
+  return db.prepare(sql).run({ ...values, submit_id: submitId }).changes > 0
 }
 
 const parseJsonArray = (text: string | null) => asList(parseJson(text))

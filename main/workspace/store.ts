@@ -89,6 +89,8 @@ export interface WorkspaceStore {
    * `patches` reaches the pages without disturbing the author, and their saves stay valid.
    */
   writeRecords<T extends { patches: readonly PagePatch[] }>(write: (db: SqliteDatabase) => T): Promise<T>
+  /** After one page has had records written directly, and knows of it: the others take them in. */
+  announceWritten(db: SqliteDatabase, writes: readonly RowWrite[]): void
   /** After a deletion: the pages get what is stored now, and saves that they built before are skipped. */
   announceReplacedWorkspace(): Promise<void>
   /** After records were written directly: the pages get the latest snapshot, and their saves stay valid. */
@@ -247,6 +249,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
         steps.afterRecords(written.patches.map(({ projectId }) => projectId))
         return written
       }),
+    announceWritten: (db, writes) => core.announceToOthers(db, undefined, writes),
     announceReplacedWorkspace,
     announceLatestSnapshot: () => core.inTurn((db) => tellPages(latest.read(db, inPages()))),
     flushWorkspace: () => core.inTurn(core.writePublications),

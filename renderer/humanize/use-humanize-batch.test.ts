@@ -1,6 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, aPayload } from '@shared/testing/builders'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useChapterHumanizeBatch } from './use-humanize-batch'
 
 test('a text that was changed while it was rewritten gets no de-AI version of its old words', async () => {
@@ -16,4 +16,33 @@ test('a text that was changed while it was rewritten gets no de-AI version of it
   expect(store.chapters.map(({ humanizedContent }) => humanizedContent)).toEqual(['', '改写的旧句'])
   expect(batch.failures).toMatchObject([{ chapterId: 'c1', reason: expect.stringContaining('正文在处理期间有改动') }])
   expect(store.currentWorkspace.aiRuns).toMatchObject([{ output: { text: '改写的旧句' } }])
+})
+
+test('a line that is down for a minute costs a few chapters, not all, and a stop ends the wait', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const chapters = Array.from({ length: 9 }, (_, at) => aChapter({ id: `c${at}`, content: '<p>旧句</p>' }))
+  let upAt = Date.now() + 60_000
+  await startStore(aPayload({ chapters }), {
+    humanizeTextCloud: async () =>
+      Date.now() < upAt
+        ? { success: false, error: '云端没有回答', status: 503 }
+        : { success: true, result: { text: '改写', provider: '' } },
+  })
+  const batch = useChapterHumanizeBatch()
+  const start = () => batch.start({ targetMode: 'all', rangeStart: 1, rangeEnd: 9, concurrency: 1 })
+  const first = start()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(batch.statusText).toContain('线路暂时不通')
+  await vi.advanceTimersByTimeAsync(120_000)
+  await first
+  expect(batch.progress).toMatchObject({ succeeded: 7, failed: 2 })
+
+  upAt = Number.POSITIVE_INFINITY
+  const second = start()
+  await vi.advanceTimersByTimeAsync(5000)
+  batch.stop()
+  await vi.advanceTimersByTimeAsync(1000)
+  await second
+  expect(batch.progress).toMatchObject({ completed: 1, stopped: true })
 })

@@ -1,3 +1,4 @@
+import { createLinePause, LINE_DOWN, type LinePause } from '@renderer/ai/line-pause'
 import { useAppStore } from '@renderer/store'
 import { createGate } from '@shared/async/gate'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -33,6 +34,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   const isRunning = ref(false)
   const isStopping = ref(false)
   const hasRun = ref(false)
+  const isLineDown = ref(false)
   const batchProjectId = ref('')
   const counter = ref('集')
   const active = ref<Target[]>([])
@@ -46,7 +48,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   const statusText = computed(() => {
     if (!hasRun.value) return ''
     const { total, completed, succeeded, failed, skipped, stopped } = progress.value
-    const state = isRunning.value ? '正在处理' : stopped ? '已停止于' : '批量去 AI 已完成'
+    const atWork = isLineDown.value ? `${LINE_DOWN}，已处理` : '正在处理'
+    const state = isRunning.value ? atWork : stopped ? '已停止于' : '批量去 AI 已完成'
     return `${state} ${completed}/${total} ${counter.value}（成功 ${succeeded}，失败 ${failed}，跳过 ${skipped}）`
   })
 
@@ -88,16 +91,19 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return true
   }
 
-  async function runTarget(project: ProjectRecord, target: Target): Promise<void> {
+  async function runTarget(project: ProjectRecord, target: Target, line: LinePause): Promise<void> {
     const note = (count: 'failed' | 'skipped', reason: string) => {
       progress.value[count]++
       failures.value.push({ ...target, reason })
     }
     active.value.push(target)
     try {
-      if (await rewriteChapter(project, target.chapterId)) progress.value.succeeded++
-      else note('skipped', '正文为空，已跳过')
+      if (await rewriteChapter(project, target.chapterId)) {
+        progress.value.succeeded++
+        line.noteSuccess()
+      } else note('skipped', '正文为空，已跳过')
     } catch (error) {
+      line.noteFailure(error)
       note('failed', errorMessage(error, '去 AI 失败'))
     }
     progress.value.completed++
@@ -110,10 +116,14 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (isRunning.value) isStopping.value = true
   }
 
-  async function runLanes(project: ProjectRecord, waiting: Target[], lanes: number): Promise<void> {
+  async function runLanes(project: ProjectRecord, waiting: Target[], lanes: number, line: LinePause): Promise<void> {
     const shouldStop = () => isStopping.value || store.selectedProjectId !== project.id
     async function lane(): Promise<void> {
-      for (let next = waiting.shift(); next && !shouldStop(); next = waiting.shift()) await runTarget(project, next)
+      while (waiting.length > 0 && !shouldStop()) {
+        await line.untilUp(shouldStop)
+        const next = shouldStop() ? undefined : waiting.shift()
+        if (next) await runTarget(project, next, line)
+      }
     }
     store.flushEditorContent()
     await store.flushChapterMutations()
@@ -138,11 +148,16 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     failures.value = []
     configVisible.value = false
     isRunning.value = hasRun.value = true
+    const description = `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`
+    const line = createLinePause((isWaiting) => {
+      isLineDown.value = isWaiting
+      store.updateAiTaskDescription(TASK_KEY, isWaiting ? LINE_DOWN : description)
+    })
     store.registerManualTask({
       key: TASK_KEY,
       kind: 'chapter-assistant',
       label: '批量去 AI',
-      description: `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`,
+      description,
       panel: 'chapters',
       progress: { ...progress.value },
       isBatch: true,
@@ -150,7 +165,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
       onCancel: stop,
     })
     const waiting = targets.map(({ id, title }) => ({ chapterId: id, title: title || id }))
-    const reason = await runLanes(project, waiting, lanes).catch((cause) => errorMessage(cause, '批量去 AI 失败'))
+    const reason = await runLanes(project, waiting, lanes, line).catch((cause) => errorMessage(cause, '批量去 AI 失败'))
     isRunning.value = isStopping.value = false
     if (reason) progress.value.stopped = true
     if (progress.value.stopped || failures.value.length > 0) {

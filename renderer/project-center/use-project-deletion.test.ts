@@ -13,9 +13,9 @@ const shows = (text: string) => waitFor(() => expect(document.body.textContent).
 const confirmButton = () => [...document.querySelectorAll('button')].find((button) => button.textContent === '确认删除')
 
 /** Asks for the deletion of the first work. */
-async function requestDeletion(host: Partial<PlatformApi>) {
+async function requestDeletion(host: Partial<PlatformApi>, library = libraryOf(1, 1)) {
   const referenceWorks = normalizeReferenceWorks([{ id: 'w4', title: '夜渡' }])
-  const { store, pinia } = await startStore({ ...libraryOf(1, 1), referenceWorks }, host)
+  const { store, pinia } = await startStore({ ...library, referenceWorks }, host)
   let answer: Promise<boolean> | undefined
   const Page = {
     setup() {
@@ -44,6 +44,13 @@ test('a failed deletion keeps the work and the question, and the next try can su
   await shows('已删除项目并清理本机资产，会话文件将在下次启动时自动清理')
   expect(await isDeleted()).toBe(true)
   expect(store.projects.map(({ id }) => id)).toEqual(['p2'])
+})
+
+test('of two works with one title, the question tells which is meant', async () => {
+  const library = libraryOf(1, 1)
+  for (const project of library.projects) Object.assign(project, { title: '雾港来信' })
+  await requestDeletion({}, library)
+  await shows('确定要删除“雾港来信”（最近编辑：')
 })
 
 test('whoever removes the copy of a team’s work learns what the team has not got', async () => {

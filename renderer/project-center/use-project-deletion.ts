@@ -6,6 +6,7 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { findSyncOverview, loadWorkspaceCloudProjectPreviews } from '@renderer/store/cloud-projects'
 import { isAnyEpisodeInCloudWork } from '@renderer/storyboard/cloud/unfinished-tasks'
+import { noteOfNamesake } from '@shared/projects/display'
 import type { ProjectRecord } from '@shared/projects/types'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import { useMessage } from 'naive-ui'
@@ -40,6 +41,12 @@ export function useProjectDeletion() {
     return (describeAwaited(id) ?? '') + (isInCloud ? '云端正在生成分镜，删除后就收不到了。' : '') + (ofBooks ?? '')
   }
 
+  /** A copy that was imported has the title of its original. */
+  function nameOf(project: ProjectRecord): string {
+    const note = noteOfNamesake(project, store.projects)
+    return `“${project.title}”${note && `（${note}）`}`
+  }
+
   async function deleteLocally(projectId: string, done: string): Promise<boolean> {
     try {
       const { warning, pendingSessionCleanup } = await store.deleteProject(projectId)
@@ -65,11 +72,11 @@ export function useProjectDeletion() {
 
   /** A team's copy outlives the local one, unless it is put away as well. */
   async function requestDeleteTeamProject(project: ProjectRecord): Promise<boolean> {
-    const { id, title } = project
+    const { id } = project
     const [awaited, warning] = await Promise.all([warnOfAwaited(project), warnOfUnshared(project)])
     const isDeleted = await confirm({
       title: '删除团队云作品',
-      content: `${awaited}“${title}”已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站，那样队友也看不到它了，直到有人从回收站恢复。${warning}`,
+      content: `${awaited}${nameOf(project)}已绑定团队云。两种操作都会永久删除${GOES_WITH_IT}，${AND_BACKUPS}；包含未删除项目的共用备份保留。可选择仅移除本机副本，或将团队云作品移到回收站，那样队友也看不到它了，直到有人从回收站恢复。${warning}`,
       positiveText: '移到团队回收站',
       negativeText: '仅从本机移除',
       danger: true,
@@ -85,7 +92,7 @@ export function useProjectDeletion() {
     if (sync?.ownerType === 'team' && sync.cloudProjectId) return requestDeleteTeamProject(project)
     return confirm({
       title: '确认删除项目',
-      content: `${await warnOfAwaited(project)}确定要删除“${project.title}”吗？${GOES_WITH_IT}将永久删除，${AND_BACKUPS}，无法撤销；包含未删除项目的共用备份保留。`,
+      content: `${await warnOfAwaited(project)}确定要删除${nameOf(project)}吗？${GOES_WITH_IT}将永久删除，${AND_BACKUPS}，无法撤销；包含未删除项目的共用备份保留。`,
       positiveText: '确认删除',
       danger: true,
       accept: () => deleteLocally(project.id, '已删除项目并清理本机资产'),

@@ -25,7 +25,7 @@ export function usePropsPanel() {
     const held = store.propItems.find((prop) => prop.id === id)
     // “钥匙” would stand for any other key, too.
     const leftName =
-      held && isSpecificPropName(held.name, held.type) ? nameLeftInText(held, form.name, store.propItems) : ''
+      held && isSpecificPropName(held.name, held.type) ? nameLeftInText(held, form.name, store.propItems, store) : ''
     store.updatePropItem(id, leftName ? { ...form, aliases: [...form.aliases, leftName] } : form)
     tellLeftName(message, leftName)
   }

@@ -1,18 +1,15 @@
 // What the batches of a short drama have in common: one entry in the task dock, a count, and a cancel that reaches
 // every episode under way.
+import { createLinePause, LINE_DOWN } from '@renderer/ai/line-pause'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import { runConcurrent } from '@shared/async/run-concurrent'
-import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { clamp, errorMessage, groupBy } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
-import { isLineFault } from './split/retry-rules'
 
 export const MAX_EPISODE_BATCH_CONCURRENCY = 5
 const NAMED_RANGES = 30
-/** After the first, the second and each further failure of the line in a row. */
-const LINE_PAUSES_MS = [15_000, 60_000, 240_000]
 
 export type BatchEpisode = Pick<ChapterRecord, 'id' | 'title'>
 
@@ -63,40 +60,21 @@ export async function runEpisodeBatch(
   const { signal } = canceling
   const total = chains.flat().length
   let completed = 0
-  let isLineDown = false
-  let pauseCount = 0
-  let pause: Promise<void> | undefined
-
-  /** Without it, a line that is down for a minute would fail all the episodes of a night. */
-  async function pauseWhileDown(): Promise<void> {
-    const ms = LINE_PAUSES_MS[Math.min(pauseCount, LINE_PAUSES_MS.length - 1)] ?? 0
-    await delay(ms, signal).catch(() => undefined)
-    pauseCount++
-    isLineDown = false
-    pause = undefined
-    store.updateAiTaskDescription(task.key, task.description ?? '')
-  }
-
-  /** All lanes wait together. */
-  async function untilLineIsUp(): Promise<void> {
-    if (!isLineDown || signal.aborted) return
-    store.updateAiTaskDescription(task.key, '线路暂时不通，稍后接着做下一集')
-    pause ??= pauseWhileDown()
-    await pause
-  }
+  const line = createLinePause((isWaiting) =>
+    store.updateAiTaskDescription(task.key, isWaiting ? LINE_DOWN : (task.description ?? '')),
+  )
 
   async function workOn(episode: BatchEpisode): Promise<void> {
     try {
       if (await work(episode, signal)) {
         summary.success++
-        pauseCount = 0
-        isLineDown = false
+        line.noteSuccess()
       } else if (!signal.aborted) summary.skipped++
       else return
     } catch (error) {
       if (signal.aborted) return
       summary.failed++
-      isLineDown = isLineFault(errorMessage(error))
+      line.noteFailure(error)
       summary.errors.push({ chapterId: episode.id, chapterTitle: episode.title, error: errorMessage(error) })
     }
     store.updateAiTaskProgress(task.key, { completed: ++completed, total })
@@ -114,7 +92,7 @@ export async function runEpisodeBatch(
   })
   await runConcurrent(chains, lanes, async (chain) => {
     for (const episode of chain) {
-      await untilLineIsUp()
+      await line.untilUp(() => signal.aborted)
       if (!signal.aborted) await workOn(episode)
     }
   })

@@ -95,7 +95,7 @@ export function buildWizardValues(form: WizardForm): WizardValues {
     novelLength: isDrama ? 'short' : form.novelLength,
     premise,
     shouldGenerate: form.generationMode !== 'off',
-    ...(isDrama && { dramaMode, dramaLanguage }),
+    ...(isDrama && { dramaMode, dramaLanguage, targetPlatform: form.dramaPlatform }),
     // The first work counts as the main style, so without one the beat pool would lend its own.
     selectedReferenceWorkIds: mainStyleId ? uniqueTrimmedList([mainStyleId, ...form.beatReferenceWorkIds]) : [],
   }

@@ -1,6 +1,7 @@
+import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { expect, test } from 'vitest'
 import { extractOutlineItemsFromMarkdown, normalizeEpisodeTitle } from './drama-patches'
-import { createWizardForm } from './form'
+import { buildWizardValues, createWizardForm } from './form'
 import { buildLocalShortDramaOpeningResult } from './local-drama-opening'
 
 function build(patches: Record<string, Record<string, unknown>>) {
@@ -63,4 +64,12 @@ test('listed episodes hold over the draft, and are numbered in their order', () 
     { title: '第2集：剧情节点', summary: '夜查账本' },
   ])
   expect(result.workflowDocuments.progress).toMatch(/- 已写入 2 条分集集纲。$/)
+})
+
+test.each([
+  ['short-drama', '抖音'],
+  ['novel', ''],
+] as const)('a %s is planned for the platform "%s"', (projectKind, expected) => {
+  const values = buildWizardValues({ ...createWizardForm(), projectKind, dramaPlatform: '抖音' })
+  expect(createProjectWorkspaceSeed(values).project.targetPlatform).toBe(expected)
 })

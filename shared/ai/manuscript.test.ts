@@ -68,6 +68,11 @@ describe('a manuscript', () => {
   })
 })
 
+it('a reply of endless blanks holds up nobody', () => {
+  const line = `他说${' '.repeat(200_000)}好`
+  expect(readManuscript(`以下是正文：\n${line}`)).toBe(line)
+})
+
 describe('a document', () => {
   const DOCUMENT = '# 第1集 自动分镜\n\n**画幅**：9:16\n\n```json\n{}\n```\n\n## 视频编号 01｜夜渡\n- [x] 尾帧：灯灭了'
 

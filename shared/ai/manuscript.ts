@@ -14,7 +14,10 @@ interface ManuscriptOptions {
 const WHOLE_FENCE = /^```[\w-]*[ \t]*\r?\n((?:(?!```)[\s\S])*)```$/
 const SEPARATOR = /^(?:(?:[-—*_=][ \t]*){3,}|```[\w-]*|<\/?(?:正文|content|chapter|text|output|answer)>)$/i
 /** Around a label, a title or a name. */
-const MARKS = /^(?:[\s#>*_【[]|\p{Extended_Pictographic}\uFE0F?)+|[\s*_】\]]+$/gu
+const OPENING_MARKS = /^(?:[\s#>*_【[]|\p{Extended_Pictographic}\uFE0F?)+/u
+/** A model that has lost its way writes blanks without end, and they must not be read from each one anew. */
+const CLOSING_MARKS = /(?<![\s*_】\]])[\s*_】\]]+$/
+const withoutMarks = (line: string) => line.replace(OPENING_MARKS, '').replace(CLOSING_MARKS, '')
 
 const PROSE =
   '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|文字|文本|段落|片段|第[^，。\\s]{1,8}[章集回])'
@@ -53,11 +56,11 @@ const REMARKS =
 const NUMBERED = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章回节集](?=[\\s：:·《]|$)`)
 const keyOf = (line: string) => toSimplified(line).replace(/[\s#*：:《》【】]/g, '')
 /** A line as the patterns read it. Who is asked in traditional characters answers in them. */
-const bareForm = (line: string) => toSimplified(line).replace(MARKS, '')
+const bareForm = (line: string) => withoutMarks(toSimplified(line))
 
 /** With or without its number, however that is written. */
 function isTitle(line: string, title: string): boolean {
-  const [bare, own] = [line, title].map((text) => text.replace(MARKS, ''))
+  const [bare, own] = [line, title].map(withoutMarks)
   if (!bare || !own) return false
   if (keyOf(bare) === keyOf(own) || keyOf(bare) === keyOf(own.replace(NUMBERED, ''))) return true
   return NUMBERED.test(bare) && bare.length <= 40 && !/[，。！？“”]/.test(bare)

@@ -1,7 +1,7 @@
 /** Stands for the rest of a text of which a prompt shows the beginning. */
 export const CUT_MARK = '…（后略）'
 
-const ANY_CUT_MARK = /\s*(?:…|\.{3})\s*[（(](?:后略|truncated)[）)]/
+const ANY_CUT_MARK = /(?<!\s)\s*(?:…|\.{3})\s*[（(](?:后略|truncated)[）)]/
 const ANCHOR_LENGTH = 12
 
 export const hasCutMark = (text: string): boolean => ANY_CUT_MARK.test(text)

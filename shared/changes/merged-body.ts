@@ -19,7 +19,9 @@ function blocksOf(body: string): string[] {
   const html = ensureEditorHtmlContent(body)
   const blocks: string[] = []
   let [start, depth] = [0, 0]
-  for (const { 0: tag, 1: slash, 2: name = '', index } of html.matchAll(TAG)) {
+  // Behind the last ">" no tag ends, and for every "<" there the rest would be read again.
+  const markup = html.slice(0, html.lastIndexOf('>') + 1)
+  for (const { 0: tag, 1: slash, 2: name = '', index } of markup.matchAll(TAG)) {
     if (!VOID_TAG.test(name)) depth = Math.max(0, depth + (slash ? -1 : 1))
     if (depth > 0) continue
     const end = index + tag.length

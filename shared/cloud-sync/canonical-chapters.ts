@@ -1,9 +1,17 @@
 // The formal text of a team's project, as machine and cloud compare it.
+import { isRichTextDocument } from '@shared/text/plain-text'
+import { type SpanKind, withoutSpans } from '@shared/text/spans'
 import { asText } from '@shared/values'
 import { payloadRecord, type WorkspaceCloudEntity } from './entities'
 import type { CanonicalChapterManifest } from './outcomes'
 
-const BREAKS = /<br\b[^>]*>|<\/(?:p|div|h[1-6]|blockquote)\s*>/gi
+const UNREAD: SpanKind = { open: /<(style|script)\b[^>]*>/gi, close: ([, name = '']) => `</${name.toLowerCase()}\\s*>` }
+const TAGS: [RegExp, string][] = [
+  [/<br\b[^>]*>|<\/(?:p|div|h[1-6]|blockquote)\s*>/gi, '\n'],
+  [/<li\b[^>]*>/gi, '- '],
+  [/<\/li\s*>/gi, '\n'],
+  [/<[^>]+>/g, ''],
+]
 const ENTITIES: [RegExp, string][] = [
   [/&nbsp;/gi, ' '],
   [/&amp;/gi, '&'],
@@ -13,20 +21,22 @@ const ENTITIES: [RegExp, string][] = [
   [/&#39;/gi, "'"],
 ]
 
+/** Behind the last ">" no tag ends, and for every "<" there the rest would be read again. */
+function replaceTags(html: string, tag: RegExp, text: string): string {
+  const end = html.lastIndexOf('>') + 1
+  return html.slice(0, end).replace(tag, text) + html.slice(end)
+}
+
 function withoutTags(html: string): string {
-  const text = html
-    .replace(BREAKS, '\n')
-    .replace(/<li\b[^>]*>/gi, '- ')
-    .replace(/<\/li\s*>/gi, '\n')
-    .replace(/<[^>]+>/g, '')
+  const text = TAGS.reduce((result, [tag, character]) => replaceTags(result, tag, character), html)
   return ENTITIES.reduce((result, [entity, character]) => result.replace(entity, character), text)
 }
 
 /** Only to tell an empty body. */
 export function canonicalChapterPlainText(content: unknown): string {
-  return asText(content)
-    .replace(/<(style|script)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, ' ')
-    .replace(/<[^>]+>/g, ' ')
+  const body = asText(content)
+  const markup = body.slice(0, body.lastIndexOf('>') + 1)
+  return replaceTags(withoutSpans(markup, UNREAD) + body.slice(markup.length), /<[^>]+>/g, ' ')
     .replace(/&nbsp;|&#160;/gi, ' ')
     .replace(/&lt;/gi, '<')
     .replace(/&gt;/gi, '>')
@@ -37,7 +47,7 @@ export function canonicalChapterPlainText(content: unknown): string {
 /** Blanks and line breaks count. The cloud counts the same way, unlike the word count of the editor. */
 export function canonicalChapterCharacterCount(content: unknown): number {
   const body = asText(content).trim()
-  const text = /<\/?[a-z][^>]*>/i.test(body) ? withoutTags(body) : body
+  const text = isRichTextDocument(body) ? withoutTags(body) : body
   return text
     .replace(/\r/g, '')
     .replace(/\n{3,}/g, '\n\n')

@@ -55,6 +55,18 @@ test.each([
   expect(state?.episodes).toHaveLength(expected)
 })
 
+test("a group of an archive has the board's own episodes", () => {
+  const groups = [
+    { id: 'fusion-group-1-10', endEpisode: 4e9 },
+    { startEpisode: 11, endEpisode: 12 },
+  ]
+  const state = normalizeFusionWorkspaceState({ targetEpisodeCount: 15, groups })
+  expect(state?.groups.map(({ startEpisode, endEpisode }) => [startEpisode, endEpisode])).toEqual([
+    [1, 10],
+    [11, 15],
+  ])
+})
+
 test('of what an archive lists as sources only records come in', () => {
   const sources = [null, 5, '剧情块', { id: 'block' }]
   const state = normalizeFusionWorkspaceState({

@@ -139,6 +139,9 @@ function restoreGroup(fresh: FusionEpisodeGroup, storedGroups: UnknownRecord[]):
   return {
     ...fresh,
     ...stored,
+    // A group is read episode by episode, and a made-up end would never come.
+    startEpisode: fresh.startEpisode,
+    endEpisode: fresh.endEpisode,
     macroSources: storedRecords(stored.macroSources),
     instruction: asText(stored.instruction),
     allocationPlan: { ...fresh.allocationPlan, ...plan, allocations: storedRecords(plan.allocations) },

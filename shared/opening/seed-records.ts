@@ -81,6 +81,7 @@ export function seedProject(values: WizardValues): ProjectWorkspaceSeed['project
     chapterAssistantTemplates: [],
     dramaMode: normalizeDramaMode(values.dramaMode),
     dramaLanguage: 'zh-CN',
+    targetPlatform: values.targetPlatform ?? '',
     selectedReferenceWorkIds: values.selectedReferenceWorkIds ?? [],
   }
 }

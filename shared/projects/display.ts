@@ -34,3 +34,9 @@ export function noteOfNamesake({ title, lastEdited, wordCount }: ProjectRecord, 
   const isAlone = projects.filter((project) => project.title === title).length < 2
   return isAlone ? '' : `最近编辑：${formatProjectEditedAt(lastEdited)}，${wordCount}`
 }
+
+/** The title as a list of works shows it. */
+export function titleAmong(project: ProjectRecord, projects: { title: string }[]): string {
+  const note = noteOfNamesake(project, projects)
+  return note ? `${project.title}（${note}）` : project.title
+}

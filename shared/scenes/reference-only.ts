@@ -28,7 +28,8 @@ const CONTENT_REWRITES: RewriteTable = [
   [/ISO\s*\d+/gi, ''],
   [VISUAL_STYLE_PATTERN, ''],
   [/[“”"']/g, ''],
-  [/[（(][^）)]*(?:风格|光线|色调|材质|镜头|摄影|渲染|天气|时间)[^）)]*[）)]/g, ''],
+  // Bounded, or a bracket that is never closed would be followed to the end of the text for every such word in it.
+  [/[（(][^（()）]{0,200}(?:风格|光线|色调|材质|镜头|摄影|渲染|天气|时间)[^（()）]{0,200}[）)]/g, ''],
   [/\s+/g, ' '],
   [/ ?([，。；：、]) ?/g, '$1'],
   [/[，；、]+([，；、])/g, '$1'],

@@ -37,8 +37,9 @@ export function readBatchMarkers(text: string, name: string): BatchMarkerReading
   const attributes = [...text.matchAll(markers)].at(-1)?.[1] ?? ''
   const status = /\bstatus\s*=\s*["']?([^\s"',;]+)/i.exec(attributes)?.[1]?.toLowerCase()
   const numberOf = (key: string) =>
-    Number(new RegExp(String.raw`\b${key}\s*=\s*["']?(?:B|SL|P|片段)?\s*(\d+)(?![\d.])`, 'i').exec(attributes)?.[1]) ||
-    undefined
+    Number(
+      new RegExp(String.raw`\b${key}\s*=\s*["']?(?:B|SL|P|片段)?\s*${UNIT_NUMBER}(?!\.)`, 'i').exec(attributes)?.[1],
+    ) || undefined
   return {
     content: collapseEmptyLines(text.replace(markers, '')),
     controlStatus: status === undefined || status === 'continue' ? status : 'complete',

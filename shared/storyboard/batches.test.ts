@@ -37,6 +37,11 @@ describe('documents of numbered units', () => {
     expect(
       inspectShotlistBatch('# SL 单元索引\nSL01：甲\n### SL01：甲\n## SL02\n<!-- VQ_SHOTLIST status=done total=1 -->'),
     ).toMatchObject({ indexedUnitNumbers: [1], unitNumbers: [1], totalUnitCount: 1, hasFinalBatchDeclaration: true })
+    // A document of so many units would fill the memory before it is begun.
+    expect(inspectFineStoryboardBatch(marker('status=continue next=B02 total=4000000000'))).toMatchObject({
+      nextUnitId: 2,
+      totalUnitCount: undefined,
+    })
     const bold = '## **B段索引**\n- **B01**：甲\n- **B02：乙**\n## **B01** — 甲\n## **B02 — 乙**'
     expect(inspectFineStoryboardBatch(bold)).toMatchObject({ indexedUnitNumbers: [1, 2], unitNumbers: [1, 2] })
     expect([...bold.matchAll(FINE_STORYBOARD_UNIT_HEADING)].map(([, , title]) => title)).toEqual(['甲', '乙'])

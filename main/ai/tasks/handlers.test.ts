@@ -2,7 +2,7 @@
 import { startModelClient } from '@main/ai/model/testing'
 import { aTaskRequest, startTestAi } from '@main/ai/testing'
 import { buildPromptInput } from '@main/skills/prompt-input'
-import type { AiTaskKind } from '@shared/ai/task-kinds'
+import { AI_TASK_KINDS, type AiTaskKind } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
@@ -246,6 +246,12 @@ describe('replies', () => {
     ['chapter-repair', ' ', 'invalid'],
   ])('%s refuses %j', (task, reply, verdict) => {
     expect(judge(task, reply)).toBe(verdict)
+  })
+
+  // Models that lose their way write them until their limit, and the host does nothing else meanwhile.
+  test.each([' ', '\n'])('no task is held up by endless %j', (blank) => {
+    const reply = `正文。${blank.repeat(200_000)}完`
+    for (const kind of AI_TASK_KINDS) expect(judge(kind, reply), kind).toBeDefined()
   })
 })
 

@@ -79,3 +79,10 @@ it.each([
   expect(summary.blockingIssues.map(({ message }) => message)).toEqual(messages)
   expect(summary).toMatchObject({ canPublish: messages.length === 0, warnings })
 })
+
+it("a teammate's broken markup holds up nobody", () => {
+  const broken = ['<', '<p', '<li', '<br ', '<style>', '</p'].map((part) => part.repeat(200_000))
+  const chapters = broken.map((text, index) => chapter(`c${index}`, `第${index + 1}集`, `<p>${text}</p>`))
+  expect(plan(chapters).summary).toMatchObject({ canPublish: true, unchangedCount: 6 })
+  expect(plan([chapter('c1', '第1集', '<style>p { }</style><p>&nbsp;</p>')], []).summary.canPublish).toBe(false)
+})

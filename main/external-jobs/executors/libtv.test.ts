@@ -82,6 +82,22 @@ test('what a run that was cut off has ordered is fetched, and not ordered again'
   expect(runs()).toBe(1)
 })
 
+test.each([
+  ['what a run has made is fetched when only its connection was lost', 2, true],
+  ['a run that the service refuses has failed', 1, false],
+])('%s', async (_, failures, isMade) => {
+  const { run, program, requests } = createExecutor()
+  const made = 'https://cdn.libtv.example/next.mp4'
+  const leaveTrace = async () => {
+    program.failNext(failures)
+    program.make(made)
+  }
+  const outcome = run(NODE, [], { leaveTrace })
+  await (isMade ? outcome : expect(outcome).rejects.toThrow('Command failed'))
+  expect(requests.map(([address]) => address)).toEqual(isMade ? [made] : [])
+  expect(program.calls().filter((call) => call.includes('--run'))).toHaveLength(1)
+})
+
 test('what cannot end well is refused before the node runs', async () => {
   const { run, program } = createExecutor()
   await expect(run(NODE, ['/picture.png'])).rejects.toThrow(

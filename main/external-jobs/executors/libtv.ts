@@ -119,6 +119,11 @@ export function createLibTvExecutor(options: LibTvExecutorOptions) {
     return {
       read,
       run: () => runAsyncPlanAProcess(program, [...node, '--run'], runOptions),
+      isReachable: () =>
+        read(UNVERIFIED_OUTPUT).then(
+          () => true,
+          () => false,
+        ),
       /** What a run that was cut off here has made there. Nothing when its time is over without an output. */
       async awaitOutput({ output, startedAt }: LibTvRun): Promise<UnknownRecord | undefined> {
         for (;;) {
@@ -163,7 +168,15 @@ export function createLibTvExecutor(options: LibTvExecutorOptions) {
       if (made) return node.fetchOutput(made)
       const run: LibTvRun = { projectId, nodeId, output: nameOfOutput(before), startedAt: Date.now() }
       await leaveTrace(JSON.stringify(run))
-      await node.run()
+      try {
+        await node.run()
+      } catch (error) {
+        // Without a connection the program gives up, and the service goes on.
+        const isRefused = context.signal.aborted || (await node.isReachable())
+        const late = isRefused ? undefined : await node.awaitOutput(run).catch(() => undefined)
+        if (!late) throw error
+        return node.fetchOutput(late)
+      }
       return node.fetchOutput(await node.read(UNVERIFIED_OUTPUT))
     },
 

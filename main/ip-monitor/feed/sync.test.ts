@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs'
+import { statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { catalogueOf, packEdition } from '@local-cloud/ip-feed/pack'
@@ -13,10 +14,15 @@ import {
   parseIpCloudFeed,
 } from '@shared/ip-monitor/feed'
 import { defaultIpSettings, effectiveIpMonth, ipRangeStart } from '@shared/ip-monitor/settings'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { anIpRecord, anIpStore } from '../testing'
 import { forIpCloudLines } from './lines'
 import { type IpCloudSync, syncIpCloud } from './sync'
+
+vi.mock(import('node:fs/promises'), async (importOriginal) => {
+  const original = await importOriginal()
+  return { ...original, statfs: vi.fn(original.statfs) as typeof original.statfs }
+})
 
 const ORIGIN = 'https://feed.example'
 const rules = defaultIpSettings()
@@ -83,6 +89,14 @@ test('a damaged, cut or canceled download changes nothing, and the next sync is 
 
   expect(await sync()).toMatchObject({ updated: true })
   expect(store.report(range).count).toBe(1)
+})
+
+test('a sync leaves the last room of the disk to the books', async () => {
+  const { store, sync } = await setUp()
+  vi.mocked(statfs).mockResolvedValueOnce({ ...(await statfs(store.root)), bavail: 100 })
+  await expect(sync()).rejects.toThrow('磁盘可用空间不足')
+  expect(store.hasReports()).toBe(false)
+  expect(await sync()).toMatchObject({ updated: true })
 })
 
 test('without an address, and for a range that nobody publishes, the reader is told so', async () => {

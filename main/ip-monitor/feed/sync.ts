@@ -1,7 +1,7 @@
 // Brings a range of the store to the newest published release: by the changes since its own one where the feed still
 // has them, else by a whole snapshot.
 import { randomUUID } from 'node:crypto'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, rm, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   type IpCloudChange,
@@ -22,6 +22,10 @@ import { CLOUD_SYNC_CANCELED, forIpCloudLines } from './lines'
 
 const BATCH_ROWS = 200
 const TIME_LIMIT_MS = 15 * 60_000
+/** A report names every work, and passes through the database's log on its way. */
+const BYTES_PER_WORK = 2500
+/** Left free for the books. */
+const SPARE_BYTES = 200 * 1024 ** 2
 
 export interface IpCloudSync {
   store: IpMonitorStore
@@ -39,6 +43,14 @@ export interface IpCloudSync {
 function withoutOrigin({ snapshot, delta, ...release }: IpCloudRelease) {
   const named = <File extends IpCloudFile>(file: File) => ({ ...file, url: new URL(file.url).pathname })
   return { ...release, snapshot: named(snapshot), delta: delta ? named(delta) : undefined }
+}
+
+/** The daily sync runs unasked, and no report is ever deleted: it must not take the room that the next saves need. */
+async function assertRoomFor(folder: string, { total }: IpCloudRelease): Promise<void> {
+  const { blocks, bavail, bsize } = await statfs(folder)
+  // Some network disks tell nothing.
+  if (!blocks || bavail * bsize >= total * BYTES_PER_WORK + SPARE_BYTES) return
+  throw new Error('磁盘可用空间不足，没有同步 IP 日报，把空间留给写作；本机日报保留')
 }
 
 export async function syncIpCloud(sync: IpCloudSync): Promise<{ updated: boolean; release: IpCloudRelease }> {
@@ -90,6 +102,7 @@ export async function syncIpCloud(sync: IpCloudSync): Promise<{ updated: boolean
     // A sync that was killed has left its download behind.
     await rm(folder, { recursive: true, force: true })
     await mkdir(folder, { recursive: true })
+    await assertRoomFor(join(root, 'data'), release)
     try {
       await downloadIpCloudFile(file, path, http, signal)
       store.beginCloudStage()

@@ -1,9 +1,9 @@
 import { posix } from 'node:path'
 import { escapeHtml } from '@shared/text/editor-html'
+import { elements, replaceSpans, type SpanKind, spansOf, withoutSpans } from '@shared/text/spans'
 import { errorMessage } from '@shared/values'
 import { createUnitLabeler } from './docx-numbering'
 import { decodeXmlReferences } from './html-text'
-import { elements, replaceSpans, type SpanKind, spansOf, withoutSpans } from './spans'
 import { attributeOf, elementsOf, settingOf, tagsOf } from './xml'
 import { openZip, type ZipArchive } from './zip'
 

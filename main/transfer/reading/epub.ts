@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
+import { elements, spansOf } from '@shared/text/spans'
 import { errorMessage, uniqueBy } from '@shared/values'
 import { decodeText } from './decode-text'
-import { elements, spansOf } from './spans'
 import { attributeOf, tagsOf } from './xml'
 import { openZip, UnpackLimitError, type ZipArchive } from './zip'
 

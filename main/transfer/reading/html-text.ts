@@ -1,4 +1,4 @@
-import { elements, withoutSpans } from './spans'
+import { elements, withoutSpans } from '@shared/text/spans'
 
 const NAMED_REFERENCES: Record<string, string> = { nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 const REFERENCE = /&(?:(nbsp|amp|lt|gt|quot|apos)|#(\d+)|#x([\da-f]+));/gi

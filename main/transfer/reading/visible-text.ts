@@ -1,9 +1,9 @@
 // A page of an EPUB as its reader sees it, which is what an import makes chapters of.
 
+import { COMMENTS, elements, replaceSpans, wholeSpans, withoutSpans } from '@shared/text/spans'
 import MarkdownIt from 'markdown-it'
 import { firstElement, type SectionRule } from './epub'
 import { htmlToText } from './html-text'
-import { COMMENTS, elements, replaceSpans, wholeSpans, withoutSpans } from './spans'
 
 const { unescapeAll } = new MarkdownIt().utils
 

@@ -1,7 +1,7 @@
 // As much of XML as the parts of an EPUB or a DOCX need. Names are matched under any prefix.
 
+import { COMMENTS, elements, wholeSpans, withoutSpans } from '@shared/text/spans'
 import { decodeXmlReferences } from './html-text'
-import { COMMENTS, elements, wholeSpans, withoutSpans } from './spans'
 
 /** The opening tags that have attributes. */
 export function tagsOf(xml: string, name: string): string[] {

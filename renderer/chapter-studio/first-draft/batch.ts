@@ -1,4 +1,7 @@
+import { receivedOutputOf } from '@renderer/ai/client'
+import { createLinePause, LINE_DOWN } from '@renderer/ai/line-pause'
 import { OvertakenTextError } from '@renderer/store/write-body'
+import { NEVER_CONNECTED } from '@shared/ai/never-connected'
 import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from '@shared/review/retry-policy'
@@ -36,9 +39,34 @@ export function noteFlaws(batch: DraftBatch, title: string, { isCutOff, auditRes
   if (isFlawed) batch.flawedTitles = withTitle(batch.flawedTitles)
 }
 
+/** Why a draft has reached nobody. Nothing for one that may have been paid, even in part. */
+function obstacleOf(error: unknown): string | undefined {
+  const { text, meta } = receivedOutputOf(error)
+  const code = String(meta?.diagnostic?.errorCode)
+  return !text && !meta?.usage && NEVER_CONNECTED.test(code) ? code : undefined
+}
+
+/** The next episode goes on from this one, so the batch waits with it until the line is up. */
+async function draftOnceConnected(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
+  const line = createLinePause((isWaiting) => {
+    batch.notice = isWaiting ? LINE_DOWN : ''
+  })
+  for (;;) {
+    try {
+      return await work.draft(episode)
+    } catch (error) {
+      const obstacle = obstacleOf(error)
+      if (!obstacle) throw error
+      line.noteFailure(obstacle)
+      await line.untilUp(() => work.signal.aborted)
+      work.signal.throwIfAborted()
+    }
+  }
+}
+
 async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
   try {
-    await work.draft(episode)
+    await draftOnceConnected(batch, episode, work)
   } catch (error) {
     const message = errorMessage(error)
     if (work.signal.aborted || !isRetryableChapterReviewError(message)) throw error
@@ -46,7 +74,7 @@ async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: Batc
     batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
     await delay(pauseMs, work.signal)
     batch.notice = ''
-    await work.draft(episode)
+    await draftOnceConnected(batch, episode, work)
   }
 }
 

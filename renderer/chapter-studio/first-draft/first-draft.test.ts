@@ -1,3 +1,4 @@
+import { LINE_DOWN } from '@renderer/ai/line-pause'
 import { useFirstDraftLock } from '@renderer/ai/locks/first-draft'
 import { startStore } from '@renderer/testing/store-fixture'
 import { AUDIT_FAILURE_CATEGORY } from '@shared/ai/audit'
@@ -279,6 +280,21 @@ test.each([
   await ended
   expect(book.draft.progress.text).toBe(ending)
   expect([book.stored('c1'), book.stored('c2')]).toEqual(['<p>一</p>', content])
+})
+
+test('a batch waits for a line that reaches nobody, and goes on with the same episode', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const upAt = Date.now() + 300_000
+  const diagnostic = { stage: 'model', source: 'network', errorCode: 'ENOTFOUND' } as const
+  const offline = { type: 'error', error: '连接失败', meta: { diagnostic } as AiRunRecord } as const
+  const replies = Array.from({ length: 5 }, (_, at) => () => (Date.now() < upAt ? offline : done(`第${at}次`)))
+  const book = await openBook('short-drama', [{ title: '第1集' }, { title: '第2集' }], replies)
+  const ended = book.start('c1', RANGE)
+  await waitFor(() => expect(book.draft.progress.text).toBe(LINE_DOWN))
+  await vi.advanceTimersByTimeAsync(400_000)
+  await ended
+  expect(['c1', 'c2'].map(book.stored)).toEqual(['<p>第3次</p>', '<p>第4次</p>'])
 })
 
 test('an episode whose check broke off is checked again, not written anew', async () => {

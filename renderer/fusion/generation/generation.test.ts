@@ -8,7 +8,7 @@ import { aBlock, aCard, aDraft, aScript } from '@shared/fusion/testing'
 import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { recordList } from '@shared/values'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { applyEpisodes } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
@@ -149,9 +149,30 @@ test('before scripts, only missing outlines are written; an adapted board asks f
   expect(asked).toHaveLength(4)
 })
 
+test('a line that is down for a minute costs a few scripts and outlines of a night, not all', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let upAt = Date.now() + 60_000
+  const board = await openBoard(() =>
+    Date.now() < upAt ? { success: false, error: '写作模型请求失败（503）', result: undefined } : {},
+  )
+  for (let number = 1; number <= 20; number++) board.put(number, { draft: aDraft({ summary: '过江。' }) })
+  const scripts = board.scripts.generateSelectedEpisodeRange(1, 20)
+  await vi.advanceTimersByTimeAsync(120_000)
+  await scripts
+  expect(board.studio.board?.episodes.filter(({ scriptDraft }) => !scriptDraft)).toHaveLength(2)
+
+  upAt = Date.now() + 10_000
+  const outlines = board.outlines.generateOutlineRange(1, 20)
+  await vi.advanceTimersByTimeAsync(20_000)
+  await outlines
+  expect(board.studio.board?.groups.map(({ error }) => error)).toEqual([expect.stringContaining('503'), ''])
+  expect(board.asked.at(-1)).toEqual(['short-drama-fusion-outline-batch', expect.arrayContaining([11, 20])])
+})
+
 test('a script that fails is marked while the others go on, and one that came with a failure is kept', async () => {
   const failures = [
-    { success: false, error: '超时', result: undefined },
+    { success: false, error: '余额不足', result: undefined },
     { success: false, error: '' },
   ]
   const { studio, scripts, slot, put } = await openBoard(() => failures.shift() ?? {})
@@ -161,7 +182,7 @@ test('a script that fails is marked while the others go on, and one that came wi
     status: 'failed',
     completedEpisodes: [2, 3],
     failedEpisodes: [1],
-    error: '超时',
+    error: '余额不足',
   })
   expect(slot(2)?.scriptDraft?.validationWarnings).toContain('AI 返回了正文，但网关附带格式提醒')
   await scripts.generateSelectedEpisodeRange(1, 3)

@@ -10,6 +10,8 @@ export interface GenerationMarks {
   outlineRange?: { percent: number; isStopping: boolean }
   /** Scripts of one group at a time. */
   scripts?: { groupId: string; episodeNumber?: number; isStopping: boolean }
+  /** What is still to be written waits for the line. */
+  isLineDown?: boolean
 }
 
 const IDLE: GenerationMarks = { outlines: [] }

@@ -95,10 +95,12 @@ export function createOutlineGeneration(messages: StudioMessages) {
     let error = ''
     try {
       const { isCut } = await whileMarked(run, numbers, () => requestGroup(run, group, numbers, instruction))
+      run.line.noteSuccess()
       if (isCut) messages.warning(ANSWER_CUT)
       return true
     } catch (cause) {
       const { outlineRange } = run.marks()
+      run.line.noteFailure(cause)
       if (!isAiCanceled(cause)) error = errorMessage(cause, `${outlineShort}生成失败`)
       if (error && !run.isThere()) messages.error(error)
       if (isAiCanceled(cause) && outlineRange) run.mark({ outlineRange: { ...outlineRange, isStopping: true } })
@@ -129,10 +131,14 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change((board) => ({ ...board, globalInstruction: instruction.trim() }))
     try {
       for (const [index, part] of parts.entries()) {
-        isComplete = await generateOutlines(run, part.group, numbersFrom(part.start, part.end), instruction)
-        const percent = Math.round(((index + (isComplete ? 1 : 0)) / parts.length) * 100)
+        await run.line.untilUp(isStopping)
+        if (isStopping()) break
+        const isWritten = await generateOutlines(run, part.group, numbersFrom(part.start, part.end), instruction)
+        isComplete &&= isWritten
+        const percent = Math.round(((index + (isWritten ? 1 : 0)) / parts.length) * 100)
         run.mark({ outlineRange: { percent, isStopping: isStopping() } })
-        if (!isComplete || isStopping()) break
+        // Any other failure would meet the next group too.
+        if (!isWritten && !run.line.isDown()) break
       }
       if (isStopping()) messages.info(`已停止，已完成的${groupWord}会保留。`)
       else if (isComplete) messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)

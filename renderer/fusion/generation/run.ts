@@ -1,3 +1,4 @@
+import { createLinePause } from '@renderer/ai/line-pause'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
 import { type BoardChange, ensureGroupAllocation } from '@shared/fusion/board'
@@ -84,6 +85,7 @@ export function beginFusionRun() {
       else change(update)
     },
     readInputs,
+    line: createLinePause((isLineDown) => marks.change(projectId, { isLineDown })),
     marks: () => marks.of(projectId),
     mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),
   }

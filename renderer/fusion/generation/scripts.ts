@@ -86,6 +86,12 @@ export function createScriptGeneration(
 
   const isStopping = (run: FusionRun) => run.marks().scripts?.isStopping === true
 
+  /** Waits while the line is down. False once the author has stopped the scripts. */
+  async function goesOn(run: FusionRun): Promise<boolean> {
+    await run.line.untilUp(() => isStopping(run))
+    return !isStopping(run)
+  }
+
   function showPlace(run: FusionRun, groupId: string, episodeNumber?: number): void {
     run.mark({ scripts: { groupId, episodeNumber, isStopping: isStopping(run) } })
   }
@@ -106,13 +112,15 @@ export function createScriptGeneration(
     run.change(beginScripts(start, end))
     try {
       for (const { episodeNumber: number } of wanted) {
-        if (isStopping(run)) break
+        if (!(await goesOn(run))) break
         showPlace(run, group.id, number)
         try {
           await writeScript(run, group, number, options)
+          run.line.noteSuccess()
         } catch (cause) {
           // Whoever stops one script does not want the next.
           if (isAiCanceled(cause)) return run.mark({ scripts: { groupId: group.id, isStopping: true } })
+          run.line.noteFailure(cause)
           error = errorMessage(cause, `第${number}集正文生成失败`)
           failures.push(String(number))
           run.change(failScript(number, error))
@@ -151,7 +159,7 @@ export function createScriptGeneration(
     if (run.board().projectKind === 'novel') return
     await whileMarked(run, async () => {
       for (const part of groupsOfRange(run.board(), start, end)) {
-        if (isStopping(run)) break
+        if (!(await goesOn(run))) break
         await generateGroupScripts(run, part)
       }
       if (isStopping(run)) messages.info('已停止，已完成的正文会保留。')

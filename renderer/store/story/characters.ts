@@ -46,9 +46,10 @@ export function createCharacters({ state, workspaces, persistence, changeProject
    * an alias, since the text goes on using it.
    */
   function saveCharacterForm(id: string, fields: CharacterFields & Pick<CharacterRecord, 'name' | 'tags'>): string {
-    const characters = charactersOf(selectedProjectId.value)
-    const held = characters.find((character) => character.id === id)
-    const leftName = held && nameLeftInText({ ...held, evidence: held.sourceEvidence }, fields.name, characters)
+    const book = workspaces.getProjectWorkspace(selectedProjectId.value)
+    const held = book.characters.find((character) => character.id === id)
+    const leftName =
+      held && nameLeftInText({ ...held, evidence: held.sourceEvidence }, fields.name, book.characters, book)
     const tags = leftName ? [...fields.tags, { label: ALIAS_TAG_PREFIX + leftName }] : fields.tags
     updateCharacter(id, { ...fields, tags })
     if (tags.length === 0)

@@ -1,13 +1,6 @@
-const STOPPED = /已取消|取消生成|cancell?ed|aborted/i
+import { LINE_FAULTS } from '@renderer/ai/line-pause'
 
-/** The line is down or busy, for whatever is asked. */
-const LINE_FAULTS = [
-  /(?<!\d)(?:408|429|5\d\d)(?!\d)/,
-  /超时|timeout|timed\s*out/i,
-  /超过\s*\d+\s*秒/,
-  /网络|network|fetch failed|socket|econnreset|econnrefused|enotfound|epipe|connection reset/i,
-  /(?:stream disconnected|upstream response stream ended) before completion/i,
-]
+const STOPPED = /已取消|取消生成|cancell?ed|aborted/i
 
 /** What may be gone at a second try: no answer at all, an empty one, or one that a passing fault has spoiled. */
 const PASSING_FAULTS = [
@@ -20,5 +13,3 @@ const PASSING_FAULTS = [
 export function isRetryableScriptSplitPhaseError(error: string): boolean {
   return !STOPPED.test(error) && PASSING_FAULTS.some((fault) => fault.test(error))
 }
-
-export const isLineFault = (error: string) => LINE_FAULTS.some((fault) => fault.test(error))

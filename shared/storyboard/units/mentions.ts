@@ -44,7 +44,7 @@ export function tokenizeTypedNames(value: string): string[] {
   return value
     .replace(/@\s+/g, '@')
     .split(NAME_SEPARATOR)
-    .map((piece) => piece.trim().replace(/^@|。+$/g, ''))
+    .map((piece) => piece.trim().replace(/^@|(?<!。)。+$/g, ''))
     .filter((name) => name && name.length <= MAX_NAME_LENGTH && !NO_NAME.test(name))
 }
 

@@ -1,4 +1,5 @@
 import type { WritingGatewayFetch, WritingGatewayOptions } from '@main/cloud/writing/gateway'
+import { NEVER_CONNECTED } from '@shared/ai/never-connected'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, dropUndefined, errorCode, errorMessage, finiteNumber } from '@shared/values'
 import {
@@ -13,7 +14,6 @@ const MAX_OPEN = 5
 const MAX_ERROR_LENGTH = 800
 const REFUSED = { code: 'RELAY_REFUSED', requestNotSent: true }
 const ACCOUNT_REFUSALS = ['CLOUD_SCOPE_CHANGED', 'AUTH_LOGIN_REQUIRED']
-const NEVER_CONNECTED = /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$/
 
 export interface ModelRelayOptions {
   gateway: WritingGatewayFetch

@@ -33,3 +33,8 @@ test('the counts stand in the prompt with lines that show them', () => {
     ),
   ).toBe(true)
 })
+
+test('a text whose brackets are never closed holds up nobody', () => {
+  const text = ['甲：（OS', '【闪回', '【字幕\n'].map((part) => part.repeat(10_000)).join('\n')
+  expect(detectSourceFormat(text).format).toBe('prose')
+})

@@ -16,10 +16,11 @@ const SCENE_LINE = /^\d{1,3}[-－—]\d{1,3}\s+\S/
 const CAST_LINE = /^人物[：:]/
 const ACTION_LINE = /^△/
 const DIALOGUE_LINE = /^(?!人物[：:])[\p{Script=Han}A-Za-z\d·_\- ]{1,18}(?:（[^）]{1,24}）)?(?:OS|VO)?[：:]/u
-const VOICE_OVER = /（[^）]*(?:OS|VO)[^）]*）|(?:OS|VO)[：:]/
+// Bounded, or a bracket that is never closed would be followed to the end of the text for every mark in it.
+const VOICE_OVER = /（[^（）]{0,100}(?:OS|VO)[^（）]{0,100}）|(?:OS|VO)[：:]/
 const MARKED_LINE = /^【[^】]+】/
-const FLASHBACK = /【[^】]*(?:闪回|闪出)[^】]*】/g
-const SUBTITLE_CARD = /^【字幕[：:]?[^】]*】/gm
+const FLASHBACK = /【[^【】]{0,100}(?:闪回|闪出)[^【】]{0,100}】/g
+const SUBTITLE_CARD = /^【字幕[^【】]*】/gm
 const OLD_LABEL = /^【(?:本集钩子|下集预告)】/gm
 
 const EVIDENCE_LENGTH = 80

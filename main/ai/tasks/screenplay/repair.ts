@@ -11,8 +11,8 @@ import { DOCTOR_TASK } from './review'
 
 type Input = PromptInput<'screenplay-repair'>
 
-const SCRIPT_HEADING = /^[#*\s]*【修订后剧本】[*：: ]*$/m
-const NOTES_HEADING = /^[#*\s]*【修订说明】[*：: ]*/m
+const SCRIPT_HEADING = /^(?:[#*]|[^\S\n])*【修订后剧本】[*：: ]*$/m
+const NOTES_HEADING = /^(?:[#*]|[^\S\n])*【修订说明】[*：: ]*/m
 
 const ROLE = lines(
   '你是独立 screenplay-repair 改稿编剧。会诊已经结束，作者从意见里勾选了要改的几条；你把这几条改到位，其余一字不动。',

@@ -5,8 +5,8 @@ import { STAGED_PROFILES } from '@shared/storyboard/split-profiles'
 import type { SplitPhases } from './types'
 import { saveWholeDocument } from './whole-document'
 
-const TARVIK_STAGE_A_HEADING_PATTERN = /^\s*#{1,6}\s*[【《]?阶段\s*A/im
-const TARVIK_STAGE_B_HEADING_PATTERN = /^\s*#{1,6}\s*[【《]?阶段\s*B/im
+const TARVIK_STAGE_A_HEADING_PATTERN = /^[^\S\n]*#{1,6}\s*[【《]?阶段\s*A/im
+const TARVIK_STAGE_B_HEADING_PATTERN = /^[^\S\n]*#{1,6}\s*[【《]?阶段\s*B/im
 
 /** The control sheet is for the model; the author reads the scenes. */
 function extractTarvikVisibleStageBOutput(output: string): string {
