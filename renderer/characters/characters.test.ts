@@ -1,5 +1,7 @@
+import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { buildLegacyBaseAppearance } from '@shared/characters/appearance'
 import { resolveCharacterBatchTargetIds } from '@shared/characters/appearance-review'
+import { normalizeCharacterVoiceReference } from '@shared/characters/voice-reference'
 import { aCharacter } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { characterListRows, characterSearchTexts } from './character-rows'
@@ -35,11 +37,11 @@ test('the form takes over how its voice was described, but not what stood in for
     characterFormOf(
       aCharacter({
         id: 'lin',
-        voiceReference: { audioPath: 'assets/projects/p1/characters/lin/voices/a.wav', voiceDescription },
+        voiceReference: normalizeCharacterVoiceReference({ audioPath: 'assets/a.wav', voiceDescription }),
       }),
     ).defaultVoiceProfile.description
   const plain = aCharacter({ name: '林晚', description: '年轻的女信使' })
-  const aged = aCharacter({ name: '林晚', ageProfile: { ageDescription: '三十岁' } })
+  const aged = aCharacter({ name: '林晚', ageProfile: normalizeCharacterAgeProfile({ ageDescription: '三十岁' }) })
   const standIns = [plain, aged].map((character) =>
     descriptionAfter(buildEffectiveCharacterVoiceDescription(character)),
   )
