@@ -184,6 +184,11 @@ it('takes neither a huge span nor more than the address of a link from what is p
 
 it.each([
   ['lists in lists', `${'<ul><li>'.repeat(300)}深处`, '<p>深处</p>'],
+  [
+    'marks without an end',
+    `<p>“走${'。'.repeat(1200)}</p>`,
+    `<p>“走${'。'.repeat(500)}</p><p>${'。'.repeat(500)}</p><p>${'。'.repeat(200)}</p>`,
+  ],
   ['a row without an end', `<table><tr>${'<td>格</td>'.repeat(300)}</tr></table>`, '<p>格</p>'.repeat(300)],
   [
     'a book in one paragraph',

@@ -1,3 +1,4 @@
+import { ENDLESS_MARKS } from '@renderer/design/endless-marks'
 import { ensureEditorHtmlContent, escapeHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
 import { getHTMLFromFragment } from '@tiptap/core'
 import { TableKit } from '@tiptap/extension-table'
@@ -87,13 +88,27 @@ export function tamePastedHtml(source: string): string {
 
 const LONGEST_PARAGRAPH = 20_000
 
+/** Where the first part of a paragraph ends that is too long for one. */
+function endOfPart(node: Node): number | undefined {
+  const { size } = node.content
+  const head = node.textBetween(0, Math.min(size, LONGEST_PARAGRAPH), undefined, ' ')
+  const marks = ENDLESS_MARKS.exec(head)
+  if (marks) return marks.index + marks[0].length
+  if (size <= LONGEST_PARAGRAPH) return undefined
+  return /^.*[。！？…”.!?]/s.exec(head)?.[0].length || LONGEST_PARAGRAPH
+}
+
 /** The browser sets a paragraph as a whole, so one of a whole book would hold the window at every key. */
 function parted(node: Node): Node[] {
   if (!node.isTextblock) return [node.isLeaf ? node : node.copy(withoutEndlessParagraphs(node.content))]
-  if (node.type.spec.code || node.content.size <= LONGEST_PARAGRAPH) return [node]
-  const head = node.textBetween(0, LONGEST_PARAGRAPH, undefined, ' ')
-  const end = /^.*[。！？…”.!?]/s.exec(head)?.[0].length || LONGEST_PARAGRAPH
-  return [node.cut(0, end), ...parted(node.cut(end))]
+  const parts: Node[] = []
+  let rest = node
+  for (let end = node.type.spec.code ? undefined : endOfPart(rest); end && end < rest.content.size; ) {
+    parts.push(rest.cut(0, end))
+    rest = rest.cut(end)
+    end = endOfPart(rest)
+  }
+  return [...parts, rest]
 }
 
 export function withoutEndlessParagraphs(content: Fragment): Fragment {
