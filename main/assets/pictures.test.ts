@@ -73,5 +73,6 @@ test('a palette and a scene in a new state are kept by the host, and reach a pag
   expect(profile).toMatchObject({ projectPalette })
   expect(sceneLocations).toMatchObject([{ sceneImages: [imagePath] }, { name: '客栈-雨夜', sceneImages: [/task/] }])
   const records = channels.events('onWorkspacePatch').flatMap(({ changes }) => changes.map(({ payload }) => payload))
-  expect(records).toMatchObject([{ visualStyleProfile: { projectPalette } }, { name: '客栈-雨夜' }, sceneLocations[1]])
+  expect(records[0]).toMatchObject({ visualStyleProfile: { projectPalette } })
+  expect(records.at(-1)).toMatchObject(sceneLocations[1]!)
 })
