@@ -2,7 +2,7 @@
 import type { Reply } from '@local-cloud/writing/replies'
 import { APP_STORE } from '../harness/interface'
 import type { Studio } from '../harness/studio'
-import { FORM_TEXTS, type FormText, PRESENT, versionPlace } from './inspection'
+import { FORM_TEXTS, type FormText, formTextPlace, PRESENT, versionPlace } from './inspection'
 import { type Ledger, placeOf } from './ledger'
 import type { Random } from './random'
 
@@ -149,6 +149,17 @@ export function beginReplacement({ ledger }: Pick<Desk, 'ledger'>, place: string
   // Where an earlier draft left the same text, finding it does not show that this one was written.
   if (ledger.acknowledgedAt(place) === text) return
   ledger.require(`${place}: replaced without a version`, (found) => found.get(place) !== text || found.has(version))
+}
+
+/** With a whole new text, the de-AI version of the old one leaves the chapter, too. */
+export function beginRewriting(desk: Desk, chapter: string, text: string): void {
+  const { ledger } = desk
+  const humanized = formTextPlace(chapter, '去 AI 版正文')
+  const retired = ledger.valueAt(humanized)
+  beginReplacement(desk, chapter, text)
+  if (!retired) return
+  ledger.begin([versionPlace(chapter, retired), PRESENT])
+  ledger.begin([humanized, undefined])
 }
 
 /** The status line is the program's word that nothing is unsaved. */

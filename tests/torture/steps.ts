@@ -8,7 +8,7 @@ import { fillInCard, hasCard } from './card-steps'
 import { correctHumanizedText, fillInChapter } from './chapter-forms'
 import {
   anyBook,
-  beginReplacement,
+  beginRewriting,
   type Desk,
   inStore,
   isDrama,
@@ -90,7 +90,7 @@ async function draft(desk: Desk): Promise<void> {
   await typeInto(desk, chapter)
   await button(studio.page, '生成初稿').click()
   studio.cloud.queueReply('chapter-first-draft', DRAFT)
-  beginReplacement(desk, chapter.place, DRAFT)
+  beginRewriting(desk, chapter.place, DRAFT)
   await button(studio.page, '开始生成').click()
   await studio.page.getByRole('dialog').getByText('本次 AI 初稿流程已完成').waitFor()
   ledger.acknowledge()
@@ -122,7 +122,7 @@ async function importManuscript(desk: Desk): Promise<void> {
   const dialog = page.getByRole('dialog', { name: /^导入/ })
   await dialog.getByText('书稿.txt').waitFor()
   if (replaced.length > 0) await dialog.getByText('覆盖导入').click()
-  for (const { text } of replaced) beginReplacement(desk, open.place, text)
+  for (const { text } of replaced) beginRewriting(desk, open.place, text)
   ledger.begin(...added.map(({ title, text }): Change => [placeOf(open.book, title), text]))
   await button(page, '确认导入').click()
   await dialog.waitFor({ state: 'hidden' })
