@@ -40,9 +40,9 @@ export function inStore<T>({ studio }: Desk, book: string, statements: string): 
   })(${APP_STORE})`)
 }
 
-/** Resolves when the host has answered. */
+/** Also the last words of the text, which the editor holds back for a moment. Resolves when the host has answered. */
 export async function saveAll(desk: Desk): Promise<void> {
-  await inStore(desk, '', 'await store.persistWorkspace()')
+  await inStore(desk, '', 'await store.flushBeforeClose()')
   desk.ledger.acknowledge()
 }
 
