@@ -24,6 +24,17 @@ const cloudHasEnded = ({ cloudImages }: Setup, count = 1, ending = 'completed') 
     expect(tasks.filter(({ status }) => status === ending)).toHaveLength(count)
   })
 
+/** The cloud ends the picture only after the studio has gone. */
+async function quitWhileDrawing(setup: Setup): Promise<void> {
+  const { cloud, invoke, quit } = setup
+  const release = cloud.images.hold()
+  const request = invoke('generatePropAssetImage', PROP_ORDER)
+  await cloud.waitForRequest(STATUS)
+  await Promise.all([quit(), request])
+  release()
+  await cloudHasEnded(setup)
+}
+
 test('a repeated request joins the first, and a recovery leaves the task to them', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, channels, store, listOf } = setup
@@ -224,13 +235,8 @@ test('a project stays while one of its pictures is redrawn, and what comes for a
 
 test('a picture that came after a sign-out waits for its author, whatever another account draws meanwhile', async () => {
   const setup = await startTestAssets()
-  const { invoke, cloud, client, listOf, quit } = setup
-  const release = cloud.images.hold()
-  const request = invoke('generatePropAssetImage', PROP_ORDER)
-  await cloud.waitForRequest(STATUS)
-  await Promise.all([quit(), request])
-  release()
-  await cloudHasEnded(setup)
+  const { invoke, cloud, client, listOf } = setup
+  await quitWhileDrawing(setup)
 
   await client.logoutDuskmere()
   await client.loginDuskmere({ username: '沈砚', password: 'another word' })
@@ -247,14 +253,9 @@ test('a picture that came after a sign-out waits for its author, whatever anothe
 
 test('a set of pictures that fails half-way leaves nothing, and comes whole with the next recovery', async () => {
   const setup = await startTestAssets()
-  const { invoke, cloud, listOf, quit, dataDirectory } = setup
+  const { invoke, cloud, listOf, dataDirectory } = setup
   cloud.images.queueOutcome({ outputs: 4 })
-  const release = cloud.images.hold()
-  const request = invoke('generatePropAssetImage', PROP_ORDER)
-  await cloud.waitForRequest(STATUS)
-  await Promise.all([quit(), request])
-  release()
-  await cloudHasEnded(setup)
+  await quitWhileDrawing(setup)
 
   cloud.fault({ path: `${GATEWAY}/tasks/` })
   cloud.fault({ path: `${GATEWAY}/tasks/`, status: 500 })
