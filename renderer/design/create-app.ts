@@ -4,10 +4,13 @@ import { ENDLESS_MARKS } from './endless-marks'
 /** The properties by which a text comes into an element without a node of its own. */
 const TEXTS = new Set(['innerHTML', 'textContent', 'value'])
 
-function noteText(element: Node | null, text: unknown): void {
+function noteText(target: EventTarget | null, text: unknown): void {
   if (typeof text !== 'string' || !ENDLESS_MARKS.test(text)) return
-  if (element instanceof Element) element.setAttribute('data-endless-marks', '')
+  if (target instanceof Element) target.setAttribute('data-endless-marks', '')
 }
+
+// What is pasted is laid out before the page hears of it.
+document.addEventListener('beforeinput', ({ target, data }) => noteText(target, data), true)
 
 const renderer = createRenderer<Node, Element>({
   ...nodeOps,
