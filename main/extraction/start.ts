@@ -33,11 +33,12 @@ export function startExtraction(options: ExtractionOptions) {
   const { channels, workspace } = options
   const beingDeleted = new Set<string>()
   let worker: WorkerClient<AssetExtractionStore> | undefined
-  let dbPath = ''
 
   const service = createAssetExtractionService({
     emit: (view) => channels.broadcast('onAssetExtractionProgress', view),
-    call(name, ...args) {
+    async call(name, ...args) {
+      // After the disk was away, the workspace lets go of what was open on it before anybody opens the file anew.
+      const { name: dbPath } = await workspace.ensureWorkspaceDb()
       worker ??= createWorkerClient<AssetExtractionStore>(() =>
         startWorker('extraction/asset-extraction-worker', { workerData: { dbPath } }),
       )
@@ -50,7 +51,6 @@ export function startExtraction(options: ExtractionOptions) {
   async function run(command: AssetExtractionCommand, settings?: AiSettingsInput) {
     const key = readKey(command)
     const db = await workspace.ensureWorkspaceDb()
-    dbPath = db.name
     // Every asset panel asks when it opens, and most have no run: that is not worth a thread.
     if (command.operation === 'get' && !hasRun(db, key)) return null
     if (beingDeleted.has(key.projectId) && isOneOf(command.operation, ['start', 'resume'])) {
