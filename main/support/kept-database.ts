@@ -15,8 +15,8 @@ export function statusOf(file: string): BigIntStats | undefined {
 export const isSameFile = (one?: BigIntStats, other?: BigIntStats) => one?.dev === other?.dev && one?.ino === other?.ino
 
 /** An open file takes writes after it was moved or deleted, and nobody would find them. `whenDiskAllows` waits for it. */
-export function assertInPlace(file: string, isNew = false): void {
-  if (statusOf(isNew ? dirname(file) : file)) return
+export function assertInPlace(file: string): void {
+  if (statusOf(file)) return
   const advice = `数据目录所在的磁盘已断开，或目录已被移动或删除，修改没有保存。请先不要关闭窗口，把它放回原处：${dirname(file)}`
   throw Object.assign(new Error(advice), { code: 'EIO' })
 }
@@ -35,7 +35,7 @@ export function keepOpen<Held extends { close(): unknown }>(file: string, open: 
   }
 
   function reach(): Held {
-    assertInPlace(file, !opened)
+    if (opened) assertInPlace(file)
     if (!isSameFile(statusOf(file), opened)) close()
     if (!held) {
       held = open()
@@ -63,7 +63,11 @@ export function keepOpen<Held extends { close(): unknown }>(file: string, open: 
  * One piece of work on a database that another connection holds open. None may be kept beside that one: closed after the
  * disk was away, it would delete the log that the other has begun.
  */
-export function withDatabase<Result>(file: string, work: (db: SqliteDatabase) => Result, options?: OpenOptions): Result {
+export function withDatabase<Result>(
+  file: string,
+  work: (db: SqliteDatabase) => Result,
+  options?: OpenOptions,
+): Result {
   assertInPlace(file)
   const db = openDatabase(file, { ...options, fileMustExist: true })
   try {
