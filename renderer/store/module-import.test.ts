@@ -30,21 +30,21 @@ test('an overwriting import backs up what is written, the last words included, a
     { projects: [aProject(), aProject({ id: 'p2' })] },
   )
   const { store, host } = await startStore(library)
-  const cast = { characters: [aCharacter({ id: 'hero', personality: '来自别的书' })] }
+  const cast = { characters: [aCharacter({ id: 'hero', description: '来自别的书' })] }
   const importCast = (mode: ImportMode, projectId?: string) =>
     store.importModuleData('characters', cast, mode, projectId)
   const backUp = host.api.backUpBeforeImport
   backUp.mockResolvedValueOnce({ success: false, error: '磁盘已满' })
-  store.updateCharacter('hero', { personality: '刚写下' })
+  store.updateCharacter('hero', { description: '刚写下' })
   await expect(importCast('overwrite')).rejects.toThrow('磁盘已满')
-  expect(store.characters).toMatchObject([{ personality: '刚写下' }])
+  expect(store.characters).toMatchObject([{ description: '刚写下' }])
 
   backUp.mockImplementationOnce(async () => {
-    expect(host.storage.payload.workspaces.p1?.characters).toMatchObject([{ personality: '刚写下' }])
+    expect(host.storage.payload.workspaces.p1?.characters).toMatchObject([{ description: '刚写下' }])
     return { success: true }
   })
   await importCast('overwrite')
-  expect(store.characters).toMatchObject([{ personality: '来自别的书' }])
+  expect(store.characters).toMatchObject([{ description: '来自别的书' }])
   await importCast('copy')
   await importCast('overwrite', 'p2')
   expect(backUp).toHaveBeenCalledTimes(2)
