@@ -12,7 +12,8 @@ const jobs = keepOpen(dbPath, () => openJobDatabase(dbPath))
 
 serveWorker(
   new Proxy({} as DecompositionCore, {
-    get: (_, method: keyof DecompositionCore) =>
+    get:
+      (_, method: keyof DecompositionCore) =>
       (...args: unknown[]) =>
         jobs.use((db) => {
           const core = createDecompositionCore(createDecompositionStore(db), writer)
