@@ -61,7 +61,7 @@ it.skipIf(process.platform === 'win32').each(Object.entries(WORKERS))(
     rmSync(`${folder}-away`, { recursive: true })
     await jobs.add('after')
     await jobs.stop()
-    expect(await Promise.all(['before', 'meanwhile', 'after'].map(jobs.find))).toEqual([
+    expect(await Promise.all(['before', 'meanwhile', 'after'].map((projectId) => jobs.find(projectId)))).toEqual([
       expect.objectContaining({ projectId: 'before' }),
       undefined,
       expect.objectContaining({ projectId: 'after' }),

@@ -34,18 +34,22 @@ export function startExtraction(options: ExtractionOptions) {
   const beingDeleted = new Set<string>()
   let worker: WorkerClient<AssetExtractionStore> | undefined
 
+  /** After the disk was away, the workspace lets go of what was open on it before anybody opens the file anew. */
+  async function connect(): Promise<WorkerClient<AssetExtractionStore>> {
+    const { name: dbPath } = await workspace.ensureWorkspaceDb()
+    return (worker ??= createWorkerClient<AssetExtractionStore>(() =>
+      startWorker('extraction/asset-extraction-worker', { workerData: { dbPath } }),
+    ))
+  }
+
   const service = createAssetExtractionService({
     emit: (view) => channels.broadcast('onAssetExtractionProgress', view),
-    async call(name, ...args) {
-      // After the disk was away, the workspace lets go of what was open on it before anybody opens the file anew.
-      const { name: dbPath } = await workspace.ensureWorkspaceDb()
-      worker ??= createWorkerClient<AssetExtractionStore>(() =>
-        startWorker('extraction/asset-extraction-worker', { workerData: { dbPath } }),
-      )
-      return worker.call(name, ...args).catch((error) => {
-        throw error instanceof WorkerExitError ? new Error('提取存储 Worker 已停止，任务已暂停，请重试') : error
-      })
-    },
+    call: (name, ...args) =>
+      connect()
+        .then(({ call }) => call(name, ...args))
+        .catch((error) => {
+          throw error instanceof WorkerExitError ? new Error('提取存储 Worker 已停止，任务已暂停，请重试') : error
+        }),
   })
 
   async function run(command: AssetExtractionCommand, settings?: AiSettingsInput) {
