@@ -44,7 +44,7 @@ export interface MatchedTable extends Omit<FeishuAssetTable, 'rows'> {
 
 type Named = { id: string; name: string; formerNames?: readonly string[] } & Tagged
 
-function indexBy(records: readonly Named[], keysOf: (record: Named) => string[]): Map<string, Named[]> {
+function indexBy(records: readonly Named[], keysOf: (record: Named) => readonly string[]): Map<string, Named[]> {
   const index = new Map<string, Named[]>()
   for (const record of records) {
     for (const key of keysOf(record).filter(Boolean)) index.get(key)?.push(record) ?? index.set(key, [record])
