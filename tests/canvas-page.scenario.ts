@@ -178,7 +178,7 @@ test('each chapter has its own board, to which an edit and a late answer go even
 
 test('a canvas that closes keeps what the assistant has answered by then, and the question that nobody has sent', async () => {
   const said = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`
-  const { page, backend, start, save, errors, requests } = await openCanvasPage({
+  const { page, backend, start, save, errors } = await openCanvasPage({
     ...ANSWERS,
     '/api/v2/vq/agent/llm': () => ({
       bytes: Buffer.from(said('先拍') + said('码头的雨')),
