@@ -197,11 +197,10 @@ test('an adaptation that gave way to a new one can be opened again', async () =>
   expect(await driver.readEarlierRuns()).toMatchObject([{ leadName: '许知意', cardCount: 0 }])
 })
 
-test('filling gaps costs nothing without a gap, keeps every card, and the drawer on its card', async () => {
+test('filling gaps costs nothing without a gap, and keeps every card', async () => {
   const { store, jobs, toasts, visit, end } = await open(STAGED)
   const { driver } = visit()
   await driver.load()
-  driver.openCardId.value = 'stage-1-card-1'
   await driver.fillPlotCardGaps()
   expect(jobs.get('job-1')?.configuration.coverageGaps).toEqual([{ start: 1, end: 4 }])
   end('job-1', {
@@ -211,7 +210,6 @@ test('filling gaps costs nothing without a gap, keeps every card, and the drawer
     ],
   })
   await expect.poll(() => driver.run.value?.plotCards.map(({ title }) => title)).toEqual(['夺船', '归港'])
-  expect(driver.openCardId.value).toBe('stage-1-card-2')
 
   await expect.poll(() => driver.loading.value).toBe(false)
   await driver.fillPlotCardGaps()

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { withRunChange } from '@shared/adaptation/run-change'
 import type { AdaptationRun, AdaptationStageId } from '@shared/adaptation/run-types'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { errorMessage } from '@shared/values'
@@ -19,16 +20,34 @@ export function createAdaptationSession(referenceWorkId: string, messages: Adapt
   const error = ref('')
   /** The newest state of every run that waits for its turn, so that states between are never sent. */
   const waiting = new Map<string, { run: AdaptationRun; saved: Promise<void> }>()
+  /** Every run as the store was last known to have it. What differs from that is this window's own work. */
+  const stored = new Map<string, AdaptationRun>()
+
+  /** Takes over what other windows have changed since `known`. Where this one has changed the same, its own stays. */
+  function receive(known: AdaptationRun, current: AdaptationRun): void {
+    const { id } = current
+    stored.set(id, current)
+    const brought = (held: AdaptationRun) => withRunChange(held, { base: known, own: current }, 'yields')
+    const next = waiting.get(id)
+    if (next) next.run = brought(next.run)
+    // The author may have opened another run.
+    if (run.value?.id === id) run.value = brought(run.value)
+  }
 
   async function save(runId: string): Promise<void> {
     const sent = waiting.get(runId)?.run
     waiting.delete(runId)
     if (!sent) return
-    const answer = await platformApi.saveAdaptationRun({ run: sent })
+    const answer = await platformApi.saveAdaptationRun({ run: sent, base: stored.get(runId) })
     if (!answer.success) throw new Error(answer.error || '保存改编拆书运行记录失败')
-    // The author may have gone on editing, or have opened another run.
-    const { updatedAt } = answer.result
-    if (run.value?.id === runId) run.value = { ...run.value, updatedAt }
+    receive(sent, answer.result)
+  }
+
+  /** Reads what another window may have changed. Whoever cannot be asked now answers with the next save. */
+  async function refresh(runId: string): Promise<void> {
+    const answer = await platformApi.getAdaptationRun({ runId })
+    const known = stored.get(runId)
+    if (answer.success && answer.result && known) receive(known, answer.result)
   }
 
   function persist(): Promise<void> {
@@ -76,6 +95,13 @@ export function createAdaptationSession(referenceWorkId: string, messages: Adapt
     sourceText: shallowRef(''),
     sourceStale: ref(false),
     persist,
+    /** Tells what has just been read from the store. */
+    noteStored: (read: AdaptationRun) => void stored.set(read.id, read),
+    /** Shows what other windows have saved. */
+    async refresh(): Promise<void> {
+      const id = run.value?.id
+      if (id) await unfinished.run(id, () => refresh(id))
+    },
     /** Saves the run unless it is the same. */
     replace,
     report,
