@@ -29,12 +29,13 @@ export function startAdaptation(deps: AdaptationDeps): void {
     const { getAdaptationRun } = await loadRuns()
     return { success: true, result: await withDb((db) => getAdaptationRun(db, readRunId(request))) }
   })
-  channels.handle('saveAdaptationRun', async (request, { windowId }) => {
+  channels.handle('saveAdaptationRun', async (request) => {
     const { run, base } = asRecord(request)
     if (!run) throw new Error('缺少改编拆书运行记录')
     const { saveAdaptationRun } = await loadRuns()
     const result = await withDb((db) => saveAdaptationRun(db, run, base))
-    channels.broadcast('onAdaptationRunSaved', { runId: result.id }, { exceptWindowId: windowId })
+    const { id, updatedAt } = result
+    channels.broadcast('onAdaptationRunSaved', { id, updatedAt })
     return { success: true, result }
   })
   channels.handle('deleteAdaptationRun', async (request) => {

@@ -64,6 +64,6 @@ export const adaptationRequests = {
 }
 
 export const adaptationEvents = {
-  /** Another window has saved the run. */
-  onAdaptationRunSaved: hostEvent<{ runId: string }>('plotvane:adaptation-run-saved'),
+  /** It comes to every page, also to the one that has saved the run. */
+  onAdaptationRunSaved: hostEvent<Pick<AdaptationRun, 'id' | 'updatedAt'>>('plotvane:adaptation-run-saved'),
 }

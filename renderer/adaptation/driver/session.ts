@@ -11,6 +11,12 @@ import type { AdaptationMessages } from './types'
 /** Saves and job starts of all pages, also of those that were left. */
 const unfinished = createKeyedSerialQueue()
 
+/** Without a time it is read in any case. */
+interface SavedRun {
+  id: string
+  updatedAt?: string
+}
+
 export type AdaptationSession = ReturnType<typeof createAdaptationSession>
 
 /** The open run of one reference work, and its way to the disk. */
@@ -20,10 +26,10 @@ export function createAdaptationSession(referenceWorkId: string, messages: Adapt
   const error = ref('')
   /** The newest state of every run that waits for its turn, so that states between are never sent. */
   const waiting = new Map<string, { run: AdaptationRun; saved: Promise<void> }>()
-  /** Every run as the store was last known to have it. What differs from that is this window's own work. */
+  /** Every run as the store was last known to have it. What differs from that was done here. */
   const stored = new Map<string, AdaptationRun>()
 
-  /** Takes over what other windows have changed since `known`. Where this one has changed the same, its own stays. */
+  /** Takes over what others have changed since `known`. Where the same was changed here, that stays. */
   function receive(known: AdaptationRun, current: AdaptationRun): void {
     const { id } = current
     stored.set(id, current)
@@ -43,11 +49,12 @@ export function createAdaptationSession(referenceWorkId: string, messages: Adapt
     receive(sent, answer.result)
   }
 
-  /** Reads what another window may have changed. Whoever cannot be asked now answers with the next save. */
-  async function refresh(runId: string): Promise<void> {
-    const answer = await platformApi.getAdaptationRun({ runId })
+  /** Reads what others have saved. What cannot be read now comes with the answer to the next save. */
+  async function keepUp({ id: runId, updatedAt }: SavedRun): Promise<void> {
     const known = stored.get(runId)
-    if (answer.success && answer.result && known) receive(known, answer.result)
+    if (!known || known.updatedAt === updatedAt) return
+    const answer = await platformApi.getAdaptationRun({ runId })
+    if (answer.success && answer.result) receive(known, answer.result)
   }
 
   function persist(): Promise<void> {
@@ -97,11 +104,8 @@ export function createAdaptationSession(referenceWorkId: string, messages: Adapt
     persist,
     /** Tells what has just been read from the store. */
     noteStored: (read: AdaptationRun) => void stored.set(read.id, read),
-    /** Shows what other windows have saved. */
-    async refresh(): Promise<void> {
-      const id = run.value?.id
-      if (id) await unfinished.run(id, () => refresh(id))
-    },
+    /** Somebody has saved a run: this page, one that was left with a step under way, or another window. */
+    keepUp: (saved: SavedRun) => unfinished.run(saved.id, () => keepUp(saved)),
     /** Saves the run unless it is the same. */
     replace,
     report,

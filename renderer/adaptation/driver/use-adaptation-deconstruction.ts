@@ -36,15 +36,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
   const background = createBackgroundEngine(session, saveKnowledgeDocuments)
   const { job, isBusy } = background
 
-  onScopeDispose(
-    platformApi.onAdaptationRunSaved(({ runId }) => {
-      if (runId === run.value?.id) void session.refresh()
-    }),
-  )
-  // A browser's tab that slept may not have been told.
-  const left = new AbortController()
-  window.addEventListener('focus', session.refresh, { signal: left.signal })
-  onScopeDispose(() => left.abort())
+  onScopeDispose(platformApi.onAdaptationRunSaved(session.keepUp))
 
   const loading = computed(
     () => isWorking.value || isBusy.value || background.isTaking.value || background.isStarting.value,
