@@ -92,8 +92,7 @@ export function takeStageCards(
 export function takePlotCards(run: AdaptationRun, answered: readonly unknown[], onlyGaps: boolean): AdaptationRun {
   const byStage = groupBy(answered, (card) => resolveStage(asRecord(card).stageId, run.stages))
   return cardScansOf(run, onlyGaps).reduce(
-    (taken, { stage, ranges }) =>
-      takeStageCards(taken, stage, byStage.get(stage) ?? [], onlyGaps ? ranges : undefined),
+    (taken, { stage, ranges }) => takeStageCards(taken, stage, byStage.get(stage) ?? [], onlyGaps ? ranges : undefined),
     run,
   )
 }

@@ -13,7 +13,7 @@ import type { LongTextCommand } from '@shared/long-text-decomposition/commands'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, onTestFinished, test } from 'vitest'
 import { effectScope } from 'vue'
-import { updateCardNote } from '../edits/card-edits'
+import { updateCard, updateCardNote } from '../edits/card-edits'
 import { updateStage } from '../edits/stage-edits'
 import { aRun } from '../testing'
 import { useAdaptationDeconstruction } from './use-adaptation-deconstruction'
@@ -302,7 +302,7 @@ test('what a step brings after its page was left comes to the next one, beside w
   const { runs, visit } = await open(older, {
     async generateAi() {
       await answered.promise
-      return { success: true, result: { cards: [{ title: '雨夜归港' }] }, meta: {} as never }
+      return { success: true, result: { cards: [{ title: '雨夜归港', synopsis: '雨夜里回来。' }] }, meta: {} as never }
     },
   })
   const left = visit()
@@ -311,10 +311,10 @@ test('what a step brings after its page was left comes to the next one, beside w
   left.page.stop()
   const { driver } = visit()
   await driver.load()
-  driver.updateRun(retitle('上船'))
+  driver.updateRun((run) => updateCard(run, 'stage-1-card-1', { title: '回家' }))
   answered.resolve()
   await step
-  const both = { stages: [{ title: '上船' }], plotCards: [{ id: 'stage-1-card-1', title: '雨夜归港' }] }
+  const both = { plotCards: [{ id: 'stage-1-card-1', title: '回家', synopsis: '雨夜里回来。' }] }
   await expect.poll(() => driver.run.value).toMatchObject(both)
   driver.updateRun((run) => updateCardNote(run, 'stage-1-card-1', '留着雨夜'))
   await expect.poll(() => runs.get(STAGED.id)?.plotCards[0]?.userNote).toBe('留着雨夜')
