@@ -1,6 +1,7 @@
 // Writes cards into the workspace as mutations, which the workspace refuses when the author has changed their target.
+import { withDatabase } from '@main/support/kept-database'
 import { hashPayload } from '@main/support/payload-hash'
-import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import type { SqliteDatabase } from '@main/support/sqlite'
 import {
   ASSET_TABLES,
   assetRowSha,
@@ -167,23 +168,8 @@ export type AssetWriter = ReturnType<typeof createAssetWriter>
 
 /** A job writes at its very end, so the workspace is opened for each operation rather than held all day. */
 export function createAssetWriter(workspaceDbPath: string) {
-  function open(): SqliteDatabase {
-    try {
-      return openDatabase(workspaceDbPath, { fileMustExist: true })
-    } catch (error) {
-      throw new Error(`无法打开项目图鉴数据库：${errorMessage(error)}`)
-    }
-  }
-
   function connected<Args extends unknown[], Result>(operation: (db: SqliteDatabase, ...args: Args) => Result) {
-    return (...args: Args): Result => {
-      const db = open()
-      try {
-        return operation(db, ...args)
-      } finally {
-        db.close()
-      }
-    }
+    return (...args: Args): Result => withDatabase(workspaceDbPath, (db) => operation(db, ...args))
   }
 
   return {
