@@ -65,12 +65,14 @@ export function keepOpen<Held extends { close(): unknown }>({ folder, readStatus
   }
 }
 
+type Methods<Api> = { [Name in keyof Api]: (...args: never[]) => unknown }
+
 /** The methods of an object that is made anew now and then, each called on the one that `use` hands out by then. */
-export function methodsThrough<Api extends object>(use: <Result>(work: (api: Api) => Result) => Result): Api {
+export function methodsThrough<Api extends Methods<Api>>(use: <Result>(work: (api: Api) => Result) => Result): Api {
   return new Proxy({} as Api, {
     get:
       (_, name) =>
-      (...args: unknown[]) =>
-        use((api) => Reflect.apply(Reflect.get(api, name), api, args)),
+      (...args: never[]) =>
+        use((api) => api[name as keyof Api](...args)),
   })
 }
