@@ -7,9 +7,7 @@ const NUMBERED = /^第\s*\S{1,9}\s*[集章]/
 /** A first line without any marks in it. */
 const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/
 /** Nothing of the story, be it the line below a bare 第一章, or a first sentence such as 第二天交了文章 …. */
-const HEADING_LINE = new RegExp(
-  `^\\s*第[^\\S\\n]*${NUMBER}[^\\S\\n]*[集章](?:[：:\\t \u3000][^\\n]{0,60})?(?:\\n|$)`,
-)
+const HEADING_LINE = new RegExp(`^\\s*第[^\\S\\n]*${NUMBER}[^\\S\\n]*[集章](?:[：:\\t \u3000][^\\n]{0,60})?(?:\\n|$)`)
 
 function firstLineOf(body: string) {
   const [whole = '', start = '', line = ''] = FIRST_LINE.exec(body) ?? []
