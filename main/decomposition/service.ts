@@ -6,7 +6,7 @@ import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/
 import { cloudScopeOf } from '@shared/cloud/scope'
 import type { CloudScope } from '@shared/cloud/types'
 import { DecompositionCommandSchema, describeIssues } from '@shared/decomposition/schemas'
-import type { DecompositionModel, DecompositionResults } from '@shared/decomposition/types'
+import type { DecompositionJob, DecompositionModel, DecompositionResults } from '@shared/decomposition/types'
 import { collectWrittenAssetIds, isFinished } from '@shared/decomposition/units'
 import { DECOMPOSITION_MIN_CONTEXT_WINDOW } from '@shared/long-text-decomposition/output-budget'
 import type { CoreCall, DecompositionCore } from './core/core'
@@ -70,6 +70,11 @@ export function createDecompositionService(
     return step
   }
 
+  async function get(jobId: string): Promise<DecompositionJob> {
+    const job = await core('get', jobId)
+    return { ...job, lastError: engine.refusalOf(jobId) || job.lastError }
+  }
+
   async function handle(request: unknown): Promise<DecompositionResults[keyof DecompositionResults]> {
     const parsed = DecompositionCommandSchema.safeParse(request)
     if (!parsed.success) throw new Error(`资产拆解请求无效：${describeIssues(parsed.error)}`)
@@ -94,6 +99,8 @@ export function createDecompositionService(
         return core('reviewIssues', command.jobId)
       case 'run':
         return run(command.jobId)
+      case 'get':
+        return get(command.jobId)
       case 'delete':
         await engine.halt(command.jobId)
         await core('deleteJob', command.jobId)
