@@ -169,7 +169,7 @@ export function wireServices(host: Host): WiredServices {
     withSpareRoom,
     cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
   })
-  host.lifecycle.add('projects', { finish: projects.settled })
+  host.lifecycle.add('projects', { start: projects.removeUnfinishedCopies, finish: projects.settled })
   registerStorageIpc(host.channels, {
     work: storage,
     shell: host.desktop.shell,
@@ -265,6 +265,7 @@ export function wireServices(host: Host): WiredServices {
     'characters',
     startCharacterChecks({
       ...host,
+      account: cloud,
       workspace,
       cloudFetch: cloud.duskmereCloudFetch,
       readSignedUrl: cloudSync.readSignedUrl,

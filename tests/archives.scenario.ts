@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { aFullBook, BOOK_FILES, PORTRAIT } from '@main/archives/testing'
 import { filesUnder } from '@main/projects/testing'
 import { writeFiles } from '@main/skills/testing'
+import { openDatabase } from '@main/support/sqlite'
 import { aZip } from '@main/transfer/testing'
 import { aMutation } from '@main/workspace/testing'
 import { EXPORTING_APP } from '@shared/archives/types'
@@ -113,7 +114,7 @@ function appearanceIn(folder: string, name: RegExp): Promise<void> {
   })
 }
 
-test('a large archive neither undoes what is saved meanwhile nor leaves anything after a kill', async () => {
+test('a large archive undoes nothing that is saved meanwhile, and neither it nor a copy leaves anything after a kill', async () => {
   const studio = await openBook(2)
   const noise = randomBytes(2 ** 20).toString('base64')
   const takes = Array.from({ length: 40 }, (_, index) => [`assets/projects/p1/misc/${index}.bin`, noise])
@@ -137,8 +138,17 @@ test('a large archive neither undoes what is saved meanwhile nor leaves anything
   await studio.killHost()
   await studio.start()
   await waitFor(() => expect(readdirSync(dataOf(studio))).not.toContain('archive-import-v1'))
-  expect(readdirSync(join(dataOf(studio), 'assets/projects')).sort()).toEqual(projectIds(studio).sort())
+  const projectFolders = join(dataOf(studio), 'assets/projects')
+  expect(readdirSync(projectFolders).sort()).toEqual(projectIds(studio).sort())
   expect(storedBody(studio, 'c2')).toBe('<p>同时写的</p>')
+
+  const copying = appearanceIn(projectFolders, /./)
+  const copy = studio.page.evaluate(`${APP_STORE}.duplicateProjectAsLocal('p1')`).catch(() => {})
+  await copying
+  await studio.killHost()
+  await copy
+  await studio.start()
+  await waitFor(() => expect(readdirSync(projectFolders).sort()).toEqual(projectIds(studio).sort()))
 
   await openSettings(studio)
   const writing = appearanceIn(studio.filesDir, /\.tmp$/)
@@ -256,6 +266,16 @@ test('a character from the JSON of another work comes over its namesake with its
     ])
     expect(await page.evaluate(`${APP_STORE}.characters[0].characterImages`)).toEqual(JSON.parse(images))
   }
+  const folder = join(studio.userDataDir, 'backups/workspace-db-safety')
+  const [backup, ...others] = readdirSync(folder)
+  expect([backup, others]).toEqual([
+    expect.stringContaining('before-import'),
+    [expect.stringContaining('before-import')],
+  ])
+  const before = openDatabase(join(folder, backup!), { readonly: true })
+  const images = before.prepare("SELECT character_images_json FROM characters WHERE id = 'mine'").pluck().get()
+  before.close()
+  expect(images).toBe(JSON.stringify([mine]))
   expect(studio.pageErrors).toEqual([])
 })
 

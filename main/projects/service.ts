@@ -8,6 +8,7 @@ import type { AnswerOf } from '@shared/channels'
 import { isProjectId } from '@shared/projects/id'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
+import { removeUnfinishedCopies } from './copy-assets'
 import { assertProjectFilesUnusedByUnsavedWork } from './references'
 import { runProjectLocalAssetsWorker } from './run-worker'
 
@@ -146,6 +147,7 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
 
   return {
     cleanupDeletedProjects,
+    removeUnfinishedCopies: () => turns.run(() => removeUnfinishedCopies(dataDir)),
     /** Resolves when the deletions and copies asked for so far have ended. */
     settled: () => turns.run(async () => {}),
   }

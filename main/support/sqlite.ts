@@ -62,7 +62,7 @@ const ERROR_KINDS: ReadonlyArray<[RegExp, SqliteErrorKind]> = [
   // The second: no room for the index of the write-ahead log, without which a file does not even open. The third: none for
   // a file that is written along with the records.
   [/^(SQLITE_FULL|SQLITE_IOERR_SHMSIZE|ENOSPC)/, 'full'],
-  [/^SQLITE_IOERR/, 'unreachable'],
+  [/^SQLITE_(IOERR|CANTOPEN)/, 'unreachable'],
   [/^SQLITE_(READONLY|PERM)/, 'read-only'],
   [/^SQLITE_CONSTRAINT/, 'constraint'],
 ]
