@@ -94,8 +94,9 @@ describe('deleting', () => {
     host.api.saveWorkspace.mockResolvedValue({ success: false, error: '磁盘可用空间不足' })
     store.createInspirationEntry({ title: '未存' }, 'p2')
     deleteLocalProject.mockImplementation(async () => {
-      const given = host.api.publishWorkspaceSync.mock.lastCall?.[0].workspaces.p2?.inspirationEntries
-      return { success: given?.length === 1 }
+      const given = host.api.publishWorkspaceSync.mock.lastCall?.[0].workspaces.p2
+      expect(given?.inspirationEntries).toMatchObject([{ title: '未存' }])
+      return { success: true, pendingSessionCleanup: false }
     })
     await store.deleteProject('p1')
     expect(store.getProjectWorkspace('p2').inspirationEntries).toMatchObject([{ title: '未存' }])
