@@ -1,7 +1,7 @@
 import '@shared/design/tokens.css'
 import '@shared/design/base.css'
-import { createApp } from '@renderer/design/create-app'
 import './canvas.css'
+import { createApp } from 'vue'
 import CanvasApp from './CanvasApp.vue'
 import { createPageHooks } from './hooks'
 import { CANVAS, createCanvas } from './store/canvas'
@@ -10,5 +10,5 @@ import { followColorScheme } from './theme'
 followColorScheme()
 const canvas = createCanvas()
 Object.assign(window, createPageHooks(canvas))
-createApp(CanvasApp).provide(CANVAS, canvas).mount(document.querySelector('#app')!)
+createApp(CanvasApp).provide(CANVAS, canvas).mount('#app')
 canvas.connect()
