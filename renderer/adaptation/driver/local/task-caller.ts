@@ -34,6 +34,8 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
       const request = { task, settings: { ...store.appSettings }, clientTaskId, context }
       const answer = await whileAwaited(request, platformApi.generateAi(request))
       if (signal.aborted) throw new AiCanceledError()
+      // The page may have been left, and the run been edited on the next one.
+      if (session.run.value) await session.keepUp({ id: session.run.value.id })
       if (!answer.success && !answer.result) throw new Error(answer.error || `${task} 执行失败`)
       // The draft that the result was read from would fill checkpoints and the next requests a second time.
       const { __rawDraft, ...result } = { ...answer.result } as UnknownRecord

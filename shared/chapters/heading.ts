@@ -1,0 +1,31 @@
+// An episode's text begins with the episode's title, since the AI is asked to write it so.
+import { escapeHtml } from '@shared/text/editor-html'
+import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
+import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+
+const NUMBERED = /^第\s*\S{1,9}\s*[集章]/
+/** A first line without any marks in it. */
+const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/
+/** Nothing of the story, be it the line below a bare 第一章, or a first sentence such as 第二天交了文章 …. */
+const HEADING_LINE = new RegExp(`^\\s*第[^\\S\\n]*${NUMBER}[^\\S\\n]*[集章](?:[：:\\t \u3000][^\\n]{0,60})?(?:\\n|$)`)
+
+function firstLineOf(body: string) {
+  const [whole = '', start = '', line = ''] = FIRST_LINE.exec(body) ?? []
+  return { start, line: decodeEntities(line).trim(), rest: body.slice(whole.length) }
+}
+
+/** The body under its new title. A heading of the author's own, or none, stays. */
+export function carryHeading(body: string, formerTitle: string, title: string): string {
+  const { start, line, rest } = firstLineOf(body)
+  if (!NUMBERED.test(line) || line !== formerTitle.trim()) return body
+  return start + (isRichTextDocument(body) ? escapeHtml(title) : title) + rest
+}
+
+/** Another version of a text, as the de-AI one, under the title that the text itself has by now. */
+export function underHeadingOf(body: string, version: string): string {
+  const [own, other] = [firstLineOf(body).line, firstLineOf(version).line]
+  return NUMBERED.test(own) ? carryHeading(version, other, own) : version
+}
+
+/** What a plain text says, whatever its layout and whatever the episode is called. */
+export const wordsBelowHeading = (text: string): string => text.replace(HEADING_LINE, '').replace(LAYOUT, '')
