@@ -1,5 +1,5 @@
-import { createLinePause, LINE_DOWN, type LinePause } from '@renderer/ai/line-pause'
 import { useAppStore } from '@renderer/store'
+import { createLinePause, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'

@@ -1,8 +1,9 @@
 // What the batches of a short drama have in common: one entry in the task dock, a count, and a cancel that reaches
 // every episode under way.
-import { createLinePause, LINE_DOWN } from '@renderer/ai/line-pause'
+
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { clamp, errorMessage, groupBy } from '@shared/values'

@@ -1,5 +1,5 @@
 // The requests of one split: how each is sent, when it is repeated, and how text that was paid for is kept.
-import { AiCanceledError, AiStreamError, isAiCanceled, receivedOutputOf, streamAi } from '@renderer/ai/client'
+import { AiCanceledError, AiFailedError, isAiCanceled, receivedOutputOf, streamAi } from '@renderer/ai/client'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
@@ -104,7 +104,7 @@ export function createSplitRequests(run: SplitRequester) {
         },
       )
       const received = { text, meta }
-      if (result?.truncated) throw new AiStreamError('剧本拆分流式输出未完整结束，请重试。', received)
+      if (result?.truncated) throw new AiFailedError('剧本拆分流式输出未完整结束，请重试。', received)
       // The last copy is still to be written, and the author may stop the run meanwhile.
       await partialSaves.settle()
       if (signal.aborted) throw new AiCanceledError(received)
