@@ -8,7 +8,9 @@ export function isFreeToRepeat(error: unknown): boolean {
   if (errorCode(error) === ORDER_STAYS_FREE) return true
   const { text, meta } = receivedOutputOf(error)
   const { statusCode, errorCode: code } = meta?.diagnostic ?? {}
-  const isUntaken = isUntakenStatus(statusCode) || NEVER_CONNECTED.test(String(code))
+  // Without a connection no login is renewed, and no request sent.
+  const isUntaken =
+    isUntakenStatus(statusCode) || NEVER_CONNECTED.test(String(code)) || code === 'AUTH_SESSION_REFRESH_FAILED'
   if (isUntaken) return !text && !meta?.usage && !tellsOfBalance(error)
   const { cause } = asRecord(error)
   return cause instanceof Error && isFreeToRepeat(cause)
