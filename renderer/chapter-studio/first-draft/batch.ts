@@ -12,6 +12,8 @@ type Episode = Pick<ChapterRecord, 'id' | 'title'>
 export interface BatchWork {
   draft(episode: Episode): Promise<void>
   hasText(episode: Episode): boolean
+  /** In the task list, for whoever is on another page. An empty one stands for the usual text. */
+  describe(text: string): void
   signal: AbortSignal
 }
 
@@ -42,6 +44,7 @@ export function noteFlaws(batch: DraftBatch, title: string, { isCutOff, auditRes
 function draftOnceLineIsUp(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
   const line = createLinePause((isWaiting) => {
     batch.notice = isWaiting ? LINE_DOWN : ''
+    work.describe(batch.notice)
   })
   return line.repeat(() => work.draft(episode), { isFree: isFreeToRepeat, isStopped: () => work.signal.aborted })
 }
