@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { aFullBook, BOOK_FILES, PORTRAIT } from '@main/archives/testing'
 import { filesUnder } from '@main/projects/testing'
 import { writeFiles } from '@main/skills/testing'
+import { openDatabase } from '@main/support/sqlite'
 import { aZip } from '@main/transfer/testing'
 import { aMutation } from '@main/workspace/testing'
 import { EXPORTING_APP } from '@shared/archives/types'
@@ -256,6 +257,16 @@ test('a character from the JSON of another work comes over its namesake with its
     ])
     expect(await page.evaluate(`${APP_STORE}.characters[0].characterImages`)).toEqual(JSON.parse(images))
   }
+  const folder = join(studio.userDataDir, 'backups/workspace-db-safety')
+  const [backup, ...others] = readdirSync(folder)
+  expect([backup, others]).toEqual([
+    expect.stringContaining('before-import'),
+    [expect.stringContaining('before-import')],
+  ])
+  const before = openDatabase(join(folder, backup!), { readonly: true })
+  const images = before.prepare("SELECT character_images_json FROM characters WHERE id = 'mine'").pluck().get()
+  before.close()
+  expect(images).toBe(JSON.stringify([mine]))
   expect(studio.pageErrors).toEqual([])
 })
 

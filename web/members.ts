@@ -209,6 +209,7 @@ const archives = {
   importProjectArchive: 'own',
   exportJson: 'own',
   importJson: 'own',
+  backUpBeforeImport: '/archives',
   importChapterText: 'own',
   importOutlineText: 'own',
   exportText: 'own',

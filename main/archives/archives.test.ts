@@ -513,12 +513,17 @@ test('an archive that names its project by a path puts no file into the folder o
 })
 
 test('when the backup or the records cannot be written, new files are taken out again and old ones are not replaced', async () => {
-  const { dataDirectory, store, backups, exportBook, importFrom, everything } = await openLibrary()
+  const { dataDirectory, store, channels, backups, exportBook, importFrom, everything } = await openLibrary()
   await exportBook()
   writeFiles(dataDirectory, { [PORTRAIT]: 'repainted' })
   const before = everything()
-  backups.createWorkspaceDatabaseSafetyBackup.mockRejectedValueOnce(new Error('只读'))
-  expect(await importFrom({ mode: 'overwrite-project' })).toMatchObject({ error: expect.stringContaining('备份') })
+  for (const overwrite of [
+    () => importFrom({ mode: 'overwrite-project' }),
+    () => channels.invoke('backUpBeforeImport', undefined),
+  ]) {
+    backups.createWorkspaceDatabaseSafetyBackup.mockRejectedValueOnce(new Error('只读'))
+    expect(await overwrite()).toMatchObject({ success: false, error: expect.stringContaining('备份') })
+  }
   vi.spyOn(store, 'rewriteWorkspace').mockRejectedValue(new Error('磁盘已满'))
   expect(await importFrom()).toMatchObject({ error: '磁盘已满' })
   expect(await importFrom({ mode: 'overwrite-project' })).toMatchObject({ error: '磁盘已满' })

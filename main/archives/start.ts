@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import type { Dialogs } from '@desktop/types'
 import type { LifecycleSteps } from '@main/app/lifecycle'
+import type { BackupReason } from '@main/backups/layout'
 import { ARCHIVE_STAGING_FOLDER } from '@main/backups/regenerable'
 import type { Backups } from '@main/backups/service'
 import type { HostChannels } from '@main/channels/types'
@@ -120,10 +121,10 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
   }
 
   /** An overwrite removes whatever was written after the export. */
-  async function backUp(): Promise<void> {
+  async function backUp(reason: BackupReason): Promise<void> {
     try {
       await workspace.flushWorkspace()
-      await backups.createWorkspaceDatabaseSafetyBackup('before-archive-import')
+      await backups.createWorkspaceDatabaseSafetyBackup(reason)
     } catch (error) {
       throw new Error(`覆盖前备份数据库失败，项目没有改动：${errorMessage(error)}`)
     }
@@ -153,7 +154,11 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
     }
     if (!request.filePath) throw new Error('缺少要导入的项目归档文件。')
     const selectedProjectId = await inTurn(async (signal) =>
-      (await import('./import')).importProjectArchive({ workspace, backUp, acceptRemovals }, request, signal),
+      (await import('./import')).importProjectArchive(
+        { workspace, backUp: () => backUp('before-archive-import'), acceptRemovals },
+        request,
+        signal,
+      ),
     )
     return selectedProjectId ? { ...DONE, selectedProjectId } : CANCELED
   }
@@ -161,6 +166,10 @@ export function startArchives(deps: ArchivesDeps): Required<Pick<LifecycleSteps,
   channels.handle('exportProjectArchive', (value) => exportArchive(value).catch(failureOf('exportProjectArchive')))
   channels.handle('inspectProjectArchive', (value) => inspectArchive(value).catch(failureOf('inspectProjectArchive')))
   channels.handle('importProjectArchive', (value) => importArchive(value).catch(failureOf('importProjectArchive')))
+  channels.handle('backUpBeforeImport', async () => {
+    await backUp('before-import')
+    return DONE
+  })
   registerJsonChannels(deps)
 
   return {

@@ -6,6 +6,7 @@ export const BACKUP_REASONS = [
   'before-update-install',
   'before-cloud-sync',
   'before-archive-import',
+  'before-import',
 ] as const
 
 export type BackupReason = (typeof BACKUP_REASONS)[number]

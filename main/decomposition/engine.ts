@@ -116,6 +116,7 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
   return {
     control,
     runNextPackage,
+    refusalOf: (jobId: string) => packages.get(jobId)?.refusal(),
     halt,
     haltAll: () => Promise.all([...steps.keys()].map(halt)),
     killAll(): void {

@@ -14,7 +14,7 @@ import type { CoreCall } from './core/core'
 import { authorizeCoreCall, type DecompositionRunGrant } from './run-grant'
 
 const PACKAGE_TIME_LIMIT_MS = 8 * 60_000
-const DISK_PAUSE_MS = 1000
+export const DISK_PAUSE_MS = 1000
 const PROMPT_VERSION = 'asset-decomposition-1'
 
 export interface PackageSources {
@@ -29,6 +29,8 @@ export type PackageOutcome = { ok: true; result: PackageResult } | { ok: false; 
 export interface RunningPackage {
   /** Never rejects. */
   outcome: Promise<PackageOutcome>
+  /** Why the job database takes nothing just now, if so. */
+  refusal(): string
   kill(): void
 }
 
@@ -58,12 +60,11 @@ export function startPackage(
   const agent = startUtilityProcess<ToAgent, FromAgent>('decomposition/agent-utility', '资产拆解')
   const outcome = deferred<PackageOutcome>()
   let isOver = false
-  /** Why the job database takes nothing just now. */
   let refusal = ''
 
   // The job and the project that is billed are those of this package, whatever the request says.
   async function authorize({ model }: RelayRequest) {
-    if ((await core('head', job.id)).status !== 'running') throw new Error('任务不在运行中')
+    if ((await patiently(() => core('head', job.id))).status !== 'running') throw new Error('任务不在运行中')
     if (job.faux || (model !== reading.modelId && model !== integration.modelId)) throw new Error('模型不属于当前任务')
     return { projectId: job.projectId, expectedScope: await payerOf(job.id) }
   }
@@ -77,12 +78,20 @@ export function startPackage(
     outcome.resolve(result)
   }
   const fail = (error: string) => settle({ ok: false, error })
-  const timer = setTimeout(() => fail(refusal || '工作包超过运行时限，已中止并保留已保存成果'), PACKAGE_TIME_LIMIT_MS)
+  const timer = setTimeout(() => fail('工作包超过运行时限，已中止并保留已保存成果'), PACKAGE_TIME_LIMIT_MS)
 
   async function waitForDisk(reason: string): Promise<void> {
     refusal = reason
     await delay(DISK_PAUSE_MS)
     if (isOver) throw new Error(reason)
+    // What was paid for is lost with the package, however long the disk is away.
+    timer.refresh()
+  }
+
+  async function patiently<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = await whenDiskAllows(work, waitForDisk)
+    refusal = ''
+    return result
   }
 
   async function answerCoreCall(call: CoreCallMessage): Promise<void> {
@@ -91,8 +100,7 @@ export function startPackage(
       authorizeCoreCall(grant, call)
       // The model would take a full disk for a mistake of its own, and hand in the same again, for the same money.
       const work = (): Promise<unknown> => Reflect.apply(core, undefined, [call.method, ...call.args])
-      const result = await whenDiskAllows(work, waitForDisk)
-      refusal = ''
+      const result = await patiently(work)
       if (call.method === 'openPackage') grant.attemptIds.push(asText(asRecord(result).attemptId))
       agent.send({ ...reply, success: true, result })
     } catch (error) {
@@ -111,5 +119,5 @@ export function startPackage(
   agent.send({ type: 'init', model: snapshotOf(job.phase === 'read' ? reading : integration), faux: job.faux === true })
   agent.send({ type: 'run', id: 1, jobId: job.id, unitIds })
 
-  return { outcome: outcome.promise, kill: () => fail('工作包已停止，任务状态已保留') }
+  return { outcome: outcome.promise, refusal: () => refusal, kill: () => fail('工作包已停止，任务状态已保留') }
 }

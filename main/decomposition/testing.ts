@@ -8,13 +8,10 @@ import { createAssetWriter } from './writer/asset-writer'
 
 export const TEST_MODEL = { modelId: 'm', displayName: 'm', contextWindow: 128_000 }
 
-/** A job in memory, over one chapter unless others are given. `call` reaches its core as an agent does. */
-export function startTestJob(input: Partial<JobInput> = {}) {
-  const db = openJobDatabase(':memory:')
-  onTestFinished(() => void db.close())
-  const core = createDecompositionCore(createDecompositionStore(db), createAssetWriter(''))
+/** Over one chapter, unless others are given. */
+export function aJobInput(input: Partial<JobInput> = {}): JobInput {
   const chapters = input.chapters ?? [{ id: 'c1', title: '', order: 1, text: '正文' }]
-  const job = core.create({
+  return {
     projectId: 'p1',
     projectTitle: '书',
     chapters,
@@ -23,7 +20,15 @@ export function startTestJob(input: Partial<JobInput> = {}) {
     models: { reading: TEST_MODEL, integration: TEST_MODEL },
     baseline: {},
     ...input,
-  })
+  }
+}
+
+/** A job in memory. `call` reaches its core as an agent does. */
+export function startTestJob(input: Partial<JobInput> = {}) {
+  const db = openJobDatabase(':memory:')
+  onTestFinished(() => void db.close())
+  const core = createDecompositionCore(createDecompositionStore(db), createAssetWriter(''))
+  const job = core.create(aJobInput(input))
   const call: AgentCore = async (method, ...args) => Reflect.apply(core[method], core, args)
   return { core, job, call }
 }

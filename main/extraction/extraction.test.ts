@@ -18,7 +18,7 @@ function openStore() {
   onTestFinished(() => void db.close())
   ensureExtractionRunSchema(db)
   ensureDeletedLocalProjectsSchema(db)
-  return { db, store: createAssetExtractionStore(db) }
+  return { db, store: createAssetExtractionStore((work) => work(db)) }
 }
 
 /** Runs to the first view that is not running. */

@@ -82,21 +82,23 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
   async function loop(key: AssetExtractionKey, generate: Generate, signal: AbortSignal): Promise<void> {
     const { projectId, assetType } = key
     let stepId: string | undefined
+    let view: AssetExtractionView | null | undefined
+    const waitForDisk = (description: string, attempt: number) => {
+      if (view) emit({ ...view, description })
+      return wait(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
+    }
     try {
       for (;;) {
         signal.throwIfAborted()
-        const step = await call('next', projectId, assetType)
-        const view = await call('get', projectId, assetType)
+        const step = await whenDiskAllows(() => call('next', projectId, assetType), waitForDisk)
+        view = await whenDiskAllows(() => call('get', projectId, assetType), waitForDisk)
         if (view) emit(view)
         if (!step || !view) return
         stepId = step.id
         const result = await throughOutages(() => generate(step, signal), view, signal)
         const accept = () => call('accept', projectId, assetType, step.id, result)
-        const accepted = await whenDiskAllows(accept, (description, attempt) => {
-          emit({ ...view, description })
-          return wait(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
-        })
-        if (told(accepted).status === 'paused') return
+        view = await whenDiskAllows(accept, waitForDisk)
+        if (told(view).status === 'paused') return
       }
     } catch (error) {
       const paused = signal.aborted

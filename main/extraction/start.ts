@@ -33,24 +33,28 @@ export function startExtraction(options: ExtractionOptions) {
   const { channels, workspace } = options
   const beingDeleted = new Set<string>()
   let worker: WorkerClient<AssetExtractionStore> | undefined
-  let dbPath = ''
+
+  /** After the disk was away, the workspace lets go of what was open on it before anybody opens the file anew. */
+  async function connect(): Promise<WorkerClient<AssetExtractionStore>> {
+    const { name: dbPath } = await workspace.ensureWorkspaceDb()
+    return (worker ??= createWorkerClient<AssetExtractionStore>(() =>
+      startWorker('extraction/asset-extraction-worker', { workerData: { dbPath } }),
+    ))
+  }
 
   const service = createAssetExtractionService({
     emit: (view) => channels.broadcast('onAssetExtractionProgress', view),
-    call(name, ...args) {
-      worker ??= createWorkerClient<AssetExtractionStore>(() =>
-        startWorker('extraction/asset-extraction-worker', { workerData: { dbPath } }),
-      )
-      return worker.call(name, ...args).catch((error) => {
-        throw error instanceof WorkerExitError ? new Error('提取存储 Worker 已停止，任务已暂停，请重试') : error
-      })
-    },
+    call: (name, ...args) =>
+      connect()
+        .then(({ call }) => call(name, ...args))
+        .catch((error) => {
+          throw error instanceof WorkerExitError ? new Error('提取存储 Worker 已停止，任务已暂停，请重试') : error
+        }),
   })
 
   async function run(command: AssetExtractionCommand, settings?: AiSettingsInput) {
     const key = readKey(command)
     const db = await workspace.ensureWorkspaceDb()
-    dbPath = db.name
     // Every asset panel asks when it opens, and most have no run: that is not worth a thread.
     if (command.operation === 'get' && !hasRun(db, key)) return null
     if (beingDeleted.has(key.projectId) && isOneOf(command.operation, ['start', 'resume'])) {

@@ -1,4 +1,5 @@
 import { dirname } from 'node:path'
+import { keepOpen } from '@main/support/kept-database'
 import { logWarning } from '@main/support/log-error'
 import { ensurePrivateFolder } from '@main/support/private-folder'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
@@ -14,18 +15,18 @@ const NEVER_SUBMITTED = '应用退出时还在排队，没有提交，也没有�
 
 const warn = (heading: string, error: unknown) => logWarning(`[jimeng-local] ${heading}:`, error)
 
-function openTaskDatabase(path: string): SqliteDatabase | undefined {
+function openTaskDatabase(path: string): SqliteDatabase {
+  // The rows hold the addresses of the results, which open to whoever knows them.
+  ensurePrivateFolder(dirname(path))
+  const db = openDatabase(path)
   try {
-    // The rows hold the addresses of the results, which open to whoever knows them.
-    ensurePrivateFolder(dirname(path))
-    const db = openDatabase(path)
     db.pragma('journal_mode = WAL')
     table.ensureJimengLocalSchema(db)
     table.followDataFolder(db, dirname(dirname(path)))
     return db
   } catch (error) {
-    warn('任务持久化初始化失败', error)
-    return undefined
+    db.close()
+    throw error
   }
 }
 
@@ -48,25 +49,17 @@ function recordOf(task: JimengLocalTask): table.JimengLocalTaskRecord {
 /** The tasks of this run in memory, and all of them in the table. A database that fails costs only the storing. */
 export function createTaskStore(databasePath: string | undefined) {
   const tasks = new Map<string, JimengLocalTask>()
-  let db = databasePath ? openTaskDatabase(databasePath) : undefined
+  const database = databasePath ? keepOpen(databasePath, () => openTaskDatabase(databasePath)) : undefined
 
-  function read<Result>(work: (db: SqliteDatabase) => Result): Result | undefined {
+  function attempt<Result>(heading: string, work: (db: SqliteDatabase) => Result): Result | undefined {
     try {
-      return db && work(db)
-    } catch {
+      return database?.use(work)
+    } catch (error) {
+      warn(heading, error)
       return undefined
     }
   }
-
-  function write(heading: string, work: (db: SqliteDatabase) => void): void {
-    try {
-      // The disk may have been full when the studio started.
-      if (databasePath) db ??= openTaskDatabase(databasePath)
-      if (db) work(db)
-    } catch (error) {
-      warn(heading, error)
-    }
-  }
+  const read = <Result>(work: (db: SqliteDatabase) => Result) => attempt('读取任务失败', work)
 
   function keep(record: table.JimengLocalTaskRecord | undefined): JimengLocalTask | null {
     if (!record) return null
@@ -79,7 +72,7 @@ export function createTaskStore(databasePath: string | undefined) {
     const { submitId, status, outputs, error, upstreamHistoryId } = task
     const given = outputs?.length ? outputs : undefined
     const update = { status, outputs: given, error: error ?? null, upstreamHistoryId }
-    write('更新任务失败', (db) => {
+    attempt('更新任务失败', (db) => {
       const isStored = table.updateTaskStatus(db, submitId, update)
       // The disk was full when it was ordered. What a project's deletion has taken does not come back.
       if (!isStored && tasks.has(submitId)) table.insertTask(db, recordOf(task))
@@ -89,7 +82,7 @@ export function createTaskStore(databasePath: string | undefined) {
   return {
     tasks,
     persistTaskStatus,
-    persistTask: (task: JimengLocalTask) => write('保存任务失败', (db) => table.insertTask(db, recordOf(task))),
+    persistTask: (task: JimengLocalTask) => attempt('保存任务失败', (db) => table.insertTask(db, recordOf(task))),
     /** Settles what an earlier run has left, and answers the videos that can be fetched now. */
     loadPersistedTasks(): JimengLocalTask[] {
       const since = new Date(Date.now() - JIMENG_VIDEO_MAX_WAIT_MS).toISOString()

@@ -1,6 +1,4 @@
 // The process that runs long-text jobs. It has no credentials: the model lies behind the host.
-import { mkdir } from 'node:fs/promises'
-import { dirname } from 'node:path'
 import { createFetchBridge } from '@main/ai/model/relay/fetch-bridge'
 import { isRelayMessage } from '@main/ai/model/relay/messages'
 import { connectToHost } from '@main/support/utility-process'
@@ -17,7 +15,6 @@ let operations: UtilityOperations | undefined
 const init = async (setup: UtilitySetup) => {
   if (operations) throw new Error('Utility 已初始化')
   operations = createUtilityOperations(setup, bridge, (job) => host.send({ type: 'progress', job }))
-  await mkdir(dirname(setup.dbPath), { recursive: true })
 }
 
 async function handle({ operation, input }: RpcCall): Promise<unknown> {

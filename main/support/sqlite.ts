@@ -61,7 +61,7 @@ const ERROR_KINDS: ReadonlyArray<[RegExp, SqliteErrorKind]> = [
   [/^SQLITE_(CORRUPT|NOTADB)/, 'damaged'],
   // The second: no room for the index of the write-ahead log, without which a file does not even open.
   [/^SQLITE_(FULL|IOERR_SHMSIZE)/, 'full'],
-  [/^SQLITE_IOERR/, 'unreachable'],
+  [/^SQLITE_(IOERR|CANTOPEN)/, 'unreachable'],
   [/^SQLITE_(READONLY|PERM)/, 'read-only'],
   [/^SQLITE_CONSTRAINT/, 'constraint'],
 ]

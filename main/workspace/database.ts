@@ -1,4 +1,5 @@
-import { type BigIntStats, mkdirSync, statSync } from 'node:fs'
+import { type BigIntStats, mkdirSync } from 'node:fs'
+import { assertInPlace, isSameFile, statusOf } from '@main/support/kept-database'
 import {
   openDatabase,
   openWithoutDiskSpace,
@@ -75,15 +76,6 @@ function assertSound(db: SqliteDatabase): void {
   if (finding !== 'ok') throw Object.assign(new Error(finding), { code: 'SQLITE_CORRUPT' })
 }
 
-/** Nothing while the file is missing or its disk is out of reach. */
-function statusOf(file: string): BigIntStats | undefined {
-  try {
-    return statSync(file, { bigint: true })
-  } catch {
-    return undefined
-  }
-}
-
 function refuseUpgrade(cause: unknown): never {
   throw new Error(`升级前的备份没有完成，数据库未作改动：${errorMessage(cause)}`, { cause })
 }
@@ -101,22 +93,15 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
   let opening: Promise<SqliteDatabase> | undefined
   let wasDamaged = false
 
-  function assertInPlace(): void {
-    if (statusOf(file)) return
-    const advice = `数据目录已被移动或删除，修改没有保存。请先不要关闭窗口，把它放回原处：${dataDirectory}`
-    throw Object.assign(new Error(advice), { code: 'EIO' })
-  }
-
-  /** A disk that was pulled out and plugged in again has another number, and what was open on it stays dead. */
   function isElsewhere(): boolean {
     const found = statusOf(file)
-    return found !== undefined && (found.dev !== opened?.dev || found.ino !== opened.ino)
+    return found !== undefined && !isSameFile(found, opened)
   }
 
   async function open(): Promise<SqliteDatabase> {
     if (opened) {
       // An empty library in the place of a disk that is away would take what is written once it is back.
-      assertInPlace()
+      assertInPlace(file)
       await options.beforeReopening?.()
     }
     mkdirSync(dataDirectory, { recursive: true })
@@ -211,7 +196,7 @@ export function createWorkspaceDatabase(options: DatabaseOptions): WorkspaceData
         (error) => !(error instanceof WorkspaceDamagedError),
       ),
     fail,
-    assertInPlace,
+    assertInPlace: () => assertInPlace(file),
     close,
   }
 }

@@ -88,7 +88,9 @@ export function useAssetDecomposition(projectId: string) {
 
   async function drive(jobId: string): Promise<void> {
     const { signal } = stop
-    const poll = setInterval(() => send({ operation: 'get', jobId }).then(updateJob, () => {}), POLL_MS)
+    // The job waits for a disk that is away, and cannot be read meanwhile.
+    const showWaiting = (error: unknown) => state.job && updateJob({ ...state.job, lastError: errorMessage(error) })
+    const poll = setInterval(() => send({ operation: 'get', jobId }).then(updateJob, showWaiting), POLL_MS)
     try {
       const onRecovery = (text: string) => void (state.recovery = text)
       const outcome = await driveDecomposition({

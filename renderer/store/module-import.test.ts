@@ -1,7 +1,8 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
+import type { ImportMode } from '@shared/transfer/types'
 import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
 import { expect, test } from 'vitest'
 
@@ -21,6 +22,32 @@ test('an overwriting import changes nothing when an old text cannot be read', as
     '<p>正文2</p>',
     '<p>正文3</p>',
   ])
+})
+
+test('an overwriting import backs up what is written, the last words included, and else does not go on', async () => {
+  const library = aPayload(
+    { characters: [aCharacter({ id: 'hero' })] },
+    { projects: [aProject(), aProject({ id: 'p2' })] },
+  )
+  const { store, host } = await startStore(library)
+  const cast = { characters: [aCharacter({ id: 'hero', description: '来自别的书' })] }
+  const importCast = (mode: ImportMode, projectId?: string) =>
+    store.importModuleData('characters', cast, mode, projectId)
+  const backUp = host.api.backUpBeforeImport
+  backUp.mockResolvedValueOnce({ success: false, error: '磁盘已满' })
+  store.updateCharacter('hero', { description: '刚写下' })
+  await expect(importCast('overwrite')).rejects.toThrow('磁盘已满')
+  expect(store.characters).toMatchObject([{ description: '刚写下' }])
+
+  backUp.mockImplementationOnce(async () => {
+    expect(host.storage.payload.workspaces.p1?.characters).toMatchObject([{ description: '刚写下' }])
+    return { success: true }
+  })
+  await importCast('overwrite')
+  expect(store.characters).toMatchObject([{ description: '来自别的书' }])
+  await importCast('copy')
+  await importCast('overwrite', 'p2')
+  expect(backUp).toHaveBeenCalledTimes(2)
 })
 
 test('a chapter that comes back as it was keeps its bold words, and gets no version', async () => {

@@ -1,10 +1,13 @@
+import { platformApi } from '@renderer/platform/api'
 import type { MaterialModule } from '@shared/archives/json-envelope'
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import type { ChapterOverwrite } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { mergeImportedOutline } from '@shared/transfer/merge-outline'
 import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
+import { STORY_COLLECTIONS } from '@shared/workspace/payload'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from './core'
 import { renumbered } from './core/lists'
@@ -23,6 +26,8 @@ interface ChapterImport {
 }
 
 const READS_AT_ONCE = 100
+/** A new book has a volume and a chapter already. */
+const STORY_MATERIAL = STORY_COLLECTIONS.filter((name) => name !== 'outlineVolumes' && name !== 'chapters')
 const PROJECT_GONE = '项目已不存在，未执行导入'
 
 export function createModuleImport(
@@ -162,9 +167,27 @@ export function createModuleImport(
     throw new Error(workspaces.findProject(projectId) ? '作品读取失败，未执行导入' : PROJECT_GONE)
   }
 
+  function isUnwritten(projectId: string): boolean {
+    const book = workspaces.getProjectWorkspace(projectId)
+    const context = workspaces.getChapterContext(projectId)
+    return (
+      STORY_MATERIAL.every((name) => book[name].length === 0) &&
+      !book.chapters.some((chapter) => hasWrittenContent(chapter, context))
+    )
+  }
+
+  /** A wrong file can replace a whole cast. Only the host's backup has it then. */
+  async function backUp(): Promise<void> {
+    core.editorFlushes.call()
+    const { success, error } = await persistence.flushAll()
+    if (!success) throw new Error(`导入前保存当前项目失败：${error || '请检查本地存储后重试'}`)
+    const answer = await platformApi.backUpBeforeImport()
+    if (!answer.success) throw new Error(answer.error)
+  }
+
   /**
    * Merges an imported payload into a project and answers the ids of its chapters there, in the payload's order.
-   * It rejects, with nothing changed, when a text that it would replace cannot be read.
+   * It rejects, with nothing changed, when a text that it would replace cannot be read, or nothing could be backed up.
    */
   async function importModuleData<Module extends ImportModule>(
     module: Module,
@@ -173,6 +196,7 @@ export function createModuleImport(
     projectId = state.selectedProjectId.value,
   ): Promise<string[]> {
     await bringBook(projectId)
+    if (mode === 'overwrite' && !isUnwritten(projectId)) await backUp()
     return importers[module](payload, mode, projectId)
   }
 

@@ -120,6 +120,7 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
       failed: 0,
     })),
     publishWorkspaceSync: vi.fn<PlatformApi['publishWorkspaceSync']>(async () => ({ success: true })),
+    backUpBeforeImport: vi.fn<PlatformApi['backUpBeforeImport']>(async () => ({ success: true })),
   }
 
   return { api, storage, chapter, coldPayload }

@@ -10,6 +10,7 @@ import { insertIntoVolumeSection } from '@shared/outline/items'
 import type { InVolume } from '@shared/outline/volumes'
 import { createWorkspaceEntityIdMap, remapWorkspaceEntityIds } from '@shared/projects/copy-remap'
 import type { ProjectKind } from '@shared/projects/types'
+import { rememberingName } from '@shared/scenes/former-names'
 import type { SceneFamilyRecord } from '@shared/scenes/types'
 import type { ImportMode } from '@shared/transfer/types'
 import { asList, asRecord, uniqueBy, uniqueId } from '@shared/values'
@@ -58,7 +59,7 @@ function joiningMedia(held: CharacterRecord, imported: CharacterRecord): Charact
 function keepingBlueprint(held: SceneFamilyRecord, imported: SceneFamilyRecord): SceneFamilyRecord {
   const { blueprintImages, cleanBlueprintImages } = held.spatialBlueprint
   return {
-    ...imported,
+    ...rememberingName(held, imported),
     colorPaletteImages: [...held.colorPaletteImages, ...newPictures(held, imported)],
     spatialBlueprint: { ...imported.spatialBlueprint, blueprintImages, cleanBlueprintImages },
   }
@@ -69,7 +70,7 @@ const REPLACE: { [Name in MaterialCollection]?: (held: RecordOf<Name>, imported:
   characters: joiningMedia,
   sceneFamilies: keepingBlueprint,
   sceneLocations: (held, imported) => ({
-    ...imported,
+    ...rememberingName(held, imported),
     sceneImages: [...held.sceneImages, ...newPictures(held, imported)],
     colorPaletteImages: held.colorPaletteImages,
   }),

@@ -6,7 +6,7 @@ import { request } from './define'
 
 type AtPath = { filePath: string }
 
-/** All but the import of an archive ask for a file, and answer a closed dialog as a failure with `canceled`. */
+/** All but the backup and the import of an archive ask for a file, and answer a closed dialog as a failure with `canceled`. */
 export const archivesRequests = {
   exportProjectArchive: request<{ projectId: string; projectTitle?: string }, AtPath>(
     'plotvane:export-project-archive',
@@ -28,4 +28,6 @@ export const archivesRequests = {
     'plotvane:import-json',
     '导入失败，请检查项目文件格式',
   ),
+  /** Before a page replaces what its author may want back. */
+  backUpBeforeImport: request<void>('plotvane:back-up-before-import', '覆盖前备份数据库失败'),
 }

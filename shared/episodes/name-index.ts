@@ -1,5 +1,6 @@
 import { aliasesInTags } from '@shared/characters/aliases'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
+import { withFormerNames } from '@shared/scenes/former-names'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
 import type { AssetKind, EpisodeAssets, NamedAsset } from './types'
@@ -45,7 +46,7 @@ export function episodeAssetGroups({ characters, scenes, props = [] }: EpisodeAs
     name,
     aliases: [...aliases, ...aliasesInTags(tags)],
   }))
-  return { character: cast, scene: scenes, prop: props }
+  return { character: cast, scene: withFormerNames(scenes), prop: props }
 }
 
 function entriesByName(kind: AssetKind, assets: readonly NamedAsset[]): Map<string, AssetNameEntry> {

@@ -38,6 +38,10 @@ export interface TitledAsset extends NamedAsset {
   evidence?: Passages
 }
 
+interface NamedScene extends TitledAsset {
+  formerNames?: readonly string[]
+}
+
 interface NamedCharacter extends NamedAsset {
   /** They hold the character's other names. */
   tags?: readonly { label: string }[]
@@ -45,7 +49,7 @@ interface NamedCharacter extends NamedAsset {
 
 export interface EpisodeAssets {
   characters: readonly NamedCharacter[]
-  scenes: readonly TitledAsset[]
+  scenes: readonly NamedScene[]
   props?: readonly TitledAsset[]
 }
 

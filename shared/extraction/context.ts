@@ -3,7 +3,7 @@ import type { AssetExtractionContext } from '@shared/ai/tasks/extraction'
 import type { ProjectRecord } from '@shared/projects/types'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { appearanceLabel, placeOf, sceneAssetLabel } from './keys'
+import { appearanceLabel, formerPlacesOf, placeOf, sceneAssetLabel } from './keys'
 import type { AssetExtractionType } from './types'
 
 export const namesOf = (records: readonly { name: string }[]) => records.map(({ name }) => name)
@@ -17,10 +17,13 @@ export const KNOWN_ASSETS: Record<AssetExtractionType, (workspace: ProjectWorksp
   }),
 
   scenes({ sceneFamilies, sceneLocations }) {
-    const familyNames = new Map(sceneFamilies.map(({ id, name }) => [id, name]))
-    const scenes = sceneLocations.map((scene) => ({ ...scene, familyName: familyNames.get(scene.familyId) }))
+    const families = new Map(sceneFamilies.map((family) => [family.id, family]))
+    const scenes = sceneLocations.map((scene) => ({ ...scene, familyName: families.get(scene.familyId)?.name }))
     return {
-      sourceSceneKeys: scenes.map(placeOf),
+      sourceSceneKeys: scenes.flatMap((scene) => [
+        placeOf(scene),
+        ...formerPlacesOf(scene, families.get(scene.familyId)),
+      ]),
       knownSceneNames: namesOf(scenes),
       knownSceneFamilyNames: namesOf(sceneFamilies),
       knownSceneAssets: scenes.map(sceneAssetLabel),

@@ -1,5 +1,6 @@
 // How candidates are told to be the same.
 import { normalizePropName } from '@shared/props/labels'
+import type { Renamable } from '@shared/scenes/former-names'
 import { buildSceneIdentityKey, isSamePlace, scenePlace } from '@shared/scenes/identity'
 import type { SceneAssetState } from '@shared/scenes/types'
 import { lastOfEach } from '@shared/values'
@@ -27,6 +28,15 @@ export function sceneKey(scene: NamedScene): string {
 export function placeOf(scene: NamedScene): string {
   const familyName = familyNameOf(scene)
   return scenePlace(sceneKey(scene), nameKey(familyName) === nameKey(scene.name) ? '' : familyName)
+}
+
+/** Where the text may still look for a scene that was renamed, or whose family was. */
+export function formerPlacesOf({ formerNames = [], ...scene }: NamedScene & Renamable, family?: Renamable): string[] {
+  const familyNames = [family?.name, ...(family?.formerNames ?? [])]
+  const [_present, ...former] = [scene.name, ...formerNames].flatMap((name) =>
+    familyNames.map((familyName) => ({ ...scene, name, familyName })),
+  )
+  return former.map(placeOf)
 }
 
 function basePlaceOf(scene: NamedScene): string {

@@ -3,6 +3,7 @@ import { buildCharacterAppearanceLookup, uniqueOwners } from '@shared/characters
 import { asAppearanceOwner } from '@shared/characters/review-candidates'
 import { higherImportance, isChosen } from '@shared/extraction/review/rows'
 import { sceneShouldRunAsDerivedState } from '@shared/scenes/asset-state'
+import { withFormerNames } from '@shared/scenes/former-names'
 import { uniqueEvidence } from '@shared/scenes/lists'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -90,10 +91,11 @@ type Linkable = Pick<ProjectWorkspace, 'sceneLocations' | 'characters'>
 
 /** The scene and the holder that a candidate names, as ids: '' for whom the project does not know, or not for certain. */
 export function propLinkFinder({ sceneLocations, characters }: Linkable) {
-  const namesOf = ({ name }: { name: string }) => [normalizePropName(name)]
-  const bases = sceneLocations.filter((scene) => !sceneShouldRunAsDerivedState(scene))
+  const scenes = withFormerNames(sceneLocations)
+  const namesOf = ({ name, aliases }: (typeof scenes)[number]) => [name, ...aliases].map(normalizePropName)
+  const bases = scenes.filter((scene) => !sceneShouldRunAsDerivedState(scene))
   // Of a place in several states, its base.
-  const sceneIds = new Map([...uniqueOwners(bases, namesOf), ...uniqueOwners(sceneLocations, namesOf)])
+  const sceneIds = new Map([...uniqueOwners(bases, namesOf), ...uniqueOwners(scenes, namesOf)])
   const holderOf = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
   return ({ sceneName = '', holderName = '' }: Pick<PropReviewCandidate, 'sceneName' | 'holderName'>) => ({
     sceneId: (sceneName.trim() && sceneIds.get(normalizePropName(sceneName))) || '',

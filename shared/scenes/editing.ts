@@ -3,6 +3,7 @@ import { givenFields } from '@shared/assets/given-fields'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { automaticSceneFamilyId } from './automatic-family'
+import { rememberingName } from './former-names'
 import { buildSceneIdentityKey, isSamePlace, scenePlace } from './identity'
 import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from './normalize'
 import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from './types'
@@ -22,7 +23,11 @@ export function newSceneFamily(fields: SceneFamilyFields, id: string, sortOrder:
 
 export function updatedSceneFamily(family: SceneFamilyRecord, fields: SceneFamilyFields): SceneFamilyRecord {
   const { id, sortOrder, createdAt } = family
-  return readSceneFamily({ ...family, updatedAt: nowIso(), ...givenFields(fields, ['name']), id, sortOrder, createdAt })
+  const given = givenFields(fields, ['name'])
+  return rememberingName(
+    family,
+    readSceneFamily({ ...family, updatedAt: nowIso(), ...given, id, sortOrder, createdAt }),
+  )
 }
 
 /** The family that a new scene gets when it names none, or one that does not exist. */
@@ -86,7 +91,7 @@ export function updatedSceneLocation(
     sortOrder,
   )
   return {
-    ...next,
+    ...rememberingName(scene, next),
     ...(fields.sceneFacts && { sceneFacts: copiedFacts(fields.sceneFacts) }),
     identityKey: sceneIdentityKeyIn(families, next),
   }

@@ -70,6 +70,9 @@ export function normalizeSceneAssetState(value: unknown, sceneName: string): Sce
   return sourceEntityId ? { sourceEntityId, ...state } : state
 }
 
+const formerNamesOf = ({ formerNames }: UnknownRecord) =>
+  formerNames !== undefined && { formerNames: scalarTextList(formerNames) }
+
 export function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number): SceneLocationRecord {
   const id = scalarText(stored.id)
   const name = scalarText(stored.name)
@@ -80,6 +83,7 @@ export function normalizeSceneLocation(stored: UnknownRecord, sortOrder: number)
     ...stored,
     id,
     name,
+    ...formerNamesOf(stored),
     type: scalarText(stored.type) || '场景',
     description: scalarText(stored.description) || DEFAULT_SCENE_DESCRIPTION,
     visualDescription: scalarText(stored.visualDescription),
@@ -111,6 +115,7 @@ export function readSceneFamily(stored: UnknownRecord): SceneFamilyRecord {
     ...stored,
     id: scalarText(stored.id),
     name: scalarText(stored.name),
+    ...formerNamesOf(stored),
     description: scalarText(stored.description),
     sharedVisualRules: scalarText(stored.sharedVisualRules),
     colorPaletteMode: normalizeColorPaletteMode(stored.colorPaletteMode),

@@ -1,6 +1,6 @@
 // Scenes are found chunk by chunk. For the review, all findings of one place in one state become one candidate.
 import { DEFAULT_SCENE_DESCRIPTION, type ExtractedScene } from '@shared/extraction/candidates'
-import { placeOf, sceneKey } from '@shared/extraction/keys'
+import { formerPlacesOf, placeOf, sceneKey } from '@shared/extraction/keys'
 import {
   compareByWeight,
   entityKey,
@@ -106,17 +106,29 @@ export function prepareExtractedScenes(scenes: readonly FoundScene[]): FoundScen
  * meant says nothing to this one.
  */
 function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
-  const familyNames = new Map(sceneFamilies.map(({ id, name }) => [id, name]))
-  const places = sceneLocations.map(({ id, name, familyId, assetState }) => {
-    const state = { ...assetState, sourceEntityId: undefined }
-    return { id, place: placeOf({ name, familyName: familyNames.get(familyId), assetState: state }) }
+  const families = new Map(sceneFamilies.map((family) => [family.id, family]))
+  const places = sceneLocations.map(({ id, name, formerNames, familyId, assetState }) => {
+    const family = families.get(familyId)
+    const scene = {
+      name,
+      formerNames,
+      familyName: family?.name,
+      assetState: { ...assetState, sourceEntityId: undefined },
+    }
+    return { id, place: placeOf(scene), former: formerPlacesOf(scene, family) }
   })
+  const formerPlaces = places.flatMap(({ id, former }) => former.map((place) => ({ id, place })))
+  function idsAt(sought: string, known: readonly { id: string; place: string }[]): string[] {
+    const exact = known.filter(({ place }) => place === sought)
+    const found = exact.length ? exact : known.filter(({ place }) => isSamePlace(place, sought))
+    return [...new Set(found.map(({ id }) => id))]
+  }
   return function resolveExistingSceneAssetId(name: string, familyName: string, state: ExtractedSceneAssetState) {
     function idOf(assetState: ExtractedSceneAssetState) {
       const sought = placeOf({ name, familyName, assetState })
-      const exact = places.filter(({ place }) => place === sought)
-      const [found, rival] = exact.length ? exact : places.filter(({ place }) => isSamePlace(place, sought))
-      return rival ? undefined : found?.id
+      const present = idsAt(sought, places)
+      const [found, rival] = present.length ? present : idsAt(sought, formerPlaces)
+      return rival ? undefined : found
     }
     const stored = { ...state, changedElements: [] }
     // A ruin whose family had no base was stored as a base itself.

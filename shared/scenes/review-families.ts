@@ -76,6 +76,14 @@ export function resolveExistingFamilyId(name: string, families: readonly SceneFa
   return families.find((family) => normalizedNameOf(family) === key)?.id ?? ''
 }
 
+/** Where no family bears the name, the one that did so before it was renamed. */
+function resolveRenamedFamilyId(name: string, families: readonly SceneFamilyRecord[]): string {
+  const key = normalizeSceneName(name)
+  const bore = ({ formerNames = [] }: SceneFamilyRecord) =>
+    formerNames.some((former) => normalizeSceneName(former) === key)
+  return resolveExistingFamilyId(name, families) || (families.find(bore)?.id ?? '')
+}
+
 function withFinding(held: SceneFamilyExtractionCandidate, found: FoundFamily): SceneFamilyExtractionCandidate {
   return {
     ...held,
@@ -104,7 +112,7 @@ export function mergeExtractedFamilies(
   function add(key: string, family: FoundFamily, hasSelectedScene: boolean): void {
     // Two that a job has told apart can't both be the one family of their name.
     const isOneOfSeveral = (bearers.get(normalizeSceneName(family.name))?.length ?? 0) > 1
-    const familyId = isOneOfSeveral ? '' : resolveExistingFamilyId(family.name, families)
+    const familyId = isOneOfSeveral ? '' : resolveRenamedFamilyId(family.name, families)
     candidates.set(key, {
       ...family,
       key,

@@ -57,6 +57,8 @@ export interface SceneFacts {
 export interface SceneLocationRecord {
   id: string
   name: string
+  /** What the author called it before, the latest last. */
+  formerNames?: string[]
   type: string
   description: string
   visualDescription: string
@@ -111,6 +113,7 @@ export interface SceneFamilySpatialBlueprint {
 export interface SceneFamilyRecord {
   id: string
   name: string
+  formerNames?: string[]
   description: string
   sharedVisualRules: string
   colorPaletteMode: ColorPaletteMode

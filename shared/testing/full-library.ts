@@ -63,6 +63,7 @@ const assets = {
   }),
   sceneFamilies: pair('family', {
     ...named('name', 'description', 'sharedVisualRules'),
+    formerNames: ['老宅'],
     ...palette,
     sourceRefs,
     baseSceneId: 'scene-1',
@@ -70,6 +71,7 @@ const assets = {
   }),
   sceneLocations: pair('scene', {
     ...named('name', 'type', 'description', 'visualDescription', 'firstSeenTitle', 'familyRole', 'assetCode'),
+    formerNames: ['前院'],
     ...palette,
     sceneImages: [image('s')],
     chapterTitles: ['第1章'],

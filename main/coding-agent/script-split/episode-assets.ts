@@ -112,21 +112,20 @@ function readAssets(db: SqliteDatabase, projectId: string) {
     .all(projectId)
     .map(({ id, name, tags }) => ({ id, name, tags: normalizeCharacterTags(parseJson(tags)) }))
   const scenes = db
-    .prepare<[string], TextRow<'id' | 'name' | 'firstSeenTitle' | 'titles' | 'sources' | 'evidence'>>(
-      `SELECT id, name, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles, source_refs_json AS sources,
+    .prepare<[string], TextRow<'id' | 'name' | 'formerNames' | 'firstSeenTitle' | 'titles' | 'sources' | 'evidence'>>(
+      `SELECT id, name, former_names_json AS formerNames, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles, source_refs_json AS sources,
         evidence_json AS evidence FROM scene_locations WHERE project_id = ?`,
     )
     .all(projectId)
-    .map(
-      ({ id, name, firstSeenTitle, titles, sources, evidence }): TitledAsset => ({
-        id,
-        name,
-        firstSeenTitle,
-        chapterTitles: storedTexts(titles),
-        sourceRefs: storedPassages(sources),
-        evidence: storedPassages(evidence),
-      }),
-    )
+    .map(({ id, name, formerNames, firstSeenTitle, titles, sources, evidence }) => ({
+      id,
+      name,
+      formerNames: storedTexts(formerNames),
+      firstSeenTitle,
+      chapterTitles: storedTexts(titles),
+      sourceRefs: storedPassages(sources),
+      evidence: storedPassages(evidence),
+    }))
   const props = db
     .prepare<[string], TextRow<'id' | 'name' | 'aliases' | 'firstSeenTitle' | 'titles' | 'appearances' | 'evidence'>>(
       `SELECT id, name, aliases_json AS aliases, first_seen_title AS firstSeenTitle, chapter_titles_json AS titles,

@@ -36,6 +36,8 @@ const INDEXES = `
 export function openJobDatabase(file: string): SqliteDatabase {
   const db = openDatabase(file)
   db.pragma('journal_mode = WAL')
+  // What was paid for must outlive a power cut, and a disk that is pulled out.
+  db.pragma('synchronous = FULL')
   // A job holds a copy of the manuscript, which must not outlive its project in free pages.
   db.pragma('secure_delete = ON')
   for (const [name, columns] of Object.entries(TABLES))

@@ -1,6 +1,7 @@
 // Writes cards into the workspace as mutations, which the workspace refuses when the author has changed their target.
+import { withDatabase } from '@main/support/kept-database'
 import { hashPayload } from '@main/support/payload-hash'
-import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import type { SqliteDatabase } from '@main/support/sqlite'
 import {
   ASSET_TABLES,
   assetRowSha,
@@ -10,7 +11,7 @@ import {
 } from '@main/workspace/handoff/fingerprint'
 import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
-import { cellText } from '@main/workspace/rows/codec'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { ALIAS_TAG_PREFIX, aliasesInTags } from '@shared/characters/aliases'
 import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
@@ -59,26 +60,36 @@ function readBaseline(db: SqliteDatabase, projectId: string): AssetBaseline {
   return baseline
 }
 
+/** Those whom the project calls otherwise by now, or by a second name. */
+function otherNames(db: SqliteDatabase, projectId: string) {
+  const rows = (columns: string) =>
+    statement(db, `SELECT id, name, ${columns} WHERE project_id = ? ORDER BY rowid`).all(projectId)
+  const asOwner = ({ id, name }: Row, aliases: string[]) => ({ id: cellText(id), name: cellText(name), aliases })
+  const cast = rows('tags_json FROM characters').map((row) =>
+    asOwner(row, aliasesInTags(normalizeCharacterTags(parseJson(row.tags_json)))),
+  )
+  const places = rows('former_names_json FROM scene_locations').map((row) =>
+    asOwner(row, trimmedList(parseJson(row.former_names_json))),
+  )
+  const [castKnownAs, placeKnownAs] = [cast, places].map((owners) => buildCharacterAppearanceLookup(owners, []))
+  return { characters: castKnownAs, scenes: placeKnownAs, props: undefined }
+}
+
 /**
  * Finds the asset of a card by its name or one of its aliases; else there is to be a new one, with the card's id. What
- * the project calls a character by another name finds it too, unless a second card of the job is about that character.
+ * the project calls a character by another name finds it too, and what a scene was called before it was renamed, unless
+ * a second card of the job is about the same.
  */
 function targetFinder(db: SqliteDatabase, projectId: string, ofJob: readonly AssetCard[]) {
-  const cast = statement(db, 'SELECT id, name, tags_json FROM characters WHERE project_id = ? ORDER BY rowid')
-    .all(projectId)
-    .map((row) => {
-      const tags = normalizeCharacterTags(parseJson(row.tags_json))
-      return { id: cellText(row.id), name: cellText(row.name), aliases: aliasesInTags(tags) }
-    })
-  const knownAs = buildCharacterAppearanceLookup(cast, [])
-  const cards = ofJob.filter(({ topic }) => topic === 'characters')
-  const claims = groupByEach(cards, (card) => namesOf(card).map((characterName) => knownAs({ characterName })))
+  const known = otherNames(db, projectId)
+  const knownAs = (topic: AssetTopic, characterName: string) => known[topic]?.({ characterName }) ?? ''
+  const claims = groupByEach(ofJob, (card) => namesOf(card).map((name) => knownAs(card.topic, name)))
   return function targetOf(card: AssetCard): string {
     for (const name of namesOf(card)) {
       const id = findAssetIdByName(db, ENTITY_TYPE[card.topic], projectId, name)
       if (id) return id
     }
-    const id = card.topic === 'characters' ? knownAs({ characterName: card.name }) : ''
+    const id = knownAs(card.topic, card.name)
     return id && claims.get(id)?.length === 1 ? id : card.id
   }
 }
@@ -157,23 +168,8 @@ export type AssetWriter = ReturnType<typeof createAssetWriter>
 
 /** A job writes at its very end, so the workspace is opened for each operation rather than held all day. */
 export function createAssetWriter(workspaceDbPath: string) {
-  function open(): SqliteDatabase {
-    try {
-      return openDatabase(workspaceDbPath, { fileMustExist: true })
-    } catch (error) {
-      throw new Error(`无法打开项目图鉴数据库：${errorMessage(error)}`)
-    }
-  }
-
   function connected<Args extends unknown[], Result>(operation: (db: SqliteDatabase, ...args: Args) => Result) {
-    return (...args: Args): Result => {
-      const db = open()
-      try {
-        return operation(db, ...args)
-      } finally {
-        db.close()
-      }
-    }
+    return (...args: Args): Result => withDatabase(workspaceDbPath, (db) => operation(db, ...args))
   }
 
   return {

@@ -1,6 +1,7 @@
 // Lives for one publication, on a connection of its own: the write may be tens of megabytes.
 import { parentPort, workerData } from 'node:worker_threads'
-import { openDatabase, runWithSqliteBusyRetry } from '@main/support/sqlite'
+import { withDatabase } from '@main/support/kept-database'
+import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import { serveWorker } from '@main/support/workers'
 import { asRecord, asText } from '@shared/values'
 import type { PublicationWorkerApi } from './client'
@@ -12,14 +13,10 @@ serveWorker<PublicationWorkerApi>({
   async publish(request) {
     const dbPath = asText(asRecord(workerData).dbPath)
     if (!dbPath) throw new Error('缺少工作区数据库路径')
-    const db = openDatabase(dbPath, { fileMustExist: true, busyTimeoutMs: 0 })
-    try {
-      return await runWithSqliteBusyRetry(() => {
-        db.pragma('synchronous = FULL')
-        return publishReferenceDocuments(db, request)
-      })
-    } finally {
-      db.close()
+    const publish = (db: SqliteDatabase) => {
+      db.pragma('synchronous = FULL')
+      return publishReferenceDocuments(db, request)
     }
+    return runWithSqliteBusyRetry(() => withDatabase(dbPath, publish, { busyTimeoutMs: 0 }))
   },
 })

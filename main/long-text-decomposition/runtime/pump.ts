@@ -27,17 +27,26 @@ export interface Pump {
   stop(): void
 }
 
-/** Replies that are paid for wait with their job until the disk has room, and the job tells so. */
-function patientStore({ store, report }: RuntimeContext, access: LongTextAccess, signal: AbortSignal) {
-  return ((method, input) =>
+/** Replies that are paid for wait with their job until the disk can take them, and the job tells so. */
+function patientContext(shared: RuntimeContext, access: LongTextAccess, signal: AbortSignal): RuntimeContext {
+  let latest: LongTextJobSummary | undefined
+
+  function report(job: LongTextJobSummary): void {
+    latest = job
+    shared.report(job)
+  }
+  const store = ((method, input) =>
     whenDiskAllows(
-      () => store(method, input),
+      () => shared.store(method, input),
       async (error, attempt) => {
         signal.throwIfAborted()
-        report({ ...(await store('getSummary', access)), error })
+        // A full disk can be read, one that was pulled out cannot.
+        const job = await shared.store('getSummary', access).catch(() => latest)
+        if (job) shared.report({ ...job, error })
         await delay(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
       },
     )) as LongTextStoreCall
+  return { ...shared, store, report }
 }
 
 export function startPump(
@@ -48,7 +57,7 @@ export function startPump(
 ): Pump {
   const stopping = new AbortController()
   const { signal } = stopping
-  const context = { ...shared, store: patientStore(shared, access, signal) }
+  const context = patientContext(shared, access, signal)
   const { store, slots, report } = context
   const attempts = new Set<Promise<void>>()
   let change = deferred()

@@ -1,5 +1,3 @@
-import { mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { inTransaction, openDatabase, type SqliteDatabase } from '../../support/sqlite'
 import { expandTargetedReading } from './alias-search'
 import type { LongTextStoreApi } from './api'
@@ -20,7 +18,6 @@ import { addUnits } from './units'
 export type LongTextDecompositionStore = LongTextStoreApi & { close(): void }
 
 function openJobDatabase(dbPath: string): SqliteDatabase {
-  mkdirSync(dirname(dbPath), { recursive: true, mode: 0o700 })
   const db = openDatabase(dbPath, { busyTimeoutMs: 0 })
   try {
     db.pragma('journal_mode = WAL')

@@ -2,6 +2,7 @@
 // of them waits for a lock.
 import { parentPort, workerData } from 'node:worker_threads'
 import { asRecord } from '@shared/values'
+import { keepOpen } from '../../support/kept-database'
 import { runWithSqliteBusyRetry } from '../../support/sqlite'
 import { serveWorker } from '../../support/workers'
 import { openLongTextStore } from '.'
@@ -9,21 +10,23 @@ import { openLongTextStore } from '.'
 const { dbPath } = asRecord(workerData)
 if (!parentPort || typeof dbPath !== 'string') throw new Error('缺少长文存储 Worker 参数')
 
-/** When it fails, every request answers that failure. */
-const opened = runWithSqliteBusyRetry(() => openLongTextStore(dbPath))
-let queue: Promise<unknown> = opened.catch(() => {})
+const jobs = keepOpen(dbPath, () => openLongTextStore(dbPath))
+let queue: Promise<unknown> = Promise.resolve()
 let isClosing = false
 
 async function perform(method: string, input: unknown): Promise<unknown> {
-  const { close, ...operations } = await opened
   if (method === '__close') {
-    close()
+    jobs.close()
     setImmediate(() => parentPort?.close())
     return null
   }
-  const operation = Object.hasOwn(operations, method) ? asRecord(operations)[method] : undefined
-  if (typeof operation !== 'function') throw new Error('存储方法不在白名单')
-  return runWithSqliteBusyRetry(() => operation(input))
+  return runWithSqliteBusyRetry(() =>
+    jobs.use(({ close, ...operations }) => {
+      const operation = Object.hasOwn(operations, method) ? asRecord(operations)[method] : undefined
+      if (typeof operation !== 'function') throw new Error('存储方法不在白名单')
+      return operation(input)
+    }),
+  )
 }
 
 function enqueue(method: string, input: unknown): Promise<unknown> {

@@ -46,7 +46,7 @@ export function fenceOf(claim: LongTextClaim | null): LongTextFence {
 }
 
 export function openTestStore() {
-  const dbPath = join(temporaryDirectory(), 'data', 'jobs.sqlite')
+  const dbPath = join(temporaryDirectory(), 'jobs.sqlite')
   const store = openLongTextStore(dbPath)
   onTestFinished(store.close)
 

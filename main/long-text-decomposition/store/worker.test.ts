@@ -15,7 +15,7 @@ function connect(dbPath: string) {
 }
 
 it('answers requests in the order of their arrival, and none after the close', async () => {
-  const { call } = connect(join(temporaryDirectory(), 'data', 'jobs.sqlite'))
+  const { call } = connect(join(temporaryDirectory(), 'jobs.sqlite'))
   const list = () => call('listJobs', { projectId: 'p1' })
   const answers = await Promise.allSettled([
     call('createJob', PLAIN_JOB),
@@ -38,5 +38,5 @@ it('answers every request with the failure of a damaged database', async () => {
   writeFileSync(dbPath, '不是数据库'.repeat(100))
   const { call } = connect(dbPath)
   await expect(call('listJobs', { projectId: 'p1' })).rejects.toMatchObject({ code: 'SQLITE_NOTADB' })
-  await expect(call('__close')).rejects.toMatchObject({ code: 'SQLITE_NOTADB' })
+  expect(await call('__close')).toBeNull()
 })

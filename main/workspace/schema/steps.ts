@@ -45,6 +45,7 @@ import { ensureChapterCountIndex } from './42-chapter-counts'
 import { ensureRelationshipSteps } from './43-relationship-steps'
 import { ensureStoryStateTexts } from './44-story-state-texts'
 import { ensureHumanizedSource } from './45-humanized-source'
+import { ensureFormerSceneNames } from './46-former-scene-names'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -104,6 +105,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureRelationshipSteps,
   ensureStoryStateTexts,
   ensureHumanizedSource,
+  ensureFormerSceneNames,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -5,6 +5,7 @@ import type { CharacterRecord } from '@shared/characters/types'
 import { episodeAssetNames, normalizeSearchValue } from '@shared/episodes/name-index'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
+import { withFormerNames } from '@shared/scenes/former-names'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { resolveScriptSplitProductionProfile } from '@shared/storyboard/units/compile'
 import type { EpisodeAssetInventoryItem } from '../audit-types'
@@ -28,9 +29,10 @@ export function assetInventory(
         hasImage: variant.images.length > 0,
       })),
     })),
-    ...scenes.map(({ id, name, sceneImages }) => ({
+    ...withFormerNames(scenes).map(({ id, name, aliases, sceneImages }) => ({
       id,
       name,
+      aliases,
       kind: 'scene' as const,
       hasImage: sceneImages.length > 0,
     })),

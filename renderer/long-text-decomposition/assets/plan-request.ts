@@ -4,6 +4,7 @@ import { abortable, withTimeLimit } from '@shared/async/waits'
 import type { QuotedChapter } from '@shared/characters/review-writes'
 import type { AssetAutoPlan } from '@shared/extraction/auto-plan'
 import type { AssetExtractionType } from '@shared/extraction/types'
+import { withFormerNames } from '@shared/scenes/former-names'
 import { pickFields } from '@shared/values'
 import type { FinalAssetReview } from './results'
 
@@ -15,8 +16,8 @@ export function snapshotAssets(
 ) {
   return {
     characters: pickFields(assets.characters, 'id', 'name', 'sortOrder', 'tags'),
-    sceneFamilies: pickFields(assets.sceneFamilies, 'id', 'name', 'sortOrder'),
-    sceneLocations: pickFields(assets.sceneLocations, 'id', 'name', 'sortOrder'),
+    sceneFamilies: withFormerNames(pickFields(assets.sceneFamilies, 'id', 'name', 'formerNames', 'sortOrder')),
+    sceneLocations: withFormerNames(pickFields(assets.sceneLocations, 'id', 'name', 'formerNames', 'sortOrder')),
     propItems: pickFields(assets.propItems, 'id', 'name', 'sortOrder', 'aliases'),
   }
 }

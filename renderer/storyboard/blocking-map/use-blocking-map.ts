@@ -6,6 +6,7 @@ import { ASSETS_TAB, useRightRail } from '@renderer/store/right-rail'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
+import { withFormerNames } from '@shared/scenes/former-names'
 import { twoDigits } from '@shared/storyboard/segments'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage, nowIso } from '@shared/values'
@@ -45,8 +46,8 @@ export function useBlockingMap() {
       outlineSummary: item?.summary,
       overrides: chapter.assetAssociationOverrides,
     })
-    const scene = sceneLocations.find(
-      ({ id, name }) => name.trim() === sceneName && scenes.some((each) => each.id === id),
+    const scene = withFormerNames(sceneLocations).find(
+      ({ id, name, aliases }) => [name.trim(), ...aliases].includes(sceneName) && scenes.some((each) => each.id === id),
     )
     return readShownImageAsDataUrl(await resolveAssetImage(scene?.sceneImages[0] ?? ''))
   }

@@ -1,0 +1,29 @@
+// The text and the storyboards go on calling a place by the name that it had before its author renamed it.
+import { toSimplified } from '@shared/text/script'
+import { uniqueBy } from '@shared/values'
+import { normalizeSceneIdentityText } from './identity'
+
+export interface Renamable {
+  name: string
+  formerNames?: readonly string[]
+}
+
+const MAX_FORMER_NAMES = 12
+
+const keyOf = (name: string) => toSimplified(normalizeSceneIdentityText(name))
+
+/** The record that replaces another one remembers what that was called. A single character stands in too many words. */
+export function rememberingName<T extends Renamable>(held: Renamable, next: T): T {
+  const borne = [...(next.formerNames ?? []), ...(held.formerNames ?? []), held.name]
+  const former = uniqueBy(borne, keyOf).filter((name) => keyOf(name).length > 1 && keyOf(name) !== keyOf(next.name))
+  return former.length > 0 || next.formerNames ? { ...next, formerNames: former.slice(-MAX_FORMER_NAMES) } : next
+}
+
+/** Each with the earlier names that still lead to it: one that another place bears by now means that place. */
+export function withFormerNames<T extends Renamable & { aliases?: readonly string[] }>(places: readonly T[]) {
+  const borne = new Set(places.map(({ name }) => keyOf(name)))
+  return places.map((place) => {
+    const former = (place.formerNames ?? []).filter((name) => !borne.has(keyOf(name)))
+    return { ...place, aliases: [...(place.aliases ?? []), ...former] }
+  })
+}
