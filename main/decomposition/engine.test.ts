@@ -10,7 +10,7 @@ it('uses up no attempt while the line takes nothing on', async () => {
   const { runNextPackage } = createEngine(call, ({ id }, unitIds) => {
     core.openPackage(id, unitIds)
     const outcome = { ok: false, error: '砚舟写作写作模型请求失败（503）：服务繁忙' } as const
-    return { outcome: Promise.resolve(outcome), kill() {} }
+    return { outcome: Promise.resolve(outcome), refusal: () => '', kill() {} }
   })
   for (let step = 0; step < 5; step++)
     expect(await runNextPackage(job.id)).toMatchObject({ retrying: { message: LINE_DOWN } })
