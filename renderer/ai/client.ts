@@ -127,7 +127,9 @@ export async function requestAnyResult<Kind extends TypedTaskKind>(
 ): Promise<{ result: Partial<AiResultOf<Kind>> & CutMark; failure?: string }> {
   const answer = await generate(request, run)
   const failure = answer.success ? undefined : answer.error
-  if (!answer.result) throw new Error(failure || request.failureText || AI_CALL_FAILED)
+  if (!answer.result) {
+    throw new AiFailedError(failure || request.failureText || AI_CALL_FAILED, { text: '', meta: answer.meta })
+  }
   return { result: resultOf<Kind>(answer.result), failure }
 }
 

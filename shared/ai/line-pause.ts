@@ -7,13 +7,16 @@ import { isLineFault } from './line-faults'
 const PAUSES_MS = [15_000, 60_000, 240_000]
 const STOP_CHECK_MS = 250
 
+/** What fails for so long may have a fault of its own, and would hold up the rest of the batch. */
+export const ITEM_PATIENCE_MS = 3_600_000
+
 export const LINE_DOWN = '线路暂时不通，稍后自动接着做'
 
 export interface Repeating {
   isStopped(): boolean
   /** Whether the failed work can be done again without paying twice. */
   isFree(error: unknown): boolean
-  /** What fails for so long may have a fault of its own, and would hold up the others. */
+  /** Without it, for as long as it takes. */
   patienceMs?: number
 }
 
@@ -56,9 +59,7 @@ export function createLinePause(tell: (isWaiting: boolean) => void) {
       const givesUpAt = Date.now() + patienceMs
       for (;;) {
         try {
-          const result = await work()
-          line.noteSuccess()
-          return result
+          return await work()
         } catch (error) {
           line.noteFailure(error)
           if (!isFree(error)) throw error

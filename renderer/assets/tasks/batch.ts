@@ -1,6 +1,6 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { platformApi } from '@renderer/platform/api'
-import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
+import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
@@ -11,7 +11,6 @@ import { type AiTaskCancellation, createAiTaskCancellation } from './cancellatio
 
 export const BATCH_CONCURRENCIES = [1, 2, 3, 4, 5]
 const NAMED_FAILURES = 3
-const PICTURE_PATIENCE_MS = 3_600_000
 
 export interface BatchPlan {
   label: string
@@ -110,13 +109,14 @@ export function useAssetBatch(kit: AssetKit) {
     const progress = { completed: 0, total: plan.entityIds.length }
     const failures: string[] = []
     const line = createLinePause((isWaiting) => store.updateAiTaskDescription(key, isWaiting ? LINE_DOWN : description))
-    const repeating = { isFree: isFreeToRepeat, isStopped: () => token.canceled, patienceMs: PICTURE_PATIENCE_MS }
+    const repeating = { isFree: isFreeToRepeat, isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
 
     async function step(name: string, stepWork: () => Promise<unknown>): Promise<boolean> {
       try {
         await line.untilUp(repeating.isStopped)
         token.throwIfCanceled()
         await line.repeat(stepWork, repeating)
+        line.noteSuccess()
         return true
       } catch (error) {
         if (!token.canceled) failures.push(`${name}：${errorMessage(error, '批量生成失败')}`)

@@ -34,11 +34,13 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
 
   async function call(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
     await line.untilUp(repeating.isStopped)
-    return line
-      .repeat(() => ask(task, fields), repeating)
-      .catch((error) => {
-        throw signal.aborted ? new AiCanceledError() : error
-      })
+    try {
+      const result = await line.repeat(() => ask(task, fields), repeating)
+      line.noteSuccess()
+      return result
+    } catch (error) {
+      throw signal.aborted ? new AiCanceledError() : error
+    }
   }
 
   async function ask(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
