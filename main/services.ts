@@ -260,6 +260,7 @@ export function wireServices(host: Host): WiredServices {
     'characters',
     startCharacterChecks({
       ...host,
+      account: cloud,
       workspace,
       cloudFetch: cloud.duskmereCloudFetch,
       readSignedUrl: cloudSync.readSignedUrl,

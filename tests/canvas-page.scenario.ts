@@ -175,3 +175,33 @@ test('each chapter has its own board, to which an edit and a late answer go even
   expect(await save()).toEqual({ saved: true })
   expect(errors).toEqual([])
 })
+
+test('a canvas that closes keeps what the assistant has answered by then, and the question that nobody has sent', async () => {
+  const said = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`
+  const { page, backend, start, save, errors } = await openCanvasPage({
+    ...ANSWERS,
+    '/api/v2/vq/agent/llm': () => ({
+      bytes: Buffer.from(said('先拍') + said('码头的雨')),
+      type: 'text/event-stream',
+      isUnfinished: true,
+    }),
+  })
+  const question = page.getByRole('textbox', { name: '向助手提问' })
+  await page.getByRole('tab', { name: '助手' }).click()
+  await question.fill('这一集先做哪一段？')
+  await question.press('Enter')
+  await page.getByText('先拍码头的雨').waitFor()
+  await question.fill('配音呢？')
+  expect(await save()).toEqual({ saved: true })
+  await backend.stop()
+
+  const { content } = await (await start()).boardOf()
+  expect(content).toMatchObject({
+    chat: [
+      { role: 'user', content: '这一集先做哪一段？' },
+      { role: 'assistant', content: '先拍码头的雨', isUnfinished: true },
+    ],
+    draft: '配音呢？',
+  })
+  expect(errors).toEqual([])
+})

@@ -22,8 +22,17 @@ export interface GatewayRequest {
   body: unknown
 }
 
-export type GatewayAnswer =
-  { status?: number; json?: unknown; bytes?: Uint8Array; type?: string; headers?: Record<string, string> } | 'cut'
+interface WholeAnswer {
+  status?: number
+  json?: unknown
+  bytes?: Uint8Array
+  type?: string
+  headers?: Record<string, string>
+  /** More is to come after the bytes, and never does. */
+  isUnfinished?: boolean
+}
+
+export type GatewayAnswer = WholeAnswer | 'cut'
 
 /** A host with folders and a gateway, which answers what `answers` has for a path. Anything else is 404. */
 export async function startTestHost(
@@ -44,7 +53,8 @@ export async function startTestHost(
     }
     if (answer === 'cut') return response.destroy()
     response.writeHead(answer.status ?? 200, { 'content-type': answer.type ?? 'application/json', ...answer.headers })
-    response.end(answer.bytes ?? JSON.stringify(answer.json))
+    if (answer.isUnfinished) response.write(answer.bytes)
+    else response.end(answer.bytes ?? JSON.stringify(answer.json))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const address = server.address()

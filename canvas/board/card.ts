@@ -54,7 +54,12 @@ const canvasCardSchema = z.object({
   isUntouched: z.boolean().optional().catch(undefined),
 })
 
-const chatMessageSchema = z.object({ role: z.enum(['user', 'assistant']), content: z.string() })
+const chatMessageSchema = z.object({
+  role: z.enum(['user', 'assistant']),
+  content: z.string(),
+  /** An answer that is still being written, or was cut off. */
+  isUnfinished: z.boolean().optional().catch(undefined),
+})
 
 /** What the author has on the board of one chapter. What its cards have made stands beside it, see `outputs.ts`. */
 export const boardContentSchema = z.object({
@@ -64,6 +69,8 @@ export const boardContentSchema = z.object({
   /** The assets that came with the storyboard. */
   episodeAssetIds: z.array(z.string()).catch([]),
   chat: z.array(chatMessageSchema).catch([]),
+  /** The question that stands in its field and is not asked yet. */
+  draft: z.string().catch(''),
 })
 
 export type CardReference = z.infer<typeof cardReferenceSchema>

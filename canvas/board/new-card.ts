@@ -3,7 +3,7 @@ import { isOneOf, uniqueId } from '@shared/values'
 import type { BoardContent, CanvasCard, CardReference } from './card'
 import { CARD_KINDS, type CardKind } from './kinds'
 
-export const EMPTY_BOARD: BoardContent = { cards: [], removed: [], episodeAssetIds: [], chat: [] }
+export const EMPTY_BOARD: BoardContent = { cards: [], removed: [], episodeAssetIds: [], chat: [], draft: '' }
 
 export function newCard(kind: CardKind, given: Partial<CanvasCard> = {}): CanvasCard {
   const open = { title: '', prompt: '', model: '', mode: '', ratio: '', resolution: '', params: {}, references: [] }

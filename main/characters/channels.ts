@@ -1,4 +1,5 @@
 import type { HostChannels } from '@main/channels/types'
+import { type AccountReader, holdPayer } from '@main/cloud/payer'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { asRecord, trimmedList, trimmedText } from '@shared/values'
 import { type ComplianceWorkspace, createCharacterAssetComplianceService } from './compliance'
@@ -6,14 +7,20 @@ import { createSeedanceAssets, type SeedanceAssetServices } from './seedance-ass
 
 interface CharacterCheckOptions extends Pick<SeedanceAssetServices, 'cloudFetch' | 'readSignedUrl'> {
   channels: HostChannels
+  account: AccountReader
   workspace: ComplianceWorkspace & Pick<WorkspaceStore, 'assets'>
 }
 
-export function startCharacterChecks({ channels, workspace, ...cloud }: CharacterCheckOptions) {
+export function startCharacterChecks({ channels, account, workspace, ...cloud }: CharacterCheckOptions) {
   const quitting = new AbortController()
   const { signal } = quitting
   const checkImage = createSeedanceAssets({ ...cloud, assets: workspace.assets }, signal)
-  const service = createCharacterAssetComplianceService({ workspace, checkImage, signal })
+  const service = createCharacterAssetComplianceService({
+    workspace,
+    checkImage,
+    holdPayer: () => holdPayer(account),
+    signal,
+  })
 
   channels.handle('validateCharacterAssets', async (request) => {
     const fields = asRecord(request)

@@ -1,6 +1,7 @@
 import { aPicture } from '@main/assets/testing'
-import { startSignedIn } from '@main/cloud/testing'
+import { AUTHOR, startSignedIn } from '@main/cloud/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { aPayload } from '@shared/testing/builders'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startCharacterChecks } from './channels'
@@ -19,11 +20,12 @@ async function start() {
   for (const image of [A, B]) await store.assets.saveBufferToAsset(await aPicture('teal'), image)
   startCharacterChecks({
     channels,
+    account: client,
     workspace: store,
     cloudFetch: client.duskmereCloudFetch,
     readSignedUrl: async (image) => (image === SHARED ? { url: 'https://media.invalid/shared' } : undefined),
   })
-  return { cloud, channels, character: async () => (await stored()).workspaces.p1!.characters[0]! }
+  return { cloud, client, channels, character: async () => (await stored()).workspaces.p1!.characters[0]! }
 }
 
 test('two checks of one character keep each other’s verdicts, and the rest of its profile', async () => {
@@ -60,6 +62,19 @@ test('a check of all passes over what is accepted, goes on past failures and rep
       { imagePath: LOST, completed: 3, errorMessage: expect.stringContaining('仍无法取得 Seedance 可访问 URL：') },
     ],
   ])
+})
+
+test('a check that one account has begun goes on at the expense of no other, and calls no picture bad', async () => {
+  const { cloud, client, channels, character } = await start()
+  const slow = cloud.fault({ path: CHECK_PATH, stall: 'headers' })
+  const check = channels.invoke('validateAllCharacterAssets', { projectId: 'p1' })
+  await expect.poll(() => cloud.requestsTo(CHECK_PATH)).toHaveLength(1)
+  await client.loginDuskmere({ ...AUTHOR, username: '许知意' })
+  slow.release()
+
+  expect(await check).toMatchObject({ success: false, error: PAYER_CHANGED })
+  expect(cloud.requestsTo(CHECK_PATH)).toHaveLength(1)
+  expect((await character()).assetCompliance).toEqual({ [A]: { status: 'processing' } })
 })
 
 test.each([

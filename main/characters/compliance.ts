@@ -23,6 +23,8 @@ export type ComplianceWorkspace = Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'wr
 interface ComplianceOptions {
   workspace: ComplianceWorkspace
   checkImage(projectId: string, image: string, name: string): Promise<CharacterAssetComplianceEntry>
+  /** What it answers fails once another account or team would pay for the rest. */
+  holdPayer(): () => Promise<void>
   /** Ends a run where it stands; its image stays "processing". */
   signal: AbortSignal
 }
@@ -69,21 +71,29 @@ function persistCompliance(
   )
 }
 
-export function createCharacterAssetComplianceService({ workspace, checkImage, signal }: ComplianceOptions) {
-  async function verdictOn(projectId: string, image: string, name: string): Promise<CharacterAssetComplianceEntry> {
+export function createCharacterAssetComplianceService({ workspace, checkImage, holdPayer, signal }: ComplianceOptions) {
+  async function verdictOn(
+    projectId: string,
+    image: string,
+    name: string,
+    assertSamePayer: () => Promise<void>,
+  ): Promise<CharacterAssetComplianceEntry> {
     const verdict = await checkImage(projectId, image, name).catch(
-      (error): CharacterAssetComplianceEntry => ({
-        status: 'failed',
-        checkedAt: nowIso(),
-        errorMessage: errorMessage(error, 'Seedance 素材校验失败'),
-      }),
+      async (error): Promise<CharacterAssetComplianceEntry> => {
+        await assertSamePayer()
+        return {
+          status: 'failed',
+          checkedAt: nowIso(),
+          errorMessage: errorMessage(error, 'Seedance 素材校验失败'),
+        }
+      },
     )
     signal.throwIfAborted()
     // The provider may quote the signed address.
     return verdict.errorMessage ? { ...verdict, errorMessage: sanitizeLog(verdict.errorMessage) } : verdict
   }
 
-  async function validate(check: Check): Promise<CharacterAssetCompliance> {
+  async function validate(check: Check, assertSamePayer = holdPayer()): Promise<CharacterAssetCompliance> {
     signal.throwIfAborted()
     const db = await workspace.ensureWorkspaceDb()
     const row = readRow(db, check)
@@ -98,8 +108,9 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, s
     for (const image of targets) {
       const store = (entry: CharacterAssetComplianceEntry) =>
         runWithSqliteBusyRetry(() => persistCompliance(db, check, image, entry))
+      await assertSamePayer()
       await store({ status: 'processing' })
-      const verdict = await verdictOn(check.projectId, image, name)
+      const verdict = await verdictOn(check.projectId, image, name, assertSamePayer)
       await store(verdict)
       verdicts.set(image, verdict)
       // The map shares its column with the profile: a page that saved another field would write its old map back.
@@ -125,6 +136,7 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, s
       totalImages: total,
       errors: [],
     }
+    const assertSamePayer = holdPayer()
     let completed = 0
     for (const row of rows) {
       const character = { characterId: trimmedText(row.id), characterName: trimmedText(row.name) || '未命名角色' }
@@ -133,13 +145,10 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, s
         report({ projectId, ...character, imagePath, status, completed: ++completed, total, errorMessage })
       }
       try {
-        outcome.complianceByCharacter[character.characterId] = await validate({
-          projectId,
-          ...character,
-          force,
-          onVerdict,
-        })
+        const check = { projectId, ...character, force, onVerdict }
+        outcome.complianceByCharacter[character.characterId] = await validate(check, assertSamePayer)
       } catch (error) {
+        await assertSamePayer()
         outcome.errors.push({ ...character, error: errorMessage(error, '角色素材校验失败') })
       }
     }

@@ -1,3 +1,4 @@
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { createListeners } from './core/listeners'
 
 /**
@@ -22,6 +23,6 @@ for (const changes of [payerChanges, accountResets]) changes.add(() => payers++)
 export function holdPayer(): () => void {
   const payer = payers
   return () => {
-    if (payer !== payers) throw new Error('登录的账号或团队换了，停在这里。再次开始由现在的账号或团队付费。')
+    if (payer !== payers) throw new Error(PAYER_CHANGED)
   }
 }

@@ -37,6 +37,8 @@ export function cloudScopeKey({ user, activeOrganizationId, activeTeamId }: Publ
   return [user.id, activeOrganizationId, activeTeamId].join('\0')
 }
 
+export const PAYER_CHANGED = '登录的账号或团队换了，停在这里。再次开始由现在的账号或团队付费。'
+
 /** The cloud bills the team in which an account works. */
 export function isSamePayer(a: PublicSession, b: PublicSession): boolean {
   return isSameAccount(a, b) && cloudScopeKey(a) === cloudScopeKey(b)

@@ -1,6 +1,6 @@
 import { pipeline } from 'node:stream/promises'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
-import { asRecord } from '@shared/values'
+import { asRecord, pickFields } from '@shared/values'
 import { z } from 'zod'
 import { boardContentSchema } from '../../board/card'
 import { CARD_KIND_NAMES } from '../../board/kinds'
@@ -34,7 +34,8 @@ function systemPrompt({ boards, session }: Backend): string {
 /** Hands the model's answer on as it is written. */
 export async function chat(backend: Backend, exchange: Exchange): Promise<void> {
   const { model, messages } = requestSchema.parse(asRecord(await readJson(exchange)))
-  const conversation = [{ role: 'system', content: systemPrompt(backend) }, ...messages.slice(-MAX_MESSAGES)]
+  const said = pickFields(messages.slice(-MAX_MESSAGES), 'role', 'content')
+  const conversation = [{ role: 'system', content: systemPrompt(backend) }, ...said]
   const body = { model, requestBody: { model, messages: conversation, stream: true } }
   const answer = await backend.gateway.post('/api/v2/vq/agent/llm', body, exchange.hungUp)
   if (!answer.ok || !answer.body) throw await backend.gateway.failure(answer)

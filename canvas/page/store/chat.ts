@@ -27,16 +27,17 @@ async function* readStream(body: ReadableStream<Uint8Array>): AsyncGenerator<str
 /** The conversation beside a board. It belongs to the chapter where the question was asked. */
 export function createChat({ board, catalog, chapterId, edit }: Canvas) {
   const messages = computed(() => board.value?.content.chat ?? [])
-  const answer = ref('')
+  const draft = computed({
+    get: () => board.value?.content.draft ?? '',
+    set: (text) => edit((content) => ({ ...content, draft: text })),
+  })
   const failure = ref('')
   const running = ref<{ chapter: string; stop(): void }>()
   const isAnswering = computed(() => running.value?.chapter === chapterId.value)
 
-  const append = (chapter: string, message: ChatMessage) =>
-    edit((content) => ({ ...content, chat: [...content.chat, message] }), { chapter })
-
-  async function ask(question: string): Promise<void> {
-    if (running.value) return
+  async function ask(): Promise<void> {
+    const question = draft.value.trim()
+    if (!question || running.value) return
     const models = catalog.value?.modelsByType.agent ?? []
     const model = models.find(({ writing }) => writing?.isDefault) ?? models[0]
     if (!model) {
@@ -46,23 +47,33 @@ export function createChat({ board, catalog, chapterId, edit }: Canvas) {
     const chapter = chapterId.value
     const stopping = new AbortController()
     running.value = { chapter, stop: () => stopping.abort() }
-    failure.value = answer.value = ''
-    append(chapter, { role: 'user', content: question })
+    failure.value = ''
+    const asked: ChatMessage[] = [...messages.value, { role: 'user', content: question }]
+    edit((content) => ({ ...content, chat: asked, draft: '' }))
+
+    let answer = ''
+    // The board has the answer as far as it has come: a canvas that closes or crashes loses nothing that was paid for.
+    const note = (isUnfinished?: boolean) => {
+      const message: ChatMessage = { role: 'assistant', content: answer, isUnfinished }
+      edit((content) => ({ ...content, chat: [...asked, message] }), { chapter })
+    }
     try {
-      const body = { model: model.value, messages: messages.value }
+      const body = { model: model.value, messages: asked }
       const stream = await askBackendFor('/api/vq/chat', { body, signal: stopping.signal })
-      if (stream.body) for await (const text of readStream(stream.body)) answer.value += text
-      if (!answer.value) throw new Error('助手没有回答，请重试')
+      if (stream.body)
+        for await (const text of readStream(stream.body)) {
+          answer += text
+          if (answer) note(true)
+        }
+      if (!answer) throw new Error('助手没有回答，请重试')
+      note()
     } catch (error) {
       if (!stopping.signal.aborted) failure.value = errorMessage(error, '助手没有回答，请重试')
     }
-    // Also a part of an answer is worth keeping.
-    if (answer.value) append(chapter, { role: 'assistant', content: answer.value })
-    answer.value = ''
     running.value = undefined
   }
 
   const clear = () => edit((content) => ({ ...content, chat: [] }), { keep: true })
 
-  return { messages, answer, failure, running, isAnswering, ask, clear }
+  return { messages, draft, failure, running, isAnswering, ask, clear }
 }
