@@ -182,6 +182,7 @@ const knowledge = {
   listAdaptationRunSummaries: '/reviews',
   getAdaptationRun: 'own',
   saveAdaptationRun: '/reviews',
+  onAdaptationRunSaved: 'event',
   deleteAdaptationRun: 'own',
   listAdaptationCheckpoints: 'own',
   saveAdaptationCheckpoint: '/reviews',

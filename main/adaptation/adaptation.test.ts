@@ -6,7 +6,7 @@ import { registerDeconstructionCloudChannels } from '@main/reference-library/clo
 import { temporaryDirectory } from '@main/support/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { createAdaptationRun } from '@shared/adaptation/run'
-import type { AdaptationRun, AdaptationStage } from '@shared/adaptation/run-types'
+import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from '@shared/adaptation/run-types'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import { aPayload } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
@@ -57,6 +57,42 @@ test('the runs of a work are listed newest first, and stay when a project goes',
   expect(await invoke('getAdaptationRun', { runId: 'r9' })).toEqual({ success: true, result: null })
   const created = db.prepare("SELECT created_at FROM adaptation_deconstruction_runs WHERE id = 'r1'").pluck().get()
   expect(created).toBe('2001')
+})
+
+test('pages that have read the same run keep what each of them changes', async () => {
+  const { invoke, events } = await open()
+  const save = async (run: AdaptationRun, base?: AdaptationRun) => {
+    const answer = await invoke('saveAdaptationRun', { run, base })
+    return answer.success ? answer.result : expect.fail(answer.error)
+  }
+  const card = (id: string, title: string) => ({ id, title, status: 'candidate' }) as AdaptationPlotCard
+  const base = await save(
+    aRun({
+      stages: [{ id: 's', title: '入局' } as AdaptationStage],
+      plotCards: [card('a', '夺船'), card('b', '归港')],
+      longTextJobId: 'job-1',
+    }),
+  )
+  const [a, b] = base.plotCards
+  await save(
+    { ...base, stages: [{ ...base.stages[0]!, title: '上船' }], plotCards: [a!, { ...b!, userNote: '雨' }] },
+    base,
+  )
+  const passed = { plotCards: [a!, card('c', '暗流')], longTextAppliedResultId: 'result-1' }
+  const merged = await save({ ...base, ...passed }, base)
+  expect(merged).toMatchObject({
+    stages: [{ title: '上船' }],
+    plotCards: [{ id: 'a' }, { id: 'c' }, { id: 'b', userNote: '雨' }],
+    selectedCardIds: ['a', 'c', 'b'],
+  })
+  expect(events('onAdaptationRunSaved').at(-1)).toEqual({ id: 'r1', updatedAt: merged.updatedAt })
+
+  // The next job has brought nothing yet. Who comes late with the result of the last one does not answer for it.
+  const { longTextAppliedResultId, ...others } = merged
+  await save({ ...others, longTextJobId: 'job-2' }, merged)
+  const late = await save({ ...base, ...passed, plotCards: [a!, card('c', '旧的暗流')] }, base)
+  expect(late).toMatchObject({ longTextJobId: 'job-2', plotCards: [{ id: 'a' }, { title: '暗流' }, { id: 'b' }] })
+  expect(late.longTextAppliedResultId).toBeUndefined()
 })
 
 test('what is no run, or too large, changes nothing', async () => {

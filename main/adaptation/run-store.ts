@@ -1,6 +1,7 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
 import { isAdaptationRun, normalizeAdaptationRun } from '@shared/adaptation/run'
+import { withRunChange } from '@shared/adaptation/run-change'
 import type { AdaptationRun, AdaptationRunSummary } from '@shared/adaptation/run-types'
 import { asText, finiteNumber, nowIso, parseJson, type UnknownRecord } from '@shared/values'
 import { deleteAdaptationCheckpoints } from './checkpoints'
@@ -54,15 +55,21 @@ export function getAdaptationRun(db: SqliteDatabase, runId: string): AdaptationR
   return (row && readRun(row)) ?? null
 }
 
-export function saveAdaptationRun(db: SqliteDatabase, given: unknown): AdaptationRun {
+/** With a `base`, what the given run has changed since is laid over what others have stored meanwhile. */
+export function saveAdaptationRun(db: SqliteDatabase, given: unknown, base?: unknown): AdaptationRun {
   if (!isAdaptationRun(given)) throw new Error('改编拆书运行记录格式无效')
   const id = checkedKey(given.id, '运行标识')
-  const run = { ...normalizeAdaptationRun(given), id, updatedAt: nowIso() }
-  const json = JSON.stringify(run)
-  if (Buffer.byteLength(json) > MAX_RUN_BYTES) throw new Error('改编拆书运行记录超过本地保存上限')
-  const { referenceWorkId, status, createdAt, updatedAt } = run
-  statement(db, UPSERT).run({ id, referenceWorkId, status, json, createdAt, updatedAt })
-  return run
+  const own = normalizeAdaptationRun(given)
+  return inTransaction(db, () => {
+    const now = isAdaptationRun(base) && getAdaptationRun(db, id)
+    const merged = now ? withRunChange(now, { base: normalizeAdaptationRun(base), own }) : own
+    const run = { ...merged, id, updatedAt: nowIso() }
+    const json = JSON.stringify(run)
+    if (Buffer.byteLength(json) > MAX_RUN_BYTES) throw new Error('改编拆书运行记录超过本地保存上限')
+    const { referenceWorkId, status, createdAt, updatedAt } = run
+    statement(db, UPSERT).run({ id, referenceWorkId, status, json, createdAt, updatedAt })
+    return run
+  })
 }
 
 /** A fusion board reads its book's chapters from the run that it names. */

@@ -30,10 +30,13 @@ export function startAdaptation(deps: AdaptationDeps): void {
     return { success: true, result: await withDb((db) => getAdaptationRun(db, readRunId(request))) }
   })
   channels.handle('saveAdaptationRun', async (request) => {
-    const { run } = asRecord(request)
+    const { run, base } = asRecord(request)
     if (!run) throw new Error('缺少改编拆书运行记录')
     const { saveAdaptationRun } = await loadRuns()
-    return { success: true, result: await withDb((db) => saveAdaptationRun(db, run)) }
+    const result = await withDb((db) => saveAdaptationRun(db, run, base))
+    const { id, updatedAt } = result
+    channels.broadcast('onAdaptationRunSaved', { id, updatedAt })
+    return { success: true, result }
   })
   channels.handle('deleteAdaptationRun', async (request) => {
     const { deleteAdaptationRun } = await loadRuns()

@@ -4,6 +4,17 @@ import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { buildCanvasOpenRequest } from './open-request'
 
+it('keeps to the de-AI version of an episode that only got another title, under that title', async () => {
+  const [content, humanizedContent] = ['初稿', '定稿'].map((text) => `<p>第3集：夜渡</p><p>${text}</p>`)
+  const { store } = await openSeededWorkspace(aPayload({ chapters: [aChapter({ content, humanizedContent })] }))
+  const db = await store.ensureWorkspaceDb()
+  await store.writeChapter('p1', 'c1', { content: '<p>第3集：归来</p><p>初稿</p>' })
+  const library = { db, snapshot: undefined, getManagedAssets: () => [] }
+  expect(buildCanvasOpenRequest({ projectId: 'p1', chapterId: 'c1' }, library).scriptSnapshot?.text).toBe(
+    '<p>第3集：归来</p><p>定稿</p>',
+  )
+})
+
 it('hands the canvas the newest text of the author, and a de-AI version only of that', async () => {
   const { store } = await openSeededWorkspace(
     aPayload({ chapters: [aChapter({ content: '<p>初稿</p>', humanizedContent: '<p>定稿</p>' })] }),

@@ -6,6 +6,7 @@ import { startSignedIn } from '@main/cloud/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import { normalizePropItems } from '@shared/props/normalize'
+import { updatedSceneLocation } from '@shared/scenes/editing'
 import { normalizeSceneLocations } from '@shared/scenes/normalize'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { createFeishuBridge, FEISHU, FEISHU_FILES } from '@tests/harness/feishu-bridge'
@@ -182,12 +183,19 @@ test('a match keeps the author’s words and pictures; a record of the import fo
   rmSync(store.assets.assetFilePathFromRelative(second!))
   base.state.rows.character.pop()
   base.state.rows.prop[0] = row('p1', '古铜镜', { notes: '' })
+  await store.rewriteProject('p1', ({ workspace, ...stored }) => {
+    const sceneLocations = workspace.sceneLocations.map((scene, at) =>
+      updatedSceneLocation(scene, { name: '悦来客栈' }, at, workspace.sceneFamilies),
+    )
+    return { ...stored, workspace: { ...workspace, sceneLocations } }
+  })
   expect(await importBase()).toMatchObject({
     removedCharacterVariants: 1,
     tables: { character: { images: 1, skippedImages: 1 } },
   })
   expect(await book()).toMatchObject({
     characters: [{ characterImages: [own, second] }],
+    sceneLocations: [{ id: 'inn', name: '悦来客栈' }],
     propItems: [{ name: '古铜镜', visualDescription: '旧' }, {}],
   })
 })

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
+import { underHeadingOf, wordsBelowHeading } from '@shared/chapters/heading'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
-import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { nowIso, parseJson } from '@shared/values'
 import { chapterCodec, chapterVersionCodec, parallelDocumentCodec } from './rows/chapters'
 import { cellText, type Row } from './rows/codec'
@@ -25,7 +26,7 @@ export function readStoredChapterBody(db: SqliteDatabase, projectId: string, cha
   return readStoredChapter(db, projectId, chapterId)?.content
 }
 
-const wordsOf = (body: unknown) => getPlainTextFromEditorContent(cellText(body)).replace(LAYOUT, '')
+const wordsOf = (body: unknown) => wordsBelowHeading(getPlainTextFromEditorContent(cellText(body)))
 
 /** The de-AI version as long as it says what the author has written, and else the author's own text. */
 export function readNewestText(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {
@@ -33,7 +34,7 @@ export function readNewestText(db: SqliteDatabase, projectId: string, chapterId:
   if (!row) return undefined
   const { content, humanizedContent } = chapterCodec.fromRow(row)
   const isOfToday = !row.humanized_from || wordsOf(row.humanized_from) === wordsOf(content)
-  return (isOfToday && humanizedContent) || content
+  return isOfToday && humanizedContent ? underHeadingOf(content, humanizedContent) : content
 }
 
 export function readStoredDocumentBody(db: SqliteDatabase, projectId: string, documentId: string): string | undefined {

@@ -11,6 +11,7 @@ import { createAssetAssociations } from './chapters/asset-associations'
 import { createChapterBodies } from './chapters/bodies'
 import { createChapterConflictGuard } from './chapters/conflict-guard'
 import { createChapterEditing } from './chapters/editing'
+import { createChapterHeadings } from './chapters/headings'
 import { createChapterList } from './chapters/list'
 import { createParallelDocuments } from './chapters/parallel-documents'
 import { createChapterVersions } from './chapters/versions'
@@ -88,6 +89,7 @@ export const useAppStore = defineStore('app', () => {
     bodies,
     editing,
     createChapterList(core, navigation),
+    createChapterHeadings(core, bodies, editing),
     createChapterVersions(core, bodies, editing, navigation),
     createParallelDocuments(core),
     createWaitingDocuments(core),

@@ -1,6 +1,7 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
-import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
+import { wordsBelowHeading } from '@shared/chapters/heading'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 
 export interface ChapterAddress {
   projectId: string
@@ -21,8 +22,6 @@ export class OvertakenTextError extends Error {
   }
 }
 
-const wordsOf = (text: string) => text.replace(LAYOUT, '')
-
 /**
  * To be asked last before an AI's text takes the place of the plain text that it was `given`. What the author, another
  * window or the team has written since then stays. False when the chapter is gone.
@@ -35,7 +34,8 @@ export async function isStillToReplace(
   store.flushEditorContent()
   const chapter = await store.readChapterWithBody(chapterId, projectId)
   if (!chapter) return false
-  if (wordsOf(getPlainTextFromEditorContent(chapter.content)) !== wordsOf(given)) throw new OvertakenTextError(told)
+  if (wordsBelowHeading(getPlainTextFromEditorContent(chapter.content)) !== wordsBelowHeading(given))
+    throw new OvertakenTextError(told)
   return true
 }
 

@@ -2,14 +2,7 @@
 import { asRecord, groupBy } from '../values'
 import { analyzeAdaptationCardCoverage } from './card-coverage'
 import type { ChapterRange } from './chapter-ranges'
-import {
-  type CardIds,
-  linkProtagonistCardChain,
-  normalizeStageCardSet,
-  numberStageCards,
-  plotCardNaturalKey,
-  renameCards,
-} from './plot-cards'
+import { byChapters, linkProtagonistCardChain, normalizeStageCardSet, plotCardNaturalKey } from './plot-cards'
 import { isRetainedPlotCard } from './run'
 import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from './run-types'
 import { resolveStage } from './stage-reference'
@@ -17,12 +10,6 @@ import { resolveStage } from './stage-reference'
 export interface CardScan {
   stage: AdaptationStage
   ranges: ChapterRange[]
-}
-
-/** `ids` are the new ones of the cards that the run had, for whatever else holds some. */
-export interface TakenCards {
-  run: AdaptationRun
-  ids: CardIds
 }
 
 /** The chapters to read for each stage: all of them, or those that no card of the main line tells. */
@@ -46,11 +33,14 @@ export const selectedCardIdsOf = (cards: readonly AdaptationPlotCard[]): string[
 const isProtected = ({ status, version, userNote }: AdaptationPlotCard) =>
   status !== 'candidate' || version > 1 || userNote.trim() !== ''
 
-/** The run with other cards, and with new ids wherever it names one. */
-function withCards(run: AdaptationRun, cards: readonly AdaptationPlotCard[], ids: CardIds): AdaptationRun {
+/** The run with other cards. What refers to one that is gone lets go of it. */
+function withCards(run: AdaptationRun, cards: readonly AdaptationPlotCard[]): AdaptationRun {
+  const staying = new Set(cards.map(({ id }) => id))
+  const gone = new Set(run.plotCards.map(({ id }) => id).filter((id) => !staying.has(id)))
+  const standing = (references: readonly string[]) => references.filter((id) => !gone.has(id))
   const plotCards = linkProtagonistCardChain(cards, run.stages).map((card) => ({
     ...card,
-    mergeCandidates: renameCards(card.mergeCandidates, ids),
+    mergeCandidates: standing(card.mergeCandidates),
   }))
   return {
     ...run,
@@ -58,15 +48,15 @@ function withCards(run: AdaptationRun, cards: readonly AdaptationPlotCard[], ids
     selectedCardIds: selectedCardIdsOf(plotCards),
     characters: run.characters.map((character) => ({
       ...character,
-      keyPlotCardIds: renameCards(character.keyPlotCardIds, ids),
+      keyPlotCardIds: standing(character.keyPlotCardIds),
       mergeSuggestions: character.mergeSuggestions.map((suggestion) => ({
         ...suggestion,
-        affectedCardIds: renameCards(suggestion.affectedCardIds, ids),
+        affectedCardIds: standing(suggestion.affectedCardIds),
       })),
     })),
     characterMergeLedger: run.characterMergeLedger.map((merge) => ({
       ...merge,
-      affectedCardIds: renameCards(merge.affectedCardIds, ids),
+      affectedCardIds: standing(merge.affectedCardIds),
     })),
   }
 }
@@ -80,40 +70,29 @@ export function takeStageCards(
   stage: AdaptationStage,
   answered: readonly unknown[],
   gaps?: readonly ChapterRange[],
-): TakenCards {
+): AdaptationRun {
   const found = normalizeStageCardSet(answered, stage, run.stages)
-  if (found.length === 0) return { run, ids: new Map() }
+  if (found.length === 0) return run
   const last = run.plotCards.filter(({ stageId }) => stageId === stage.id)
   const kept = gaps ? last : last.filter(isProtected)
-  const keys = new Set(kept.map(plotCardNaturalKey))
-  const touchesGap = ({ sourceChapterStart, sourceChapterEnd }: AdaptationPlotCard) =>
-    !gaps || gaps.some(({ start, end }) => sourceChapterStart <= end && sourceChapterEnd >= start)
-  // Cards that stay have the same numbers, so until all are numbered the new ones have ids of their own.
-  const newIds = new Map(found.map(({ id }) => [id, `new-${id}`]))
-  const added = found
-    .filter((card) => !keys.has(plotCardNaturalKey(card)) && touchesGap(card))
-    .map((card) => ({
-      ...card,
-      id: `new-${card.id}`,
-      mergeCandidates: renameCards(card.mergeCandidates, newIds),
-    }))
-
-  const numbered = numberStageCards([...kept, ...added], stage)
   // Those of a stage that is no more would come back in no pass, and still enter the project.
   const isLeftOver = (card: AdaptationPlotCard) =>
     !gaps && !isProtected(card) && !run.stages.some(({ id }) => id === card.stageId)
-  const others = run.plotCards.filter((card) => card.stageId !== stage.id)
-  const replaced = [...last, ...others.filter(isLeftOver)].map(({ id }) => id)
-  const ids = new Map([...replaced, ...newIds.values()].map((id) => [id, numbered.ids.get(id)]))
-  return { run: withCards(run, [...others.filter((card) => !isLeftOver(card)), ...numbered.cards], ids), ids }
+  const others = run.plotCards.filter((card) => card.stageId !== stage.id && !isLeftOver(card))
+
+  const keys = new Set(kept.map(plotCardNaturalKey))
+  const ids = new Set([...others, ...kept].map(({ id }) => id))
+  const touchesGap = ({ sourceChapterStart, sourceChapterEnd }: AdaptationPlotCard) =>
+    !gaps || gaps.some(({ start, end }) => sourceChapterStart <= end && sourceChapterEnd >= start)
+  const added = found.filter((card) => !ids.has(card.id) && !keys.has(plotCardNaturalKey(card)) && touchesGap(card))
+  return withCards(run, [...others, ...byChapters([...kept, ...added])])
 }
 
 /** What one pass has brought for all stages. */
-export function takePlotCards(run: AdaptationRun, answered: readonly unknown[], onlyGaps: boolean): TakenCards {
+export function takePlotCards(run: AdaptationRun, answered: readonly unknown[], onlyGaps: boolean): AdaptationRun {
   const byStage = groupBy(answered, (card) => resolveStage(asRecord(card).stageId, run.stages))
-  const untouched: TakenCards = { run, ids: new Map() }
-  return cardScansOf(run, onlyGaps).reduce((taken, { stage, ranges }) => {
-    const next = takeStageCards(taken.run, stage, byStage.get(stage) ?? [], onlyGaps ? ranges : undefined)
-    return { run: next.run, ids: new Map([...taken.ids, ...next.ids]) }
-  }, untouched)
+  return cardScansOf(run, onlyGaps).reduce(
+    (taken, { stage, ranges }) => takeStageCards(taken, stage, byStage.get(stage) ?? [], onlyGaps ? ranges : undefined),
+    run,
+  )
 }

@@ -1,5 +1,6 @@
 // The plot cards of an adaptation: one form for what models and older studios wrote, one set for each stage,
 // and the chain of the protagonist's main line.
+import { fnv1aHex } from '../text/fingerprint'
 import { asRecord, choice, idTextList, scalarText, scalarTextList, type UnknownRecord } from '../values'
 import { evidenceRefs, withoutListMarks } from './draft-values'
 import { protagonistRelationOf } from './result-compilers'
@@ -85,26 +86,14 @@ export function plotCardNaturalKey({ sourceChapterStart, sourceChapterEnd, title
   return sourceChapterStart === sourceChapterEnd ? `${range}-${title.replace(/[\s\p{P}]/gu, '')}` : range
 }
 
-/** New ids by the old ones. Whoever has none is gone. */
-export type CardIds = ReadonlyMap<string, string | undefined>
+export const byChapters = (cards: readonly AdaptationPlotCard[]): AdaptationPlotCard[] =>
+  cards.toSorted((a, b) => a.sourceChapterStart - b.sourceChapterStart || a.sourceChapterEnd - b.sourceChapterEnd)
 
-export const renameCards = (references: readonly string[], ids: CardIds): string[] => [
-  ...new Set(references.flatMap((id) => (ids.has(id) ? (ids.get(id) ?? []) : id))),
-]
-
-/** In the order of the chapters, and numbered by it. What else names the cards is to be told `ids`. */
-export function numberStageCards(
-  cards: readonly AdaptationPlotCard[],
-  { id: stageId }: AdaptationStage,
-): { cards: AdaptationPlotCard[]; ids: CardIds } {
-  const sorted = cards.toSorted(
-    (a, b) => a.sourceChapterStart - b.sourceChapterStart || a.sourceChapterEnd - b.sourceChapterEnd,
-  )
-  const idAt = (at: number) => `${stageId}-card-${at + 1}`
-  return {
-    cards: sorted.map((card, at) => ({ ...card, id: idAt(at), stageId })),
-    ids: new Map(sorted.map(({ id }, at) => [id, idAt(at)])),
-  }
+/** Never given to another card, and the same in every window that takes the same answer. */
+function lastingId(card: AdaptationPlotCard): string {
+  const { stageId, title, synopsis, storyBeats, sourceChapterStart, sourceChapterEnd } = card
+  const told = JSON.stringify([title, synopsis, storyBeats, sourceChapterStart, sourceChapterEnd])
+  return `${stageId}-card-${fnv1aHex(told)}`
 }
 
 /** What all requests for one stage have brought. Of two cards for one piece of story, the fuller one stays. */
@@ -120,8 +109,14 @@ export function normalizeStageCardSet(
     const known = byKey.get(key)
     if (!known || card.storyBeats.length > known.storyBeats.length) byKey.set(key, card)
   }
-  const { cards: numbered, ids } = numberStageCards([...byKey.values()], stage)
-  return numbered.map((card) => ({ ...card, mergeCandidates: renameCards(card.mergeCandidates, ids) }))
+  const found = byChapters([...byKey.values()])
+  // An answer refers to its cards by the ids that it gave them itself.
+  const ids = new Map(found.map((card) => [card.id, lastingId(card)]))
+  return found.map((card) => ({
+    ...card,
+    id: lastingId(card),
+    mergeCandidates: [...new Set(card.mergeCandidates.map((id) => ids.get(id) ?? id))],
+  }))
 }
 
 /** Each card of the main line depends on the one before it. Links that a model wrote do not survive. */

@@ -1,4 +1,5 @@
 // What the fields of the records mean to somebody who merges them.
+import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type {
   CharacterAppearanceVariant,
@@ -30,6 +31,7 @@ const TOGETHER: FieldsOf<{
   compliance: CharacterAssetComplianceEntry
   sceneState: SceneAssetState
   prop: PropItemRecord
+  adaptationJob: AdaptationRun
 }> = {
   chapter: ['volumeId', 'outlineItemId'],
   plotThread: ['status', 'closedInChapterId'],
@@ -49,6 +51,15 @@ const TOGETHER: FieldsOf<{
   compliance: ['status', 'assetId', 'checkedAt', 'errorMessage'],
   sceneState: ['isBaseState', 'baseSceneId'],
   prop: ['characterIds', 'characterId'],
+  adaptationJob: [
+    'longTextJobId',
+    'longTextAppliedResultId',
+    'longTextProjectId',
+    'longTextTask',
+    'longTextTargetId',
+    'longTextOnlyGaps',
+    'longTextRequestedEditRevision',
+  ],
 }
 
 /** The sets of fields that are one in such a record. */

@@ -1,6 +1,6 @@
 import type { AdaptationCheckpoint, AdaptationRun, AdaptationRunSummary } from '../adaptation/run-types'
 import type { AdaptedWork, DeconstructionUploadResult } from '../reference-library/cloud-types'
-import { request } from './define'
+import { hostEvent, request } from './define'
 
 export interface AdaptationCheckpointRequest {
   runId: string
@@ -28,8 +28,11 @@ export const adaptationRequests = {
     'plotvane:adaptation-run-get',
     READ_FAILED,
   ),
-  /** Answers the run as stored. */
-  saveAdaptationRun: request<{ run: AdaptationRun }, { result: AdaptationRun }>(
+  /**
+   * Answers the run as stored. `base` is the run as the page had it from the store: only what has changed since is
+   * written. Without one the run is stored as it is.
+   */
+  saveAdaptationRun: request<{ run: AdaptationRun; base?: AdaptationRun }, { result: AdaptationRun }>(
     'plotvane:adaptation-run-save',
     '保存改编拆书记录失败',
   ),
@@ -58,4 +61,9 @@ export const adaptationRequests = {
     'plotvane:adaptation-cloud-download',
     '下载云端改编资产包失败',
   ),
+}
+
+export const adaptationEvents = {
+  /** It comes to every page, also to the one that has saved the run. */
+  onAdaptationRunSaved: hostEvent<Pick<AdaptationRun, 'id' | 'updatedAt'>>('plotvane:adaptation-run-saved'),
 }

@@ -1,7 +1,7 @@
 // The one table of what pages ask of the host and what the host tells pages. A key is the member of `platformApi`.
 
 import { accountEvents, accountRequests } from './account'
-import { adaptationRequests } from './adaptation'
+import { adaptationEvents, adaptationRequests } from './adaptation'
 import { aiEvents, aiRequests } from './ai'
 import { annotationsRequests } from './annotations'
 import { archivesRequests } from './archives'
@@ -80,6 +80,7 @@ export const REQUEST_CHANNELS = {
 
 export const HOST_EVENTS = {
   ...accountEvents,
+  ...adaptationEvents,
   ...aiEvents,
   ...assetsEvents,
   ...backupsEvents,

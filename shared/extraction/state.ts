@@ -2,7 +2,13 @@ import { collapsedTextFingerprint, textFingerprint } from '@shared/text/fingerpr
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { asRecord, cachedFor, finiteNumber, nowIso, scalarText } from '@shared/values'
 import { normalizeAssetAutoReceipts } from './receipts'
-import type { AssetExtractionLedger, AssetExtractionRecord, AssetExtractionState, AssetExtractionType } from './types'
+import {
+  type AssetExtractionLedger,
+  type AssetExtractionRecord,
+  type AssetExtractionState,
+  type AssetExtractionType,
+  assetExtractionTypes,
+} from './types'
 
 export function createEmptyAssetExtractionState(): AssetExtractionState {
   return { characters: {}, scenes: {}, props: {} }
@@ -51,6 +57,22 @@ export function mergeAssetExtractionRecords(
   const current = state ?? createEmptyAssetExtractionState()
   if (!records.length) return current
   return { ...current, [assetType]: { ...current[assetType], ...ledgerOf(records) } }
+}
+
+/** A chapter was read before its title changed, and with that no more than its heading. Both texts are given as hashes. */
+export function withRetitledText(
+  state: AssetExtractionState,
+  chapterId: string,
+  before: string,
+  after: string,
+): AssetExtractionState {
+  const retitled = assetExtractionTypes.flatMap((type) => {
+    const record = state[type][chapterId]
+    return record?.textHash === before
+      ? [[type, { ...state[type], [chapterId]: { ...record, textHash: after } }] as const]
+      : []
+  })
+  return retitled.length > 0 ? { ...state, ...Object.fromEntries(retitled) } : state
 }
 
 function normalizeLedger(value: unknown): AssetExtractionLedger {

@@ -1,4 +1,5 @@
 // The whole book as one text file, and the way back from such a file.
+import { underHeadingOf } from '@shared/chapters/heading'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -30,7 +31,8 @@ export function hasHumanizedContent({ humanizedContent }: Pick<BookExportChapter
 }
 
 export function resolveBookExportChapterContent(chapter: BookExportChapter, version: BookExportVersion): string {
-  return (version === 'humanized' && hasHumanizedContent(chapter) && chapter.humanizedContent) || chapter.content
+  const { content, humanizedContent = '' } = chapter
+  return version === 'humanized' && hasHumanizedContent(chapter) ? underHeadingOf(content, humanizedContent) : content
 }
 
 export function buildBookExportText({ projectTitle, projectKind, version, volumes, chapters }: BookExportInput) {

@@ -42,9 +42,9 @@ export interface MatchedTable extends Omit<FeishuAssetTable, 'rows'> {
   rows: MatchedRow[]
 }
 
-type Named = { id: string; name: string } & Tagged
+type Named = { id: string; name: string; formerNames?: readonly string[] } & Tagged
 
-function indexBy(records: readonly Named[], keysOf: (record: Named) => string[]): Map<string, Named[]> {
+function indexBy(records: readonly Named[], keysOf: (record: Named) => readonly string[]): Map<string, Named[]> {
   const index = new Map<string, Named[]>()
   for (const record of records) {
     for (const key of keysOf(record).filter(Boolean)) index.get(key)?.push(record) ?? index.set(key, [record])
@@ -61,14 +61,15 @@ function idForRow(projectId: string, type: RowTarget['type'], { marker }: Feishu
   return ID_PREFIXES[type] + sha256Hex(`${projectId}:${marker}`).slice(0, 16)
 }
 
-/** By the published id, the row's own mark, or the name of exactly one record that no import has made. */
+/** By the published id, the row's own mark, or the name of exactly one record that no import has made, be it an earlier one. */
 function createMatcher(projectId: string, type: RowTarget['type'], records: readonly Named[]) {
   const ids = new Set(records.map(({ id }) => id))
   const byTag = indexBy(records, tagLabelsOf)
   const byName = indexBy(records, (record) => (hasFeishuSourceTag(record) ? [] : [record.name]))
+  const byFormerName = indexBy(records, (record) => (hasFeishuSourceTag(record) ? [] : (record.formerNames ?? [])))
   return (row: FeishuAssetRow): RowTarget | undefined => {
     const ownId = idForRow(projectId, type, row)
-    const namesakes = byName.get(row.displayName) ?? []
+    const namesakes = byName.get(row.displayName) ?? byFormerName.get(row.displayName) ?? []
     const id =
       [row.sourceId, ownId].find((id) => ids.has(id)) ?? (byTag.get(tagForRow(row))?.[0] ?? theOnly(namesakes))?.id
     if (id) return { type, id, isNew: false, isOwn: id === ownId }

@@ -8,6 +8,7 @@ import { DEFAULT_CHARACTER_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION } from '@share
 import { normalizePropItem } from '@shared/props/normalize'
 import type { PropItemRecord } from '@shared/props/types'
 import { normalizeSceneFamilySpatialBlueprint } from '@shared/scenes/blueprint'
+import { type Renamable, rememberingName } from '@shared/scenes/former-names'
 import { normalizeSceneLocation } from '@shared/scenes/normalize'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { isSameValue, type UnknownRecord } from '@shared/values'
@@ -150,10 +151,14 @@ export function newFamily(id: string, name: string, now: string): SceneFamilyRec
   }
 }
 
+/** A place that is renamed in the Base is still found under its old name. */
+const followingName = <T extends Renamable>(held: T | undefined, next: T): T =>
+  held && held.name !== next.name ? rememberingName(held, next) : next
+
 export function familyOf(held: SceneFamilyRecord | undefined, fetched: FetchedRow, now: string) {
   const { target } = fetched
   const start = held ?? newFamily(target.id, NAMELESS.family, now)
-  return stamped(start, withCells(start, CELLS.family(fetched), fetched, target.isOwn), now)
+  return stamped(start, followingName(held, withCells(start, CELLS.family(fetched), fetched, target.isOwn)), now)
 }
 
 function withDrawnCells<T extends SceneLocationRecord | PropItemRecord>(
@@ -172,7 +177,7 @@ export function sceneOf(held: SceneLocationRecord | undefined, fetched: FetchedR
   const start =
     held ??
     normalizeSceneLocation({ ...fields, assetState, tags: [tagForRow(row)], sceneImages: images, ...madeAt(now) }, 0)
-  return withDrawnCells(start, fetched, now)
+  return followingName(held, withDrawnCells(start, fetched, now))
 }
 
 export function propOf(held: PropItemRecord | undefined, fetched: FetchedRow, now: string) {

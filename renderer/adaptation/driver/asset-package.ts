@@ -20,7 +20,8 @@ export function downloadAssetPackage(run: AdaptationRun): string {
 }
 
 /** Shares the run with its text and documents. */
-export async function uploadRun({ store, run, referenceWork, messages, persist }: AdaptationSession): Promise<void> {
+export async function uploadRun(session: AdaptationSession): Promise<void> {
+  const { store, run, referenceWork, messages, persist, keepUp } = session
   const sent = run.value
   if (!sent || !referenceWork.value) return
   const answer = await platformApi.submitAdaptationDeconstructionCloudPackage({
@@ -32,6 +33,8 @@ export async function uploadRun({ store, run, referenceWork, messages, persist }
   })
   if (!answer.success) throw new Error(answer.error || '上传云端改编资产包失败')
   const { cloudBookId, contentHash, originalUploaded } = answer.result
+  // The page may have been left, and the run been edited on the next one.
+  await keepUp({ id: sent.id })
   // A run that was changed meanwhile is not what the cloud has. Being saved is no change.
   if (isSameValue(run.value, { ...sent, updatedAt: run.value?.updatedAt })) {
     run.value = { ...sent, cloudBookId, cloudContentHash: contentHash, cloudUpdatedAt: nowIso() }

@@ -4,6 +4,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { buildAdaptationChapterIndex, hashAdaptationSource } from '@shared/adaptation/chapter-index'
 import { normalizeCharacter } from '@shared/adaptation/characters'
 import { normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
+import { withRunChange } from '@shared/adaptation/run-change'
 import type { AdaptationCheckpoint, AdaptationRun } from '@shared/adaptation/run-types'
 import { deferred } from '@shared/async/waits'
 import type { PlatformApi } from '@shared/channels'
@@ -12,6 +13,8 @@ import type { LongTextCommand } from '@shared/long-text-decomposition/commands'
 import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, onTestFinished, test } from 'vitest'
 import { effectScope } from 'vue'
+import { updateCard, updateCardNote } from '../edits/card-edits'
+import { updateStage } from '../edits/stage-edits'
 import { aRun } from '../testing'
 import { useAdaptationDeconstruction } from './use-adaptation-deconstruction'
 
@@ -44,12 +47,18 @@ async function open(stored?: AdaptationRun, members: Partial<PlatformApi> = {}, 
 
   const library = libraryOf(1)
   library.referenceWorks = normalizeReferenceWorks([{ id: 'w', title: '灯船' }])
-  const { store } = await startStore(library, {
+  let saves = 0
+  const { store, bridge } = await startStore(library, {
     readReferenceNovelText: async () => ({ success: true, content: text }),
     listAdaptationRuns: async () => ({ success: true, result: [...runs.values()] }),
-    async saveAdaptationRun({ run }) {
-      runs.set(run.id, { ...run, updatedAt: `saved ${runs.size}` })
-      return { success: true, result: runs.get(run.id)! }
+    getAdaptationRun: async ({ runId }) => ({ success: true, result: runs.get(runId) ?? null }),
+    async saveAdaptationRun({ run, base }) {
+      const now = base && runs.get(run.id)
+      const merged = now ? withRunChange(now, { base, own: run }) : run
+      const result = { ...merged, updatedAt: `saved ${++saves}` }
+      runs.set(run.id, result)
+      bridge.emit('onAdaptationRunSaved', result)
+      return { success: true, result }
     },
     async saveAdaptationCheckpoint({
       checkpointPayload: payload,
@@ -197,11 +206,10 @@ test('an adaptation that gave way to a new one can be opened again', async () =>
   expect(await driver.readEarlierRuns()).toMatchObject([{ leadName: '许知意', cardCount: 0 }])
 })
 
-test('filling gaps costs nothing without a gap, keeps every card, and the drawer on its card', async () => {
+test('filling gaps costs nothing without a gap, and keeps every card', async () => {
   const { store, jobs, toasts, visit, end } = await open(STAGED)
   const { driver } = visit()
   await driver.load()
-  driver.openCardId.value = 'stage-1-card-1'
   await driver.fillPlotCardGaps()
   expect(jobs.get('job-1')?.configuration.coverageGaps).toEqual([{ start: 1, end: 4 }])
   end('job-1', {
@@ -211,7 +219,6 @@ test('filling gaps costs nothing without a gap, keeps every card, and the drawer
     ],
   })
   await expect.poll(() => driver.run.value?.plotCards.map(({ title }) => title)).toEqual(['夺船', '归港'])
-  expect(driver.openCardId.value).toBe('stage-1-card-2')
 
   await expect.poll(() => driver.loading.value).toBe(false)
   await driver.fillPlotCardGaps()
@@ -263,6 +270,55 @@ test('an edit made during a save is kept, and states in between are not sent', a
   await expect.poll(() => driver.run.value?.updatedAt).toBe('2')
   expect(sent).toEqual(['一', '三'])
   expect(driver.run.value).toMatchObject({ stages: [{ title: '三' }], longTextEditRevision: 3 })
+})
+
+const retitle = (title: string) => (run: AdaptationRun) => updateStage(run, 'stage-1', { title })
+
+test('an upload that ends when its page was left undoes nothing of the next one', async () => {
+  const uploaded = deferred()
+  const { runs, visit } = await open(STAGED, {
+    async submitAdaptationDeconstructionCloudPackage() {
+      await uploaded.promise
+      return { success: true, result: { cloudBookId: 'book', contentHash: 'h', originalUploaded: true } as never }
+    },
+  })
+  const left = visit()
+  await left.driver.load()
+  const upload = left.driver.uploadToCloud()
+  left.page.stop()
+  const { driver } = visit()
+  await driver.load()
+  driver.updateRun(retitle('上船'))
+  await expect.poll(() => runs.get(STAGED.id)?.stages[0]?.title).toBe('上船')
+  uploaded.resolve()
+  await upload
+  expect(runs.get(STAGED.id)).toMatchObject({ stages: [{ title: '上船' }] })
+  expect(runs.get(STAGED.id)?.cloudBookId).toBeUndefined()
+})
+
+test('what a step brings after its page was left comes to the next one, beside what was edited there', async () => {
+  const answered = deferred()
+  const { engine, longTextProjectId, ...older } = STAGED
+  const { runs, visit } = await open(older, {
+    async generateAi() {
+      await answered.promise
+      return { success: true, result: { cards: [{ title: '雨夜归港', synopsis: '雨夜里回来。' }] }, meta: {} as never }
+    },
+  })
+  const left = visit()
+  await left.driver.load()
+  const step = left.driver.regenerateCard('stage-1-card-1')
+  left.page.stop()
+  const { driver } = visit()
+  await driver.load()
+  driver.updateRun((run) => updateCard(run, 'stage-1-card-1', { title: '回家' }))
+  answered.resolve()
+  await step
+  const both = { plotCards: [{ id: 'stage-1-card-1', title: '回家', synopsis: '雨夜里回来。' }] }
+  await expect.poll(() => driver.run.value).toMatchObject(both)
+  driver.updateRun((run) => updateCardNote(run, 'stage-1-card-1', '留着雨夜'))
+  await expect.poll(() => runs.get(STAGED.id)?.plotCards[0]?.userNote).toBe('留着雨夜')
+  expect(runs.get(STAGED.id)).toMatchObject(both)
 })
 
 test('a run whose project is gone opens, and its next step works in the project that is open', async () => {

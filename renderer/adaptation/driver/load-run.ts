@@ -36,12 +36,15 @@ async function readRuns(referenceWorkId: string, othersFinished: () => Promise<v
 
 /** By default the run of the work that was changed last. */
 export async function readRun(
-  { referenceWorkId, othersFinished }: AdaptationSession,
+  { referenceWorkId, othersFinished, noteStored }: AdaptationSession,
   runId?: string,
 ): Promise<AdaptationRun | undefined> {
   const runs = await readRuns(referenceWorkId, othersFinished)
   const found = runId ? runs.find(({ id }) => id === runId) : runs[0]
-  return found && readable(found)
+  if (!found) return undefined
+  const run = readable(found)
+  noteStored(run)
+  return run
 }
 
 /** What the author has besides the open run. */

@@ -41,7 +41,7 @@ export interface AdaptationDriver {
   error: Ref<string>
   /** The work's text is no longer the one that the run was made from. */
   sourceStale: Readonly<Ref<boolean>>
-  /** The plot card in the drawer, empty when that is closed. It follows its card when the cards are numbered anew. */
+  /** The plot card in the drawer, empty when that is closed. */
   openCardId: Ref<string>
 
   /** Opens the latest run of the work. */

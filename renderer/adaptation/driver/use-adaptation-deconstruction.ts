@@ -1,12 +1,12 @@
 import { openLongTextJob } from '@renderer/long-text-decomposition/client'
 import { longTextPhaseLabel } from '@renderer/long-text-decomposition/labels'
+import { platformApi } from '@renderer/platform/api'
 import { cardScansOf, selectedCardIdsOf } from '@shared/adaptation/card-passes'
-import type { CardIds } from '@shared/adaptation/plot-cards'
 import { isRetainedPlotCard } from '@shared/adaptation/run'
 import { validateAdaptationRun } from '@shared/adaptation/run-reminders'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { errorMessage } from '@shared/values'
-import { computed, ref } from 'vue'
+import { computed, onScopeDispose, ref } from 'vue'
 import { withConfirmedCards } from '../steps/cards'
 import { withConfirmedCharacters } from '../steps/characters'
 import { cloudFieldsRemoved } from '../steps/cloud-copy'
@@ -33,15 +33,10 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
 
   const saveKnowledgeDocuments = () => run.value && saveAdaptationDocuments(run.value)
 
-  function followCards(ids: CardIds): void {
-    if (ids.has(openCardId.value)) openCardId.value = ids.get(openCardId.value) ?? ''
-  }
-
-  const background = createBackgroundEngine(session, (ids) => {
-    followCards(ids)
-    saveKnowledgeDocuments()
-  })
+  const background = createBackgroundEngine(session, saveKnowledgeDocuments)
   const { job, isBusy } = background
+
+  onScopeDispose(platformApi.onAdaptationRunSaved(session.keepUp))
 
   const loading = computed(
     () => isWorking.value || isBusy.value || background.isTaking.value || background.isStarting.value,
@@ -52,7 +47,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
     if (!run.value) return
     if (run.value.engine) return background.start(step)
     const { runLocalStep } = await import('./local/local-engine')
-    await runLocalStep(session, step, followCards)
+    await runLocalStep(session, step)
   }
 
   /** What a running step works on must not be changed under it. */

@@ -90,6 +90,7 @@ export function saveChapterInfo(store: AppStore, chapterId: string, form: Chapte
   // The field may show the item's summary, which is no reason to put it over the chapter's.
   const isNewSummary = summary !== readChapterInfo(store, held).summary
   store.updateChapter(chapterId, { ...fields, wordTarget, ...(isNewSummary && { summary }) })
+  void store.followTitle(chapterId, held.title)
   if (store.currentProject?.projectKind === 'short-drama') carryEditToItem(store, chapterId, moved)
   else if (moved) store.updateOutlineItem(moved.id, { volumeId: fields.volumeId })
   const item = store.outlineItems.find(({ id }) => id === fields.outlineItemId)

@@ -48,6 +48,12 @@ export function useStoreEditor(
     } else store.updateChapterParallelDocument(id, { title: title.trim() })
   }
 
+  /** Only once the author is done: a heading that changed with every letter would fill the editor's undo history. */
+  function followTitle(key: DocumentKey, formerTitle: string): void {
+    const { type, id } = parseDocumentKey(key)
+    if (type === 'main') void store.followTitle(id, formerTitle)
+  }
+
   const chapterEditor = createChapterEditor({
     onContentChange: updateActiveDocumentContent,
     onUnreportedChange: (value) => (unreported.value = value),
@@ -81,5 +87,5 @@ export function useStoreEditor(
   onScopeDispose(store.registerEditorFlush(flushEditorContent))
   onScopeDispose(chapterEditor.destroy)
 
-  return { chapterEditor, documentKey, loadState, openDocument, unreported, updateActiveDocumentTitle }
+  return { chapterEditor, documentKey, loadState, openDocument, unreported, updateActiveDocumentTitle, followTitle }
 }

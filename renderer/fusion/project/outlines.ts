@@ -55,6 +55,7 @@ export function applyEpisodeToFormal(
   if (chapter && !isApplied) {
     const { volumeId } = fields
     store.updateChapter(chapter.id, { outlineItemId, volumeId, title, summary, wordTarget })
+    void store.followTitle(chapter.id, chapter.title)
   }
   const appliedAt = nowIso()
   return (present) =>

@@ -1,6 +1,9 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { aChapter, anOutlineItem, aParallelDocument, aPayload } from '@shared/testing/builders'
+import { buildAssetExtractionRecord } from '@shared/extraction/state'
+import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
+import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { describe, expect, it, vi } from 'vitest'
 import { isReactive } from 'vue'
 import type { AppStore } from '..'
@@ -165,6 +168,30 @@ describe('editing', () => {
     const outlineItemId = store.createOutlineItem({ title: '第1章' })
     store.updateChapterTitle('别名')
     expect(store.selectedChapter).toMatchObject({ title: '别名', outlineItemId })
+  })
+
+  it.each([
+    ['its title', '<p>第3集：夜渡 &amp; 灯</p><p>3-1 夜 外 渡口</p>', '<p>第3集：归来</p><p>3-1 夜 外 渡口</p>'],
+    ['its title, in plain text', '第3集：夜渡 & 灯\n3-1 夜 外 渡口', '第3集：归来\n3-1 夜 外 渡口'],
+    ["its author's own heading", '<p>第三集 夜渡</p><p>3-1 夜 外 渡口</p>', undefined],
+    ['a scene', '<p>3-1 夜 外 渡口</p><p>第3集：夜渡 &amp; 灯</p>', undefined],
+  ])('renames an episode together with the heading of its text, which begins with %s', async (_, content, renamed) => {
+    const episode = aChapter({ id: 'c3', title: '第3集：夜渡 & 灯', content })
+    const text = getPlainTextFromEditorContent(content)
+    const document = aParallelDocument({ chapterId: 'c3', sourceChapterContentHash: hashNormalizedEditorContent(text) })
+    const books = { chapters: [aChapter(), episode], chapterParallelDocuments: [document] }
+    const { store, host } = await startStore(aPayload(books, { projects: [aProject({ projectKind: 'short-drama' })] }))
+    store.markAssetExtractionChapters('scenes', [buildAssetExtractionRecord({ ...episode, text })])
+
+    store.updateChapter('c3', { title: '归来' })
+    await store.followTitle('c3', episode.title)
+    await settle()
+    const stored = host.chapter('p1', 'c3')
+    expect(stored).toMatchObject({ title: '第3集：归来', content: renamed ?? content })
+    // Nobody pays for reading or splitting the same story again.
+    const now = getPlainTextFromEditorContent(stored?.content)
+    expect(store.getPendingAssetExtractionChapters('scenes', [{ id: 'c3', text: now }])).toEqual([])
+    expect(store.chapterParallelDocuments[0]?.sourceChapterContentHash).toBe(hashNormalizedEditorContent(now))
   })
 
   it.each<[string, (store: AppStore) => void]>([

@@ -99,10 +99,14 @@ export function createChapterEditing({ state, ledger, revision, workspaces, bodi
     persistence.schedulePersist('fast')
   }
 
-  /** The editor's report. It finds its chapter also when it arrives after another project was opened. */
-  function updateChapterContent(content: string, chapterId = selectedChapterId.value): void {
+  /** What the editor reports may arrive after another project was opened. */
+  function projectOfChapter(chapterId: string): string | undefined {
     const candidates = [selectedProjectId.value, ...state.projects.value.map(({ id }) => id)]
-    const projectId = candidates.find((id) => workspaces.findChapter(id, chapterId))
+    return candidates.find((id) => workspaces.findChapter(id, chapterId))
+  }
+
+  function updateChapterContent(content: string, chapterId = selectedChapterId.value): void {
+    const projectId = projectOfChapter(chapterId)
     if (projectId) updateChapter(chapterId, { content }, { projectId })
   }
 
@@ -116,5 +120,5 @@ export function createChapterEditing({ state, ledger, revision, workspaces, bodi
     updateChapter(chapter.id, { title, outlineItemId: chapter.outlineItemId || namesake?.id || '' })
   }
 
-  return { updateChapter, updateChapterContent, updateChapterTitle }
+  return { updateChapter, updateChapterContent, updateChapterTitle, projectOfChapter }
 }

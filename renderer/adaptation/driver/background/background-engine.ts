@@ -10,7 +10,6 @@ import {
   startLongTextJob,
 } from '@renderer/long-text-decomposition/client'
 import { accessOf, isLongTextJobActive } from '@renderer/long-text-decomposition/jobs'
-import type { CardIds } from '@shared/adaptation/plot-cards'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { errorMessage } from '@shared/values'
@@ -30,8 +29,8 @@ function successOf({ longTextTask, longTextOnlyGaps }: AdaptationRun): string {
   return longTextOnlyGaps ? '缺口补拆已增量接回卡池；原有卡片未清空。' : ''
 }
 
-/** `onTaken` is told of every result with the new ids of the cards that the run had. */
-export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids: CardIds) => void) {
+/** `onTaken` is told of every result. */
+export function createBackgroundEngine(session: AdaptationSession, onTaken: () => void) {
   const { store, run, sourceStale } = session
   const isStarting = ref(false)
   const isTaking = ref(false)
@@ -65,9 +64,8 @@ export function createBackgroundEngine(session: AdaptationSession, onTaken: (ids
       if (!result) return await session.replace(withStoppedJob(held, summary))
       const applied = { ...held, longTextAppliedResultId: result.id }
       try {
-        const taken = takeJobResult(applied, summary, result.data)
-        run.value = taken.run
-        onTaken(taken.ids)
+        run.value = takeJobResult(applied, summary, result.data)
+        onTaken()
         if (successOf(applied)) session.messages.success(successOf(applied))
       } catch (cause) {
         session.report(cause)

@@ -1,5 +1,5 @@
 // Taking the result of a background job into the run that asked for it.
-import { type TakenCards, takePlotCards } from '@shared/adaptation/card-passes'
+import { takePlotCards } from '@shared/adaptation/card-passes'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { asList, asRecord } from '@shared/values'
@@ -10,22 +10,21 @@ import { takeStage, takeStages, takeTone } from '../../steps/stages'
 import { chapterPositions } from './chapter-positions'
 
 /** `data` is the job's result. Fails when it holds nothing of what was asked for. */
-export function takeJobResult(run: AdaptationRun, { configuration }: LongTextJobSummary, data: unknown): TakenCards {
+export function takeJobResult(run: AdaptationRun, { configuration }: LongTextJobSummary, data: unknown): AdaptationRun {
   const { toNumbers, withNumbers } = chapterPositions(run.sourceChapters)
   const result = asRecord(toNumbers(asRecord(data).analysis))
   const { longTextTask: task, longTextTargetId: targetId } = run
-  const taken = (next: AdaptationRun): TakenCards => ({ run: next, ids: new Map() })
 
   if (task === 'cards' && targetId) {
-    return taken(withEndedCard(takeCard(run, targetId, result, withNumbers(asRecord(configuration.focusCard)))))
+    return withEndedCard(takeCard(run, targetId, result, withNumbers(asRecord(configuration.focusCard))))
   }
   if (task === 'cards') {
-    const pass = takePlotCards(run, asList(result.cards), run.longTextOnlyGaps === true)
-    return { ...pass, run: withEndedCardPass(pass.run, isPartialAiResult(result)) }
+    const taken = takePlotCards(run, asList(result.cards), run.longTextOnlyGaps === true)
+    return withEndedCardPass(taken, isPartialAiResult(result))
   }
-  if (task === 'characters') return taken(takeCharacters(run, result))
-  if (task === 'tone') return taken(takeTone(run, result))
-  if (targetId) return taken(takeStage(run, targetId, result, withNumbers(asRecord(configuration.focusStage))))
+  if (task === 'characters') return takeCharacters(run, result)
+  if (task === 'tone') return takeTone(run, result)
+  if (targetId) return takeStage(run, targetId, result, withNumbers(asRecord(configuration.focusStage)))
   const isEdited = (run.longTextEditRevision ?? 0) > (run.longTextRequestedEditRevision ?? 0)
-  return taken(takeStages(run, result, isEdited))
+  return takeStages(run, result, isEdited)
 }

@@ -2,7 +2,6 @@ import { analyzeAdaptationCardCoverage } from '@shared/adaptation/card-coverage'
 import { type CardScan, cardScansOf, takeStageCards } from '@shared/adaptation/card-passes'
 import { hashAdaptationSource } from '@shared/adaptation/chapter-index'
 import { ADAPTATION_CHUNK_CONCURRENCY } from '@shared/adaptation/chunk-results'
-import type { CardIds } from '@shared/adaptation/plot-cards'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import {
   buildChapterRangePackets,
@@ -47,12 +46,7 @@ async function readAnswers({ session }: LocalStep): Promise<Map<string, UnknownR
   )
 }
 
-export async function passOverStages(
-  step: LocalStep,
-  run: AdaptationRun,
-  onlyGaps: boolean,
-  followCards: (ids: CardIds) => void,
-): Promise<void> {
+export async function passOverStages(step: LocalStep, run: AdaptationRun, onlyGaps: boolean): Promise<void> {
   const { session, signal, call } = step
   const scans = cardScansOf(run, onlyGaps)
   const passKind = onlyGaps ? 'gap-pass' : 'stage-pass'
@@ -99,11 +93,7 @@ export async function passOverStages(
   async function takeStage(scan: CardScan): Promise<void> {
     try {
       const cards = await readStage(scan)
-      session.change((held) => {
-        const taken = takeStageCards(held, scan.stage, cards, onlyGaps ? scan.ranges : undefined)
-        followCards(taken.ids)
-        return taken.run
-      })
+      session.change((held) => takeStageCards(held, scan.stage, cards, onlyGaps ? scan.ranges : undefined))
       finished += 1
       await session.persist()
     } catch (cause) {

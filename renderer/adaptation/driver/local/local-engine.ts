@@ -1,7 +1,6 @@
 // The steps of runs that were made before there were background jobs: the page reads the text and asks the model.
 import { isAiCanceled } from '@renderer/ai/client'
 import { trackAi } from '@renderer/ai/tracked'
-import type { CardIds } from '@shared/adaptation/plot-cards'
 import type { AdaptationRun } from '@shared/adaptation/run-types'
 import { withStoppedSteps } from '../../steps/stage-states'
 import type { BackgroundStep } from '../background/job-request'
@@ -25,20 +24,14 @@ function perform(
   step: LocalStep,
   run: AdaptationRun,
   { task, targetId, onlyGaps = false }: BackgroundStep,
-  followCards: (ids: CardIds) => void,
 ): Promise<void> {
   if (task === 'tone') return extractTone(step, run)
   if (task === 'characters') return describeCharacters(step, run)
-  if (task === 'cards')
-    return targetId ? makeCardAgain(step, run, targetId) : passOverStages(step, run, onlyGaps, followCards)
+  if (task === 'cards') return targetId ? makeCardAgain(step, run, targetId) : passOverStages(step, run, onlyGaps)
   return targetId ? mapStageAgain(step, run, targetId) : mapStages(step, run)
 }
 
-export async function runLocalStep(
-  session: AdaptationSession,
-  wanted: BackgroundStep,
-  followCards: (ids: CardIds) => void,
-): Promise<void> {
+export async function runLocalStep(session: AdaptationSession, wanted: BackgroundStep): Promise<void> {
   const { run, isWorking, progress, error, referenceWorkId, referenceWork } = session
   const held = run.value
   if (!held || isWorking.value) return
@@ -54,7 +47,7 @@ export async function runLocalStep(
   const input = { key: `adaptation:${referenceWorkId}`, kind: 'adaptation', label: `${label} · ${held.sourceTitle}` }
   try {
     await trackAi({ ...input, timeoutMs: 0, description: referenceWork.value?.title }, ({ signal }) =>
-      perform(createLocalStep(session, signal), held, wanted, followCards),
+      perform(createLocalStep(session, signal), held, wanted),
     )
   } catch (cause) {
     if (!isAiCanceled(cause)) {

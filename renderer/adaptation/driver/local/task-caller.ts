@@ -54,6 +54,8 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
       const request = { task, settings: { ...store.appSettings }, clientTaskId, context }
       const answer = await whileAwaited(request, platformApi.generateAi(request))
       if (signal.aborted) throw new AiCanceledError()
+      // The page may have been left, and the run been edited on the next one.
+      if (session.run.value) await session.keepUp({ id: session.run.value.id })
       if (!answer.success && !answer.result) {
         throw new AiFailedError(answer.error || `${task} 执行失败`, { text: '', meta: answer.meta })
       }

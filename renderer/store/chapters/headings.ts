@@ -1,0 +1,44 @@
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { carryHeading } from '@shared/chapters/heading'
+import { withRetitledText } from '@shared/extraction/state'
+import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import type { StoreCore } from '../core'
+import type { ChapterBodies } from './bodies'
+import type { ChapterEditing } from './editing'
+
+export function createChapterHeadings(
+  core: StoreCore,
+  { readChapterWithBody }: ChapterBodies,
+  { updateChapter, projectOfChapter }: ChapterEditing,
+) {
+  /**
+   * To be called once a chapter has got its new title: the heading of its text follows. The story stays the same, so
+   * what was extracted or split from the text is as new as before.
+   */
+  async function followTitle(chapterId: string, formerTitle: string): Promise<void> {
+    const projectId = projectOfChapter(chapterId)
+    if (!projectId || core.workspaces.findChapter(projectId, chapterId)?.title === formerTitle) return
+    core.editorFlushes.call()
+    await readChapterWithBody(chapterId, projectId).catch(() => undefined)
+    // The author may have typed on meanwhile.
+    core.editorFlushes.call()
+    const chapter = core.workspaces.findChapter(projectId, chapterId)
+    if (!chapter || core.ledger.cold.has(chapterKey(projectId, chapterId))) return
+    const content = carryHeading(chapter.content, formerTitle, chapter.title)
+    if (content === chapter.content) return
+    updateChapter(chapterId, { content }, { projectId })
+    const before = hashNormalizedEditorContent(chapter.content)
+    const after = hashNormalizedEditorContent(content)
+    core.changeProject(projectId, (held) => ({
+      ...held,
+      assetExtractionState: withRetitledText(held.assetExtractionState, chapterId, before, after),
+      chapterParallelDocuments: held.chapterParallelDocuments.map((document) =>
+        document.chapterId === chapterId && document.sourceChapterContentHash === before
+          ? { ...document, sourceChapterContentHash: after }
+          : document,
+      ),
+    }))
+  }
+
+  return { followTitle }
+}

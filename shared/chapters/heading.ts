@@ -1,0 +1,29 @@
+// An episode's text begins with the episode's title, since the AI is asked to write it so.
+import { escapeHtml } from '@shared/text/editor-html'
+import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
+
+const NUMBERED = /^第\s*\S{1,9}\s*[集章]/
+/** A first line without any marks in it. */
+const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/
+const HEADING_LINE = /^\s*第[^\S\n]*\S{1,9}[^\S\n]*[集章][：:\s][^\n]*(?:\n|$)/
+
+function firstLineOf(body: string) {
+  const [whole = '', start = '', line = ''] = FIRST_LINE.exec(body) ?? []
+  return { start, line: decodeEntities(line).trim(), rest: body.slice(whole.length) }
+}
+
+/** The body under its new title. A heading of the author's own, or none, stays. */
+export function carryHeading(body: string, formerTitle: string, title: string): string {
+  const { start, line, rest } = firstLineOf(body)
+  if (!NUMBERED.test(line) || line !== formerTitle.trim()) return body
+  return start + (isRichTextDocument(body) ? escapeHtml(title) : title) + rest
+}
+
+/** Another version of a text, as the de-AI one, under the title that the text itself has by now. */
+export function underHeadingOf(body: string, version: string): string {
+  const [own, other] = [firstLineOf(body).line, firstLineOf(version).line]
+  return NUMBERED.test(own) ? carryHeading(version, other, own) : version
+}
+
+/** What a plain text says, whatever its layout and whatever the episode is called. */
+export const wordsBelowHeading = (text: string): string => text.replace(HEADING_LINE, '').replace(LAYOUT, '')
