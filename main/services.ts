@@ -165,7 +165,7 @@ export function wireServices(host: Host): WiredServices {
     workspace,
     cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
   })
-  host.lifecycle.add('projects', { finish: projects.settled })
+  host.lifecycle.add('projects', { start: projects.removeUnfinishedCopies, finish: projects.settled })
   registerStorageIpc(host.channels, {
     work: storage,
     shell: host.desktop.shell,

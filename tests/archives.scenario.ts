@@ -114,7 +114,7 @@ function appearanceIn(folder: string, name: RegExp): Promise<void> {
   })
 }
 
-test('a large archive neither undoes what is saved meanwhile nor leaves anything after a kill', async () => {
+test('a large archive undoes nothing that is saved meanwhile, and neither it nor a copy leaves anything after a kill', async () => {
   const studio = await openBook(2)
   const noise = randomBytes(2 ** 20).toString('base64')
   const takes = Array.from({ length: 40 }, (_, index) => [`assets/projects/p1/misc/${index}.bin`, noise])
@@ -138,8 +138,17 @@ test('a large archive neither undoes what is saved meanwhile nor leaves anything
   await studio.killHost()
   await studio.start()
   await waitFor(() => expect(readdirSync(dataOf(studio))).not.toContain('archive-import-v1'))
-  expect(readdirSync(join(dataOf(studio), 'assets/projects')).sort()).toEqual(projectIds(studio).sort())
+  const projectFolders = join(dataOf(studio), 'assets/projects')
+  expect(readdirSync(projectFolders).sort()).toEqual(projectIds(studio).sort())
   expect(storedBody(studio, 'c2')).toBe('<p>同时写的</p>')
+
+  const copying = appearanceIn(projectFolders, /./)
+  const copy = studio.page.evaluate(`${APP_STORE}.duplicateProjectAsLocal('p1')`).catch(() => {})
+  await copying
+  await studio.killHost()
+  await copy
+  await studio.start()
+  await waitFor(() => expect(readdirSync(projectFolders).sort()).toEqual(projectIds(studio).sort()))
 
   await openSettings(studio)
   const writing = appearanceIn(studio.filesDir, /\.tmp$/)

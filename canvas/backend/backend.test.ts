@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { cp, mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ProjectedCatalog } from '@shared/canvas/catalog/projected'
 import { CANVAS_ACCOUNT_HEADER } from '@shared/canvas/session'
@@ -502,6 +502,31 @@ test('what was paid for waits for a disk that is full', async () => {
     expect(submissions(requests, `/api/v2/${path}`)).toHaveLength(1)
   }
 })
+
+test.skipIf(process.platform === 'win32')(
+  'what was paid for waits for a disk that was pulled out, and so does the board',
+  async () => {
+    const { settings, requests, start } = await startTestHost({
+      ...CATALOG,
+      async '/api/v2/proxy/audio'() {
+        await rename(settings.libraryDir, away)
+        return { json: { audio: Buffer.from('speech').toString('base64'), mimeType: 'audio/mpeg' } }
+      },
+    })
+    const away = `${settings.libraryDir}-away`
+    const { generate, send, outputOf } = await start()
+    const { id } = await generate({ kind: 'audio' })
+    const save = () => send(`/api/vq/boards/${SCOPE.chapterId}`, { ...EMPTY_BOARD, cards: [] }, 'PUT')
+    await waitFor(async () => expect(JSON.stringify(await save())).toContain('放回原处'))
+
+    // Like the disk, the copy has another number.
+    await cp(away, `${away}-copy`, { recursive: true })
+    await rename(`${away}-copy`, settings.libraryDir)
+    await waitFor(async () => expect((await outputOf(id)).results).toHaveLength(1))
+    expect(await save()).toMatchObject({ status: 200 })
+    expect(submissions(requests, '/api/v2/proxy/audio')).toHaveLength(1)
+  },
+)
 
 test('the assistant reads the text of the episode, and not the marks of the editor', async () => {
   const { requests, start } = await startTestHost({

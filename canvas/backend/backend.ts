@@ -1,10 +1,11 @@
 import { join } from 'node:path'
 import { delay } from '@shared/async/waits'
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import { methodsThrough } from '@shared/workspace/keep-open'
 import { Diagnostics } from './diagnostics'
 import { createGatewayClient } from './gateway'
 import { BoardStore } from './library/boards'
-import { openLibraryDatabase } from './library/database'
+import { keepLibraryOpen } from './library/database'
 import { MediaLibrary } from './library/media'
 import { Generations } from './runs/generations'
 import { CanvasSession } from './session'
@@ -23,10 +24,12 @@ export function createBackend(settings: BackendSettings, origin: () => string, p
     'x-vq-canvas-origin': origin(),
     'x-vq-canvas-source-token': localToken,
   }))
-  const db = openLibraryDatabase(join(libraryDir, 'workflows.db'), (keptAs) =>
+  const library = keepLibraryOpen(join(libraryDir, 'workflows.db'), (keptAs) =>
     diagnostics.record('打开画布数据库', `数据库损坏，已另存为 ${keptAs}`),
   )
-  const boards = new BoardStore(db, (message) => diagnostics.record('读取画布', message))
+  const boards = methodsThrough<BoardStore>((work) =>
+    library.use((db) => work(new BoardStore(db, (message) => diagnostics.record('读取画布', message)))),
+  )
   const media = new MediaLibrary(settings, gateway)
 
   /** The project's assets as they are now; as the host told of them last while it does not answer. */
@@ -45,7 +48,7 @@ export function createBackend(settings: BackendSettings, origin: () => string, p
   const generations = new Generations({ services, boards, session, diagnostics })
 
   async function close(): Promise<void> {
-    db.close()
+    library.close()
     stopping.abort()
     await gateway.close()
   }

@@ -10,3 +10,6 @@ export const IP_MONITOR_DATABASE = 'ip-monitor-v1.sqlite'
 
 /** Below the data folder: where an archive is unpacked. It is in no backup, and no clean-up of caches may touch it. */
 export const ARCHIVE_STAGING_FOLDER = 'archive-import-v1'
+
+/** Beside the folders of projects: where the copy of one is made until it is whole. No project can have this id. */
+export const UNFINISHED_COPIES = '.copying'

@@ -5,7 +5,12 @@ import { lstat, readdir, readlink, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '@main/support/missing'
 import { BACKUP_ENTRY_NAMES } from './layout'
-import { ARCHIVE_STAGING_FOLDER, IP_MONITOR_DATABASE, REGENERABLE_STORAGE_PATHS } from './regenerable'
+import {
+  ARCHIVE_STAGING_FOLDER,
+  IP_MONITOR_DATABASE,
+  REGENERABLE_STORAGE_PATHS,
+  UNFINISHED_COPIES,
+} from './regenerable'
 
 export interface Position {
   /** The path below the root with "/" between its segments, on every system. */
@@ -20,6 +25,13 @@ const WRITE_AHEAD_LOG = /\.(?:db|sqlite3?)-wal$/i
 /** What changes all the time or lives for a moment would make every backup fail. */
 const FLEETING_FILE = /\.(?:tmp|log|lock|partial-\d+)$|\.tmp-[^/]*$/
 
+const UNBACKED_FOLDERS = [
+  ...REGENERABLE_STORAGE_PATHS,
+  `data/${ARCHIVE_STAGING_FOLDER}`,
+  `data/assets/projects/${UNFINISHED_COPIES}`,
+  `project-skills/${UNFINISHED_COPIES}`,
+]
+
 const MARKET_DATA_KEY = `data/${IP_MONITOR_DATABASE}`
 /** Ten backups with as much of it stay a small part of what all backups may take. */
 const MAX_MARKET_BYTES = 64 * 1024 ** 2
@@ -30,7 +42,7 @@ export const isDatabaseName = (key: string): boolean => DATABASE.test(key)
 const isLargeMarketData = (key: string, { size }: BigIntStats) => key === MARKET_DATA_KEY && size > MAX_MARKET_BYTES
 
 export function shouldExcludeFromSnapshot({ key, status }: Position): boolean {
-  if (status.isDirectory()) return REGENERABLE_STORAGE_PATHS.includes(key) || key === `data/${ARCHIVE_STAGING_FOLDER}`
+  if (status.isDirectory()) return UNBACKED_FOLDERS.includes(key)
   return FLEETING_FILE.test(key) || DATABASE_COMPANION.test(key) || isLargeMarketData(key, status)
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, cp, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
+import { UNFINISHED_COPIES } from '@main/backups/regenerable'
 import { syncDirectory } from '@main/support/atomic-file'
 import { hashFile } from '@main/support/file-digests'
 import { slashedPath } from '@shared/images/references'
@@ -70,54 +71,68 @@ async function copyMissingFiles(
   return renamed
 }
 
-async function copyAssetFolder(copy: AssetCopy): Promise<{ copied: boolean; renamed?: RenamedAssets }> {
-  const { dataDir, fromProjectId, projectId, entityIds = [], joins } = copy
-  if (!isFolderName(fromProjectId) || !isFolderName(projectId)) throw new Error('复制作品的项目 ID 无效')
-  if (fromProjectId === projectId) throw new Error('复制作品必须使用新的项目 ID')
+/** `destination` is where the files go for now, if not to the project's own folder. */
+async function copyAssetFolder(
+  { dataDir, fromProjectId, projectId, entityIds = [], joins }: AssetCopy,
+  destination: string,
+): Promise<{ copied: boolean; renamed?: RenamedAssets }> {
   const root = userDataRoot(dataDir)
   const source = projectAssetDirectory(dataDir, fromProjectId)
   const target = projectAssetDirectory(dataDir, projectId)
   validateCleanupPaths(root, [source, target])
   if (!statIfPresent(source)) return { copied: false }
 
+  if (!joins && statIfPresent(target)) throw new Error('目标作品已有资源目录')
   if (!entityIds.every(([, id]) => isFolderName(id))) throw new Error('复制作品的资源标识无效')
   const folders = ENTITY_FOLDERS.flatMap((kind) =>
-    entityIds.map(([oldId, id]) => [join(source, kind, oldId), join(target, kind, id)] as const),
+    entityIds.map(([oldId, id]) => [join(source, kind, oldId), join(destination, kind, id)] as const),
   )
-  if (!joins) await mkdir(target)
-  try {
-    const files = await copyMissingFiles(root, source, target, new Map(folders))
-    const stored = (file: string) => slashedPath(relative(dataDir, file))
-    const renamed: RenamedAssets = files.map(([from, to]) => [stored(from), stored(to)])
-    return { copied: true, ...(renamed.length > 0 && { renamed }) }
-  } catch (error) {
-    if (!joins) await rm(target, { recursive: true, force: true })
-    throw error
-  }
+  const files = await copyMissingFiles(root, source, destination, new Map(folders))
+  const stored = (file: string) => slashedPath(relative(dataDir, file))
+  const renamed: RenamedAssets = files.map(([from, to]) => [
+    stored(from),
+    stored(join(target, relative(destination, to))),
+  ])
+  return { copied: true, ...(renamed.length > 0 && { renamed }) }
 }
 
 /** Without links: the copy would depend on what they point to. */
-async function copySkills({ dataDir, fromProjectId, projectId }: AssetCopy): Promise<void> {
+async function copySkills({ dataDir, fromProjectId, projectId }: AssetCopy, destination: string): Promise<void> {
   const source = projectSkillsDirectory(dataDir, fromProjectId)
-  const target = projectSkillsDirectory(dataDir, projectId)
-  if (!statIfPresent(source)?.isDirectory() || statIfPresent(target)) return
-  try {
-    await cp(source, target, { recursive: true, filter: (path) => !statIfPresent(path)?.isSymbolicLink() })
-  } catch (error) {
-    await rm(target, { recursive: true, force: true })
-    throw error
-  }
+  if (!statIfPresent(source)?.isDirectory() || statIfPresent(projectSkillsDirectory(dataDir, projectId))) return
+  await cp(source, destination, { recursive: true, filter: (path) => !statIfPresent(path)?.isSymbolicLink() })
 }
 
-/** `copied` is false when the source has no assets. A new project gets the author's own skills too. */
+/** Beside the folder that it will be, so that a rename is enough. */
+const unfinished = (folder: string) => join(dirname(folder), UNFINISHED_COPIES, basename(folder))
+
+/** Also after a hard end. No page has been told of these copies, so nobody has worked in them. */
+export async function removeUnfinishedCopies(dataDir: string): Promise<void> {
+  for (const folderOf of [projectAssetDirectory, projectSkillsDirectory])
+    await rm(folderOf(dataDir, UNFINISHED_COPIES), { recursive: true, force: true, maxRetries: 3 })
+}
+
+/**
+ * `copied` is false when the source has no assets. A new project gets the author's own skills too, and its folders appear
+ * whole. One copy at a time.
+ */
 export async function copyProjectLocalAssets(copy: AssetCopy): ReturnType<typeof copyAssetFolder> {
-  const answer = await copyAssetFolder(copy)
-  if (copy.joins) return answer
+  const { dataDir, fromProjectId, projectId, joins } = copy
+  if (!isFolderName(fromProjectId) || !isFolderName(projectId)) throw new Error('复制作品的项目 ID 无效')
+  if (fromProjectId === projectId) throw new Error('复制作品必须使用新的项目 ID')
+  const assets = projectAssetDirectory(dataDir, projectId)
+  if (joins) return copyAssetFolder(copy, assets)
+  const skills = projectSkillsDirectory(dataDir, projectId)
   try {
-    await copySkills(copy)
-  } catch (error) {
-    if (answer.copied) await rm(projectAssetDirectory(copy.dataDir, copy.projectId), { recursive: true, force: true })
-    throw error
+    const answer = await copyAssetFolder(copy, unfinished(assets))
+    await copySkills(copy, unfinished(skills))
+    for (const folder of [skills, assets]) {
+      if (!statIfPresent(unfinished(folder))) continue
+      await rename(unfinished(folder), folder)
+      await syncDirectory(dirname(folder))
+    }
+    return answer
+  } finally {
+    await removeUnfinishedCopies(dataDir)
   }
-  return answer
 }

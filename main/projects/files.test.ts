@@ -148,7 +148,7 @@ describe('copying files', () => {
     const copied = { 'characters/new/1.png': 'hero', 'characters/stray/1.png': 'stray', 'covers/hero/1.png': 'cover' }
     expect(await copy([['hero', 'new']])).toEqual({ copied: true })
     expect(filesUnder(target)).toEqual(copied)
-    await expect(copy([['hero', 'other']])).rejects.toThrow('EEXIST')
+    await expect(copy([['hero', 'other']])).rejects.toThrow('目标作品已有资源目录')
     expect(filesUnder(target)).toEqual(copied)
   })
 

@@ -6,6 +6,7 @@ import type { AnswerOf } from '@shared/channels'
 import { isProjectId } from '@shared/projects/id'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
+import { removeUnfinishedCopies } from './copy-assets'
 import { runProjectLocalAssetsWorker } from './run-worker'
 
 const MAX_CLEANUP_WARNINGS = 5
@@ -122,6 +123,7 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
 
   return {
     cleanupDeletedProjects,
+    removeUnfinishedCopies: () => turns.run(() => removeUnfinishedCopies(dataDir)),
     /** Resolves when the deletions and copies asked for so far have ended. */
     settled: () => turns.run(async () => {}),
   }

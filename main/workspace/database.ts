@@ -1,5 +1,5 @@
 import { type BigIntStats, mkdirSync } from 'node:fs'
-import { assertInPlace, isSameFile, statusOf } from '@main/support/kept-database'
+import { assertInPlace, statusOf } from '@main/support/kept-database'
 import {
   openDatabase,
   openWithoutDiskSpace,
@@ -10,6 +10,7 @@ import {
   sqliteErrorKind,
 } from '@main/support/sqlite'
 import { errorCode, errorMessage } from '@shared/values'
+import { isSameFile } from '@shared/workspace/keep-open'
 import { getWorkspaceDbPath } from './paths'
 import { SCHEMA_STEPS, SCHEMA_VERSION } from './schema/steps'
 

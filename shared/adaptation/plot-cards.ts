@@ -9,7 +9,7 @@ import { ADAPTATION_CARD_FUNCTIONS, type AdaptationPlotCard, type AdaptationStag
 import { resolveStage } from './stage-reference'
 import { ordinal, targetRangeOf } from './stages'
 
-const MAX_STORY_BEATS = 8
+export const MAX_STORY_BEATS = 8
 /** Where the cards of an unknown stage stand. */
 const LAST_STAGE_INDEX = 999
 

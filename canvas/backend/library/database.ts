@@ -1,6 +1,7 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { asRecord, asText } from '@shared/values'
+import { keepOpen } from '@shared/workspace/keep-open'
 import Database from 'better-sqlite3'
 
 export type LibraryDatabase = Database.Database
@@ -41,7 +42,7 @@ function openTables(file: string): LibraryDatabase {
 }
 
 /** A file that is no database any more is put aside, so that the canvas opens; `onDamage` is told its new name. */
-export function openLibraryDatabase(file: string, onDamage: (keptAs: string) => void): LibraryDatabase {
+function openLibraryDatabase(file: string, onDamage: (keptAs: string) => void): LibraryDatabase {
   mkdirSync(dirname(file), { recursive: true })
   try {
     return openTables(file)
@@ -54,4 +55,16 @@ export function openLibraryDatabase(file: string, onDamage: (keptAs: string) => 
     onDamage(keptAs)
     return openTables(file)
   }
+}
+
+export function keepLibraryOpen(file: string, onDamage: (keptAs: string) => void) {
+  const library = keepOpen({
+    folder: dirname(file),
+    readStatus: () => statSync(file, { bigint: true, throwIfNoEntry: false }),
+    // A file that is still being copied back is not damaged.
+    open: (isAgain) => (isAgain ? openTables(file) : openLibraryDatabase(file, onDamage)),
+  })
+  // A canvas that cannot be opened says so at once.
+  library.use(() => {})
+  return library
 }

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
+import { createWriteStream, existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { safeCanvasPath } from '@shared/canvas/local-media'
 import { asRecord, asText } from '@shared/values'
+import { missingDataError } from '@shared/workspace/keep-open'
 import type { GatewayClient } from '../gateway'
 import { fileWithin, mimeTypeOf } from '../http/files'
 
@@ -79,6 +80,8 @@ export class MediaLibrary {
     const { libraryDir, projectId } = this.#places
     const folder = join(libraryDir, 'media', projectId, kind)
     const partial = join(folder, `.${name}-${randomUUID()}.part`)
+    // Else a new folder in the place of a disk that is away would take what was paid for.
+    if (!existsSync(libraryDir)) throw missingDataError(libraryDir)
     await mkdir(folder, { recursive: true })
     try {
       await pipeline(content, createWriteStream(partial, { flags: 'wx', flush: true }))

@@ -122,7 +122,16 @@ export class Generations {
   async #drive(place: CardPlace, run: CardRun, { card }: Pick<GenerationTask, 'card'>): Promise<void> {
     const { services, diagnostics } = this.#options
     let current = run
+    let known = this.#outputOf(place)
     const withRun = (output: CardOutput): CardOutput => ({ ...output, run: current })
+    const latest = () => {
+      try {
+        return (known = this.#outputOf(place))
+      } catch {
+        // A full disk can be read, one that was pulled out cannot.
+        return known
+      }
+    }
     const task: GenerationTask = {
       ...services,
       card,
@@ -138,7 +147,7 @@ export class Generations {
           task.record(changes)
         } catch (error) {
           diagnostics.record('保存生成状态', error)
-          this.#show(place, withRun(this.#outputOf(place)))
+          this.#show(place, withRun(latest()))
         }
       },
       pause: async (attempt) => {

@@ -229,6 +229,18 @@ describe('delivery', () => {
     ])
   })
 
+  it('knows a scene by the name that it had before the author renamed it', async () => {
+    const sceneLocations = [{ id: 'inn', name: '悦来客栈', formerNames: ['客栈'] }]
+    async function deliver(...names: string[]) {
+      const { advance, read, integrate, rows } = await start({ sceneLocations })
+      read({ scenes: names.map((name) => seen(name)) })
+      integrate()
+      expect(advance().status).toBe('completed')
+      return rows('SELECT name FROM scene_locations ORDER BY rowid').flat()
+    }
+    expect([await deliver('客栈'), await deliver('客栈', '悦来客栈')]).toEqual([['悦来客栈'], ['悦来客栈', '客栈']])
+  })
+
   it('regenerates a card that found its target by an alias, and writes no earlier unit again', async () => {
     const sceneLocations = ['s1', 's2'].map((sceneId) => ({ id: sceneId, name: '客厅', description: sceneId }))
     const propItems = [{ id: 'key', name: '钥匙' }]

@@ -1,4 +1,5 @@
 // Two plot cards become one. The source stays in the run, out of the pool.
+import { MAX_STORY_BEATS } from '@shared/adaptation/plot-cards'
 import type { AdaptationPlotCard, AdaptationRun } from '@shared/adaptation/run-types'
 import { uniqueBy } from '@shared/values'
 import { withPool } from './card-edits'
@@ -18,6 +19,10 @@ const JOINED = [
 ] as const
 const REFERENCES = ['dependencies', 'dependentCards', 'mergeCandidates'] as const
 
+/** A card that is read again has no more beats than these, so the last one takes up what is left. */
+const fitting = (beats: readonly string[]) =>
+  [...beats.slice(0, MAX_STORY_BEATS - 1), beats.slice(MAX_STORY_BEATS - 1).join('；')].filter(Boolean)
+
 const united = (...lists: readonly string[][]) => [...new Set(lists.flat())]
 
 function mergedCard(target: AdaptationPlotCard, source: AdaptationPlotCard): AdaptationPlotCard {
@@ -27,7 +32,9 @@ function mergedCard(target: AdaptationPlotCard, source: AdaptationPlotCard): Ada
   return {
     ...target,
     ...Object.fromEntries([...texts, ...references]),
-    storyBeats: united(inOrder.flatMap(({ storyBeats }) => storyBeats.map((beat) => beat.trim()).filter(Boolean))),
+    storyBeats: fitting(
+      united(inOrder.flatMap(({ storyBeats }) => storyBeats.map((beat) => beat.trim()).filter(Boolean))),
+    ),
     synopsis: `${target.synopsis}\n${source.synopsis}`.trim(),
     sourceChapterStart: Math.min(target.sourceChapterStart, source.sourceChapterStart),
     sourceChapterEnd: Math.max(target.sourceChapterEnd, source.sourceChapterEnd),

@@ -1,3 +1,4 @@
+import { normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
 import { expect, test } from 'vitest'
 import { aRun } from '../testing'
 import { updateCardRelation, updateCardReuseMode, updateStoryBeat } from './card-edits'
@@ -59,6 +60,14 @@ test('a card merged into another leaves its story and its links there', () => {
   expect(run.selectedCardIds).toEqual(['a', 'c'])
   expect(mergeCard(RUN, 'a', 'a')).toBe(RUN)
   expect(mergeCard(RUN, 'a', '')).toBe(RUN)
+})
+
+test('no beat of two merged cards is gone when the run is opened again', () => {
+  const beats = (name: string) => [1, 2, 3, 4, 5].map((number) => `${name}${number}`)
+  const plotCards = RUN.plotCards.map((card) => ({ ...card, storyBeats: beats(card.id) }))
+  const merged = cardOf(mergeCard({ ...RUN, plotCards }, 'b', 'a'), 'a')
+  const { storyBeats } = normalizePlotCardCandidate(merged, 0)
+  expect(storyBeats.join('；').split('；').toSorted()).toEqual([...beats('a'), ...beats('b')])
 })
 
 test('a merge suggestion is adopted until the author decides otherwise', () => {

@@ -107,7 +107,14 @@ const characters: Category = {
   targets: (store) => store.characters.map(named),
   find: findByName,
   create: (store, texts) => store.createCharacter(characterFields(texts)),
-  update: (store, id, texts) => store.updateCharacter(id, characterFields(texts)),
+  // As from a form, which keeps the name that the text goes on using.
+  update(store, id, texts) {
+    const held = store.characters.find((character) => character.id === id)
+    if (!held) return
+    const fields = characterFields(texts)
+    const tags = fields.tags.length > 0 ? fields.tags : held.tags
+    store.saveCharacterForm(id, { ...fields, name: fields.name ?? held.name, tags })
+  },
   remove: (store, id) => store.deleteCharacter(id),
 }
 

@@ -32,6 +32,15 @@ test('an edited update changes only what it says, and empties what the author ha
   await settle()
 })
 
+test('a character that is given another name stays known by the one that the book has', async () => {
+  const { store, files, heroine, tags } = await review({
+    characterUpdates: [{ matchName: '林晚', reason: '改', name: '沈晚秋' }],
+  })
+  store.updateChapterContent('<p>林晚上了船。</p>')
+  writeBack(store, files, {})
+  expect(heroine()).toMatchObject({ name: '沈晚秋', tags: [...tags, { label: '别名：林晚' }] })
+})
+
 test('an edit takes in what its record has become meanwhile', async () => {
   const { store, proposal, files, heroine } = await review({
     characterUpdates: [{ matchName: '林晚', reason: '改', description: '新人设' }],
