@@ -5,6 +5,7 @@ import { describe, expect, it } from 'vitest'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from './episode-titles'
+import { wordsBelowHeading } from './heading'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
 import { normalizeChapterParallelDocument, normalizeStoryboardContinuityInput } from './parallel-documents'
 import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
@@ -219,6 +220,15 @@ describe('importing chapters again', () => {
       '正文尚未读取',
     )
   })
+})
+
+it.each([
+  ['第3集：夜渡\n他走了。', '他走了。'],
+  ['第一章\n他走了。', '他走了。'],
+  ['第二天交了文章 他走了。', '第二天交了文章他走了。'],
+  [`第一章 ${'他走了。'.repeat(20)}`, `第一章${'他走了。'.repeat(20)}`],
+])('counts a heading, and nothing else, as no word of the story: %j', (text, words) => {
+  expect(wordsBelowHeading(text)).toBe(words)
 })
 
 it('refuses only a write that would empty stored text', () => {
