@@ -2,6 +2,7 @@
 import { openDatabase } from '@main/support/sqlite'
 import { ensureExtractionRunSchema } from '@main/workspace/schema/26-extraction-runs'
 import { ensureDeletedLocalProjectsSchema } from '@main/workspace/tombstones'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { deferred } from '@shared/async/waits'
 import type { AssetExtractionInput, AssetExtractionView } from '@shared/extraction/view'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -21,11 +22,18 @@ function openStore() {
 }
 
 /** Runs to the first view that is not running. */
-async function runWith({ store }: ReturnType<typeof openStore>, generate: Generate) {
+async function runWith(
+  { store }: ReturnType<typeof openStore>,
+  generate: Generate,
+  onView = (_view: AssetExtractionView) => {},
+) {
   const stopped = deferred<AssetExtractionView>()
   const service = createAssetExtractionService({
     call: (name, ...args) => Reflect.apply(store[name], store, args),
-    emit: (view) => view.status !== 'running' && stopped.resolve(view),
+    emit(view) {
+      onView(view)
+      if (view.status !== 'running') stopped.resolve(view)
+    },
     wait: async () => {},
   })
   await service.command(input, { operation: 'start', input }, generate)
@@ -48,6 +56,21 @@ it('tries a step three times, then pauses on it', async () => {
   const generate = vi.fn<Generate>().mockRejectedValue(new Error('网络中断'))
   expect(await runWith(openStore(), generate)).toMatchObject({ status: 'paused', error: '网络中断', failed: 1 })
   expect(generate).toHaveBeenCalledTimes(3)
+})
+
+it('waits for a line that takes nothing on, and goes on with the same step', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const upAt = Date.now() + 30 * 60_000
+  const told: string[] = []
+  const generate = vi.fn<Generate>(async () => {
+    if (Date.now() < upAt) throw Object.assign(new Error('写作模型请求失败'), { status: 503 })
+    return { props: [] }
+  })
+  const run = runWith(openStore(), generate, ({ description }) => told.push(description))
+  await vi.advanceTimersByTimeAsync(40 * 60_000)
+  expect(await run).toMatchObject({ status: 'completed', failed: 0 })
+  expect(told).toContain(LINE_DOWN)
 })
 
 it('says so when not even the pause can be saved', async () => {
