@@ -57,7 +57,7 @@ export async function generateImage(
 ): Promise<GeneratedAssetImages> {
   const { owner, token } = task
   await kit.ensureSaved()
-  token.throwIfCanceled()
+  token.admitOrder()
   if (!kit.recordOf(owner)) throw new Error(`${kit.label}已不存在`)
   const answer = await platformApi[kit.kind.generateMember]({
     ...orderOf(kit, owner),
@@ -82,7 +82,7 @@ export async function requestRedraw(
   { failure, task, ...fields }: Omit<RedrawRequest, 'saveFailure'>,
 ): Promise<RedrawnImage> {
   const { entityType } = kit.kind
-  task?.token.throwIfCanceled()
+  task?.token.admitOrder()
   const prompt = reviewImagePrompt(fields.prompt)
   const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt, requestId: task?.key }
   const answer = await (entityType === 'scene_location'
