@@ -70,7 +70,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
   async function loop(started: AssetExtractionView, generate: Generate, signal: AbortSignal): Promise<void> {
     const { projectId, assetType } = started
     let stepId: string | undefined
-    let view: AssetExtractionView | null = started
+    let view: AssetExtractionView | null | undefined = started
     const waitForDisk = (description: string, attempt: number) => {
       if (view) emit({ ...view, description })
       return wait(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
