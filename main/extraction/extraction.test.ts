@@ -88,7 +88,9 @@ it('waits for a disk that is full, says so from the first step on, and pays for 
   for (const method of ['next', 'accept'] as const) vi.spyOn(opened.store, method).mockRejectedValueOnce(isFull)
   const generate = vi.fn<Generate>(async () => ({ props: [] }))
   const descriptions: string[] = []
-  expect(await runWith(opened, generate, ({ description }) => descriptions.push(description))).toMatchObject({ status: 'completed' })
+  expect(await runWith(opened, generate, ({ description }) => descriptions.push(description))).toMatchObject({
+    status: 'completed',
+  })
   expect(descriptions.filter((text) => text.includes('磁盘可用空间不足'))).toHaveLength(2)
   expect(generate).toHaveBeenCalledTimes(1)
 })
