@@ -1,4 +1,6 @@
 // A page drives a job step by step. A step advances the job's phase or runs exactly one work package.
+import { tellsOfUntaken } from '@shared/ai/line-faults'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { delay } from '@shared/async/waits'
 import { decompositionFailure, decompositionRetryDelay } from '@shared/decomposition/failure'
 import type { DecompositionJob, DecompositionStepResult, JobControl, JobHead } from '@shared/decomposition/types'
@@ -8,6 +10,7 @@ import type { CoreCall } from './core/core'
 import { DISK_PAUSE_MS, type RunningPackage } from './package-runner'
 
 const MAX_PACKAGE_UNITS = 5
+const LINE_PAUSE_MS = 60_000
 const DONE = { ran: false, done: true } as const
 const STANDING = { ran: false, advanced: false } as const
 
@@ -59,6 +62,7 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
       await control(id, { action: 'stop' })
       throw new Error(`${reason}。${action}`)
     }
+    if (tellsOfUntaken(error)) return { ran: true, retrying: { message: LINE_DOWN, delayMs: LINE_PAUSE_MS } }
     if (units.every((unit) => unit.attempts <= (before.units[unit.id]?.attempts ?? 0))) {
       throw new Error(`工作包未开始：${reason}。已保存成果保留，请继续运行。`)
     }
