@@ -62,6 +62,7 @@ import { registerEpisodeStoryboardChannel } from './storyboard/episode-channel'
 import { findFfmpegTools } from './support/ffmpeg'
 import { APP_VERSION, resourcePath } from './support/installation'
 import { createOpenOrders } from './support/open-orders'
+import { createSpareRoom } from './support/spare-room'
 import { startTransfer } from './transfer/start'
 import { resolveFeedUrl } from './updates/feed'
 import { configureAutoUpdates } from './updates/service'
@@ -130,6 +131,8 @@ export function wireServices(host: Host): WiredServices {
     backups,
   })
 
+  const { keep, lendTo: withSpareRoom } = createSpareRoom(host.dataDir)
+  host.lifecycle.add('spare-room', { start: keep })
   const storage = createStorageWork(host.userDataDir, backups)
   host.lifecycle.add('storage', { prepare: storage.cleanStartupSessions, stop: storage.stop })
 
@@ -163,6 +166,7 @@ export function wireServices(host: Host): WiredServices {
   const projects = createProjectFiles({
     channels: host.channels,
     workspace,
+    withSpareRoom,
     cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
   })
   host.lifecycle.add('projects', { start: projects.removeUnfinishedCopies, finish: projects.settled })
@@ -170,6 +174,7 @@ export function wireServices(host: Host): WiredServices {
     work: storage,
     shell: host.desktop.shell,
     getSession: host.desktop.partition,
+    withSpareRoom,
     cleanupDeletedProjects: projects.cleanupDeletedProjects,
   })
 

@@ -1,11 +1,11 @@
 import '@fontsource-variable/noto-serif-sc/index.css'
 import '@shared/design/tokens.css'
 import '@shared/design/base.css'
+import { createApp } from '@renderer/design/create-app'
 import { applyProductDocumentTitle } from '@renderer/platform/brand'
 import { startRendererPerformanceDiagnostics } from '@renderer/platform/performance'
 import { CLOUD_CANVAS_PATH } from '@shared/canvas/address'
 import { createPinia } from 'pinia'
-import { createApp } from 'vue'
 import { getPlatformBridgeOrNull, hasDesktopBridge, registerWebPlatformAdapter } from './platform/api'
 import { createVqRouter, createVqRouterHistory } from './router/routes'
 import App from './shell/App.vue'
@@ -35,7 +35,7 @@ async function bootstrap() {
   installWebFoundation(app, createVqRouter(createVqRouterHistory(hasDesktopBridge() ? 'hash' : 'web')))
   const store = useAppStore()
   if (hasDesktopBridge()) await restoreKeptLists()
-  app.mount('#app')
+  app.mount(document.querySelector('#app')!)
   startRendererPerformanceDiagnostics()
   // In a browser the works can only be asked for once it is known whose they are; the shell does it then.
   if (hasDesktopBridge()) await store.initialize()

@@ -195,3 +195,20 @@ test('an edit changes the words where the author has selected them, also in a do
   await expect.poll(storedDocument).toBe(content)
   expect(studio.pageErrors).toEqual([])
 })
+
+test('a question and what has come of its answer outlast a studio that ends while it is written', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: [aChapter({ content: '<p>渡口</p>' })] }) })
+  await openChapter(studio, 'c1')
+  studio.cloud.queueReply(TASK, { text: '先让船夫开口，再写雨。', chunkSize: 4, afterChunks: 2, stall: 'body' })
+  await ask(studio, '下一段写什么？')
+  await studio.page.getByText('先让船夫').waitFor()
+  await expect.poll(() => sessionsOf(studio)[0]?.messages_json).toContain('先让船夫')
+  await studio.killHost()
+
+  await studio.start()
+  await openChapter(studio, 'c1')
+  await button(studio.page, '历史会话').click()
+  await studio.page.getByRole('menuitem', { name: '下一段写什么？' }).click()
+  await studio.page.getByText('先让船夫').waitFor()
+  expect(studio.pageErrors).toEqual([])
+})

@@ -1,5 +1,7 @@
+import { isFreeToRepeat } from '@main/cloud/images/errors'
 import { logError } from '@main/support/log-error'
 import { TASK_STOPPED } from '@main/support/stop-reasons'
+import { ORDER_STAYS_FREE } from '@shared/ai/line-faults'
 import { ASSET_KIND_LIST, ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import type { AnswerOf } from '@shared/channels'
@@ -95,7 +97,7 @@ export function registerGenerationChannels(context: AssetContext, tasks: ImageTa
       if (!signal.aborted) logError(`[image-generate] ${target.kind.kind} task failed: ${taskId}`, cause)
       const error = workspaceImageGenerationFailureMessage(target.kind.label, cause, signal)
       taskEvents.tell(target, { taskId, status: 'error', error })
-      return { success: false as const, error }
+      return { success: false as const, error, ...(isFreeToRepeat(cause) && { code: ORDER_STAYS_FREE }) }
     }
   }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { AUTHOR } from '@main/cloud/testing'
 import { createImageGenerator } from '@main/images/generate'
 import { createOpenOrders } from '@main/support/open-orders'
+import { ORDER_STAYS_FREE } from '@shared/ai/line-faults'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aPayload } from '@shared/testing/builders'
 import { CHARACTER_ASSET_SHEET_PROMPT } from '@shared/visual-style/character-prompts'
@@ -93,6 +94,7 @@ test.each([
   cloud.fault({ path: `${GATEWAY}/generate`, ...fault })
   expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'first' })).toMatchObject({
     success: false,
+    code: ORDER_STAYS_FREE,
   })
   expect(await invoke('generatePropAssetImage', { ...PROP_ORDER, requestId: 'second' })).toMatchObject({
     success: true,
@@ -109,6 +111,7 @@ test('a retouch whose answer was lost is ordered again without being paid for tw
   const order = { ...AN_ORDER, entityType: 'prop_item', entityId: 'prop', imagePath, storeAs: 'picture' } as const
   cloud.fault({ path: `${GATEWAY}/upscale`, close: 'before-answer' })
   expect(await invoke('editGraphAssetImage', { ...order, requestId: 'first' })).toMatchObject({
+    code: ORDER_STAYS_FREE,
     error: expect.stringContaining('与云端的连接失败或中断'),
   })
   expect(await invoke('editGraphAssetImage', { ...order, requestId: 'second' })).toMatchObject({ success: true })

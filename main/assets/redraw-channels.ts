@@ -1,9 +1,11 @@
 // Sends pictures that an entity holds to the cloud's upscale line.
 import { randomUUID } from 'node:crypto'
 import { withBillingProject } from '@main/cloud/headers'
+import { isFreeToRepeat } from '@main/cloud/images/errors'
 import type { ImageGatewayFetch } from '@main/cloud/images/gateway'
 import { DEFAULT_IMAGE_FORMAT } from '@main/cloud/images/types'
 import { isStoppedByAuthor } from '@main/support/stop-reasons'
+import { ORDER_STAYS_FREE } from '@shared/ai/line-faults'
 import { ASSET_KINDS, type AssetRecord, assetKindOf } from '@shared/assets/kinds'
 import type { RedrawnImage } from '@shared/assets/requests'
 import { REQUEST_CHANNELS } from '@shared/channels'
@@ -147,7 +149,7 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
         const result = await context.orders.awaiting({ projectId, name }, make, storing).catch((cause) => {
           const error = getErrorMessage(cause, REQUEST_CHANNELS[member].fallback)
           taskEvents.tell(target, { taskId, status: 'error', error })
-          throw new Error(error)
+          throw Object.assign(new Error(error), isFreeToRepeat(cause) && { code: ORDER_STAYS_FREE })
         })
         // The picture of a new state belongs to another scene, of which the pages hear by itself.
         const { images, addedImages } = (!newState && result.stored) || {}

@@ -201,6 +201,17 @@ test('safety backups keep the newest, at least one, also when a clock ran ahead'
   }
 })
 
+test('on a small disk old safety backups give way, but for the last three', async () => {
+  const { root, backupRoot } = await aUserDataDirectory()
+  const sourcePath = join(root, 'data', 'workspace.db')
+  for (const hour of [1, 2, 3, 4, 5]) {
+    const now = new Date(Date.UTC(2025, 2, 4, hour))
+    const reason = 'before-import'
+    await createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason, now, maxDiskShare: 0 })
+  }
+  expect(hoursIn(join(backupRoot, 'workspace-db-safety'))).toEqual([3, 4, 5])
+})
+
 test('the worker makes backups in turn, and a quit leaves no half of one', async () => {
   const { root, backupRoot } = await aUserDataDirectory()
   const backups = createBackups({ userDataDir: root, appVersion: '1.0.0' })

@@ -1,4 +1,4 @@
-import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { syncDirectory } from '@main/support/atomic-file'
 import { openDatabase, SQLITE_COMPANIONS } from '@main/support/sqlite'
@@ -16,6 +16,8 @@ import type { BackupFileIndexEntry } from './manifest'
 import { findLastBackups } from './rescue'
 
 const DEFAULT_MAX_SAFETY_BACKUPS = 10
+/** So many stay on a small disk as well. */
+const FEWEST = 3
 /** Room for many saves of text. More would keep an author with a nearly full disk from the books after an update. */
 const DEFAULT_SPARE_BYTES = 5 * 1024 ** 2
 /** A copy in several steps starts over whenever somebody writes in between. */
@@ -53,14 +55,26 @@ export interface DatabaseBackupOptions {
   reason: BackupReason
   now?: Date
   maxBackups?: number
+  /** The part that they may have of what the disk would have free without them. */
+  maxDiskShare?: number
   /** What must stay free on the disk. */
   spareBytes?: number
+}
+
+/** Ten copies of a large library, made for as many imports, would leave the books no room. */
+async function countAffordable(folder: string, newestFirst: readonly string[], maxDiskShare: number): Promise<number> {
+  const sizes = await Promise.all(newestFirst.map(async (name) => (await stat(join(folder, name))).size))
+  const { bavail, bsize } = await statfs(folder)
+  const fairBytes = (bavail * bsize + sizes.reduce((sum, size) => sum + size, 0)) * maxDiskShare
+  let bytes = 0
+  const firstBeyond = sizes.findIndex((size) => (bytes += size) > fairBytes)
+  return firstBeyond < 0 ? sizes.length : Math.max(FEWEST, firstBeyond)
 }
 
 /** The workspace database alone, for when a whole backup is not made. */
 export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBackupOptions) {
   const { sourcePath, backupRoot, reason, now = new Date() } = options
-  const { maxBackups = DEFAULT_MAX_SAFETY_BACKUPS, spareBytes = DEFAULT_SPARE_BYTES } = options
+  const { maxBackups = DEFAULT_MAX_SAFETY_BACKUPS, maxDiskShare = 0.5, spareBytes = DEFAULT_SPARE_BYTES } = options
   const folder = join(backupRoot, SAFETY_DIR_NAME)
   const suffix = `-${SQLITE_FILE_NAME}`
   const path = join(folder, backupName(reason, now) + suffix)
@@ -78,7 +92,8 @@ export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBacku
     const made = names.filter((name) => name.endsWith(suffix))
     const isAhead = (name: string) => isDatedAhead(name, now)
     const oldestFirst = [...made.filter(isAhead), ...made.filter((name) => !isAhead(name))]
-    const surplus = oldestFirst.slice(0, -Math.max(1, Math.floor(maxBackups)))
+    const fair = await countAffordable(folder, oldestFirst.toReversed(), maxDiskShare)
+    const surplus = oldestFirst.slice(0, -Math.max(1, Math.min(Math.floor(maxBackups), fair)))
     const interrupted = names.filter((name) => name.includes(suffix + PARTIAL_MARK))
     const last = findLastBackups(dirname(backupRoot))
     for (const name of [...surplus, ...interrupted])

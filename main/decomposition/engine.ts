@@ -1,22 +1,32 @@
 // A page drives a job step by step. A step advances the job's phase or runs exactly one work package.
+import { tellsOfUntaken } from '@shared/ai/line-faults'
+import { LINE_DOWN } from '@shared/ai/line-pause'
+import { delay } from '@shared/async/waits'
 import { decompositionFailure, decompositionRetryDelay } from '@shared/decomposition/failure'
 import type { DecompositionJob, DecompositionStepResult, JobControl, JobHead } from '@shared/decomposition/types'
 import { isActive, isFinished, isRepairing, unitsOf } from '@shared/decomposition/units'
+import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { CoreCall } from './core/core'
-import type { RunningPackage } from './package-runner'
+import { DISK_PAUSE_MS, type RunningPackage } from './package-runner'
 
 const MAX_PACKAGE_UNITS = 5
+const LINE_PAUSE_MS = 60_000
 const DONE = { ran: false, done: true } as const
 const STANDING = { ran: false, advanced: false } as const
 
 export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitIds: string[]) => RunningPackage) {
   const packages = new Map<string, RunningPackage>()
   const steps = new Map<string, Promise<DecompositionStepResult>>()
+  /** By job id why its step waits for the disk. */
+  const hindrances = new Map<string, string>()
 
   /** A stop marks the job first, so that nothing is accepted from the process that it then ends. */
   async function control(jobId: string, command: JobControl): Promise<DecompositionJob> {
+    const isStop = command.action === 'stop' || command.action === 'pause'
+    // The disk that a step waits for does not take the stop either.
+    if (isStop) hindrances.delete(jobId)
     const job = await core('control', jobId, command)
-    if (command.action === 'stop' || command.action === 'pause') packages.get(jobId)?.kill()
+    if (isStop) packages.get(jobId)?.kill()
     return job
   }
 
@@ -52,6 +62,7 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
       await control(id, { action: 'stop' })
       throw new Error(`${reason}。${action}`)
     }
+    if (tellsOfUntaken(error)) return { ran: true, retrying: { message: LINE_DOWN, delayMs: LINE_PAUSE_MS } }
     if (units.every((unit) => unit.attempts <= (before.units[unit.id]?.attempts ?? 0))) {
       throw new Error(`工作包未开始：${reason}。已保存成果保留，请继续运行。`)
     }
@@ -96,9 +107,20 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
     return unitIds.length > 0 ? runPackage(job, unitIds) : advanceWithoutWork(job)
   }
 
+  /** A step is taken from the saved state, so one that the disk has broken off is simply taken again. */
+  const patientStep = (jobId: string) =>
+    whenDiskAllows(
+      () => step(jobId),
+      async (reason) => {
+        hindrances.set(jobId, reason)
+        await delay(DISK_PAUSE_MS)
+        if (!hindrances.delete(jobId)) throw new Error(reason)
+      },
+    )
+
   /** A second call joins the step that is under way. */
   function runNextPackage(jobId: string): Promise<DecompositionStepResult> {
-    const pending = steps.get(jobId) ?? step(jobId).finally(() => steps.delete(jobId))
+    const pending = steps.get(jobId) ?? patientStep(jobId).finally(() => steps.delete(jobId))
     steps.set(jobId, pending)
     return pending
   }
@@ -112,10 +134,11 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
   return {
     control,
     runNextPackage,
-    refusalOf: (jobId: string) => packages.get(jobId)?.refusal(),
+    refusalOf: (jobId: string) => packages.get(jobId)?.refusal() || hindrances.get(jobId),
     halt,
     haltAll: () => Promise.all([...steps.keys()].map(halt)),
     killAll(): void {
+      hindrances.clear()
       for (const running of packages.values()) running.kill()
     },
   }

@@ -3,17 +3,15 @@ import type { CloudClient } from '@main/cloud/client'
 import { createWritingGateway } from '@main/cloud/writing/gateway'
 import type { AiLog } from '@main/ports/model'
 import { createWorkerClient, startWorker, WorkerExitError } from '@main/support/workers'
-import { delay } from '@shared/async/waits'
 import { cloudScopeOf } from '@shared/cloud/scope'
 import type { CloudScope } from '@shared/cloud/types'
 import { DecompositionCommandSchema, describeIssues } from '@shared/decomposition/schemas'
 import type { DecompositionJob, DecompositionModel, DecompositionResults } from '@shared/decomposition/types'
 import { collectWrittenAssetIds, isFinished } from '@shared/decomposition/units'
 import { DECOMPOSITION_MIN_CONTEXT_WINDOW } from '@shared/long-text-decomposition/output-budget'
-import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { CoreCall, DecompositionCore } from './core/core'
 import { createEngine } from './engine'
-import { DISK_PAUSE_MS, startPackage } from './package-runner'
+import { startPackage } from './package-runner'
 
 export interface DecompositionSources {
   channels: HostChannels
@@ -72,13 +70,6 @@ export function createDecompositionService(
     return step
   }
 
-  /** A step is taken from the saved state, so one that the disk has broken off is simply taken again. */
-  const runPatiently = (jobId: string) =>
-    whenDiskAllows(
-      () => run(jobId),
-      () => delay(DISK_PAUSE_MS),
-    )
-
   async function get(jobId: string): Promise<DecompositionJob> {
     const job = await core('get', jobId)
     return { ...job, lastError: engine.refusalOf(jobId) || job.lastError }
@@ -107,7 +98,7 @@ export function createDecompositionService(
       case 'issues':
         return core('reviewIssues', command.jobId)
       case 'run':
-        return runPatiently(command.jobId)
+        return run(command.jobId)
       case 'get':
         return get(command.jobId)
       case 'delete':

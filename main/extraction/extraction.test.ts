@@ -2,6 +2,7 @@
 import { openDatabase } from '@main/support/sqlite'
 import { ensureExtractionRunSchema } from '@main/workspace/schema/26-extraction-runs'
 import { ensureDeletedLocalProjectsSchema } from '@main/workspace/tombstones'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { deferred } from '@shared/async/waits'
 import type { AssetExtractionInput, AssetExtractionView } from '@shared/extraction/view'
 import { expect, it, onTestFinished, vi } from 'vitest'
@@ -21,11 +22,18 @@ function openStore() {
 }
 
 /** Runs to the first view that is not running. */
-async function runWith({ store }: ReturnType<typeof openStore>, generate: Generate) {
+async function runWith(
+  { store }: ReturnType<typeof openStore>,
+  generate: Generate,
+  onView = (_view: AssetExtractionView) => {},
+) {
   const stopped = deferred<AssetExtractionView>()
   const service = createAssetExtractionService({
     call: (name, ...args) => Reflect.apply(store[name], store, args),
-    emit: (view) => view.status !== 'running' && stopped.resolve(view),
+    emit(view) {
+      onView(view)
+      if (view.status !== 'running') stopped.resolve(view)
+    },
     wait: async () => {},
   })
   await service.command(input, { operation: 'start', input }, generate)
@@ -50,6 +58,21 @@ it('tries a step three times, then pauses on it', async () => {
   expect(generate).toHaveBeenCalledTimes(3)
 })
 
+it('waits for a line that takes nothing on, and goes on with the same step', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const upAt = Date.now() + 30 * 60_000
+  const told: string[] = []
+  const generate = vi.fn<Generate>(async () => {
+    if (Date.now() < upAt) throw Object.assign(new Error('写作模型请求失败'), { status: 503 })
+    return { props: [] }
+  })
+  const run = runWith(openStore(), generate, ({ description }) => told.push(description))
+  await vi.advanceTimersByTimeAsync(40 * 60_000)
+  expect(await run).toMatchObject({ status: 'completed', failed: 0 })
+  expect(told).toContain(LINE_DOWN)
+})
+
 it('says so when not even the pause can be saved', async () => {
   const opened = openStore()
   const view = await runWith(opened, async () => {
@@ -59,11 +82,15 @@ it('says so when not even the pause can be saved', async () => {
   expect(view).toMatchObject({ revision: -1, error: '进度保存失败：磁盘已满。请重试读取已保存进度。' })
 })
 
-it('waits with a paid step for a disk that is full', async () => {
+it('waits for a disk that is full, says so from the first step on, and pays for no step twice', async () => {
   const opened = openStore()
   const isFull = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
-  vi.spyOn(opened.store, 'accept').mockRejectedValueOnce(isFull)
+  for (const method of ['next', 'accept'] as const) vi.spyOn(opened.store, method).mockRejectedValueOnce(isFull)
   const generate = vi.fn<Generate>(async () => ({ props: [] }))
-  expect(await runWith(opened, generate)).toMatchObject({ status: 'completed' })
+  const descriptions: string[] = []
+  expect(await runWith(opened, generate, ({ description }) => descriptions.push(description))).toMatchObject({
+    status: 'completed',
+  })
+  expect(descriptions.filter((text) => text.includes('磁盘可用空间不足'))).toHaveLength(2)
   expect(generate).toHaveBeenCalledTimes(1)
 })

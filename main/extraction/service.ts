@@ -1,8 +1,14 @@
 import type { WorkerClient } from '@main/support/workers'
+import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { abortable, delay } from '@shared/async/waits'
 import { emptyExtractionPayload } from '@shared/extraction/candidates'
-import { extractionRetryDelay, isRetryableExtractionError, MAX_EXTRACTION_RETRIES } from '@shared/extraction/retry'
+import {
+  extractionRetryDelay,
+  isRetryableExtractionError,
+  isUntakenRequest,
+  MAX_EXTRACTION_RETRIES,
+} from '@shared/extraction/retry'
 import type { AssetExtractionResult, AssetExtractionStep } from '@shared/extraction/run/types'
 import { assetExtractionTypes } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionKey, AssetExtractionView } from '@shared/extraction/view'
@@ -67,10 +73,16 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
     }
   }
 
-  async function loop(key: AssetExtractionKey, generate: Generate, signal: AbortSignal): Promise<void> {
-    const { projectId, assetType } = key
+  function throughOutages<T>(attempt: () => Promise<T>, view: AssetExtractionView, signal: AbortSignal): Promise<T> {
+    const line = createLinePause((isWaiting) => emit(isWaiting ? { ...view, description: LINE_DOWN } : view))
+    const repeating = { isFree: isUntakenRequest, isStopped: () => signal.aborted }
+    return line.repeat(() => withRetries(attempt, view, signal), repeating)
+  }
+
+  async function loop(started: AssetExtractionView, generate: Generate, signal: AbortSignal): Promise<void> {
+    const { projectId, assetType } = started
     let stepId: string | undefined
-    let view: AssetExtractionView | null | undefined
+    let view: AssetExtractionView | null | undefined = started
     const waitForDisk = (description: string, attempt: number) => {
       if (view) emit({ ...view, description })
       return wait(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
@@ -83,7 +95,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
         if (view) emit(view)
         if (!step || !view) return
         stepId = step.id
-        const result = await withRetries(() => generate(step, signal), view, signal)
+        const result = await throughOutages(() => generate(step, signal), view, signal)
         const accept = () => call('accept', projectId, assetType, step.id, result)
         view = await whenDiskAllows(accept, waitForDisk)
         if (told(view).status === 'paused') return
@@ -92,7 +104,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
       const paused = signal.aborted
         ? call('pause', projectId, assetType)
         : call('pause', projectId, assetType, getErrorMessage(error), stepId)
-      emit(await paused.catch((failure) => storageFailureView(key, failure)))
+      emit(await paused.catch((failure) => storageFailureView(started, failure)))
     }
   }
 

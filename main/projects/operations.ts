@@ -5,12 +5,18 @@ import {
   openDatabase,
   runWithSqliteBusyRetry,
   type SqliteDatabase,
+  sqliteErrorKind,
 } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { assertDeletedLocalProject, NOT_DELETED } from '@main/workspace/tombstones'
 import { hasManagedDatabase, readManagedDatabase } from './cleanup-paths'
 import { copyProjectLocalAssets } from './copy-assets'
-import { type AssetDeletion, deleteProjectLocalAssets, preflightProjectLocalAssets } from './delete-assets'
+import {
+  type AssetDeletion,
+  deleteProjectLocalAssets,
+  preflightProjectLocalAssets,
+  type RemovedProject,
+} from './delete-assets'
 import { jimengTaskDatabasePath, readJimengOutputPaths } from './jimeng-tasks'
 import { type ProjectPlace, userDataRoot } from './places'
 import { deleteAbandonedAdaptationRun, deleteProjectLocalRecords, releaseLibraryDocuments } from './purge-records'
@@ -38,12 +44,30 @@ function checkOwnership(removal: ProjectRemoval): AssetDeletion {
   return { ...removal, protectedProjectIds, jimengOutputPaths }
 }
 
+/** On a full disk the log has to take the deletion without growing, which it does only once all it holds is in the file. */
+function reuseLog(db: SqliteDatabase): void {
+  try {
+    db.pragma('wal_checkpoint(RESTART)')
+  } catch (error) {
+    logWarning('[project-cleanup] log not reused', error)
+  }
+}
+
 async function purge(root: string, file: string, work: (db: SqliteDatabase) => void): Promise<void> {
   if (!hasManagedDatabase(root, file)) return
   const db = openDatabase(file, { fileMustExist: true, busyTimeoutMs: 0 })
   try {
+    reuseLog(db)
+    // The folder for temporary files may lie on the same full disk.
+    db.pragma('temp_store = MEMORY')
     db.pragma('secure_delete = ON')
-    await runWithSqliteBusyRetry(() => inTransaction(db, () => work(db)))
+    const run = () => runWithSqliteBusyRetry(() => inTransaction(db, () => work(db)))
+    await run().catch((error) => {
+      if (sqliteErrorKind(error) !== 'full') throw error
+      // To write over the old texts takes as much room again as they do.
+      db.pragma('secure_delete = FAST')
+      return run()
+    })
     // The log still holds what was deleted. The deletion stands, whatever becomes of that.
     await emptyWriteAheadLog(db).catch((error) => logWarning('[project-cleanup] log kept', error))
   } finally {
@@ -51,18 +75,17 @@ async function purge(root: string, file: string, work: (db: SqliteDatabase) => v
   }
 }
 
-/** The rows go last: as long as the project is listed, a deletion that failed half-way can be asked for again. */
-async function removeProject(removal: ProjectRemoval): Promise<{ pendingSessionCleanup: boolean }> {
+async function removeProject(removal: ProjectRemoval): Promise<RemovedProject> {
   const { dataDir, projectId } = removal
   const root = userDataRoot(dataDir)
-  const result = await deleteProjectLocalAssets(checkOwnership(removal))
-  await purge(root, jimengTaskDatabasePath(root), (db) => deleteProjectLocalRecords(db, projectId))
-  await purge(root, getWorkspaceDbPath(dataDir), (db) => {
-    releaseLibraryDocuments(db, projectId)
-    deleteAbandonedAdaptationRun(db, projectId)
-    deleteProjectLocalRecords(db, projectId)
+  return deleteProjectLocalAssets(checkOwnership(removal), async () => {
+    await purge(root, jimengTaskDatabasePath(root), (db) => deleteProjectLocalRecords(db, projectId))
+    await purge(root, getWorkspaceDbPath(dataDir), (db) => {
+      releaseLibraryDocuments(db, projectId)
+      deleteAbandonedAdaptationRun(db, projectId)
+      deleteProjectLocalRecords(db, projectId)
+    })
   })
-  return result
 }
 
 /** What the worker does. Each scans whole tables or moves many files, so none runs on the host's thread. */

@@ -1,4 +1,5 @@
 import { quoteIdentifier as quoted, type SqliteDatabase } from '@main/support/sqlite'
+import type { WorkspacePayload } from '@shared/workspace/types'
 import { type CatalogTable, readTableCatalog } from './table-catalog'
 
 const STILL_IN_USE = '该项目的素材仍被未删除项目引用，已停止清理以保护正在使用的项目；请先在引用项目中保存独立副本'
@@ -29,6 +30,15 @@ export function assertProjectFilesUnusedByOtherProjects(db: SqliteDatabase, proj
     const query = `SELECT 1 FROM ${quoted(table.name)} WHERE (${owned.join(' OR ')}) AND (${mentions.join(' OR ')})`
     if (db.prepare(query).get({ projectId, slashed, backslashed, escaped })) throw new Error(STILL_IN_USE)
   }
+}
+
+/** The same for what pages hold and no disk has taken yet. */
+export function assertProjectFilesUnusedByUnsavedWork(unsaved: readonly WorkspacePayload[], projectId: string): void {
+  const isBorrowing = unsaved.some(({ workspaces }) => {
+    const others = Object.entries(workspaces).filter(([id]) => id !== projectId)
+    return JSON.stringify(others).replaceAll(/\\+/g, '/').includes(`assets/projects/${projectId}/`)
+  })
+  if (isBorrowing) throw new Error(STILL_IN_USE)
 }
 
 /** To be looked for in text that is in lower case and has its slashes unescaped. */

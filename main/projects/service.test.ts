@@ -47,6 +47,7 @@ async function openLibrary() {
   const projects = createProjectFiles({
     channels,
     workspace: store,
+    withSpareRoom: (work) => work(),
     cleanDeletedProjectBackups,
   })
   const db = await store.ensureWorkspaceDb()
@@ -121,6 +122,30 @@ test.each(['1.png', '1-0123456789abcdef.png'])(
     expect(clearRecoverableImages.mock.calls).toEqual([[GONE]])
   },
 )
+
+test('a full disk stops no deletion, and other works keep what is unsaved until there is room', async () => {
+  const { root, db, store, channels, load, stored, remove } = await openLibrary()
+  const page = await load()
+  const guest = aCharacter({ id: 'guest', characterImages: [portraitOf(GONE)] })
+  page.workspaces[KEPT]!.characters.push(guest)
+  db.pragma('max_page_count = 1')
+  const title = '未存'.repeat(10_000)
+  editChapter(page, `${KEPT}-c1`, { title }, KEPT)
+  await channels.invoke('publishWorkspaceSync', page)
+  expect(await remove(), 'an unsaved record borrows').toMatchObject({
+    error: expect.stringContaining('仍被未删除项目引用'),
+  })
+
+  guest.characterImages = []
+  await channels.invoke('publishWorkspaceSync', page)
+  expect(await remove()).toEqual({ success: true, pendingSessionCleanup: false })
+  expect(filesUnder(root)).toEqual(filesOf(KEPT))
+  expect((await stored()).projects.map(({ id }) => id)).toEqual([KEPT])
+
+  db.pragma('max_page_count = 100000')
+  await store.flushWorkspace()
+  expect((await stored()).workspaces[KEPT]?.chapters[0]?.title).toBe(title)
+})
 
 test.each([
   ['goes with the last board that needs it', 'gone', GONE, 0],

@@ -1,5 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
 import { logError } from '@main/support/log-error'
+import type { SpareRoom } from '@main/support/spare-room'
+import { sqliteErrorKind } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createGate } from '@shared/async/gate'
 import type { AnswerOf } from '@shared/channels'
@@ -7,6 +9,7 @@ import { isProjectId } from '@shared/projects/id'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
 import { removeUnfinishedCopies } from './copy-assets'
+import { assertProjectFilesUnusedByUnsavedWork } from './references'
 import { runProjectLocalAssetsWorker } from './run-worker'
 
 const MAX_CLEANUP_WARNINGS = 5
@@ -17,8 +20,15 @@ export interface ProjectFilesDeps {
   channels: HostChannels
   workspace: Pick<
     WorkspaceStore,
-    'dataDirectory' | 'steps' | 'ensureWorkspaceDb' | 'flushWorkspace' | 'announceReplacedWorkspace'
+    | 'dataDirectory'
+    | 'steps'
+    | 'ensureWorkspaceDb'
+    | 'flushWorkspace'
+    | 'unsavedWorkspaces'
+    | 'announceReplacedWorkspace'
   >
+  /** Sees to it that the work finds some room on a full disk. */
+  withSpareRoom: SpareRoom['lendTo']
   /** Removes the backups that hold deleted projects only. */
   cleanDeletedProjectBackups(): Promise<{ warnings: readonly string[] }>
 }
@@ -39,16 +49,25 @@ function isEntityIdList(value: unknown): value is [string, string][] {
 
 /** Deletes local projects and copies their files; registers both channels. */
 export function createProjectFiles(deps: ProjectFilesDeps) {
-  const { channels, workspace, cleanDeletedProjectBackups } = deps
+  const { channels, workspace, withSpareRoom, cleanDeletedProjectBackups } = deps
   const dataDir = workspace.dataDirectory
   // One at a time across projects: deletions rewrite shared files, and a copy must not lose its source half-way.
   const turns = createGate(1)
 
+  /** A picture that another window has only just borrowed must protect the folder too. */
+  async function takeInUnsavedWork(projectId: string): Promise<void> {
+    try {
+      await workspace.flushWorkspace()
+    } catch (error) {
+      // It waits for room, and this deletion may be what makes some.
+      if (sqliteErrorKind(error) !== 'full') throw error
+      assertProjectFilesUnusedByUnsavedWork(workspace.unsavedWorkspaces(), projectId)
+    }
+  }
+
   /** Everything that can refuse comes before anything is closed or removed. */
   async function removeInOrder(projectId: string, deletedOnly: boolean) {
     const { steps } = workspace
-    // A picture that another window has only just borrowed must protect the folder too.
-    await workspace.flushWorkspace()
     const db = await workspace.ensureWorkspaceDb()
     const chapters = db.prepare<[string], string>('SELECT id FROM chapters WHERE project_id = ?').pluck()
     let deletion = { projectId, deletedOnly, chapterIds: chapters.all(projectId) }
@@ -67,8 +86,12 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
 
   async function remove(projectId: unknown, deletedOnly: boolean) {
     if (!isProjectId(projectId)) throw new Error('项目 ID 无效')
+    async function removeLocked() {
+      await takeInUnsavedWork(projectId as string)
+      return withSpareRoom(() => removeInOrder(projectId as string, deletedOnly))
+    }
     return turns
-      .run(() => workspace.steps.lockForDeletion(projectId, () => removeInOrder(projectId, deletedOnly)))
+      .run(() => workspace.steps.lockForDeletion(projectId, removeLocked))
       .catch((error) => {
         logError('[project-cleanup] deletion failed', error)
         throw new Error(storageErrorMessage(error))
@@ -117,8 +140,9 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
 
   channels.handle('copyProjectAssets', copyProjectAssets)
   channels.handle('deleteLocalProject', async (request) => {
-    const removed = await remove(asRecord(request).projectId, false)
-    return { success: true, ...removed, ...(await cleanBackups()) }
+    const { pendingSessionCleanup, ...leftovers } = await remove(asRecord(request).projectId, false)
+    const warning = [leftovers.warning, (await cleanBackups()).warning].filter(Boolean).join('')
+    return { success: true, pendingSessionCleanup, ...(warning && { warning }) }
   })
 
   return {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { SystemShell } from '@desktop/types'
 import type { HostChannels } from '@main/channels/types'
 import type { DeletedProjectsCleanup } from '@main/projects/service'
+import type { SpareRoom } from '@main/support/spare-room'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { isProjectId } from '@shared/projects/id'
@@ -22,6 +23,7 @@ export interface StorageChannelOptions {
   work: StorageWork
   shell: Pick<SystemShell, 'openFolder'>
   getSession: GetSession
+  withSpareRoom: SpareRoom['lendTo']
   cleanupDeletedProjects(projectIds: string[]): Promise<DeletedProjectsCleanup>
 }
 
@@ -78,7 +80,7 @@ function cleanUp(options: StorageChannelOptions, request: StorageCleanupRequest)
 }
 
 export function registerStorageIpc(channels: HostChannels, options: StorageChannelOptions): void {
-  const { work, shell, getSession } = options
+  const { work, shell, getSession, withSpareRoom } = options
   const queue = createKeyedSerialQueue()
 
   async function answerInTurn<Result>(what: string, run: () => Promise<Result>) {
@@ -96,7 +98,9 @@ export function registerStorageIpc(channels: HostChannels, options: StorageChann
       return measureIdleSessionCaches(scan, getSession)
     }),
   )
-  channels.handle('cleanupStorage', (request) => answerInTurn('cleanup', () => cleanUp(options, parseRequest(request))))
+  channels.handle('cleanupStorage', (request) =>
+    answerInTurn('cleanup', () => withSpareRoom(() => cleanUp(options, parseRequest(request)))),
+  )
   channels.handle('openStorageFolder', async (folder) => {
     if (!isOneOf(folder, STORAGE_FOLDERS)) throw new Error('无效的目录')
     const path = join(work.root, folder)

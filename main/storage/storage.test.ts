@@ -25,12 +25,15 @@ async function startStorage(getSession: GetSession = () => undefined) {
   const directory = await aUserDataDirectory()
   const { channels, store } = directory.workspace
   const work = createStorageWork(directory.root, createBackups({ userDataDir: directory.root, appVersion: '1' }))
+  const withSpareRoom = <T>(clean: () => Promise<T>) => clean()
   const { cleanupDeletedProjects } = createProjectFiles({
     channels,
     workspace: store,
+    withSpareRoom,
     ...work,
   })
-  registerStorageIpc(channels, { work, shell: { openFolder: async () => {} }, getSession, cleanupDeletedProjects })
+  const shell = { openFolder: async () => {} }
+  registerStorageIpc(channels, { work, shell, getSession, withSpareRoom, cleanupDeletedProjects })
   return { ...directory, channels, work }
 }
 

@@ -59,8 +59,9 @@ export type SqliteErrorKind = 'busy' | 'damaged' | 'full' | 'unreachable' | 'rea
 const ERROR_KINDS: ReadonlyArray<[RegExp, SqliteErrorKind]> = [
   [/^SQLITE_(BUSY|LOCKED)/, 'busy'],
   [/^SQLITE_(CORRUPT|NOTADB)/, 'damaged'],
-  // The second: no room for the index of the write-ahead log, without which a file does not even open.
-  [/^SQLITE_(FULL|IOERR_SHMSIZE)/, 'full'],
+  // The second: no room for the index of the write-ahead log, without which a file does not even open. The third: none for
+  // a file that is written along with the records.
+  [/^(SQLITE_FULL|SQLITE_IOERR_SHMSIZE|ENOSPC)/, 'full'],
   [/^SQLITE_(IOERR|CANTOPEN)/, 'unreachable'],
   [/^SQLITE_(READONLY|PERM)/, 'read-only'],
   [/^SQLITE_CONSTRAINT/, 'constraint'],

@@ -1,7 +1,7 @@
 import type { AssetFiles } from '@main/asset-files/files'
 import type { ReferenceTexts } from '@main/asset-files/reference-texts'
 import { logError } from '@main/support/log-error'
-import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { inTransaction, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { withTimeLimit } from '@shared/async/waits'
 import type { KnowledgeLibrary } from '@shared/knowledge/types'
 import type { ChapterMutationPayload, WorkspaceMutationReceipt } from '@shared/mutations/types'
@@ -12,7 +12,7 @@ import { registerWorkspaceChannels } from './channels'
 import { createWorkspaceCore, type WorkspaceStoreOptions } from './core'
 import { createWorkspaceImageMutationLock, type WorkspaceImageMutationLock } from './image-lock'
 import { createLatestSnapshot } from './latest-snapshot'
-import type { PageState } from './page-state'
+import { type PageState, statesOf } from './page-state'
 import { chapterMutations, replaceBodyKeepingVersion } from './replace-body'
 import { TABLES } from './rows/tables'
 import { baseOf } from './snapshot/base'
@@ -97,6 +97,8 @@ export interface WorkspaceStore {
   announceLatestSnapshot(): Promise<void>
   /** Writes what pages have sent or published but not saved. For a step that must not go on without it. */
   flushWorkspace(): Promise<void>
+  /** What `flushWorkspace` could not write, as the pages hold it. */
+  unsavedWorkspaces(): WorkspacePayload[]
   /** The same, but it never fails, and does not wait long for chapter changes. */
   flushWorkspaceOnQuit(): Promise<void>
   /** Writes what pages have published but not saved. With nothing to write it succeeds, whatever ails the database. */
@@ -125,8 +127,20 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   /** A deletion takes one project only, so what a page changed in the others still counts. */
   function keepStatesOfPages(): void {
     for (const page of pages.values()) {
-      const { base, lastPassed, patches } = page
-      if (base) (page.earlier ??= new Map()).set(core.generation, { base, lastPassed, patches })
+      const { base, lastPassed, patches, publication } = page
+      if (!base) continue
+      ;(page.earlier ??= new Map()).set(core.generation, { base, lastPassed, patches, publication })
+      page.publication = undefined
+    }
+  }
+
+  /** The records are replaced already. What finds no room now is written later. */
+  function writePublicationsIfThereIsRoom(db: SqliteDatabase): void {
+    try {
+      core.writePublications(db)
+    } catch (error) {
+      if (sqliteErrorKind(error) !== 'full') throw error
+      logError('[workspace] no room for unsaved changes:', error)
     }
   }
 
@@ -145,7 +159,7 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
 
   function announceReplacedWorkspace(): Promise<void> {
     return core.inTurn((db) => {
-      core.writePublications(db)
+      writePublicationsIfThereIsRoom(db)
       keepStatesOfPages()
       replaceInPages(db)
     })
@@ -253,6 +267,8 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
     announceReplacedWorkspace,
     announceLatestSnapshot: () => core.inTurn((db) => tellPages(latest.read(db, inPages()))),
     flushWorkspace: () => core.inTurn(core.writePublications),
+    unsavedWorkspaces: () =>
+      [...pages.values()].flatMap(statesOf).flatMap(({ publication }) => publication?.payload ?? []),
     writeHeldChanges,
     flushWorkspaceOnQuit,
     async close() {

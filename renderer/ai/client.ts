@@ -14,7 +14,7 @@ const AI_CALL_FAILED = 'AI 调用失败'
 /** The warning for a result that is used although it is `truncated`. */
 export const ANSWER_CUT = 'AI 的回答没有写完，内容可能不完整，请检查后再用'
 
-/** What a stream had brought when it ended early. The author may have paid for it. */
+/** What a request had brought when it failed. The author may have paid for it. */
 export interface ReceivedOutput {
   text: string
   meta?: AiRunRecord
@@ -28,8 +28,8 @@ export class AiCanceledError extends Error {
   }
 }
 
-export class AiStreamError extends Error {
-  override readonly name = 'AiStreamError'
+export class AiFailedError extends Error {
+  override readonly name = 'AiFailedError'
 
   constructor(
     message: string,
@@ -42,7 +42,7 @@ export class AiStreamError extends Error {
 export const isAiCanceled = (error: unknown): error is AiCanceledError => error instanceof AiCanceledError
 
 export const receivedOutputOf = (error: unknown): ReceivedOutput =>
-  error instanceof AiStreamError || isAiCanceled(error) ? error.received : { text: '' }
+  error instanceof AiFailedError || isAiCanceled(error) ? error.received : { text: '' }
 
 export interface AiRequest<Kind extends TypedTaskKind>
   extends Pick<AiTaskPayload, 'clientKey' | 'skillExecutionPolicy'> {
@@ -114,7 +114,8 @@ export async function requestAi<Kind extends TypedTaskKind>(
 ): Promise<AiAnswer<AiResultOf<Kind>>> {
   const answer = await generate(request, run)
   if (!answer.success || !answer.result) {
-    throw new Error((!answer.success && answer.error) || request.failureText || AI_CALL_FAILED)
+    const text = (!answer.success && answer.error) || request.failureText || AI_CALL_FAILED
+    throw new AiFailedError(text, { text: '', meta: answer.meta })
   }
   return { result: resultOf<Kind>(answer.result), meta: answer.meta }
 }
@@ -126,7 +127,9 @@ export async function requestAnyResult<Kind extends TypedTaskKind>(
 ): Promise<{ result: Partial<AiResultOf<Kind>> & CutMark; failure?: string }> {
   const answer = await generate(request, run)
   const failure = answer.success ? undefined : answer.error
-  if (!answer.result) throw new Error(failure || request.failureText || AI_CALL_FAILED)
+  if (!answer.result) {
+    throw new AiFailedError(failure || request.failureText || AI_CALL_FAILED, { text: '', meta: answer.meta })
+  }
   return { result: resultOf<Kind>(answer.result), failure }
 }
 
@@ -147,7 +150,7 @@ export async function streamAi<Kind extends TypedTaskKind>(
     meta,
   })
   const failure = (text?: string, output = received()) =>
-    new AiStreamError(text || request.failureText || AI_CALL_FAILED, output)
+    new AiFailedError(text || request.failureText || AI_CALL_FAILED, output)
 
   function receive(event: AiStreamEvent): void {
     if (!streamId) return void early.push(event)

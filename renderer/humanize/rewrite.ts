@@ -2,12 +2,13 @@
 import { whileAwaited } from '@renderer/ai/awaited'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
+import { NEVER_CONNECTED, ORDER_STAYS_FREE } from '@shared/ai/line-faults'
 import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { isRichTextDocument } from '@shared/text/plain-text'
-import { cutText } from '@shared/values'
+import { cutText, isOneOf } from '@shared/values'
 
 /** An expected failure, which the view shows as a warning. Without a reason there is nothing to tell. */
 export type Outcome = { ok: true; reason?: undefined } | { ok: false; reason?: string }
@@ -31,7 +32,13 @@ export async function rewriteInCloud(text: string, context: RewriteContext, fall
     { task: 'chapter-humanize', context },
     platformApi.humanizeTextCloud({ text, type, level: DEFAULT_HUMANIZE_LEVEL }),
   )
-  if (!answer.success) throw new Error(formatCloudFailure(answer, fallback))
+  if (!answer.success) {
+    const { status, error = '' } = answer
+    // A 502 also tells of an answer that came, was paid for and is of no use.
+    const isUntaken = isOneOf(status, [429, 503]) || NEVER_CONNECTED.test(error)
+    const failure = new Error(formatCloudFailure(answer, fallback))
+    throw Object.assign(failure, isUntaken && { code: ORDER_STAYS_FREE })
+  }
   if (!answer.result.text.trim()) throw new Error(fallback)
   return answer.result.text.trim()
 }

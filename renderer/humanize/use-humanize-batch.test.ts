@@ -18,7 +18,7 @@ test('a text that was changed while it was rewritten gets no de-AI version of it
   expect(store.currentWorkspace.aiRuns).toMatchObject([{ output: { text: '改写的旧句' } }])
 })
 
-test('a line that is down for a minute costs a few chapters, not all, and a stop ends the wait', async () => {
+test('a line that is down for a minute costs no chapter, and a stop ends the wait', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const chapters = Array.from({ length: 9 }, (_, at) => aChapter({ id: `c${at}`, content: '<p>旧句</p>' }))
@@ -36,7 +36,7 @@ test('a line that is down for a minute costs a few chapters, not all, and a stop
   expect(batch.statusText).toContain('线路暂时不通')
   await vi.advanceTimersByTimeAsync(120_000)
   await first
-  expect(batch.progress).toMatchObject({ succeeded: 7, failed: 2 })
+  expect(batch.progress).toMatchObject({ succeeded: 9, failed: 0 })
 
   upAt = Number.POSITIVE_INFINITY
   const second = start()

@@ -1,5 +1,6 @@
-import { createLinePause, LINE_DOWN, type LinePause } from '@renderer/ai/line-pause'
+import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { useAppStore } from '@renderer/store'
+import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN, type LinePause } from '@shared/ai/line-pause'
 import { createGate } from '@shared/async/gate'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'
@@ -91,14 +92,17 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return true
   }
 
+  const shouldStopIn = (project: ProjectRecord) => () => isStopping.value || store.selectedProjectId !== project.id
+
   async function runTarget(project: ProjectRecord, target: Target, line: LinePause): Promise<void> {
+    const repeating = { isFree: isFreeToRepeat, isStopped: shouldStopIn(project), patienceMs: ITEM_PATIENCE_MS }
     const note = (count: 'failed' | 'skipped', reason: string) => {
       progress.value[count]++
       failures.value.push({ ...target, reason })
     }
     active.value.push(target)
     try {
-      if (await rewriteChapter(project, target.chapterId)) {
+      if (await line.repeat(() => rewriteChapter(project, target.chapterId), repeating)) {
         progress.value.succeeded++
         line.noteSuccess()
       } else note('skipped', '正文为空，已跳过')
@@ -117,7 +121,7 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   }
 
   async function runLanes(project: ProjectRecord, waiting: Target[], lanes: number, line: LinePause): Promise<void> {
-    const shouldStop = () => isStopping.value || store.selectedProjectId !== project.id
+    const shouldStop = shouldStopIn(project)
     async function lane(): Promise<void> {
       while (waiting.length > 0 && !shouldStop()) {
         await line.untilUp(shouldStop)

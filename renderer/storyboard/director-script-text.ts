@@ -14,7 +14,7 @@ export function normalizeDirectorScriptText(text = ''): string {
     .split('\n')
     .map((line) => (isScriptLine(line) ? line : line.replace(TEXT_AFTER_DIRECTION, '）\n\n')))
     .join('\n')
-    .replace(/[ \t]+$/gm, '')
+    .replace(/(?<![ \t])[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
 }

@@ -67,6 +67,9 @@ test.each([
   ['一  \n\n\n\n二 ', '一\n\n二'],
 ])('reads the reply %j', (reply, text) => expect(normalizeDirectorScriptText(reply)).toBe(text))
 
+test('a reply of endless blanks is read at once', () =>
+  expect(normalizeDirectorScriptText(`雾起${' '.repeat(120_000)}。`)).toHaveLength(120_003))
+
 test('an episode is rewritten from its text and the end of the one before, and is locked meanwhile', async () => {
   const drama = await openDrama(
     ['头'.repeat(3800) + '尾'.repeat(1200), '旧稿'],

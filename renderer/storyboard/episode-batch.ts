@@ -1,8 +1,10 @@
 // What the batches of a short drama have in common: one entry in the task dock, a count, and a cancel that reaches
 // every episode under way.
-import { createLinePause, LINE_DOWN } from '@renderer/ai/line-pause'
+
+import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { clamp, errorMessage, groupBy } from '@shared/values'
@@ -64,9 +66,11 @@ export async function runEpisodeBatch(
     store.updateAiTaskDescription(task.key, isWaiting ? LINE_DOWN : (task.description ?? '')),
   )
 
+  const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
+
   async function workOn(episode: BatchEpisode): Promise<void> {
     try {
-      if (await work(episode, signal)) {
+      if (await line.repeat(() => work(episode, signal), repeating)) {
         summary.success++
         line.noteSuccess()
       } else if (!signal.aborted) summary.skipped++

@@ -21,8 +21,13 @@ export interface AdaptationChapter {
 export const CHAPTER_READING = 4
 
 const PIECE_LENGTH = 6000
-const FIRST_HEADING = /^\s*(?:#{1,6}\s*)?第\s*([\d０-９零一二三四五六七八九十百两]+)\s*[章节回卷部].{0,80}$/gm
-const HEADING = new RegExp(`^\\s*(?:#{1,6}\\s*)?第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节回卷部].{0,80}$`, 'gm')
+// A match begins with the first blank line above its heading. Tried from each, thousands of them would take minutes.
+const FIRST_HEADING =
+  /(?<!^[^\S\r\n]*[\r\n])^\s*(?:#{1,6}\s*)?第\s*([\d０-９零一二三四五六七八九十百两]+)\s*[章节回卷部].{0,80}$/gm
+const HEADING = new RegExp(
+  `(?<!^[^\\S\\r\\n]*[\\r\\n])^\\s*(?:#{1,6}\\s*)?第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节回卷部].{0,80}$`,
+  'gm',
+)
 const NUMERALS = new Map([...[...'零一二三四五六七八九'].map((numeral, value) => [numeral, value] as const), ['两', 2]])
 
 function splitAt(text: string, mark: string): [string, string] {

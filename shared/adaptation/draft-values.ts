@@ -8,7 +8,7 @@ export interface AdaptationEvidenceRef {
   reason: string
 }
 
-const OUTER_QUOTES = /^['"“”]+|['"“”]+$/g
+const OUTER_QUOTES = /^['"“”]+|(?<!['"“”])['"“”]+$/g
 // Digits are a list mark only with a mark behind them: 3年后 and 1.5倍 keep theirs.
 const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
 const MARKS_ONLY = /^[-*•\d.、)）\s]*$/

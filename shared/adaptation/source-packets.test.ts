@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { buildAdaptationChapterIndex } from './chapter-index'
 import { buildAggregatePacket, dedupeChunkResults } from './chunk-results'
+import { clean } from './draft-values'
 import {
   ADAPTATION_SOURCE_PASS_CHAR_CAP,
   buildChapterRangePackets,
@@ -31,6 +32,15 @@ it('reads a short book in one request as it stands, and a long one in passes tha
   expect(packets[1]).toContain('这是第 2/2 个真实原文分块任务，覆盖原书第 102～103 章。')
   expect(chapterManifestForPacket(packets[1] ?? '', chapters).map(({ number }) => number)).toEqual([102, 103])
   expect(chapterManifestForPacket(short, chapters)).toHaveLength(3)
+})
+
+it('is done at once with thousands of blank lines or quotation marks', () => {
+  const text = `${'\n'.repeat(120_000)}第一天，雾起。\n\n第1章 灯船\n第2章 来信`
+  expect([1, 2].map((reading) => buildAdaptationChapterIndex(text, reading).map(({ title }) => title))).toEqual([
+    ['第1章 灯船', '第2章 来信'],
+    ['第1章 灯船', '第2章 来信'],
+  ])
+  expect(clean(`“灯${'”'.repeat(120_000)}船”`)).toHaveLength(120_002)
 })
 
 it('shows the start, the middle and the end of a text that is too long', () => {

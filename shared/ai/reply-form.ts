@@ -98,7 +98,7 @@ function entriesOf(value: unknown, form: UnknownRecord): unknown {
 const withoutBold = (value: unknown) =>
   typeof value === 'string' ? value.replace(/^\s*\*\*([^*\n]+)\*\*\s*$/, '$1') : value
 
-const SAYS_NONE = /^\s*(?:无|没有|暂无|none|null)?[。.]?\s*$/i
+const SAYS_NONE = /^(?:无|没有|暂无|none|null)?[。.]?$/i
 
 /** Of a list whose form is empty, a record may be what belongs there, unless it merely names a text. */
 function textOrRecord(entry: unknown): unknown {
@@ -118,7 +118,7 @@ function laidInto(value: unknown, form: unknown): unknown {
   if (typeof form === 'string') return typeof value === 'object' ? readLines(value) : withoutBold(value)
   if (!Array.isArray(form)) return value
   const [part] = form
-  const given = typeof value === 'string' ? (SAYS_NONE.test(value) ? [] : [value]) : value
+  const given = typeof value === 'string' ? (SAYS_NONE.test(value.trim()) ? [] : [value]) : value
   const entries = isRecord(part) ? entriesOf(given, part) : given
   if (!Array.isArray(entries)) return entries
   return entries.map((entry) => (part === undefined ? textOrRecord(entry) : laidInto(entry, part)))

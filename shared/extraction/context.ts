@@ -1,7 +1,7 @@
 // What a new run is told of its project, so that it calls known things by their names.
 import type { AssetExtractionContext } from '@shared/ai/tasks/extraction'
 import type { ProjectRecord } from '@shared/projects/types'
-import { pickFields } from '@shared/values'
+import { pickFields, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { appearanceLabel, formerPlacesOf, placeOf, sceneAssetLabel } from './keys'
 import type { AssetExtractionType } from './types'
@@ -20,10 +20,10 @@ export const KNOWN_ASSETS: Record<AssetExtractionType, (workspace: ProjectWorksp
     const families = new Map(sceneFamilies.map((family) => [family.id, family]))
     const scenes = sceneLocations.map((scene) => ({ ...scene, familyName: families.get(scene.familyId)?.name }))
     return {
-      sourceSceneKeys: scenes.flatMap((scene) => [
-        placeOf(scene),
-        ...formerPlacesOf(scene, families.get(scene.familyId)),
-      ]),
+      sourceSceneKeys: scenes.flatMap((scene) => {
+        const { byName, byFormerName } = formerPlacesOf(scene, families.get(scene.familyId))
+        return uniqueBy([placeOf(scene), ...byName, ...byFormerName], (place) => place)
+      }),
       knownSceneNames: namesOf(scenes),
       knownSceneFamilyNames: namesOf(sceneFamilies),
       knownSceneAssets: scenes.map(sceneAssetLabel),

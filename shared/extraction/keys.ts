@@ -30,13 +30,17 @@ export function placeOf(scene: NamedScene): string {
   return scenePlace(sceneKey(scene), nameKey(familyName) === nameKey(scene.name) ? '' : familyName)
 }
 
-/** Where the text may still look for a scene that was renamed, or whose family was. */
-export function formerPlacesOf({ formerNames = [], ...scene }: NamedScene & Renamable, family?: Renamable): string[] {
+/**
+ * Where the text may still look for a scene: by its present name, once its family was renamed, and by its earlier ones. A
+ * scene that has given its family the name goes by each of its own alone.
+ */
+export function formerPlacesOf({ formerNames = [], ...scene }: NamedScene & Renamable, family?: Renamable) {
   const familyNames = [family?.name, ...(family?.formerNames ?? [])]
-  const [_present, ...former] = [scene.name, ...formerNames].flatMap((name) =>
-    familyNames.map((familyName) => ({ ...scene, name, familyName })),
-  )
-  return former.map(placeOf)
+  const familyKeys = familyNames.map(nameKey)
+  const isNamesake = [scene.name, ...formerNames].some((name) => familyKeys.includes(nameKey(name)))
+  const placesOf = (name: string) =>
+    [...familyNames, ...(isNamesake ? [name] : [])].map((familyName) => placeOf({ ...scene, name, familyName }))
+  return { byName: placesOf(scene.name).slice(1), byFormerName: formerNames.flatMap(placesOf) }
 }
 
 function basePlaceOf(scene: NamedScene): string {

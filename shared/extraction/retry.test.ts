@@ -7,6 +7,8 @@ it.each([
   [{ status: 400, message: 'timeout' }, false],
   [{ message: '失败', code: 'ECONNRESET' }, true],
   ['提取分片请求超时', true],
+  [{ message: '写作模型请求失败（503）' }, true],
+  ['第 503 章没有角色', false],
   [new Error('缺少模型设置'), false],
 ])('%j is retried: %s', (error, expected) => {
   expect(isRetryableExtractionError(error)).toBe(expected)

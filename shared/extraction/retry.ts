@@ -1,14 +1,15 @@
 // Which failures of an extraction step are worth another request, and when.
-import { asText, finiteNumber, isRecord, numberInRange, type UnknownRecord } from '@shared/values'
+import { isUntakenStatus, NEVER_CONNECTED, statusInWords } from '@shared/ai/line-faults'
+import { asText, finiteNumber, isOneOf, isRecord, numberInRange, type UnknownRecord } from '@shared/values'
 
 export const MAX_EXTRACTION_RETRIES = 2
 
 const MAX_CHAIN_LENGTH = 12
 const FINAL_STATUSES = [400, 401, 402, 403, 404, 422]
 const PASSING_STATUSES = [408, 429, 500, 502, 503, 504, 524]
-const FINAL_TEXT = /401|403|余额不足|额度不足|登录|权限|AUTH_|invalid.*(key|parameter)|参数.*(无效|错误)/i
+const FINAL_TEXT = /余额不足|额度不足|登录|权限|AUTH_|invalid.*(key|parameter)|参数.*(无效|错误)/i
 const PASSING_TEXT =
-  /429|50[0234]|524|timeout|超时|network|网络|fetch failed|failed to fetch|load failed|cannot connect to api|client is (destroyed|closed)|UND_ERR_|ECONN|ETIMEDOUT|EPIPE|temporarily|too busy|限流|繁忙|连接.*(中断|重置)/i
+  /timeout|超时|network|网络|fetch failed|failed to fetch|load failed|cannot connect to api|client is (destroyed|closed)|UND_ERR_|ECONN|ETIMEDOUT|EPIPE|temporarily|too busy|限流|繁忙|连接.*(中断|重置)/i
 
 /** The error and those behind it, the nearest first. */
 export function errorChain(error: unknown): UnknownRecord[] {
@@ -29,8 +30,15 @@ export function isRetryableExtractionError(error: unknown): boolean {
   const statuses = chain.map(statusOf)
   const hasStatus = (list: number[]) => list.some((status) => statuses.includes(status))
   const text = chain.map(({ message, code }) => `${message ?? ''} ${code ?? ''}`).join(' ') || String(error)
-  if (hasStatus(FINAL_STATUSES) || FINAL_TEXT.test(text)) return false
-  return hasStatus(PASSING_STATUSES) || PASSING_TEXT.test(text)
+  const told = statusInWords(text)
+  if (hasStatus(FINAL_STATUSES) || isOneOf(told, FINAL_STATUSES) || FINAL_TEXT.test(text)) return false
+  return hasStatus(PASSING_STATUSES) || isOneOf(told, PASSING_STATUSES) || PASSING_TEXT.test(text)
+}
+
+/** Nobody has taken the request on: it costs nothing to wait until the line is up, and ask again. */
+export function isUntakenRequest(error: unknown): boolean {
+  const isUnreached = errorChain(error).some(({ code }) => NEVER_CONNECTED.test(asText(code)))
+  return isRetryableExtractionError(error) && (isUntakenStatus(failureStatus(error)) || isUnreached)
 }
 
 function askedDelay({ retryAfterMs, responseHeaders, headers }: UnknownRecord): number | undefined {

@@ -34,7 +34,7 @@ export function parseEpisodeHeading(line: string): EpisodeHeading | undefined {
   const match = EPISODE_HEADING_PREFIX_RE.exec(line)
   const episodeNumber = match && parseEpisodeNumberToken(match[1] ?? match[2] ?? '')
   if (!episodeNumber) return undefined
-  const inlineTitle = line.slice(match[0].length).replace(/[\s*】]+$/, '')
+  const inlineTitle = line.slice(match[0].length).replace(/(?<![\s*】])[\s*】]+$/, '')
   const isTitle = inlineTitle && inlineTitle.length <= MAX_INLINE_TITLE_LENGTH && !SENTENCE_MARK.test(inlineTitle)
   return { episodeNumber, title: `第${episodeNumber}集${isTitle ? `：${inlineTitle}` : ''}` }
 }

@@ -1,5 +1,6 @@
 // Which failures of an AI request are worth another attempt, judged by their message alone.
-import { clamp } from '@shared/values'
+import { statusInWords } from '@shared/ai/line-faults'
+import { clamp, isOneOf } from '@shared/values'
 
 function anyOf(...markers: RegExp[]): RegExp {
   return new RegExp(markers.map(({ source }) => source).join('|'), 'i')
@@ -20,8 +21,8 @@ const STABLE_VALIDATION_FAILURE = anyOf(
   /模型拒绝了这次请求/,
 )
 
+const OVERLOAD_STATUSES = [429, 502, 503, 504, 524]
 const OVERLOAD = anyOf(
-  /\b(?:429|502|503|504|524)\b/,
   /service\s+is\s+too\s+busy|temporarily\s+unavailable/,
   /服务器(?:繁忙|负载过高)|服务繁忙|请求超时|连接超时/,
   /network\s+error|fetch\s+failed|econnreset|etimedout|(?:headers?|body)\s+timeout/,
@@ -39,15 +40,18 @@ const CONCURRENCY_PRESSURE = anyOf(OVERLOAD, /容量不足|并发|限流/)
 
 export const isChapterReviewEmptyFinalOutputError = (message: string) => EMPTY_FINAL_OUTPUT.test(message)
 
+const namesOverload = (message: string) => isOneOf(statusInWords(message), OVERLOAD_STATUSES)
+
 /** Asked only about a failure that is retried. */
-export const isChapterReviewConcurrencyPressure = (message: string) => CONCURRENCY_PRESSURE.test(message)
+export const isChapterReviewConcurrencyPressure = (message: string) =>
+  namesOverload(message) || CONCURRENCY_PRESSURE.test(message)
 
 export function describeChapterReviewRetryCause(message: string): string {
   return EMPTY_FINAL_OUTPUT.test(message) ? 'AI 此次只返回了思考过程，没有最终结果' : 'AI 上游暂时繁忙或连接中断'
 }
 
 export function isRetryableChapterReviewError(message: string): boolean {
-  return !STABLE_VALIDATION_FAILURE.test(message) && TRANSIENT_FAILURE.test(message)
+  return !STABLE_VALIDATION_FAILURE.test(message) && (namesOverload(message) || TRANSIENT_FAILURE.test(message))
 }
 
 /** `failureCount` starts at 1. An empty answer says nothing about load, so it is asked again sooner. */

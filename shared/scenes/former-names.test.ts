@@ -63,9 +63,21 @@ it('means another scene by the name once that bears it', () => {
   })
 })
 
+it('finds a scene by each of its names after two renamings, also where two have exchanged theirs', () => {
+  const twice = renamed(INN, 'inn', '龙门客栈')
+  for (const name of ['客栈', '悦来客栈', '龙门客栈']) expect(meantBy(twice, name)).toMatchObject({ extraction: 'inn' })
+
+  const rooms = withScene(withScene(NOTHING, 'one', '东厢'), 'two', '西厢')
+  const exchanged = renamed(renamed(rooms, 'one', '西厢'), 'two', '东厢')
+  expect(meantBy(exchanged, '东厢')).toMatchObject({ script: 'two', extraction: 'two', prop: 'two' })
+  expect(meantBy(exchanged, '西厢')).toMatchObject({ script: 'one', extraction: 'one', prop: 'one' })
+})
+
 it('forgets a name that every other text would hold, and one that was taken back', () => {
   const namesOf = (library: Library) => withFormerNames(library.sceneLocations)[0]?.aliases
-  expect(namesOf(renamed(withScene(NOTHING, 'inn', '店'), 'inn', '客栈'))).toEqual([])
+  for (const name of ['店', '新场景']) {
+    expect(namesOf(renamed(withScene(NOTHING, 'inn', name), 'inn', '客栈'))).toEqual([])
+  }
   expect(namesOf(renamed(INN, 'inn', '客栈'))).toEqual(['悦来客栈'])
 })
 

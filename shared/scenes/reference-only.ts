@@ -33,7 +33,7 @@ const CONTENT_REWRITES: RewriteTable = [
   [/\s+/g, ' '],
   [/ ?([，。；：、]) ?/g, '$1'],
   [/[，；、]+([，；、])/g, '$1'],
-  [/^[，。；：、 ]+|[，；：、 ]+$/g, ''],
+  [/^[，。；：、 ]+|(?<![，；：、 ])[，；：、 ]+$/g, ''],
 ]
 
 export function isReferenceOnlyStyleMode(family: Pick<SceneFamilyRecord, 'spatialBlueprint'> | undefined): boolean {

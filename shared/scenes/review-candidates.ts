@@ -115,9 +115,13 @@ function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
       familyName: family?.name,
       assetState: { ...assetState, sourceEntityId: undefined },
     }
-    return { id, place: placeOf(scene), former: formerPlacesOf(scene, family) }
+    const { byName, byFormerName } = formerPlacesOf(scene, family)
+    return { id, generations: [[placeOf(scene)], byName, byFormerName] }
   })
-  const formerPlaces = places.flatMap(({ id, former }) => former.map((place) => ({ id, place })))
+  /** A name means the scene that bears it, and only without one that which bore it. */
+  const generations = [0, 1, 2].map((at) =>
+    places.flatMap(({ id, generations }) => [...new Set(generations[at])].map((place) => ({ id, place }))),
+  )
   function idsAt(sought: string, known: readonly { id: string; place: string }[]): string[] {
     const exact = known.filter(({ place }) => place === sought)
     const found = exact.length ? exact : known.filter(({ place }) => isSamePlace(place, sought))
@@ -126,9 +130,11 @@ function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
   return function resolveExistingSceneAssetId(name: string, familyName: string, state: ExtractedSceneAssetState) {
     function idOf(assetState: ExtractedSceneAssetState) {
       const sought = placeOf({ name, familyName, assetState })
-      const present = idsAt(sought, places)
-      const [found, rival] = present.length ? present : idsAt(sought, formerPlaces)
-      return rival ? undefined : found
+      for (const known of generations) {
+        const [found, rival] = idsAt(sought, known)
+        if (found) return rival ? undefined : found
+      }
+      return undefined
     }
     const stored = { ...state, changedElements: [] }
     // A ruin whose family had no base was stored as a base itself.

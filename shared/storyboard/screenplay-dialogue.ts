@@ -26,11 +26,11 @@ export interface ScreenplayDialogueSlice {
 
 /** Whatever stands whole in 【】 is shown or done: 【黑屏】, 【系统提示：绑定成功】. */
 const ACTION_OR_HEADING = /^(?:[△▲]|#{1,6}(?:\s|$)|【[^】]*】$)/
-const LABEL_DECORATION = /^-\s+|[【】[\]]|（[^）]*）|\([^)]*\)/g
+const LABEL_DECORATION = /^-\s+|[【】[\]]|(?<!（)（[^）]*）|(?<!\()\([^)]*\)/g
 const OPENING_QUOTE = /^[“"「『]/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
-const DIRECTION = /(（[^）]*）|\([^)]*\))/
+const DIRECTION = /((?<!（)（[^）]*）|(?<!\()\([^)]*\))/
 const PAUSE = /[，。！？；、…—]$/
 
 /** Actions, headings of any kind and fields such as "场景：". */

@@ -61,7 +61,7 @@ export function toAsciiDigits(text: string): string {
 export function withDigits(text: string): string {
   const units = { 千: 1000, 万: 10_000 }
   return text
-    .replace(/(\d+(?:\.\d+)?)\s*([千万])/g, (_, number, unit: keyof typeof units) =>
+    .replace(/(?<!\d)(\d+(?:\.\d+)?)\s*([千万])/g, (_, number, unit: keyof typeof units) =>
       String(Math.round(Number(number) * units[unit])),
     )
     .replace(/[零〇一二两三四五六七八九十百千万]{2,}/g, (token) => String(parseChineseInteger(token)))

@@ -1,3 +1,4 @@
+import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { abortable } from '@shared/async/waits'
@@ -225,8 +226,9 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
           const note = ` · 第 ${attempt}/${MAX_EXTRACTION_RETRIES} 次自动重试`
           tell({ ...view, description: view.description + note }, fence)
         }
-        const work = runExtractionStep(context, { step, projectId: key.projectId, settings, fence, signal, onRetry })
-        const payload = await abortable(work, signal)
+        const line = createLinePause((isWaiting) => tell(isWaiting ? { ...view, description: LINE_DOWN } : view, fence))
+        const run = { step, projectId: key.projectId, settings, fence, signal, onRetry, line }
+        const payload = await abortable(runExtractionStep(context, run), signal)
         const accepted = await inTurn({ operation: 'accept', ...key, stepId, payload })
         if (!accepted || accepted.view?.status === 'paused') return
       }

@@ -1,5 +1,6 @@
+import { createLinePause } from '@shared/ai/line-pause'
 import type { AssetExtractionStep } from '@shared/extraction/run/types'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createWebContext } from '../core/context'
 import { runExtractionStep } from './step'
 
@@ -22,8 +23,10 @@ function runStep({ skills, answers }: { skills: unknown[]; answers: (Response | 
   })
   const onRetry = vi.fn()
   const { signal } = new AbortController()
-  const run = { step, projectId: 'p1', settings: {}, fence: context.captureFence(), signal, onRetry }
-  return { result: runExtractionStep(context, run), prompts, onRetry }
+  const onLine = vi.fn()
+  const line = createLinePause(onLine)
+  const run = { step, projectId: 'p1', settings: {}, fence: context.captureFence(), signal, onRetry, line }
+  return { result: runExtractionStep(context, run), prompts, onRetry, onLine }
 }
 
 it('repairs an answer once, and fails when that does not pass either', async () => {
@@ -35,6 +38,18 @@ it('repairs an answer once, and fails when that does not pass either', async () 
   expect(prompts).toHaveLength(3)
   expect(prompts[0]).toMatchObject({ reasoning_effort: 'disabled', prompt: expect.stringContaining('四宫格写法') })
   expect(prompts[2]).toMatchObject({ reasoning_effort: 'low', prompt: expect.stringContaining('太短') })
+})
+
+it('waits for a line that takes nothing on', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const skills = [{ id: 'scene-graph-auto-description', content: '四宫格写法' }]
+  const busy = () => Response.json({ success: false, error: '繁忙' }, { status: 503, headers: { 'retry-after': '0' } })
+  const { result, onLine } = runStep({ skills, answers: [busy(), busy(), busy(), busy(), '{}', '{}'] })
+  const ended = expect(result).rejects.toThrow('AI 提取结果未通过校验')
+  await vi.advanceTimersByTimeAsync(120_000)
+  await ended
+  expect(onLine.mock.calls).toEqual([[true], [false], [true], [false]])
 })
 
 it('asks for no scene description without the skill that says how', async () => {

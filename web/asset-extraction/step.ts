@@ -1,10 +1,16 @@
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, ReasoningEffort } from '@shared/ai/generation'
+import type { LinePause } from '@shared/ai/line-pause'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
 import type { AiSettingsInput, PromptPair } from '@shared/ai/types'
 import { delay } from '@shared/async/waits'
-import { extractionRetryDelay, isRetryableExtractionError, MAX_EXTRACTION_RETRIES } from '@shared/extraction/retry'
+import {
+  extractionRetryDelay,
+  isRetryableExtractionError,
+  isUntakenRequest,
+  MAX_EXTRACTION_RETRIES,
+} from '@shared/extraction/retry'
 import type { AssetExtractionResult, AssetExtractionStep } from '@shared/extraction/run/types'
 import { asRecord, asText, errorMessage, finiteNumber } from '@shared/values'
 import type { WebContext } from '../core/context'
@@ -36,15 +42,17 @@ interface StepRun {
   fence: Fence
   signal: AbortSignal
   onRetry(attempt: number): void
+  line: LinePause
 }
 
 /** One step as one request to the model, and a second one when the first answer cannot be used. */
 export async function runExtractionStep(context: WebContext, run: StepRun): Promise<AssetExtractionResult> {
   const { rawRequest, readRawJson, dataOf, isFenceValid } = context
-  const { step, projectId, settings, fence, signal, onRetry } = run
+  const { step, projectId, settings, fence, signal, onRetry, line } = run
   const prepared = await prepareAssetExtractionPrompt(context, step.task, step.context, projectId, fence)
   if (!prepared) throw new Error(`网页版不支持此提取任务：${step.task}`)
   const { handler, policy, prompt, maxTokens } = prepared
+  const isOver = () => signal.aborted || !isFenceValid(fence)
   let retries = 0
 
   async function ask({ system, user }: PromptPair, effort?: ReasoningEffort): Promise<unknown> {
@@ -72,19 +80,21 @@ export async function runExtractionStep(context: WebContext, run: StepRun): Prom
     }
   }
 
-  async function askPatiently(request: PromptPair, effort?: ReasoningEffort): Promise<AiGenerationResult> {
+  async function askWithRetries(request: PromptPair, effort?: ReasoningEffort): Promise<AiGenerationResult> {
     for (;;) {
       signal.throwIfAborted()
       try {
         return generationOf(await ask(request, effort))
       } catch (error) {
-        const isFinal = signal.aborted || !isFenceValid(fence) || retries >= MAX_EXTRACTION_RETRIES
-        if (isFinal || !isRetryableExtractionError(error)) throw error
+        if (isOver() || retries >= MAX_EXTRACTION_RETRIES || !isRetryableExtractionError(error)) throw error
         onRetry(++retries)
         await delay(extractionRetryDelay(retries, error), signal)
       }
     }
   }
+
+  const askPatiently = (...request: Parameters<typeof askWithRetries>) =>
+    line.repeat(() => askWithRetries(...request), { isFree: isUntakenRequest, isStopped: isOver })
 
   const reply = await askPatiently(prompt, policy?.reasoningEffort)
   let result: object | undefined

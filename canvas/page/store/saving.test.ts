@@ -2,18 +2,40 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { EMPTY_BOARD } from '../../board/new-card'
 import { createBoardSaver } from './saving'
 
-test('a board is saved while its author writes without a pause', async () => {
+function startSaver(save: typeof fetch) {
   vi.useFakeTimers()
-  const save = vi.fn<typeof fetch>(async () => Response.json({}))
   vi.stubGlobal('fetch', save)
   onTestFinished(() => {
     vi.useRealTimers()
     vi.unstubAllGlobals()
   })
-  const saver = createBoardSaver()
+  return createBoardSaver()
+}
+
+test('a board is saved while its author writes without a pause', async () => {
+  const save = vi.fn<typeof fetch>(async () => Response.json({}))
+  const saver = startSaver(save)
   for (let edit = 0; edit < 20; edit++) {
     saver.note('c1', { content: EMPTY_BOARD })
     await vi.advanceTimersByTimeAsync(100)
   }
   expect(save.mock.calls.length).toBeGreaterThan(2)
+})
+
+test('whoever waits for what is on the board does not wait for an answer that is still being written there', async () => {
+  const withDraft = (draft: string) => ({ content: { ...EMPTY_BOARD, draft } })
+  let written = 0
+  const save = vi.fn<typeof fetch>(async () => {
+    if (++written < 50) saver.note('c1', withDraft(`${written}`))
+    return Response.json({})
+  })
+  const saver = startSaver(save)
+  saver.note('c1', withDraft('begun'))
+  void saver.flush()
+  saver.note('c1', withDraft('asked for'))
+  expect(await saver.flush()).toBe(true)
+  expect(save).toHaveBeenCalledTimes(2)
+  await vi.runAllTimersAsync()
+  expect(saver.unsaved()).toEqual([])
+  expect(saver.state.value).toBe('saved')
 })

@@ -1,3 +1,4 @@
+import { createGate } from '@shared/async/gate'
 import { createTimer } from '@shared/async/timer'
 import { ref } from 'vue'
 import type { BoardContent } from '../../board/card'
@@ -16,12 +17,11 @@ interface Edit {
 export function createBoardSaver() {
   const state = ref<'saved' | 'unsaved' | 'failed'>('saved')
   const unsaved = new Map<string, Edit>()
-  let saving: Promise<boolean> | undefined
+  const turns = createGate(1)
   const timer = createTimer(flush)
 
   async function saveAll(): Promise<boolean> {
-    // What is edited meanwhile comes into the map, and so into this loop.
-    for (const [chapterId, edit] of unsaved) {
+    for (const [chapterId, edit] of [...unsaved]) {
       try {
         const path = `/api/vq/boards/${encodeURIComponent(chapterId)}${edit.keep ? '?keep=1' : ''}`
         await askBackend(path, { method: 'PUT', body: edit.content })
@@ -32,16 +32,17 @@ export function createBoardSaver() {
       }
       if (unsaved.get(chapterId) === edit) unsaved.delete(chapterId)
     }
-    if (unsaved.size) return saveAll()
-    state.value = 'saved'
+    state.value = unsaved.size ? 'unsaved' : 'saved'
     return true
   }
 
-  /** Answers whether everything is on the disk; at once when nothing waits. */
+  /**
+   * Answers whether all that was edited until now is on the disk; at once when nothing waits. What is edited meanwhile
+   * waits for the timer: an answer of the assistant goes on for minutes.
+   */
   function flush(): Promise<boolean> {
     timer.cancel()
-    saving ??= saveAll().finally(() => (saving = undefined))
-    return saving
+    return turns.run(saveAll)
   }
 
   return {
@@ -49,7 +50,7 @@ export function createBoardSaver() {
     note(chapterId: string, { content, keep }: Edit): void {
       unsaved.set(chapterId, { content, keep: keep || unsaved.get(chapterId)?.keep })
       if (state.value === 'saved') state.value = 'unsaved'
-      if (!saving) timer.startWithin(PAUSE_MS)
+      timer.startWithin(PAUSE_MS)
     },
     flush,
     /** What is not on the disk. */

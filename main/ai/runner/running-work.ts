@@ -1,5 +1,5 @@
 import { abortError, quitError, TASK_STOPPED } from '@main/support/stop-reasons'
-import { errorMessage } from '@shared/values'
+import { errorCode, errorMessage } from '@shared/values'
 
 export type RunningWork = ReturnType<typeof createRunningWork>
 
@@ -40,7 +40,9 @@ export function createRunningWork() {
         try {
           return await job(signal)
         } catch (error) {
-          return { success: false as const, error: signal.aborted ? TASK_STOPPED : errorMessage(error, String(error)) }
+          const code = errorCode(error)
+          const text = signal.aborted ? TASK_STOPPED : errorMessage(error, String(error))
+          return { success: false as const, error: text, ...(code && { code }) }
         }
       }, requestId)
     },

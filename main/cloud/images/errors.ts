@@ -1,5 +1,7 @@
+import { isUntakenStatus } from '@shared/ai/line-faults'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { errorCode, isOneOf, isRecord, parseJson } from '@shared/values'
+import { asRecord, errorCode, errorMessage, isOneOf, isRecord, parseJson } from '@shared/values'
 import { discardBody, readErrorText } from '../answers'
 
 const RETRYABLE_STATUSES = [500, 502, 503, 504, 524]
@@ -10,6 +12,8 @@ export interface ImageFailureFields {
   rawBody?: string
   code?: string
   retryable?: boolean
+  /** Nobody has taken the order on, since the line is down or busy. */
+  isUntaken?: boolean
 }
 
 export class TansyImageRequestError extends Error {
@@ -18,13 +22,15 @@ export class TansyImageRequestError extends Error {
   readonly rawBody?: string
   readonly code?: string
   readonly retryable?: boolean
+  readonly isUntaken?: boolean
 
-  constructor(message: string, { status, rawBody, code, retryable }: ImageFailureFields = {}) {
+  constructor(message: string, { status, rawBody, code, retryable, isUntaken }: ImageFailureFields = {}) {
     super(message)
     this.status = status
     this.rawBody = rawBody
     this.code = code
     this.retryable = retryable
+    this.isUntaken = isUntaken
   }
 }
 
@@ -34,6 +40,23 @@ export class UnsettledImageOrder extends Error {}
 /** Or cannot be renewed now, as without a connection. */
 export const isLoginLost = (error: unknown) =>
   isOneOf(errorCode(error), ['AUTH_LOGIN_REQUIRED', 'AUTH_SESSION_EXPIRED', 'AUTH_SESSION_REFRESH_FAILED'])
+
+export const isUntakenOrder = (error: unknown): boolean => asRecord(error).isUntaken === true
+
+/** Whatever fails here has ordered nothing yet. */
+export async function beforeOrdering<Result>(work: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+  try {
+    return await work()
+  } catch (error) {
+    signal?.throwIfAborted()
+    const { status } = error instanceof TansyImageRequestError ? error : {}
+    throw new TansyImageRequestError(errorMessage(error), { status, isUntaken: true })
+  }
+}
+
+/** Whether the line is what has failed, and the order can be sent again without a second charge. */
+export const isFreeToRepeat = (error: unknown): boolean =>
+  error instanceof UnsettledImageOrder || isUntakenOrder(error) || errorCode(error) === 'AUTH_SESSION_REFRESH_FAILED'
 
 /** The error for an unsuccessful answer of the cloud: "<what>：<what the cloud said>". */
 export async function refusedImageRequest(what: string, response: Response): Promise<TansyImageRequestError> {
@@ -48,7 +71,13 @@ async function isAnswerOfProxy(response: Response): Promise<boolean> {
 /** The same for an order, which a refusal ends. */
 export async function failedImageOrder(what: string, response: Response): Promise<Error> {
   const { status } = response
-  if (!(await isAnswerOfProxy(response.clone()))) return refusedImageRequest(what, response)
+  if (!(await isAnswerOfProxy(response.clone()))) {
+    const { message } = await refusedImageRequest(what, response)
+    return new TansyImageRequestError(message, {
+      status,
+      isUntaken: isUntakenStatus(status) && !tellsOfBalance(message),
+    })
+  }
   await discardBody(response)
   return new UnsettledImageOrder(`${what}：云端暂时没有应答（HTTP ${status}），请稍后重试。`)
 }

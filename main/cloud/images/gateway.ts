@@ -6,7 +6,14 @@ import { errorMessage, parseJson, trimmedText } from '@shared/values'
 import { cloudError } from '../errors'
 import { normalizeCloudGatewayGenerateResponse } from './answer'
 import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
-import { failedImageOrder, isLoginLost, isRetryableCloudImageError, UnsettledImageOrder } from './errors'
+import {
+  failedImageOrder,
+  isLoginLost,
+  isRetryableCloudImageError,
+  isUntakenOrder,
+  TansyImageRequestError,
+  UnsettledImageOrder,
+} from './errors'
 import { imageBlobFromDataUrl } from './image-data'
 import { createOrderIds } from './order-ids'
 import { type ImageTaskResults, isRecoverableDesktopImageSubmission } from './recoverable/results'
@@ -120,13 +127,18 @@ async function editThroughRuntimeLines(
     return await lines.requestEditViaRuntimeImageLines(session, request, signal)
   } catch (runtimeError) {
     signal?.throwIfAborted()
-    if ([serverError, runtimeError].some(isRetryableCloudImageError)) {
-      const result = await lines.requestEditViaSelectedResponsesLine(session, request, signal).catch(() => undefined)
-      signal?.throwIfAborted()
-      if (result) return result
+    const failures = [serverError, runtimeError]
+    if (failures.some(isRetryableCloudImageError)) {
+      try {
+        return await lines.requestEditViaSelectedResponsesLine(session, request, signal)
+      } catch (error) {
+        signal?.throwIfAborted()
+        failures.push(error)
+      }
     }
-    const [server, runtime] = [serverError, runtimeError].map((error) => errorMessage(error, '未知错误'))
-    throw new Error(`TANSY 云端图生图失败：${server}；runtime 图片线路失败：${runtime}`)
+    const [server, runtime] = failures.map((error) => errorMessage(error, '未知错误'))
+    const message = `TANSY 云端图生图失败：${server}；runtime 图片线路失败：${runtime}`
+    throw new TansyImageRequestError(message, { isUntaken: failures.every(isUntakenOrder) })
   }
 }
 

@@ -1,4 +1,5 @@
 // Units are claimed into work packages under an attempt, and given back. The caller holds the transaction.
+import { tellsOfUntaken } from '@shared/ai/line-faults'
 import { decompositionFailure } from '@shared/decomposition/failure'
 import type { DecompositionUnit, JobPhase, PackageFailure } from '@shared/decomposition/types'
 import { DECOMPOSITION_MAX_ATTEMPTS, isActive, isSettled, REPAIR_MARK } from '@shared/decomposition/units'
@@ -82,9 +83,12 @@ export function finishPackage(store: DecompositionStore, jobId: string, attemptI
   for (const unit of store.units(jobId)) {
     if (unit.attemptId !== attemptId || !isActive(unit)) continue
     const error = failure?.unitErrors?.[unit.id] || failure?.error || '本单元未取得持久化回执'
-    const status = hasAttemptsLeft(unit) && decompositionFailure(error).retryable ? 'pending' : 'failed'
+    // What nobody has taken on is no attempt.
+    const attempts = unit.attempts - (tellsOfUntaken(error) ? 1 : 0)
+    const mayRetry = hasAttemptsLeft({ ...unit, attempts }) && decompositionFailure(error).retryable
+    const status = mayRetry ? 'pending' : 'failed'
     const lastError = error.slice(0, MAX_ERROR_LENGTH)
-    store.writeUnit(jobId, unit, { ...RELEASED, status, lastError, finishedAt: nowIso() })
+    store.writeUnit(jobId, unit, { ...RELEASED, status, attempts, lastError, finishedAt: nowIso() })
     endAttempt(store, unit, 'failed', lastError)
   }
 

@@ -1,6 +1,7 @@
+import { statusInWords } from '@shared/ai/line-faults'
 import { retry } from '@shared/async/retry'
 import { delay } from '@shared/async/waits'
-import { errorMessage } from '@shared/values'
+import { errorMessage, isOneOf } from '@shared/values'
 
 /** Each retry costs money. */
 export const CHARACTER_BATCH_MAX_RETRIES = 2
@@ -8,8 +9,8 @@ const MAX_DELAY_MS = 4000
 
 const LASTING =
   /缺少(?:图片模型配置|提示词|项目 ID|角色 ID)|暂未接入|不支持|只能引用|角色已不存在|当前项目已切换|正在生成中|不能为空/
+const PASSING_STATUSES = [408, 409, 425, 429, 500, 502, 503, 504, 524]
 const PASSING = [
-  /\b(?:408|409|425|429|500|502|503|504|524)\b/,
   /\b(?:generate|request|image)\s+failed\b|timeout|fetch\s+failed|econnreset|econnrefused|etimedout/i,
   /超时|网络|连接|限流|服务繁忙|暂时失败|上游|请求失败|生成失败|修复仍不完整|无法被下载保存|没有解析到真实图片/,
   /图片.*失败|外型.*失败|结构化结果.*不完整/,
@@ -17,7 +18,8 @@ const PASSING = [
 
 export function isRetryableCharacterBatchError(error: unknown): boolean {
   const text = errorMessage(error)
-  return !LASTING.test(text) && PASSING.some((pattern) => pattern.test(text))
+  const isPassing = isOneOf(statusInWords(text), PASSING_STATUSES) || PASSING.some((pattern) => pattern.test(text))
+  return !LASTING.test(text) && isPassing
 }
 
 export function withCharacterBatchRetry<Result>(

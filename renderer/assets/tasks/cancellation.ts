@@ -1,9 +1,12 @@
+import { holdPayer } from '@renderer/store/account-resets'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 
 /** Stops work that consists of several requests. Stopping a parent stops its children too. */
 export interface AiTaskCancellation {
   readonly canceled: boolean
   throwIfCanceled(): void
+  /** Called before each order. It also fails once another account or team would pay for the rest of the work. */
+  admitOrder(): void
   /** Answers the function that releases the request again. */
   track(requestId: string): () => void
   cancel(): void
@@ -14,6 +17,7 @@ export function createAiTaskCancellation(
   parent?: AiTaskCancellation,
 ): AiTaskCancellation {
   const requestIds = new Set<string>()
+  const assertSamePayer = holdPayer()
   let isCanceled = false
 
   const token: AiTaskCancellation = {
@@ -22,6 +26,11 @@ export function createAiTaskCancellation(
     },
     throwIfCanceled() {
       if (token.canceled) throw new Error(TASK_STOPPED)
+    },
+    admitOrder() {
+      token.throwIfCanceled()
+      parent?.admitOrder()
+      assertSamePayer()
     },
     track(requestId) {
       token.throwIfCanceled()

@@ -8,6 +8,7 @@ import type {
   RedrawnImage,
   UpscaleSceneImageRequest,
 } from '@shared/assets/requests'
+import type { Failure } from '@shared/channels'
 import { getImageProviderPreset } from '@shared/images/provider-presets'
 import { HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
 import { enabledVisualStyleReferencePaths } from '@shared/visual-style/references'
@@ -49,6 +50,9 @@ function orderOf({ store }: AssetKit, { projectId }: ImageOwner) {
   }
 }
 
+/** With its code, which tells a batch whether the order can be sent again. */
+const failureOf = ({ error, code }: Failure, fallback: string) => Object.assign(new Error(error || fallback), { code })
+
 /** Has the host generate and list one picture, and mirrors its list. The prompt passes the content review here. */
 export async function generateImage(
   kit: AssetKit,
@@ -57,7 +61,7 @@ export async function generateImage(
 ): Promise<GeneratedAssetImages> {
   const { owner, token } = task
   await kit.ensureSaved()
-  token.throwIfCanceled()
+  token.admitOrder()
   if (!kit.recordOf(owner)) throw new Error(`${kit.label}已不存在`)
   const answer = await platformApi[kit.kind.generateMember]({
     ...orderOf(kit, owner),
@@ -67,7 +71,8 @@ export async function generateImage(
     requestId: task.key,
   })
   token.throwIfCanceled()
-  if (!answer.success || answer.images.length === 0) throw new Error((!answer.success && answer.error) || task.failure)
+  if (!answer.success) throw failureOf(answer, task.failure)
+  if (answer.images.length === 0) throw new Error(task.failure)
   const warning = unpublishedWarning(answer, `${kit.label}图片已生成到本机候选`)
   const merged = mergeStoredImages(kit, owner, answer)
   // The closing message of a batch counts what still waits for the team.
@@ -82,14 +87,15 @@ export async function requestRedraw(
   { failure, task, ...fields }: Omit<RedrawRequest, 'saveFailure'>,
 ): Promise<RedrawnImage> {
   const { entityType } = kit.kind
-  task?.token.throwIfCanceled()
+  task?.token.admitOrder()
   const prompt = reviewImagePrompt(fields.prompt)
   const order = { ...orderOf(kit, owner), outputFormat: 'png', ...fields, prompt, requestId: task?.key }
   const answer = await (entityType === 'scene_location'
     ? platformApi.upscaleSceneAssetImage({ ...order, sceneId: owner.entityId })
     : platformApi.editGraphAssetImage({ ...order, entityType, entityId: owner.entityId }))
   task?.token.throwIfCanceled()
-  if (!answer.success || !answer.result.dataUrl) throw new Error((!answer.success && answer.error) || failure)
+  if (!answer.success) throw failureOf(answer, failure)
+  if (!answer.result.dataUrl) throw new Error(failure)
   return answer.result
 }
 

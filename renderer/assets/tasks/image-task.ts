@@ -1,3 +1,4 @@
+import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { platformApi } from '@renderer/platform/api'
 import type { AiTaskRun } from '@renderer/store/ai-tasks'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
@@ -86,7 +87,9 @@ export async function runImageTask<Result>(
     return result
   } catch (error) {
     const text = token.canceled ? TASK_STOPPED : errorMessage(error, failure)
-    if (text === TASK_STOPPED) store.finalizeManualTask(key, 'canceled')
+    // A batch orders it again by itself once the line is up.
+    const isPutOff = entry.parent && isFreeToRepeat(error)
+    if (text === TASK_STOPPED || isPutOff) store.finalizeManualTask(key, 'canceled')
     else store.finalizeManualTask(key, 'error', text)
     throw new Error(text, { cause: error })
   } finally {

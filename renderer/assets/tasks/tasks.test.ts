@@ -1,3 +1,5 @@
+import { payerChanges } from '@renderer/store/account-resets'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { expect, it, vi } from 'vitest'
 import { isRetryableCharacterBatchError, withCharacterBatchRetry } from './batch-retry'
 import { createAiTaskCancellation } from './cancellation'
@@ -19,6 +21,16 @@ it('stops the open requests of all children once, and lets a child stop alone', 
   batch.cancel()
   expect(stopped).toEqual(['a', 'b'])
   expect(() => second.track('late')).toThrow('任务已停止')
+})
+
+it('orders nothing more for a work that another account or team has begun, but lets its answers in', () => {
+  const batch = createAiTaskCancellation(async () => {})
+  batch.admitOrder()
+  payerChanges.call()
+  const late = createAiTaskCancellation(async () => {}, batch)
+  for (const token of [batch, late]) expect(() => token.admitOrder()).toThrow(PAYER_CHANGED)
+  batch.throwIfCanceled()
+  createAiTaskCancellation(async () => {}).admitOrder()
 })
 
 it.each([

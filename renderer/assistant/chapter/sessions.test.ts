@@ -16,7 +16,7 @@ it('what is said in two windows stands in one conversation', async () => {
       return { success: true, result: stored }
     },
   })
-  const sessions = createSessions(store, async () => {})
+  const sessions = createSessions(store, { end: async () => {} })
   await sessions.syncSessionToActiveDocument()
   await sessions.loadSession('s')
 

@@ -24,8 +24,14 @@ import { persistOrFail } from './request'
 
 const LOAD_FAILED = '加载历史会话失败'
 
-/** `endTurn` resolves when no reply is being written any more. */
-export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
+interface CurrentTurn {
+  /** Resolves when no reply is being written any more. */
+  end(): Promise<void>
+  /** The reply that is being written, as it is to stand when nothing follows. */
+  reply?(): Message | undefined
+}
+
+export function createSessions(store: AppStore, turn: CurrentTurn) {
   const messages = shallowRef<readonly Message[]>([])
   const sessions = shallowRef<AssistantSessionRow[]>([])
   const currentSessionId = ref('')
@@ -73,7 +79,8 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
   }
 
   async function save(): Promise<void> {
-    const saved = messages.value
+    const reply = turn.reply?.()
+    const saved = reply ? [...messages.value, reply] : messages.value
     if (!scope || saved === stored || !store.projects.some(({ id }) => id === scope?.projectId)) return
     await persistOrFail(store)
     const answer = await platformApi.saveSession({
@@ -125,7 +132,7 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
   }
 
   async function leave(): Promise<void> {
-    await endTurn()
+    await turn.end()
     await save()
   }
 
@@ -163,7 +170,7 @@ export function createSessions(store: AppStore, endTurn: () => Promise<void>) {
 
   async function deleteSession(id: string): Promise<void> {
     const isCurrent = id === currentSessionId.value
-    if (isCurrent) await endTurn()
+    if (isCurrent) await turn.end()
     const answer = await platformApi.deleteSession(id)
     if (!answer.success) throw new Error(answer.error || '删除历史会话失败')
     if (isCurrent) show(id === scope?.sessionId ? id : '', [])

@@ -8,6 +8,7 @@ import { continueFineStoryboard } from '@renderer/storyboard/continue-fine-story
 import type { ChapterAssistantMessage as Message } from '@shared/assistant/chapter-sessions'
 import { ALL_CONTEXT_MODULES } from '@shared/assistant/context-modules'
 import { withBrokenOffCalls, withReplyProgress } from '@shared/assistant/reply'
+import { createTimer } from '@shared/async/timer'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
@@ -18,11 +19,16 @@ import { buildTurnRequest, persistOrFail, readTurnMaterial, type Turn, type Turn
 import { type Diversions, routeMessage } from './routing'
 import { createSessions } from './sessions'
 
+const SAVE_INTERVAL_MS = 2000
+
 /** The assistant beside the chapter. It outlives its panel, so closing the rail loses nothing. */
 export const useChapterAi = defineStore('chapter-assistant', () => {
   const store = useAppStore()
   const humanize = useChapterHumanize()
-  const conversation = createSessions(store, stop)
+  const conversation = createSessions(store, {
+    end: stop,
+    reply: () => streamingReply.value && withBrokenOffCalls(breakOffReply(streamingReply.value)),
+  })
   const { receiveProposal, ...proposals } = createProposals(store)
   const { messages } = conversation
   const diversions: Diversions = { runShortDramaHumanize: humanize.run, continueFineStoryboard }
@@ -52,6 +58,10 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     })
   }
 
+  /** What is asked and answered so far outlasts a window that closes. A save that fails is told of when the turn ends. */
+  const saveMeanwhile = () => void conversation.saveCurrentSession().catch(() => undefined)
+  const saving = createTimer(saveMeanwhile)
+
   async function answer(material: TurnMaterial, turn: Turn): Promise<void> {
     const request = buildTurnRequest(store, material, turn)
     let reply = newMessage('assistant', '', { turns: [], modelKey: request.settings?.model })
@@ -60,7 +70,10 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     function onProgress(event: AiStreamProgress): void {
       if (event.type === 'agent_status') agentStatus.value = event.message
       else if (event.type === 'edit_proposed') receiveProposal(event, material.project.id, reply.id)
-      else streamingReply.value = reply = withReplyProgress(reply, event)
+      else {
+        streamingReply.value = reply = withReplyProgress(reply, event)
+        saving.startWithin(SAVE_INTERVAL_MS)
+      }
     }
 
     const label = `AI ${unit()}助手`
@@ -74,6 +87,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
     } catch (error) {
       reply = breakOffReply(reply, isAiCanceled(error) ? undefined : errorMessage(error, '未知错误'))
     }
+    saving.cancel()
     push(withBrokenOffCalls(reply))
     announce(reply.isError ? '助手没能答完' : '助手已回复')
     streamingReply.value = undefined
@@ -103,6 +117,7 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
             history,
             enabledContextModules: enabledContextModules.value,
           })
+    saveMeanwhile()
     await running.finally(() => (running = undefined))
     saveAfterSend()
   }

@@ -53,7 +53,7 @@ const titled = <Titled extends { id: string; title: string }>(record: Titled) =>
 const named = (record: { id: string; name: string }): Target => ({ id: record.id, title: record.name, record })
 
 /** 沈舟（船夫） */
-const ADDED_NOTE = /\s*[（(][^（()）]*[）)]$/
+const ADDED_NOTE = /(?<!\s)\s*[（(][^（()）]*[）)]$/
 
 const comparable = (name: string) => toSimplified(name.trim().toLowerCase())
 

@@ -1,4 +1,4 @@
-import { createApp } from 'vue'
+import { createApp } from '@renderer/design/create-app'
 import CloudCanvasPage from './CloudCanvasPage.vue'
 
 /** The window that has opened this one knows whether the author wants it dark. */
@@ -14,5 +14,5 @@ function isDark(): boolean {
 export function mountCloudCanvas(): void {
   document.title = '砚舟画布'
   document.documentElement.classList.toggle('dark-mode', isDark())
-  createApp(CloudCanvasPage).mount('#app')
+  createApp(CloudCanvasPage).mount(document.querySelector('#app')!)
 }

@@ -1,7 +1,6 @@
-import { receivedOutputOf } from '@renderer/ai/client'
-import { createLinePause, LINE_DOWN } from '@renderer/ai/line-pause'
+import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { OvertakenTextError } from '@renderer/store/write-body'
-import { NEVER_CONNECTED } from '@shared/ai/never-connected'
+import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
 import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from '@shared/review/retry-policy'
@@ -13,6 +12,8 @@ type Episode = Pick<ChapterRecord, 'id' | 'title'>
 export interface BatchWork {
   draft(episode: Episode): Promise<void>
   hasText(episode: Episode): boolean
+  /** In the task list, for whoever is on another page. An empty one stands for the usual text. */
+  describe(text: string): void
   signal: AbortSignal
 }
 
@@ -39,34 +40,18 @@ export function noteFlaws(batch: DraftBatch, title: string, { isCutOff, auditRes
   if (isFlawed) batch.flawedTitles = withTitle(batch.flawedTitles)
 }
 
-/** Why a draft has reached nobody. Nothing for one that may have been paid, even in part. */
-function obstacleOf(error: unknown): string | undefined {
-  const { text, meta } = receivedOutputOf(error)
-  const code = String(meta?.diagnostic?.errorCode)
-  return !text && !meta?.usage && NEVER_CONNECTED.test(code) ? code : undefined
-}
-
 /** The next episode goes on from this one, so the batch waits with it until the line is up. */
-async function draftOnceConnected(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
+function draftOnceLineIsUp(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
   const line = createLinePause((isWaiting) => {
     batch.notice = isWaiting ? LINE_DOWN : ''
+    work.describe(batch.notice)
   })
-  for (;;) {
-    try {
-      return await work.draft(episode)
-    } catch (error) {
-      const obstacle = obstacleOf(error)
-      if (!obstacle) throw error
-      line.noteFailure(obstacle)
-      await line.untilUp(() => work.signal.aborted)
-      work.signal.throwIfAborted()
-    }
-  }
+  return line.repeat(() => work.draft(episode), { isFree: isFreeToRepeat, isStopped: () => work.signal.aborted })
 }
 
 async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
   try {
-    await draftOnceConnected(batch, episode, work)
+    await draftOnceLineIsUp(batch, episode, work)
   } catch (error) {
     const message = errorMessage(error)
     if (work.signal.aborted || !isRetryableChapterReviewError(message)) throw error
@@ -74,7 +59,7 @@ async function draftWithOneRetry(batch: DraftBatch, episode: Episode, work: Batc
     batch.notice = `《${episode.title}》线路暂时失败，${Math.ceil(pauseMs / 1000)} 秒后重试一次`
     await delay(pauseMs, work.signal)
     batch.notice = ''
-    await draftOnceConnected(batch, episode, work)
+    await draftOnceLineIsUp(batch, episode, work)
   }
 }
 

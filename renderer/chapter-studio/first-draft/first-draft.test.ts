@@ -1,7 +1,7 @@
-import { LINE_DOWN } from '@renderer/ai/line-pause'
 import { useFirstDraftLock } from '@renderer/ai/locks/first-draft'
 import { startStore } from '@renderer/testing/store-fixture'
 import { AUDIT_FAILURE_CATEGORY } from '@shared/ai/audit'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import type { AiStreamEventBody, AiTaskPayload } from '@shared/ai/types'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
@@ -282,16 +282,20 @@ test.each([
   expect([book.stored('c1'), book.stored('c2')]).toEqual(['<p>一</p>', content])
 })
 
-test('a batch waits for a line that reaches nobody, and goes on with the same episode', async () => {
+test.each([
+  ['reaches nobody', { errorCode: 'ENOTFOUND' }],
+  ['takes nothing on', { statusCode: 503 }],
+])('a batch waits for a line that %s, and goes on with the same episode', async (_, reason) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const upAt = Date.now() + 300_000
-  const diagnostic = { stage: 'model', source: 'network', errorCode: 'ENOTFOUND' } as const
-  const offline = { type: 'error', error: '连接失败', meta: { diagnostic } as AiRunRecord } as const
+  const diagnostic = { stage: 'model', source: 'network', ...reason } as const
+  const offline = { type: 'error', error: '请求失败', meta: { diagnostic } as AiRunRecord } as const
   const replies = Array.from({ length: 5 }, (_, at) => () => (Date.now() < upAt ? offline : done(`第${at}次`)))
   const book = await openBook('short-drama', [{ title: '第1集' }, { title: '第2集' }], replies)
   const ended = book.start('c1', RANGE)
   await waitFor(() => expect(book.draft.progress.text).toBe(LINE_DOWN))
+  expect(book.store.runningAiTasks[0]?.description).toBe(LINE_DOWN)
   await vi.advanceTimersByTimeAsync(400_000)
   await ended
   expect(['c1', 'c2'].map(book.stored)).toEqual(['<p>第3次</p>', '<p>第4次</p>'])

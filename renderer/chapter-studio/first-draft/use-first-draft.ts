@@ -77,6 +77,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       run.value = null
       return runBatch(begun, queue, {
         signal,
+        describe: (text) => store.updateAiTaskDescription(task.key, text || task.description),
         hasText: ({ id }) => store.getChapterWordCount(id, projectId) > 0,
         async draft({ id: chapterId, title }) {
           // Whoever works on another page meanwhile stays there.

@@ -1,6 +1,6 @@
-import { createLinePause } from '@renderer/ai/line-pause'
 import { useAppStore } from '@renderer/store'
 import { holdPayer } from '@renderer/store/account-resets'
+import { createLinePause } from '@shared/ai/line-pause'
 import { type BoardChange, ensureGroupAllocation } from '@shared/fusion/board'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
 import type { FusionWorkspaceState } from '@shared/fusion/types'

@@ -1,5 +1,7 @@
 import { ANSWER_CUT, isAiCanceled, requestAnyResult } from '@renderer/ai/client'
+import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { trackAi } from '@renderer/ai/tracked'
+import { ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { findEpisode, groupEpisodes, resolveFusionGroup } from '@shared/fusion/board'
 import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
 import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
@@ -115,11 +117,16 @@ export function createScriptGeneration(
         if (!(await goesOn(run))) break
         showPlace(run, group.id, number)
         try {
-          await writeScript(run, group, number, options)
+          await run.line.repeat(() => writeScript(run, group, number, options), {
+            isFree: isFreeToRepeat,
+            isStopped: () => isStopping(run),
+            patienceMs: ITEM_PATIENCE_MS,
+          })
           run.line.noteSuccess()
         } catch (cause) {
           // Whoever stops one script does not want the next.
           if (isAiCanceled(cause)) return run.mark({ scripts: { groupId: group.id, isStopping: true } })
+          if (isStopping(run) && isFreeToRepeat(cause)) break
           run.line.noteFailure(cause)
           error = errorMessage(cause, `第${number}集正文生成失败`)
           failures.push(String(number))

@@ -65,9 +65,9 @@ export function useFamilyPalettes(kit: AssetKit) {
       isStoppable: false,
     }
     try {
-      await runImageTask(kit, entry, async () => {
+      await runImageTask(kit, entry, async (task) => {
         const colorPalettePrompt = await extractPalettePlan(kit, owner, sources)
-        await addPaletteCard(kit, owner, colorPalettePrompt)
+        await addPaletteCard(kit, task, owner, colorPalettePrompt)
         // A new palette is used only once the author has seen it.
         store.updateSceneFamilyInProject(owner.projectId, family.id, {
           colorPalettePrompt,

@@ -1,6 +1,7 @@
 // A palette is made in two steps: a model reads pictures and writes a plan, and the plan is drawn as a card.
 import { whileAwaited } from '@renderer/ai/awaited'
 import type { AssetKit } from '@renderer/assets/kit'
+import type { ImageTask } from '@renderer/assets/tasks/image-task'
 import { platformApi } from '@renderer/platform/api'
 import { MAIN_LIST } from '@renderer/store/images/image-lists'
 import { drawPalette } from '@renderer/visual-style/draw-palette'
@@ -55,7 +56,13 @@ export async function extractPalettePlan(kit: AssetKit, owner: PaletteOwner, sou
 }
 
 /** The host puts the card in front of the owner's palettes, and the page mirrors that. Answers its path. */
-export async function addPaletteCard({ store }: AssetKit, owner: PaletteOwner, prompt: string): Promise<string> {
+export async function addPaletteCard(
+  { store }: AssetKit,
+  { token }: ImageTask,
+  owner: PaletteOwner,
+  prompt: string,
+): Promise<string> {
+  token.admitOrder()
   const { projectId, entityType, entityId } = owner
   const { list, steps, noPicture } = WORDING[entityType]
   const renderMode = store.getProjectWorkspace(projectId).visualStyleProfile?.renderMode

@@ -2,8 +2,7 @@
 import type { AssetImageList } from '@renderer/assets/images/image-list'
 import type { AssetKit } from '@renderer/assets/kit'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
-import { runImageTask } from '@renderer/assets/tasks/image-task'
-import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { type ImageTask, runImageTask } from '@renderer/assets/tasks/image-task'
 import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import { createGate } from '@shared/async/gate'
 import { errorMessage } from '@shared/values'
@@ -21,10 +20,18 @@ const redrawOf = (palette: string, imagePath: string) => ({
   failure: '同步色卡失败',
 })
 
-async function syncImages(kit: AssetKit, owner: ImageOwner, palette: string, images: string[], limit: number) {
+async function syncImages(
+  kit: AssetKit,
+  { owner, token }: ImageTask,
+  palette: string,
+  images: string[],
+  limit: number,
+) {
   const gate = createGate(limit)
-  const sync = (image: string) =>
-    redrawImage(kit, owner, { ...redrawOf(palette, image), saveFailure: '同步色卡结果保存失败' })
+  async function sync(image: string) {
+    token.admitOrder()
+    return redrawImage(kit, owner, { ...redrawOf(palette, image), saveFailure: '同步色卡结果保存失败' })
+  }
   const outcomes = await Promise.allSettled(images.map((image) => gate.run(() => sync(image))))
   const failures = outcomes.flatMap((outcome) =>
     outcome.status === 'rejected' ? errorMessage(outcome.reason, '同步色卡失败') : [],
@@ -86,7 +93,7 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
       failure: '批量同步色卡失败',
       isStoppable: false,
     }
-    const sync = () => syncImages(kit, owner, scene.palette, scene.sceneImages, limit)
+    const sync = (task: ImageTask) => syncImages(kit, task, scene.palette, scene.sceneImages, limit)
     const { saved, warning, flaw } = await runImageTask(kit, entry, sync, (outcome) => outcome.flaw)
     if (flaw) message[saved > 0 ? 'warning' : 'error'](flaw)
     else if (warning) message.warning(warning)

@@ -31,10 +31,10 @@ async function makeScenePalette(kit: AssetKit, from: PreviewSource): Promise<voi
     isStoppable: false,
   }
   try {
-    await runImageTask(kit, entry, async () => {
+    await runImageTask(kit, entry, async (task) => {
       const colorPalettePrompt = await extractPalettePlan(kit, owner, { sceneId, imagePaths })
       store.updateSceneLocationInProject(projectId, sceneId, { colorPalettePrompt })
-      const path = await addPaletteCard(kit, owner, colorPalettePrompt)
+      const path = await addPaletteCard(kit, task, owner, colorPalettePrompt)
       store.markWorkspaceImageUnread(projectId, owner.entityType, sceneId, [path])
       const saved = await store.persistWorkspace()
       if (!saved.success) throw new Error(saved.error || '色卡已生成，但本机工作区保存失败')

@@ -99,7 +99,9 @@ export function createProjectLifecycle(
     if (!workspaces.findProject(projectId)) return {}
     core.editorFlushes.call()
     const saved = await persistence.persistWorkspace()
-    if (!saved.success) throw new Error(saved.skipped ? '项目保存尚未完成，请刷新后重试删除' : saved.error)
+    if (saved.skipped) throw new Error('项目保存尚未完成，请刷新后重试删除')
+    // The host gets what is unsaved, and decides: on a full disk it waits, since only a deletion makes room for it.
+    if (!saved.success) persistence.flushWorkspaceSync()
 
     // The host's snapshot without the project may arrive before its answer and select another one.
     const wasSelected = selectedProjectId.value === projectId

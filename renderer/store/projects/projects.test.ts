@@ -89,6 +89,19 @@ describe('deleting', () => {
     expect([store.currentProject?.id, store.currentView]).toEqual(['p1', 'workbench'])
   })
 
+  it('leaves it to the host whether a change that cannot be saved may wait', async () => {
+    const { store, host, deleteLocalProject } = await start()
+    host.api.saveWorkspace.mockResolvedValue({ success: false, error: '磁盘可用空间不足' })
+    store.createInspirationEntry({ title: '未存' }, 'p2')
+    deleteLocalProject.mockImplementation(async () => {
+      const given = host.api.publishWorkspaceSync.mock.lastCall?.[0].workspaces.p2
+      expect(given?.inspirationEntries).toMatchObject([{ title: '未存' }])
+      return { success: true, pendingSessionCleanup: false }
+    })
+    await store.deleteProject('p1')
+    expect(store.getProjectWorkspace('p2').inspirationEntries).toMatchObject([{ title: '未存' }])
+  })
+
   it("ends at the list although the host's snapshot comes first, and drops late results", async () => {
     const { store, host, bridge, notices, deleteLocalProject } = await start()
     deleteLocalProject.mockImplementation(async () => {

@@ -1,5 +1,6 @@
 // The requests of one split: how each is sent, when it is repeated, and how text that was paid for is kept.
-import { AiCanceledError, AiStreamError, isAiCanceled, receivedOutputOf, streamAi } from '@renderer/ai/client'
+import { AiCanceledError, AiFailedError, isAiCanceled, receivedOutputOf, streamAi } from '@renderer/ai/client'
+import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import type { ScriptSplitTaskContext } from '@shared/ai/tasks/storyboard'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
@@ -75,6 +76,8 @@ function createPartialSaves(save: (text: string) => Promise<unknown>) {
 
 export function createSplitRequests(run: SplitRequester) {
   const { signal, documents } = run
+  /** Whoever began the run anew would pay for it a second time. */
+  let isPaid = false
 
   async function stream({ modelKey, context }: SplitPhase, attempt: number): Promise<SplitAnswer> {
     const partialSaves = createPartialSaves((text) => documents.saveReceived(text, { modelKey }))
@@ -104,7 +107,7 @@ export function createSplitRequests(run: SplitRequester) {
         },
       )
       const received = { text, meta }
-      if (result?.truncated) throw new AiStreamError('剧本拆分流式输出未完整结束，请重试。', received)
+      if (result?.truncated) throw new AiFailedError('剧本拆分流式输出未完整结束，请重试。', received)
       // The last copy is still to be written, and the author may stop the run meanwhile.
       await partialSaves.settle()
       if (signal.aborted) throw new AiCanceledError(received)
@@ -129,9 +132,11 @@ export function createSplitRequests(run: SplitRequester) {
       const attempt = firstAttempt + tries - 1
       try {
         const answer = await stream(phase, attempt)
+        isPaid = true
         if (!answer.output.trim()) throw new Error(`${label}返回正文为空`)
         return answer
       } catch (error) {
+        isPaid ||= !isFreeToRepeat(error)
         const isMalformed = !signal.aborted && errorMessage(error).includes(BATCH_FORMAT_MARK)
         if (isMalformed && attempt < SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS) throw new BatchFormatError(errorMessage(error))
         const failure = await keepReceivedText(error, modelKey)
@@ -141,7 +146,7 @@ export function createSplitRequests(run: SplitRequester) {
         const mayRepeat = !(failure instanceof PaidTextError) && isRetryableScriptSplitPhaseError(failure.message)
         if (!mayRepeat || tries === SCRIPT_SPLIT_PHASE_MAX_ATTEMPTS) {
           const summary = tries > 1 ? '同一线路已重试一次' : '未触发自动重试'
-          throw new Error(`${label}失败（${summary}）：${failure.message}`)
+          throw new Error(`${label}失败（${summary}）：${failure.message}`, isPaid ? undefined : { cause: error })
         }
         run.warn(`${label}首次请求失败，正在使用同一线路重试一次。`)
       }

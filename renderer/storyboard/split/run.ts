@@ -122,7 +122,7 @@ async function generate(
         },
       })
     } catch (error) {
-      throw new Error(await documents.explainFailure(errorMessage(error)))
+      throw new Error(await documents.explainFailure(errorMessage(error)), { cause: error })
     } finally {
       dock.stop()
     }

@@ -1,5 +1,5 @@
 import type { WritingGatewayFetch, WritingGatewayOptions } from '@main/cloud/writing/gateway'
-import { NEVER_CONNECTED } from '@shared/ai/never-connected'
+import { NEVER_CONNECTED } from '@shared/ai/line-faults'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, dropUndefined, errorCode, errorMessage, finiteNumber } from '@shared/values'
 import {

@@ -8,7 +8,7 @@ import { REDACTED, sanitizeLog } from '@shared/logging/redact'
 import { asList, asRecord, isRecord, parseJson, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
 import type { CloudClient } from '../../client'
 import { singleImage } from '../answer'
-import { TansyImageRequestError } from '../errors'
+import { beforeOrdering, TansyImageRequestError } from '../errors'
 import { imageBlobFromDataUrl, imageForm, isDataUrl, mimeTypeOfOutputFormat, resolveImageBase64 } from '../image-data'
 import { applyRuntimeImageRequestPolicy } from '../policy'
 import {
@@ -176,8 +176,8 @@ export function createRuntimeImageLines(
   ) => Promise<SingleImageResult>
 
   const requestEditViaRuntimeImageLines: Edit = async ({ cloudBaseUrl }, request, signal) => {
-    const config = await fetchDesktopRuntimeConfig(cloudBaseUrl, signal)
-    let failure = new Error('runtime-config 没有可用的图片编辑线路')
+    const config = await beforeOrdering(() => fetchDesktopRuntimeConfig(cloudBaseUrl, signal), signal)
+    let failure: Error = new TansyImageRequestError('runtime-config 没有可用的图片编辑线路', { isUntaken: true })
     for (const target of resolveRuntimeImageTargets(config, fallbackBaseUrl)) {
       try {
         return await requestRuntimeImageEditTarget(target, request, signal)
@@ -191,7 +191,9 @@ export function createRuntimeImageLines(
   }
 
   const requestEditViaSelectedResponsesLine: Edit = async ({ cloudBaseUrl }, asked, callerSignal) => {
-    const target = resolveSelectedResponsesImageTarget(await fetchDesktopRuntimeConfig(cloudBaseUrl, callerSignal))
+    const readTarget = async () =>
+      resolveSelectedResponsesImageTarget(await fetchDesktopRuntimeConfig(cloudBaseUrl, callerSignal))
+    const target = await beforeOrdering(readTarget, callerSignal)
     const request = applyRuntimeImageRequestPolicy(target, asked)
     const body = buildResponsesGeneratePayload(target, request, true)
     const send = (signal: AbortSignal) => post({ target, request, signal }, body, 'text/event-stream')

@@ -1,6 +1,8 @@
 import { whileAwaited } from '@renderer/ai/awaited'
-import { AiCanceledError } from '@renderer/ai/client'
+import { AiCanceledError, AiFailedError } from '@renderer/ai/client'
+import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { platformApi } from '@renderer/platform/api'
+import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import { delay } from '@shared/async/waits'
 import { type UnknownRecord, uniqueId } from '@shared/values'
@@ -23,7 +25,25 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
   const { store, referenceWork } = session
   const { id: projectId = '', title = '', genre = '', projectKind = 'novel' } = store.currentProject ?? {}
 
+  let progressBefore = ''
+  const line = createLinePause((isWaiting) => {
+    if (isWaiting) progressBefore = session.progress.value
+    session.progress.value = isWaiting ? LINE_DOWN : progressBefore
+  })
+  const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted }
+
   async function call(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
+    await line.untilUp(repeating.isStopped)
+    try {
+      const result = await line.repeat(() => ask(task, fields), repeating)
+      line.noteSuccess()
+      return result
+    } catch (error) {
+      throw signal.aborted ? new AiCanceledError() : error
+    }
+  }
+
+  async function ask(task: AdaptationTask, fields: UnknownRecord): Promise<UnknownRecord> {
     if (signal.aborted) throw new AiCanceledError()
     const clientTaskId = uniqueId(task)
     const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
@@ -36,7 +56,9 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
       if (signal.aborted) throw new AiCanceledError()
       // The page may have been left, and the run been edited on the next one.
       if (session.run.value) await session.keepUp({ id: session.run.value.id })
-      if (!answer.success && !answer.result) throw new Error(answer.error || `${task} 执行失败`)
+      if (!answer.success && !answer.result) {
+        throw new AiFailedError(answer.error || `${task} 执行失败`, { text: '', meta: answer.meta })
+      }
       // The draft that the result was read from would fill checkpoints and the next requests a second time.
       const { __rawDraft, ...result } = { ...answer.result } as UnknownRecord
       return answer.success ? result : { ...result, __partial: true }

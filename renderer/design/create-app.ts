@@ -1,0 +1,36 @@
+import { type App, type Component, createRenderer, nodeOps, patchProp } from 'vue'
+import { ENDLESS_MARKS } from './endless-marks'
+
+/** The properties by which a text comes into an element without a node of its own. */
+const TEXTS = new Set(['innerHTML', 'textContent', 'value'])
+
+function noteText(target: EventTarget | null, text: unknown): void {
+  if (typeof text !== 'string' || !ENDLESS_MARKS.test(text)) return
+  if (target instanceof Element) target.setAttribute('data-endless-marks', '')
+}
+
+// What is pasted is laid out before the page hears of it.
+document.addEventListener('beforeinput', ({ target, data }) => noteText(target, data), true)
+
+const renderer = createRenderer<Node, Element>({
+  ...nodeOps,
+  insert(child, parent, anchor) {
+    if (child instanceof Text) noteText(parent, child.data)
+    nodeOps.insert(child, parent, anchor)
+  },
+  setText(node, text) {
+    noteText(node.parentNode, text)
+    nodeOps.setText(node, text)
+  },
+  setElementText(element, text) {
+    noteText(element, text)
+    nodeOps.setElementText(element, text)
+  },
+  patchProp(element, key, previous, next, ...rest) {
+    if (TEXTS.has(key)) noteText(element, next)
+    patchProp(element, key, previous, next, ...rest)
+  },
+})
+
+/** Vue's `createApp` for pages whose texts may hold endless marks: `base.css` sets these as they stand. */
+export const createApp = (root: Component): App<Element> => renderer.createApp(root)

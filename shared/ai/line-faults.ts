@@ -1,0 +1,47 @@
+// What a failure says of the line, read from its words: little else of it reaches a page.
+import { tellsOfBalance } from '../cloud/balance'
+import { isOneOf } from '../values'
+
+/** Codes of a request that reached nobody: nothing was ordered, and nothing can have been paid. */
+export const NEVER_CONNECTED =
+  /\b(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)\b/
+
+/** Whether the cloud surely did not take a request on that it has answered so. */
+export const isUntakenStatus = (status: unknown): boolean => isOneOf(status, [429, 502, 503])
+
+/** The code of an order that can be sent again without a second charge: it was not taken on, or it keeps its id. */
+export const ORDER_STAYS_FREE = 'ORDER_STAYS_FREE'
+
+const STATUS_NAMES =
+  'Request Timeout|Too Many Requests|Internal Server Error|Bad Gateway|Service Unavailable|Gateway Time-?out'
+
+/** Any other number, as in "正文只有 523 字", counts something. */
+const STATUS_IN_WORDS = [
+  /(?<=(?:HTTP|status|状态码|错误码|异常页面)[\s_:：=（(]{0,3}(?:code\s*|error\s*)?)[45]\d\d(?!\d)/i,
+  /(?<=(?:失败|返回|error|failed|unavailable)[\s:：（(]{0,3})[45]\d\d(?![\d.]|\s*\p{Script=Han})/iu,
+  new RegExp(`(?<!\\d)[45]\\d\\d(?= (?:${STATUS_NAMES})\\b)|^[45]\\d\\d$`, 'i'),
+]
+
+const LINE_FAULTS = [
+  NEVER_CONNECTED,
+  /超时|timeout|timed\s*out/i,
+  /(?:请求|写作流|等待)超过\s*\d+\s*秒/,
+  /检查网络|网络(?:连接|错误|异常|中断|不通)|network\s*(?:error|connection)|fetch failed|socket|econnreset|epipe|connection reset/i,
+  /(?:stream disconnected|upstream response stream ended) before completion/i,
+]
+
+/** The HTTP status that a message names. */
+export function statusInWords(message: string): number | undefined {
+  const [status] = STATUS_IN_WORDS.flatMap((pattern) => pattern.exec(message)?.[0] ?? [])
+  return status === undefined ? undefined : Number(status)
+}
+
+/** The same of a failure of which only the words are left. */
+export const tellsOfUntaken = (message: string): boolean =>
+  (isUntakenStatus(statusInWords(message)) || NEVER_CONNECTED.test(message)) && !tellsOfBalance(message)
+
+/** The line is down or busy, for whatever is asked. */
+export function isLineFault(message: string): boolean {
+  const status = statusInWords(message) ?? 0
+  return status >= 500 || isOneOf(status, [408, 429]) || LINE_FAULTS.some((fault) => fault.test(message))
+}

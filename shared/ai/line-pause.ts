@@ -1,0 +1,75 @@
+// A batch waits while the line is down. Without it, an outage of a minute would fail all that is left of a night.
+import { delay } from '../async/waits'
+import { errorMessage } from '../values'
+import { isLineFault } from './line-faults'
+
+/** After the first, the second and each further failure of the line in a row. */
+const PAUSES_MS = [15_000, 60_000, 240_000]
+const STOP_CHECK_MS = 250
+
+/** What fails for so long may have a fault of its own, and would hold up the rest of the batch. */
+export const ITEM_PATIENCE_MS = 3_600_000
+
+export const LINE_DOWN = '线路暂时不通，稍后自动接着做'
+
+export interface Repeating {
+  isStopped(): boolean
+  /** Whether the failed work can be done again without paying twice. */
+  isFree(error: unknown): boolean
+  /** Without it, for as long as it takes. */
+  patienceMs?: number
+}
+
+export type LinePause = ReturnType<typeof createLinePause>
+
+/** `tell` hears when the batch begins to wait, and when it goes on. */
+export function createLinePause(tell: (isWaiting: boolean) => void) {
+  let isDown = false
+  let pauseCount = 0
+  let pause: Promise<void> | undefined
+
+  async function wait(isStopped: () => boolean): Promise<void> {
+    const goesOnAt = Date.now() + (PAUSES_MS[Math.min(pauseCount++, PAUSES_MS.length - 1)] ?? 0)
+    tell(true)
+    // By the clock, since a hidden page hears of its timers once a minute.
+    while (Date.now() < goesOnAt && !isStopped()) await delay(STOP_CHECK_MS)
+    isDown = false
+    pause = undefined
+    tell(false)
+  }
+
+  const line = {
+    isDown: () => isDown,
+    noteSuccess(): void {
+      pauseCount = 0
+      isDown = false
+    },
+    noteFailure(error: unknown): void {
+      isDown = isLineFault(errorMessage(error))
+    },
+    /** To be awaited before each order. All lanes of a batch wait together. */
+    async untilUp(isStopped: () => boolean): Promise<void> {
+      if (!isDown || isStopped()) return
+      pause ??= wait(isStopped)
+      await pause
+    },
+    /** Does the work, and once more after each pause, as long as it fails for nothing but the line and costs nothing. */
+    async repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
+      const { isStopped, isFree, patienceMs = Number.POSITIVE_INFINITY } = repeating
+      const givesUpAt = Date.now() + patienceMs
+      for (;;) {
+        try {
+          return await work()
+        } catch (error) {
+          line.noteFailure(error)
+          if (!isFree(error)) throw error
+          isDown = true
+          if (Date.now() >= givesUpAt) throw error
+          await line.untilUp(isStopped)
+          if (isStopped()) throw error
+        }
+      }
+    },
+  }
+  return line
+}
