@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { sanitizeLog } from '@shared/logging/redact'
 import { asRecord, errorMessage, parseJson } from '@shared/values'
+import { isRefusedByDisk } from '@shared/workspace/storage-error'
 import type { Delivery } from './faults'
 import { Answer, bodyOf, Refusal, readBody, readForm } from './http'
 import { peerUserOf } from './peer-user'
@@ -70,6 +71,12 @@ async function serve(
   else await route.handle(exchange, dispatch.authenticate(head))
 }
 
+/** Callers repeat what failed with 503: a disk can be emptied, or plugged in again. */
+function refusalFor(error: unknown): Refusal {
+  if (error instanceof Refusal) return error
+  return new Refusal(isRefusedByDisk(error) ? 503 : 500, sanitizeLog(errorMessage(error, '本地云内部错误')))
+}
+
 export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessage, response: ServerResponse) {
   const answer = new Answer(response)
   const ended: RecordedRequest['ended'] = new Promise((resolve) => {
@@ -81,8 +88,7 @@ export async function handleRequest(dispatch: Dispatch, incoming: IncomingMessag
     if (answer.signal.aborted) return
     // Half an answer must not look like a whole one.
     if (response.headersSent) return answer.hangUp()
-    const { status, message, details, headers } =
-      error instanceof Refusal ? error : new Refusal(500, sanitizeLog(errorMessage(error, '本地云内部错误')))
+    const { status, message, details, headers } = refusalFor(error)
     const body = isWebPath(incoming.url ?? '')
       ? { success: false, error: message, ...details }
       : { error: { message, details }, message }

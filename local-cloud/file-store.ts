@@ -3,6 +3,7 @@ import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { assertInPlace } from '@main/support/kept-database'
 import { unlessMissing } from '@main/support/missing'
 import { delay } from '@shared/async/waits'
 import { whenDiskAllows } from '@shared/workspace/patient-writes'
@@ -18,7 +19,12 @@ export interface StoredFile {
 /** Files in one folder of the cloud's directory, or in memory without a directory. The cloud itself names them. */
 export function createFileStore(dataDir: string | undefined, folder: string) {
   const inMemory = new Map<string, Buffer>()
-  const pathOf = (name: string) => join(dataDir ?? '', folder, name)
+
+  /** While their disk is away, no file counts as missing, and none is written in its place. */
+  function pathOf(name: string): string {
+    if (dataDir) assertInPlace(dataDir)
+    return join(dataDir ?? '', folder, name)
+  }
 
   function openInMemory(name: string): StoredFile | undefined {
     const bytes = inMemory.get(name)

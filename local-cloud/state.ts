@@ -1,8 +1,9 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { readFile, realpath, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { writePrivateFile } from '@main/support/atomic-file'
 import { fileKey } from '@main/support/file-identity'
+import { assertInPlace } from '@main/support/kept-database'
 import { unlessMissing } from '@main/support/missing'
 import { ensurePrivateFolder } from '@main/support/private-folder'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
@@ -115,6 +116,7 @@ export async function openState(dataDir?: string): Promise<StateStore> {
   async function write(): Promise<void> {
     const text = JSON.stringify(state, null, 2)
     if (written.every((stored) => stored === text)) return
+    assertInPlace(dirname(file))
     for (const path of [file, copyOf(file)]) await writePrivateFile(path, text)
     written = [text]
   }

@@ -1,14 +1,26 @@
 import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { openDatabase, SQLITE_COMPANIONS, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
+import { keepOpen } from '@main/support/kept-database'
+import {
+  type OpenOptions,
+  openDatabase,
+  SQLITE_COMPANIONS,
+  type SqliteDatabase,
+  sqliteErrorKind,
+} from '@main/support/sqlite'
+import { lastingConnection } from './lasting-connection'
 
-/**
- * The works that machines share. What a request has changed is on disk before it is answered. A damaged file is put aside:
- * the studio starts with this cloud only, and its own books need nothing of it.
- */
+/** The works that machines share. What a request has changed is on disk before it is answered. */
 export function openSyncDatabase(dataDir?: string): SqliteDatabase {
   if (!dataDir) return openTables(':memory:')
   const file = join(dataDir, 'cloud.db')
+  // A disk that comes back must bring its database along, readable or not.
+  const open = (isAgain: boolean) => (isAgain ? openTables(file, { fileMustExist: true }) : openOrReplace(file))
+  return lastingConnection(keepOpen(file, open))
+}
+
+/** A damaged file is put aside: the studio starts with this cloud only, and its own books need nothing of it. */
+function openOrReplace(file: string): SqliteDatabase {
   try {
     return openTables(file)
   } catch (error) {
@@ -26,8 +38,8 @@ export function openSyncDatabase(dataDir?: string): SqliteDatabase {
   }
 }
 
-function openTables(file: string): SqliteDatabase {
-  const db = openDatabase(file)
+function openTables(file: string, options?: OpenOptions): SqliteDatabase {
+  const db = openDatabase(file, options)
   try {
     createTables(db)
     return db

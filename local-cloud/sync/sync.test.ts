@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { cpSync } from 'node:fs'
+import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { createMemoryCredentials } from '@desktop/memory/memory-desktop'
 import { readServerEvents } from '@main/cloud/tasks/event-stream'
 import { AUTHOR, startSignedIn } from '@main/cloud/testing'
@@ -79,6 +79,36 @@ test('a work is imported once, a repeated operation is applied once, and both su
   const { entities } = await b.get(`${path}/changes?sinceRevision=1&cursor=1`)
   expect(recordList(entities).map(({ payload }) => asRecord(payload).name)).toEqual(['林小晚'])
 })
+
+test.skipIf(process.platform === 'win32')(
+  'while the data disk is away, all that needs it fails for now; plugged in again, it has everything',
+  async () => {
+    const { dataDir, client, a, path, patch, work } = await startTeam()
+    const { bytes, sent } = picture()
+    const { uploadUrl } = await a.post('/assets/sign-upload', sent)
+    const upload = () => client.duskmereUploadToSignedUrl(String(uploadUrl), { method: 'PUT', body: bytes })
+    await upload()
+    const edit = (name: string) => a.post(`${path}/patch`, patch([character(name, name)], { operationId: name }))
+    await edit('先')
+
+    const away = `${dataDir}-away`
+    renameSync(dataDir, away)
+    const needs = [
+      ...[edit('中'), a.get(`${path}/changes`), a.post('/projects/import-local', work), upload()],
+      a.post('/assets/commit', sent),
+    ]
+    expect((await Promise.all(needs)).map(({ status }) => status)).toEqual(needs.map(() => 503))
+    await expect(client.loginDuskmere(AUTHOR)).rejects.toThrow('磁盘已断开')
+    expect(existsSync(dataDir)).toBe(false)
+
+    // Like the disk, the copy has another number.
+    cpSync(away, dataDir, { recursive: true })
+    rmSync(away, { recursive: true })
+    expect(await edit('后')).toMatchObject({ status: 200, revision: 3 })
+    expect(await a.post('/assets/commit', sent)).toMatchObject({ status: 200 })
+    await client.ensureDuskmereSession({ forceRefresh: true })
+  },
+)
 
 test('a change of a record that is newer than its base is a conflict, and the rest of the patch goes in', async () => {
   const { a, b, path, patch } = await startTeam()

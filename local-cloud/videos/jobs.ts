@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { assertInPlace } from '@main/support/kept-database'
 import { createGate } from '@shared/async/gate'
 import { abortable, deferred } from '@shared/async/waits'
 import { errorMessage, nowIso } from '@shared/values'
@@ -156,6 +157,7 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
     },
 
     async receive(upload: Upload, content: AsyncIterable<Uint8Array>): Promise<string> {
+      if (dataDir) assertInPlace(dataDir)
       const uploadId = `video-${randomUUID()}`
       await writeFileAtomic(await fileOf(uploadId), content, 0o600)
       uploads.set(uploadId, { ...upload, arrivedAt: Date.now() })

@@ -82,11 +82,15 @@ it('says so when not even the pause can be saved', async () => {
   expect(view).toMatchObject({ revision: -1, error: '进度保存失败：磁盘已满。请重试读取已保存进度。' })
 })
 
-it('waits with a paid step for a disk that is full', async () => {
+it('waits for a disk that is full, says so from the first step on, and pays for no step twice', async () => {
   const opened = openStore()
   const isFull = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
-  vi.spyOn(opened.store, 'accept').mockRejectedValueOnce(isFull)
+  for (const method of ['next', 'accept'] as const) vi.spyOn(opened.store, method).mockRejectedValueOnce(isFull)
   const generate = vi.fn<Generate>(async () => ({ props: [] }))
-  expect(await runWith(opened, generate)).toMatchObject({ status: 'completed' })
+  const descriptions: string[] = []
+  expect(await runWith(opened, generate, ({ description }) => descriptions.push(description))).toMatchObject({
+    status: 'completed',
+  })
+  expect(descriptions.filter((text) => text.includes('磁盘可用空间不足'))).toHaveLength(2)
   expect(generate).toHaveBeenCalledTimes(1)
 })

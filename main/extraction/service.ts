@@ -79,10 +79,10 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
     return line.repeat(() => withRetries(attempt, view, signal), repeating)
   }
 
-  async function loop(key: AssetExtractionKey, generate: Generate, signal: AbortSignal): Promise<void> {
-    const { projectId, assetType } = key
+  async function loop(started: AssetExtractionView, generate: Generate, signal: AbortSignal): Promise<void> {
+    const { projectId, assetType } = started
     let stepId: string | undefined
-    let view: AssetExtractionView | null | undefined
+    let view: AssetExtractionView | null | undefined = started
     const waitForDisk = (description: string, attempt: number) => {
       if (view) emit({ ...view, description })
       return wait(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
@@ -104,7 +104,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
       const paused = signal.aborted
         ? call('pause', projectId, assetType)
         : call('pause', projectId, assetType, getErrorMessage(error), stepId)
-      emit(await paused.catch((failure) => storageFailureView(key, failure)))
+      emit(await paused.catch((failure) => storageFailureView(started, failure)))
     }
   }
 

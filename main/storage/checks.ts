@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { assertDatabaseCompanions } from '@main/projects/cleanup-paths'
 import { relativeManagedPath } from '@main/support/managed-path'
-import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
+import { openDatabase, openWithoutDiskSpace, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { errorCode } from '@shared/values'
 
 const INVALID_HEADER = '数据库文件头无效'
@@ -29,9 +29,16 @@ export function readCheckedDatabase<T>(root: string, path: string, read: (db: Sq
   if (!status.isFile()) throw new Error('数据库路径无效')
   assertDatabaseCompanions(path)
   if (!status.size) throw new Error(INVALID_HEADER)
-  const db = openDatabase(path, { readonly: true })
+  let db = openDatabase(path, { readonly: true })
   try {
-    db.pragma('schema_version')
+    try {
+      db.pragma('schema_version')
+    } catch (error) {
+      if (sqliteErrorKind(error) !== 'full') throw error
+      // After a start on a full disk, this is where the author looks for what can go.
+      db.close()
+      db = openWithoutDiskSpace(path)
+    }
     return read(db)
   } catch (error) {
     throw errorCode(error) === 'SQLITE_NOTADB' ? new Error(INVALID_HEADER) : error

@@ -17,7 +17,7 @@ export function assertInPlace(file: string): void {
   if (!statusOf(file)) throw shared.missingDataError(dirname(file))
 }
 
-export const keepOpen = <Held extends { close(): unknown }>(file: string, open: () => Held) =>
+export const keepOpen = <Held extends { close(): unknown }>(file: string, open: (isAgain: boolean) => Held) =>
   shared.keepOpen({ folder: dirname(file), readStatus: () => statusOf(file), open })
 
 /**

@@ -5,7 +5,7 @@ import { describe, expect, it } from 'vitest'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from './episode-titles'
-import { wordsBelowHeading } from './heading'
+import { underHeadingOf, wordsBelowHeading } from './heading'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
 import { normalizeChapterParallelDocument, normalizeStoryboardContinuityInput } from './parallel-documents'
 import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
@@ -229,6 +229,12 @@ it.each([
   [`第一章 ${'他走了。'.repeat(20)}`, `第一章${'他走了。'.repeat(20)}`],
 ])('counts a heading, and nothing else, as no word of the story: %j', (text, words) => {
   expect(wordsBelowHeading(text)).toBe(words)
+})
+
+it('puts a heading in the place of a heading, and of no first sentence', () => {
+  const under = (version: string) => underHeadingOf('<p>第3集：归来</p><p>他走了。</p>', version)
+  expect(under('<p>第3集：夜渡</p><p>他离开了。</p>')).toBe('<p>第3集：归来</p><p>他离开了。</p>')
+  expect(under('<p>第二天交了文章，他离开了。</p>')).toBe('<p>第二天交了文章，他离开了。</p>')
 })
 
 it('refuses only a write that would empty stored text', () => {

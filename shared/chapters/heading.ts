@@ -3,11 +3,13 @@ import { escapeHtml } from '@shared/text/editor-html'
 import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 
-const NUMBERED = /^第\s*\S{1,9}\s*[集章]/
+const UNIT = `第[^\\S\\n]*${NUMBER}(?:[-–—至到]${NUMBER})?[^\\S\\n]*[集章]`
+/** Not any 第 … 章: a story may begin with 第二天交了文章. */
+const NUMBERED = new RegExp(`^${UNIT}`)
 /** A first line without any marks in it. */
 const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/
-/** Nothing of the story, be it the line below a bare 第一章, or a first sentence such as 第二天交了文章 …. */
-const HEADING_LINE = new RegExp(`^\\s*第[^\\S\\n]*${NUMBER}[^\\S\\n]*[集章](?:[：:\\t \u3000][^\\n]{0,60})?(?:\\n|$)`)
+/** The line alone, be it bare, and no paragraph that begins so. */
+const HEADING_LINE = new RegExp(`^\\s*${UNIT}(?:[：:\\t \u3000][^\\n]{0,60})?(?:\\n|$)`)
 
 function firstLineOf(body: string) {
   const [whole = '', start = '', line = ''] = FIRST_LINE.exec(body) ?? []

@@ -3,7 +3,7 @@ import { givenFields } from '@shared/assets/given-fields'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { automaticSceneFamilyId } from './automatic-family'
-import { rememberingName } from './former-names'
+import { NEW_SCENE_NAME, rememberingName } from './former-names'
 import { buildSceneIdentityKey, isSamePlace, scenePlace } from './identity'
 import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from './normalize'
 import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from './types'
@@ -11,7 +11,6 @@ import type { SceneFacts, SceneFamilyRecord, SceneLocationRecord } from './types
 export type SceneFamilyFields = Partial<SceneFamilyRecord>
 export type SceneLocationFields = Partial<SceneLocationRecord>
 
-const NEW_SCENE_NAME = '新场景'
 const KEPT_IF_BLANK = ['name', 'type', 'description', 'familyId', 'familyRole', 'assetCode'] as const
 
 const sceneCode = (position: number) => `SCENE-${String(position + 1).padStart(2, '0')}`

@@ -75,7 +75,9 @@ it('finds a scene by each of its names after two renamings, also where two have 
 
 it('forgets a name that every other text would hold, and one that was taken back', () => {
   const namesOf = (library: Library) => withFormerNames(library.sceneLocations)[0]?.aliases
-  expect(namesOf(renamed(withScene(NOTHING, 'inn', '店'), 'inn', '客栈'))).toEqual([])
+  for (const name of ['店', '新场景']) {
+    expect(namesOf(renamed(withScene(NOTHING, 'inn', name), 'inn', '客栈'))).toEqual([])
+  }
   expect(namesOf(renamed(INN, 'inn', '客栈'))).toEqual(['悦来客栈'])
 })
 

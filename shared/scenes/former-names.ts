@@ -8,6 +8,9 @@ export interface Renamable {
   formerNames?: readonly string[]
 }
 
+/** Until the author has named it. Storyboards write the same where a scene begins. */
+export const NEW_SCENE_NAME = '新场景'
+
 const MAX_FORMER_NAMES = 12
 
 const keyOf = (name: string) => toSimplified(normalizeSceneIdentityText(name))
@@ -15,7 +18,8 @@ const keyOf = (name: string) => toSimplified(normalizeSceneIdentityText(name))
 /** The record that replaces another one remembers what that was called. A single character stands in too many words. */
 export function rememberingName<T extends Renamable>(held: Renamable, next: T): T {
   const borne = [...(next.formerNames ?? []), ...(held.formerNames ?? []), held.name]
-  const former = uniqueBy(borne, keyOf).filter((name) => keyOf(name).length > 1 && keyOf(name) !== keyOf(next.name))
+  const meaningless = [NEW_SCENE_NAME, next.name].map(keyOf)
+  const former = uniqueBy(borne, keyOf).filter((name) => keyOf(name).length > 1 && !meaningless.includes(keyOf(name)))
   return former.length > 0 || next.formerNames ? { ...next, formerNames: former.slice(-MAX_FORMER_NAMES) } : next
 }
 
