@@ -40,7 +40,7 @@ export function sanitizeJsonText(text: string): string {
 /** What follows the quotation mark that really ends a text, by the place of that text. */
 const TEXT_ENDS = {
   key: /\s*[:：]/y,
-  member: /\s*(?:$|[}\]]|\/[/*]|,\s*(?:[}]|"[^"\n]*"\s*[:：])|[,，]?\s*"[\w-]+"\s*[:：])/y,
+  member: /\s*(?:$|[}\]]|\/[/*]|,\s*(?:[}]|"[^"\n]*"\s*[:：])|(?:[,，]\s*)?"[\w-]+"\s*[:：])/y,
   element: /\s*(?:$|\]|,\s*(?:["{[\].…]|-?\d|true\b|false\b|null\b))/y,
 }
 

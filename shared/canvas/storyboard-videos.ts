@@ -24,7 +24,7 @@ export interface ParsedStoryboard {
   warnings: string[]
 }
 
-const RATIO = /画幅(?:\*\*|__)?[ \t]*[：:]?(?:\*\*|__)?[ \t]*(\d{1,2})[ \t]*[:：][ \t]*(\d{1,2})/
+const RATIO = /画幅(?:\*\*|__)?[ \t]*(?:(?:[：:](?:\*\*|__)?|\*\*|__)[ \t]*)?(\d{1,2})[ \t]*[:：][ \t]*(\d{1,2})/
 
 function ratioOf(text: string): string | undefined {
   const [, width, height] = RATIO.exec(text) ?? []

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseJson, parseLongTextModelJson } from './model-json'
+import { INVALID_JSON, parseJson, parseLongTextModelJson } from './model-json'
 import { formatLongTextSchemaIssues } from './schema-issues'
 import { failureOf } from './testing'
 
@@ -11,6 +11,12 @@ it.each([
   ['{"a":{"b":1}', 'INVALID_JSON', 'INVALID_JSON'],
 ])('reads %s strictly as %s and tolerantly as %s', (reply, strict, tolerant) => {
   expect([parseJson, parseLongTextModelJson].map((read) => failureOf(() => read(reply)))).toEqual([strict, tolerant])
+})
+
+it('refuses a reply of endless blanks at once', () => {
+  const blanks = '\n'.repeat(200_000)
+  const replies = [`\`\`\`json${blanks}完`, `{"quote":"走。"${blanks}完`]
+  expect(replies.map((reply) => failureOf(() => parseLongTextModelJson(reply)))).toEqual([INVALID_JSON, INVALID_JSON])
 })
 
 it('closes only an asset envelope whose bindings slipped into its output', () => {

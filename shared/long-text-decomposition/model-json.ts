@@ -3,7 +3,8 @@ import { findWholeRecord } from '../ai/extract-json'
 import { asRecord, isOneOf, isRecord, parseJson as tryParse } from '../values'
 import { ContentValidationError } from './content-errors'
 
-const FENCED = /^```(?:json)?\s*\n([\s\S]*)\n```$/i
+// The document begins with a written line, or endless blank ones would be tried as its beginning one by one.
+const FENCED = /^```(?:json)?\s*\n(?=[^\S\n]*\S)([\s\S]*)\n```$/i
 const BINDING_KEYS = ['evidenceBindings', 'excludedEntities']
 
 export const INVALID_JSON = 'INVALID_JSON'

@@ -24,7 +24,7 @@ const MAX_IDENTITY_LINES = 8
 
 const CONTENT_REWRITES: RewriteTable = [
   [/\b\d{1,3}(?:\.\d+)?\s*mm\b/gi, ''],
-  [/\bf\s*\/?\s*\d+(?:\.\d+)?/gi, ''],
+  [/\bf\s*(?:\/\s*)?\d+(?:\.\d+)?/gi, ''],
   [/ISO\s*\d+/gi, ''],
   [VISUAL_STYLE_PATTERN, ''],
   [/[“”"']/g, ''],

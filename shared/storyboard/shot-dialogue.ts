@@ -35,7 +35,7 @@ export function findBalancedQuotedSpans(text: string): { index: number; content:
 
 /** The quotations of a shot's sound that have a speaker's name before them. */
 export function extractStoryboardShotDialogue(sound: string): { speaker: string; content: string }[] {
-  return sound.split(/<br\s*\/?\s*>|[\r\n]/i).flatMap((line) =>
+  return sound.split(/<br\s*(?:\/\s*)?>|[\r\n]/i).flatMap((line) =>
     findBalancedQuotedSpans(line).flatMap(({ index, content }) => {
       const speaker = SPEAKER_BEFORE_QUOTE.exec(line.slice(0, index))?.[1]
       return speaker && !NON_SPEECH_LABEL.test(speaker) && !isScriptFieldLabel(speaker) ? { speaker, content } : []

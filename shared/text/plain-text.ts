@@ -11,7 +11,7 @@ const ENTITY_MAP: Record<string, string> = {
 const ENTITY = /&(?:nbsp|amp|lt|gt|quot|#39);/g
 const TAG_START = /<\/?[a-z]/i
 const LINE_END_TAG = /^<(?:br\s*\/?|\/(?:p|div|h[1-6]|blockquote|li))>$/i
-const CELL_SPACE_TAG = /^<(?:br\s*\/?\s*|\/p|\/div)>$/i
+const CELL_SPACE_TAG = /^<(?:br\s*(?:\/\s*)?|\/p|\/div)>$/i
 
 /** Blanks, and the marks of lists and tables, which only the text of a whole body has. */
 export const LAYOUT = /[\s|\\-]/g

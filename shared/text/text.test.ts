@@ -36,6 +36,9 @@ describe('plain text', () => {
     expect(getPlainTextFromEditorContent(`${'<table><tr><td>'.repeat(70_000)}甲`)).toBe('甲')
     expect(getPlainTextFromEditorContent(`<table>${'<tr><td>'.repeat(100_000)}</table>甲`)).toBe('甲')
     expect(getPlainTextFromEditorContent(`<p>${'<a'.repeat(500_000)}`)).toHaveLength(1_000_000)
+    expect(getPlainTextFromEditorContent(`<table><tr><td>甲<br${' '.repeat(500_000)}x></td></tr></table>`)).toBe(
+      '| 甲 |\n| --- |',
+    )
   })
 
   it('takes gaps for a habit where nearly every paragraph has one', () => {

@@ -21,7 +21,7 @@ function decodeHtmlEntities(text: string): string {
 function textOfMarkup(html: string): string {
   const marked = htmlTablesToMarkdown(html.replace(/\r\n?/g, '\n'))
   return decodeHtmlEntities(replaceTags(marked, (tag) => (BLOCK_END_TAG.test(tag) ? '\n\n' : plainTextOfTag(tag))))
-    .replace(/[ \t]+\n/g, '\n')
+    .replace(/(?<![ \t])[ \t]+\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
 }

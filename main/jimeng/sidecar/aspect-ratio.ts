@@ -11,7 +11,10 @@ const SHAPES = [
 
 /** The shape that a prompt asks for, in numbers or else in words. */
 function ratioInPrompt(prompt: string, ratios: readonly ImageAspectRatio[]): ImageAspectRatio | undefined {
-  const named = Array.from(prompt.matchAll(/(\d+)\s*[:：]\s*(\d+)/g), ([, width, height]) => `${width}:${height}`)
+  const named = Array.from(
+    prompt.matchAll(/(?<!\d)(\d+)\s*[:：]\s*(\d+)/g),
+    ([, width, height]) => `${width}:${height}`,
+  )
   const inWords = SHAPES.find(([words]) => words.test(prompt))
   return named.find((ratio) => isOneOf(ratio, ratios)) ?? inWords?.[1]
 }

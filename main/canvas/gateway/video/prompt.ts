@@ -39,7 +39,7 @@ export function injectManagedSeedanceCharacterVoicePromptReferences(
   if (!applicable.length) return text
   const withoutVoices = applicable
     .reduce((result, { audio }) => result.replace(referenceTo('audio', audio), ''), text)
-    .replace(/[ \t]+(?=[，。；：！？,.;:!?])/g, '')
+    .replace(/(?<![ \t])[ \t]+(?=[，。；：！？,.;:!?])/g, '')
     .replace(/[ \t]{2,}/g, ' ')
     .trim()
   return applicable.reduce(
