@@ -58,8 +58,9 @@ test('an outline item leads to its chapter, and a dialog stays with its page', a
 })
 
 test('an outline edited by hand is there after a restart', async () => {
+  // As a model writes that has lost its way: marks that the browser moves together would freeze the page.
   const outlineItems = ['雾起', '来信', '废稿'].map((title, index) =>
-    anOutlineItem({ id: `o${index}`, title, summary: '港口起雾。', sortOrder: index }),
+    anOutlineItem({ id: `o${index}`, title, summary: `港口起雾${'。'.repeat(20_000)}`, sortOrder: index }),
   )
   const novel = aWorkspace({
     outlineItems,

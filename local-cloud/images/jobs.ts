@@ -21,8 +21,8 @@ export interface ImageOutcome {
 }
 
 export interface ImageSwitches {
-  /** 'task' answers 202 and finishes by an event; 'now' answers with the picture. */
-  delivery: 'task' | 'now'
+  /** 'task' answers 202 and finishes by an event; 'now' answers with the picture, 'address' with where it lies. */
+  delivery: 'task' | 'now' | 'address'
   /** How many orders were really carried out: what the maker's cloud would bill. */
   billed: number
   /** Decides how the next order ends. */

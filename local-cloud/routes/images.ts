@@ -9,6 +9,7 @@ import type { ImageTaskStore } from '../images/task-store'
 import type { Exchange, Route } from '../route'
 import type { Account } from '../state'
 
+const PICTURES_PATH = `${IMAGE_GATEWAY_PATH}/pictures`
 const NO_SUCH_TASK = '图片任务不存在或已过期'
 
 /**
@@ -64,9 +65,10 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs): Route[] {
       if (task.error) throw new Refusal(task.error.httpStatus, task.error.message)
       const { bytes, mimeType } = await readOutput(task, 0)
       const { revisedPrompt, providerTrace } = task.result ?? {}
+      const address = `http://${request.headers.host}${PICTURES_PATH}/${account.id}/${task.id}`
       await answer.json({
         success: true,
-        imageBase64: bytes.toString('base64'),
+        ...(jobs.switches.delivery === 'address' ? { imageUrl: address } : { imageBase64: bytes.toString('base64') }),
         mimeType,
         revisedPrompt,
         providerTrace,
@@ -78,6 +80,17 @@ export function imageRoutes(store: ImageTaskStore, jobs: ImageJobs): Route[] {
     submission('generate'),
     submission('edit'),
     submission('upscale'),
+    {
+      method: 'GET',
+      path: `${PICTURES_PATH}/:account/:task`,
+      open: true,
+      async handle({ params, answer }) {
+        const task = store.ofAccount(params.account ?? '').find(({ id }) => id === params.task)
+        if (!task) throw new Refusal(404, NO_SUCH_TASK)
+        const { bytes, mimeType } = await readOutput(task, 0)
+        await answer.send(200, mimeType, bytes)
+      },
+    },
     {
       method: 'GET',
       path: '/api/tasks/:id',

@@ -141,6 +141,35 @@ test('pictures that were drawn and could not be fetched are asked for again, and
   expect([cloud.images.billed, listOf(prop).length]).toEqual([1, 4])
 })
 
+test.each([
+  ['a prompt', 'generate', { close: 'in-body', times: 3 }],
+  ['references', 'edit', { status: 503 }],
+  ['a picture to retouch', 'upscale', { status: 503 }],
+] as const)('a picture drawn at once from %s is charged once, although its download fails', async (_, route, fault) => {
+  const { invoke, cloud, listOf } = await startTestAssets()
+  const dataUrl = pngDataUrl(await aPicture('red'))
+  await invoke('saveCharacterAssetImage', { projectId: 'p1', characterId: 'character', dataUrl })
+  const [imagePath = ''] = listOf(character)
+  const retouch = {
+    ...AN_ORDER,
+    entityType: 'character',
+    entityId: 'character',
+    imagePath,
+    storeAs: 'picture',
+  } as const
+  const drawing = { ...AN_ORDER, characterId: 'character', imagePaths: route === 'edit' ? [imagePath] : [] }
+  const order = (requestId: string) =>
+    route === 'upscale'
+      ? invoke('editGraphAssetImage', { ...retouch, requestId })
+      : invoke('generateCharacterAssetImage', { ...drawing, requestId })
+  cloud.images.delivery = 'address'
+  cloud.fault({ path: `${GATEWAY}/pictures`, ...fault })
+  expect(await order('first')).toMatchObject({ success: false, code: ORDER_STAYS_FREE })
+  expect(await order('second')).toMatchObject({ success: true })
+  expect(cloud.requestsTo(`${GATEWAY}/${route}`)).toHaveLength(2)
+  expect([cloud.images.billed, listOf(character).length]).toEqual([1, 2])
+})
+
 test('after a restart an order that is still open is asked for, and not made anew', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, client, listOf, quit, start } = setup

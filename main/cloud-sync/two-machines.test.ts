@@ -1,6 +1,7 @@
 // What one studio has written outlives whatever the other one does at the same time.
 import { aMutation, editChapter } from '@main/workspace/testing'
 import type { CloudOwnerType } from '@shared/cloud/project-sync'
+import { newSceneLocation } from '@shared/scenes/editing'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -305,3 +306,16 @@ it.each(['the whole book', 'one new chapter'])(
     expect([await textOn(a), await textOn(b)]).toEqual(['<p>发布的，再写</p>', '<p>发布的</p>'])
   },
 )
+
+it('a scene is still known by its earlier name after an older program has written it', async () => {
+  const scene = newSceneLocation({ name: '悦来客栈', formerNames: ['客栈'] }, 'inn', 0)
+  const { a, b } = await openOnTwoMachines('team', aPayload({ sceneLocations: [scene] }))
+  const inn = (page: WorkspacePayload) => page.workspaces.p1!.sceneLocations[0]!
+  await edit(b, (page) => {
+    delete inn(page).formerNames
+    inn(page).description = '临街'
+  })
+  for (const machine of [b, a, b, a]) await retrySync(machine)
+  expect(inn(await a.stored())).toMatchObject({ description: '临街', formerNames: ['客栈'] })
+  expect(await retrySync(a)).toMatchObject({ conflicts: 0, errors: [] })
+})

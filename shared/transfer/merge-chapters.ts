@@ -90,7 +90,7 @@ function lastWrittenVolumeId({ outlineVolumes, chapters }: Volumes & ChapterColl
 
 const linesOf = (body: string) =>
   getPlainTextFromEditorContent(body)
-    .split(/\s*\n\s*/)
+    .split(/(?<!\s)\s*\n\s*/)
     .join('\n')
 
 /**

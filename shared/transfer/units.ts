@@ -114,7 +114,7 @@ function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
 }
 
 /** Without the leader and page number that a table of contents adds. */
-const headingKey = (title: string) => title.replace(/[\s.·…]+\d{1,5}$/, '').replace(/[\s：]/g, '')
+const headingKey = (title: string) => title.replace(/(?<![\s.·…])[\s.·…]+\d{1,5}$/, '').replace(/[\s：]/g, '')
 
 /** A heading without a body goes only where it stands again, as in a table of contents. */
 function withoutRepeatedHeadings(units: readonly TextUnit[]): TextUnit[] {

@@ -4,6 +4,7 @@ import { sceneLocationCodec, withIdentityKey } from '@main/workspace/rows/scenes
 import { selectRow } from '@main/workspace/rows/statements'
 import { resolveCanonicalSceneIdentityId } from '@main/workspace/scene-aliases'
 import { withFreeIdentityKey } from '@main/workspace/snapshot/write'
+import { type Renamable, rememberingName } from '@shared/scenes/former-names'
 import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { WORKSPACE_ENTITY_SQLITE_TABLE } from './tables'
 import { type Incoming, writeRow } from './write-row'
@@ -20,11 +21,20 @@ function remapSceneAssetStateAliases(db: SqliteDatabase, projectId: string, valu
   }
 }
 
+/** An older program on another machine does not know the earlier names, and sends none. */
+function formerNamesOf({ db, projectId, entityId, payload }: Incoming): unknown {
+  const { target } = WORKSPACE_ENTITY_SQLITE_TABLE.scene_location
+  const held = payload.formerNames ? undefined : selectRow(db, target, { project_id: projectId, id: entityId })
+  if (!held) return payload.formerNames
+  return rememberingName<Renamable>(sceneLocationCodec.fromRow(held), { name: asText(payload.name) }).formerNames
+}
+
 export function writeSceneLocation(incoming: Incoming): boolean {
   const { db, projectId, entityId, payload } = incoming
   const kind = WORKSPACE_ENTITY_SQLITE_TABLE.scene_location
   const assetState = remapSceneAssetStateAliases(db, projectId, payload.assetState)
-  const row: Row = { ...kind.toRow({ ...payload, assetState }), id: entityId, project_id: projectId }
+  const scene = { ...payload, assetState, formerNames: formerNamesOf(incoming) }
+  const row: Row = { ...kind.toRow(scene), id: entityId, project_id: projectId }
   const family = selectRow(db, WORKSPACE_ENTITY_SQLITE_TABLE.scene_family.target, {
     project_id: projectId,
     id: row.family_id,

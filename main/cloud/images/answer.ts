@@ -7,7 +7,7 @@ import {
   isHttpUrl,
   isLikelyImageBase64,
   mimeTypeOfOutputFormat,
-  resolveImageBase64,
+  resolveDrawnImageBase64,
   toDataUrl,
 } from './image-data'
 import {
@@ -96,7 +96,7 @@ export async function normalizeCloudGatewayGenerateResponse(
   if (Array.isArray(envelope.cloudImageOutputs)) return envelope
   const found = findCloudGatewayImagePayload(answer)
   if (!found) return undefined
-  const base64 = await resolveImageBase64(found.imageValue, signal)
+  const base64 = await resolveDrawnImageBase64(found.imageValue, signal)
   if (!isLikelyImageBase64(base64)) throw new Error(NO_IMAGE_IN_WRAPPER)
   return {
     ...singleImage(base64, found.mimeType ?? mimeTypeOfOutputFormat(request.outputFormat)),

@@ -2,9 +2,9 @@ import { withTimeoutSignal } from '@main/support/timeout-signal'
 import { isSameAccount } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
 import { getErrorMessage } from '@shared/logging/error-message'
-import { errorMessage, parseJson, trimmedText } from '@shared/values'
+import { asRecord, errorMessage, parseJson, trimmedText } from '@shared/values'
 import { cloudError } from '../errors'
-import { normalizeCloudGatewayGenerateResponse } from './answer'
+import { findCloudGatewayImagePayload, normalizeCloudGatewayGenerateResponse } from './answer'
 import { type MediaCatalogSource, resolveGraphCloudImageDimensions } from './dimensions'
 import {
   failedImageOrder,
@@ -14,7 +14,7 @@ import {
   TansyImageRequestError,
   UnsettledImageOrder,
 } from './errors'
-import { imageBlobFromDataUrl } from './image-data'
+import { imageBlobFromDataUrl, isHttpUrl, isLikelyImageBase64, resolveDrawnImageBase64 } from './image-data'
 import { createOrderIds } from './order-ids'
 import { type ImageTaskResults, isRecoverableDesktopImageSubmission } from './recoverable/results'
 import {
@@ -116,6 +116,22 @@ async function submit(
   )
 }
 
+/** Has the picture in place of its address, whose download belongs to the order. Any other answer stays as it is. */
+async function withPicture(response: Response, signal?: AbortSignal): Promise<Response> {
+  const answer = parseJson(await response.clone().text())
+  const found = findCloudGatewayImagePayload(answer)
+  if (!found || !isHttpUrl(found.imageValue) || asRecord(answer).success === false) return response
+  try {
+    const imageBase64 = await resolveDrawnImageBase64(found.imageValue, signal)
+    const { revisedPrompt } = found
+    return isLikelyImageBase64(imageBase64) ? Response.json({ imageBase64, revisedPrompt }) : response
+  } catch (error) {
+    signal?.throwIfAborted()
+    if (error instanceof UnsettledImageOrder) throw error
+    return response
+  }
+}
+
 /** After the cloud's edit has failed: the configured lines, and after a server's failure the default text line. */
 async function editThroughRuntimeLines(
   lines: RuntimeImageLines,
@@ -159,19 +175,22 @@ export function createImageGateway(dependencies: Dependencies) {
     signal?.throwIfAborted()
     const submission = await prepare(imageModel, request, { defaultSize: DEFAULT_IMAGE_SIZE, signal })
     const body = generateBody(submission)
-    const send = (orderId?: string) => submit(dependencies, 'generate', submission, body, signal, orderId)
-    const isFoundAgain = request.recoveryContext || request.cloudTaskId
-    const { answer, asSent } = await (isFoundAgain ? send() : underOrderId([submission.session.user.id, body], send))
-    try {
-      const result = await normalizeCloudGatewayGenerateResponse(answer, request, signal)
-      // An answer of an unknown shape is left to the caller's own parser.
-      return result || !asSent ? Response.json(result ?? answer) : asSent()
-    } catch (error) {
-      signal?.throwIfAborted()
-      const message = getErrorMessage(error)
-      console.warn('[image-gateway] cloud returned an unusable generated image payload:', message)
-      throw new Error(`云端GPT 作图专线 V2 显示生成成功，但返回的图片无法被桌面端下载保存：${message}`)
+    async function send(orderId?: string): Promise<Response> {
+      const { answer, asSent } = await submit(dependencies, 'generate', submission, body, signal, orderId)
+      try {
+        const result = await normalizeCloudGatewayGenerateResponse(answer, request, signal)
+        // An answer of an unknown shape is left to the caller's own parser.
+        return result || !asSent ? Response.json(result ?? answer) : asSent()
+      } catch (error) {
+        signal?.throwIfAborted()
+        const reason = getErrorMessage(error)
+        console.warn('[image-gateway] cloud returned an unusable generated image payload:', reason)
+        const message = `云端GPT 作图专线 V2 显示生成成功，但返回的图片无法被桌面端下载保存：${reason}`
+        throw error instanceof UnsettledImageOrder ? new UnsettledImageOrder(message) : new Error(message)
+      }
     }
+    const isFoundAgain = request.recoveryContext || request.cloudTaskId
+    return isFoundAgain ? send() : underOrderId([submission.session.user.id, body], send)
   }
 
   const duskmereImageEditGatewayFetch: ImageGatewayFetch = async ({ imageModel }, request, signal) => {
@@ -200,7 +219,7 @@ export function createImageGateway(dependencies: Dependencies) {
     const body = upscaleForm(order)
     const timeoutMessage = '云端高清放大线路请求超时，请稍后重试。'
 
-    function send(orderId: string): Promise<Response> {
+    async function send(orderId: string): Promise<Response> {
       const headers = { Accept: 'application/json', 'Idempotency-Key': orderId }
       async function exchange(signal: AbortSignal): Promise<Response> {
         const path = `${IMAGE_GATEWAY_PATH}/upscale`
@@ -210,11 +229,15 @@ export function createImageGateway(dependencies: Dependencies) {
         // The connection can still break while the picture arrives.
         return new Response(await response.arrayBuffer(), { headers: response.headers })
       }
-      return withTimeoutSignal(CLOUD_IMAGE_GATEWAY_TIMEOUT_MS, timeoutMessage, exchange, callerSignal).catch(
-        (error) => {
-          throw callerSignal?.aborted ? error : withoutAnswer(error, UPSCALE_NAME, timeoutMessage)
-        },
-      )
+      const response = await withTimeoutSignal(
+        CLOUD_IMAGE_GATEWAY_TIMEOUT_MS,
+        timeoutMessage,
+        exchange,
+        callerSignal,
+      ).catch((error) => {
+        throw callerSignal?.aborted ? error : withoutAnswer(error, UPSCALE_NAME, timeoutMessage)
+      })
+      return withPicture(response, callerSignal)
     }
     return underOrderId([(await dependencies.readAccount())?.user.id, order], send)
   }

@@ -2,9 +2,11 @@
 
 import { download } from '@main/support/download'
 import { sniffGeneratedImageMime } from '@main/support/media-types'
-import { TansyImageRequestError } from './errors'
+import { errorMessage } from '@shared/values'
+import { isRetryableCloudImageError, TansyImageRequestError, UnsettledImageOrder } from './errors'
 
 export const IMAGE_DOWNLOAD_TIMEOUT_MS = 60_000
+const DOWNLOAD_TIMED_OUT = '下载图片 URL 超时'
 
 /** An image is megabytes long; its beginning tells enough. */
 const INSPECTED_LENGTH = 256
@@ -77,7 +79,7 @@ export function imageForm(
 export async function fetchImageUrlAsBase64(url: string, signal?: AbortSignal): Promise<string> {
   const { bytes, contentType } = await download(url, {
     timeoutMs: IMAGE_DOWNLOAD_TIMEOUT_MS,
-    timeoutMessage: '下载图片 URL 超时',
+    timeoutMessage: DOWNLOAD_TIMED_OUT,
     signal,
     check({ ok, status, statusText }) {
       if (!ok) throw new TansyImageRequestError(`下载图片 URL 失败：HTTP ${status} ${statusText}`.trim(), { status })
@@ -92,4 +94,17 @@ export async function fetchImageUrlAsBase64(url: string, signal?: AbortSignal): 
 export async function resolveImageBase64(value: string, signal?: AbortSignal): Promise<string> {
   if (isDataUrl(value)) return imageBase64FromDataUrl(value)
   return isHttpUrl(value) ? fetchImageUrlAsBase64(value, signal) : value
+}
+
+/** The same for what the cloud has drawn. It is paid for, so only an address that refuses it ends the order. */
+export async function resolveDrawnImageBase64(value: string, signal?: AbortSignal): Promise<string> {
+  try {
+    return await resolveImageBase64(value, signal)
+  } catch (error) {
+    signal?.throwIfAborted()
+    const isBroken = error instanceof TypeError
+    const message = isBroken ? '下载图片时连接失败或中断，请检查网络后重试。' : errorMessage(error)
+    const mayStillCome = isBroken || message === DOWNLOAD_TIMED_OUT || isRetryableCloudImageError(error)
+    throw mayStillCome ? new UnsettledImageOrder(message, { cause: error }) : error
+  }
 }

@@ -8,13 +8,13 @@ import { uniqueTrimmedList } from '@shared/values'
 
 export const DEFAULT_SAMPLE_LINE = '你好，我已经准备好了。'
 const SEARCHED_CHAPTERS = 3
-const AFTER_NAME = /^\s*(?:（[^）]*）|\([^)]*\))?\s*[：:]\s*[“‘「『"']?([^”’」』"']*)/
+const AFTER_NAME = /^\s*(?:(?:（[^）]*）|\([^)]*\))\s*)?[：:]\s*[“‘「『"']?([^”’」』"']*)/
 
 export function normalizeVoiceSample(text: string): string {
   const words = [...text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')]
     .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS - 1)
     .join('')
-    .replace(/[，、；;：:\s]+$/, '')
+    .replace(/(?<![，、；;：:\s])[，、；;：:\s]+$/, '')
   if (!words) return DEFAULT_SAMPLE_LINE
   return /[。！？!?…⋯]$/.test(words) ? words : `${words}。`
 }

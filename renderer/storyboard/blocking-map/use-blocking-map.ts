@@ -20,7 +20,7 @@ export const renderingBlockingMapVideo = ref<number>()
 
 /** The name behind "场景：", with or without a list mark and emphasis. */
 export function sceneNameOf(segmentText: string, videoNumber: number): string {
-  const [, name = ''] = /^\s*(?:[-*]\s+)?(?:\*\*)?场景(?:\*\*)?[：:](?:\*\*)?(.*)$/m.exec(segmentText) ?? []
+  const [, name = ''] = /^[^\S\r\n]*(?:[-*]\s+)?(?:\*\*)?场景(?:\*\*)?[：:](?:\*\*)?(.*)$/m.exec(segmentText) ?? []
   return name.trim() || `视频${twoDigits(videoNumber)}`
 }
 
