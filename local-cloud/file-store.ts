@@ -5,10 +5,7 @@ import { buffer } from 'node:stream/consumers'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { assertInPlace } from '@main/support/kept-database'
 import { unlessMissing } from '@main/support/missing'
-import { delay } from '@shared/async/waits'
-import { whenDiskAllows } from '@shared/workspace/patient-writes'
-
-const DISK_PAUSE_MS = 2000
+import { writePatiently } from './patient-write'
 
 export interface StoredFile {
   size: number
@@ -38,12 +35,9 @@ export function createFileStore(dataDir: string | undefined, folder: string) {
 
   return {
     write,
-    /** For what a model was paid to make: it waits for a disk that is full, until `signal` ends that. */
+    /** For what a model was paid to make. */
     writePaid: (name: string, content: Buffer, signal: AbortSignal) =>
-      whenDiskAllows(
-        () => write(name, content),
-        () => delay(DISK_PAUSE_MS, signal),
-      ),
+      writePatiently(() => write(name, content), signal),
     read: async (name: string): Promise<Buffer | undefined> =>
       dataDir ? unlessMissing(readFile(pathOf(name))) : inMemory.get(name),
     /** For large files, of which a player wants one piece after the other. */

@@ -10,6 +10,7 @@ import type {
   ArchiveMigrationTask,
 } from '@shared/web-edition/archive-migration'
 import { Refusal } from '../http'
+import { writePatiently } from '../patient-write'
 import type { Account } from '../state'
 import { createArchiveUploads, type Upload } from './archive-uploads'
 import type { WebBackend, WebFamily, WebHandler, WebRequest } from './backend'
@@ -209,10 +210,10 @@ export function archiveMigrations({ db, dataDir, hosts, projectEnds }: WebBacken
         newProjectId: projectIdFor(uploadId),
       })
       if (!answer.success) throw new Error(answer.error)
-      withTask(migration, { status: 'succeeded', projectId: answer.selectedProjectId })
+      await writePatiently(() => withTask(migration, { status: 'succeeded', projectId: answer.selectedProjectId }))
       await uploads.remove(migration)
     } catch (error) {
-      undo(migration, errorMessage(error, INTERRUPTED))
+      await writePatiently(() => undo(migration, errorMessage(error, INTERRUPTED)))
     } finally {
       running.delete(uploadId)
     }
@@ -229,7 +230,9 @@ export function archiveMigrations({ db, dataDir, hosts, projectEnds }: WebBacken
     const started = isReady
       ? store.save({ ...migration, task: { ...task, phase: 'commit', status: 'running' } })
       : migration
-    if (isReady) void importArchive(request, started)
+    if (isReady)
+      // The books are closed: the next start finds the task interrupted.
+      importArchive(request, started).catch((error) => console.warn(`[archives] 进度没有记下：${errorMessage(error)}`))
     await request.answer.json({ success: true, result: started.task })
   }
 

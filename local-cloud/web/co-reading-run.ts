@@ -4,6 +4,7 @@ import type { CoReadingTask } from '@shared/co-reading/types'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionView } from '@shared/extraction/view'
 import { errorMessage } from '@shared/values'
+import { writePatiently } from '../patient-write'
 import type { Account } from '../state'
 import type { WebBackend } from './backend'
 import type { createCoReadingTasks, StoredCoReading } from './co-reading-tasks'
@@ -65,8 +66,8 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
         if (member !== 'onAssetExtractionProgress') return
         const view: AssetExtractionView = JSON.parse(json)
         if (view.projectId !== projectId || view.assetType !== kind) return
-        if (view.revision >= 0) noteProgress(reading, kind, view)
         if (view.status !== 'running') ended.resolve(view)
+        if (view.revision >= 0) noteProgress(reading, kind, view)
       },
       onEnd: () => ended.reject(new Error('后台进程已中断，可以重试。')),
     })
@@ -78,7 +79,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
       const request = { projectId, assetType: kind, mode, model, chapterIds, target, runId: runs[kind]?.id }
       const { result: view } = await ask(account, 'runCoReading', request)
       if (!view) return undefined
-      const noted = noteProgress(reading, kind, view)
+      const noted = await writePatiently(() => noteProgress(reading, kind, view))
       // Stopped before there was a run that could be.
       if (!noted || noted.isStopping) await stop(account, projectId, [kind])
       return view.status === 'running' ? await ended.promise : view
@@ -100,13 +101,15 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
       if (!isDone) problem ||= view.error || INTERRUPTED
       // Each kind has lists of its own.
       const found = Object.entries(view?.payload ?? {}).filter(([, list]) => list.length)
-      change(reading, (held) => ({
-        found: { ...held.found, ...Object.fromEntries(found) },
-        read: { ...held.read, [kind]: held.task.mode === 'gap-fill' ? [] : view?.processedChapters },
-        done: isDone ? [...held.done, kind] : held.done,
-      }))
+      const note = () =>
+        change(reading, (held) => ({
+          found: { ...held.found, ...Object.fromEntries(found) },
+          read: { ...held.read, [kind]: held.task.mode === 'gap-fill' ? [] : view?.processedChapters },
+          done: isDone ? [...held.done, kind] : held.done,
+        }))
+      await writePatiently(note)
     }
-    end(reading, problem)
+    await writePatiently(() => end(reading, problem))
   }
 
   /** What was found before a stop or a failure is paid for, and can be reviewed like the rest. */
@@ -129,7 +132,7 @@ export function createCoReadingRuns({ hosts }: WebBackend, tasks: ReturnType<typ
     /** The task says how it goes. */
     start(reading: Reading): void {
       run(reading)
-        .catch((error) => end(reading, errorMessage(error, INTERRUPTED)))
+        .catch((error) => writePatiently(() => end(reading, errorMessage(error, INTERRUPTED))))
         // The books are closed: the next start finds the task interrupted.
         .catch((error) => console.warn(`[co-reading] 进度没有记下：${errorMessage(error)}`))
     },

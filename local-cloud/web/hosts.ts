@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { startUtilityProcess, type UtilityProcess } from '@main/support/utility-process'
 import type { FromWebHost, PageAnswer, PageCall, PageEvent, ToWebHost } from '@main/web-host/messages'
 import { type Deferred, deferred, withTimeLimit } from '@shared/async/waits'
+import { errorMessage } from '@shared/values'
 import type { Account } from '../state'
 
 type Reply = Exclude<FromWebHost, { type: 'event' }>
@@ -44,6 +45,15 @@ interface WebHostOptions {
 
 export type WebHosts = ReturnType<typeof createWebHosts>
 
+/** One that cannot write down how its work goes, as while the disk is away, must not take the cloud with it. */
+function tell({ onEvent }: Follower, event: PageEvent): void {
+  try {
+    onEvent(event)
+  } catch (error) {
+    console.warn(`[local-cloud] 进度没有记下：${errorMessage(error)}`)
+  }
+}
+
 /** One host per account: started by its first request, and again by the next one after it has died. */
 export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) {
   const hosts = new Map<string, Promise<HostProcess>>()
@@ -64,7 +74,7 @@ export function createWebHosts({ directory, cloudUrl, signIn }: WebHostOptions) 
     const replies = new Map<number, Deferred<Reply>>()
     let lastId = 0
     child.onMessage((message) => {
-      if (message.type === 'event') for (const { onEvent } of followersOf(account)) onEvent(message.event)
+      if (message.type === 'event') for (const follower of followersOf(account)) tell(follower, message.event)
       else replies.get(message.id)?.resolve(message)
     })
     let hasExited = false

@@ -4,6 +4,7 @@ import type { StoryboardTaskOptions } from '@shared/storyboard-tasks/options'
 import { isActiveStoryboardTask, type StoryboardTask } from '@shared/storyboard-tasks/types'
 import { errorMessage } from '@shared/values'
 import { Refusal } from '../http'
+import { writePatiently } from '../patient-write'
 import type { Account } from '../state'
 import type { WebBackend } from './backend'
 import { createHostPage } from './host-page'
@@ -72,7 +73,8 @@ export function createStoryboardRuns(backend: WebBackend) {
       const ending = isOutdated ? { status: 'stale' as const, retryable: true } : { status: 'succeeded' as const }
       // The model may have made more or fewer than it was asked for.
       const count = findSegmentHeadings(content).length || task.total
-      update(place, runId, { ...ending, documentId, content, completed: count, total: count })
+      const made = { ...ending, documentId, content, completed: count, total: count }
+      await writePatiently(() => update(place, runId, made))
     } finally {
       unfollow()
     }
@@ -87,9 +89,10 @@ export function createStoryboardRuns(backend: WebBackend) {
       tasks.save(account, projectId, stored)
       const place = { account, projectId, taskId: stored.task.id }
       run(place, stored)
-        .catch((error) =>
-          update(place, stored.runId, { status: 'failed', retryable: true, error: errorMessage(error) }),
-        )
+        .catch((error) => {
+          const failure = { status: 'failed', retryable: true, error: errorMessage(error) } as const
+          return writePatiently(() => update(place, stored.runId, failure))
+        })
         // The books are closed: the next start finds the task interrupted.
         .catch((error) => console.warn(`[storyboards] 进度没有记下：${errorMessage(error)}`))
       return stored

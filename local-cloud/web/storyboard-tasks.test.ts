@@ -1,9 +1,13 @@
+import { cpSync, renameSync } from 'node:fs'
 import { openDatabase } from '@main/support/sqlite'
+import { temporaryDirectory } from '@main/support/testing'
+import { deferred } from '@shared/async/waits'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import type { StoryboardOverview, StoryboardTask } from '@shared/storyboard-tasks/types'
 import { waitFor } from '@tests/waits'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import type { Account } from '../state'
+import { openSyncDatabase } from '../sync/database'
 import type { WebBackend, WebRequest } from './backend'
 import { storyboardRoutes } from './storyboard-tasks'
 
@@ -11,8 +15,8 @@ const MODEL = 'line::m'
 const EPISODE = { projectId: 'p1', chapterId: 'c1' }
 const ids = { a: '11111111-1111-4111-8111-111111111111', b: '22222222-2222-4222-8222-222222222222' }
 
-/** The routes before a host that never finishes a storyboard. */
-function openBackend() {
+/** The routes before a host that finishes no storyboard before `made` does. */
+function openBackend(db = openDatabase(':memory:'), made = new Promise<object>(() => {})) {
   const asked: string[] = []
   const answers: Record<string, object> = {
     readChapterFromDb: { result: { id: 'c1', title: '一', content: '<p>雨停了</p>' } },
@@ -22,14 +26,14 @@ function openBackend() {
   const hosts = {
     follow: () => () => {},
     of: async () => ({
-      call({ member }: { member: string }) {
+      async call({ member }: { member: string }) {
         asked.push(member)
-        if (member === 'makeEpisodeStoryboard') return new Promise(() => {})
-        return Promise.resolve({ json: JSON.stringify({ success: true, ...answers[member] }) })
+        const answer = member === 'makeEpisodeStoryboard' ? { result: await made } : answers[member]
+        return { json: JSON.stringify({ success: true, ...answer }) }
       },
     }),
   }
-  const backend = { db: openDatabase(':memory:'), projectEnds: [], hosts } as unknown as WebBackend
+  const backend = { db, projectEnds: [], hosts } as unknown as WebBackend
   const [read, write] = storyboardRoutes(backend)
 
   async function run<Result>(route: typeof read, request: Partial<WebRequest>): Promise<Result> {
@@ -70,4 +74,23 @@ it('starts a storyboard once, however often it is asked to, and none of a text t
   expect(canceled).toMatchObject({ id: first.id, status: 'canceled', retryable: true, lastOperationId: ids.b })
   expect(asked.at(-1)).toBe('cancelAiTask')
   expect((await list()).tasks).toEqual([canceled])
+})
+
+it.skipIf(process.platform === 'win32')('keeps a storyboard that is made while the data disk is away', async () => {
+  const dataDir = temporaryDirectory()
+  const db = openSyncDatabase(dataDir)
+  onTestFinished(() => void db.close())
+  const made = deferred<object>()
+  const { asked, list, start } = openBackend(db, made.promise)
+  await start(ids.a)
+  await waitFor(() => expect(asked).toContain('makeEpisodeStoryboard'))
+
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  renameSync(dataDir, `${dataDir}-away`)
+  made.resolve({ documentId: 'd1', content: '雨停了' })
+  await vi.advanceTimersByTimeAsync(5000)
+  cpSync(`${dataDir}-away`, dataDir, { recursive: true })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect((await list()).tasks).toMatchObject([{ id: ids.a, status: 'succeeded', documentId: 'd1' }])
 })
