@@ -16,7 +16,8 @@ const NAME = /^\p{L}[\p{L}\p{N}·•._-]*(?: [\p{L}\p{N}·•._-]+){0,3}$/u
 // States in parentheses, then OS or VO. The mark must not continue a Latin word, or Carlos would lose his ending.
 const STATES = String.raw`(?:\s*\([^()]*\))*`
 const VOICE_MARK = String.raw`(?<![a-z])(?:O\.?S|V\.?O)(?![a-z])\.?`
-const voiceExtension = new RegExp(String.raw`${STATES}(?:\s*${VOICE_MARK}${STATES})?$`, 'i')
+// It never begins within a row of blanks or states, and trying it there takes minutes in an endless one.
+const voiceExtension = new RegExp(String.raw`(?<!\s|\([^()]*\))${STATES}(?:\s*${VOICE_MARK}${STATES})?$`, 'i')
 const voiceMarker = new RegExp(`${VOICE_MARK}|画外|旁白|内心|心声|独白|电话[里中音]|语音|广播`, 'i')
 
 /** A word before a colon that heads a field of a script and never names a speaker. */
