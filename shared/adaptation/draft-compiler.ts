@@ -32,8 +32,9 @@ const OTHER_FUNCTION_NAMES: Readonly<Record<AdaptationCardFunction, string[]>> =
   transition: ['承接', '过渡'],
 }
 
-const NUMBER = `第?\\s*(${UNIT_NUMBER_TOKEN_PATTERN})`
-const RANGE = new RegExp(`${NUMBER}\\s*[章集]?\\s*[至到~—–-]\\s*${NUMBER}`)
+// Never from the middle of a number, or an endless one would be tried from each of its digits.
+const NUMBER = `(?<!${UNIT_NUMBER_TOKEN_PATTERN}?)(${UNIT_NUMBER_TOKEN_PATTERN})`
+const RANGE = new RegExp(`${NUMBER}\\s*(?:[章集]\\s*)?[至到~—–-]\\s*(?:第\\s*)?${NUMBER}`)
 const TAG = /<(?:LEAD|STAGE|TONE|BOOK_UNDERSTANDING|CARD|CHARACTER|RELATIONSHIP)\b/i
 
 /** The label of `startState` is START_STATE. */
