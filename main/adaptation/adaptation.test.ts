@@ -101,7 +101,13 @@ test('a card that was made again for a run of an older studio arrives whole', as
   const card = { id: 's-card-1', stageId: 's', title: '夺船 ', synopsis: '旧' } as AdaptationPlotCard
   const saved = await invoke('saveAdaptationRun', { run: aRun({ stages: [aStage], plotCards: [card] }) })
   const base = readableRun(saved.success ? saved.result : expect.fail(saved.error))
-  const again = { ...base.plotCards[0]!, title: '雨夜夺船', synopsis: '新', conflict: '缆绳断了', status: 'stale' as const }
+  const again = {
+    ...base.plotCards[0]!,
+    title: '雨夜夺船',
+    synopsis: '新',
+    conflict: '缆绳断了',
+    status: 'stale' as const,
+  }
   const run = { ...base, plotCards: [again], longTextAppliedResultId: 'result-1' }
   expect(await invoke('saveAdaptationRun', { run, base })).toMatchObject({ result: { plotCards: [again] } })
 })
