@@ -169,7 +169,7 @@ export function wireServices(host: Host): WiredServices {
     withSpareRoom,
     cleanDeletedProjectBackups: storage.cleanDeletedProjectBackups,
   })
-  host.lifecycle.add('projects', { start: projects.removeUnfinishedCopies, finish: projects.settled })
+  host.lifecycle.add('projects', { start: projects.removeLeftovers, finish: projects.settled })
   registerStorageIpc(host.channels, {
     work: storage,
     shell: host.desktop.shell,

@@ -100,7 +100,6 @@ export function projectAssetPaths(query: ProjectAssetQuery): ProjectAssetPaths {
     ...served.flatMap((user) => user.mediaTasks || []),
   ])
   const paths = [
-    ...(projectId.toLowerCase() === LIBRARY_PROJECT_ID ? [] : [projectAssetDirectory(dataDir, projectId)]),
     projectSkillsDirectory(dataDir, projectId),
     legacyCanvasPath(dataDir, 'episodes', projectId),
     legacyCanvasPath(dataDir, 'runtime', 'outputs', projectId),
@@ -112,6 +111,8 @@ export function projectAssetPaths(query: ProjectAssetQuery): ProjectAssetPaths {
     ...projectSessionPaths(dataDir, projectId, chapterIds),
     ...jimengOutputs(query),
     ...legacyCanvasDocuments(query),
+    // Last: as long as it is there, a deletion that was cut off goes on at the next start.
+    ...(projectId.toLowerCase() === LIBRARY_PROJECT_ID ? [] : [projectAssetDirectory(dataDir, projectId)]),
   ]
   return { paths, chapterIds, pendingSessionCleanup: pending !== undefined }
 }

@@ -131,7 +131,7 @@ test('a deletion that fails at the records leaves the project its files', async 
   expect([rows(), filesUnder(root)]).toEqual([before, { ...filesOf(GONE), ...filesOf(KEPT) }])
 })
 
-test('files that cannot go are left over, and go on request', async () => {
+test.each(['on request', 'at the next start'])('files that cannot go are left over, and go %s', async (moment) => {
   const { root, store, projects, remove } = await openLibrary()
   const link = join(root, 'project-skills', GONE)
   store.steps.add('link', {
@@ -143,7 +143,7 @@ test('files that cannot go are left over, and go on request', async () => {
   })
   expect(await remove()).toMatchObject({ success: true, warning: expect.stringContaining('可在存储空间中重试') })
   rmSync(link)
-  expect(await projects.cleanupDeletedProjects([GONE])).toMatchObject({ deletedProjectIds: [GONE], warnings: [] })
+  await (moment === 'on request' ? projects.cleanupDeletedProjects([GONE]) : projects.removeLeftovers())
   expect(filesUnder(root)).toEqual(filesOf(KEPT))
 })
 

@@ -3,12 +3,15 @@ import { logError } from '@main/support/log-error'
 import type { SpareRoom } from '@main/support/spare-room'
 import { sqliteErrorKind } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { readDeletedLocalProjectIds } from '@main/workspace/tombstones'
 import { createGate } from '@shared/async/gate'
 import type { AnswerOf } from '@shared/channels'
 import { isProjectId } from '@shared/projects/id'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
+import { statIfPresent } from './cleanup-paths'
 import { removeUnfinishedCopies } from './copy-assets'
+import { projectAssetDirectory } from './places'
 import { assertProjectFilesUnusedByUnsavedWork } from './references'
 import { runProjectLocalAssetsWorker } from './run-worker'
 
@@ -139,6 +142,12 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
     return { deletedProjectIds, warnings: [...warnings].slice(0, MAX_CLEANUP_WARNINGS), pendingSessionCleanup }
   }
 
+  /** Goes on where a crash or a quit has cut off a deletion. */
+  async function finishDeletions(): Promise<void> {
+    const deletedIds = [...readDeletedLocalProjectIds(await workspace.ensureWorkspaceDb())]
+    await cleanupDeletedProjects(deletedIds.filter((id) => statIfPresent(projectAssetDirectory(dataDir, id))))
+  }
+
   async function copyProjectAssets(request: unknown): Promise<AnswerOf<'copyProjectAssets'>> {
     const { fromProjectId: source, toProjectId: target, entityIds = [], joins } = asRecord(request)
     const [fromProjectId, projectId] = [trimmedText(source), trimmedText(target)]
@@ -162,7 +171,11 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
 
   return {
     cleanupDeletedProjects,
-    removeUnfinishedCopies: () => turns.run(() => removeUnfinishedCopies(dataDir)),
+    /** For the start. */
+    async removeLeftovers(): Promise<void> {
+      await turns.run(() => removeUnfinishedCopies(dataDir))
+      await finishDeletions()
+    },
     /** Resolves when the deletions and copies asked for so far have ended. */
     settled: () => turns.run(async () => {}),
   }
