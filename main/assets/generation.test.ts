@@ -12,7 +12,7 @@ import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { AN_ORDER, aPicture, pngDataUrl, startTestAssets } from './testing'
 
-const { character, prop } = ASSET_KINDS
+const { character, prop, scene } = ASSET_KINDS
 const GATEWAY = '/api/desktop/tansy-image'
 const STATUS = '/api/desktop/task-status'
 const PROP_ORDER = { ...AN_ORDER, propId: 'prop', requestId: 'job' }
@@ -168,6 +168,21 @@ test.each([
   expect(await order('second')).toMatchObject({ success: true })
   expect(cloud.requestsTo(`${GATEWAY}/${route}`)).toHaveLength(2)
   expect([cloud.images.billed, listOf(character).length]).toEqual([1, 2])
+})
+
+test('a board whose second attempt nobody took on goes on from the first, which is paid for', async () => {
+  const { invoke, cloud, listOf } = await startTestAssets()
+  const order = { ...AN_ORDER, sceneId: 'scene', requireNineGrid: true }
+  cloud.images.queueOutcome({ picture: await aPicture('red') })
+  cloud.fault({ path: `${GATEWAY}/generate` })
+  cloud.fault({ path: `${GATEWAY}/generate`, status: 503, body: { error: '线路维护中' } })
+  expect(await invoke('generateSceneAssetImage', { ...order, requestId: 'first' })).toMatchObject({
+    code: ORDER_STAYS_FREE,
+  })
+  expect(await invoke('generateSceneAssetImage', { ...order, requestId: 'second' })).toMatchObject({ success: true })
+  const ids = cloud.requestsTo(`${GATEWAY}/generate`).map(({ headers }) => headers['idempotency-key'])
+  expect(ids.slice(2)).toEqual(ids.slice(0, 2))
+  expect([cloud.images.billed, listOf(scene).length]).toEqual([2, 1])
 })
 
 test('after a restart an order that is still open is asked for, and not made anew', async () => {
