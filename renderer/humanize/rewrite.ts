@@ -3,6 +3,7 @@ import { whileAwaited } from '@renderer/ai/awaited'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
 import { NEVER_CONNECTED, ORDER_STAYS_FREE } from '@shared/ai/line-faults'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type { ProjectKind } from '@shared/projects/types'
@@ -35,7 +36,7 @@ export async function rewriteInCloud(text: string, context: RewriteContext, fall
   if (!answer.success) {
     const { status, error = '' } = answer
     // A 502 also tells of an answer that came, was paid for and is of no use.
-    const isUntaken = isOneOf(status, [429, 503]) || NEVER_CONNECTED.test(error)
+    const isUntaken = (isOneOf(status, [429, 503]) || NEVER_CONNECTED.test(error)) && !tellsOfBalance(error)
     const failure = new Error(formatCloudFailure(answer, fallback))
     throw Object.assign(failure, isUntaken && { code: ORDER_STAYS_FREE })
   }
