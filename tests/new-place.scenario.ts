@@ -97,6 +97,8 @@ async function worksOf(studio: Studio) {
     member,
     JSON.stringify(answer).replaceAll(studio.userDataDir, '').replace(FACTS_OF_THE_MOMENT, ''),
   ])
+  // Each place holds back room of its own.
+  const { 'spare-room.tmp': _spareRoom, ...files } = filesUnder(dataFolder)
   const rows = dumpRows((sql) => studio.query(sql)).filter(
     (row) => !/^(?:performance_events|cloud_sync_\w+) /.test(row),
   )
@@ -104,7 +106,7 @@ async function worksOf(studio: Studio) {
     silent: new Set(Object.keys(answers).filter((member) => !isTelling(answers[member]))),
     told,
     rows,
-    files: filesUnder(dataFolder),
+    files,
   }
 }
 

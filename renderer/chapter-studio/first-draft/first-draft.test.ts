@@ -198,6 +198,18 @@ test.each<[string, Reply[], AiStreamEventBody]>([
   expect(book.stored('c1')).toBe('<p>队友发布的</p>')
 })
 
+test('an episode that was renamed while its draft was written has its new title in it, also after the repair', async () => {
+  function renameAndAnswer() {
+    book.store.updateChapter('c1', { title: '归来' })
+    return done('第1集：夜渡\n完整的初稿')
+  }
+  const replies = [renameAndAnswer, FAILED_AUDIT, done('第1集：夜渡\n修好的稿子')]
+  const book = await openBook('short-drama', [{ title: '第1集：夜渡' }], replies)
+  await book.start('c1', { enableQualityCheck: true, targetWordCount: 10 })
+  expect(book.store.getChapterVersions('c1')).toMatchObject([{ content: '<p>第1集：归来</p><p>完整的初稿</p>' }])
+  expect(book.stored('c1')).toBe('<p>第1集：归来</p><p>修好的稿子</p>')
+})
+
 test('a batch leaves out what a teammate has written meanwhile, and goes on', async () => {
   const replies: Reply[] = [
     () => {
