@@ -103,6 +103,15 @@ test.each([
   expect(first === second).toBe(isSameOrder)
 })
 
+test('a picture that the cloud began and could not finish is not ordered again by itself', async () => {
+  const { invoke, cloud } = await startTestAssets()
+  cloud.images.delivery = 'now'
+  cloud.images.queueOutcome({ error: '画面不合规' })
+  const answer = await invoke('generatePropAssetImage', PROP_ORDER)
+  expect(answer).toMatchObject({ success: false, error: expect.stringContaining('画面不合规') })
+  expect(answer).not.toHaveProperty('code')
+})
+
 test('a retouch whose answer was lost is ordered again without being paid for twice', async () => {
   const { invoke, cloud, listOf } = await startTestAssets()
   const dataUrl = pngDataUrl(await aPicture('red'))

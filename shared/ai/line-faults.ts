@@ -6,8 +6,11 @@ import { asRecord, isOneOf } from '../values'
 export const NEVER_CONNECTED =
   /\b(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)\b/
 
-/** Whether the cloud surely did not take a request on that it has answered so. */
-export const isUntakenStatus = (status: unknown): boolean => isOneOf(status, [429, 502, 503])
+/**
+ * Whether the cloud surely did not take a request on that it has answered so. A 502 also tells of a model that was asked,
+ * was paid, and has refused or brought nothing of use.
+ */
+export const isUntakenStatus = (status: unknown): boolean => isOneOf(status, [429, 503])
 
 /** Whether the model had answered before its run failed. The whole of it would be paid for anew. */
 export function hasBeenAnswered(run: unknown): boolean {
