@@ -306,7 +306,7 @@ test.each([
   const replies = Array.from({ length: 5 }, (_, at) => () => (Date.now() < upAt ? offline : done(`第${at}次`)))
   const book = await openBook('short-drama', [{ title: '第1集' }, { title: '第2集' }], replies)
   const ended = book.start('c1', RANGE)
-  await waitFor(() => expect(book.draft.progress.text).toBe(LINE_DOWN))
+  await waitFor(() => expect(book.draft.progress.text).toBe(`${LINE_DOWN}：请求失败`))
   expect(book.store.runningAiTasks[0]?.description).toBe(`${LINE_DOWN}：请求失败`)
   await vi.advanceTimersByTimeAsync(400_000)
   await ended
