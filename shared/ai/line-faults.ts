@@ -9,6 +9,10 @@ export const NEVER_CONNECTED =
 /** Whether the cloud surely did not take a request on that it has answered so. */
 export const isUntakenStatus = (status: unknown): boolean => isOneOf(status, [429, 502, 503])
 
+/** The same of a run of the AI, by what its record tells. Without a connection no login is renewed, and no request sent. */
+export const isUntakenRun = ({ statusCode, errorCode }: { statusCode?: number; errorCode?: unknown } = {}): boolean =>
+  isUntakenStatus(statusCode) || NEVER_CONNECTED.test(String(errorCode)) || errorCode === 'AUTH_SESSION_REFRESH_FAILED'
+
 /** The code of an order that can be sent again without a second charge: it was not taken on, or it keeps its id. */
 export const ORDER_STAYS_FREE = 'ORDER_STAYS_FREE'
 
