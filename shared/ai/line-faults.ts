@@ -10,7 +10,7 @@ export const NEVER_CONNECTED =
 export const isUntakenStatus = (status: unknown): boolean => isOneOf(status, [429, 502, 503])
 
 /** The same of a run of the AI, by what its record tells. Without a connection no login is renewed, and no request sent. */
-export const isUntakenRun = ({ statusCode, errorCode }: { statusCode?: number; errorCode?: unknown } = {}): boolean =>
+export const isUntakenRun = ({ statusCode, errorCode }: { statusCode?: unknown; errorCode?: unknown } = {}): boolean =>
   isUntakenStatus(statusCode) || NEVER_CONNECTED.test(String(errorCode)) || errorCode === 'AUTH_SESSION_REFRESH_FAILED'
 
 /** The code of an order that can be sent again without a second charge: it was not taken on, or it keeps its id. */
