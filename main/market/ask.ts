@@ -1,7 +1,7 @@
 import { AiTaskError } from '@main/ai/runner/task-run'
 import type { AiService } from '@main/ai/service'
 import { type AccountReader, holdPayer } from '@main/cloud/payer'
-import { isUntakenRun } from '@shared/ai/line-faults'
+import { hasBeenAnswered, isUntakenRun } from '@shared/ai/line-faults'
 import { createLinePause } from '@shared/ai/line-pause'
 import type { AiResultOf } from '@shared/ai/tasks/table'
 import type { AiSettingsInput, AiTaskResult } from '@shared/ai/types'
@@ -11,12 +11,11 @@ import type { AskAi, MarketTask } from './analysis'
 /** The kind's handler has read the model's reply into this shape. */
 const resultOf = <Kind extends MarketTask>(result: AiTaskResult) => result as AiResultOf<Kind>
 
-/** Nothing came back of it, not even of a first of several requests. */
-function isFreeToRepeat(error: unknown): boolean {
-  if (!(error instanceof AiTaskError)) return false
-  const { diagnostic, usage, responsePreview } = error.aiRunMeta
-  return isUntakenRun(diagnostic) && !usage && !responsePreview && !tellsOfBalance(error)
-}
+const isFreeToRepeat = (error: unknown): boolean =>
+  error instanceof AiTaskError &&
+  isUntakenRun(error.aiRunMeta.diagnostic) &&
+  !hasBeenAnswered(error.aiRunMeta) &&
+  !tellsOfBalance(error)
 
 /**
  * Whatever a task has cost goes into the project's call log. While the line is down, a task waits: a book that fails

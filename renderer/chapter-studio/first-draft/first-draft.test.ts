@@ -330,6 +330,23 @@ test('an episode whose check broke off is checked again, not written anew', asyn
   expect(book.store.getChapterVersions('c1')).toEqual([])
 })
 
+test('an episode whose repair broke off is repaired after the audit that is paid for', async () => {
+  const book = await openBook('short-drama', [{ title: '第1集' }], [done(SOUND), FAILED_AUDIT, BUSY, done(SOUND)])
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ended = book.start('c1', { ...RANGE, enableQualityCheck: true, targetWordCount: SOUND.length })
+  await waitFor(() => expect(book.draft.progress.text).toContain('5 秒后重试一次'))
+  await vi.advanceTimersByTimeAsync(6000)
+  await ended
+  expect(book.requests.map(({ task }) => task)).toEqual([
+    'short-drama-episode-draft',
+    'short-drama-audit',
+    'short-drama-repair',
+    'short-drama-repair',
+  ])
+  expect(book.draft.run).toMatchObject({ isRepaired: true, outcome: 'done' })
+})
+
 test('a batch names the episodes that failed their check', async () => {
   const replies = [done(SOUND), FAILED_AUDIT, done('抱歉'), done(SOUND), PASSED_AUDIT]
   const book = await openBook('short-drama', [{ title: '第1集：夜渡' }, { title: '第2集：天亮' }], replies)
