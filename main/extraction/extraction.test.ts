@@ -72,7 +72,7 @@ it('waits for a line that takes nothing on, and goes on with the same step', asy
   const run = runWith(openStore(), generate, ({ description }) => told.push(description))
   await vi.advanceTimersByTimeAsync(40 * 60_000)
   expect(await run).toMatchObject({ status: 'completed', failed: 0 })
-  expect(told).toContain(LINE_DOWN)
+  expect(told).toContain(`${LINE_DOWN}：写作模型请求失败`)
 })
 
 it('pauses rather than paying again and again for a step whose first answer was paid for', async () => {

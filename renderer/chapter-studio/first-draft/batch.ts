@@ -42,9 +42,10 @@ export function noteFlaws(batch: DraftBatch, title: string, { isCutOff, auditRes
 
 /** The next episode goes on from this one, so the batch waits with it until the line is up. */
 function draftOnceLineIsUp(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
-  const line = createLinePause((isWaiting) => {
-    batch.notice = isWaiting ? LINE_DOWN : ''
-    work.describe(batch.notice)
+  const line = createLinePause((notice = '') => {
+    // The dialog shows the reason of the failed run beside it.
+    batch.notice = notice && LINE_DOWN
+    work.describe(notice)
   })
   return line.repeat(() => work.draft(episode), { isFree: isFreeToRepeat, isStopped: () => work.signal.aborted })
 }

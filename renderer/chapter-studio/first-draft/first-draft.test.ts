@@ -307,7 +307,7 @@ test.each([
   const book = await openBook('short-drama', [{ title: '第1集' }, { title: '第2集' }], replies)
   const ended = book.start('c1', RANGE)
   await waitFor(() => expect(book.draft.progress.text).toBe(LINE_DOWN))
-  expect(book.store.runningAiTasks[0]?.description).toBe(LINE_DOWN)
+  expect(book.store.runningAiTasks[0]?.description).toBe(`${LINE_DOWN}：请求失败`)
   await vi.advanceTimersByTimeAsync(400_000)
   await ended
   expect(['c1', 'c2'].map(book.stored)).toEqual(['<p>第3次</p>', '<p>第4次</p>'])
