@@ -18,6 +18,10 @@ export function hasBeenAnswered(run: unknown): boolean {
   return Boolean(usage || responsePreview)
 }
 
+/** The same of a run of the AI, by what its record tells. Without a connection no login is renewed, and no request sent. */
+export const isUntakenRun = ({ statusCode, errorCode }: { statusCode?: unknown; errorCode?: unknown } = {}): boolean =>
+  isUntakenStatus(statusCode) || NEVER_CONNECTED.test(String(errorCode)) || errorCode === 'AUTH_SESSION_REFRESH_FAILED'
+
 /** The code of an order that can be sent again without a second charge: it was not taken on, or it keeps its id. */
 export const ORDER_STAYS_FREE = 'ORDER_STAYS_FREE'
 
