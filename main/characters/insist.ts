@@ -21,7 +21,7 @@ interface Options {
 export function createInsistence({ assertSamePayer, signal }: Options) {
   let patienceMs = ITEM_PATIENCE_MS
   return (tell: (isWaiting: boolean) => void): Insist => {
-    const line = createLinePause(tell)
+    const line = createLinePause((notice) => tell(notice !== undefined))
     return (request) => {
       const work = () => assertSamePayer().then(request)
       const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted, patienceMs }

@@ -24,7 +24,7 @@ const isFreeToRepeat = (error: unknown): boolean =>
 export function createAskWith(ai: Pick<AiService, 'runAiTask' | 'recordRun'>, cloud: AccountReader) {
   return (settings: AiSettingsInput, signal: AbortSignal, tell: (isWaiting: boolean) => void): AskAi => {
     const assertSamePayer = holdPayer(cloud)
-    const line = createLinePause(tell)
+    const line = createLinePause((notice) => tell(notice !== undefined))
     const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted }
 
     async function ask<Kind extends MarketTask>(task: Kind, context: object): Promise<AiResultOf<Kind>> {
