@@ -42,7 +42,11 @@ function planOf(character: ReturnType<typeof subjectOf>, variantId: string) {
   return { name: variant.name, imagePath, prompt: buildCharacterAppearanceEditPrompt(variant, formInputOf(character)) }
 }
 
-function batchPlan(ids: readonly string[], hasStates: boolean, counts: { failed: Set<string>; waiting: number }): BatchPlan {
+function batchPlan(
+  ids: readonly string[],
+  hasStates: boolean,
+  counts: { failed: Set<string>; waiting: number },
+): BatchPlan {
   const total = ids.length
   return {
     label: '批量生成角色状态图',
