@@ -302,6 +302,7 @@ export function wireServices(host: Host): WiredServices {
     'tidewren-canvas',
     startCanvas({
       ...host,
+      orders,
       workspace,
       paths: canvasPaths,
       account: { ...cloud, ...cloudTasks },

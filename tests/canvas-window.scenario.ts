@@ -174,6 +174,40 @@ test('a canvas that cannot save stays open, and nothing closes over it unless th
   await expect.poll(() => canvas.isClosed()).toBe(true)
 })
 
+test('prompts that are being improved when the canvas closes reach their cards, but not over what was typed', async () => {
+  const studio = await openDramas()
+  const { cloud } = studio
+  const writing = '/api/desktop/writing/llm'
+  const held = cloud.fault({ path: writing, stall: 'headers', times: 2 })
+  const canvas = await make(studio, 'c1')
+  const prompt = canvas.getByRole('textbox', { name: '提示词' })
+  for (const [kind, text] of [
+    ['图片', '夜里的码头'],
+    ['视频', '潮水退去'],
+  ] as const) {
+    await canvas.getByRole('button', { name: `添加${kind}` }).click()
+    await prompt.fill(text)
+    await canvas.getByRole('button', { name: '优化提示词' }).click()
+  }
+  await cloud.waitForRequest(writing, 2)
+  await prompt.fill('涨潮')
+  const pid = canvasBackendPid(await sessionOf(studio))
+  await canvas.close({ runBeforeUnload: true })
+  await waitUntilGone(pid)
+  held.release()
+
+  const reopened = await make(studio, 'c1')
+  const prompts = () =>
+    reopened.evaluate(
+      `fetch('/api/vq/board').then((answer) => answer.json()).then(({ content }) => content.cards.map((card) => [card.prompt, card.promptBefore, card.promptSent]))`,
+    )
+  await expect.poll(prompts).toEqual([
+    [expect.stringMatching(/^夜里的码头\n/), '夜里的码头', undefined],
+    ['涨潮', undefined, undefined],
+  ])
+  expect(cloud.requestsTo(writing)).toHaveLength(2)
+})
+
 test('a backend that dies costs no edit, whatever is opened next; a deleted drama takes its open canvas along', async () => {
   const studio = await openDramas()
   const { page } = studio

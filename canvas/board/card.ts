@@ -29,6 +29,8 @@ const canvasCardSchema = z.object({
   ...importedSettings,
   /** The author's own prompt, where the assistant has put another in its place. */
   promptBefore: z.string().optional().catch(undefined),
+  /** The prompt that the assistant is improving, until its answer has come to the card. */
+  promptSent: z.string().optional().catch(undefined),
   /** The catalog's value of the model. */
   model: z.string().catch(''),
   mode: z.string().catch(''),

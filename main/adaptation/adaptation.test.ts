@@ -5,6 +5,7 @@ import { deleteProjectLocalRecords } from '@main/projects/purge-records'
 import { registerDeconstructionCloudChannels } from '@main/reference-library/cloud/channels'
 import { temporaryDirectory } from '@main/support/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
+import { readableRun } from '@shared/adaptation/readable-run'
 import { createAdaptationRun } from '@shared/adaptation/run'
 import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from '@shared/adaptation/run-types'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
@@ -93,6 +94,22 @@ test('pages that have read the same run keep what each of them changes', async (
   const late = await save({ ...base, ...passed, plotCards: [a!, card('c', '旧的暗流')] }, base)
   expect(late).toMatchObject({ longTextJobId: 'job-2', plotCards: [{ id: 'a' }, { title: '暗流' }, { id: 'b' }] })
   expect(late.longTextAppliedResultId).toBeUndefined()
+})
+
+test('a card that was made again for a run of an older studio arrives whole', async () => {
+  const { invoke } = await open()
+  const card = { id: 's-card-1', stageId: 's', title: '夺船 ', synopsis: '旧' } as AdaptationPlotCard
+  const saved = await invoke('saveAdaptationRun', { run: aRun({ stages: [aStage], plotCards: [card] }) })
+  const base = readableRun(saved.success ? saved.result : expect.fail(saved.error))
+  const again = {
+    ...base.plotCards[0]!,
+    title: '雨夜夺船',
+    synopsis: '新',
+    conflict: '缆绳断了',
+    status: 'stale' as const,
+  }
+  const run = { ...base, plotCards: [again], longTextAppliedResultId: 'result-1' }
+  expect(await invoke('saveAdaptationRun', { run, base })).toMatchObject({ result: { plotCards: [again] } })
 })
 
 test('what is no run, or too large, changes nothing', async () => {

@@ -1,5 +1,6 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { statement } from '@main/workspace/rows/statements'
+import { readableRun } from '@shared/adaptation/readable-run'
 import { isAdaptationRun, normalizeAdaptationRun } from '@shared/adaptation/run'
 import { withRunChange } from '@shared/adaptation/run-change'
 import type { AdaptationRun, AdaptationRunSummary } from '@shared/adaptation/run-types'
@@ -62,7 +63,8 @@ export function saveAdaptationRun(db: SqliteDatabase, given: unknown, base?: unk
   const own = normalizeAdaptationRun(given)
   return inTransaction(db, () => {
     const now = isAdaptationRun(base) && getAdaptationRun(db, id)
-    const merged = now ? withRunChange(now, { base: normalizeAdaptationRun(base), own }) : own
+    // What a page has filled in while reading must not pass for a change that somebody else has made.
+    const merged = now ? withRunChange(readableRun(now), { base: normalizeAdaptationRun(base), own }) : own
     const run = { ...merged, id, updatedAt: nowIso() }
     const json = JSON.stringify(run)
     if (Buffer.byteLength(json) > MAX_RUN_BYTES) throw new Error('改编拆书运行记录超过本地保存上限')

@@ -1,5 +1,4 @@
 import { relative } from 'node:path'
-import { logWarning } from '@main/support/log-error'
 import { errorMessage } from '@shared/values'
 import { type ProjectAssetPaths, type ProjectAssetQuery, projectAssetPaths } from './asset-paths'
 import { removeManagedPath, statIfPresent, validateCleanupPaths } from './cleanup-paths'
@@ -7,16 +6,7 @@ import { deferProjectSessions, projectSessionPaths } from './pending-sessions'
 import { userDataRoot } from './places'
 import { cleanProjectSharedJson, readSharedJsonFiles, type SharedJsonQuery } from './shared-json'
 
-export interface AssetDeletion extends ProjectAssetQuery, SharedJsonQuery {
-  /** Only the leftovers of a project that is already deleted. */
-  deletedOnly?: boolean
-}
-
-export interface RemovedProject {
-  pendingSessionCleanup: boolean
-  /** What stayed behind although the project is gone, in a sentence for the author. */
-  warning?: string
-}
+export type AssetDeletion = ProjectAssetQuery & SharedJsonQuery
 
 /** Makes every refusal that the files can cause, and touches nothing. */
 export function preflightProjectLocalAssets(deletion: AssetDeletion): ProjectAssetPaths {
@@ -26,16 +16,11 @@ export function preflightProjectLocalAssets(deletion: AssetDeletion): ProjectAss
   return found
 }
 
-/**
- * Safe to repeat after a failure: what is already gone is passed over. Session folders wait for the next start.
- * The records go after the files: as long as the project is listed, a deletion that failed half-way can be asked for again.
- */
-export async function deleteProjectLocalAssets(
-  deletion: AssetDeletion,
-  purgeRecords: () => Promise<void> = async () => {},
-): Promise<RemovedProject> {
-  const { dataDir, projectId, deletedOnly } = deletion
-  const { paths, chapterIds } = preflightProjectLocalAssets(deletion)
+/** Session folders stay. Answers how many other paths could not be removed. */
+export async function removeProjectFiles(
+  { dataDir, projectId }: AssetDeletion,
+  { paths, chapterIds }: ProjectAssetPaths,
+): Promise<number> {
   const sessions = new Set(projectSessionPaths(dataDir, projectId, chapterIds))
   const failures: string[] = []
   for (const path of paths) {
@@ -44,20 +29,17 @@ export async function deleteProjectLocalAssets(
       failures.push(`${relative(dataDir, path)}: ${errorMessage(error)}`)
     })
   }
-  if (failures.length > 0) {
-    console.warn('[project-cleanup] file deletion failed', projectId, failures)
-    throw new Error(`有 ${failures.length} 处项目文件暂时无法清理，请关闭相关文件后在存储空间中重试。`)
-  }
-  await purgeRecords()
-  // On a full disk only what has gone so far makes room for these files.
-  let pendingSessionCleanup = false
-  try {
-    pendingSessionCleanup = await deferProjectSessions(dataDir, projectId, chapterIds)
-    await cleanProjectSharedJson(deletion)
-    return { pendingSessionCleanup }
-  } catch (error) {
-    if (deletedOnly) throw error
-    logWarning('[project-cleanup] leftovers kept', error)
-    return { pendingSessionCleanup, warning: '项目已删除，部分残留未清理，可在存储空间中重试。' }
-  }
+  if (failures.length > 0) console.warn('[project-cleanup] file deletion failed', projectId, failures)
+  return failures.length
+}
+
+/** Safe to repeat after a failure: what is already gone is passed over. Session folders wait for the next start. */
+export async function deleteProjectLocalAssets(deletion: AssetDeletion): Promise<{ pendingSessionCleanup: boolean }> {
+  const found = preflightProjectLocalAssets(deletion)
+  const failures = await removeProjectFiles(deletion, found)
+  // On a full disk only what has gone so far makes room for what is written from here on.
+  const pendingSessionCleanup = await deferProjectSessions(deletion.dataDir, deletion.projectId, found.chapterIds)
+  if (failures > 0) throw new Error(`有 ${failures} 处项目文件暂时无法清理，请关闭相关文件后在存储空间中重试。`)
+  await cleanProjectSharedJson(deletion)
+  return { pendingSessionCleanup }
 }

@@ -115,7 +115,7 @@ describe('removing files', () => {
     const { root, dataDir } = userData({ ...kept, 'jimeng-local/outputs/a/1.png': 'x' })
     const outputs = join(root, 'jimeng-local/outputs')
     const change = (sql: string) => runSql(join(root, 'jimeng-local/tasks.sqlite'), sql)
-    const remove = () => projectLocalAssetOperations.remove({ dataDir, projectId: 'p1', chapterIds: [] })
+    const remove = () => projectLocalAssetOperations.removeFiles({ dataDir, projectId: 'p1', chapterIds: [] })
     change(`CREATE TABLE jimeng_local_tasks (project_id TEXT, output_dir TEXT, status TEXT);
       INSERT INTO jimeng_local_tasks VALUES ('p1', '${outputs}/a', 'queued'), (NULL, '${outputs}/a', 'done'),
         ('p1', '${outputs}', 'done'), ('p1', '${root}/elsewhere', 'done'), ('p2', '${outputs}/b', 'done')`)

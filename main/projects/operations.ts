@@ -15,7 +15,7 @@ import {
   type AssetDeletion,
   deleteProjectLocalAssets,
   preflightProjectLocalAssets,
-  type RemovedProject,
+  removeProjectFiles,
 } from './delete-assets'
 import { jimengTaskDatabasePath, readJimengOutputPaths } from './jimeng-tasks'
 import { type ProjectPlace, userDataRoot } from './places'
@@ -61,6 +61,8 @@ async function purge(root: string, file: string, work: (db: SqliteDatabase) => v
     // The folder for temporary files may lie on the same full disk.
     db.pragma('temp_store = MEMORY')
     db.pragma('secure_delete = ON')
+    // The files that go next do not come back after a power cut, and so must no record.
+    db.pragma('synchronous = FULL')
     const run = () => runWithSqliteBusyRetry(() => inTransaction(db, () => work(db)))
     await run().catch((error) => {
       if (sqliteErrorKind(error) !== 'full') throw error
@@ -75,25 +77,40 @@ async function purge(root: string, file: string, work: (db: SqliteDatabase) => v
   }
 }
 
-async function removeProject(removal: ProjectRemoval): Promise<RemovedProject> {
+/** All records at once and before any file, so that a deletion that is refused or cut off leaves the project whole. */
+async function purgeProject(removal: ProjectRemoval): Promise<void> {
   const { dataDir, projectId } = removal
-  const root = userDataRoot(dataDir)
-  return deleteProjectLocalAssets(checkOwnership(removal), async () => {
-    await purge(root, jimengTaskDatabasePath(root), (db) => deleteProjectLocalRecords(db, projectId))
-    await purge(root, getWorkspaceDbPath(dataDir), (db) => {
+  const deletion = checkOwnership(removal)
+  const files = preflightProjectLocalAssets(deletion)
+  const purgeRecords = () =>
+    purge(userDataRoot(dataDir), getWorkspaceDbPath(dataDir), (db) => {
       releaseLibraryDocuments(db, projectId)
       deleteAbandonedAdaptationRun(db, projectId)
       deleteProjectLocalRecords(db, projectId)
     })
+  await purgeRecords().catch(async (error) => {
+    if (sqliteErrorKind(error) !== 'full') throw error
+    // Nothing else makes room for it.
+    await removeProjectFiles(deletion, files)
+    await purgeRecords()
   })
+}
+
+/** The records of the tasks go last: they alone know where their outputs lie. */
+async function removeFiles(removal: ProjectRemoval): Promise<{ pendingSessionCleanup: boolean }> {
+  const root = userDataRoot(removal.dataDir)
+  const result = await deleteProjectLocalAssets(checkOwnership(removal))
+  await purge(root, jimengTaskDatabasePath(root), (db) => deleteProjectLocalRecords(db, removal.projectId))
+  return result
 }
 
 /** What the worker does. Each scans whole tables or moves many files, so none runs on the host's thread. */
 export const projectLocalAssetOperations = {
   copy: copyProjectLocalAssets,
-  /** Makes the refusals of `remove`, and finds all the chapters that have left files. */
+  /** Makes the refusals of `purge`, and finds all the chapters that have left files. */
   preflight: (removal: ProjectRemoval) => preflightProjectLocalAssets(checkOwnership(removal)).chapterIds,
-  remove: removeProject,
+  purge: purgeProject,
+  removeFiles,
 }
 
 export type ProjectLocalAssetOperations = typeof projectLocalAssetOperations

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFiles } from '@main/skills/testing'
 import { temporaryDirectory } from '@main/support/testing'
@@ -122,6 +122,30 @@ test.each(['1.png', '1-0123456789abcdef.png'])(
     expect(clearRecoverableImages.mock.calls).toEqual([[GONE]])
   },
 )
+
+test('a deletion that fails at the records leaves the project its files', async () => {
+  const { root, db, remove, rows } = await openLibrary()
+  db.exec("CREATE TRIGGER kept BEFORE DELETE ON projects BEGIN SELECT RAISE(ABORT, 'locked'); END")
+  const before = rows()
+  expect(await remove()).toMatchObject({ success: false, error: expect.stringContaining('locked') })
+  expect([rows(), filesUnder(root)]).toEqual([before, { ...filesOf(GONE), ...filesOf(KEPT) }])
+})
+
+test('files that cannot go are left over, and go on request', async () => {
+  const { root, store, projects, remove } = await openLibrary()
+  const link = join(root, 'project-skills', GONE)
+  store.steps.add('link', {
+    filterLoaded(_db, snapshot) {
+      rmSync(link, { recursive: true })
+      symlinkSync(root, link)
+      return snapshot
+    },
+  })
+  expect(await remove()).toMatchObject({ success: true, warning: expect.stringContaining('可在存储空间中重试') })
+  rmSync(link)
+  expect(await projects.cleanupDeletedProjects([GONE])).toMatchObject({ deletedProjectIds: [GONE], warnings: [] })
+  expect(filesUnder(root)).toEqual(filesOf(KEPT))
+})
 
 test('a full disk stops no deletion, and other works keep what is unsaved until there is room', async () => {
   const { root, db, store, channels, load, stored, remove } = await openLibrary()

@@ -24,6 +24,7 @@ export interface ProjectFilesDeps {
     | 'steps'
     | 'ensureWorkspaceDb'
     | 'flushWorkspace'
+    | 'writeHeldChanges'
     | 'unsavedWorkspaces'
     | 'announceReplacedWorkspace'
   >
@@ -31,6 +32,12 @@ export interface ProjectFilesDeps {
   withSpareRoom: SpareRoom['lendTo']
   /** Removes the backups that hold deleted projects only. */
   cleanDeletedProjectBackups(): Promise<{ warnings: readonly string[] }>
+}
+
+interface RemovedProject {
+  pendingSessionCleanup: boolean
+  /** What stayed behind although the project is gone, in a sentence for the author. */
+  warning?: string
 }
 
 export interface DeletedProjectsCleanup {
@@ -66,19 +73,27 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
   }
 
   /** Everything that can refuse comes before anything is closed or removed. */
-  async function removeInOrder(projectId: string, deletedOnly: boolean) {
+  async function removeInOrder(projectId: string, deletedOnly: boolean): Promise<RemovedProject> {
     const { steps } = workspace
     const db = await workspace.ensureWorkspaceDb()
     const chapters = db.prepare<[string], string>('SELECT id FROM chapters WHERE project_id = ?').pluck()
     let deletion = { projectId, deletedOnly, chapterIds: chapters.all(projectId) }
     await steps.refuseDeletion(deletion)
-    // The removal begins with the same refusals, so they need a run of their own only when something comes between.
+    // The purge begins with the same refusals, so they need a run of their own only when something comes between.
     if (steps.has('closeForDeletion')) {
       deletion = { ...deletion, chapterIds: await runProjectLocalAssetsWorker('preflight', { dataDir, ...deletion }) }
       await steps.closeForDeletion(deletion)
     }
-    const result = await runProjectLocalAssetsWorker('remove', { dataDir, ...deletion })
+    await runProjectLocalAssetsWorker('purge', { dataDir, ...deletion })
     if (!deletedOnly) await workspace.announceReplacedWorkspace()
+    const leftovers = { dataDir, ...deletion, deletedOnly: true }
+    const result = await runProjectLocalAssetsWorker('removeFiles', leftovers).catch((error): RemovedProject => {
+      if (deletedOnly) throw error
+      logError('[project-cleanup] leftovers kept', error)
+      return { pendingSessionCleanup: false, warning: '项目已删除，部分残留未清理，可在存储空间中重试。' }
+    })
+    // They may have waited for the room that the files took.
+    await workspace.writeHeldChanges().catch((error) => logError('[project-cleanup] unsaved changes wait:', error))
     const failures = await steps.afterDeletion(deletion)
     if (deletedOnly && failures.length > 0) throw failures[0]
     return result

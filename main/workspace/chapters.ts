@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { StoredChapter } from '@shared/channels/workspace'
-import { underHeadingOf, wordsBelowHeading } from '@shared/chapters/heading'
+import { isSameStory, underHeadingOf } from '@shared/chapters/heading'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
@@ -26,14 +26,14 @@ export function readStoredChapterBody(db: SqliteDatabase, projectId: string, cha
   return readStoredChapter(db, projectId, chapterId)?.content
 }
 
-const wordsOf = (body: unknown) => wordsBelowHeading(getPlainTextFromEditorContent(cellText(body)))
+const plainText = (body: unknown) => getPlainTextFromEditorContent(cellText(body))
 
 /** The de-AI version as long as it says what the author has written, and else the author's own text. */
 export function readNewestText(db: SqliteDatabase, projectId: string, chapterId: string): string | undefined {
   const row = selectRow(db, TABLES.chapters, { project_id: projectId, id: chapterId })
   if (!row) return undefined
   const { content, humanizedContent } = chapterCodec.fromRow(row)
-  const isOfToday = !row.humanized_from || wordsOf(row.humanized_from) === wordsOf(content)
+  const isOfToday = !row.humanized_from || isSameStory(plainText(row.humanized_from), plainText(content))
   return isOfToday && humanizedContent ? underHeadingOf(content, humanizedContent) : content
 }
 

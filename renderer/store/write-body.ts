@@ -1,12 +1,15 @@
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
-import { wordsBelowHeading } from '@shared/chapters/heading'
+import { isSameStory } from '@shared/chapters/heading'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 
 export interface ChapterAddress {
   projectId: string
   chapterId: string
 }
+
+export const titleOfChapter = (store: AppStore, { projectId, chapterId }: ChapterAddress): string =>
+  store.projectWorkspaces[projectId]?.chapters.find(({ id }) => id === chapterId)?.title ?? ''
 
 /** The body as it is on disk. */
 export async function readStoredBody(address: ChapterAddress): Promise<string | undefined> {
@@ -34,8 +37,7 @@ export async function isStillToReplace(
   store.flushEditorContent()
   const chapter = await store.readChapterWithBody(chapterId, projectId)
   if (!chapter) return false
-  if (wordsBelowHeading(getPlainTextFromEditorContent(chapter.content)) !== wordsBelowHeading(given))
-    throw new OvertakenTextError(told)
+  if (!isSameStory(getPlainTextFromEditorContent(chapter.content), given)) throw new OvertakenTextError(told)
   return true
 }
 

@@ -1,6 +1,13 @@
 import type { AppStore } from '@renderer/store'
-import { type ChapterAddress, isStillToReplace, readStoredBody, writeChapterBody } from '@renderer/store/write-body'
+import {
+  type ChapterAddress,
+  isStillToReplace,
+  readStoredBody,
+  titleOfChapter,
+  writeChapterBody,
+} from '@renderer/store/write-body'
 import { delay } from '@shared/async/waits'
+import { carryHeading } from '@shared/chapters/heading'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
@@ -25,9 +32,9 @@ async function keepOldText(store: AppStore, address: ChapterAddress, given: stri
 export async function replaceWithDirectorScript(
   store: AppStore,
   address: ChapterAddress,
-  { converted, script, signal }: { converted: string; script: string; signal?: AbortSignal },
+  { title, converted, script, signal }: { title: string; converted: string; script: string; signal?: AbortSignal },
 ): Promise<void> {
-  const html = serializePlainTextToHtml(script)
+  const html = carryHeading(serializePlainTextToHtml(script), title, titleOfChapter(store, address))
   const isScript = (body?: string) =>
     body !== undefined && getPlainTextFromEditorContent(body) === getPlainTextFromEditorContent(html)
   async function write(): Promise<boolean> {

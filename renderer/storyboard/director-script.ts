@@ -125,7 +125,7 @@ export async function convertToDirectorScript(
   try {
     return await asDirectorScriptRun(key, async () => {
       const script = await requestScript(key, contextOf(store, order, episode, previous?.text ?? ''), order)
-      await replaceWithDirectorScript(store, order, { converted, script, signal })
+      await replaceWithDirectorScript(store, order, { title, converted, script, signal })
       return { script, title }
     })
   } catch (error) {

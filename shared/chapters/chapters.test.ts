@@ -5,7 +5,7 @@ import { describe, expect, it } from 'vitest'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from './episode-titles'
-import { underHeadingOf, wordsBelowHeading } from './heading'
+import { isSameStory, underHeadingOf } from './heading'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
 import { normalizeChapterParallelDocument, normalizeStoryboardContinuityInput } from './parallel-documents'
 import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
@@ -223,18 +223,21 @@ describe('importing chapters again', () => {
 })
 
 it.each([
-  ['第3集：夜渡\n他走了。', '他走了。'],
-  ['第一章\n他走了。', '他走了。'],
-  ['第二天交了文章 他走了。', '第二天交了文章他走了。'],
-  [`第一章 ${'他走了。'.repeat(20)}`, `第一章${'他走了。'.repeat(20)}`],
-])('counts a heading, and nothing else, as no word of the story: %j', (text, words) => {
-  expect(wordsBelowHeading(text)).toBe(words)
+  ['第3集：夜渡\n他走了。', '第3集：归来\n他走了。', true],
+  ['第一章\n他走了。', '第一章 夜渡\n　　他走了。', true],
+  ['第二天交了文章 他走了。', '第二天交了文章 他回来了。', false],
+  [`第一章 ${'他走了。'.repeat(20)}`, `第一章 ${'他回来了。'.repeat(20)}`, false],
+  ['', '第一章 他走了。', false],
+])('takes texts that differ in their headings alone for one story: %j and %j', (one, other, isSame) => {
+  expect(isSameStory(one, other)).toBe(isSame)
 })
 
 it('puts a heading in the place of a heading, and of no first sentence', () => {
   const under = (version: string) => underHeadingOf('<p>第3集：归来</p><p>他走了。</p>', version)
   expect(under('<p>第3集：夜渡</p><p>他离开了。</p>')).toBe('<p>第3集：归来</p><p>他离开了。</p>')
   expect(under('<p>第二天交了文章，他离开了。</p>')).toBe('<p>第二天交了文章，他离开了。</p>')
+  const inOneLine = (sentence: string) => `<p>第3章 夜渡 ${sentence.repeat(20)}</p>`
+  expect(underHeadingOf(inOneLine('他走了。'), inOneLine('他离开了。'))).toBe(inOneLine('他离开了。'))
 })
 
 it('refuses only a write that would empty stored text', () => {

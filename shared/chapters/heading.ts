@@ -11,6 +11,8 @@ const FIRST_LINE = /^((?:<(?:p|h[1-6])\b[^>]*>)?)([^<\n]*)(?=<\/|\n|$)/
 /** The line alone, be it bare, and no paragraph that begins so. */
 const HEADING_LINE = new RegExp(`^\\s*${UNIT}(?:[：:\\t \u3000][^\\n]{0,60})?(?:\\n|$)`)
 
+export const isHeading = (line: string): boolean => HEADING_LINE.test(line)
+
 function firstLineOf(body: string) {
   const [whole = '', start = '', line = ''] = FIRST_LINE.exec(body) ?? []
   return { start, line: decodeEntities(line).trim(), rest: body.slice(whole.length) }
@@ -26,8 +28,13 @@ export function carryHeading(body: string, formerTitle: string, title: string): 
 /** Another version of a text, as the de-AI one, under the title that the text itself has by now. */
 export function underHeadingOf(body: string, version: string): string {
   const [own, other] = [firstLineOf(body).line, firstLineOf(version).line]
-  return NUMBERED.test(own) ? carryHeading(version, other, own) : version
+  return isHeading(own) && isHeading(other) ? carryHeading(version, other, own) : version
 }
 
-/** What a plain text says, whatever its layout and whatever the episode is called. */
-export const wordsBelowHeading = (text: string): string => text.replace(HEADING_LINE, '').replace(LAYOUT, '')
+/** Whether two plain texts say the same, whatever their layout and whatever the episode was called in each. */
+export function isSameStory(one: string, other: string): boolean {
+  // A heading that only one of them has may be all that its author has written by now.
+  const areHeaded = isHeading(one) && isHeading(other)
+  const wordsOf = (text: string) => (areHeaded ? text.replace(HEADING_LINE, '') : text).replace(LAYOUT, '')
+  return wordsOf(one) === wordsOf(other)
+}

@@ -38,10 +38,12 @@ async function saveBoard(backend: Backend, exchange: Exchange): Promise<void> {
   writeJson(exchange, { saved: true })
 }
 
+/** One that was sent before costs nothing: the host has kept its answer, or waits for it. */
 async function improvePrompt({ gateway, settings }: Backend, exchange: Exchange): Promise<void> {
-  const { prompt, kind } = asRecord(await readJson(exchange))
-  const body = { projectId: settings.projectId, prompt, kind }
-  const { result } = await gateway.postJson('/api/v2/vq/prompt-assistant/optimize', body, exchange.hungUp)
+  const { wasSent, ...order } = asRecord(await readJson(exchange))
+  const body = { ...order, projectId: settings.projectId }
+  const path = `/api/v2/vq/prompt-assistant/${wasSent ? 'find' : 'optimize'}`
+  const { result } = await gateway.postJson(path, body, exchange.hungUp)
   writeJson(exchange, { prompt: trimmedText(result) || trimmedText(asRecord(result).prompt) })
 }
 

@@ -1,5 +1,5 @@
 import { errorMessage } from '@shared/values'
-import { computed, type InjectionKey, inject, ref } from 'vue'
+import { computed, type InjectionKey, inject, ref, watch } from 'vue'
 import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
 import type { CardKind } from '../../board/kinds'
 import { newCard } from '../../board/new-card'
@@ -76,11 +76,32 @@ export function createCanvas() {
   const improvePrompt = ({ id, kind, prompt }: CanvasCard) =>
     act(id, async () => {
       const chapter = store.chapterId.value
-      const improved = await askBackend<{ prompt: string }>('/api/vq/prompt', { body: { kind, prompt } })
+      store.editCard(id, (card) => ({ ...card, promptSent: prompt }), chapter)
+      const improved = await askBackend<{ prompt: string }>('/api/vq/prompt', { body: { cardId: id, kind, prompt } })
       if (!improved.prompt) throw new Error('没有得到新的提示词，请重试')
       // What was typed meanwhile is the text to come back to.
-      store.editCard(id, (card) => ({ ...card, prompt: improved.prompt, promptBefore: card.prompt }), chapter)
+      const changes = { prompt: improved.prompt, promptSent: undefined }
+      store.editCard(id, (card) => ({ ...card, ...changes, promptBefore: card.prompt }), chapter)
     })
+
+  /** The canvas was closed before the answer came. What the author has typed since then stays. */
+  const receivePrompt = ({ id, promptSent }: CanvasCard) =>
+    act(id, async () => {
+      const chapter = store.chapterId.value
+      const body = { cardId: id, prompt: promptSent, wasSent: true }
+      const { prompt } = await askBackend<{ prompt: string }>('/api/vq/prompt', { body })
+      const change = (card: CanvasCard): CanvasCard => {
+        const isWanted = prompt !== '' && card.prompt === promptSent
+        return { ...card, promptSent: undefined, ...(isWanted && { prompt, promptBefore: promptSent }) }
+      }
+      store.editCard(id, change, chapter)
+    })
+
+  watch([store.chapterId, store.isEditable], () => {
+    if (store.isEditable.value) {
+      for (const card of store.cards.value) if (card.promptSent !== undefined) void receivePrompt(card)
+    }
+  })
 
   function toggleReference(reference: CardReference): void {
     if (!chosen.value) return

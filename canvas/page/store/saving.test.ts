@@ -39,3 +39,15 @@ test('whoever waits for what is on the board does not wait for an answer that is
   expect(saver.unsaved()).toEqual([])
   expect(saver.state.value).toBe('saved')
 })
+
+test('the state before a large edit is kept once, however long an answer is written after it', async () => {
+  const paths: string[] = []
+  const save = vi.fn<typeof fetch>(async (path) => {
+    if (paths.push(String(path)) < 5) saver.note('c1', { content: { ...EMPTY_BOARD } })
+    return Response.json({}, { status: paths.length === 1 ? 500 : 200 })
+  })
+  const saver = startSaver(save)
+  saver.note('c1', { content: EMPTY_BOARD, keep: true })
+  await vi.runAllTimersAsync()
+  expect(paths.map((path) => path.includes('keep'))).toEqual([true, true, false, false, false])
+})

@@ -16,21 +16,25 @@ interface Edit {
 /** Saves the newest content of each board shortly after an edit, and again until it is on the disk. */
 export function createBoardSaver() {
   const state = ref<'saved' | 'unsaved' | 'failed'>('saved')
-  const unsaved = new Map<string, Edit>()
+  const unsaved = new Map<string, BoardContent>()
+  /** The boards whose state on the disk is to be kept before it is written over. */
+  const toKeep = new Set<string>()
   const turns = createGate(1)
   const timer = createTimer(flush)
 
   async function saveAll(): Promise<boolean> {
-    for (const [chapterId, edit] of [...unsaved]) {
+    for (const [chapterId, content] of [...unsaved]) {
+      const keep = toKeep.delete(chapterId)
       try {
-        const path = `/api/vq/boards/${encodeURIComponent(chapterId)}${edit.keep ? '?keep=1' : ''}`
-        await askBackend(path, { method: 'PUT', body: edit.content })
+        const path = `/api/vq/boards/${encodeURIComponent(chapterId)}${keep ? '?keep=1' : ''}`
+        await askBackend(path, { method: 'PUT', body: content })
       } catch {
+        if (keep) toKeep.add(chapterId)
         state.value = 'failed'
         timer.startWithin(RETRY_MS)
         return false
       }
-      if (unsaved.get(chapterId) === edit) unsaved.delete(chapterId)
+      if (unsaved.get(chapterId) === content) unsaved.delete(chapterId)
     }
     state.value = unsaved.size ? 'unsaved' : 'saved'
     return true
@@ -48,12 +52,13 @@ export function createBoardSaver() {
   return {
     state,
     note(chapterId: string, { content, keep }: Edit): void {
-      unsaved.set(chapterId, { content, keep: keep || unsaved.get(chapterId)?.keep })
+      unsaved.set(chapterId, content)
+      if (keep) toKeep.add(chapterId)
       if (state.value === 'saved') state.value = 'unsaved'
       timer.startWithin(PAUSE_MS)
     },
     flush,
     /** What is not on the disk. */
-    unsaved: () => [...unsaved].map(([chapterId, { content }]) => ({ chapterId, content })),
+    unsaved: () => [...unsaved].map(([chapterId, content]) => ({ chapterId, content })),
   }
 }

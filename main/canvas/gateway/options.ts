@@ -12,6 +12,7 @@ import type { CanvasAssetReference, CanvasLocalSource } from '@shared/canvas/ass
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { UnknownRecord } from '@shared/values'
+import type { ImprovedPrompts } from '../session/improved-prompts'
 import type { UnreadRequest } from './body'
 import type { PersistManagedSeedanceOutput, VideoOutputPlace } from './video/types'
 
@@ -79,6 +80,7 @@ export interface CanvasGatewaySession {
   listUnifiedCanvasSkills(): Promise<UnknownRecord[]>
   resolveNativeCanvasSkill(skillRef: string, message: string): Promise<unknown>
   persistManagedSeedanceOutput: PersistManagedSeedanceOutput
+  improvedPrompts: ImprovedPrompts
   /** Nothing when the picture could not be kept. */
   persistTidewrenStoryboardComposite(composite: StoryboardComposite): Promise<{ imageUrl: string } | undefined>
 }

@@ -7,9 +7,11 @@ import { createVisualLines } from '@main/ai/model/visual-lines'
 import { startTestImages } from '@main/images/testing'
 import { cloudSkillOperations } from '@main/skills/cloud/operations'
 import { createCloudSkillService } from '@main/skills/cloud/service'
+import { createOpenOrders } from '@main/support/open-orders'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import { onTestFinished } from 'vitest'
 import { localCloudMediaDependencies } from '../media-fetch/local-cloud'
+import { createImprovedPrompts } from '../session/improved-prompts'
 import type { CanvasGatewayOptions } from './options'
 import { VqCanvasCloudGateway } from './server'
 import { createManagedSeedanceOutputPersister } from './video/persist-output'
@@ -70,6 +72,7 @@ export async function startTestGateway({ cloud, options }: TestGatewayOptions = 
     listUnifiedCanvasSkills: async () => [],
     resolveNativeCanvasSkill: unexpected('resolveNativeCanvasSkill'),
     ...createManagedSeedanceOutputPersister({ downloadDependencies: media }),
+    improvedPrompts: createImprovedPrompts(createOpenOrders(join(directory, 'open-orders.json')))(directory),
     persistTidewrenStoryboardComposite: unexpected('persistTidewrenStoryboardComposite'),
     ...options,
   })

@@ -3,6 +3,7 @@ import type { JimengLocalSidecarManager } from '@main/jimeng/types'
 import { canvasScopeFile } from '@main/projects/canvas-users'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { APP_VERSION } from '@main/support/installation'
+import type { OpenOrders } from '@main/support/open-orders'
 import { managedAssetIdOf } from '@shared/canvas/asset-reference'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { VqCanvasEvent } from '@shared/canvas/session'
@@ -17,6 +18,7 @@ import type { VqCanvasHost } from '../process/host'
 import type { CanvasBackendStart } from '../process/options'
 import type { CanvasAssets } from './assets'
 import { keepStoryboardComposite } from './composites'
+import { createImprovedPrompts } from './improved-prompts'
 import { requestNativeSkill } from './native-skills'
 
 const DEFAULT_PRODUCT_VERSION = '2.0.7'
@@ -27,6 +29,7 @@ export interface CanvasSessionOptions {
   env: NodeJS.ProcessEnv
   services: CanvasGatewayServices
   assets: CanvasAssets
+  orders: Pick<OpenOrders, 'awaiting'>
   persistManagedSeedanceOutput: CanvasGatewayOptions['persistManagedSeedanceOutput']
   getJimengLocalSidecarManager(): JimengLocalSidecarManager
   onEvent(event: VqCanvasEvent): void
@@ -43,6 +46,7 @@ export type CanvasSession = ReturnType<typeof createCanvasSession>
 export function createCanvasSession(options: CanvasSessionOptions & Surroundings) {
   const { paths, env, services, assets, getBackend, onEvent } = options
   const componentVersion = env.TIDEWREN_CANVAS_VERSION?.trim() || DEFAULT_PRODUCT_VERSION
+  const improvedPromptsIn = createImprovedPrompts(options.orders)
   let active = NOWHERE
   let gateway: VqCanvasCloudGateway | undefined
 
@@ -87,6 +91,7 @@ export function createCanvasSession(options: CanvasSessionOptions & Surroundings
       resolveNativeCanvasSkill: (skillRef, message) =>
         requestNativeSkill(getBackend(), gateway?.getConnection(), { skillRef, message, profile: 'canvas-plan' }),
       persistManagedSeedanceOutput: options.persistManagedSeedanceOutput,
+      improvedPrompts: improvedPromptsIn(libraryFolder),
       persistTidewrenStoryboardComposite: (composite) =>
         keepStoryboardComposite(libraryFolder, active.projectId, composite),
     })

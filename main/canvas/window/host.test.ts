@@ -63,6 +63,7 @@ function openHost() {
       onDesktopBalanceNotification: () => () => {},
       ensureDesktopTaskNotifications: async () => {},
     },
+    orders: { awaiting: async () => Promise.reject(new Error('no order')) },
     persistManagedSeedanceOutput: async () => Promise.reject(new Error('no video')),
     getJimengLocalSidecarManager() {
       throw new Error('no Jimeng account')

@@ -1,7 +1,8 @@
+import { isHeading } from '@shared/chapters/heading'
 import { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { type Node, Slice } from '@tiptap/pm/model'
-import { EditorState, TextSelection } from '@tiptap/pm/state'
+import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { StepMap } from '@tiptap/pm/transform'
 import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
@@ -75,15 +76,31 @@ function findChange(held: Node, doc: Node) {
   return { start, heldSize: end.a + overlap - start, size: end.b + overlap - start }
 }
 
-/** Takes over another text as one step of its own, which leaves alone what is the same in both. */
-function rewrite(state: EditorState, doc: Node): EditorState {
+/** Leaves alone what is the same in both texts. */
+function changeInto(state: EditorState, doc: Node): Transaction {
   const change = findChange(state.doc, doc)
-  if (!change) return state
+  if (!change) return state.tr
   const { start, heldSize, size } = change
-  const rewritten = state.apply(closeHistory(state.tr.replace(start, start + heldSize, doc.slice(start, start + size))))
+  return state.tr.replace(start, start + heldSize, doc.slice(start, start + size))
+}
+
+/** Takes over another text as one step of its own. */
+function rewrite(state: EditorState, doc: Node): EditorState {
+  const rewritten = state.apply(closeHistory(changeInto(state, doc)))
   // What is typed right behind it is a step of its own, too.
   return rewritten.apply(closeHistory(rewritten.tr))
 }
+
+/** Whether all that is new is the heading, which follows the chapter's title. */
+function isRetitled(held: Node, doc: Node): boolean {
+  const [before, after] = [held.firstChild, doc.firstChild]
+  if (!before || !after || !isHeading(before.textContent)) return false
+  return held.content.cut(before.nodeSize).eq(doc.content.cut(after.nodeSize))
+}
+
+/** No undo leads back to the old heading, and all that was done below it can still be undone. */
+const retitle = (state: EditorState, doc: Node): EditorState =>
+  state.apply(changeInto(state, doc).setMeta('addToHistory', false))
 
 /** The other text without the old one's history, in which an undo would bring that back. The cursor keeps its place. */
 function replaceText({ doc: held, selection, plugins }: EditorState, doc: Node): EditorState {
@@ -205,7 +222,8 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     // A text is read-only while the author waits for a new one, from which an undo leads back. So it does from what the
     // AI has rewritten where no versions are kept.
     const isAwaited = isOpen && !editor.isEditable
-    return isAwaited || (next && isBeside(next)) ? rewrite(before, doc) : replaceText(before, doc)
+    if (isAwaited || (next && isBeside(next))) return rewrite(before, doc)
+    return isRetitled(before.doc, doc) ? retitle(before, doc) : replaceText(before, doc)
   }
 
   function replaceDocument(next: EditorDocument | undefined): void {

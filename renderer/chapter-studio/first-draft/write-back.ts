@@ -1,5 +1,6 @@
 import type { AppStore } from '@renderer/store'
-import { isStillToReplace, writeChapterBody } from '@renderer/store/write-body'
+import { isStillToReplace, titleOfChapter, writeChapterBody } from '@renderer/store/write-body'
+import { carryHeading } from '@shared/chapters/heading'
 import { manuscriptToHtml } from '@shared/text/editor-html'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { type DraftTarget, missingTargetError, unitLabel } from './target'
@@ -13,6 +14,7 @@ const comparable = (html = '') => html.replaceAll('\r\n', '\n').trim()
 export function createDraftWriter(store: AppStore, target: DraftTarget, given: string) {
   const { projectId, chapterId } = target
   const told = '正文在生成期间有改动，新稿没有写入'
+  const titleAsked = titleOfChapter(store, target)
 
   /** What is replaced stays in the version history, also the draft that a repair replaces. */
   async function keepExistingText(): Promise<void> {
@@ -31,8 +33,8 @@ export function createDraftWriter(store: AppStore, target: DraftTarget, given: s
     comparable(await writeChapterBody(store, target, html)) === comparable(html)
 
   return async (text: string): Promise<void> => {
-    const html = manuscriptToHtml(text)
     await keepExistingText()
+    const html = carryHeading(manuscriptToHtml(text), titleAsked, titleOfChapter(store, target))
     if (!(await writeAndVerify(html)) && !(await writeAndVerify(html))) {
       await store.reloadChapterFromDb(chapterId, projectId)
       throw new Error(`${unitLabel(target)}已生成，但正式正文写回校验失败，原正文未覆盖。`)

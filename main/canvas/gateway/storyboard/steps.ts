@@ -7,6 +7,7 @@ import { selectPreferredDuskmereWritingModel } from '@shared/cloud/model-choice'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { getErrorMessage } from '@shared/logging/error-message'
+import { isProjectId } from '@shared/projects/id'
 import { asRecord, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
 import { resolveManagedAgentImageModel, writingModelsOf } from '../chat/models'
 import type { GatewayExchange } from '../exchange'
@@ -122,8 +123,20 @@ const drawSheet: Step = async (exchange, input) => {
   return { imageUrl, imageModel, layout, sceneCount }
 }
 
-const improvePrompt: Step = async (exchange, { prompt, kind }) =>
-  write(exchange, buildPromptAssistantPrompt(requiredText(prompt, 'TIDEWREN_PROMPT_REQUIRED'), trimmedText(kind)))
+/** A card's answer is waited for even when the canvas has gone. */
+const improvePrompt: Step = async (exchange, { prompt: given, kind, cardId }) => {
+  const { gateway, projectId } = exchange
+  const prompt = requiredText(given, 'TIDEWREN_PROMPT_REQUIRED')
+  const task = buildPromptAssistantPrompt(prompt, trimmedText(kind))
+  if (!isProjectId(cardId)) return write(exchange, task)
+  const patient = { ...exchange, hungUp: new AbortController().signal }
+  return gateway.options.improvedPrompts.order({ projectId, cardId, prompt }, () => write(patient, task))
+}
+
+const findImprovedPrompt: Step = async ({ gateway, projectId }, { prompt: given, cardId }) => {
+  const prompt = requiredText(given, 'TIDEWREN_PROMPT_REQUIRED')
+  return isProjectId(cardId) ? gateway.options.improvedPrompts.find({ projectId, cardId, prompt }) : ''
+}
 
 export const STORYBOARD_STEPS: ReadonlyMap<string, Step> = new Map([
   ['brainstorm', brainstorm],
@@ -131,4 +144,7 @@ export const STORYBOARD_STEPS: ReadonlyMap<string, Step> = new Map([
   ['scripts', writeScenes],
   ['composite', drawSheet],
 ])
-export const PROMPT_ASSISTANT_STEPS: ReadonlyMap<string, Step> = new Map([['optimize', improvePrompt]])
+export const PROMPT_ASSISTANT_STEPS: ReadonlyMap<string, Step> = new Map([
+  ['optimize', improvePrompt],
+  ['find', findImprovedPrompt],
+])
