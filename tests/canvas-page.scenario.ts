@@ -205,3 +205,16 @@ test('a canvas that closes keeps what the assistant has answered by then, and th
   })
   expect(errors).toEqual([])
 })
+
+test('endless punctuation of a lost model or from the clipboard does not hold the canvas up', async () => {
+  const { page, inject } = await openCanvasPage(ANSWERS)
+  const marks = '。'.repeat(20_000)
+  const prompt = page.getByRole('textbox', { name: '提示词' })
+  await page.getByText('这一集还没有卡片').waitFor()
+  await page.getByRole('button', { name: '添加图片' }).click()
+  await prompt.focus()
+  await page.keyboard.insertText(marks)
+  await inject(importOf(`${storyboard('林舟')}${marks}`))
+  await page.locator('[data-card] .open').filter({ hasText: '视频 1' }).click()
+  await waitFor(async () => expect(await prompt.inputValue()).toContain(`沿着石埂走。${marks}`))
+})

@@ -52,7 +52,11 @@ export function showBox(box: Box): Promise<BoxAnswer> {
       element('button', {
         textContent,
         type: index === box.defaultId ? 'submit' : 'button',
-        onclick: () => finish(index),
+        onclick: (event) => {
+          // The form is gone by the time the browser would send it.
+          event.preventDefault()
+          finish(index)
+        },
       }),
     )
     form.appendChild(element('footer')).append(...buttons)

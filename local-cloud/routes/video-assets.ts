@@ -12,7 +12,7 @@ export interface AssetVerdict {
 export function videoAssetRoutes(verdicts: AssetVerdict[]): Route[] {
   function check({ request, answer }: Exchange) {
     const verdict = verdicts.shift()
-    if (!verdict) return answer.json({ message: '本地云没有连接 Seedance，无法校验素材' }, 503)
+    if (!verdict) return answer.json({ message: '本地云没有连接 Seedance，无法校验素材' }, 501)
     return answer.json({ data: { assetId: trimmedText(request.body.assetId) || `asset-${randomUUID()}`, ...verdict } })
   }
 

@@ -91,9 +91,14 @@ const UNTRUSTED = /CERT|SELF_SIGNED|UNABLE_TO_VERIFY/
 
 /** Nothing for a failure that says enough by itself. */
 export function explainConnectionFailure(code: string, url: string, settings: SettingNames) {
-  if (UNREACHABLE.includes(code))
-    return `连接不上模型服务 ${new URL(url).origin}，请确认它已启动，并检查 .env 中的 ${settings.url}`
-  if (UNTRUSTED.test(code))
-    return `${new URL(url).origin} 的证书不受信任（${code}）。如果是自己签发的证书，请用环境变量 NODE_EXTRA_CA_CERTS 指定它的文件后重新启动`
+  if (UNREACHABLE.includes(code)) {
+    // The studio asks again later: nobody has taken the request on.
+    const advice = `请确认它已启动，并检查 .env 中的 ${settings.url}`
+    return { status: 503, message: `连接不上模型服务 ${new URL(url).origin}，${advice}` }
+  }
+  if (UNTRUSTED.test(code)) {
+    const advice = '如果是自己签发的证书，请用环境变量 NODE_EXTRA_CA_CERTS 指定它的文件后重新启动'
+    return { status: 502, message: `${new URL(url).origin} 的证书不受信任（${code}）。${advice}` }
+  }
   return undefined
 }

@@ -39,7 +39,7 @@ export function createModelLine(options: UpstreamOptions, settings: SettingNames
     if (error instanceof Refusal) return error
     const cause = asRecord(asRecord(error).cause)
     const failure = explainConnectionFailure(errorCode(cause), url, settings)
-    if (failure) return new Refusal(502, failure)
+    if (failure) return new Refusal(failure.status, failure.message)
     const said = errorMessage(cause) || errorMessage(error)
     const { status, message } = explainComplaint({ status: 200, said, endpoint: url }, settings)
     return new Refusal(status, withoutKey(message))

@@ -12,7 +12,7 @@ import { waitFor } from '@tests/waits'
 import { expect, test } from 'vitest'
 import { AN_ORDER, aPicture, pngDataUrl, startTestAssets } from './testing'
 
-const { character, prop } = ASSET_KINDS
+const { character, prop, scene } = ASSET_KINDS
 const GATEWAY = '/api/desktop/tansy-image'
 const STATUS = '/api/desktop/task-status'
 const PROP_ORDER = { ...AN_ORDER, propId: 'prop', requestId: 'job' }
@@ -103,6 +103,15 @@ test.each([
   expect(first === second).toBe(isSameOrder)
 })
 
+test('a picture that the cloud began and could not finish is not ordered again by itself', async () => {
+  const { invoke, cloud } = await startTestAssets()
+  cloud.images.delivery = 'now'
+  cloud.images.queueOutcome({ error: '画面不合规' })
+  const answer = await invoke('generatePropAssetImage', PROP_ORDER)
+  expect(answer).toMatchObject({ success: false, error: expect.stringContaining('画面不合规') })
+  expect(answer).not.toHaveProperty('code')
+})
+
 test('a retouch whose answer was lost is ordered again without being paid for twice', async () => {
   const { invoke, cloud, listOf } = await startTestAssets()
   const dataUrl = pngDataUrl(await aPicture('red'))
@@ -168,6 +177,21 @@ test.each([
   expect(await order('second')).toMatchObject({ success: true })
   expect(cloud.requestsTo(`${GATEWAY}/${route}`)).toHaveLength(2)
   expect([cloud.images.billed, listOf(character).length]).toEqual([1, 2])
+})
+
+test('a board whose second attempt nobody took on goes on from the first, which is paid for', async () => {
+  const { invoke, cloud, listOf } = await startTestAssets()
+  const order = { ...AN_ORDER, sceneId: 'scene', requireNineGrid: true }
+  cloud.images.queueOutcome({ picture: await aPicture('red') })
+  cloud.fault({ path: `${GATEWAY}/generate` })
+  cloud.fault({ path: `${GATEWAY}/generate`, status: 503, body: { error: '线路维护中' } })
+  expect(await invoke('generateSceneAssetImage', { ...order, requestId: 'first' })).toMatchObject({
+    code: ORDER_STAYS_FREE,
+  })
+  expect(await invoke('generateSceneAssetImage', { ...order, requestId: 'second' })).toMatchObject({ success: true })
+  const ids = cloud.requestsTo(`${GATEWAY}/generate`).map(({ headers }) => headers['idempotency-key'])
+  expect(ids.slice(2)).toEqual(ids.slice(0, 2))
+  expect([cloud.images.billed, listOf(scene).length]).toEqual([2, 1])
 })
 
 test('after a restart an order that is still open is asked for, and not made anew', async () => {

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { validateCharacterImageDimensions } from '@main/asset-files/image-checks'
 import type { CloudClient } from '@main/cloud/client'
-import { isLoginLost, UnsettledImageOrder } from '@main/cloud/images/errors'
+import { isFreeToRepeat, isLoginLost, UnsettledImageOrder } from '@main/cloud/images/errors'
 import type { OpenImageOrder } from '@main/cloud/images/recoverable/ledger'
 import { validateSceneImageProviderTrace } from '@main/cloud/images/reference-checks'
 import type { CloudImages } from '@main/cloud/images/service'
@@ -174,6 +174,7 @@ export function createImageTasks({ generateImage, lists, cloud, cloudImages }: I
     const { kind, projectId, entityId, settings, size } = order
     let open = await takeOrder(order, taskId, orderIds)
     let isDrawn = false
+    let hasPaidAttempt = false
     const target = { projectId, targetType: kind.entityType, targetId: entityId }
 
     /** The picture is there whatever becomes of the ledger. */
@@ -201,7 +202,10 @@ export function createImageTasks({ generateImage, lists, cloud, cloudImages }: I
     }
 
     try {
-      const reject = (result: GeneratedImageResult) => mark(recoverableCloudTaskId(result), { suppressed: true })
+      function reject(result: GeneratedImageResult): Promise<void> {
+        hasPaidAttempt = true
+        return mark(recoverableCloudTaskId(result), { suppressed: true })
+      }
       const result = await DRAW[kind.kind]({ order, draw, reject })
       isDrawn = true
       // A quit lets a picture that has arrived be saved; a stop does not.
@@ -217,7 +221,9 @@ export function createImageTasks({ generateImage, lists, cloud, cloudImages }: I
       const isStopped = isStoppedByAuthor(signal)
       // By its latest id: a stop may come before the cloud has named the task, or after it has delivered.
       if (isStopped) await mark(orderIds.at(-1) ?? '', { suppressed: true })
-      const mayCome = signal.aborted || error instanceof UnsettledImageOrder || isLoginLost(error)
+      // Under its ids the cloud gives the rejected attempt again, and charges only for the next.
+      const goesOn = hasPaidAttempt && isFreeToRepeat(error)
+      const mayCome = goesOn || signal.aborted || error instanceof UnsettledImageOrder || isLoginLost(error)
       // What cannot be stored the second time either never will be.
       await note(!isStopped && (mayCome || (isDrawn && !open.isDrawn)))
       throw error

@@ -1,6 +1,7 @@
 import { aPicture } from '@main/assets/testing'
 import { AUTHOR, startSignedIn } from '@main/cloud/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
+import type { CharacterAssetValidationProgress } from '@shared/channels/characters'
 import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { aPayload } from '@shared/testing/builders'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -62,6 +63,35 @@ test('a check of all passes over what is accepted, goes on past failures and rep
       { imagePath: LOST, completed: 3, errorMessage: expect.stringContaining('仍无法取得 Seedance 可访问 URL：') },
     ],
   ])
+})
+
+test('a check of all waits for a line that is down, and hands no picture in twice', async () => {
+  const { cloud, channels, character } = await start()
+  onTestFinished(() => void vi.useRealTimers())
+  const told: unknown[] = []
+  vi.spyOn(channels, 'send').mockImplementation((_window, _event, progress) => {
+    const { status } = progress as CharacterAssetValidationProgress
+    told.push(status)
+    if (status === 'waiting') vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+    if (status === 'processing') vi.useRealTimers()
+  })
+  cloud.queueAssetVerdict({ status: 'PROCESSING' }, { status: 'ACTIVE' })
+  const [spared, refused] = [
+    { path: CHECK_PATH, chunkDelayMs: 0 },
+    { path: CHECK_PATH, status: 503 },
+  ]
+  cloud.fault(refused)
+  cloud.fault(spared)
+  cloud.fault(refused)
+  const check = channels.invoke('validateAllCharacterAssets', { projectId: 'p1' })
+  for (const waits of [1, 2]) {
+    await expect.poll(() => told.filter((status) => status === 'waiting')).toHaveLength(waits)
+    await vi.advanceTimersByTimeAsync(60_000)
+  }
+  await check
+  const operations = cloud.requestsTo(CHECK_PATH).map(({ body }) => body.operation)
+  expect(operations.slice(0, 4)).toEqual(['upload', 'upload', 'detail', 'detail'])
+  expect((await character()).assetCompliance[A]).toMatchObject({ status: 'active' })
 })
 
 test('a check that one account has begun goes on at the expense of no other, and calls no picture bad', async () => {

@@ -17,12 +17,13 @@ import {
   type UnknownRecord,
   uniqueTrimmedList,
 } from '@shared/values'
+import { askOnce, createInsistence, type Insist } from './insist'
 
 export type ComplianceWorkspace = Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'writeRecords'>
 
 interface ComplianceOptions {
   workspace: ComplianceWorkspace
-  checkImage(projectId: string, image: string, name: string): Promise<CharacterAssetComplianceEntry>
+  checkImage(projectId: string, image: string, name: string, insist: Insist): Promise<CharacterAssetComplianceEntry>
   /** What it answers fails once another account or team would pay for the rest. */
   holdPayer(): () => Promise<void>
   /** Ends a run where it stands; its image stays "processing". */
@@ -35,6 +36,8 @@ interface Check {
   imagePaths?: readonly string[]
   force: boolean
   onVerdict?(imagePath: string, verdict: CharacterAssetComplianceEntry): void
+  /** Without it, a request that fails is not repeated: the author is there, and can ask again. */
+  insistFor?(imagePath: string): Insist
 }
 
 const COLUMNS = 'id, name, character_images_json, appearance_variants_json, character_profile_json'
@@ -73,12 +76,12 @@ function persistCompliance(
 
 export function createCharacterAssetComplianceService({ workspace, checkImage, holdPayer, signal }: ComplianceOptions) {
   async function verdictOn(
-    projectId: string,
+    { projectId, insistFor }: Check,
     image: string,
     name: string,
     assertSamePayer: () => Promise<void>,
   ): Promise<CharacterAssetComplianceEntry> {
-    const verdict = await checkImage(projectId, image, name).catch(
+    const verdict = await checkImage(projectId, image, name, insistFor?.(image) ?? askOnce).catch(
       async (error): Promise<CharacterAssetComplianceEntry> => {
         await assertSamePayer()
         return {
@@ -110,7 +113,7 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, h
         runWithSqliteBusyRetry(() => persistCompliance(db, check, image, entry))
       await assertSamePayer()
       await store({ status: 'processing' })
-      const verdict = await verdictOn(check.projectId, image, name, assertSamePayer)
+      const verdict = await verdictOn(check, image, name, assertSamePayer)
       await store(verdict)
       verdicts.set(image, verdict)
       // The map shares its column with the profile: a page that saved another field would write its old map back.
@@ -138,14 +141,20 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, h
     }
     const assertSamePayer = holdPayer()
     let completed = 0
+    const insist = createInsistence({ assertSamePayer, signal })
     for (const row of rows) {
       const character = { characterId: trimmedText(row.id), characterName: trimmedText(row.name) || '未命名角色' }
       const onVerdict: Check['onVerdict'] = (imagePath, { status, errorMessage }) => {
         if (status !== 'active' && status !== 'failed') return
         report({ projectId, ...character, imagePath, status, completed: ++completed, total, errorMessage })
       }
+      const insistFor = (imagePath: string) =>
+        insist((isWaiting) => {
+          const status = isWaiting ? 'waiting' : 'processing'
+          report({ projectId, ...character, imagePath, status, completed, total })
+        })
       try {
-        const check = { projectId, ...character, force, onVerdict }
+        const check = { projectId, ...character, force, onVerdict, insistFor }
         outcome.complianceByCharacter[character.characterId] = await validate(check, assertSamePayer)
       } catch (error) {
         await assertSamePayer()

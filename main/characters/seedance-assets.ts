@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { AssetFiles } from '@main/asset-files/files'
 import { readJson } from '@main/cloud/answers'
+import { cloudError } from '@main/cloud/errors'
 import type { CloudFetch } from '@main/cloud/fetch'
 import { assetMimeFromExtension } from '@main/support/media-types'
 import { withTimeoutSignal } from '@main/support/timeout-signal'
@@ -18,6 +19,7 @@ import {
   trimmedText,
   type UnknownRecord,
 } from '@shared/values'
+import type { Insist } from './insist'
 
 const VERDICT_TIMEOUT_MS = 120_000
 const POLL_INTERVAL_MS = 2000
@@ -75,10 +77,9 @@ export function createSeedanceAssets(
     const text = await response.text()
     const answer = asRecord(parseJson(text))
     if (response.ok) return [answer.data, answer.result].find(isRecord) ?? answer
-    throw new Error(
-      firstText(answer.message, answer.errorMessage, complaintOf(answer), text) ||
-        `云端素材接口请求失败：${response.status}`,
-    )
+    const { status } = response
+    const complaint = firstText(answer.message, answer.errorMessage, complaintOf(answer), text)
+    throw cloudError(complaint || `云端素材接口请求失败：${status}`, { status })
   }
 
   async function uploadLocalImageForPublicUrl(projectId: string, image: string, signal: AbortSignal): Promise<string> {
@@ -96,7 +97,8 @@ export function createSeedanceAssets(
       options,
     )
     const uploaded = asRecord(await readJson(upload))
-    if (!upload.ok) throw new Error(complaintOf(uploaded) || `云端图片上传失败：HTTP ${upload.status}`)
+    const { status } = upload
+    if (!upload.ok) throw cloudError(complaintOf(uploaded) || `云端图片上传失败：HTTP ${status}`, { status })
     const assetId = firstText(uploaded.assetId, uploaded.localPath, uploaded.path)
     if (!assetId) throw new Error('云端图片上传成功但未返回资产 ID')
 
@@ -111,17 +113,20 @@ export function createSeedanceAssets(
     return url
   }
 
-  async function resolveAssetUrl(projectId: string, image: string): Promise<string> {
+  async function resolveAssetUrl(projectId: string, image: string, insist: Insist): Promise<string> {
     if (/^https?:\/\//i.test(image)) return image
     const copy = await readSignedUrl(image).catch(() => undefined)
     if (copy) return copy.url
-    return inTime((limited) => uploadLocalImageForPublicUrl(projectId, image, limited)).catch((error) => {
+    const upload = () => inTime((limited) => uploadLocalImageForPublicUrl(projectId, image, limited))
+    return insist(upload).catch((error) => {
       throw new Error(`角色图片上传到团队云端后仍无法取得 Seedance 可访问 URL：${errorMessage(error, '上传失败')}`)
     })
   }
 
-  return async function checkImage(projectId: string, image: string, name: string) {
-    const request = (body: UnknownRecord) => inTime((limited) => requestAsset(body, limited))
-    return validateSeedanceAssetWithRequest({ url: await resolveAssetUrl(projectId, image), name, request, signal })
+  return async function checkImage(projectId: string, image: string, name: string, insist: Insist) {
+    // Each by itself: a picture that the provider has taken is not handed in again.
+    const request = (body: UnknownRecord) => insist(() => inTime((limited) => requestAsset(body, limited)))
+    const url = await resolveAssetUrl(projectId, image, insist)
+    return validateSeedanceAssetWithRequest({ url, name, request, signal })
   }
 }

@@ -35,3 +35,16 @@ it('uses up no attempt while the line takes nothing on', async () => {
     expect(await runNextPackage(job.id)).toMatchObject({ retrying: { message: LINE_DOWN } })
   expect(core.get(job.id).units['chunk:1']).toMatchObject({ status: 'pending', attempts: 0 })
 })
+
+it('gives up after three attempts that were paid for in part', async () => {
+  const { core, job } = startTestJob()
+  const call: CoreCall = async (method, ...args) => Reflect.apply(core[method], core, args)
+  const { runNextPackage } = createEngine(call, ({ id }, unitIds) => {
+    core.openPackage(id, unitIds)
+    core.recordUsage(id, { attempts: 1 })
+    const outcome = { ok: false, error: '砚舟写作写作模型请求失败（429）：请求过多' } as const
+    return { outcome: Promise.resolve(outcome), refusal: () => '', kill() {} }
+  })
+  for (let step = 0; step < 3; step++) await runNextPackage(job.id).catch(() => {})
+  expect(core.get(job.id).units['chunk:1']).toMatchObject({ status: 'failed', attempts: 3 })
+})

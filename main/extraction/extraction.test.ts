@@ -1,10 +1,12 @@
 // What the scenarios cannot bring about on cue: a database that fails, and a step that fails three times.
+import { AiTaskError } from '@main/ai/runner/task-run'
 import { openDatabase } from '@main/support/sqlite'
 import { ensureExtractionRunSchema } from '@main/workspace/schema/26-extraction-runs'
 import { ensureDeletedLocalProjectsSchema } from '@main/workspace/tombstones'
 import { LINE_DOWN } from '@shared/ai/line-pause'
 import { deferred } from '@shared/async/waits'
 import type { AssetExtractionInput, AssetExtractionView } from '@shared/extraction/view'
+import type { AiRunMeta } from '@shared/knowledge/types'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createAssetExtractionService, type Generate } from './service'
 import { createAssetExtractionStore } from './store'
@@ -70,7 +72,14 @@ it('waits for a line that takes nothing on, and goes on with the same step', asy
   const run = runWith(openStore(), generate, ({ description }) => told.push(description))
   await vi.advanceTimersByTimeAsync(40 * 60_000)
   expect(await run).toMatchObject({ status: 'completed', failed: 0 })
-  expect(told).toContain(LINE_DOWN)
+  expect(told).toContain(`${LINE_DOWN}：写作模型请求失败`)
+})
+
+it('pauses rather than paying again and again for a step whose first answer was paid for', async () => {
+  const refused = Object.assign(new Error('写作模型请求失败'), { status: 503 })
+  const meta = { usage: { totalTokens: 900 }, error: '写作模型请求失败' } as AiRunMeta
+  const generate = vi.fn<Generate>().mockRejectedValue(new AiTaskError(refused, meta))
+  expect(await runWith(openStore(), generate)).toMatchObject({ status: 'paused', failed: 1 })
 })
 
 it('says so when not even the pause can be saved', async () => {

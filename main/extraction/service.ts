@@ -1,5 +1,5 @@
 import type { WorkerClient } from '@main/support/workers'
-import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
+import { createLinePause } from '@shared/ai/line-pause'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { abortable, delay } from '@shared/async/waits'
 import { emptyExtractionPayload } from '@shared/extraction/candidates'
@@ -74,7 +74,7 @@ export function createAssetExtractionService({ call, emit, wait = delay }: Servi
   }
 
   function throughOutages<T>(attempt: () => Promise<T>, view: AssetExtractionView, signal: AbortSignal): Promise<T> {
-    const line = createLinePause((isWaiting) => emit(isWaiting ? { ...view, description: LINE_DOWN } : view))
+    const line = createLinePause((description = view.description) => emit({ ...view, description }))
     const repeating = { isFree: isUntakenRequest, isStopped: () => signal.aborted }
     return line.repeat(() => withRetries(attempt, view, signal), repeating)
   }

@@ -28,6 +28,8 @@ export interface MarketNovelWork extends OpenRun {
   ask: AskAi
 }
 
+export const takingApart = (title: string) => `正在 AI 拆解《${title}》`
+
 /** Adds what is missing to the chapters that are stored. One that cannot be had is noted and passed over. */
 async function downloadChapters(work: MarketNovelWork): Promise<MarketDownloadedChapter[]> {
   const { novelId, candidate, chapterLimit, fetcher, signal, withDb } = work
@@ -87,7 +89,7 @@ export async function processMarketNovel(work: MarketNovelWork): Promise<void> {
   const chapters = await downloadChapters(work).catch((error) => fail('chapters', error, '章节下载失败'))
   await withDb((db) => updateMarketNovelStatus(db, novelId, 'downloaded'))
 
-  report('ai', 'running', `正在 AI 拆解《${title}》`)
+  report('ai', 'running', takingApart(title))
   const analysis = { novelId, runId, chapterLimit, model }
   const deconstructionId = await withDb((db) => createMarketDeconstruction(db, analysis))
   try {

@@ -7,7 +7,7 @@ import { deferred } from '@shared/async/waits'
 import type { MarketPipelineProgress } from '@shared/market/types'
 import { aPayload } from '@shared/testing/builders'
 import { startNovelSites } from '@tests/harness/novel-sites'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startMarket } from './start'
 
 const CHAPTER = { summary: '立住难处', nodes: [], reusableTechniques: [] }
@@ -218,6 +218,33 @@ test('a failed outline keeps the earlier one and all texts; a book without text 
   expect(await analyse('12')).toMatchObject({ error: '章节正文全部下载失败' })
   const statuses = accepted(await invoke('listMarketNovels', { projectId })).result.map(({ status }) => status)
   expect([statuses, asked]).toEqual([['download_error', 'download_error', 'ai_error'], []])
+})
+
+test('a book waits for a line that is down and asks for no chapter twice; a quit does not wait', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  const { invoke, lifecycle, model, asked, progress } = await open()
+  const refused = new AiTaskError(new Error(), { error: '写作模型请求失败', diagnostic: { statusCode: 503 } } as never)
+  const isWaiting = () => progress().at(-1)?.message === '《夜渡》线路暂时不通，稍后自动接着做'
+  let refusals = 2
+  model.answer = async ({ context }) => {
+    if (context.chapterIndex !== 2 || refusals-- <= 0) return CHAPTER
+    if (!vi.isFakeTimers()) vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+    throw refused
+  }
+  const analyse = () => invoke('analyzeMarketNovel', { projectId, novelUrl: sites.bookUrl('qidian', '11') })
+  const whole = analyse()
+  await vi.waitUntil(isWaiting)
+  await vi.advanceTimersByTimeAsync(2 * 60_000)
+  accepted(await whole)
+  expect(asked.map(({ context }) => context.chapterIndex)).toEqual([1, 2, 2, 2, 3, undefined])
+
+  vi.useRealTimers()
+  model.answer = () => Promise.reject(refused)
+  const stopped = analyse()
+  await vi.waitUntil(isWaiting)
+  await lifecycle.finish?.()
+  expect(await stopped).toMatchObject({ error: '任务被中断，请重试' })
+  expect(asked).toHaveLength(7)
 })
 
 test.each([{ id: 'u2' }, { activeTeamId: 't2' }])(

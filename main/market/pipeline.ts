@@ -1,9 +1,10 @@
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { RequestOf } from '@shared/channels'
 import { clampBookLimit, clampChapterLimit } from '@shared/market/limits'
 import type { MarketNovelCandidate, MarketNovelDetail, MarketNovelRecord } from '@shared/market/types'
 import { isRecord, trimmedText } from '@shared/values'
-import { type AskAi, processMarketNovel } from './analysis'
+import { type AskAi, processMarketNovel, takingApart } from './analysis'
 import { getMarketNovelDetail, listMarketNovels } from './library'
 import type { MarketRuns, OpenRun, WithDb } from './runs'
 import { type MarketSites, normalizeProjectId, readNovelUrl, readRankUrl } from './sites'
@@ -13,19 +14,23 @@ export interface MarketPipelinePorts {
   sites: MarketSites
   runs: Pick<MarketRuns, 'run'>
   withDb: WithDb
-  askWith(settings: AiSettingsInput, signal: AbortSignal): AskAi
+  askWith(settings: AiSettingsInput, signal: AbortSignal, tell: (isWaiting: boolean) => void): AskAi
 }
 
 export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPipelinePorts) {
   const beingAnalysed = new Set<number>()
 
   async function analyse(run: OpenRun, novelId: number, candidate: MarketNovelCandidate, request: AnalysisRequest) {
+    const { title } = candidate
     // Another window, or this one after a reload, does not know of the run that it began.
-    if (beingAnalysed.has(novelId)) throw new Error(`《${candidate.title}》正在拆解，请等它结束`)
+    if (beingAnalysed.has(novelId)) throw new Error(`《${title}》正在拆解，请等它结束`)
     const { chapterLimit } = request
     const settings = isRecord(request.settings) ? request.settings : {}
     const model = trimmedText(settings.model)
-    const ask = askWith(settings, run.signal)
+    const ask = askWith(settings, run.signal, (isWaiting) => {
+      const message = isWaiting ? `《${title}》${LINE_DOWN}` : takingApart(title)
+      run.report({ phase: 'ai', status: 'running', message, current: 1, total: 1, novelId, title })
+    })
     beingAnalysed.add(novelId)
     try {
       await processMarketNovel({ ...run, novelId, candidate, chapterLimit, model, ask })

@@ -1,11 +1,11 @@
+import { hasEndlessMarks } from '@shared/text/endless-marks'
 import { type App, type Component, createRenderer, nodeOps, patchProp } from 'vue'
-import { ENDLESS_MARKS } from './endless-marks'
 
 /** The properties by which a text comes into an element without a node of its own. */
 const TEXTS = new Set(['innerHTML', 'textContent', 'value'])
 
 function noteText(target: EventTarget | null, text: unknown): void {
-  if (typeof text !== 'string' || !ENDLESS_MARKS.test(text)) return
+  if (typeof text !== 'string' || !hasEndlessMarks(text)) return
   if (target instanceof Element) target.setAttribute('data-endless-marks', '')
 }
 

@@ -156,7 +156,8 @@ export function useJobExtraction(
 
   function followProject(): void {
     bind('')
-    refresh().catch((error) => console.error('[asset-extraction]', error))
+    // A new project replaces the panel of the one before, and may not be stored yet when that asks.
+    refresh().catch((error) => disposed || console.error('[asset-extraction]', error))
   }
 
   const draftRun = () => draft()?.runId

@@ -2,13 +2,14 @@
 import { whileAwaited } from '@renderer/ai/awaited'
 import { platformApi } from '@renderer/platform/api'
 import type { AppStore } from '@renderer/store'
-import { NEVER_CONNECTED, ORDER_STAYS_FREE } from '@shared/ai/line-faults'
+import { isUntakenStatus, NEVER_CONNECTED, ORDER_STAYS_FREE } from '@shared/ai/line-faults'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { DEFAULT_HUMANIZE_LEVEL } from '@shared/humanize/request'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { isRichTextDocument } from '@shared/text/plain-text'
-import { cutText, isOneOf } from '@shared/values'
+import { cutText } from '@shared/values'
 
 /** An expected failure, which the view shows as a warning. Without a reason there is nothing to tell. */
 export type Outcome = { ok: true; reason?: undefined } | { ok: false; reason?: string }
@@ -34,8 +35,7 @@ export async function rewriteInCloud(text: string, context: RewriteContext, fall
   )
   if (!answer.success) {
     const { status, error = '' } = answer
-    // A 502 also tells of an answer that came, was paid for and is of no use.
-    const isUntaken = isOneOf(status, [429, 503]) || NEVER_CONNECTED.test(error)
+    const isUntaken = (isUntakenStatus(status) || NEVER_CONNECTED.test(error)) && !tellsOfBalance(error)
     const failure = new Error(formatCloudFailure(answer, fallback))
     throw Object.assign(failure, isUntaken && { code: ORDER_STAYS_FREE })
   }

@@ -153,9 +153,9 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     configVisible.value = false
     isRunning.value = hasRun.value = true
     const description = `正在以 ${lanes} 个并发处理 ${targets.length} ${counter.value}，成功结果自动保存`
-    const line = createLinePause((isWaiting) => {
-      isLineDown.value = isWaiting
-      store.updateAiTaskDescription(TASK_KEY, isWaiting ? LINE_DOWN : description)
+    const line = createLinePause((notice) => {
+      isLineDown.value = notice !== undefined
+      store.updateAiTaskDescription(TASK_KEY, notice ?? description)
     })
     store.registerManualTask({
       key: TASK_KEY,

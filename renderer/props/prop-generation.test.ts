@@ -45,7 +45,7 @@ async function startOutage(minutes: number) {
   const dock = () => store.runningAiTasks.find(({ isBatch }) => isBatch)
   const pictures = () => store.propItems.flatMap(({ propImages }) => propImages)
   await vi.advanceTimersByTimeAsync(5000)
-  expect(dock()?.description).toBe(LINE_DOWN)
+  expect(dock()?.description).toContain(LINE_DOWN)
   return { store, batch, dock, orders, pictures }
 }
 

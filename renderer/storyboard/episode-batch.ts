@@ -4,7 +4,7 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
-import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN } from '@shared/ai/line-pause'
+import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { clamp, errorMessage, groupBy } from '@shared/values'
@@ -62,9 +62,7 @@ export async function runEpisodeBatch(
   const { signal } = canceling
   const total = chains.flat().length
   let completed = 0
-  const line = createLinePause((isWaiting) =>
-    store.updateAiTaskDescription(task.key, isWaiting ? LINE_DOWN : (task.description ?? '')),
-  )
+  const line = createLinePause((notice = task.description ?? '') => store.updateAiTaskDescription(task.key, notice))
 
   const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted, patienceMs: ITEM_PATIENCE_MS }
 

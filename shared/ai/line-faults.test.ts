@@ -14,6 +14,8 @@ test.each([
   ['Task unavailable: 503', true],
   ['MANAGED_CODEX_LOCAL_IMAGE_HTTP_503', true],
   ['Request failed with status code 408', true],
+  ['Error code: 429 - rate limited', true],
+  ['{"statusCode":502}', true],
   ['与模型的连接失败或中断（UND_ERR_SOCKET），请检查网络后重试。', true],
   ['写作流超过 90 秒未收到数据', true],
   // What is wrong with the work itself, or lasts.

@@ -1,6 +1,6 @@
 // A batch waits while the line is down. Without it, an outage of a minute would fail all that is left of a night.
 import { delay } from '../async/waits'
-import { errorMessage } from '../values'
+import { cutText, errorMessage } from '../values'
 import { isLineFault } from './line-faults'
 
 /** After the first, the second and each further failure of the line in a row. */
@@ -11,6 +11,7 @@ const STOP_CHECK_MS = 250
 export const ITEM_PATIENCE_MS = 3_600_000
 
 export const LINE_DOWN = '线路暂时不通，稍后自动接着做'
+const LONGEST_REASON = 160
 
 export interface Repeating {
   isStopped(): boolean
@@ -22,20 +23,21 @@ export interface Repeating {
 
 export type LinePause = ReturnType<typeof createLinePause>
 
-/** `tell` hears when the batch begins to wait, and when it goes on. */
-export function createLinePause(tell: (isWaiting: boolean) => void) {
+/** `tell` hears why the batch waits, which the author may be able to help, and nothing once it goes on. */
+export function createLinePause(tell: (notice?: string) => void) {
   let isDown = false
+  let reason = ''
   let pauseCount = 0
   let pause: Promise<void> | undefined
 
   async function wait(isStopped: () => boolean): Promise<void> {
     const goesOnAt = Date.now() + (PAUSES_MS[Math.min(pauseCount++, PAUSES_MS.length - 1)] ?? 0)
-    tell(true)
+    tell(`${LINE_DOWN}：${reason}`)
     // By the clock, since a hidden page hears of its timers once a minute.
     while (Date.now() < goesOnAt && !isStopped()) await delay(STOP_CHECK_MS)
     isDown = false
     pause = undefined
-    tell(false)
+    tell()
   }
 
   const line = {
@@ -45,7 +47,9 @@ export function createLinePause(tell: (isWaiting: boolean) => void) {
       isDown = false
     },
     noteFailure(error: unknown): void {
-      isDown = isLineFault(errorMessage(error))
+      const text = errorMessage(error)
+      reason = cutText(text, LONGEST_REASON, '…')
+      isDown = isLineFault(text)
     },
     /** To be awaited before each order. All lanes of a batch wait together. */
     async untilUp(isStopped: () => boolean): Promise<void> {

@@ -2,6 +2,7 @@
 import type { AssetKind } from './kinds'
 
 export const characterMediaValidationKey = (projectId: string) => `character-media-validation:${projectId}`
+export const CHARACTER_MEDIA_VALIDATION = '正在上传并校验角色图片'
 
 const stamp = () => `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8)}`
 

@@ -1,13 +1,13 @@
 import type { CharacterAssetCompliance } from '../characters/types'
 import { hostEvent, request } from './define'
 
-/** One image has its verdict. */
+/** One image has its verdict, or waits for a line that is down. */
 export interface CharacterAssetValidationProgress {
   projectId: string
   characterId: string
   characterName: string
   imagePath: string
-  status: 'active' | 'failed'
+  status: 'active' | 'failed' | 'waiting' | 'processing'
   completed: number
   total: number
   errorMessage?: string

@@ -1,5 +1,5 @@
 // Which failures of an extraction step are worth another request, and when.
-import { isUntakenStatus, NEVER_CONNECTED, statusInWords } from '@shared/ai/line-faults'
+import { hasBeenAnswered, isUntakenStatus, NEVER_CONNECTED, statusInWords } from '@shared/ai/line-faults'
 import { asText, finiteNumber, isOneOf, isRecord, numberInRange, type UnknownRecord } from '@shared/values'
 
 export const MAX_EXTRACTION_RETRIES = 2
@@ -37,7 +37,9 @@ export function isRetryableExtractionError(error: unknown): boolean {
 
 /** Nobody has taken the request on: it costs nothing to wait until the line is up, and ask again. */
 export function isUntakenRequest(error: unknown): boolean {
-  const isUnreached = errorChain(error).some(({ code }) => NEVER_CONNECTED.test(asText(code)))
+  const chain = errorChain(error)
+  if (chain.some(({ aiRunMeta }) => hasBeenAnswered(aiRunMeta))) return false
+  const isUnreached = chain.some(({ code }) => NEVER_CONNECTED.test(asText(code)))
   return isRetryableExtractionError(error) && (isUntakenStatus(failureStatus(error)) || isUnreached)
 }
 

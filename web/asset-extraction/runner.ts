@@ -1,4 +1,4 @@
-import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
+import { createLinePause } from '@shared/ai/line-pause'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { abortable } from '@shared/async/waits'
@@ -226,7 +226,7 @@ export function createWebAssetExtraction(context: WebContext, connect = createEx
           const note = ` · 第 ${attempt}/${MAX_EXTRACTION_RETRIES} 次自动重试`
           tell({ ...view, description: view.description + note }, fence)
         }
-        const line = createLinePause((isWaiting) => tell(isWaiting ? { ...view, description: LINE_DOWN } : view, fence))
+        const line = createLinePause((description = view.description) => tell({ ...view, description }, fence))
         const run = { step, projectId: key.projectId, settings, fence, signal, onRetry, line }
         const payload = await abortable(runExtractionStep(context, run), signal)
         const accepted = await inTurn({ operation: 'accept', ...key, stepId, payload })

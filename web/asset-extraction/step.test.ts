@@ -1,4 +1,4 @@
-import { createLinePause } from '@shared/ai/line-pause'
+import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
 import type { AssetExtractionStep } from '@shared/extraction/run/types'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createWebContext } from '../core/context'
@@ -49,7 +49,7 @@ it('waits for a line that takes nothing on', async () => {
   const ended = expect(result).rejects.toThrow('AI 提取结果未通过校验')
   await vi.advanceTimersByTimeAsync(120_000)
   await ended
-  expect(onLine.mock.calls).toEqual([[true], [false], [true], [false]])
+  expect(onLine.mock.calls).toEqual([[`${LINE_DOWN}：繁忙`], [], [`${LINE_DOWN}：繁忙`], []])
 })
 
 it('asks for no scene description without the skill that says how', async () => {

@@ -1,9 +1,13 @@
+import { createTimer } from '@shared/async/timer'
 import { canvasErrorMessage } from '@shared/canvas/errors/message'
 import { asList, asRecord, asText, errorMessage, parseJson } from '@shared/values'
 import { computed, ref } from 'vue'
 import type { ChatMessage } from '../../board/card'
 import { askBackendFor } from '../backend'
 import type { Canvas } from './canvas'
+
+/** Laying out a long answer anew for every word would hold up the whole canvas. */
+const NOTE_INTERVAL_MS = 100
 
 /** The text that one event of the stream adds. */
 function textOf(line: string): string {
@@ -57,19 +61,22 @@ export function createChat({ board, catalog, chapterId, edit }: Canvas) {
       const message: ChatMessage = { role: 'assistant', content: answer, isUnfinished }
       edit((content) => ({ ...content, chat: [...asked, message] }), { chapter })
     }
+    const noting = createTimer(() => note(true))
     try {
       const body = { model: model.value, messages: asked }
       const stream = await askBackendFor('/api/vq/chat', { body, signal: stopping.signal })
       if (stream.body)
         for await (const text of readStream(stream.body)) {
           answer += text
-          if (answer) note(true)
+          if (answer) noting.startWithin(NOTE_INTERVAL_MS)
         }
       if (!answer) throw new Error('助手没有回答，请重试')
       note()
     } catch (error) {
+      if (answer) note(true)
       if (!stopping.signal.aborted) failure.value = errorMessage(error, '助手没有回答，请重试')
     }
+    noting.cancel()
     running.value = undefined
   }
 

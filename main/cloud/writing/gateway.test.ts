@@ -1,5 +1,6 @@
 import { drawSamplePicture } from '@local-cloud/images/sample-picture'
 import { WRITING_LINES } from '@local-cloud/routes/models'
+import { isUntakenRequest } from '@shared/extraction/retry'
 import type { UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import { startSignedIn } from '../testing'
@@ -86,6 +87,17 @@ test.each(['abort', 'cancel'])('an %s in mid-stream reaches the cloud', async (w
   await next
   expect(await (await cloud.waitForRequest(WRITING)).ended).toEqual({ closedByClient: true })
   expect(log['cloud-stream-terminal']).toBeUndefined()
+})
+
+test.each([
+  ['a proxy that finds no cloud', '<html>502 Bad Gateway</html>', true],
+  ['the cloud, whose model brought nothing', { error: { message: '模型没有返回正文' } }, false],
+])('only a request that nobody took on may be sent again for nothing: %s', async (_, body, isFree) => {
+  const { cloud, gateway } = await startGateway()
+  cloud.fault({ path: WRITING, status: 502, body })
+  const error = await gateway({}, '', { body: JSON.stringify(CHAT) }).catch((thrown) => thrown)
+  expect(error).toMatchObject({ status: 502, message: expect.stringContaining('（502）') })
+  expect(isUntakenRequest(error)).toBe(isFree)
 })
 
 test('the observer follows events byte by byte, and fails a silent stream', async () => {

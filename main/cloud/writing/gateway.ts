@@ -2,7 +2,16 @@ import { randomUUID } from 'node:crypto'
 import { DUSKMERE_FALLBACK_WRITING_MODEL } from '@shared/cloud/model-choice'
 import type { CloudScope } from '@shared/cloud/types'
 import { AI_TIMEOUT_SECONDS_RANGE, DEFAULT_AI_TIMEOUT_SECONDS } from '@shared/settings/normalize'
-import { asRecord, asText, clampedNumber, trimmedText, type UnknownRecord } from '@shared/values'
+import {
+  asRecord,
+  asText,
+  clampedNumber,
+  dropUndefined,
+  isRecord,
+  parseJson,
+  trimmedText,
+  type UnknownRecord,
+} from '@shared/values'
 import { readErrorText, readRetryAfterMs } from '../answers'
 import { cloudError } from '../errors'
 import type { CloudFetch } from '../fetch'
@@ -49,11 +58,18 @@ function buildEnvelope(settings: WritingGatewaySettings, request: UnknownRecord,
   }
 }
 
+/** The cloud answers in JSON. A proxy that finds no cloud behind it does not. */
+async function isCloudAway(response: Response): Promise<boolean> {
+  return response.status === 502 && !isRecord(parseJson(await response.text().catch(() => '')))
+}
+
 async function refusalError(response: Response): Promise<Error> {
   const { status } = response
+  // To whoever asks, this is no other than a cloud that cannot be reached directly.
+  const code = (await isCloudAway(response.clone())) ? 'EHOSTUNREACH' : undefined
   const retryAfterMs = readRetryAfterMs(response)
   const message = `砚舟写作写作模型请求失败（${status}）：${await readErrorText(response)}`
-  return cloudError(message, retryAfterMs === undefined ? { status } : { status, retryAfterMs })
+  return cloudError(message, dropUndefined({ status, code, retryAfterMs }))
 }
 
 function toLogFields(summary: OpenAIResponseSummary): UnknownRecord {

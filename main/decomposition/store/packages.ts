@@ -52,7 +52,7 @@ function claimableUnit(store: DecompositionStore, jobId: string, phase: JobPhase
 
 /** Claims the units in the job's current phase, and answers the id of the new attempt. */
 export function openPackage(store: DecompositionStore, jobId: string, unitIds: readonly string[]): string {
-  const { status, phase } = store.head(jobId)
+  const { status, phase, usage } = store.head(jobId)
   if (status === 'completed') throw new Error('任务已完成')
   if (status === 'stopped' || status === 'failed') throw new Error('任务已停止，请先恢复后再运行')
   const attemptId = uniqueId('attempt')
@@ -71,7 +71,12 @@ export function openPackage(store: DecompositionStore, jobId: string, unitIds: r
       ...[`${attemptId}:${unitId}`, jobId, unitId, attempts, nowIso()],
     )
   }
-  store.updateJob(jobId, { status: 'running', activeAttemptId: attemptId, lastError: undefined })
+  store.updateJob(jobId, {
+    status: 'running',
+    activeAttemptId: attemptId,
+    answersBefore: usage?.attempts,
+    lastError: undefined,
+  })
   store.emit(jobId, 'package.opened', { unitIds, attemptId })
   return attemptId
 }
@@ -80,11 +85,12 @@ export function openPackage(store: DecompositionStore, jobId: string, unitIds: r
 export function finishPackage(store: DecompositionStore, jobId: string, attemptId: string, failure?: PackageFailure) {
   const job = store.head(jobId)
   if (job.activeAttemptId !== attemptId) return
+  const isPaid = job.usage?.attempts !== job.answersBefore
   for (const unit of store.units(jobId)) {
     if (unit.attemptId !== attemptId || !isActive(unit)) continue
     const error = failure?.unitErrors?.[unit.id] || failure?.error || '本单元未取得持久化回执'
-    // What nobody has taken on is no attempt.
-    const attempts = unit.attempts - (tellsOfUntaken(error) ? 1 : 0)
+    // What nobody has taken on is no attempt. One that was paid for in part is, or it would be paid for without end.
+    const attempts = unit.attempts - (!isPaid && tellsOfUntaken(error) ? 1 : 0)
     const mayRetry = hasAttemptsLeft({ ...unit, attempts }) && decompositionFailure(error).retryable
     const status = mayRetry ? 'pending' : 'failed'
     const lastError = error.slice(0, MAX_ERROR_LENGTH)

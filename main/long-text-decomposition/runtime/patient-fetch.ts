@@ -2,6 +2,7 @@
 import { MAX_REQUEST_BYTES } from '@main/ai/model/relay/messages'
 import type { Fetch } from '@main/ai/model/request-rewrite'
 import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
+import { isUntakenStatus } from '@shared/ai/line-faults'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { asRecord, errorCode, errorMessage, finiteNumber, isOneOf } from '@shared/values'
 
@@ -33,7 +34,7 @@ export function patientFetch(relay: Fetch, watch: RequestWatch): Fetch {
         const { statusCode, requestNotSent, retryAfterMs } = asRecord(error)
         const needsUser =
           errorCode(error) === 'RELAY_REFUSED' || isOneOf(statusCode, [401, 402, 403]) || tellsOfBalance(error)
-        const isUnpaid = needsUser || requestNotSent === true || isOneOf(statusCode, [429, 502, 503])
+        const isUnpaid = needsUser || requestNotSent === true || isUntakenStatus(statusCode)
         if (isUnpaid || statusCode !== undefined) await watch.onRefusal(isUnpaid)
         if (!isUnpaid) throw error
         if (needsUser || waitedMs >= PATIENCE_MS) throw new NotAcceptedError(errorMessage(error), { cause: error })

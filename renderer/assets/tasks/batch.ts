@@ -1,6 +1,6 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { platformApi } from '@renderer/platform/api'
-import { createLinePause, ITEM_PATIENCE_MS, LINE_DOWN } from '@shared/ai/line-pause'
+import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { errorMessage } from '@shared/values'
@@ -108,7 +108,7 @@ export function useAssetBatch(kit: AssetKit) {
     const token = createAiTaskCancellation(platformApi.cancelAiTask)
     const progress = { completed: 0, total: plan.entityIds.length }
     const failures: string[] = []
-    const line = createLinePause((isWaiting) => store.updateAiTaskDescription(key, isWaiting ? LINE_DOWN : description))
+    const line = createLinePause((notice = description) => store.updateAiTaskDescription(key, notice))
     const repeating = { isFree: isFreeToRepeat, isStopped: () => token.canceled, patienceMs: ITEM_PATIENCE_MS }
 
     async function step(name: string, stepWork: () => Promise<unknown>): Promise<boolean> {

@@ -86,13 +86,13 @@ describe('reports', () => {
     expect(editor.can().undo()).toBe(false)
   })
 
-  it('forgets nothing when a heading follows its renamed episode, and no undo leads back to the old one', () => {
-    const { edit, editor, show, html, flushEditorContent } = openEditor('<p>第3集：夜渡</p><p>雨</p>')
+  it('forgets nothing when a heading follows its renamed chapter, and no undo leads back to the old one', () => {
+    const { edit, editor, show, html, flushEditorContent } = openEditor('<p>第3章 夜渡</p><p>雨</p>')
     edit('停', 10)
     flushEditorContent()
-    show(chapterDocument('a', '<p>第3集：归来了</p><p>雨停</p>'))
+    show(chapterDocument('a', '<p>归来</p><p>雨停</p>'))
     editor.commands.undo()
-    expect([html(), editor.can().undo()]).toEqual(['<p>第3集：归来了</p><p>雨</p>', false])
+    expect([html(), editor.can().undo()]).toEqual(['<p>归来</p><p>雨</p>', false])
   })
 
   it('can undo a rewrite of a text that keeps no versions', () => {

@@ -94,7 +94,7 @@ function rewrite(state: EditorState, doc: Node): EditorState {
 /** Whether all that is new is the heading, which follows the chapter's title. */
 function isRetitled(held: Node, doc: Node): boolean {
   const [before, after] = [held.firstChild, doc.firstChild]
-  if (!before || !after || !isHeading(before.textContent) || !isHeading(after.textContent)) return false
+  if (!before || !after || !isHeading(before.textContent)) return false
   return held.content.cut(before.nodeSize).eq(doc.content.cut(after.nodeSize))
 }
 

@@ -1,5 +1,5 @@
-import { ENDLESS_MARKS } from '@renderer/design/endless-marks'
 import { ensureEditorHtmlContent, escapeHtml, withoutIndents, withoutParagraphGaps } from '@shared/text/editor-html'
+import { ENDLESS_MARKS } from '@shared/text/endless-marks'
 import { getHTMLFromFragment } from '@tiptap/core'
 import { TableKit } from '@tiptap/extension-table'
 import { DOMParser as DocumentParser, Fragment, type Mark, type Node, type Schema, Slice } from '@tiptap/pm/model'

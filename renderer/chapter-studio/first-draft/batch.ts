@@ -1,6 +1,6 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { OvertakenTextError } from '@renderer/store/write-body'
-import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
+import { createLinePause } from '@shared/ai/line-pause'
 import { delay } from '@shared/async/waits'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { isRetryableChapterReviewError, resolveChapterReviewRetryDelayMs } from '@shared/review/retry-policy'
@@ -42,9 +42,9 @@ export function noteFlaws(batch: DraftBatch, title: string, { isCutOff, auditRes
 
 /** The next episode goes on from this one, so the batch waits with it until the line is up. */
 function draftOnceLineIsUp(batch: DraftBatch, episode: Episode, work: BatchWork): Promise<void> {
-  const line = createLinePause((isWaiting) => {
-    batch.notice = isWaiting ? LINE_DOWN : ''
-    work.describe(batch.notice)
+  const line = createLinePause((notice = '') => {
+    batch.notice = notice
+    work.describe(notice)
   })
   return line.repeat(() => work.draft(episode), { isFree: isFreeToRepeat, isStopped: () => work.signal.aborted })
 }

@@ -306,8 +306,8 @@ test.each([
   const replies = Array.from({ length: 5 }, (_, at) => () => (Date.now() < upAt ? offline : done(`第${at}次`)))
   const book = await openBook('short-drama', [{ title: '第1集' }, { title: '第2集' }], replies)
   const ended = book.start('c1', RANGE)
-  await waitFor(() => expect(book.draft.progress.text).toBe(LINE_DOWN))
-  expect(book.store.runningAiTasks[0]?.description).toBe(LINE_DOWN)
+  await waitFor(() => expect(book.draft.progress.text).toBe(`${LINE_DOWN}：请求失败`))
+  expect(book.store.runningAiTasks[0]?.description).toBe(`${LINE_DOWN}：请求失败`)
   await vi.advanceTimersByTimeAsync(400_000)
   await ended
   expect(['c1', 'c2'].map(book.stored)).toEqual(['<p>第3次</p>', '<p>第4次</p>'])
@@ -328,6 +328,23 @@ test('an episode whose check broke off is checked again, not written anew', asyn
   ])
   expect(book.draft.run).toMatchObject({ writtenText: SOUND, auditResult: { qualityStatus: 'pass' } })
   expect(book.store.getChapterVersions('c1')).toEqual([])
+})
+
+test('an episode whose repair broke off is repaired after the audit that is paid for', async () => {
+  const book = await openBook('short-drama', [{ title: '第1集' }], [done(SOUND), FAILED_AUDIT, BUSY, done(SOUND)])
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ended = book.start('c1', { ...RANGE, enableQualityCheck: true, targetWordCount: SOUND.length })
+  await waitFor(() => expect(book.draft.progress.text).toContain('5 秒后重试一次'))
+  await vi.advanceTimersByTimeAsync(6000)
+  await ended
+  expect(book.requests.map(({ task }) => task)).toEqual([
+    'short-drama-episode-draft',
+    'short-drama-audit',
+    'short-drama-repair',
+    'short-drama-repair',
+  ])
+  expect(book.draft.run).toMatchObject({ isRepaired: true, outcome: 'done' })
 })
 
 test('a batch names the episodes that failed their check', async () => {

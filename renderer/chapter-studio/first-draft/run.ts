@@ -71,10 +71,11 @@ async function writeDraft(session: Session): Promise<void> {
 
 /** Nothing for an audit that broke off: what it had not said yet cannot be told from what it did not find. */
 async function audit({ run, stream, notes, projectConstraints }: Session, fields: DraftContext = {}) {
+  if (run.findings) return run.findings
   const texts = { draftText: run.writtenText, chapterContent: run.writtenText, projectConstraints }
   const { result } = await stream('audit', { ...texts, ...fields })
   if (!result?.audit) throw stageFailure(run)
-  if (!result.truncated) return result.audit
+  if (!result.truncated) return (run.findings = result.audit)
   notes.push('审计的输出达到上限，没有得出结论，请自行检查正文')
   return undefined
 }
@@ -142,6 +143,7 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
     async write(text) {
       await writeChapter(text)
       run.writtenText = text
+      run.findings = null
     },
   }
 }

@@ -22,6 +22,8 @@ export interface DraftRun extends DraftTarget {
   /** The draft ended at the model's output limit. */
   isCutOff: boolean
   memo: ChapterMemo | null
+  /** What the model has found in `writtenText`. */
+  findings: ChapterAuditResult | null
   auditResult: ChapterAuditResult | null
   /** The chapter holds the repaired text, and `auditResult` speaks of the one before. */
   isRepaired: boolean
@@ -44,12 +46,12 @@ export interface DraftBatch {
   overtakenTitles: string[]
 }
 
-type PaidParts = Pick<DraftRun, 'memo' | 'writtenText' | 'isCutOff'>
-const NOTHING_YET: PaidParts = { memo: null, writtenText: '', isCutOff: false }
+type PaidParts = Pick<DraftRun, 'memo' | 'writtenText' | 'isCutOff' | 'findings'>
+const NOTHING_YET: PaidParts = { memo: null, writtenText: '', isCutOff: false, findings: null }
 
 /** With what an earlier run had brought `before` it failed, the next one goes on from there. */
 export function createDraftRun(target: DraftTarget, config: DraftConfig, before = NOTHING_YET): DraftRun {
-  const { memo, writtenText, isCutOff } = before
+  const { memo, writtenText, isCutOff, findings } = before
   return {
     ...target,
     targetWordCount: config.targetWordCount,
@@ -62,6 +64,7 @@ export function createDraftRun(target: DraftTarget, config: DraftConfig, before 
     writtenText,
     isCutOff,
     memo,
+    findings,
     auditResult: null,
     isRepaired: false,
   }

@@ -4,7 +4,7 @@ import { type AssetKit, allImagesOf } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
 import { changeRecord } from '@renderer/store/change-record'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import { characterMediaValidationKey } from '@shared/assets/task-keys'
+import { CHARACTER_MEDIA_VALIDATION, characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { ProjectValidationOutcome } from '@shared/channels/characters'
 import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
@@ -109,7 +109,7 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
       key: characterMediaValidationKey(projectId),
       kind: 'character',
       label: '一键校验角色图片',
-      description: '正在上传并校验角色图片',
+      description: CHARACTER_MEDIA_VALIDATION,
       panel,
       projectId,
       timeoutMs: 0,

@@ -42,7 +42,11 @@ function planOf(character: ReturnType<typeof subjectOf>, variantId: string) {
   return { name: variant.name, imagePath, prompt: buildCharacterAppearanceEditPrompt(variant, formInputOf(character)) }
 }
 
-function batchPlan(ids: readonly string[], hasStates: boolean, counts: { failed: number; waiting: number }): BatchPlan {
+function batchPlan(
+  ids: readonly string[],
+  hasStates: boolean,
+  counts: { failed: Set<string>; waiting: number },
+): BatchPlan {
   const total = ids.length
   return {
     label: '批量生成角色状态图',
@@ -54,7 +58,7 @@ function batchPlan(ids: readonly string[], hasStates: boolean, counts: { failed:
     waiting: () =>
       counts.waiting ? `已生成全部 ${total} 个状态，其中 ${counts.waiting} 个等待团队云端同步` : undefined,
     failed: (failures) => ({
-      entry: counts.failed ? `${counts.failed} 个状态生成失败` : undefined,
+      entry: counts.failed.size > 0 ? `${counts.failed.size} 个状态生成失败` : undefined,
       warning: `状态批量生成完成：成功 ${total - failures.length} 个，失败或跳过 ${failures.length} 个。${nameFailures(failures)}`,
     }),
   }
@@ -120,12 +124,14 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     const others = editor.form.appearanceVariants.filter(({ id }) => id !== editor.form.baseAppearanceId)
     const targets = others.filter(({ id }) => imagesOf(id).length === 0)
 
-    const counts = { failed: 0, waiting: 0 }
+    const counts = { failed: new Set<string>(), waiting: 0 }
     async function generateAndCount(of: ImageOwner, variantId: string, token: AiTaskCancellation): Promise<void> {
       try {
         if ((await generate(of, variantId, token)).warning) counts.waiting++
+        // An outage may have failed it before.
+        counts.failed.delete(variantId)
       } catch (error) {
-        if (!isSkipped(error)) counts.failed++
+        if (!isSkipped(error)) counts.failed.add(variantId)
         throw error
       }
     }

@@ -119,6 +119,17 @@ test('another account pays for nothing that is still to be written', async () =>
   expect(JSON.stringify(board.studio.board?.groups)).toContain('登录的账号或团队换了')
 })
 
+test('a single script tells at once that the line is down', async () => {
+  const diagnostic = { stage: 'model-or-response', source: 'provider', statusCode: 503 } as const
+  const meta = normalizeAiRun({ id: 'run', diagnostic })
+  const board = await openBoard(({ task }) =>
+    task === 'short-drama-fusion-script' ? { success: false, result: undefined, error: '服务繁忙', meta } : {},
+  )
+  board.put(1, { draft: aDraft() })
+  await board.scripts.generateEpisodeScript(1)
+  expect(board.told).toEqual(['第1集正文生成失败：服务繁忙'])
+})
+
 test('two projects may write the same episode at the same time', async () => {
   const { store, studio, outlines, told } = await openBoard()
   const first = outlines.generateSingleEpisode(1, '')

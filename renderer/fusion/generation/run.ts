@@ -85,7 +85,7 @@ export function beginFusionRun() {
       else change(update)
     },
     readInputs,
-    line: createLinePause((isLineDown) => marks.change(projectId, { isLineDown })),
+    line: createLinePause((notice) => marks.change(projectId, { isLineDown: notice !== undefined })),
     marks: () => marks.of(projectId),
     mark: (changes: Partial<GenerationMarks>) => marks.change(projectId, changes),
   }

@@ -16,6 +16,8 @@ interface ScriptOptions {
   /** Written anew although it has a script. */
   forceEpisodeNumber?: number
   rewriteInstruction?: string
+  /** How long a script waits for the line. */
+  patienceMs?: number
 }
 
 export const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot) => !draft || dirty
@@ -120,7 +122,7 @@ export function createScriptGeneration(
           await run.line.repeat(() => writeScript(run, group, number, options), {
             isFree: isFreeToRepeat,
             isStopped: () => isStopping(run),
-            patienceMs: ITEM_PATIENCE_MS,
+            patienceMs: options.patienceMs ?? ITEM_PATIENCE_MS,
           })
           run.line.noteSuccess()
         } catch (cause) {
@@ -178,11 +180,15 @@ export function createScriptGeneration(
     const group = resolveFusionGroup(run.board(), episodeNumber)
     if (!group || !findEpisode(run.board(), episodeNumber)) return
     const isRewrite = rewriteInstruction !== undefined
+    // Whoever asks for a single one is there to ask again.
+    const patienceMs = 0
     await whileMarked(run, () =>
       generateScriptRange(
         run,
         { group, start: episodeNumber, end: episodeNumber },
-        isRewrite ? { forceEpisodeNumber: episodeNumber, rewriteInstruction: rewriteInstruction.trim() } : {},
+        isRewrite
+          ? { patienceMs, forceEpisodeNumber: episodeNumber, rewriteInstruction: rewriteInstruction.trim() }
+          : { patienceMs },
       ),
     )
   }

@@ -1,4 +1,5 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { PlatformApi } from '@shared/channels'
 import { normalizePropItems } from '@shared/props/normalize'
@@ -58,6 +59,9 @@ it('has images recovered after the load and every five minutes, and shows how fa
   bridge.emit('onCharacterAssetValidationProgress', { ...checked, projectId: 'p1', completed: 1 })
   bridge.emit('onCharacterAssetValidationProgress', { ...checked, projectId: 'p2', completed: 2 })
   expect(store.runningAiTasks[0]?.progress).toEqual({ completed: 1, total: 3 })
+  const waiting = { ...checked, projectId: 'p1', status: 'waiting' as const, completed: 1 }
+  bridge.emit('onCharacterAssetValidationProgress', waiting)
+  expect(store.runningAiTasks[0]?.description).toBe(LINE_DOWN)
 })
 
 it('sends the pictures of one entity once at a time, and shows what still waits for the team', async () => {

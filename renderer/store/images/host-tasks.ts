@@ -1,7 +1,8 @@
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { assetKindOf } from '@shared/assets/kinds'
 import type { WorkspaceImageTaskEvent } from '@shared/assets/requests'
-import { characterMediaValidationKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
+import { CHARACTER_MEDIA_VALIDATION, characterMediaValidationKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import type { CharacterAssetValidationProgress } from '@shared/channels/characters'
 import { mergePatchImageList } from '@shared/images/patch-image-list'
 import { onScopeDispose, watch } from 'vue'
@@ -57,8 +58,10 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
     if (answer?.success) answer.result.forEach(handleCharacterImageTaskEvent)
   }
 
-  function handleValidationProgress({ projectId, completed, total }: CharacterAssetValidationProgress): void {
-    tasks.updateAiTaskProgress(characterMediaValidationKey(projectId), { completed, total })
+  function handleValidationProgress({ projectId, status, completed, total }: CharacterAssetValidationProgress): void {
+    const key = characterMediaValidationKey(projectId)
+    tasks.updateAiTaskProgress(key, { completed, total })
+    tasks.updateAiTaskDescription(key, status === 'waiting' ? LINE_DOWN : CHARACTER_MEDIA_VALIDATION)
   }
 
   const bridge = getPlatformBridgeOrNull()

@@ -22,7 +22,7 @@ test('a step waits for a line that takes nothing on, and a stop ends the wait', 
   const { call } = createLocalStep(session, stopping.signal)
   const answer = call('adaptation-plot-cards', {})
   await vi.advanceTimersByTimeAsync(5000)
-  expect(session.progress.value).toBe(LINE_DOWN)
+  expect(session.progress.value).toContain(LINE_DOWN)
   await vi.advanceTimersByTimeAsync(900_000)
   expect([await answer, session.progress.value]).toEqual([{ cards: [] }, '正在拆剧情卡'])
 

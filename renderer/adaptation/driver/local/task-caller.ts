@@ -2,7 +2,7 @@ import { whileAwaited } from '@renderer/ai/awaited'
 import { AiCanceledError, AiFailedError } from '@renderer/ai/client'
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { platformApi } from '@renderer/platform/api'
-import { createLinePause, LINE_DOWN } from '@shared/ai/line-pause'
+import { createLinePause } from '@shared/ai/line-pause'
 import type { AiTaskKind } from '@shared/ai/task-kinds'
 import { delay } from '@shared/async/waits'
 import { type UnknownRecord, uniqueId } from '@shared/values'
@@ -26,9 +26,9 @@ export function createLocalStep(session: AdaptationSession, signal: AbortSignal)
   const { id: projectId = '', title = '', genre = '', projectKind = 'novel' } = store.currentProject ?? {}
 
   let progressBefore = ''
-  const line = createLinePause((isWaiting) => {
-    if (isWaiting) progressBefore = session.progress.value
-    session.progress.value = isWaiting ? LINE_DOWN : progressBefore
+  const line = createLinePause((notice) => {
+    if (notice) progressBefore = session.progress.value
+    session.progress.value = notice ?? progressBefore
   })
   const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted }
 

@@ -1,0 +1,34 @@
+import { isUntakenRun } from '@shared/ai/line-faults'
+import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
+import { tellsOfBalance } from '@shared/cloud/balance'
+import { errorChain } from '@shared/extraction/retry'
+
+/** Sends one request, and again where that is free. */
+export type Insist = <T>(request: () => Promise<T>) => Promise<T>
+
+export const askOnce: Insist = (request) => request()
+
+const isFreeToRepeat = (error: unknown): boolean =>
+  errorChain(error).some(({ status: statusCode, code: errorCode }) => isUntakenRun({ statusCode, errorCode })) &&
+  !tellsOfBalance(error)
+
+interface Options {
+  assertSamePayer(): Promise<void>
+  signal: AbortSignal
+}
+
+/** For a check of many pictures, which nobody can stop: once a request has waited for an hour in vain, none waits. */
+export function createInsistence({ assertSamePayer, signal }: Options) {
+  let patienceMs = ITEM_PATIENCE_MS
+  return (tell: (isWaiting: boolean) => void): Insist => {
+    const line = createLinePause((notice) => tell(notice !== undefined))
+    return (request) => {
+      const work = () => assertSamePayer().then(request)
+      const repeating = { isFree: isFreeToRepeat, isStopped: () => signal.aborted, patienceMs }
+      return line.repeat(work, repeating).catch((error) => {
+        if (isFreeToRepeat(error)) patienceMs = 0
+        throw error
+      })
+    }
+  }
+}
