@@ -313,14 +313,20 @@ test.each([
   expect(['c1', 'c2'].map(book.stored)).toEqual(['<p>第3次</p>', '<p>第4次</p>'])
 })
 
-test('an episode whose check broke off is checked again, not written anew', async () => {
-  const book = await openBook('short-drama', [{ title: '第1集' }], [done(SOUND), BUSY, PASSED_AUDIT])
+/** Writes and checks one episode, of which one request breaks off and is sent again. */
+async function writeOverBusyLine(replies: Reply[]) {
+  const book = await openBook('short-drama', [{ title: '第1集' }], replies)
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const ended = book.start('c1', { ...RANGE, enableQualityCheck: true, targetWordCount: SOUND.length })
   await waitFor(() => expect(book.draft.progress.text).toContain('5 秒后重试一次'))
   await vi.advanceTimersByTimeAsync(6000)
   await ended
+  return book
+}
+
+test('an episode whose check broke off is checked again, not written anew', async () => {
+  const book = await writeOverBusyLine([done(SOUND), BUSY, PASSED_AUDIT])
   expect(book.requests.map(({ task }) => task)).toEqual([
     'short-drama-episode-draft',
     'short-drama-audit',
@@ -331,13 +337,7 @@ test('an episode whose check broke off is checked again, not written anew', asyn
 })
 
 test('an episode whose repair broke off is repaired after the audit that is paid for', async () => {
-  const book = await openBook('short-drama', [{ title: '第1集' }], [done(SOUND), FAILED_AUDIT, BUSY, done(SOUND)])
-  vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
-  const ended = book.start('c1', { ...RANGE, enableQualityCheck: true, targetWordCount: SOUND.length })
-  await waitFor(() => expect(book.draft.progress.text).toContain('5 秒后重试一次'))
-  await vi.advanceTimersByTimeAsync(6000)
-  await ended
+  const book = await writeOverBusyLine([done(SOUND), FAILED_AUDIT, BUSY, done(SOUND)])
   expect(book.requests.map(({ task }) => task)).toEqual([
     'short-drama-episode-draft',
     'short-drama-audit',
