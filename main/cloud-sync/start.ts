@@ -12,6 +12,7 @@ import { startAssetLibrary } from './library/start'
 import { startTeamProduction } from './production/start'
 import { registerCloudProjectChannels } from './projects/channels'
 import { pullCloudChangesForBoundProject } from './pull/pull'
+import { logOverwrittenTexts } from './pull/replaced-record'
 import { registerRealtimeChannels } from './realtime/channels'
 import { createWorkspaceRealtime } from './realtime/realtime'
 import { requestAfterMarks } from './run/after-marks'
@@ -48,6 +49,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
       const requests = db ? projectIds.map((projectId) => requestAfterMarks(db, projectId)) : []
       for (const request of requests) if (request) schedule(request)
     },
+    keepOverwrittenTexts: logOverwrittenTexts,
     afterUnseenText: (db, projectId, version) => askAboutUnseenTeamText(channels, db, projectId, version),
     async afterOverwrite(projectId, removedChapterIds) {
       const isAwaited = await workspace.inTurn((db) => letPublishedChaptersReturn(db, projectId, removedChapterIds))

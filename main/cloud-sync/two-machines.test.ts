@@ -319,3 +319,14 @@ it('a scene is still known by its earlier name after an older program has writte
   expect(inn(await a.stored())).toMatchObject({ description: '临街', formerNames: ['客栈'] })
   expect(await retrySync(a)).toMatchObject({ conflicts: 0, errors: [] })
 })
+
+it('a text over which a page has written without having seen it stands in the sync log, once', async () => {
+  const { a } = await openOnTwoMachines('team', aDrama())
+  const page = await a.load()
+  cast(page)[0]!.description = '我的简介'
+  page.__overwrittenTexts = [{ projectId: 'p1', name: '林晚', text: '队友的简介' }]
+  await a.channels.invoke('publishWorkspaceSync', page)
+  await retrySync(a)
+  await a.save(page)
+  expect(logOf(a)).toEqual(['“林晚”在两处同时改过，已采用本机的版本。别处写的内容：队友的简介'])
+})

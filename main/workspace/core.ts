@@ -7,7 +7,7 @@ import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readExplicitCloudDeletes } from '@shared/workspace/envelope'
+import { readExplicitCloudDeletes, readOverwrittenTexts } from '@shared/workspace/envelope'
 import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
@@ -197,7 +197,12 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
   function savePage(db: SqliteDatabase, page: PageState, received: unknown, serial: number): SavedSnapshot {
     const base = baseOfPayload(page, received)
     const payload = normalizeReceivedPayload(received, base)
-    const saved = writeSnapshot(db, { payload, base, explicitDeletes: readExplicitCloudDeletes(received) })
+    const saved = writeSnapshot(db, {
+      payload,
+      base,
+      explicitDeletes: readExplicitCloudDeletes(received),
+      overwritten: readOverwrittenTexts(received),
+    })
     page.base = baseOf(payload, base)
     dropTakenPatches(page, received)
     if (page.publication && page.publication.serial <= serial) page.publication = undefined

@@ -3,7 +3,7 @@ import { logError } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import type { ChapterVersionRecord } from '@shared/chapters/types'
 import type { WorkspaceMutation } from '@shared/mutations/types'
-import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
+import type { ExplicitCloudDelete, OverwrittenText, WorkspacePayload } from '@shared/workspace/types'
 import type { RemovedImages } from './image-protection'
 import type { RowWrite } from './snapshot/plan'
 
@@ -34,6 +34,8 @@ export interface SaveSteps {
   readRemovedImages?(db: SqliteDatabase, projectIds: string[]): RemovedImages
   /** Inside the transaction: what is to be written instead. A failure fails the save. */
   beforeSave?(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload
+  /** Inside the transaction: what it writes over without its author having seen it. */
+  keepOverwrittenTexts?(db: SqliteDatabase, texts: readonly OverwrittenText[]): void
   /** Right after the commit of any whole save or rewrite. Nobody waits for a promise. */
   afterSave?(saved: SavedSnapshot): unknown
   /** The answer to a page's save waits for this, and carries its remarks. Other saves do not wait. */
@@ -117,6 +119,9 @@ export function createWorkspaceSteps() {
     },
     beforeSave: (db: SqliteDatabase, received: WorkspacePayload) =>
       subjects.reduce((payload, { steps }) => steps.beforeSave?.(db, payload) ?? payload, received),
+    keepOverwrittenTexts(db: SqliteDatabase, texts: readonly OverwrittenText[]): void {
+      for (const { steps } of subjects) steps.keepOverwrittenTexts?.(db, texts)
+    },
     afterSave: (saved: SavedSnapshot) => tellAll('afterSave', (steps) => steps.afterSave?.(saved)),
     async beforeSaveAnswer(saved: SavedSnapshot): Promise<SaveRemarks> {
       const remarks: SaveRemarks = {}

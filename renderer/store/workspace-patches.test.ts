@@ -68,6 +68,29 @@ it.each([
   expect(store.characters[0]).toMatchObject({ name: '林夜' })
 })
 
+it.each([
+  ['before the author publishes', 0],
+  ['while he saves', 1200],
+])('tells the host of the text over which the author has written when it comes %s', async (_, delay) => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  await settle()
+  const release = delayNextAnswer(host.api.saveWorkspace)
+  store.updateCharacter('hero', { description: '我的简介' })
+  await pass(delay)
+  const receive = (serial: number, fields: object) =>
+    bridge.emit('onWorkspacePatch', { projectId: 'p1', serial, changes: [upsert('character', hero(fields))] })
+  receive(1, { role: '主角', description: '队友的简介' })
+  await pass(1200)
+  store.updateCharacter('hero', { description: '我的简介，又改了' })
+  // What the author has sent himself, with another's change beside it.
+  receive(2, { role: '反派', description: '我的简介' })
+  release()
+  await settle()
+  expect(store.characters[0]).toMatchObject({ description: '我的简介，又改了' })
+  const told = host.api.saveWorkspace.mock.calls.flatMap(([payload]) => payload.__overwrittenTexts ?? [])
+  expect(told).toEqual([{ projectId: 'p1', name: '林晚', text: '队友的简介' }])
+})
+
 it('takes no record back that the host has written anew since it replaced the workspace', async () => {
   const { store, host, bridge } = await startStore(libraryWithHero())
   await settle()

@@ -1,7 +1,7 @@
 // Readers of the members that travel with a payload beside its records.
 import { ofProjects } from '@shared/chapters/chapter-key'
-import { asList, asRecord, finiteNumber, recordList, trimmedText } from '@shared/values'
-import type { ExplicitCloudDelete } from './types'
+import { asList, asRecord, asText, finiteNumber, recordList, trimmedText } from '@shared/values'
+import type { ExplicitCloudDelete, OverwrittenText } from './types'
 
 export const DEFAULT_THEME = 'ocean'
 const MAX_EXPLICIT_CLOUD_DELETES = 500
@@ -36,4 +36,10 @@ export function readExplicitCloudDeletes(payload: unknown): ExplicitCloudDelete[
       entityId: trimmedText(entry.entityId),
     }))
     .filter((entry) => entry.projectId && entry.entityType && entry.entityId)
+}
+
+export function readOverwrittenTexts(payload: unknown): OverwrittenText[] {
+  return recordList(asRecord(payload).__overwrittenTexts)
+    .map(({ projectId, name, text }) => ({ projectId: trimmedText(projectId), name: asText(name), text: asText(text) }))
+    .filter(({ projectId, text }) => projectId && text)
 }

@@ -131,6 +131,14 @@ export interface ExplicitCloudDelete {
   entityId: string
 }
 
+/** What somebody else had written in a field that a page has filled otherwise before it heard of that. */
+export interface OverwrittenText {
+  projectId: string
+  /** Of the record. */
+  name: string
+  text: string
+}
+
 /** The whole local workspace of one user-data directory. */
 export interface WorkspacePayload {
   theme: string
@@ -152,6 +160,8 @@ export interface WorkspacePayload {
   coverWorkbenchHistory: CoverWorkbenchHistoryItem[]
   /** Only on a save request. */
   __explicitCloudDeletes?: ExplicitCloudDelete[]
+  /** Only on a save request. */
+  __overwrittenTexts?: OverwrittenText[]
 }
 
 /** The works with their records, and nothing of the library or the settings. */

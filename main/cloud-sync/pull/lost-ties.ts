@@ -1,11 +1,12 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { nameOfRecord } from '@shared/changes/record-texts'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { asRecord, asText } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { semanticHashOf } from '../entities/model'
 import { readTiesOf } from '../entities/rows'
 import { isUnchangedSinceSync, readSyncRow } from '../state/dirty'
-import { nameOfRecord, type PullNews } from './news'
+import type { PullNews } from './news'
 import { logTexts } from './replaced-record'
 
 /**

@@ -1,5 +1,6 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { asRecord, groupBy, trimmedText } from '@shared/values'
+import { nameOfRecord } from '@shared/changes/record-texts'
+import { groupBy } from '@shared/values'
 import { recordWorkspaceSyncRunLog } from '../state/logs'
 
 /** What a pull has done with a record that its author would not expect. */
@@ -25,11 +26,6 @@ const SENTENCES: Record<PullNews['kind'], (names: string) => string> = {
 /** Their texts have entries of their own. */
 const LOGGED_ALREADY: readonly string[] = ['replaced', 'untied'] satisfies PullNews['kind'][]
 const MOST_NAMES = 3
-
-export function nameOfRecord(payload: unknown): string {
-  const { name, title } = asRecord(payload)
-  return trimmedText(name, 60) || trimmedText(title, 60)
-}
 
 /** Keeps it in the sync log, where a replaced text has entries of its own, and answers what to tell the author now. */
 export function tellNews(db: SqliteDatabase, projectId: string, news: readonly PullNews[]): string | undefined {

@@ -1,8 +1,9 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { statement } from '@main/workspace/rows/statements'
+import { nameOfRecord, textsIn } from '@shared/changes/record-texts'
 import type { ContestedField } from '@shared/changes/types'
-import { isRecord } from '@shared/values'
+import type { OverwrittenText } from '@shared/workspace/types'
 import { recordWorkspaceSyncRunLog } from '../state/logs'
-import { nameOfRecord } from './news'
 
 /** A record that was changed here and elsewhere, and the fields in which the cloud's value has replaced the local one. */
 export interface ReplacedRecord {
@@ -12,24 +13,24 @@ export interface ReplacedRecord {
 
 /** As much as one entry of the log holds, with the words around it. */
 const PIECES = /[\s\S]{1,1800}/gu
-/** Fields that nobody writes by hand. */
-const MADE_BY_ITSELF = /^(?:id|key|avatar|.*(?:Ids?|Paths?|At|Hash|Images?))$/
-
-function textsIn(value: unknown, field = ''): string[] {
-  if (MADE_BY_ITSELF.test(field)) return []
-  if (typeof value === 'string') return value.trim() ? [value.trim()] : []
-  if (Array.isArray(value)) return value.flatMap((entry) => textsIn(entry, field))
-  return isRecord(value) ? Object.entries(value).flatMap(([name, member]) => textsIn(member, name)) : []
-}
 
 /** False when there are no texts. */
-function logPieces(db: SqliteDatabase, projectId: string, heading: string, texts: readonly string[]): boolean {
+function logPieces(
+  db: SqliteDatabase,
+  projectId: string,
+  heading: string,
+  texts: readonly string[],
+  whose = '本机原来的内容',
+): boolean {
   const pieces = texts.join('\n').match(PIECES) ?? []
+  const isLogged = statement(db, 'SELECT 1 FROM cloud_sync_run_log WHERE project_id = ? AND error = ?')
   // The newest entry is read first.
   for (const [index, piece] of [...pieces.entries()].reverse()) {
     const place = pieces.length > 1 ? `（${index + 1}/${pieces.length}）` : ''
-    const error = `${heading}。本机原来的内容${place}：${piece}`
-    recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
+    const error = `${heading}。${whose}${place}：${piece}`
+    // A page tells of a text again when its publication was saved before it could save.
+    if (!isLogged.get(projectId, error))
+      recordWorkspaceSyncRunLog(db, { projectId, phase: '', status: 'conflict', error })
   }
   return pieces.length > 0
 }
@@ -45,4 +46,10 @@ export function logReplacedRecord(db: SqliteDatabase, projectId: string, { paylo
   const texts = new Set(lost.flatMap(({ path, own }) => textsIn(own, path.at(-1))))
   const gone = [...texts].filter((text) => !stays.has(text))
   return logPieces(db, projectId, `“${shownName}”在两处都改过，已采用云端的版本`, gone)
+}
+
+export function logOverwrittenTexts(db: SqliteDatabase, overwritten: readonly OverwrittenText[]): void {
+  for (const { projectId, name, text } of overwritten) {
+    logPieces(db, projectId, `“${name || '未命名'}”在两处同时改过，已采用本机的版本`, [text], '别处写的内容')
+  }
 }

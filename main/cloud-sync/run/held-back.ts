@@ -1,9 +1,9 @@
 import { posix } from 'node:path'
+import { nameOfRecord } from '@shared/changes/record-texts'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { WorkspaceCloudAssetIntegrityIssue } from '@shared/cloud-sync/outcomes'
 import { groupBy } from '@shared/values'
-import { nameOfRecord } from '../pull/news'
 
 /** A record that waits for a file which is neither here nor in the cloud, so that only its author can go on. */
 export interface HeldBackRecord {

@@ -4,7 +4,7 @@ import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { formatProjectWordCount } from '@shared/projects/display'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
-import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
+import type { ExplicitCloudDelete, OverwrittenText, WorkspacePayload } from '@shared/workspace/types'
 import { CHAPTER_ASSOCIATIONS, keepChapterVersion, readStoredChapter, writeChapterAssociations } from '../chapters'
 import { clearDeliveredPendingAssets, clearPendingAsset } from '../handoff/pending'
 import { cellText, type Row } from '../rows/codec'
@@ -23,6 +23,7 @@ export interface SnapshotWrite {
   payload: WorkspacePayload
   base?: WorkspaceBase
   explicitDeletes?: readonly ExplicitCloudDelete[]
+  overwritten?: readonly OverwrittenText[]
   /** The writer read its base in this very turn, so no stored image needs protection from it. */
   isCurrent?: boolean
 }
@@ -102,6 +103,7 @@ export function writeWorkspaceSnapshotAttempt(
     const writes = planSnapshot(db, { ...write, payload }, context.steps)
     const lastEdited = new Map(payload.projects.map((project) => [project.id, project.lastEdited]))
     const kept = writes.flatMap((rowWrite) => keepUnseenText(db, rowWrite, write.base))
+    if (write.overwritten) context.steps.keepOverwrittenTexts(db, write.overwritten)
     for (const rowWrite of writes) applyWrite(db, rowWrite, lastEdited)
     for (const projectId of touchedProjects(payload, write.base)) refreshWordCount(db, projectId)
     moveInlineImagesToFiles(db, context.assets)

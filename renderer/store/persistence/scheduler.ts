@@ -94,7 +94,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     const snapshot = deps.serializeWorkspaceState()
     const notePublished = unsaved.publishing(snapshot)
     deps.host
-      .publishWorkspaceSync(snapshots.withDeletes(snapshot))
+      .publishWorkspaceSync(snapshots.withRemarks(snapshot))
       .then((answer) => answer.success && !answer.skipped && notePublished())
       .catch((error) => console.warn('[workspace] publishWorkspaceSync failed:', errorMessage(error)))
   }
@@ -121,6 +121,11 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     schedulePersist('fast')
   }
 
+  /** A chapter's fields are saved without a snapshot, which alone can tell what they have written over. */
+  function keepOverwrittenTexts(): void {
+    if (unsaved.overwritten().length > 0) schedulePersist('fast')
+  }
+
   /** Unsaved changes are laid over what arrives, and are still saved. */
   function receiveRemoteSnapshot(
     payload: WorkspacePayload,
@@ -132,6 +137,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
       apply(payload.workspaces ? withUnsavedChanges(payload) : payload, payload)
       if (runner.snapshotFailure()?.skipped) schedulePersist('fast')
       followDeletions()
+      keepOverwrittenTexts()
     } finally {
       applyingRemote = false
     }
@@ -143,6 +149,7 @@ export function createWorkspacePersistence(deps: PersistenceDeps) {
     try {
       apply(unsaved.receivePatch(patch))
       followDeletions()
+      keepOverwrittenTexts()
     } finally {
       applyingRemote = false
     }

@@ -16,15 +16,20 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
 
   const waitingDeletes = () => [...deletes].slice(0, MAX_DELETES_PER_SAVE)
 
-  function withDeletes(snapshot: WorkspacePayload, carried = waitingDeletes()): WorkspacePayload {
-    return carried.length > 0 ? { ...snapshot, __explicitCloudDeletes: carried.map(([, entry]) => entry) } : snapshot
+  function withRemarks(snapshot: WorkspacePayload, carried = waitingDeletes()): WorkspacePayload {
+    const overwritten = unsaved.overwritten()
+    return {
+      ...snapshot,
+      ...(carried.length > 0 && { __explicitCloudDeletes: carried.map(([, entry]) => entry) }),
+      ...(overwritten.length > 0 && { __overwrittenTexts: overwritten }),
+    }
   }
 
   async function write(): Promise<SaveResult> {
     const revision = deps.snapshotRevision()
     const snapshot = deps.serializeWorkspaceState()
     const carried = waitingDeletes()
-    const payload = withDeletes(snapshot, carried)
+    const payload = withRemarks(snapshot, carried)
 
     const received = unsaved.received()
     const noteSaved = unsaved.saving(snapshot)
@@ -47,8 +52,8 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
   return {
     write,
     /** For a publication, which the host writes when the page does not live to save. */
-    withDeletes: (snapshot: WorkspacePayload) => withDeletes(snapshot),
-    hasChanges: () => deletes.size > 0 || savedRevision !== deps.snapshotRevision(),
+    withRemarks: (snapshot: WorkspacePayload) => withRemarks(snapshot),
+    hasChanges: () => deletes.size > 0 || unsaved.overwritten().length > 0 || savedRevision !== deps.snapshotRevision(),
     hasDeletes: () => deletes.size > 0,
     /** The host lacks something that was saved before. */
     outdate: () => void (savedRevision = null),

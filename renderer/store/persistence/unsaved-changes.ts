@@ -1,6 +1,6 @@
 import { applyChange } from '@shared/changes/apply-change'
 import { narrowedChange } from '@shared/changes/narrowed-change'
-import type { Change } from '@shared/changes/types'
+import type { Change, ContestedField } from '@shared/changes/types'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
@@ -10,7 +10,8 @@ import { asRecord } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
 import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
-import type { Works, WorkspacePayload } from '@shared/workspace/types'
+import type { OverwrittenText, Works, WorkspacePayload } from '@shared/workspace/types'
+import { overwrittenTexts } from './overwritten-texts'
 import type { PersistenceDeps } from './types'
 
 /** What of a payload a patch can change. */
@@ -76,7 +77,12 @@ function levelBodies(own: Works) {
  * deleted projects, which go with all that is in them, and bodies, which come and go in memory without being changed.
  * Only a chapter that is being written counts as changed, and so stays when another has deleted it.
  */
-function withOwnChanges<Part extends Works>(base: Part, own: Part, now: Part, isBeingWritten?: IsBeingWritten): Part {
+function mergeOwnChanges<Part extends Works>(
+  base: Part,
+  own: Part,
+  now: Part,
+  isBeingWritten?: IsBeingWritten,
+): { value: Part; contested: ContestedField[] } {
   const stays = (id: string) => [own, now].every(({ projects }) => projects.some((project) => project.id === id))
   const deleted = new Set(base.projects.map(({ id }) => id).filter((id) => !stays(id)))
 
@@ -87,8 +93,11 @@ function withOwnChanges<Part extends Works>(base: Part, own: Part, now: Part, is
     workspaces: Object.fromEntries(Object.entries(level(side.workspaces, isBlank)).filter(([id]) => !deleted.has(id))),
   })
   const change = { base: comparable(base, isBeingWritten), own: comparable(own) }
-  return applyChange<Part, keyof Part>(comparable(now), change, { late: 'stands' }).value
+  return applyChange<Part, keyof Part>(comparable(now), change, { late: 'stands' })
 }
+
+const withOwnChanges = <Part extends Works>(base: Part, own: Part, now: Part): Part =>
+  mergeOwnChanges(base, own, now).value
 
 /**
  * Remembers what the host has heard from this page. A snapshot from the host is always a moment older than the page,
@@ -105,8 +114,24 @@ export function createUnsavedChanges(
   /** The newest one that was sent to be saved. */
   let saving: { snapshot: WorkspacePayload } | undefined
   let received = 0
+  /** The host keeps them with the save that writes over them. */
+  let overwritten: OverwrittenText[] = []
   /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
   const unanswered = () => (saving ? [...published, saving] : published)
+
+  /** `arrived` with what the page has changed since each of the bases. */
+  function withChangesOfPage<Part extends Works>(arrived: Part, own: Part, bases: readonly Part[]): Part {
+    let merged = arrived
+    const contested: ContestedField[] = []
+    for (const base of bases) {
+      const merge = mergeOwnChanges(base, own, merged, isBeingWritten)
+      merged = merge.value
+      contested.push(...merge.contested)
+    }
+    const known = [...bases, ...(saving ? [saving.snapshot] : [])]
+    overwritten = [...overwritten, ...overwrittenTexts(contested, merged, known)]
+    return merged
+  }
 
   /** The bodies that the page holds unsaved, and all others as they arrived. */
   function withBodies(
@@ -141,7 +166,7 @@ export function createUnsavedChanges(
     const own = spokenOf(deps.serializeWorkspaceState())
     const base = spokenOf(agreedOn)
     const bases = [...published.map(({ snapshot }) => spokenOf(snapshot)), base]
-    const merged = bases.reduce((result, earlier) => withOwnChanges(earlier, own, result, isBeingWritten), remote)
+    const merged = withChangesOfPage(remote, own, bases)
     const { __cloudSyncGeneration, __chapterWordCounts } = remote
     return { ...withBodies(merged, base, own, remote), __cloudSyncGeneration, __chapterWordCounts }
   }
@@ -170,6 +195,7 @@ export function createUnsavedChanges(
     /** The chapter as the host is known to have it. */
     agreedChapter: (projectId: string, chapterId: string): ChapterRecord | undefined =>
       agreed?.workspaces?.[projectId]?.chapters?.find(({ id }) => id === chapterId),
+    overwritten: () => overwritten,
     /** How many snapshots have arrived. */
     received: () => received,
     /** Answers the snapshot with what the page has changed and not saved. Of books that the page lacks it takes nothing. */
@@ -225,11 +251,7 @@ export function createUnsavedChanges(
       const before = normalizeWorkspacePayload(part(agreed))
       const after = part(withPagePatch(before, patch))
       agreed = withPart(agreed, after, patch)
-      const bases = [...published.map(({ snapshot }) => snapshot), before]
-      const merged = bases.reduce(
-        (result, earlier) => withOwnChanges(part(earlier), part(own), result, isBeingWritten),
-        after,
-      )
+      const merged = withChangesOfPage(after, part(own), [...published.map(({ snapshot }) => part(snapshot)), before])
       for (const sent of unanswered()) {
         sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }
@@ -239,8 +261,10 @@ export function createUnsavedChanges(
     saving(snapshot: WorkspacePayload): () => void {
       const overtaken = new Set(published)
       const sent = { snapshot }
+      const carried = new Set(overwritten)
       saving = sent
       return () => {
+        overwritten = overwritten.filter((text) => !carried.has(text))
         agreed = sent.snapshot
         published = published.filter((entry) => !overtaken.has(entry))
       }
@@ -262,6 +286,7 @@ export function createUnsavedChanges(
     reset(): void {
       agreed = saving = undefined
       published = []
+      overwritten = []
     },
   }
 }
