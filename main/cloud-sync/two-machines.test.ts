@@ -5,7 +5,7 @@ import { newSceneLocation } from '@shared/scenes/editing'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { readWorkspaceCloudSyncLogs } from './state/logs'
 import { aTie, edit, type Machine, openOnTwoMachines, retrySync, startSharedCloud } from './testing'
 
@@ -325,8 +325,15 @@ it('a text over which a page has written without having seen it stands in the sy
   const page = await a.load()
   cast(page)[0]!.description = '我的简介'
   page.__overwrittenTexts = [{ projectId: 'p1', name: '林晚', text: '队友的简介' }]
+  // What the database refuses beside it goes into a file.
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  page.projects.push(aProject({ id: 'p2' }))
+  page.workspaces.p2 = structuredClone(page.workspaces.p1!)
   await a.channels.invoke('publishWorkspaceSync', page)
   await retrySync(a)
+  expect(logOf(a)).toHaveLength(1)
+  page.projects.pop()
+  delete page.workspaces.p2
   await a.save(page)
   expect(logOf(a)).toEqual(['“林晚”在两处同时改过，已采用本机的版本。别处写的内容：队友的简介'])
 })

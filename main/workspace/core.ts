@@ -219,10 +219,11 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
 
   function writeWhatCanBeWritten(db: SqliteDatabase, page: PageState, received: unknown): void {
     const base = baseOfPayload(page, received)
+    const overwritten = readOverwrittenTexts(received)
     const complaint = writeProjectByProject(
       normalizeReceivedPayload(received, base),
       new Set(base?.payload.projects.map(({ id }) => id)),
-      (payload) => announceSaved(writeSnapshot(db, { payload, base })),
+      (payload) => announceSaved(writeSnapshot(db, { payload, base, overwritten })),
       dataDirectory,
     )
     if (complaint) options.onUnwritable?.(complaint)

@@ -23,6 +23,9 @@ function libraryWithHero(chapters = 2) {
   return library
 }
 
+const toldBy = ({ api }: Awaited<ReturnType<typeof startStore>>['host']) =>
+  api.saveWorkspace.mock.calls.flatMap(([payload]) => payload.__overwrittenTexts ?? [])
+
 it("takes a teammate's record in and keeps what the author has not saved", async () => {
   const { store, host, bridge } = await startStore(libraryWithHero())
   await settle()
@@ -87,8 +90,68 @@ it.each([
   release()
   await settle()
   expect(store.characters[0]).toMatchObject({ description: '我的简介，又改了' })
-  const told = host.api.saveWorkspace.mock.calls.flatMap(([payload]) => payload.__overwrittenTexts ?? [])
-  expect(told).toEqual([{ projectId: 'p1', name: '林晚', text: '队友的简介' }])
+  expect(toldBy(host)).toEqual([{ projectId: 'p1', name: '林晚', text: '队友的简介' }])
+})
+
+it('tells the host of no text that stands elsewhere or that the page has sent itself', async () => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  store.pushUserMessage('先问')
+  await settle()
+  const { content: _, humanizedContent: __, ...chapter } = host.chapter('p1', 'p1-c1')!
+  const session = store.getGlobalAssistantSession('p1')!
+  const receive = (serial: number, ...changes: PagePatch['changes']) =>
+    bridge.emit('onWorkspacePatch', { projectId: 'p1', serial, changes })
+
+  store.updateCharacter('hero', { description: '我的' })
+  await pass(500)
+  store.updateCharacter('hero', { description: '我的简介' })
+  await pass(450)
+  // Another window has saved what it had heard of this one.
+  receive(1, upsert('character', hero({ role: '主角', description: '我的' })))
+  await settle()
+
+  const release = delayNextAnswer(host.api.mutateWorkspaceBatch)
+  store.updateChapter('p1-c1', { title: '渡' })
+  await pass(850)
+  store.updateChapter('p1-c1', { title: '渡口' })
+  store.updateAssistantSessionProposal({ lastProposalPrompt: '甲问' })
+  const messages = [...session.messages, { id: 'other', role: 'user', content: '乙问' }]
+  receive(
+    2,
+    upsert('chapter', { ...chapter, title: '渡' }),
+    upsert('assistant_session', { ...session, messages, lastProposalPrompt: '乙问' }),
+  )
+  release()
+  await settle()
+  expect(store.characters[0]?.description).toBe('我的简介')
+  expect(store.chapters[0]?.title).toBe('渡口')
+  expect(toldBy(host)).toEqual([])
+})
+
+it('tells the host of texts outside the lists of a book, but of no picture or choice', async () => {
+  const { store, host, bridge } = await startStore(libraryWithHero())
+  store.upsertProjectConstraint({ title: '规矩', content: '旧' })
+  await settle()
+  const [project, document] = [store.projects[0]!, store.knowledgeDocuments[0]!]
+  const stages = (status: 'doing' | 'done') =>
+    project.novelWorkflowStages.map((stage) => (stage.id === 'setting' ? { ...stage, status } : stage))
+  const own = { writingStylePrompt: '我的文风', cover: 'mine.png', novelWorkflowStages: stages('done') }
+  store.updateProject('p1', own)
+  store.upsertProjectConstraint({ id: document.id, title: '规矩', content: '我的规矩' })
+  const theirs = { writingStylePrompt: '队友的文风', cover: 'theirs.png', novelWorkflowStages: stages('doing') }
+  bridge.emit('onWorkspacePatch', {
+    projectId: 'p1',
+    serial: 1,
+    changes: [
+      upsert('project', { ...project, ...theirs }),
+      upsert('knowledge_document', { ...document, content: '队友的规矩' }),
+    ],
+  })
+  await settle()
+  expect(toldBy(host)).toEqual([
+    { projectId: 'p1', name: 'p1', text: '队友的文风' },
+    { projectId: 'p1', name: '规矩', text: '队友的规矩' },
+  ])
 })
 
 it('takes no record back that the host has written anew since it replaced the workspace', async () => {
@@ -137,6 +200,15 @@ it('keeps a storyboard that comes while its author is still writing in the old o
   expect(host.storage.payload.workspaces.p1?.chapterParallelDocuments).toHaveLength(2)
   receive(3, '<p>更新的稿</p>')
   expect(texts()[0]).toEqual(['自动分镜', '<p>更新的稿</p>'])
+  expect(toldBy(host)).toEqual([])
+
+  // A browser that was away gets all records at once.
+  store.updateChapterParallelDocument('d1', { content: '<p>更新的稿，改了</p>' })
+  const replaced = host.coldPayload()
+  replaced.workspaces.p1!.chapterParallelDocuments = [storyboard('<p>又一稿</p>')]
+  bridge.emit('onWorkspaceSync', replaced)
+  await settle()
+  expect(toldBy(host)).toEqual([{ projectId: 'p1', name: '自动分镜', text: '<p>又一稿</p>' }])
 })
 
 it('reads the text of the open chapter again when somebody else wrote it', async () => {

@@ -107,6 +107,7 @@ export function createMutationSender(
   /** Answers why some of the batch is still queued, or nothing. */
   async function sendBatch(mutations: WorkspaceMutation[]): Promise<string | undefined> {
     const sent = mutations.map(outgoing)
+    unsaved.noteSending()
     const answer = await link.ask(() => deps.host.mutateWorkspaceBatch({ mutations: sent }))
     if (answer.success) {
       barrierError = null

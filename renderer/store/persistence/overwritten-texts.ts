@@ -1,25 +1,28 @@
 import { nameOfRecord, textsIn } from '@shared/changes/record-texts'
 import type { ContestedField } from '@shared/changes/types'
 import { valueAt } from '@shared/changes/value-at'
+import { asRecord, asText } from '@shared/values'
 import type { OverwrittenText, Works } from '@shared/workspace/types'
 
-/** A copy of the document keeps it. */
-const isKeptAsCopy = ([, , list, , field]: readonly string[]) =>
-  list === 'chapterParallelDocuments' && field === 'content'
+/** The record that the field belongs to, and its project. Those outside the workspaces stand in lists of their own. */
+function ownerOf(works: Works, [root = '', id = '', ...rest]: readonly string[]) {
+  const record = valueAt(works, [root, id, ...(root === 'workspaces' ? rest.slice(0, 2) : [])])
+  const projectId = root === 'workspaces' || root === 'projects' ? id : asText(asRecord(record).projectId)
+  return { record, projectId }
+}
 
-/** Of the contested fields what others have written, and what neither stands in `merged` nor was `known` to this page. */
+/** Of the contested fields what others have written, unless it stands in the `merged` record or was `known` to this page. */
 export function overwrittenTexts(
   contested: readonly ContestedField[],
   merged: Works,
   known: readonly Works[],
 ): OverwrittenText[] {
   return contested.flatMap(({ path, now }) => {
-    const [root, projectId] = path
-    if (root !== 'workspaces' || !projectId || isKeptAsCopy(path)) return []
+    const { record, projectId } = ownerOf(merged, path)
+    if (!projectId) return []
     const field = path.at(-1)
-    const others = new Set([merged, ...known].flatMap((works) => textsIn(valueAt(works, path), field)))
-    const name = nameOfRecord(valueAt(merged, path.slice(0, 4)))
-    const texts = textsIn(now, field).filter((text) => !others.has(text))
-    return texts.map((text) => ({ projectId, name, text }))
+    const kept = new Set([...textsIn(record), ...known.flatMap((works) => textsIn(valueAt(works, path), field))])
+    const texts = textsIn(now, field).filter((text) => !kept.has(text))
+    return texts.map((text) => ({ projectId, name: nameOfRecord(record), text }))
   })
 }

@@ -53,6 +53,13 @@ function chaptersByKey({ workspaces }: Works): Map<string, ChapterRecord> {
   return new Map(entries)
 }
 
+/** What a page has sent comes back within moments, if at all. */
+const MOST_SENT = 20
+
+/** The store makes a copy of such a text when a patch brings it. */
+const isKeptAsCopy = ({ path: [, , list, , field] }: ContestedField) =>
+  list === 'chapterParallelDocuments' && field === 'content'
+
 type IsBeingWritten = (projectId: string, chapterId: string) => boolean
 
 /** Gives every chapter the body that it has in `own`, but none to one that is `blank`. */
@@ -116,11 +123,19 @@ export function createUnsavedChanges(
   let received = 0
   /** The host keeps them with the save that writes over them. */
   let overwritten: OverwrittenText[] = []
+  /** The page's records whenever it has sent some. Another window may save them after newer ones, and is not their author. */
+  let sentRecords: Works[] = []
+  const noteSending = () => void (sentRecords = [...sentRecords, deps.heldRecords()].slice(-MOST_SENT))
   /** What arrives meanwhile goes into these too, or it would pass for the author's work once the host has answered. */
   const unanswered = () => (saving ? [...published, saving] : published)
 
   /** `arrived` with what the page has changed since each of the bases. */
-  function withChangesOfPage<Part extends Works>(arrived: Part, own: Part, bases: readonly Part[]): Part {
+  function withChangesOfPage<Part extends Works>(
+    arrived: Part,
+    own: Part,
+    bases: readonly Part[],
+    isKept: (field: ContestedField) => boolean = () => false,
+  ): Part {
     let merged = arrived
     const contested: ContestedField[] = []
     for (const base of bases) {
@@ -128,8 +143,8 @@ export function createUnsavedChanges(
       merged = merge.value
       contested.push(...merge.contested)
     }
-    const known = [...bases, ...(saving ? [saving.snapshot] : [])]
-    overwritten = [...overwritten, ...overwrittenTexts(contested, merged, known)]
+    const lost = contested.filter((field) => !isKept(field))
+    overwritten = [...overwritten, ...overwrittenTexts(lost, merged, [...bases, ...sentRecords])]
     return merged
   }
 
@@ -251,7 +266,8 @@ export function createUnsavedChanges(
       const before = normalizeWorkspacePayload(part(agreed))
       const after = part(withPagePatch(before, patch))
       agreed = withPart(agreed, after, patch)
-      const merged = withChangesOfPage(after, part(own), [...published.map(({ snapshot }) => part(snapshot)), before])
+      const bases = [...published.map(({ snapshot }) => part(snapshot)), before]
+      const merged = withChangesOfPage(after, part(own), bases, isKeptAsCopy)
       for (const sent of unanswered()) {
         sent.snapshot = withPart(sent.snapshot, withOwnChanges(before, part(sent.snapshot), after), patch)
       }
@@ -259,6 +275,7 @@ export function createUnsavedChanges(
     },
     /** Answers the function to call when the save has succeeded. */
     saving(snapshot: WorkspacePayload): () => void {
+      noteSending()
       const overtaken = new Set(published)
       const sent = { snapshot }
       const carried = new Set(overwritten)
@@ -271,10 +288,12 @@ export function createUnsavedChanges(
     },
     /** Answers the function to call when the host has taken the publication. */
     publishing(snapshot: WorkspacePayload): () => void {
+      noteSending()
       const overtaken = new Set(published)
       published.push({ snapshot })
       return () => (published = published.filter((entry) => !overtaken.has(entry)))
     },
+    noteSending,
     acknowledged(mutation: WorkspaceMutation): void {
       const revised = (known: WorkspacePayload) => ({
         ...known,
@@ -287,6 +306,7 @@ export function createUnsavedChanges(
       agreed = saving = undefined
       published = []
       overwritten = []
+      sentRecords = []
     },
   }
 }
