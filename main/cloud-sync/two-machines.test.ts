@@ -5,7 +5,7 @@ import { newSceneLocation } from '@shared/scenes/editing'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { readWorkspaceCloudSyncLogs } from './state/logs'
 import { aTie, edit, type Machine, openOnTwoMachines, retrySync, startSharedCloud } from './testing'
 
@@ -326,7 +326,8 @@ it('a text over which a page has written without having seen it stands in the sy
   cast(page)[0]!.description = '我的简介'
   page.__overwrittenTexts = [{ projectId: 'p1', name: '林晚', text: '队友的简介' }]
   // What the database refuses beside it goes into a file.
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => errors.mockRestore())
   page.projects.push(aProject({ id: 'p2' }))
   page.workspaces.p2 = structuredClone(page.workspaces.p1!)
   await a.channels.invoke('publishWorkspaceSync', page)

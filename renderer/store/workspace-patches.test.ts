@@ -9,7 +9,7 @@ useFakeClock()
 
 const hero = (fields: object) => normalizeCharacter({ id: 'hero', name: '林晚', ...fields })
 
-const upsert = (entityType: string, payload: object & { id: string }): PagePatch['changes'][number] => ({
+const upsert = <T extends { id: string }>(entityType: string, payload: T): PagePatch['changes'][number] => ({
   op: 'upsert',
   entityType,
   entityId: payload.id,
