@@ -21,6 +21,7 @@ import {
   noteMutationsSent,
   type PageState,
   statesOf,
+  unheardTexts,
 } from './page-state'
 import { getWorkspaceDbPath } from './paths'
 import { cellText } from './rows/codec'
@@ -201,7 +202,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
       payload,
       base,
       explicitDeletes: readExplicitCloudDeletes(received),
-      overwritten: readOverwrittenTexts(received),
+      overwritten: [...readOverwrittenTexts(received), ...unheardTexts(page, received, payload)],
     })
     page.base = baseOf(payload, base)
     dropTakenPatches(page, received)

@@ -1,12 +1,14 @@
+import { applyChange } from '@shared/changes/apply-change'
+import { overwrittenTexts } from '@shared/changes/overwritten-texts'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { chapterFieldsOf, withMutation, withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
-import { withBooks } from '@shared/workspace/books'
+import { booksOf, withBooks } from '@shared/workspace/books'
 import { readPatchSerial } from '@shared/workspace/envelope'
 import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
-import type { WorkspacePayload } from '@shared/workspace/types'
+import type { OverwrittenText, WorkspacePayload, Works } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
 
 export type NumberedPatch = PagePatch & { serial: number }
@@ -78,6 +80,26 @@ export function baseOfPayload({ base, patches = [] }: PageState, received: unkno
   const payload = taken.reduce(withPagePatch, base.payload)
   patched.set(base.payload, { patches: taken, payload })
   return { ...base, payload }
+}
+
+/**
+ * What others have written where the page writes otherwise before it has heard of that. It may never hear of it: its window
+ * closes, or its browser was away and reads everything anew after this save.
+ */
+export function unheardTexts(page: PageState, received: unknown, payload: WorkspacePayload): OverwrittenText[] {
+  const isTaken = isTakenInto(received)
+  const unheard = page.patches?.filter((patch) => !isTaken(patch)) ?? []
+  const base = baseOfPayload(page, received)?.payload
+  if (!base || unheard.length === 0) return []
+  // Of a book that the page deletes nothing is wanted.
+  const concerned = new Set(unheard.map(({ projectId }) => projectId).filter((id) => payload.workspaces[id]))
+  const worksOf = ({ projects, workspaces }: WorkspacePayload): Works => ({
+    projects: projects.filter(({ id }) => concerned.has(id)),
+    workspaces: booksOf(workspaces, (id) => concerned.has(id)),
+  })
+  const [before, now] = [worksOf(base), worksOf(unheard.reduce(withPagePatch, base))]
+  const { value, contested } = applyChange(now, { base: before, own: worksOf(payload) }, { late: 'stands' })
+  return overwrittenTexts(contested, value, [before])
 }
 
 /** The page goes on from this payload. */

@@ -2,6 +2,7 @@ import type { SqliteDatabase } from '@main/support/sqlite'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { withPagePatch } from '@shared/workspace/patch'
+import type { OverwrittenText } from '@shared/workspace/types'
 import { expect, it } from 'vitest'
 import { accepted, aMutation, editChapter, openSeededWorkspace } from './testing'
 
@@ -53,6 +54,20 @@ it('lets no page take a record back that the host has written meanwhile', async 
   hero.name = '林晚'
   await save({ ...page, __patchSerial: second })
   expect(cards(db)).toEqual([{ name: '林晚', role: '反派' }])
+})
+
+it('a name over which a page writes without having heard of it is told, but no book that it deletes', async () => {
+  const workspace = await openLibrary()
+  const { load, save, store } = workspace
+  const told: OverwrittenText[] = []
+  store.steps.add('test', { keepOverwrittenTexts: (_, texts) => void told.push(...texts) })
+  const page = await load()
+  await writeName(workspace, '林夜')
+  page.workspaces.p1!.characters[0]!.name = '林晚照'
+  await save(page)
+  expect(told).toEqual([{ projectId: 'p1', name: '林晚照', text: '林夜' }])
+  await save({ ...page, projects: [], workspaces: {} })
+  expect(told).toHaveLength(1)
 })
 
 it('what one page saves reaches the others record by record, and their saves leave it alone', async () => {

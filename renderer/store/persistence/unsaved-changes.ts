@@ -1,5 +1,6 @@
 import { applyChange } from '@shared/changes/apply-change'
 import { narrowedChange } from '@shared/changes/narrowed-change'
+import { overwrittenTexts } from '@shared/changes/overwritten-texts'
 import type { Change, ContestedField } from '@shared/changes/types'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
@@ -11,7 +12,6 @@ import { booksOf, withBooks } from '@shared/workspace/books'
 import { type PagePatch, withPagePatch } from '@shared/workspace/patch'
 import { normalizeWorkspacePayload } from '@shared/workspace/payload'
 import type { OverwrittenText, Works, WorkspacePayload } from '@shared/workspace/types'
-import { overwrittenTexts } from './overwritten-texts'
 import type { PersistenceDeps } from './types'
 
 /** What of a payload a patch can change. */

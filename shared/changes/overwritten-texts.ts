@@ -1,8 +1,8 @@
-import { nameOfRecord, textsIn } from '@shared/changes/record-texts'
-import type { ContestedField } from '@shared/changes/types'
-import { valueAt } from '@shared/changes/value-at'
 import { asRecord, asText } from '@shared/values'
 import type { OverwrittenText, Works } from '@shared/workspace/types'
+import { nameOfRecord, textsIn } from './record-texts'
+import type { ContestedField } from './types'
+import { valueAt } from './value-at'
 
 /** The record that the field belongs to, and its project. Those outside the workspaces stand in lists of their own. */
 function ownerOf(works: Works, [root = '', id = '', ...rest]: readonly string[]) {
@@ -11,7 +11,7 @@ function ownerOf(works: Works, [root = '', id = '', ...rest]: readonly string[])
   return { record, projectId }
 }
 
-/** Of the contested fields what others have written, unless it stands in the `merged` record or was `known` to this page. */
+/** Of the contested fields what others have written, unless it stands in the `merged` record or was `known` to the writer. */
 export function overwrittenTexts(
   contested: readonly ContestedField[],
   merged: Works,
