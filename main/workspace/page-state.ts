@@ -8,7 +8,7 @@ import { asRecord, isRecord, recordList } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
 import { readPatchSerial } from '@shared/workspace/envelope'
 import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
-import type { OverwrittenText, WorkspacePayload, Works } from '@shared/workspace/types'
+import type { OverwrittenText, Works, WorkspacePayload } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
 
 export type NumberedPatch = PagePatch & { serial: number }
