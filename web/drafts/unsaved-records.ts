@@ -1,7 +1,8 @@
 // Characters, outlines and all else but texts that were changed while the backend was away. They lie in page storage, which
 // a page can still write when it ends, and the next load brings them on.
 import { applyChange } from '@shared/changes/apply-change'
-import type { Change } from '@shared/changes/types'
+import { overwrittenTexts } from '@shared/changes/overwritten-texts'
+import type { Change, ContestedField } from '@shared/changes/types'
 import { asRecord, errorMessage, isRecord, isSameValue, parseJson } from '@shared/values'
 import type { Works, WorkspacePayload } from '@shared/workspace/types'
 import type { DraftIdentity } from '../core/identity'
@@ -44,9 +45,15 @@ export async function withUnsavedRecords(
 ): Promise<WorkspacePayload> {
   const waiting = waitingFor(identity)
   if (waiting.length === 0) return payload
-  // What was saved elsewhere meanwhile stands.
-  const merged = waiting.reduce((now, { change }) => applyChange(now, change, { late: 'yields' }).value, payload)
-  if (!(await save(merged))) return payload
+  // What was saved elsewhere meanwhile stands. The backend keeps what had been written here in the same place.
+  const lost: ContestedField[] = []
+  const merged = waiting.reduce((now, { change }) => {
+    const { value, contested } = applyChange(now, change, { late: 'yields' })
+    lost.push(...contested.map((field) => ({ ...field, now: field.own })))
+    return value
+  }, payload)
+  const texts = overwrittenTexts(lost, merged, []).filter(({ projectId }) => merged.workspaces[projectId])
+  if (!(await save(texts.length > 0 ? { ...merged, __overwrittenTexts: texts } : merged))) return payload
   for (const { key } of waiting) localStorage.removeItem(key)
   return merged
 }
