@@ -99,7 +99,9 @@ export function unheardTexts(page: PageState, received: unknown, payload: Worksp
   })
   const [before, now] = [worksOf(base), worksOf(unheard.reduce(withPagePatch, base))]
   const { value, contested } = applyChange(now, { base: before, own: worksOf(payload) }, { late: 'stands' })
-  return overwrittenTexts(contested, value, [before])
+  // Another window may have saved what this page had only published.
+  const known = page.publication ? [before, page.publication.payload] : [before]
+  return overwrittenTexts(contested, value, known)
 }
 
 /** The page goes on from this payload. */

@@ -56,7 +56,7 @@ it('lets no page take a record back that the host has written meanwhile', async 
   expect(cards(db)).toEqual([{ name: '林晚', role: '反派' }])
 })
 
-it('a name over which a page writes without having heard of it is told, but no book that it deletes', async () => {
+it('a name over which a page writes without having heard of it is told, but neither its own words nor a book it deletes', async () => {
   const workspace = await openLibrary()
   const { load, save, store } = workspace
   const told: OverwrittenText[] = []
@@ -66,6 +66,14 @@ it('a name over which a page writes without having heard of it is told, but no b
   page.workspaces.p1!.characters[0]!.name = '林晚照'
   await save(page)
   expect(told).toEqual([{ projectId: 'p1', name: '林晚照', text: '林夜' }])
+
+  // Another window saves what it has heard from this one.
+  const there = await load('there')
+  for (const { workspaces } of [page, there]) workspaces.p1!.characters[0]!.role = '反'
+  await workspace.channels.invoke('publishWorkspaceSync', structuredClone(page))
+  await save(there, 'there')
+  page.workspaces.p1!.characters[0]!.role = '反派'
+  await save(page)
   await save({ ...page, projects: [], workspaces: {} })
   expect(told).toHaveLength(1)
 })
