@@ -336,7 +336,7 @@ it('a text over which a page has written without having seen it stands in the sy
   page.projects.pop()
   delete page.workspaces.p2
   await a.save(page)
-  expect(logOf(a)).toEqual(['“林晚”在两处同时改过，已采用本机的版本。别处写的内容：队友的简介'])
+  expect(logOf(a)).toEqual(['“林晚”在两处同时改过，已留下其中一份。未采用的内容：队友的简介'])
 })
 
 it('a text that a teammate has written stands in the sync log when the page saves before it hears of that, or never does', async () => {
@@ -351,5 +351,5 @@ it('a text that a teammate has written stands in the sync log when the page save
   cast(page)[0]!.description = '我的简介'
   await a.save(page)
   expect(cast(await a.stored())).toMatchObject([{ description: '我的简介' }, { description: '队友的另一个简介' }])
-  expect(logOf(a)).toEqual(['“林晚”在两处同时改过，已采用本机的版本。别处写的内容：队友的简介'])
+  expect(logOf(a)).toEqual(['“林晚”在两处同时改过，已留下其中一份。未采用的内容：队友的简介'])
 })

@@ -1,3 +1,4 @@
+import type { Question } from '@renderer/design/confirm'
 import { refuse } from '@renderer/design/refusal'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { followRecord } from '@renderer/workbench/cards/follow-record'
@@ -90,8 +91,8 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     if (!visible.value) return
     const problem = rules.problem?.(form.value)
     if (problem) return refuse(message, problem)
-    const question = followed.question()
-    if (question && !((await kit.confirm({ ...question, danger: false })) && visible.value)) return
+    const confirm = (question: Question) => kit.confirm({ ...question, danger: false })
+    if (!((await followed.mayReplace(confirm)) && visible.value)) return
     const [isNew, before] = [!record.value, saves.value]
     save()
     if (saves.value === before)

@@ -109,7 +109,7 @@ async function addStudio({ cloud, relays, studios }: Scene): Promise<Machine> {
 async function writeSlowly(scene: Scene, desk: Desk): Promise<string | undefined> {
   const { studios, ledger, model } = scene
   const { author, random, work } = desk
-  const act = random.pick(['form', 'form', 'editor', 'editor', 'order', 'answer'] as const)
+  const act = random.pick(['form', 'form', 'editor', 'editor', 'order', 'answer', 'at once'] as const)
   if (act === 'answer') {
     if (model.thoughts.length === 0) return undefined
     random.pick(model.thoughts).release()
@@ -127,6 +127,12 @@ async function writeSlowly(scene: Scene, desk: Desk): Promise<string | undefined
     await change(rival, entry)
     await save(rival)
     await delay(random.between(0, 1500))
+  }
+  if (act === 'at once') {
+    if (!(await hasWork(rival))) return undefined
+    const late = delay(random.between(0, 900)).then(() => change(rival, entry))
+    await Promise.all([change(desk, entry).then(() => save(desk)), late.then(() => save(rival))])
+    return `change a character, and ${other} does so at once`
   }
   const isDone = await (act === 'form' ? fillInForm : typeInEditor)(desk, entry, meanwhile)
   return isDone ? `${act === 'form' ? 'fill in a form' : 'type in the editor'}, and ${other} writes as well` : undefined
@@ -211,7 +217,7 @@ async function playRound(scene: Scene, works: readonly Work[], name: string, sto
   return faults
 }
 
-async function keepTraces({ studios, cloud }: Scene, story: string[], faults: string[]): Promise<string> {
+async function keepTraces({ studios, cloud, ledger }: Scene, story: string[], faults: string[]): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'plotvane-converge-'))
   const databases = studios.map(({ userDataDir }) => join(userDataDir, 'data', 'workspace.db'))
   for (const [index, path] of [...databases, join(cloud.dataDir, 'cloud.db')].entries()) {
@@ -222,7 +228,10 @@ async function keepTraces({ studios, cloud }: Scene, story: string[], faults: st
   for (const [index, { page }] of studios.entries())
     await page.screenshot({ path: join(folder, `page-${index}.png`) }).catch(() => {})
   const outputs = studios.map(({ output, pageErrors }) => ({ output, pageErrors }))
-  await writeFile(join(folder, 'round.json'), JSON.stringify({ story, faults, outputs }, null, 2))
+  await writeFile(
+    join(folder, 'round.json'),
+    JSON.stringify({ story, faults, written: ledger.entries, outputs }, null, 2),
+  )
   return folder
 }
 

@@ -69,13 +69,15 @@ export async function fillInForm(desk: Desk, entry: Entry, meanwhile: () => Prom
   }, value)
   await meanwhile()
   await button(form, '保存').click()
-  const question = page.getByText(/^现在的内容：/)
   while (await form.isVisible()) {
-    if (await question.isVisible()) {
-      before = /^现在的内容：\n(.*?)\n\n你填写的内容：/s.exec((await question.textContent()) ?? '')?.[1] ?? ''
-      await button(page, '用我填写的保存').click()
-      await question.waitFor({ state: 'hidden' })
-    }
+    // In one turn, too, since another text brings another question.
+    const asked = await page.evaluate(() => {
+      const dialog = [...document.querySelectorAll('[role="dialog"][aria-label="这里在别处也改过"]')].at(-1)
+      const buttons = [...(dialog?.querySelectorAll('button') ?? [])]
+      buttons.find(({ textContent }) => textContent?.includes('用我填写的保存'))?.click()
+      return dialog?.textContent
+    })
+    before = /现在的内容：\n(.*?)\n\n你填写的内容：/s.exec(asked ?? '')?.[1] ?? before
     await delay(50)
   }
   entry.writes.push({ author, field: text, value, before })

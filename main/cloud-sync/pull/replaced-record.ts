@@ -50,6 +50,6 @@ export function logReplacedRecord(db: SqliteDatabase, projectId: string, { paylo
 
 export function logOverwrittenTexts(db: SqliteDatabase, overwritten: readonly OverwrittenText[]): void {
   for (const { projectId, name, text } of overwritten) {
-    logPieces(db, projectId, `“${name || '未命名'}”在两处同时改过，已采用本机的版本`, [text], '别处写的内容')
+    logPieces(db, projectId, `“${name || '未命名'}”在两处同时改过，已留下其中一份`, [text], '未采用的内容')
   }
 }

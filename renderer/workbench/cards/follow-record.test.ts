@@ -20,26 +20,38 @@ it('an open form takes in the entry that a teammate adds to a list in which it h
   expect(form.value.looks).toEqual([look('winter', '我写的'), look('torn', '队友写的')])
 })
 
-it('a form that stays open after it was saved asks once about what somebody else has written', () => {
+it('a form that stays open after it was saved asks once about what somebody else has written, and again when that changes', async () => {
   const record = shallowRef({ id: 'p1', prompt: '旧' })
   const form = ref({ prompt: '旧' })
   const scope = effectScope()
-  const { question } = scope.run(() =>
+  const { mayReplace } = scope.run(() =>
     followRecord(
       form,
       () => record.value,
       ({ prompt }) => ({ prompt }),
     ),
   )!
-  const isAsked = () => question() !== undefined
-  const asked: boolean[] = []
+  let meanwhile: (() => void) | undefined
+  async function timesAsked(): Promise<number> {
+    let times = 0
+    await mayReplace(async () => {
+      times += 1
+      meanwhile?.()
+      meanwhile = undefined
+      return true
+    })
+    return times
+  }
+  const asked: number[] = []
   form.value.prompt = '我写的'
-  asked.push(isAsked())
+  asked.push(await timesAsked())
   record.value = { id: 'p1', prompt: '别处写的' }
-  asked.push(isAsked())
+  asked.push(await timesAsked())
+  meanwhile = () => (record.value = { id: 'p1', prompt: '别处又写的' })
+  asked.push(await timesAsked())
   record.value = { id: 'p1', prompt: '我写的' }
   form.value.prompt = '我又写的'
-  asked.push(isAsked())
+  asked.push(await timesAsked())
   scope.stop()
-  expect(asked).toEqual([false, true, false])
+  expect(asked).toEqual([0, 1, 2, 0])
 })

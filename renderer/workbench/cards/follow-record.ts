@@ -39,20 +39,32 @@ export function followRecord<Entity extends { id: string }, Form extends object>
   }
   watch(record, follow, { flush: 'sync' })
 
+  function question(): Question | undefined {
+    const texts = [...contested.values()].flatMap(({ path, now }) => {
+      const own = valueAt(form.value, path)
+      return typeof own === 'string' && typeof now === 'string' && !isSameText(own, now) ? [{ own, now }] : []
+    })
+    if (texts.length === 0) return undefined
+    return {
+      title: '这里在别处也改过',
+      content: texts.map(({ own, now }) => `现在的内容：\n${now}\n\n你填写的内容：\n${own}`).join('\n\n'),
+      positiveText: '用我填写的保存',
+      negativeText: '返回修改',
+    }
+  }
+
   return {
-    /** To be asked before the form is saved, when that would replace what somebody else has written meanwhile. */
-    question(): Question | undefined {
-      const texts = [...contested.values()].flatMap(({ path, now }) => {
-        const own = valueAt(form.value, path)
-        return typeof own === 'string' && typeof now === 'string' && !isSameText(own, now) ? [{ own, now }] : []
-      })
-      if (texts.length === 0) return undefined
-      return {
-        title: '这里在别处也改过',
-        content: texts.map(({ own, now }) => `现在的内容：\n${now}\n\n你填写的内容：\n${own}`).join('\n\n'),
-        positiveText: '用我填写的保存',
-        negativeText: '返回修改',
+    /**
+     * Asks before the form is saved over what somebody else has written meanwhile, and again when there is another text by
+     * the time of the answer.
+     */
+    async mayReplace(confirm: (question: Question) => Promise<boolean>): Promise<boolean> {
+      let answered = ''
+      for (let asked = question(); asked && asked.content !== answered; asked = question()) {
+        if (!(await confirm(asked))) return false
+        answered = asked.content
       }
+      return true
     },
   }
 }

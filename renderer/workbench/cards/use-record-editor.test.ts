@@ -48,6 +48,6 @@ it('an open form takes in what others write, keeps what was typed, and outlives 
   editor?.open(store.worldviewEntries[0])
   form.value.content = '又写了很多'
   store.deleteWorldviewEntry(id)
-  editor?.submit()
+  await editor?.submit()
   expect(entries()).toEqual([{ title: '雾城', content: '又写了很多' }])
 })

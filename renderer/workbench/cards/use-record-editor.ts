@@ -46,8 +46,7 @@ export function useRecordEditor<Entity extends { id: string }, Form extends obje
     if (!show.value) return
     const reason = refusal(form.value)
     if (reason) return refuse(message, reason)
-    const question = followed.question()
-    if (question && !((await confirm(question)) && show.value)) return
+    if (!((await followed.mayReplace(confirm)) && show.value)) return
     // A record that went while its form was open is made again: what was typed must not be lost.
     const isNew = !record.value
     if (isNew) create(form.value)
