@@ -49,9 +49,14 @@ export function createLedger() {
     if (lastAcknowledged < 0) return []
     const allowed = authors.size > 1 ? writes : writes.slice(lastAcknowledged)
     const faults: string[] = []
-    const wasDeleted = writes.some(({ value }) => value === undefined)
+    const deletions = writes.filter(({ value }) => value === undefined)
+    const wasDeleted = deletions.length > 0
     const isKept = (text: string) => archive.holds(text) || (wasDeleted && archive.recalls(text))
-    if (!allowed.some(({ value }) => value === found)) {
+    // Whoever writes another of its texts while it is deleted brings the record back.
+    const returned = deletions
+      .filter((deletion) => entry.writes.some(({ value, author }) => value !== undefined && author !== deletion.author))
+      .map(({ before }) => before)
+    if (!allowed.some(({ value }) => value === found) && !returned.includes(found)) {
       const by = authors.size > 1 ? `${authors.size} authors` : 'one author'
       const values = allowed.map(({ value }) => value).join(' or ')
       faults.push(`written by ${by}, holds ${found ?? 'nothing'}, not ${values}`)
