@@ -163,7 +163,7 @@ async function step(scene: Scene, works: readonly Work[], random: Random): Promi
     return `${who}${work.projectId}, take part`
   }
   if (chance <= 27) {
-    const settled = await Promise.race([settleConflicts(studio, work, random).catch(() => 0), delay(2000)])
+    const settled = await Promise.race([settleConflicts(studio, work, random, ledger).catch(() => 0), delay(2000)])
     return `${who}${work.projectId}, settle ${settled || 'no'} conflicts`
   }
   const paused = chance <= 32 && (await pauseOrResume(studio, work))
@@ -207,7 +207,7 @@ async function playRound(scene: Scene, works: readonly Work[], name: string, sto
   await Promise.all(scene.underWay.splice(0))
   await resumeAll(studios, works)
   for (const studio of studios) for (const work of works) await takePart(studio, work)
-  const faults = [...(await settle(studios, works, random)), ...(await noise(studios, works))]
+  const faults = [...(await settle(studios, works, random, ledger)), ...(await noise(studios, works))]
   const holdIn = (texts: string[]) => (value: string) => texts.some((each) => each.includes(value))
   const archive = { holds: holdIn(studios.flatMap(keptTexts)), recalls: holdIn(cloudTexts(cloud)) }
   for (const work of works) {

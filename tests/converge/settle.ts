@@ -1,7 +1,9 @@
 // When all faults are over: every studio settles its conflicts and publishes, until nobody has anything left to do.
 
+import type { CloudWorkspaceConflict } from '@shared/cloud-sync/conflicts'
 import type { Random } from '../torture/random'
 import { numberEpisodes } from './edits'
+import type { Ledger } from './ledger'
 import type { Machine } from './machines'
 import { differences, type Work } from './records'
 
@@ -19,12 +21,28 @@ async function syncNow(studio: Machine, { projectId }: Work) {
   }
 }
 
+/** Whoever takes a deletion over lets go of what he has of the chapter. */
+function noteTaken(studio: Machine, { entries }: Ledger, { projectId, entityId }: CloudWorkspaceConflict): void {
+  const entry = entries.find(({ projectId: owner, id }) => owner === projectId && id === entityId)
+  const sql = `SELECT content FROM chapters WHERE project_id = ?1 AND id = ?2
+    UNION ALL SELECT content FROM chapter_versions WHERE project_id = ?1 AND chapter_id = ?2`
+  const texts = studio.query<{ content: string }>(sql, projectId, entityId).map(({ content }) => content)
+  if (entry) entry.versions = [...(entry.versions ?? []), ...texts]
+}
+
 /** In any order and way. Answers how many there were. */
-export async function settleConflicts(studio: Machine, { projectId }: Work, random: Random): Promise<number> {
+export async function settleConflicts(
+  studio: Machine,
+  { projectId }: Work,
+  random: Random,
+  ledger: Ledger,
+): Promise<number> {
   const answer = await studio.call('getWorkspaceCloudConflicts', { projectId })
   if (!answer.success) throw new Error(answer.error)
-  for (const { id } of random.shuffle(answer.result)) {
+  for (const conflict of random.shuffle(answer.result)) {
+    const { id, remoteDeleted } = conflict
     const resolution = random.pick(['copy', 'local', 'remote'] as const)
+    if (remoteDeleted && resolution === 'remote') noteTaken(studio, ledger, conflict)
     const settled = await studio.call('resolveWorkspaceCloudConflict', { conflictId: id, resolution })
     if (!settled.success) throw new Error(`A conflict cannot be settled with "${resolution}": ${settled.error}`)
   }
@@ -46,7 +64,12 @@ async function publish(studio: Machine, work: Work): Promise<boolean> {
 }
 
 /** Answers what is still wrong at the end. */
-export async function settle(studios: readonly Machine[], works: readonly Work[], random: Random): Promise<string[]> {
+export async function settle(
+  studios: readonly Machine[],
+  works: readonly Work[],
+  random: Random,
+  ledger: Ledger,
+): Promise<string[]> {
   let open: string[] = []
   for (let turn = 0; turn < MOST_TURNS; turn++) {
     open = []
@@ -56,7 +79,7 @@ export async function settle(studios: readonly Machine[], works: readonly Work[]
         const note = (what: string) => open.push(`${work.projectId}, author ${author}: ${what}`)
         if (pushed > 0) note(`sent ${pushed} records in the last turn`)
         for (const trouble of troubles) note(trouble)
-        if ((await settleConflicts(studio, work, random)) > 0) note('had conflicts in the last turn')
+        if ((await settleConflicts(studio, work, random, ledger)) > 0) note('had conflicts in the last turn')
         if (work.ownerType === 'team' && (await publish(studio, work))) note('published in the last turn')
       }
     }
