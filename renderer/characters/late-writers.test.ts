@@ -93,7 +93,7 @@ it('what is saved meanwhile stands, and a message says where the answer is', asy
   const { reply, editor, text, stored } = await start()
   const work = text.handleGenerateAppearance()
   editor.form.appearanceDescription = '我写的。'
-  editor.submit()
+  await editor.submit()
   reply.resolve()
   await work
   await nextTick()
@@ -132,7 +132,7 @@ it('a look that a teammate adds while the form is open is there after the save, 
   store.updateCharacter('c', { appearanceVariants: [look('winter')] })
   editor.form.appearanceVariants[0]!.deltaDescription = '裘衣'
   store.updateCharacter('c', { appearanceVariants: [look('winter'), look('wounded', '臂上缠布')] })
-  editor.submit()
+  await editor.submit()
   expect(store.characters[0]?.appearanceVariants).toMatchObject([
     { id: 'winter', deltaDescription: '裘衣' },
     { id: 'wounded', deltaDescription: '臂上缠布' },

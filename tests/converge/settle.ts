@@ -24,8 +24,8 @@ async function syncNow(studio: Machine, { projectId }: Work) {
 /** Whoever takes a deletion over lets go of what he has of the chapter. */
 function noteTaken(studio: Machine, { entries }: Ledger, { projectId, entityId }: CloudWorkspaceConflict): void {
   const entry = entries.find(({ projectId: owner, id }) => owner === projectId && id === entityId)
-  const sql = `SELECT content FROM chapters WHERE project_id = ?1 AND id = ?2
-    UNION ALL SELECT content FROM chapter_versions WHERE project_id = ?1 AND chapter_id = ?2`
+  const sql = `SELECT content FROM (SELECT project_id, id, content FROM chapters
+    UNION ALL SELECT project_id, chapter_id, content FROM chapter_versions) WHERE project_id = ? AND id = ?`
   const texts = studio.query<{ content: string }>(sql, projectId, entityId).map(({ content }) => content)
   if (entry) entry.versions = [...(entry.versions ?? []), ...texts]
 }
