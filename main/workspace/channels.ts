@@ -252,7 +252,7 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
     page.publication = { serial, payload }
     return core.database.use((db) => {
       let repaired = false
-      const { __explicitCloudDeletes, __overwrittenTexts, ...published } = payload
+      const { __explicitCloudDeletes, __overwrittenTexts, __replacedBodies, ...published } = payload
       const changed = Object.keys(payload.workspaces).filter((id) => payload.workspaces[id] !== page.shared?.[id])
       const spoken = withBooks(published, (id) => changed.includes(id))
       const shared = protectWorkspaceImagesFromStaleSnapshot(

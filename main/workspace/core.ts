@@ -7,7 +7,7 @@ import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readExplicitCloudDeletes, readOverwrittenTexts } from '@shared/workspace/envelope'
+import { readExplicitCloudDeletes, readOverwrittenTexts, readReplacedBodies } from '@shared/workspace/envelope'
 import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
@@ -202,6 +202,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
       payload,
       base,
       explicitDeletes: readExplicitCloudDeletes(received),
+      replacedBodies: readReplacedBodies(received),
       overwritten: [...readOverwrittenTexts(received), ...unheardTexts(page, received, payload)],
     })
     page.base = baseOf(payload, base)

@@ -1,4 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { aChapter, aCharacter, aPayload } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { withPagePatch } from '@shared/workspace/patch'
@@ -175,4 +176,11 @@ it('keeps a text as a version that the author overwrites without having seen it'
   editChapter(page, 'c1', { content: '<p>丁</p>' })
   await save(page)
   expect(versions()).toEqual(['<p>队友</p>', '<p>又一位</p>'])
+
+  // It reads a text, and does not show it, since its author was typing on.
+  write('<p>第三位</p>')
+  await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
+  editChapter(page, 'c1', { content: '<p>丁戊</p>' })
+  await save({ ...page, __replacedBodies: { [chapterKey('p1', 'c1')]: textFingerprint('<p>丁</p>') } })
+  expect(versions()).toEqual(['<p>队友</p>', '<p>又一位</p>', '<p>第三位</p>'])
 })

@@ -1,6 +1,8 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import { normalizeCharacter } from '@shared/characters/normalize'
 import { aParallelDocument } from '@shared/testing/builders'
+import { textFingerprint } from '@shared/text/fingerprint'
 import type { PagePatch } from '@shared/workspace/patch'
 import { expect, it } from 'vitest'
 import { delayNextAnswer, pass, settle, useFakeClock } from './testing'
@@ -242,8 +244,13 @@ it('reads the text of the open chapter again when somebody else wrote it', async
   // The editor has not reported yet what was typed while the text was on its way.
   store.registerEditorFlush(() => store.updateChapterContent('<p>刚写的</p>', 'p1-c1'))
   release()
+  await pass(0)
+  store.updateProject('p1', { writingStylePrompt: '白描' })
   await settle()
   expect(host.chapter('p1', 'p1-c1')?.content).toBe('<p>刚写的</p>')
+  // By this the host knows that it must keep a text which has come and was never shown.
+  const saves = host.api.saveWorkspace.mock.calls.map(([payload]) => payload.__replacedBodies)
+  expect(saves).toContainEqual({ [chapterKey('p1', 'p1-c1')]: textFingerprint(content) })
 })
 
 it('hears of later texts also where the book came with one, as a browser lays its draft over it', async () => {

@@ -38,6 +38,9 @@ export function readExplicitCloudDeletes(payload: unknown): ExplicitCloudDelete[
     .filter((entry) => entry.projectId && entry.entityType && entry.entityId)
 }
 
+export const readReplacedBodies = (payload: unknown): ReadonlyMap<string, unknown> =>
+  new Map(Object.entries(asRecord(asRecord(payload).__replacedBodies)))
+
 export function readOverwrittenTexts(payload: unknown): OverwrittenText[] {
   return recordList(asRecord(payload).__overwrittenTexts)
     .map(({ projectId, name, text }) => ({ projectId: trimmedText(projectId), name: asText(name), text: asText(text) }))

@@ -162,6 +162,8 @@ export interface WorkspacePayload {
   __explicitCloudDeletes?: ExplicitCloudDelete[]
   /** Only on a save request. */
   __overwrittenTexts?: OverwrittenText[]
+  /** Only on a save request: by chapter key the fingerprint of the stored text from which a changed body was written. */
+  __replacedBodies?: Record<string, string>
 }
 
 /** The works with their records, and nothing of the library or the settings. */

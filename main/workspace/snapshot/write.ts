@@ -3,6 +3,7 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { formatProjectWordCount } from '@shared/projects/display'
+import { textFingerprint } from '@shared/text/fingerprint'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { ExplicitCloudDelete, OverwrittenText, WorkspacePayload } from '@shared/workspace/types'
 import { CHAPTER_ASSOCIATIONS, keepChapterVersion, readStoredChapter, writeChapterAssociations } from '../chapters'
@@ -24,6 +25,8 @@ export interface SnapshotWrite {
   base?: WorkspaceBase
   explicitDeletes?: readonly ExplicitCloudDelete[]
   overwritten?: readonly OverwrittenText[]
+  /** By chapter key the fingerprint of the text that the writer had before him. Of others `base` tells. */
+  replacedBodies?: ReadonlyMap<string, unknown>
   /** The writer read its base in this very turn, so no stored image needs protection from it. */
   isCurrent?: boolean
 }
@@ -72,13 +75,17 @@ function applyWrite(db: SqliteDatabase, write: RowWrite, lastEdited: ReadonlyMap
 function keepUnseenText(
   db: SqliteDatabase,
   { kind, table, row }: RowWrite,
-  base: WorkspaceBase | undefined,
+  { base, replacedBodies }: SnapshotWrite,
 ): RowWrite[] {
   if (kind !== 'update' || table !== TABLES.chapters || row.content === undefined) return []
   const [projectId, chapterId] = [cellText(row.project_id), cellText(row.id)]
-  const known = base?.bodies.get(chapterKey(projectId, chapterId))
-  const chapter = known === undefined ? undefined : readStoredChapter(db, projectId, chapterId)
-  if (!chapter || chapter.content === known || getChapterCharacterCount(chapter.content) === 0) return []
+  const key = chapterKey(projectId, chapterId)
+  const known = base?.bodies.get(key)
+  // A page may have read a text, and not shown it because its author was typing on.
+  const replaced = replacedBodies?.get(key) ?? (known === undefined ? undefined : textFingerprint(known))
+  const chapter = replaced === undefined ? undefined : readStoredChapter(db, projectId, chapterId)
+  if (!chapter || getChapterCharacterCount(chapter.content) === 0) return []
+  if (textFingerprint(chapter.content) === replaced) return []
   const id = keepChapterVersion(db, projectId, chapter)
   return [{ kind: 'insert', table: TABLES.chapterVersions, row: { project_id: projectId, id } }]
 }
@@ -102,7 +109,7 @@ export function writeWorkspaceSnapshotAttempt(
     const payload = context.steps.beforeSave(db, write.payload)
     const writes = planSnapshot(db, { ...write, payload }, context.steps)
     const lastEdited = new Map(payload.projects.map((project) => [project.id, project.lastEdited]))
-    const kept = writes.flatMap((rowWrite) => keepUnseenText(db, rowWrite, write.base))
+    const kept = writes.flatMap((rowWrite) => keepUnseenText(db, rowWrite, write))
     if (write.overwritten) context.steps.keepOverwrittenTexts(db, write.overwritten)
     for (const rowWrite of writes) applyWrite(db, rowWrite, lastEdited)
     for (const projectId of touchedProjects(payload, write.base)) refreshWordCount(db, projectId)

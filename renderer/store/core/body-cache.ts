@@ -208,6 +208,14 @@ export function createBodyCache(deps: BodyCacheDeps) {
       const content = ledger.storedContents.get(chapterKey(projectId, chapterId))
       return content === undefined ? undefined : textFingerprint(content)
     },
+    replacedFingerprints() {
+      const changed = [...ledger.recentlyUsed].flatMap((key) => {
+        const { projectId, chapterId } = splitChapterKey(key)
+        const [held, content] = [workspaces.findChapter(projectId, chapterId), ledger.storedContents.get(key)]
+        return held && content !== undefined && held.content !== content ? [[key, textFingerprint(content)]] : []
+      })
+      return Object.fromEntries(changed)
+    },
     markWithheld(projectId, chapterId) {
       ledger.withheld.add(chapterKey(projectId, chapterId))
       restoreEmptiedBodies()

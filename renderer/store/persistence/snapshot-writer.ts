@@ -20,6 +20,7 @@ export function createSnapshotWriter(deps: PersistenceDeps, link: HostLink, unsa
     const overwritten = unsaved.overwritten()
     return {
       ...snapshot,
+      __replacedBodies: deps.bodies.replacedFingerprints(),
       ...(carried.length > 0 && { __explicitCloudDeletes: carried.map(([, entry]) => entry) }),
       ...(overwritten.length > 0 && { __overwrittenTexts: overwritten }),
     }

@@ -31,6 +31,8 @@ export interface StoredBodies {
   isUnsaved(projectId: string, chapter: ChapterRecord, known: string | undefined): boolean
   /** Of the text that storage is known to hold; nothing when none is known. */
   storedFingerprint(projectId: string, chapterId: string): string | undefined
+  /** The same, by chapter key, of all chapters whose text in memory is another one. */
+  replacedFingerprints(): Record<string, string>
   markWithheld(projectId: string, chapterId: string): void
   markStored(projectId: string, chapterId: string, content: string): void
   markSnapshotStored(snapshot: WorkspacePayload): void
