@@ -5,9 +5,10 @@ import type { HostChannels } from '@main/channels/types'
 import { logError } from '@main/support/log-error'
 import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import { createGate } from '@shared/async/gate'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readExplicitCloudDeletes, readOverwrittenTexts, readReplacedBodies } from '@shared/workspace/envelope'
+import { readExplicitCloudDeletes, readOverwrittenTexts } from '@shared/workspace/envelope'
 import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
@@ -17,11 +18,14 @@ import { reportNewImages } from './new-images'
 import {
   baseOfPayload,
   dropTakenPatches,
+  noteBodiesWritten,
   noteMutationsSaved,
   noteMutationsSent,
   type PageState,
+  replacedBodies,
   statesOf,
   unheardTexts,
+  withReplacedBody,
 } from './page-state'
 import { getWorkspaceDbPath } from './paths'
 import { cellText } from './rows/codec'
@@ -123,7 +127,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
       const worker = (client ??= new WorkspaceMutationWorkerClient(() =>
         startWorker(getWorkspaceDbPath(dataDirectory)),
       ))
-      const batch = worker.mutate(mutations).then((receipt) => {
+      const batch = worker.mutate(mutations.map((mutation) => withReplacedBody(page, mutation))).then((receipt) => {
         noteMutationsSaved(page, mutations)
         return receipt
       })
@@ -194,15 +198,24 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     steps.afterSave(saved)
   }
 
+  function writeOfPage(db: SqliteDatabase, page: PageState, received: unknown, write: SnapshotWrite): SavedSnapshot {
+    const saved = writeSnapshot(db, { ...write, replacedBodies: replacedBodies(page, received) })
+    const chapters = saved.writes.filter(({ table, row }) => table === TABLES.chapters && row.content !== undefined)
+    const bodies = chapters.map(
+      ({ row }) => [chapterKey(cellText(row.project_id), cellText(row.id)), cellText(row.content)] as const,
+    )
+    noteBodiesWritten(page, bodies)
+    return saved
+  }
+
   /** Writes what the page changed. Its publications up to `serial` are older than this payload. */
   function savePage(db: SqliteDatabase, page: PageState, received: unknown, serial: number): SavedSnapshot {
     const base = baseOfPayload(page, received)
     const payload = normalizeReceivedPayload(received, base)
-    const saved = writeSnapshot(db, {
+    const saved = writeOfPage(db, page, received, {
       payload,
       base,
       explicitDeletes: readExplicitCloudDeletes(received),
-      replacedBodies: readReplacedBodies(received),
       overwritten: [...readOverwrittenTexts(received), ...unheardTexts(page, received, payload)],
     })
     page.base = baseOf(payload, base)
@@ -225,7 +238,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     const complaint = writeProjectByProject(
       normalizeReceivedPayload(received, base),
       new Set(base?.payload.projects.map(({ id }) => id)),
-      (payload) => announceSaved(writeSnapshot(db, { payload, base, overwritten })),
+      (payload) => announceSaved(writeOfPage(db, page, received, { payload, base, overwritten })),
       dataDirectory,
     )
     if (complaint) options.onUnwritable?.(complaint)

@@ -4,9 +4,10 @@ import type { AppSettingsRecord } from '@shared/channels/workspace'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { chapterFieldsOf, withMutation, withMutations } from '@shared/mutations/apply'
 import type { WorkspaceMutation } from '@shared/mutations/types'
+import { textFingerprint } from '@shared/text/fingerprint'
 import { asRecord, isRecord, recordList } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
-import { readPatchSerial } from '@shared/workspace/envelope'
+import { readPatchSerial, readReplacedBodies } from '@shared/workspace/envelope'
 import { type PagePatch, shelfPartOf, withPagePatch } from '@shared/workspace/patch'
 import type { OverwrittenText, Works, WorkspacePayload } from '@shared/workspace/types'
 import type { WorkspaceBase } from './snapshot/base'
@@ -25,6 +26,8 @@ export interface PageState {
   lastPassed?: WorkspacePayload
   /** What of it the other windows have been sent. The pictures of the rest are still to be looked through. */
   shared?: WorkspacePayload['workspaces']
+  /** By chapter key the fingerprint of the text that the page has written itself, unless it has read another one since. */
+  written?: Map<string, string>
   /**
    * By generation, its states before the deletions that it may not have heard of yet. A page that reloads in that
    * moment cannot send its changes again, and they can only be told against the base that it had.
@@ -197,7 +200,24 @@ function revisePatch(patch: NumberedPatch, mutations: WorkspaceMutation[]): Numb
   return { ...patch, changes }
 }
 
+export function noteBodiesWritten(page: PageState, bodies: Iterable<readonly [key: string, body: string]>): void {
+  page.written ??= new Map()
+  for (const [key, body] of bodies) page.written.set(key, textFingerprint(body))
+}
+
+// Until a page hears that its text is saved, it claims to replace the one before, and its own would pass for unseen.
+
+export const replacedBodies = ({ written = new Map() }: PageState, received: unknown): ReadonlyMap<string, unknown> =>
+  new Map([...readReplacedBodies(received), ...written])
+
+export function withReplacedBody({ written }: PageState, mutation: WorkspaceMutation): WorkspaceMutation {
+  if (mutation.entityType !== 'chapter' || !mutation.replaces) return mutation
+  const own = written?.get(chapterKey(mutation.projectId, mutation.entityId))
+  return own ? { ...mutation, replaces: own } : mutation
+}
+
 export function noteMutationsSaved(page: PageState, mutations: WorkspaceMutation[]): void {
+  noteBodiesWritten(page, bodiesOf(mutations))
   for (const state of statesOf(page)) state.patches = state.patches?.map((patch) => revisePatch(patch, mutations))
   for (const base of basesOf(page)) {
     base.payload = { ...base.payload, workspaces: withMutations(base.payload.workspaces, mutations) }
@@ -221,4 +241,5 @@ export function noteBodyRead(page: PageState, projectId: string, chapterId: stri
     revisePublication(page, ({ __coldChapterIds = [] }) => ({ __coldChapterIds: [...__coldChapterIds, key] }))
   }
   page.base?.bodies.set(key, body)
+  if (page.written?.get(key) !== textFingerprint(body)) page.written?.delete(key)
 }

@@ -184,3 +184,34 @@ it('keeps a text as a version that the author overwrites without having seen it'
   await save({ ...page, __replacedBodies: { [chapterKey('p1', 'c1')]: textFingerprint('<p>丁</p>') } })
   expect(versions()).toEqual(['<p>队友</p>', '<p>又一位</p>', '<p>第三位</p>'])
 })
+
+it('takes no text for unseen that the page has written itself, though it has not heard that this was saved', async () => {
+  const { load, save, store, channels } = await openLibrary()
+  const db = await store.ensureWorkspaceDb()
+  const versions = () => db.prepare('SELECT content FROM chapter_versions ORDER BY rowid').pluck().all()
+  const page = await load()
+  await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
+  const replaces = textFingerprint('<p>甲</p>')
+  const withRemark = () => ({ ...page, __replacedBodies: { [chapterKey('p1', 'c1')]: replaces } })
+  const send = (content: string) =>
+    channels.invoke('mutateWorkspaceBatch', { mutations: [{ ...aMutation('c1', { content }), replaces }] })
+
+  const sending = send('<p>甲乙</p>')
+  editChapter(page, 'c1', { content: '<p>甲乙丙</p>' })
+  await channels.invoke('publishWorkspaceSync', withRemark())
+  await sending
+  await load('later')
+  await send('<p>甲乙丙丁</p>')
+  editChapter(page, 'c1', { content: '<p>甲乙丙丁戊</p>' })
+  await save(withRemark())
+  await send('<p>己</p>')
+  await store.announceReplacedWorkspace()
+  editChapter(page, 'c1', { content: '<p>己庚</p>' })
+  await channels.invoke('publishWorkspaceSync', withRemark())
+  await load('later')
+  expect(versions()).toEqual([])
+
+  db.prepare('UPDATE chapters SET content = ?').run('<p>队友</p>')
+  await send('<p>辛</p>')
+  expect(versions()).toEqual(['<p>队友</p>'])
+})

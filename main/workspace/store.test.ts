@@ -3,6 +3,7 @@ import { copyFileSync, cpSync, existsSync, readFileSync, renameSync, writeFileSy
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
 import { temporaryDirectory } from '@main/support/testing'
+import { chapterKey } from '@shared/chapters/chapter-key'
 import {
   aChapter,
   aKnowledgeDocument,
@@ -12,6 +13,7 @@ import {
   aWorkspace,
 } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
+import { textFingerprint } from '@shared/text/fingerprint'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { getWorkspaceDbPath } from './paths'
@@ -153,13 +155,17 @@ describe('a whole save', () => {
     silenceErrors()
     const onUnwritable = vi.fn()
     const { channels, load, stored, store } = await openSeededWorkspace(book(), { onUnwritable })
-    const page = await load()
+    const [db, page] = [await store.ensureWorkspaceDb(), await load()]
+    db.prepare("UPDATE chapters SET content = '<p>队友</p>' WHERE id = 'c1'").run()
+    await channels.invoke('readChapterFromDb', { projectId: 'p1', chapterId: 'c1' })
     editChapter(page, 'c1', { content: '<p>改过</p>' })
     page.projects.unshift(aProject({ id: 'p2', title: '别的书' }))
     page.workspaces.p2 = aWorkspace({ chapters: [aChapter({ content: '<p>撞了编号</p>' })] })
-    await channels.invoke('publishWorkspaceSync', page)
+    const __replacedBodies = { [chapterKey('p1', 'c1')]: textFingerprint('<p>一</p>') }
+    await channels.invoke('publishWorkspaceSync', { ...page, __replacedBodies })
     await store.flushWorkspace()
     expect(bodiesOf(await stored())[0]).toBe('<p>改过</p>')
+    expect(db.prepare('SELECT content FROM chapter_versions').pluck().all()).toEqual(['<p>队友</p>'])
     const [, file = ''] = /^《别的书》.*另存到 (.*\.json)/.exec(onUnwritable.mock.lastCall?.[0]) ?? []
     expect(readFileSync(file, 'utf8')).toContain('撞了编号')
   })

@@ -127,9 +127,10 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
   /** A deletion takes one project only, so what a page changed in the others still counts. */
   function keepStatesOfPages(): void {
     for (const page of pages.values()) {
-      const { base, lastPassed, patches, publication } = page
+      const { base, lastPassed, patches, publication, written = new Map() } = page
       if (!base) continue
-      ;(page.earlier ??= new Map()).set(core.generation, { base, lastPassed, patches, publication })
+      page.written = written
+      ;(page.earlier ??= new Map()).set(core.generation, { base, lastPassed, patches, publication, written })
       page.publication = undefined
     }
   }
