@@ -8,7 +8,7 @@ import { createGate } from '@shared/async/gate'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { WorkspaceMutation, WorkspaceMutationReceipt } from '@shared/mutations/types'
 import { nowIso } from '@shared/values'
-import { readExplicitCloudDeletes, readOverwrittenTexts } from '@shared/workspace/envelope'
+import { readExplicitCloudDeletes, readOverwrittenTexts, readReplacedBodies } from '@shared/workspace/envelope'
 import type { NewImages, PagePatch } from '@shared/workspace/patch'
 import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
@@ -18,7 +18,7 @@ import { reportNewImages } from './new-images'
 import {
   baseOfPayload,
   dropTakenPatches,
-  noteBodiesWritten,
+  noteBodyWritten,
   noteMutationsSaved,
   noteMutationsSent,
   type PageState,
@@ -200,11 +200,12 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
 
   function writeOfPage(db: SqliteDatabase, page: PageState, received: unknown, write: SnapshotWrite): SavedSnapshot {
     const saved = writeSnapshot(db, { ...write, replacedBodies: replacedBodies(page, received) })
-    const chapters = saved.writes.filter(({ table, row }) => table === TABLES.chapters && row.content !== undefined)
-    const bodies = chapters.map(
-      ({ row }) => [chapterKey(cellText(row.project_id), cellText(row.id)), cellText(row.content)] as const,
-    )
-    noteBodiesWritten(page, bodies)
+    const claimed = readReplacedBodies(received)
+    for (const { table, row } of saved.writes) {
+      if (table !== TABLES.chapters || row.content === undefined) continue
+      const key = chapterKey(cellText(row.project_id), cellText(row.id))
+      noteBodyWritten(page, key, cellText(row.content), claimed.get(key))
+    }
     return saved
   }
 

@@ -26,8 +26,11 @@ export interface PageState {
   lastPassed?: WorkspacePayload
   /** What of it the other windows have been sent. The pictures of the rest are still to be looked through. */
   shared?: WorkspacePayload['workspaces']
-  /** By chapter key the fingerprint of the text that the page has written itself, unless it has read another one since. */
-  written?: Map<string, string>
+  /**
+   * By chapter key the fingerprints of the text that the page has written last, and of the one that it claimed to replace.
+   * None once it has read another text.
+   */
+  written?: Map<string, { own: string; claimed: unknown }>
   /**
    * By generation, its states before the deletions that it may not have heard of yet. A page that reloads in that
    * moment cannot send its changes again, and they can only be told against the base that it had.
@@ -200,24 +203,34 @@ function revisePatch(patch: NumberedPatch, mutations: WorkspaceMutation[]): Numb
   return { ...patch, changes }
 }
 
-export function noteBodiesWritten(page: PageState, bodies: Iterable<readonly [key: string, body: string]>): void {
-  page.written ??= new Map()
-  for (const [key, body] of bodies) page.written.set(key, textFingerprint(body))
-}
-
 // Until a page hears that its text is saved, it claims to replace the one before, and its own would pass for unseen.
 
-export const replacedBodies = ({ written = new Map() }: PageState, received: unknown): ReadonlyMap<string, unknown> =>
-  new Map([...readReplacedBodies(received), ...written])
+export function noteBodyWritten(page: PageState, key: string, body: string, claimed: unknown): void {
+  page.written ??= new Map()
+  page.written.set(key, { claimed, own: textFingerprint(body) })
+}
 
-export function withReplacedBody({ written }: PageState, mutation: WorkspaceMutation): WorkspaceMutation {
+function replacedBody<Claim>({ written }: PageState, key: string, claimed: Claim): Claim | string {
+  const last = written?.get(key)
+  return last && last.claimed === claimed ? last.own : claimed
+}
+
+export function replacedBodies(page: PageState, received: unknown): ReadonlyMap<string, unknown> {
+  return new Map([...readReplacedBodies(received)].map(([key, claimed]) => [key, replacedBody(page, key, claimed)]))
+}
+
+export function withReplacedBody(page: PageState, mutation: WorkspaceMutation): WorkspaceMutation {
   if (mutation.entityType !== 'chapter' || !mutation.replaces) return mutation
-  const own = written?.get(chapterKey(mutation.projectId, mutation.entityId))
-  return own ? { ...mutation, replaces: own } : mutation
+  const replaces = replacedBody(page, chapterKey(mutation.projectId, mutation.entityId), mutation.replaces)
+  return { ...mutation, replaces }
 }
 
 export function noteMutationsSaved(page: PageState, mutations: WorkspaceMutation[]): void {
-  noteBodiesWritten(page, bodiesOf(mutations))
+  for (const mutation of mutations) {
+    const { content } = chapterFieldsOf(mutation)
+    if (mutation.entityType !== 'chapter' || content === undefined) continue
+    noteBodyWritten(page, chapterKey(mutation.projectId, mutation.entityId), content, mutation.replaces)
+  }
   for (const state of statesOf(page)) state.patches = state.patches?.map((patch) => revisePatch(patch, mutations))
   for (const base of basesOf(page)) {
     base.payload = { ...base.payload, workspaces: withMutations(base.payload.workspaces, mutations) }
@@ -241,5 +254,5 @@ export function noteBodyRead(page: PageState, projectId: string, chapterId: stri
     revisePublication(page, ({ __coldChapterIds = [] }) => ({ __coldChapterIds: [...__coldChapterIds, key] }))
   }
   page.base?.bodies.set(key, body)
-  if (page.written?.get(key) !== textFingerprint(body)) page.written?.delete(key)
+  if (page.written?.get(key)?.own !== textFingerprint(body)) page.written?.delete(key)
 }

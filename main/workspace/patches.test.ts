@@ -214,4 +214,10 @@ it('takes no text for unseen that the page has written itself, though it has not
   db.prepare('UPDATE chapters SET content = ?').run('<p>队友</p>')
   await send('<p>辛</p>')
   expect(versions()).toEqual(['<p>队友</p>'])
+
+  // A draft that is brought back does not go on from the page's last text.
+  await channels.invoke('mutateWorkspaceBatch', {
+    mutations: [{ ...aMutation('c1', { content: '<p>旧稿</p>' }), replaces: 'unknown' }],
+  })
+  expect(versions()).toEqual(['<p>队友</p>', '<p>辛</p>'])
 })
