@@ -96,6 +96,11 @@ describe("a model's review", () => {
     })
   })
 
+  it('is complete whatever words its summaries use', () => {
+    const summary = '各镜时长与对白都已核对，语速自然'
+    expect(review({ checks: checks.map((check) => ({ ...check, summary })) })).toMatchObject({ status: 'completed' })
+  })
+
   it.each<[object, string]>([
     [{ checks: [...checks, checks[2]] }, 'continuity缺少'],
     [{ checks: checks.map((check) => ({ ...check, status: 'not-applicable' })) }, 'modules缺少'],
