@@ -31,7 +31,7 @@ export function linePattern(source: string): RegExp {
 export const WORD_CHARACTER = String.raw`[a-z\d\u4e00-\u9fff]`
 
 const LAST_BATCH = new RegExp(
-  `^(?:[^：:\n]{0,12}(?:批|状态|声明)[^：:\n]{0,4}[：:])?[^：:“”「」\n]*最后一批(?:片段|已|交付|(?!${WORD_CHARACTER}))`,
+  `^(?:[^：:\n]{0,12}(?:批|状态|声明|检|结)[^：:\n]{0,4}[：:])?[^：:“”「」\n]*(?:终检完成|最后一批(?:片段|已|交付|(?!${WORD_CHARACTER})))`,
   'im',
 )
 

@@ -1,3 +1,4 @@
+import { withoutQuotations } from '@shared/text/plain-text'
 import type { UnknownRecord } from '@shared/values'
 import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '@shared/values'
 import { SCRIPT_SPLIT_TASK } from './split-profiles'
@@ -38,7 +39,8 @@ function firstTexts(value: unknown, count: number): string[] {
 }
 
 export function isDialogueTimeEstimate(value: unknown): boolean {
-  return typeof value === 'string' && SPEECH_WORD.test(value) && ESTIMATE_WORD.test(value)
+  const text = withoutQuotations(asText(value))
+  return SPEECH_WORD.test(text) && ESTIMATE_WORD.test(text)
 }
 
 /** Estimates of speaking time are no review results. A suggestion alone may well speak of both lines and time. */

@@ -90,7 +90,9 @@ describe("a model's review", () => {
 
   it('is complete when all its evidence is found', () => {
     const transition = { ...issue, category: 'continuity', outputQuote: '←衔接至视频02', sourceQuote: '' }
-    expect(review({ issues: [{ message: '台词说不完' }, issue, transition] })).toMatchObject({
+    expect(
+      review({ issues: [{ message: '台词说不完' }, { ...issue, message: '漏了原文的“台词说不完”' }, transition] }),
+    ).toMatchObject({
       status: 'completed',
       issues: [{ id: 'model-2', confidence: 'medium' }, { id: 'model-3' }],
     })

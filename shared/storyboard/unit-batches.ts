@@ -50,7 +50,7 @@ const FINE_STORYBOARD = {
   heading: FINE_STORYBOARD_UNIT_HEADING,
   indexHeading: indexHeading('B 段|片段'),
   indexEntry: indexEntry('B'),
-  finalWords: /终检完成|全部\s*B\s*段[已均]?完成/i,
+  finalWords: /全部\s*B\s*段[已均]?完成/i,
 }
 
 type UnitKind = typeof FINE_STORYBOARD
@@ -63,7 +63,7 @@ const SHOTLIST: UnitKind = {
   heading: SHOTLIST_UNIT_HEADING,
   indexHeading: indexHeading('SL(?: 单元| 段)?|Shotlist|生产单元'),
   indexEntry: indexEntry('SL'),
-  finalWords: /终检完成|全部\s*SL\s*单元[已均]?完成/i,
+  finalWords: /全部\s*SL\s*单元[已均]?完成/i,
 }
 
 const indexNumbers = (kind: UnitKind, text: string) => readIndexNumbers(text, kind.indexHeading, kind.indexEntry)

@@ -6,7 +6,7 @@ import {
 } from '@renderer/ai/context/assistant-vocabulary'
 import type { Outcome } from '@renderer/humanize/rewrite'
 import type { ProjectRecord } from '@shared/projects/types'
-import { withoutWhitespace } from '@shared/text/plain-text'
+import { withoutQuotations, withoutWhitespace } from '@shared/text/plain-text'
 import { HUMANIZE_TEMPLATE_ID } from './built-in-templates'
 import { getResolvedChapterAssistantTemplates, type ResolvedTemplate } from './templates'
 
@@ -27,9 +27,6 @@ interface Sent {
   templateId?: string
   hasSelection: boolean
 }
-
-/** Words that the author quotes are no request. */
-const QUOTED = /“[^”]*”|"[^"]*"|「[^」]*」|『[^』]*』/g
 
 const refusal = (text: string): Route => ({ kind: 'refusal', text })
 
@@ -56,7 +53,7 @@ export function routeMessage(
     if (alias === HUMANIZE_TEMPLATE_ID) {
       return refusal('短剧降低 AI 感不再支持斜杠命令，请选中剧本文本后点击“降低AI感”；该操作只调用云端雾刃接口。')
     }
-    const request = prompt.replace(QUOTED, '“”')
+    const request = withoutQuotations(prompt)
     if (SHORT_DRAMA_HUMANIZE_INTENT_RE.test(request)) return humanizeRoute(hasSelection, diversions)
     if (FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(request)) {
       const run = async () =>
