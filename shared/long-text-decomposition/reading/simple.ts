@@ -1,4 +1,5 @@
 // The reading of asset jobs: the model gives name, aliases, description and paragraphs; the program does the rest.
+import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { z } from 'zod'
 import { KEEP_SCRIPT } from '../../ai/prompt-layout'
 import { unquotedName } from '../../assets/candidate-name'
@@ -86,7 +87,7 @@ function compactCardOf({ chunkId, characters, scenes, props }: SimpleAssetReadin
     characters: characters.map((character, at) => ({
       ...observed(`c${at + 1}`, character),
       form: character.form ?? 'unknown',
-      assetKind: character.assetKind ?? 'individual',
+      assetKind: inferCharacterAssetKind(character),
       role: '',
     })),
     scenes: scenes.map((scene, at) => ({ ...observed(`s${at + 1}`, scene), type: '', familyName: '', space: '' })),
