@@ -56,6 +56,7 @@ describe('rewrites', () => {
     ['半写实材质逻辑，半写实的仿真实验室，超写实', '半写实材质逻辑，半写实的仿真实验室，材质与空间规律可信'],
     ['不要卡通，写实风格', '不要卡通，材质与空间规律可信风格'],
     [`避免${'墙'.repeat(17)}真实`, `避免${'墙'.repeat(17)}空间逻辑可信`],
+    ['真实之眼神殿，真实身份藏在壁画里，真实的石墙', '真实之眼神殿，真实身份藏在壁画里，空间逻辑可信的石墙'],
     ['朴素真实，真实尺度，空间与物理规律可信', '功能克制且空间逻辑可信，正文规定的可信尺度，空间逻辑可信'],
   ])('a scene description: %s', (text, expected) => {
     expect(sanitizeSceneVisualDescriptionText(text)).toBe(expected)
@@ -68,7 +69,8 @@ describe('rewrites', () => {
   })
 
   it('find style terms whole and in any case', () => {
-    expect('半写实3d动画电影院4k'.replace(VISUAL_STYLE_PATTERN, '')).toBe('电影院')
+    expect('半写实3d动画电影院，4k'.replace(VISUAL_STYLE_PATTERN, '')).toBe('电影院，')
+    expect('写实摄影风格的玉虚真人洞府，隔壁是摄影棚'.replace(VISUAL_STYLE_PATTERN, '')).toBe('玉虚真人洞府，隔壁是摄影棚')
   })
 })
 

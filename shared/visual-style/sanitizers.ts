@@ -76,16 +76,19 @@ const SCENE_DESCRIPTION_REPAIRS: RewriteTable = [
   [/功能克制且具有完整设计/g, '功能克制'],
 ]
 
-// 半写实 names the animated medium itself, and 仿真实验室 or 书写实录 hold these words by accident: all stay whole.
+// A word for the style stands alone or before what it qualifies: 书写实录, 仿真实验室 and 真实之眼神殿 hold it by accident.
+const AS_STYLE = '(?=$|[\\s，。；、：,.;:()（）]|的|感|地|且|而|又|与|和|主义|风格|质感|材质|材料|纹理|细节|光影|光线|场景|空间|建筑)'
+
+// 半写实 names the animated medium itself.
 const SCENE_REALISM_REWRITES: RewriteTable = [
   [/朴素真实|真实朴素/g, '功能克制且空间逻辑可信'],
   [/(?<!半)超?写实材质逻辑/g, '材质与空间规律可信'],
   [/真实尺度/g, '正文规定的可信尺度'],
   [/真实比例/g, '可信比例'],
   [/真实功能/g, '功能关系可信'],
-  [/(?<![半书描])超?写实/g, '材质与空间规律可信'],
+  [new RegExp(`(?<![半描])超?写实${AS_STYLE}`, 'g'), '材质与空间规律可信'],
   [/朴素|简朴/g, '功能克制'],
-  [/(?<![仿认])真实/g, '空间逻辑可信'],
+  [new RegExp(`真实${AS_STYLE}`, 'g'), '空间逻辑可信'],
 ]
 
 export function sanitizeImageGenerationPrompt(text: string): string {
