@@ -61,6 +61,7 @@ test.each([
   [{ characterRole: '反派', characterTags: ['猥琐'] }, 4],
   [{ characterRole: '男主', userAppearanceRequirement: '明确要求丑化' }, 1],
   [{ characterRole: '路人' }, 3],
+  [{ characterRole: '配角', characterDescription: '替路人出头，打跑了猥琐的店主' }, 4],
 ])('%j aims at attractiveness %i', (input, level) => {
   expect(resolveCharacterAppearanceAttractivenessLevel(input).level).toBe(level)
 })

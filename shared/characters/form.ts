@@ -34,10 +34,11 @@ const COUNTED = '[一二两三四五六七八九十几数\\d]+[只头条匹尾�
 const ONE_CHARACTER = `(?<=的[小大老]?|${COUNTED})[猫狗犬狐狼虎豹熊蛇马驴牛羊兔鹰龟鸟猴鼠鱼]`
 /** What is drawn, worn, kept, hunted, feared or compared with; 收养的猫 is the cat itself. */
 const DEALT_WITH =
-  '(?:[绣印纹刺画绘雕刻镶织抱牵骑跨乘勒养喂杀斩捕捉战驯救怕像如似犹扮化变]|喜[欢爱]|讨厌|收服|击败|对抗|操控|召唤|不是|并非)(?!.{0,2}的(?!是))'
+  '(?:[绣印纹刺画绘雕刻镶织抱牵骑跨乘勒养喂宰杀斩捕捉战驯救怕像如似犹扮化变]|喜[欢爱]|讨厌|收服|击败|对抗|操控|召唤|不是|并非)(?!.{0,2}的(?!是))'
 const BESIDE_SOMEBODY = `[着有了过](?:${COUNTED}(?![尾腿]).*)?$|[臂背胸肩袖襟领怀旁边侧座]下?(?:${COUNTED})?$|其中`
+const ITS_OWNER = '[兽宠骑]物?[是为：:]'
 const NICKNAME = '[绰外代]号|人称|号称|名[叫为]|化名|生肖|属相'
-const IS_NOT_WHAT_FOLLOWS = new RegExp(`${DEALT_WITH}|${BESIDE_SOMEBODY}|${NICKNAME}`)
+const IS_NOT_WHAT_FOLLOWS = new RegExp(`${DEALT_WITH}|${BESIDE_SOMEBODY}|${ITS_OWNER}|${NICKNAME}`)
 
 const BODY = '体[型态长]|身[形躯长]|[通本]体|[全浑]身|形态|外形|毛色'
 const KINDS: readonly (readonly [Kind, RegExp])[] = (
@@ -50,7 +51,7 @@ const KINDS: readonly (readonly [Kind, RegExp])[] = (
 ).map(([kind, words]) => [kind, new RegExp(`(?:${words})(?=$|、)|^(?:${COUNTED})?(?:${words})(?=${BODY})`)])
 const BEASTLY_BODY = /非人形|四足着地|兽[形身态]$/
 
-const CLAUSE_ENDS = /[，。；,;！？!?【】()（）/|\s]+/
+const CLAUSE_ENDS = /[，；,;()（）/|\s]+/
 const QUOTATION_MARKS = /[“”"‘’「」『』]/g
 
 const PET_NAME = /(?:[^禽]兽|[^鹰]犬|[^馋夜懒]猫)$|^(?:旺财|来福|咪咪|[小大老]?[猫狗])$/
@@ -89,9 +90,12 @@ function kindInClause(clause: string): Kind | undefined {
   return BEASTLY_BODY.test(clause) ? 'nonhuman' : undefined
 }
 
+/** A text begins with what somebody is. Whom he keeps and what he can turn into comes later. */
+const openingOf = (text: string) => /^(?:【[^】]*】|\s)*([^。！？!?\n【]*)/.exec(text)?.[1] ?? ''
+
 /** What the first clause that speaks of it says. */
 function kindInText(text: string): Kind | undefined {
-  for (const clause of text.replace(QUOTATION_MARKS, '').split(CLAUSE_ENDS)) {
+  for (const clause of openingOf(text).replace(QUOTATION_MARKS, '').split(CLAUSE_ENDS)) {
     const kind = kindInClause(clause)
     if (kind) return kind
   }

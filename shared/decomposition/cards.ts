@@ -55,8 +55,7 @@ function characterFields(raw: UnknownRecord, name: string, defaults: Classificat
     age: optional(raw.age),
     lifeStage: optional(raw.lifeStage),
     form: inferCharacterEntityForm({ name, role, description, characterTags: tags, characterForm }),
-    assetKind:
-      defaults.assetKind ?? inferCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
+    assetKind: defaults.assetKind ?? inferCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
     tags,
     importance: characterImportance(raw.importance),
   } as const

@@ -47,7 +47,9 @@ it.each<[ExtractedSceneIdentity, string]>([
 
 it('folds a passing variant into the base state', () => {
   const assetState = { isBaseState: false, timeState: '', sourceEntityId: 'e1', changedElements: ['灯笼'] }
-  expect(normalizeExtractedSceneAssetIdentity({ name: '院子', tags: ['青砖', '议事厅', '家人吃饭'], assetState })).toMatchObject({
+  expect(
+    normalizeExtractedSceneAssetIdentity({ name: '院子', tags: ['青砖', '议事厅', '家人吃饭'], assetState }),
+  ).toMatchObject({
     tags: ['青砖', '议事厅'],
     assetState: {
       isBaseState: true,

@@ -18,7 +18,8 @@ const OLD_GARMENT = [/(?<![依仍照])[破老陈]?旧(?=皮革|鞋|衣|衫|褂|�
 const GREY_GREEN = [/灰绿色?/g, '清晰青绿色'] as const
 
 const BASE_REWRITES: RewriteTable = [
-  [/黄泥/g, '传统土质材料'],
+  // Not the 黄泥冈 of a tale.
+  [/黄泥(?=[墙地土砖坯路屋灶灰小的]|$|[\s，。；、,.;])/g, '传统土质材料'],
   [/灰瓦/g, '传统瓦面'],
   [/粗布麻衣|粗布衣裙|粗布|麻布|葛布|旧布/g, '天然纤维织物'],
 ]
@@ -77,7 +78,8 @@ const SCENE_DESCRIPTION_REPAIRS: RewriteTable = [
 ]
 
 // A word for the style stands alone or before what it qualifies: 书写实录, 仿真实验室 and 真实之眼神殿 hold it by accident.
-const AS_STYLE = '(?=$|[\\s，。；、：,.;:()（）]|的|感|地|且|而|又|与|和|主义|风格|质感|材质|材料|纹理|细节|光影|光线|场景|空间|建筑)'
+const AS_STYLE =
+  '(?=$|[\\s，。；、：,.;:()（）感且]|主义|的?(?:风格|质感|材质|材料|纹理|细节|光影|光线|场景|空间|环境|建筑|陈设))'
 
 // 半写实 names the animated medium itself.
 const SCENE_REALISM_REWRITES: RewriteTable = [

@@ -1,8 +1,9 @@
 // The reading of asset jobs: the model gives name, aliases, description and paragraphs; the program does the rest.
-import { inferCharacterAssetKind } from '../../characters/asset-kind'
+
 import { z } from 'zod'
 import { KEEP_SCRIPT } from '../../ai/prompt-layout'
 import { unquotedName } from '../../assets/candidate-name'
+import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { asText } from '../../values'
 import type { ModelPrompt } from '../content-errors'
 import { distinct } from '../lists'
