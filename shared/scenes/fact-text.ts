@@ -5,7 +5,7 @@ import { INTERIOR_EXTERIOR_LABELS } from './types'
 const TIDINESS_PHRASES =
   /干净整洁无垃圾|干净无脏污|无垃圾干净朴素|(?<=^|[，。；\n]但?)(?:保持洁净|干净朴素|整体整洁|光洁无尘)(?=$|[，。；\n])/g
 
-const AESTHETIC = '电影(?:感|质感)|高级感|氛围感|唯美|美学|审美|画风|美术风格|视觉风格|精致美观'
+const AESTHETIC = '电影(?:感|级|质感)|高级感|氛围感|唯美|美学|审美|画风|美术风格|视觉风格|精致美观'
 /**
  * A clause that judges look or style. That belongs to the art direction, not to the facts of a place; but 美学教室 is a
  * room, and 壁画风化 a fact.
@@ -27,7 +27,7 @@ export function normalizeSceneAssetFacts(text: string): string {
     .trim()
     .replace(TIDINESS_PHRASES, '')
     .replace(/，\s*但\s*，/g, '，')
-    .replace(/，\s*(?:但\s*)?。/g, '。')
+    .replace(/，?\s*但\s*。|，\s*。/g, '。')
     .split(/(?<=[。；\n])/)
     .map(withoutJudgements)
     .join('')

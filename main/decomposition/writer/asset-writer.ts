@@ -78,7 +78,7 @@ function otherNames(db: SqliteDatabase, projectId: string) {
   return { characters: castKnownAs, scenes: placeKnownAs, props: undefined }
 }
 
-/** The names that tell whom a card is about. Many are called 师父 by somebody: that leads only to who has no other name. */
+/** The names that tell whom a card is about. Many are called 师父 by somebody, so that counts only as a card's own name. */
 const tellingNames = (card: AssetCard) =>
   namesOf(card).filter((name) => card.topic !== 'characters' || name === card.name || !isFormOfAddress(name))
 

@@ -3,8 +3,8 @@ import { choice, isOneOf } from '@shared/values'
 
 export type ImageAspectRatio = (typeof JIMENG_IMAGE_RATIOS)[number]
 
-// A phone, a wide television or a clock at 9:16 asks for no shape. What does stands alone between two breaks (竖屏，…), speaks
-// of the picture itself (竖屏构图), or opens the prompt (一张竖版海报).
+// A phone or a wide television in the picture asks for no shape. What does stands alone between two breaks (竖屏，…),
+// speaks of the picture itself (竖屏构图), or opens the prompt (一张竖版海报).
 const BREAK = '[\\s，。；、：,.;:()（）【】]'
 const FRAME = '(?:构图|画面|画幅|比例|视频|短剧|短片|拍摄|格式|版式|封面|壁纸)'
 const OPENING = '^[^，。；,;]{0,4}一[张幅]'
