@@ -55,7 +55,7 @@ const CLAUSE_ENDS = /[，；,;()（）/|\s]+/
 const QUOTATION_MARKS = /[“”"‘’「」『』]/g
 
 const PET_NAME = /(?:[^禽]兽|[^鹰]犬|[^馋夜懒]猫)$|^(?:旺财|来福|咪咪|[小大老]?[猫狗])$/
-const HUMAN_LOOK = /\d岁|[一二三四五六七八九十]岁|[衣袍衫裙裤靴鞋]|西装|外套|[短长黑白银卷]发|[男女]/
+const HUMAN_LOOK = /\d岁|[一二三四五六七八九十]岁|[衣袍衫裙裤靴鞋]|西装|外套|[短长黑白银卷]发|[男女](?![主二配])/
 const PERSON = new RegExp(PEOPLE)
 
 export const FORM_TAG = /^角色形态[:：](human|animal|nonhuman)$/
@@ -112,7 +112,7 @@ function kindFromTexts(input: CharacterFormInput): Kind | undefined {
   }
   const name = readable(input.name)
   const said = kindInText(name)
-  if (said === 'human' || texts.some((text) => HUMAN_LOOK.test(text) || PERSON.test(text))) return 'human'
+  if (said === 'human' || PERSON.test(readable(role)) || texts.some((text) => HUMAN_LOOK.test(text))) return 'human'
   return said ?? (PET_NAME.test(name) ? 'nonhuman' : undefined)
 }
 
