@@ -123,13 +123,7 @@ describe('reports', () => {
       `<table>${rows.map((row) => `<tr>${row.map((text) => `<td>${text}</td>`).join('')}</tr>`).join('')}</table>`
     function storyboard(scenes: string): string {
       const outline = table([...scenes].map((scene, at) => [`0${at + 1}`, scene]))
-      const segments = [...scenes].map(
-        (scene) =>
-          `<h2>${scene}</h2>${table([
-            ['1', scene],
-            ['2', '近景'],
-          ])}`,
-      ) // prettier-ignore
+      const segments = [...scenes].map((scene) => `<h2>${scene}</h2>${table(['1', '2'].map((shot) => [shot, scene]))}`)
       return toHtml(parseHtml(editor.schema, outline + segments.join('')))
     }
     const plans = ['雨夜渡口', '雨夜渡', '渡口', '口', '夜雨渡口', '雨夜渡口雨'].map(storyboard)
