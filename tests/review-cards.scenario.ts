@@ -73,14 +73,9 @@ test('a light review gives cards that change the text only when accepted, and ne
   await expect.poll(() => statuses(studio).铺垫).toBe('accepted')
   expect(studio.query('SELECT content FROM chapter_versions')).toEqual([{ content: episode.content }])
 
-  const steps = [
-    ['undone', 'z', 'pending'],
-    ['redone', 'y', 'accepted'],
-    ['undone again', 'z', 'pending'],
-  ] as const
-  for (const [step, key, status] of steps) {
-    await manuscript(studio).press(`Control+${key}`)
-    await expect.poll(() => statuses(studio).铺垫, step).toBe(status)
+  for (const status of ['pending', 'accepted', 'pending']) {
+    await manuscript(studio).press(status === 'accepted' ? 'Control+y' : 'Control+z')
+    await expect.poll(() => statuses(studio).铺垫).toBe(status)
   }
   const wordy = { title: '铺垫', explanation: '说得更满', replacementText: '长'.repeat(42) }
   cloud.queueReply('short-drama-review-card-inspiration', { json: { suggestion: wordy } })
