@@ -261,6 +261,18 @@ it.each<[CloudOwnerType, 'deletion' | 'text']>([
   },
 )
 
+it('a card that names a file outside the work holds back nothing but itself', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  await edit(a, (page) => {
+    cast(page)[0]!.characterImages = ['assets/projects/../../x.png']
+    cast(page)[1]!.description = '甲写的'
+  })
+  const warning = expect.stringMatching('“林晚”的修改还没有同步')
+  expect(await retrySync(a)).toMatchObject({ errors: [], warnings: [{ warning }] })
+  await retrySync(b)
+  expect(cast(await b.stored())).toMatchObject([{ characterImages: [] }, { description: '甲写的' }])
+})
+
 it('two new chapters that are uploaded at one moment stand in one order', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())
   const upload = async (machine: Machine, chapterId: string) => {

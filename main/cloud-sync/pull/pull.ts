@@ -43,6 +43,7 @@ import { createPagePatch } from './page-patch'
 import { logReplacedRecord } from './replaced-record'
 import { keepReplacedTexts } from './replaced-text'
 import { withTiesOfReturned } from './returned-ties'
+import { isReadable, noteUnread, withUnread } from './unread'
 
 export interface PullOptions {
   /** Instead of the revision and cursor up to which the project has been read. */
@@ -138,7 +139,7 @@ function takeIn(
   noteAgreedOfOlderProject(db, localProjectId)
   const merge = mergeBoundCloudWorkspaceProject(db, {
     binding,
-    remote: [...remote, ...orphans],
+    remote: [...remote.filter(isReadable), ...orphans],
     revision,
     isAwaited: steps.isAwaited,
   })
@@ -165,6 +166,7 @@ function takeIn(
   )
   const notice = tellNews(db, localProjectId, [
     ...merge.news,
+    ...noteUnread(db, remote),
     ...logLostTies(db, localProjectId, [...merge.incoming, ...removed]),
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
   ])
@@ -245,7 +247,9 @@ export async function pullCloudChangesForBoundProject(
       ...from,
       targetedEntities,
     })
-  const changes = prefetchedProjects ?? (await withTiesOfReturned(client, db, binding, await fetch()))
+  const changes =
+    prefetchedProjects ??
+    (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
   const { result } = await workspace.writeRecords((current) =>
     takeIn(current, workspace, cloudProjectId, changes, options, isFromTheBeginning),
