@@ -45,7 +45,8 @@ function columnsOf(db: SqliteDatabase, table: string, schema: string): string[] 
 }
 
 /** In a table of boards. One that has made something is not blank, even without cards. */
-export const BLANK_BOARD = "coalesce(json_array_length(content, '$.cards'), 0) = 0 AND outputs = '{}'"
+export const BLANK_BOARD = `outputs IN ('', '{}')
+  AND iif(json_valid(content), coalesce(json_array_length(content, '$.cards'), 0) = 0, content = '')`
 
 /** Adds the rows of `source` that `target` lacks, and with `overBlankBoards` the boards of which it has only a blank. */
 export function mergeDatabase(target: string, source: string, { overBlankBoards = false } = {}): void {
