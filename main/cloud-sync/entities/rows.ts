@@ -112,17 +112,20 @@ const PARENTS: Record<string, (payload: UnknownRecord) => [type: RowEntityType, 
   chapter_parallel_document: ({ chapterId }) => [['chapter', chapterId]],
 }
 
+export const parentsOf = ({ entityType, payload }: Pick<WorkspaceEntityChange, 'entityType' | 'payload'>) =>
+  (PARENTS[entityType]?.(asRecord(payload)) ?? []).map(([type, id]) => ({ entityType: type, entityId: asText(id) }))
+
 /** `arriving` names records that are about to be written. */
 export function lacksParent(
   db: SqliteDatabase,
-  { projectId, entityType, payload }: Pick<WorkspaceEntityChange, 'projectId' | 'entityType' | 'payload'>,
+  record: Pick<WorkspaceEntityChange, 'projectId' | 'entityType' | 'payload'>,
   arriving?: ReadonlySet<string>,
 ): boolean {
-  const parents = PARENTS[entityType]?.(asRecord(payload)) ?? []
-  return parents.some(([type, parentId]) => {
-    const id = asText(parentId)
-    if (arriving?.has(entityKey({ entityType: type, entityId: id }))) return false
-    return !selectRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[type].target, { project_id: projectId, id })
+  return parentsOf(record).some((parent) => {
+    const row = { project_id: record.projectId, id: parent.entityId }
+    return (
+      !arriving?.has(entityKey(parent)) && !selectRow(db, WORKSPACE_ENTITY_SQLITE_TABLE[parent.entityType].target, row)
+    )
   })
 }
 
