@@ -7,6 +7,7 @@ import {
   type ChapterReviewFinding,
   checkFinding,
   type DiagnosticEvidenceAnchor,
+  isWithinReplacement,
   locateReplacement,
   locateText,
   type ReviewAnchorResolution,
@@ -124,6 +125,11 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
     if (!range) return refuse(reason ?? '原文已变化，请重新审阅')
 
     finding.status = 'accepted'
+    if (isWithinReplacement(editor.state.doc, finding, range)) {
+      // Another window has accepted it, and its text was here first.
+      redraw()
+      return { success: true }
+    }
     const step = closeHistory(editor.state.tr)
     if (finding.replacementText) {
       step.replaceWith(range.from, range.to, pureTextFragment(editor.schema, finding.replacementText))
