@@ -49,13 +49,20 @@ const inParts = (record: object) =>
     .map(([name, part]) => JSON.stringify({ [name]: part }))
     .join('\n')
 
+/** The same answer as a program would have it, with remarks. */
+const remarked = (record: object) =>
+  JSON.stringify(record, null, 2)
+    .replace('{', '{ // 按"要求"整理')
+    .replace(/,$/gm, ', // 略')
+    .replace(/^( *)"(\w+)":/gm, '$1$2:')
+
 test.each(readdirSync(FOLDER))('%s', async (name) => {
   const kind = AI_TASK_KINDS.find((one) => name === `${one}.txt`)!
   const [head = '', ...answers] = readFileSync(join(FOLDER, name), 'utf8').trimEnd().split(DIVIDER)
   const { context, keeps, drops } = asRecord(parseJson(head))
   const handler = await getTaskHandler(kind)
   const record = handler.outputType === 'json' && findJsonObject(answers[0] ?? '')
-  if (record) answers.push(JSON.stringify({ data: respelled(record) }), inParts(record))
+  if (record) answers.push(JSON.stringify({ data: respelled(record) }), inParts(record), remarked(record))
   for (const text of answers) {
     const ai = startTestAi([handler], [text])
     const answer = await ai.channels.invoke('generateAi', aTaskRequest(kind, { context: asRecord(context) }))
