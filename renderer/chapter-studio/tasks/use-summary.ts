@@ -2,11 +2,14 @@ import { castAround } from '@renderer/ai/context/cast'
 import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
+import { doubtAbout } from '@shared/ai/doubtful-text'
 import { isPlaceholderSummary, tellsChapterAlone } from '@shared/chapters/outline-summary'
 import { cutText } from '@shared/values'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const LEAST_TIME_LIMIT_MS = 180_000
+/** The least that the two forms of a summary are asked for. */
+const [CHAPTER_SUMMARY, EPISODE_SUMMARY] = [80, 600]
 const SHOWN_PLAN_LENGTH = 300
 const shown = (plan: string) => cutText(plan, SHOWN_PLAN_LENGTH, '…')
 
@@ -68,6 +71,10 @@ export function useChapterSummary() {
       const summary = content.trim()
       if (!summary) throw new Error('AI 返回了空摘要')
       if (truncated) throw new Error('AI 的摘要没有写完，已保留原来的摘要')
+      const length = Math.min(text.length, project.projectKind === 'short-drama' ? EPISODE_SUMMARY : CHAPTER_SUMMARY)
+      const doubt = doubtAbout(summary, { length, given: chapter.summary })
+      const question = { title: `${doubt}，仍然存为摘要吗？`, content: shown(summary), positiveText: '仍然保存' }
+      if (doubt && !(await confirm(question))) throw new Error(`${doubt}，已保留原来的摘要`)
       await keep(subject, summary)
       return { summary, title }
     })
