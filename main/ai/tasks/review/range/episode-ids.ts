@@ -20,6 +20,7 @@ const RANGE = /^第?\s*(\d+)\s*集?\s*[-–—~～至到]\s*第?\s*(\d+)\s*集?$
 
 /** 第1-3集 names three episodes. */
 function inRange(given: unknown, chapters: readonly ScopeChapter[]): unknown[] {
+  if (chapters.some(({ chapterId }) => chapterId === given)) return [given]
   const [, from, to] = RANGE.exec(withDigits(scalarText(given))) ?? []
   const isWithin = (number = 0) => number >= Number(from) && number <= Number(to)
   const named = chapters.filter(({ title }) => isWithin(extractNumberedUnit(title, '集')))
