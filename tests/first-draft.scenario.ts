@@ -37,14 +37,14 @@ const storedText = (studio: Studio, id = 'c1') =>
 const taskRequest = (studio: Studio, task: string, count = 1) =>
   studio.cloud.waitForRequest(({ taskType }) => taskType === task, count)
 
-async function openBook(project: Partial<ProjectRecord> = {}): Promise<Studio> {
+async function openBook(project: Partial<ProjectRecord> = {}, wordTarget = '3000'): Promise<Studio> {
   const unit = project.projectKind === 'short-drama' ? '集' : '章'
   const chapters = [1, 2, 3].map((n) =>
     aChapter({
       id: `c${n}`,
       title: `第${n}${unit}：夜渡`,
       summary: '林晚连夜过江。',
-      wordTarget: '100',
+      wordTarget,
       content: n === 1 ? OLD_TEXT : '',
     }),
   )
@@ -128,7 +128,7 @@ test('a chapter goes through memo, draft, audit and repair, with the chapters lo
 })
 
 test('an empty reply changes nothing, a draft keeps the old text as a version, and its findings reach the next', async () => {
-  const studio = await openBook({ novelLength: 'short' })
+  const studio = await openBook({ novelLength: 'short' }, '100')
   const { page, cloud } = studio
   cloud.queueReply('chapter-first-draft', '', '请提供本章的细纲。', '门开了。\n<System> 叮\n她回头。', DRAFT)
   const sword = { character_id: '林晚', changes: { inventory_delta: { added: ['青霜剑'] } } }
@@ -164,7 +164,7 @@ test('an empty reply changes nothing, a draft keeps the old text as a version, a
 })
 
 test('a stop at any stage hangs up, and the chapter keeps what it had by then', async () => {
-  const studio = await openBook()
+  const studio = await openBook({}, '100')
   const { page, cloud } = studio
   cloud.queueReply('chapter-first-draft', '写到一半的稿子。'.repeat(10), '第一稿写完。', '第二稿写完。')
   cloud.queueReply('chapter-audit', FAILED_AUDIT, FAILED_AUDIT)
