@@ -73,8 +73,10 @@ test('a light review gives cards that change the text only when accepted, and ne
   await expect.poll(() => statuses(studio).铺垫).toBe('accepted')
   expect(studio.query('SELECT content FROM chapter_versions')).toEqual([{ content: episode.content }])
 
-  await manuscript(studio).press('Control+z')
-  await expect.poll(() => statuses(studio).铺垫).toBe('pending')
+  for (const status of ['pending', 'accepted', 'pending']) {
+    await manuscript(studio).press(status === 'accepted' ? 'Control+y' : 'Control+z')
+    await expect.poll(() => statuses(studio).铺垫).toBe(status)
+  }
   const wordy = { title: '铺垫', explanation: '说得更满', replacementText: '长'.repeat(42) }
   cloud.queueReply('short-drama-review-card-inspiration', { json: { suggestion: wordy } })
   await press(studio, '铺垫', '抽一个新写法')

@@ -66,7 +66,10 @@ const TOGETHER: readonly Rule[] = [
   ),
   ruleOf<SceneArtDirection>()(['richness'], ['presetId', 'richness', 'customPrompt', 'richnessOverride']),
   ruleOf<CharacterProfileGrounds>()(['basis'], ['basis', 'evidence', 'confidence']),
-  ruleOf<CharacterAssetComplianceEntry>()(['status', 'assetId'], ['status', 'assetId', 'checkedAt', 'errorMessage']),
+  // What a check says of a picture may lack any of the others.
+  ...(['assetId', 'checkedAt', 'errorMessage'] as const).map((mark) =>
+    ruleOf<CharacterAssetComplianceEntry>()(['status', mark], ['status', 'assetId', 'checkedAt', 'errorMessage']),
+  ),
   ruleOf<SceneAssetState>()(['isBaseState'], ['isBaseState', 'baseSceneId']),
   ruleOf<PropItemRecord>()(['characterIds', 'characterId'], ['characterIds', 'characterId']),
   ruleOf<AdaptationRun>()(

@@ -112,6 +112,10 @@ export function resolveReviewAnchor(
   return { id, status: 'resolved', range: { from: found.from, to: found.to, id, replacementText } }
 }
 
+/** Whether the suggested text stands in the card's place, as it does again after a redo. */
+export const isReplaced = (doc: Node, { replacementText }: ChapterReviewFinding, place?: TextRange): boolean =>
+  holds(doc, replacementText, place)
+
 /** Where the text of an accepted suggestion stands now; for a deletion, where it was. */
 export function locateReplacement(doc: Node, finding: ChapterReviewFinding, place?: TextRange): TextRange | undefined {
   const { replacementText } = finding
