@@ -1,12 +1,15 @@
 import { castAround } from '@renderer/ai/context/cast'
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
+import { doubtAbout } from '@shared/ai/doubtful-text'
 import { isImportNote, tellsChapterAlone } from '@shared/chapters/outline-summary'
 import { isDefaultSummary } from '@shared/outline/placeholders'
 import { cutText, isSameValue } from '@shared/values'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const LEAST_TIME_LIMIT_MS = 180_000
+/** The least that the two forms of a summary are asked for. */
+const [CHAPTER_SUMMARY, EPISODE_SUMMARY] = [80, 600]
 const SHOWN_PLAN_LENGTH = 300
 const shown = (plan: string) => cutText(plan, SHOWN_PLAN_LENGTH, '…')
 
@@ -97,6 +100,10 @@ export function useChapterSummary() {
       const summary = content.trim()
       if (!summary) throw new Error('AI 返回了空摘要')
       if (truncated) throw new Error('AI 的摘要没有写完，已保留原来的摘要')
+      const length = Math.min(text.length, project.projectKind === 'short-drama' ? EPISODE_SUMMARY : CHAPTER_SUMMARY)
+      const doubt = doubtAbout(summary, { length, given: chapter.summary })
+      const question = { title: `${doubt}，仍然存为摘要吗？`, content: shown(summary), positiveText: '仍然保存' }
+      if (doubt && !(await confirm(question))) throw new Error(`${doubt}，已保留原来的摘要`)
       return { summary, title, isWritten: await keep(subject, summary) }
     })
 
