@@ -20,26 +20,37 @@ export function useChapterSummary() {
     failureText: () => 'AI 摘要生成失败',
   })
 
-  /** What the author has written meanwhile stays, and so does the plan in the outline, unless the author gives it up. */
-  async function keep({ project, workspace, chapter, title, unit }: TaskSubject, summary: string): Promise<void> {
+  /** What the author has written meanwhile stays. */
+  function keep({ project, chapter, unit }: TaskSubject, summary: string): void {
     const change = { base: { summary: chapter.summary }, own: { summary } }
     const address = { projectId: project.id, list: 'chapters', id: chapter.id } as const
     const contested = changeRecord(store, address, change, { late: 'yields' })
     if (!contested) throw new Error(`当前${unit}已经不存在`)
     if (contested.length > 0) throw new Error('生成期间摘要已被改写，已保留改写的；AI 写的可在“AI 调用记录”里找到')
+  }
 
-    const { outlineItems, chapters } = store.getProjectWorkspace(project.id)
-    const item = outlineItems.find(({ id }) => id === chapter.outlineItemId)
-    const before = workspace.outlineItems.find(({ id }) => id === item?.id)
-    if (!item || item.summary !== before?.summary || !tellsChapterAlone(item, chapter, chapters)) return
-    const question = {
-      title: '大纲里已有剧情描述',
-      content: `《${title}》绑定的大纲节点写着：\n${shown(item.summary)}\n\n新生成的是：\n${shown(summary)}\n\n要换成新生成的吗？`,
-      positiveText: '换成新的',
-      negativeText: '保留原来的',
+  /** The plan in the outline stays, unless the author gives up the very text that stands there. */
+  async function offerToOutline({ project, workspace, chapter, title }: TaskSubject, summary: string): Promise<void> {
+    function findItem() {
+      const { outlineItems, chapters } = store.getProjectWorkspace(project.id)
+      const item = outlineItems.find(({ id }) => id === chapter.outlineItemId)
+      return item && tellsChapterAlone(item, chapter, chapters) ? item : undefined
     }
-    if (isPlaceholderSummary(item.summary) || (await confirm(question)))
-      store.updateOutlineItem(item.id, { summary }, { projectId: project.id })
+    let item = findItem()
+    if (item?.summary !== workspace.outlineItems.find(({ id }) => id === item?.id)?.summary) return
+    let answered = ''
+    for (; item && item.summary !== answered && !isPlaceholderSummary(item.summary); item = findItem()) {
+      answered = item.summary
+      const isGivenUp = await confirm({
+        title: '大纲里已有剧情描述',
+        content: `《${title}》绑定的大纲节点写着：\n${shown(answered)}\n\n新生成的是：\n${shown(summary)}\n\n要换成新生成的吗？`,
+        positiveText: '换成新的',
+        negativeText: '保留原来的',
+        unasked: true,
+      })
+      if (!isGivenUp) return
+    }
+    if (item) store.updateOutlineItem(item.id, { summary }, { projectId: project.id })
   }
 
   const generate = () =>
@@ -68,7 +79,9 @@ export function useChapterSummary() {
       const summary = content.trim()
       if (!summary) throw new Error('AI 返回了空摘要')
       if (truncated) throw new Error('AI 的摘要没有写完，已保留原来的摘要')
-      await keep(subject, summary)
+      keep(subject, summary)
+      // The next chapter's summary needs no answer.
+      void offerToOutline(subject, summary)
       return { summary, title }
     })
 
