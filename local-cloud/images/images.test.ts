@@ -1,6 +1,9 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { startTestImages } from '@main/images/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord } from '@shared/values'
+import { waitFor } from '@tests/waits'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { startLocalCloud } from '../start'
@@ -38,19 +41,32 @@ test.each([
   expect(await sharp(bytes).metadata()).toMatchObject({ width, height })
 })
 
-test('a task that a stop of the cloud has cut off fails, and is seen by its own account only', async () => {
+test.each([
+  ['stop', 'failed'],
+  ['finish', 'completed'],
+] as const)('after a %s of the cloud the next one calls a task that was under way %s', async (end, status) => {
   const dataDir = temporaryDirectory()
   const { cloud, client } = await startTestImages({ cloud: { dataDir } })
-  cloud.images.hold()
+  const release = cloud.images.hold()
   const accepted = await client.duskmereCloudFetch('/api/desktop/tansy-image/generate', {
     method: 'POST',
     body: JSON.stringify({ prompt: '雨' }),
   })
-  const path = `/api/tasks/${asRecord(await accepted.json()).taskId}`
-  await cloud.stop()
-  onTestFinished((await startLocalCloud({ dataDir })).stop)
+  const { taskId } = asRecord(await accepted.json())
+  const path = `/api/tasks/${taskId}`
+  await waitFor(() => expect(readFileSync(join(dataDir, 'state.json'), 'utf8')).toContain(taskId))
+  const ended = cloud[end]()
+  // The old one is still at it, and has nothing else left.
+  const next = await waitFor(() => startLocalCloud({ dataDir }))
+  onTestFinished(next.stop)
+  release()
+  await ended
 
-  expect(await (await client.duskmereCloudFetch(path)).json()).toMatchObject({ task: { status: 'failed' } })
+  await waitFor(async () =>
+    expect(await (await client.duskmereCloudFetch(path)).json()).toMatchObject({ task: { status } }),
+  )
+  const picture = await client.duskmereCloudFetch(`/api/desktop/tansy-image/tasks/${taskId}/result`)
+  expect(picture.ok).toBe(status === 'completed')
   await client.loginDuskmere({ username: '别人', password: 'other' })
   expect((await client.duskmereCloudFetch(path)).status).toBe(404)
 })
