@@ -18,7 +18,9 @@ test('with an image model the cloud passes orders on, and keeps the key to itsel
   })
 
   provider.fault({ path: '/v1/images/generations', status: 200, body: { data: [{ url: `${provider.url}/picture` }] } })
-  provider.fault({ path: '/picture', status: 200, body: JPEG, headers: { 'content-type': 'image/jpeg' } })
+  // Its store is busy, and knows no types.
+  provider.fault({ path: '/picture', status: 503 })
+  provider.fault({ path: '/picture', status: 200, body: JPEG })
   const { dataUrl } = await draw()
   expect(dataUrl).toBe(`data:image/jpeg;base64,${JPEG.toString('base64')}`)
   expect(provider.requests).toMatchObject([
