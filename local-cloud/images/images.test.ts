@@ -26,6 +26,7 @@ test('with an image model the cloud passes orders on, and keeps the key to itsel
   expect(provider.requests).toMatchObject([
     { body: { model: 'brush', prompt: '雾港夜航', size: '64x96' }, headers: { authorization: 'Bearer plum' } },
     { headers: expect.not.objectContaining({ authorization: expect.anything() }) },
+    { headers: expect.not.objectContaining({ authorization: expect.anything() }) },
   ])
 
   provider.fault({ path: '/v1/images/edits', status: 401, body: { error: 'plum 无效' } })
