@@ -99,6 +99,7 @@ export function coReadingRoutes(backend: WebBackend): WebRoute[] {
     const cards = {
       projectId,
       taskId,
+      startedAt: stored.task.createdAt,
       found: stored.found,
       candidateIds,
       reuse,

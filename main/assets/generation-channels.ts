@@ -51,7 +51,8 @@ function readOrder(kind: AssetKind, fields: UnknownRecord): Order {
 
 function checkCharacterPrompt({ prompt, entityId }: Order, fields: UnknownRecord, stored: StoredImages): void {
   const asked = choice(fields.characterVisualForm, ['human', 'non-human'], undefined)
-  assertCharacterLayout(prompt, asked === 'non-human' ? asked : (stored.characterVisualForm(entityId) ?? asked))
+  // What the page says comes from the form that its author is filling, and may be newer than what is stored.
+  assertCharacterLayout(prompt, asked ?? stored.characterVisualForm(entityId))
   const mismatch =
     normalizeCharacterAssetKind(fields.assetKind) === 'crowd' && characterCrowdPromptLayoutMismatch(prompt)
   if (mismatch) throw new Error(mismatch)

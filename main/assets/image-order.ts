@@ -1,5 +1,4 @@
 import { DEFAULT_IMAGE_QUALITY } from '@main/cloud/images/types'
-import { inferCharacterVisualForm } from '@shared/characters/form'
 import type { CharacterVisualForm } from '@shared/characters/types'
 import { CHARACTER_IMAGE_ASPECT_RATIO_LABEL, HIGH_RES_LANDSCAPE_IMAGE_SIZE } from '@shared/images/sizes'
 import { trimmedText, type UnknownRecord } from '@shared/values'
@@ -17,11 +16,8 @@ export function readImageOrder(fields: UnknownRecord) {
   }
 }
 
-/** Refuses a human sheet for a beast. Where nobody knows the character, the prompt itself tells its form. */
+/** Refuses a human sheet for a beast. */
 export function assertCharacterLayout(prompt: string, form: CharacterVisualForm | undefined): void {
-  const mismatch = characterAssetPromptLayoutMismatch(
-    prompt,
-    form ?? inferCharacterVisualForm({ appearanceDescription: prompt }),
-  )
+  const mismatch = characterAssetPromptLayoutMismatch(prompt, form)
   if (mismatch) throw new Error(mismatch)
 }

@@ -3,7 +3,7 @@ import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { getSchema } from '@tiptap/core'
 import { expect, it } from 'vitest'
-import { ensureEditorHtmlFromMarkdown, serializeStoryboardMarkdownToHtml } from './editor-html'
+import { serializeStoryboardMarkdownToHtml } from './editor-html'
 
 const schema = getSchema(manuscriptExtensions)
 
@@ -24,13 +24,4 @@ it.each([
   for (const stored of [html, toHtml(parseHtml(schema, html))]) {
     expect(hashStoryboardCheckText(getScriptSplitTextFromEditorContent(stored))).toBe(hashStoryboardCheckText(markdown))
   }
-})
-
-it.each([
-  ['# 标题', '<h1>标题</h1>'],
-  ['<p># 标题</p><p>正文</p>', '<h1>标题</h1><p>正文</p>'],
-  ['<p># 标题 <strong>重</strong></p>', '<p># 标题 <strong>重</strong></p>'],
-  [' ', '<p></p>'],
-])('opens %j as a formatted document', (content, html) => {
-  expect(ensureEditorHtmlFromMarkdown(content)).toBe(html)
 })

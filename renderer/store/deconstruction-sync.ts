@@ -1,3 +1,4 @@
+// Nothing in the studio sends this notice yet: it stands ready for a cloud that copies deconstructions by itself.
 import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/document-owners'
 import type { DeconstructionCloudNotice } from '@shared/reference-library/cloud-types'
 import { asText, finiteNumber, nowIso, trimmedList, trimmedText } from '@shared/values'

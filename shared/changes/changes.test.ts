@@ -181,6 +181,13 @@ const CASES: Case[] = [
     contested: ['sharedPrompt'],
   },
   {
+    what: 'fields of the same names in a record of another kind',
+    base: { name: '渡口', scene: '旧' },
+    own: { name: '渡口', scene: '新' },
+    now: { name: '老渡口', scene: '旧' },
+    value: { name: '老渡口', scene: '新' },
+  },
+  {
     what: 'a base look and its flags',
     base: looks('a', 'a', 'b', 'c'),
     own: looks('b', 'a', 'b', 'c'),

@@ -12,59 +12,86 @@ import type { PropItemRecord } from '@shared/props/types'
 import type { SceneAssetState, SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { asRecord, isRecord, isSameValue, type UnknownRecord } from '@shared/values'
 import type { SceneArtDirection, VisualStyleProfile } from '@shared/visual-style/types'
-import type { PlotThread } from '@shared/workspace/types'
+import type { PlotThread, Works } from '@shared/workspace/types'
 
-type FieldsOf<Kinds> = {
-  [Kind in keyof Kinds]: readonly [keyof Kinds[Kind] & string, ...(keyof Kinds[Kind] & string)[]]
+type RecordsIn<T> = T extends readonly (infer Entry)[]
+  ? RecordsIn<Entry>
+  : T extends object
+    ? T | RecordsIn<T[keyof T]>
+    : never
+type AnyRecord = RecordsIn<Works | AdaptationRun>
+/** Without the keys of a map, which may be any. */
+type FieldOf<T> = keyof { [Field in keyof T as string extends Field ? never : Field]: T[Field] } & string
+type OthersWith<Mark, Kind, Other = Exclude<AnyRecord, Kind>> = Other extends unknown
+  ? [Mark] extends [FieldOf<Other>]
+    ? Other
+    : never
+  : never
+
+interface Rule {
+  /** A record that has them all is of the rule's kind. */
+  marks: readonly string[]
+  fields: readonly [leading: string, ...others: string[]]
 }
+
+/** A record does not say of what kind it is, so the compiler refuses marks that another kind has, too. */
+const ruleOf =
+  <Kind extends object>() =>
+  <Mark extends FieldOf<Kind>>(
+    marks: readonly Mark[] &
+      ([OthersWith<Mark, Kind>] extends [never] ? unknown : { alsoMarks: OthersWith<Mark, Kind> }),
+    fields: readonly [FieldOf<Kind>, ...FieldOf<Kind>[]],
+  ): Rule => ({ marks, fields })
 
 /**
  * Fields that say one thing together, the leading one first. Where two writers differ in that, all come from one of
  * them; else each is merged by itself.
  */
-const TOGETHER: FieldsOf<{
-  chapter: ChapterRecord
-  plotThread: PlotThread
-  visualStyle: VisualStyleProfile
-  artDirection: SceneArtDirection
-  profile: CharacterProfileGrounds
-  compliance: CharacterAssetComplianceEntry
-  sceneState: SceneAssetState
-  prop: PropItemRecord
-  adaptationJob: AdaptationRun
-}> = {
-  chapter: ['volumeId', 'outlineItemId'],
-  plotThread: ['status', 'closedInChapterId'],
-  visualStyle: [
-    'presetId',
-    'name',
-    'renderMode',
-    'styleConstraint',
-    'sharedPrompt',
-    'negativePrompt',
-    'scene',
-    'character',
-    'propPrompt',
-  ],
-  artDirection: ['presetId', 'richness', 'customPrompt', 'richnessOverride'],
-  profile: ['basis', 'evidence', 'confidence'],
-  compliance: ['status', 'assetId', 'checkedAt', 'errorMessage'],
-  sceneState: ['isBaseState', 'baseSceneId'],
-  prop: ['characterIds', 'characterId'],
-  adaptationJob: [
-    'longTextJobId',
-    'longTextAppliedResultId',
-    'longTextProjectId',
-    'longTextTask',
-    'longTextTargetId',
-    'longTextOnlyGaps',
-    'longTextRequestedEditRevision',
-  ],
-}
+const TOGETHER: readonly Rule[] = [
+  ruleOf<ChapterRecord>()(['volumeId', 'outlineItemId'], ['volumeId', 'outlineItemId']),
+  ruleOf<PlotThread>()(['openedInChapterId'], ['status', 'closedInChapterId']),
+  ruleOf<VisualStyleProfile>()(
+    ['sharedPrompt'],
+    [
+      'presetId',
+      'name',
+      'renderMode',
+      'styleConstraint',
+      'sharedPrompt',
+      'negativePrompt',
+      'scene',
+      'character',
+      'propPrompt',
+    ],
+  ),
+  ruleOf<SceneArtDirection>()(['richness'], ['presetId', 'richness', 'customPrompt', 'richnessOverride']),
+  ruleOf<CharacterProfileGrounds>()(['basis'], ['basis', 'evidence', 'confidence']),
+  // What a check says of a picture may lack any of the others.
+  ...(['assetId', 'checkedAt', 'errorMessage'] as const).map((mark) =>
+    ruleOf<CharacterAssetComplianceEntry>()(['status', mark], ['status', 'assetId', 'checkedAt', 'errorMessage']),
+  ),
+  ruleOf<SceneAssetState>()(['isBaseState'], ['isBaseState', 'baseSceneId']),
+  ruleOf<PropItemRecord>()(['characterIds', 'characterId'], ['characterIds', 'characterId']),
+  ruleOf<AdaptationRun>()(
+    ['longTextJobId'],
+    [
+      'longTextJobId',
+      'longTextAppliedResultId',
+      'longTextProjectId',
+      'longTextTask',
+      'longTextTargetId',
+      'longTextOnlyGaps',
+      'longTextRequestedEditRevision',
+    ],
+  ),
+]
 
 /** The sets of fields that are one in such a record. */
-export function fieldsTogether(record: UnknownRecord): (readonly [string, ...string[]])[] {
-  return Object.values(TOGETHER).filter((fields) => fields.filter((field) => field in record).length > 1)
+export const fieldsTogether = (record: UnknownRecord): Rule['fields'][] =>
+  TOGETHER.filter(({ marks }) => marks.every((mark) => mark in record)).map(({ fields }) => fields)
+
+type FieldsOf<Kinds> = {
+  [Kind in keyof Kinds]: readonly [keyof Kinds[Kind] & string, ...(keyof Kinds[Kind] & string)[]]
 }
 
 const PICTURES: FieldsOf<{

@@ -6,7 +6,7 @@ import { type CharacterAgeProfile, type CharacterLifeStage, LIFE_STAGES } from '
 // The first match wins: 未成年少年 is a teen, not an adult.
 const LIFE_STAGE_WORDS: readonly [RegExp, CharacterLifeStage][] = [
   [/幼儿|儿童|孩童|小孩/, 'child'],
-  [/少年|中学生/, 'teen'],
+  [/少年|中学生|未成年/, 'teen'],
   [/青年|年轻人|大学生/, 'young-adult'],
   [/中年/, 'middle-aged'],
   [/老年|老人|高龄/, 'elderly'],

@@ -10,11 +10,13 @@ const SINGLE_MEMBER_NAME =
 const GENERIC_PERSON_NAME =
   /^(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|侍卫|守卫|护卫|衙役|差役|刺客|士兵|邻居|同学|学生|游客|医生|护士|医护人员|借款人)$/
 
+/** For whom nobody has said it. 三长老 is the third elder and 周兄弟 one man of that name: a number counts with its unit. */
 const GROUP_NAMES = [
   /人群|人们|众人|一群|群演|围观群众|群众若干|村民若干|路人若干|弟子群|门人群|长老群|群像/,
-  /夫妻|夫妇|兄弟|姐妹|父子|母子|父女|母女|姐弟|兄妹|师徒|搭档|情侣/,
+  /夫妻|夫妇|父子|母子|父女|母女|姐弟|兄妹|师徒|情侣|兄弟姐妹/,
+  /(?:^|[家氏])(?:兄弟|姐妹)$|(?:兄弟|姐妹|搭档)(?:们|俩|[二两三几]人)$/,
   /(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|士兵|邻居|学生)们$/,
-  /^(?:众|数十|几十|上百|百余|数百|数名|几名|多名|多人|[二两三四五六七八九十]+|\d+)[名位个]?(?:弟子|门人|长老|村民|群众|路人|渔民|士兵|宾客|观众)/,
+  /^(?:众|(?:数十|几十|上百|百余|数百)[名位个]?|(?:[数几多两二三四五六七八九十]+|\d+)[名位个])(?:弟子|门人|长老|村民|群众|路人|渔民|士兵|宾客|观众)/,
   /^(?:夜家的)?(?:[一二两三四五六七八九十]+|\d+)个(?:儿子|女儿|兄弟|姐妹)$/,
   // Two names joined, as in 张三和李四, but not 李和平; anything long is a phrase.
   /^(?=.{0,24}$).{2,}[与和及].{2,}$/,
@@ -24,7 +26,7 @@ const GROUP_CONTEXT =
 
 export interface CharacterKindInput {
   name: string
-  /** The stored kind, or the one a model proposed. */
+  /** What is stored, or what a model has answered. It stands over the name. */
   assetKind?: unknown
   role?: string
   tags?: CharacterTagsInput
@@ -35,12 +37,12 @@ function hasCrowdMarker(name: string): boolean {
 }
 
 /** The name less its last bracketed qualifier. */
-export function primaryCharacterName(name: string): string {
+function primaryCharacterName(name: string): string {
   return trimmedText(name).replace(TRAILING_QUALIFIER, '').trim()
 }
 
 /** One out of a group, such as 路人甲. */
-export function isSingleMemberName(name: string): boolean {
+function isSingleMemberName(name: string): boolean {
   return SINGLE_MEMBER_NAME.test(name)
 }
 
@@ -52,6 +54,7 @@ export function resolveCharacterAssetKind(name: string, storedKind: unknown): Ch
   return hasCrowdMarker(name) ? 'crowd' : normalizeCharacterAssetKind(storedKind)
 }
 
+/** Only who is marked as a crowd in the name itself is one whatever else was said. */
 export function inferCharacterAssetKind({ assetKind, role, tags, ...given }: CharacterKindInput): CharacterAssetKind {
   const name = toSimplified(given.name)
   if (hasCrowdMarker(name)) return 'crowd'
@@ -63,20 +66,4 @@ export function inferCharacterAssetKind({ assetKind, role, tags, ...given }: Cha
   if (GROUP_NAMES.some((pattern) => pattern.test(primaryName))) return 'crowd'
   const context = toSimplified([role, ...characterTagLabels(tags)].join(' '))
   return GENERIC_PERSON_NAME.test(primaryName) && GROUP_CONTEXT.test(context) ? 'crowd' : 'individual'
-}
-
-/** A model's proposal counts for less than the name. */
-export function normalizeExtractedCharacterAssetKind(input: CharacterKindInput): CharacterAssetKind {
-  const { role, tags } = input
-  const name = toSimplified(input.name)
-  if (hasCrowdMarker(name)) return 'crowd'
-
-  const primaryName = primaryCharacterName(name)
-  const isQualifiedPerson =
-    primaryName !== trimmedText(name) &&
-    !GENERIC_PERSON_NAME.test(primaryName) &&
-    inferCharacterAssetKind({ name: primaryName }) === 'individual'
-  if (isQualifiedPerson || isSingleMemberName(primaryName)) return 'individual'
-  if (normalizeCharacterAssetKind(input.assetKind) === 'crowd') return 'crowd'
-  return inferCharacterAssetKind({ name, role, tags })
 }

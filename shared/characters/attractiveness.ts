@@ -17,7 +17,7 @@ export interface Attractiveness {
 
 type Signal = 'requirement' | 'roleAndTags' | 'profile'
 
-// The first match decides. A lead is known by role and tags alone, since any description may mention the lead.
+// The first match decides. Leads and passers-by are known by role and tags alone, since any description may mention one.
 const RULES: readonly [signal: Signal, words: RegExp, level: number, reason: string][] = [
   ['requirement', /(?:明确要求|明确设定).*丑|丑角|猥琐|畸丑/s, 1, '用户明确要求丑角或畸丑外形'],
   ['requirement', /(?:美型|帅气|漂亮|魅力)反派/, 4, '用户明确要求美型反派'],
@@ -29,8 +29,9 @@ const RULES: readonly [signal: Signal, words: RegExp, level: number, reason: str
     '角色定位或标签明确属于主角团或重要角色',
   ],
   ['profile', /反派|恶人|恶霸|敌对角色|敌人|仇人/, 4, '反派不默认丑化，保持有设计感和辨识度'],
-  ['profile', /丑角|猥琐|畸丑|极端讨厌/, 1, '正文明确要求丑角或极端不讨喜'],
-  ['profile', /路人|群众|一次性|功能型|普通配角|普通人/, 3, '角色明确属于路人、功能角色或普通配角'],
+  ['roleAndTags', /丑角|猥琐|畸丑|极端讨厌/, 1, '正文明确要求丑角或极端不讨喜'],
+  ['profile', /丑角|畸丑|(?:[长面]相|外貌|面容|形象)[^，。；\n]{0,4}(?:猥琐|丑陋)/, 1, '正文明确要求丑角或极端不讨喜'],
+  ['roleAndTags', /路人|群众|一次性|功能型|普通配角|普通人/, 3, '角色明确属于路人、功能角色或普通配角'],
 ]
 
 /** How good-looking a character's image description should aim to be. */

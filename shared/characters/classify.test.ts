@@ -1,29 +1,32 @@
 import { expect, test } from 'vitest'
 import { buildCharacterAppearanceEditPrompt, NON_HUMAN_CHARACTER_ASSET_SHEET_PROMPT } from './appearance-prompts'
-import { inferCharacterAssetKind, normalizeExtractedCharacterAssetKind } from './asset-kind'
+import { inferCharacterAssetKind } from './asset-kind'
 import { resolveCharacterAppearanceAttractivenessLevel } from './attractiveness'
 import { formatCharacterDossier, hasCompleteCharacterDossier } from './dossier'
 import { inferCharacterEntityForm, inferCharacterVisualForm } from './form'
 
 test.each([
-  [{ name: '路人甲', role: '群演' }, 'individual', 'individual'],
-  [{ name: '青云宗弟子乙', assetKind: 'crowd' }, 'crowd', 'individual'],
-  [{ name: '围观群众', assetKind: 'individual' }, 'individual', 'crowd'],
-  [{ name: '林冲（群）', assetKind: 'individual' }, 'crowd', 'crowd'],
-  [{ name: '王大锤（保安）', assetKind: 'crowd' }, 'crowd', 'individual'],
-  [{ name: '村民（若干）', assetKind: 'crowd' }, 'crowd', 'crowd'],
-  [{ name: '村民', tags: ['村民若干'] }, 'crowd', 'crowd'],
-  [{ name: '村民', role: '老村长' }, 'individual', 'individual'],
-  [{ name: '弟子们' }, 'crowd', 'crowd'],
-  [{ name: '数十名村民' }, 'crowd', 'crowd'],
-  [{ name: '夜家的三个儿子' }, 'crowd', 'crowd'],
-  [{ name: '圍觀群眾' }, 'crowd', 'crowd'],
-  [{ name: '张三和李四' }, 'crowd', 'crowd'],
-  [{ name: '李和平' }, 'individual', 'individual'],
-  [{ name: `${'长'.repeat(23)}和尚` }, 'individual', 'individual'],
-])('%j is inferred as %s and extracted as %s', (input, inferred, extracted) => {
-  expect(inferCharacterAssetKind(input)).toBe(inferred)
-  expect(normalizeExtractedCharacterAssetKind(input)).toBe(extracted)
+  [{ name: '路人甲', role: '群演' }, 'individual'],
+  [{ name: '青云宗弟子乙' }, 'individual'],
+  [{ name: '围观群众' }, 'crowd'],
+  [{ name: '围观群众', assetKind: 'individual' }, 'individual'],
+  [{ name: '王大锤（保安）', assetKind: 'crowd' }, 'crowd'],
+  [{ name: '林冲（群）', assetKind: 'individual' }, 'crowd'],
+  [{ name: '三长老' }, 'individual'],
+  [{ name: '三名长老' }, 'crowd'],
+  [{ name: '周兄弟' }, 'individual'],
+  [{ name: '周家兄弟' }, 'crowd'],
+  [{ name: '村民', tags: ['村民若干'] }, 'crowd'],
+  [{ name: '村民', role: '老村长' }, 'individual'],
+  [{ name: '弟子们' }, 'crowd'],
+  [{ name: '数十名村民' }, 'crowd'],
+  [{ name: '夜家的三个儿子' }, 'crowd'],
+  [{ name: '圍觀群眾' }, 'crowd'],
+  [{ name: '张三和李四' }, 'crowd'],
+  [{ name: '李和平' }, 'individual'],
+  [{ name: `${'长'.repeat(23)}和尚` }, 'individual'],
+])('%j is drawn as %s', (input, kind) => {
+  expect(inferCharacterAssetKind(input)).toBe(kind)
 })
 
 test.each([
@@ -39,6 +42,13 @@ test.each([
   [{ name: '马小龙', role: '总裁', appearanceDescription: '虎背熊腰，狐狸眼，山羊胡' }, 'human', 'human'],
   [{ name: '苏然', role: '配角', description: '少女，喜欢小动物，曾被妖兽所伤' }, 'human', 'human'],
   [{ name: '赵衡', role: '傀儡皇帝', appearanceDescription: '眼神像一只受惊的兔子' }, 'human', 'human'],
+  [{ name: '沈砚', appearanceDescription: '月白长袍，袖口绣着展翅的仙鹤' }, 'human', 'human'],
+  [{ name: '龙哥', appearanceDescription: '光头，左臂纹着一条巨龙，右臂白虎' }, 'human', 'unknown'],
+  [{ name: '白狐', role: '杀手', appearanceDescription: '二十五岁，黑色皮衣' }, 'human', 'human'],
+  [{ name: '白狐', appearanceDescription: '通体雪白，九条尾巴' }, 'non-human', 'animal'],
+  [{ name: '阿蛮', role: '灵兽宗弟子', description: '身边跟着一只白狐' }, 'human', 'human'],
+  [{ name: '团子', role: '女主的猫' }, 'non-human', 'animal'],
+  [{ name: '雪球', description: '被女主救下的白狐' }, 'non-human', 'animal'],
 ])('%j is drawn as %s and registered as %s', (input, visual, entity) => {
   expect(inferCharacterVisualForm(input)).toBe(visual)
   expect(inferCharacterEntityForm(input)).toBe(entity)
@@ -51,6 +61,7 @@ test.each([
   [{ characterRole: '反派', characterTags: ['猥琐'] }, 4],
   [{ characterRole: '男主', userAppearanceRequirement: '明确要求丑化' }, 1],
   [{ characterRole: '路人' }, 3],
+  [{ characterRole: '配角', characterDescription: '替路人出头，打跑了猥琐的店主' }, 4],
 ])('%j aims at attractiveness %i', (input, level) => {
   expect(resolveCharacterAppearanceAttractivenessLevel(input).level).toBe(level)
 })

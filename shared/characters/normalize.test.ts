@@ -188,8 +188,8 @@ describe('changing the voice', () => {
 
 describe('profiles', () => {
   test('of two stages in one text the earlier counts', () => {
-    const stages = ['青年至中年', '未成年少年', '中年男性', 'Adult'].map(normalizeLifeStage)
-    expect(stages).toEqual(['young-adult', 'teen', 'middle-aged', 'unknown'])
+    const stages = ['青年至中年', '未成年少年', '未成年', '中年男性', 'Adult'].map(normalizeLifeStage)
+    expect(stages).toEqual(['young-adult', 'teen', 'teen', 'middle-aged', 'unknown'])
   })
 
   test('evidence beats confidence, a tie goes to the first, and the loser fills gaps', () => {

@@ -20,6 +20,7 @@ import { type CoReadingRows, candidateIdOf, coReadingRows } from './rows'
 export interface CoReadingApproval {
   projectId: string
   taskId: string
+  startedAt?: string
   found: AssetExtractionPayload
   candidateIds: readonly string[]
   /** Candidate id to the id of the card that it is written onto. */
@@ -72,9 +73,13 @@ function withScenes(held: ProjectWorkspace, candidates: CoReadingRows['scenes'])
   return workspace
 }
 
-function withProps(workspace: ProjectWorkspace, candidates: CoReadingRows['props']): ProjectWorkspace {
+function withProps(
+  workspace: ProjectWorkspace,
+  candidates: CoReadingRows['props'],
+  startedAt?: string,
+): ProjectWorkspace {
   let { propItems } = workspace
-  for (const { targetId, fields } of planPropReviewWrites(candidates, workspace)) {
+  for (const { targetId, fields } of planPropReviewWrites(candidates, workspace, startedAt)) {
     const id = targetId || fields.id || uniqueId('prop')
     if (targetId) propItems = propItems.map((prop) => (prop.id === id ? updatedPropItem(prop, fields) : prop))
     else if (!propItems.some((prop) => prop.id === id))
@@ -114,5 +119,5 @@ export function writeCoReadingCards(workspace: ProjectWorkspace, approval: CoRea
   )
   const withCast = { ...workspace, characters, assetExtractionState }
   const withPlaces = withScenes(withCast, chosen('scenes', rows.scenes))
-  return { workspace: withProps(withPlaces, chosen('props', rows.props)), assetIds }
+  return { workspace: withProps(withPlaces, chosen('props', rows.props), approval.startedAt), assetIds }
 }

@@ -1,5 +1,5 @@
 // Makes a sound card of whatever a model has written.
-import { normalizeExtractedCharacterAssetKind } from '../characters/asset-kind'
+import { inferCharacterAssetKind } from '../characters/asset-kind'
 import { normalizeCharacterDossier } from '../characters/dossier'
 import { inferCharacterEntityForm } from '../characters/form'
 import { stableId } from '../long-text-decomposition/stable-id'
@@ -55,8 +55,7 @@ function characterFields(raw: UnknownRecord, name: string, defaults: Classificat
     age: optional(raw.age),
     lifeStage: optional(raw.lifeStage),
     form: inferCharacterEntityForm({ name, role, description, characterTags: tags, characterForm }),
-    assetKind:
-      defaults.assetKind ?? normalizeExtractedCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
+    assetKind: defaults.assetKind ?? inferCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
     tags,
     importance: characterImportance(raw.importance),
   } as const

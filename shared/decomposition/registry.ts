@@ -1,5 +1,5 @@
 // Folds the readings of a job into its list of candidates.
-import { normalizeExtractedCharacterAssetKind } from '../characters/asset-kind'
+import { inferCharacterAssetKind } from '../characters/asset-kind'
 import { inferCharacterEntityForm } from '../characters/form'
 import { stableId } from '../long-text-decomposition/stable-id'
 import { toSimplified } from '../text/script'
@@ -35,7 +35,7 @@ function isSought(job: DecompositionJob, topic: AssetTopic, observation: Reading
 function classify(name: string, { description, form = 'unknown', assetKind }: ReadingObservation) {
   return {
     form: inferCharacterEntityForm({ name, role: description, description, characterForm: form }),
-    assetKind: normalizeExtractedCharacterAssetKind({ name, role: description, assetKind }),
+    assetKind: inferCharacterAssetKind({ name, role: description, assetKind }),
   }
 }
 

@@ -73,6 +73,8 @@ export interface AssetExtractionView extends AssetExtractionKey {
   /** Its props before they were merged. */
   rawPropCount: number
   reviewPending: boolean
+  /** When the text was first read. Runs of earlier versions do not know it. */
+  startedAt?: string
   /** The chapters that are read to their end. */
   processedChapters: AssetExtractionRecord[]
   /** The run cannot go on without a change of the text. */

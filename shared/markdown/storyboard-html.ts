@@ -13,7 +13,7 @@ const RESHAPED_BY_EDITOR = /<(strong|em|s)>[^<]*<(?!\/\1>)|<li><(?:h\d|ul|ol|pre
 const BEHIND_LIST = /^([ \t]*(?:[-+*]|\d+[.)])[ \t].*|[ \t]+\S.*)\n(?=\S)(?!(?:[-+*]|\d+[.)])[ \t])/gm
 
 /** Without the line breaks between tags, which plain text would count. */
-export function renderEditorBlocks(text: string, render: RenderMarkdown): string {
+function renderEditorBlocks(text: string, render: RenderMarkdown): string {
   return render(text)
     .replace(/(?<=<br>)\n|(?<=>)\n(?=<)/g, '')
     .trim()

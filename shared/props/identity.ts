@@ -156,7 +156,10 @@ export function findPropIdentityMatches(
   if (proven) return { targetId: proven.id, possibleIds }
 
   const key = normalizePropName(candidate.name)
-  const [namesake, another] = entries.filter((entry) => comparedForm(entry).key === key)
-  const isUnmistakable = namesake && !another && isSpecificPropName(candidate.name, namesake.type)
-  return isUnmistakable ? { targetId: namesake.id, possibleIds } : { possibleIds }
+  const namesakes = entries.filter((entry) => comparedForm(entry).key === key)
+  // The text goes on using the name that a prop had before its author renamed it.
+  const bearers = namesakes.length ? namesakes : entries.filter((entry) => comparedForm(entry).labels.includes(key))
+  const [bearer, another] = bearers
+  const isUnmistakable = bearer && !another && isSpecificPropName(candidate.name, bearer.type)
+  return isUnmistakable ? { targetId: bearer.id, possibleIds } : { possibleIds }
 }

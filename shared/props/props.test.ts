@@ -141,8 +141,11 @@ it('merges the candidates of one identity', () => {
 it('preselects a merge target only when it is unmistakable', () => {
   const entries = [
     { id: 'a', name: '账本' },
-    { id: 'b', name: '虎符', existingPropId: 'p' },
+    { id: 'b', name: '虎符', aliases: ['青铜令', '钥匙'], existingPropId: 'p' },
   ]
+  // What a renamed prop was called, unless it is a word for any such thing.
+  expect(findPropIdentityMatches({ name: '青铜令' }, entries)).toEqual({ targetId: 'b', possibleIds: ['b'] })
+  expect(findPropIdentityMatches({ name: '钥匙' }, entries)).toEqual({ possibleIds: ['b'] })
   expect(findPropIdentityMatches({ name: '账本' }, entries)).toEqual({ possibleIds: ['a'] })
   expect(findPropIdentityMatches({ name: '虎符' }, entries)).toEqual({ targetId: 'b', possibleIds: ['b'] })
   expect(findPropIdentityMatches({ name: '兵符', existingPropId: 'p' }, entries)).toEqual({

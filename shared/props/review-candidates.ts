@@ -26,6 +26,8 @@ export interface PropReviewCandidate extends ExtractedProp, ReviewRow, LongTextI
   /** One of the targets above, a prop's id, or the prefix and the key of another candidate. */
   mergeTargetId: string
   possibleMatchNames: string[]
+  /** As the text calls it, whatever the author has typed since. Drafts of earlier versions lack it. */
+  foundName?: string
 }
 
 export type KnownProp = Pick<PropItemRecord, 'id' | 'name' | 'aliases' | 'type'>
@@ -69,6 +71,7 @@ export function preparePropCandidates(
     return {
       ...prop,
       key: prop.longTextIdentityId || prop.identityId || `legacy:${normalizePropName(prop.name)}:${position}`,
+      foundName: prop.name,
       confidence,
       selected: confidence >= MIN_SELECTED_CONFIDENCE,
       selectedEdited: false,

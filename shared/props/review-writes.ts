@@ -49,6 +49,14 @@ function mergeReviewPropCandidates(target: PropReviewCandidate, incoming: PropRe
   }
 }
 
+/** A prop keeps the name that it has in the library, unless the author has typed another in the review. */
+function underLibraryName({ row, targetId }: TargetedRow, props: readonly KnownProp[]): TargetedRow {
+  const held = props.find(({ id }) => id === targetId)
+  const isTyped = row.foundName !== undefined && row.name.trim() !== row.foundName.trim()
+  if (!held || isTyped) return { row, targetId }
+  return { row: { ...row, name: held.name, aliases: [row.name, ...row.aliases] }, targetId }
+}
+
 /** Two props never get one name: the later is told apart by a suffix, and keeps its name as an alias. */
 function nameIndependentPropCandidates(rows: readonly TargetedRow[], props: readonly KnownProp[]): TargetedRow[] {
   const updated = new Set(rows.map(({ targetId }) => targetId))
@@ -56,8 +64,9 @@ function nameIndependentPropCandidates(rows: readonly TargetedRow[], props: read
   const reserved = new Set([...occupied, ...rows.map(({ row }) => normalizePropName(row.name))])
   return rows.map(({ row, targetId }) => {
     const base = row.name.trim()
+    const isItsOwn = props.some((prop) => prop.id === targetId && prop.name === row.name)
     let name = base
-    if (occupied.has(normalizePropName(base)))
+    if (!isItsOwn && occupied.has(normalizePropName(base)))
       for (let number = 2; reserved.has(normalizePropName(name)); number++) name = `${base}（独立${number}）`
     occupied.add(normalizePropName(name))
     reserved.add(normalizePropName(name))
@@ -68,15 +77,24 @@ function nameIndependentPropCandidates(rows: readonly TargetedRow[], props: read
   })
 }
 
-function buildReviewedPropUpdate(prop: PropItemRecord, row: PropReviewCandidate, sceneId: string, characterId: string) {
+function buildReviewedPropUpdate(
+  prop: PropItemRecord,
+  row: PropReviewCandidate,
+  { sceneId, holderId }: { sceneId: string; holderId: string },
+  startedAt: string,
+) {
+  // The state follows the text, but not over what somebody has written since the text was read.
+  const isUntouched = startedAt !== '' && Date.parse(prop.updatedAt) <= Date.parse(startedAt)
+  const found = joinFindings(prop, row)
   return {
-    ...joinFindings(prop, row),
+    ...found,
+    currentState: isUntouched ? found.currentState : prop.currentState || found.currentState,
     name: row.name,
     aliases: aliasesBeside(row.name, [...prop.aliases, prop.name, ...row.aliases]),
     type: prop.type && prop.type !== '道具' ? prop.type : row.type,
     firstSeenTitle: prop.firstSeenTitle || row.firstSeenTitle,
     sceneLocationId: prop.sceneLocationId || sceneId,
-    characterIds: uniqueTrimmedList([...prop.characterIds, characterId]),
+    characterIds: uniqueTrimmedList([...prop.characterIds, holderId]),
   }
 }
 
@@ -103,27 +121,34 @@ export function propLinkFinder({ sceneLocations, characters }: Linkable) {
   })
 }
 
-/** Throws a sentence for the user when a target cannot be followed. */
+/**
+ * Throws a sentence for the user when a target cannot be followed. `startedAt` says when the extraction began; where that
+ * is not known, every state that is filled stays.
+ */
 export function planPropReviewWrites(
   candidates: readonly PropReviewCandidate[],
   { propItems, sceneLocations, characters }: Pick<ProjectWorkspace, 'propItems' | 'sceneLocations' | 'characters'>,
+  startedAt = '',
 ): PropWrite[] {
   const chosen = candidates.filter(isChosen)
   const groups = [...groupBy(chosen, (row) => rootOf(row, chosen))].map(([root, members]) =>
     members.filter((row) => row !== root).reduce(mergeReviewPropCandidates, root),
   )
   const rows = [...groupBy(groups, (group) => resolvePropReviewTarget(group, propItems) || group)].map(
-    ([target, members]) => ({
-      targetId: typeof target === 'string' ? target : '',
-      row: members.reduce(mergeReviewPropCandidates),
-    }),
+    ([target, members]) =>
+      underLibraryName(
+        { targetId: typeof target === 'string' ? target : '', row: members.reduce(mergeReviewPropCandidates) },
+        propItems,
+      ),
   )
 
   const linksOf = propLinkFinder({ sceneLocations, characters })
   return nameIndependentPropCandidates(rows, propItems).map(({ row, targetId }) => {
     const prop = propItems.find(({ id }) => id === targetId)
-    const { sceneId, holderId } = linksOf(row)
-    const fields = prop ? buildReviewedPropUpdate(prop, row, sceneId, holderId) : buildNewProp(row, sceneId, holderId)
+    const links = linksOf(row)
+    const fields = prop
+      ? buildReviewedPropUpdate(prop, row, links, startedAt)
+      : buildNewProp(row, links.sceneId, links.holderId)
     return { targetId, fields }
   })
 }

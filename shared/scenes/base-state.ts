@@ -12,16 +12,20 @@ export interface ExtractedSceneIdentity {
   assetState?: Partial<ExtractedSceneAssetState>
 }
 
-const TRANSIENT_ELEMENT =
-  /冰盆|制冰|煮药|熬药|煮草|疗伤|试铁片|试验|测试|做饭|吃饭|议事|讨论|争吵|照料|整理|搜查|打斗|睡觉|集合|人物|家人|村民|群像|走位|情绪|对话|挑衅|远望|出行|相遇|临时|一盆冰|冰块|关键道具/
-const TRANSIENT_NAME_PART =
-  /白天|夜晚|雨夜|雪夜|清晨|黄昏|傍晚|天气|灯火|做饭|煮|熬|疗伤|试验|测试|吃饭|议事|讨论|争吵|睡觉|打斗|搜查|照料|整理|集合|出行|相遇|挑衅|剧情|道具/
+const PASSING = [
+  '制冰|[煮熬][药草粥汤茶]+|疗伤|试铁片|试验|测试|做饭|吃饭|议事|讨论|争吵|照料|整理|搜查|打斗|睡觉|集合|对话|挑衅|远望|出行|相遇',
+  '人物|家人|村民|群像|走位|情绪|剧情|临时|道具|冰盆|一盆冰|冰块',
+].join('|')
+const TIMES = '白天|夜晚|雨夜|雪夜|清晨|黄昏|傍晚|天气|灯火'
+// What comes last is what is meant: 家人议事 passes, and the 议事厅 stays.
+const TRANSIENT_ELEMENT = new RegExp(`(?:${PASSING})(?:时|中|后)?$`)
+const TRANSIENT_NAME_PART = new RegExp(`(?:${PASSING}|${TIMES})(?:时|中|后)?$`)
 const MAIN_LOCATION_ROLE = /^(primary[_\s-]?location|main[_\s-]?(location|space)|root|base|主场景|主空间)$/i
 const NAME_SEPARATORS = /[-—–·|｜:：]+/
 
 /** True for actions, people, moods and props: they happen in a place but are no part of it. */
 export function isTransientSceneElement(text: string): boolean {
-  return TRANSIENT_ELEMENT.test(toSimplified(text))
+  return TRANSIENT_ELEMENT.test(toSimplified(text.trim()))
 }
 
 export function normalizeExtractedSceneNameForAsset(scene: ExtractedSceneIdentity): string {
@@ -34,8 +38,8 @@ export function normalizeExtractedSceneNameForAsset(scene: ExtractedSceneIdentit
     .split(NAME_SEPARATORS)
     .map((part) => part.trim())
     .filter(Boolean)
-  while (parts.length > 1 && TRANSIENT_NAME_PART.test(toSimplified(parts.at(-1) ?? ''))) parts.pop()
-  return parts.join('-') || familyName
+  const lasting = parts.findLastIndex((part) => !TRANSIENT_NAME_PART.test(toSimplified(part)))
+  return parts.slice(0, Math.max(lasting, 0) + 1).join('-') || familyName
 }
 
 /** Only a destroyed, rebuilt, re-purposed or overhauled place stays an asset of its own. */

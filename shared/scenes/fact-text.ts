@@ -1,22 +1,35 @@
 import { trimmedText } from '@shared/values'
 import { INTERIOR_EXTERIOR_LABELS } from './types'
 
-/** Models add these to any place, whatever the text says about it. */
-const TIDINESS_PHRASES = /干净整洁无垃圾|干净无脏污|保持洁净|无垃圾干净朴素|干净朴素|整体整洁|一尘不染|光洁无尘/g
+/** Models add these to any place, whatever the text says about it. What an author may say as well goes only as a clause. */
+const TIDINESS_PHRASES =
+  /干净整洁无垃圾|干净无脏污|无垃圾干净朴素|(?<=^|[，。；\n]但?)(?:保持洁净|干净朴素|整体整洁|光洁无尘)(?=$|[，。；\n])/g
 
-/** A judgement of look or style. Those belong to the art direction, not to the facts of a place. */
-const EMBEDDED_SCENE_AESTHETIC_RE = /电影(?:感|级|质感)|高级感|氛围感|唯美|美学|审美|画风|美术风格|视觉风格|精致美观/
+const AESTHETIC = '电影(?:感|级|质感)|高级感|氛围感|唯美|美学|审美|画风|美术风格|视觉风格|精致美观'
+/**
+ * A clause that judges look or style. That belongs to the art direction, not to the facts of a place; but 美学教室 is a
+ * room, and 壁画风化 a fact.
+ */
+const JUDGES_THE_LOOK = new RegExp(
+  `(?:${AESTHETIC})(?:十足|强烈|浓厚)?[。；\\s]*$|^(?:整体|画面|场景|空间)的?(?:${AESTHETIC})`,
+)
+
+function withoutJudgements(sentence: string): string {
+  const clauses = sentence.split('，')
+  const facts = clauses.filter((clause) => !JUDGES_THE_LOOK.test(clause))
+  if (facts.length === clauses.length) return sentence
+  const end = facts.length && facts.at(-1) !== clauses.at(-1) ? sentence.slice(-1) : ''
+  return facts.join('，') + (/[。；\n]/.test(end) ? end : '')
+}
 
 export function normalizeSceneAssetFacts(text: string): string {
   return text
     .trim()
     .replace(TIDINESS_PHRASES, '')
     .replace(/，\s*但\s*，/g, '，')
-    .replace(/，\s*。/g, '。')
-    .replace(/但\s*。/g, '。')
-    .replace(/，\s*。/g, '。')
+    .replace(/，?\s*但\s*。|，\s*。/g, '。')
     .split(/(?<=[。；\n])/)
-    .filter((sentence) => !EMBEDDED_SCENE_AESTHETIC_RE.test(sentence))
+    .map(withoutJudgements)
     .join('')
     .trim()
 }

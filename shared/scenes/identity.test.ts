@@ -37,6 +37,8 @@ it.each<[ExtractedSceneIdentity, string]>([
   [{ name: '老宅-雨夜-争吵', familyName: '老宅' }, '老宅'],
   [{ name: '老宅 · 厨房：做饭', familyName: '老宅' }, '老宅-厨房'],
   [{ name: '雨夜', familyName: '老宅' }, '雨夜'],
+  [{ name: '王府-议事厅', familyName: '王府' }, '王府-议事厅'],
+  [{ name: '王府-熬药房-熬药', familyName: '王府' }, '王府-熬药房'],
   [{ name: '院子', familyName: '老宅', familyRole: 'Main_Location' }, '老宅'],
   [{ name: '老宅-雨夜', familyName: '老宅', assetState: { stateLabel: '火灾后的废墟' } }, '老宅-雨夜'],
 ])('names the candidate %j %s', (candidate, name) => {
@@ -45,8 +47,10 @@ it.each<[ExtractedSceneIdentity, string]>([
 
 it('folds a passing variant into the base state', () => {
   const assetState = { isBaseState: false, timeState: '', sourceEntityId: 'e1', changedElements: ['灯笼'] }
-  expect(normalizeExtractedSceneAssetIdentity({ name: '院子', tags: ['青砖', '家人吃饭'], assetState })).toMatchObject({
-    tags: ['青砖'],
+  expect(
+    normalizeExtractedSceneAssetIdentity({ name: '院子', tags: ['青砖', '议事厅', '家人吃饭'], assetState }),
+  ).toMatchObject({
+    tags: ['青砖', '议事厅'],
     assetState: {
       isBaseState: true,
       timeState: '',

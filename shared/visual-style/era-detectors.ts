@@ -16,7 +16,7 @@ export const ANCIENT_ERA_RULE = anyOf(
 )
 
 // 当代家主 and 当代圣女 are the present holders of a title, in any era.
-const PRESENT_DAY = '当代(?!家主|族长|掌门|宗主|门主|圣|传人|弟子|天骄|大儒)|现今|二十一世纪|21世纪|20[0-3]\\d年'
+const PRESENT_DAY = '当代(?!家主|族长|掌门|宗主|门主|圣|传人|弟子|天骄|大儒)|二十一世纪|21世纪|20[0-3]\\d年'
 
 export const MODERN_ERA_RULE = anyOf(
   PRESENT_DAY,

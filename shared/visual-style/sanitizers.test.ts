@@ -15,6 +15,7 @@ import { VISUAL_STYLE_PATTERN } from './style-terms'
 describe('rewrites', () => {
   it.each([
     ['粗布麻衣，黄泥灰瓦', false, '天然纤维织物，传统土质材料传统瓦面'],
+    ['黄泥冈上的黄泥墙', false, '黄泥冈上的传统土质材料墙'],
     ['旧城里的旧皮革，破旧衣衫', false, '旧城里的维护良好的皮革，维护良好的衣衫'],
     [
       '洗得略发白，年代感很重，袖口磨损，灰绿色',
@@ -56,6 +57,7 @@ describe('rewrites', () => {
     ['半写实材质逻辑，半写实的仿真实验室，超写实', '半写实材质逻辑，半写实的仿真实验室，材质与空间规律可信'],
     ['不要卡通，写实风格', '不要卡通，材质与空间规律可信风格'],
     [`避免${'墙'.repeat(17)}真实`, `避免${'墙'.repeat(17)}空间逻辑可信`],
+    ['真实之眼神殿，壁画记着真实的历史，真实的材质', '真实之眼神殿，壁画记着真实的历史，空间逻辑可信的材质'],
     ['朴素真实，真实尺度，空间与物理规律可信', '功能克制且空间逻辑可信，正文规定的可信尺度，空间逻辑可信'],
   ])('a scene description: %s', (text, expected) => {
     expect(sanitizeSceneVisualDescriptionText(text)).toBe(expected)
@@ -68,7 +70,10 @@ describe('rewrites', () => {
   })
 
   it('find style terms whole and in any case', () => {
-    expect('半写实3d动画电影院4k'.replace(VISUAL_STYLE_PATTERN, '')).toBe('电影院')
+    expect('半写实3d动画电影院，4k'.replace(VISUAL_STYLE_PATTERN, '')).toBe('电影院，')
+    expect('写实摄影风格的玉虚真人洞府，隔壁是摄影棚'.replace(VISUAL_STYLE_PATTERN, '')).toBe(
+      '玉虚真人洞府，隔壁是摄影棚',
+    )
   })
 })
 

@@ -18,7 +18,8 @@ const OLD_GARMENT = [/(?<![依仍照])[破老陈]?旧(?=皮革|鞋|衣|衫|褂|�
 const GREY_GREEN = [/灰绿色?/g, '清晰青绿色'] as const
 
 const BASE_REWRITES: RewriteTable = [
-  [/黄泥/g, '传统土质材料'],
+  // Not the 黄泥冈 of a tale.
+  [/黄泥(?=[墙地土砖坯路屋灶灰小的]|$|[\s，。；、,.;])/g, '传统土质材料'],
   [/灰瓦/g, '传统瓦面'],
   [/粗布麻衣|粗布衣裙|粗布|麻布|葛布|旧布/g, '天然纤维织物'],
 ]
@@ -76,16 +77,20 @@ const SCENE_DESCRIPTION_REPAIRS: RewriteTable = [
   [/功能克制且具有完整设计/g, '功能克制'],
 ]
 
-// 半写实 names the animated medium itself, and 仿真实验室 or 书写实录 hold these words by accident: all stay whole.
+// A word for the style stands alone or before what it qualifies: 书写实录, 仿真实验室 and 真实之眼神殿 hold it by accident.
+const AS_STYLE =
+  '(?=$|[\\s，。；、：,.;:()（）感且]|主义|的?(?:风格|质感|材质|材料|纹理|细节|光影|光线|场景|空间|环境|建筑|陈设))'
+
+// 半写实 names the animated medium itself.
 const SCENE_REALISM_REWRITES: RewriteTable = [
   [/朴素真实|真实朴素/g, '功能克制且空间逻辑可信'],
   [/(?<!半)超?写实材质逻辑/g, '材质与空间规律可信'],
   [/真实尺度/g, '正文规定的可信尺度'],
   [/真实比例/g, '可信比例'],
   [/真实功能/g, '功能关系可信'],
-  [/(?<![半书描])超?写实/g, '材质与空间规律可信'],
+  [new RegExp(`(?<![半描])超?写实${AS_STYLE}`, 'g'), '材质与空间规律可信'],
   [/朴素|简朴/g, '功能克制'],
-  [/(?<![仿认])真实/g, '空间逻辑可信'],
+  [new RegExp(`真实${AS_STYLE}`, 'g'), '空间逻辑可信'],
 ]
 
 export function sanitizeImageGenerationPrompt(text: string): string {

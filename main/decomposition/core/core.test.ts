@@ -229,6 +229,23 @@ describe('delivery', () => {
     ])
   })
 
+  it('takes no one for another because somebody calls both 师父', async () => {
+    const characters = [
+      { id: 'master', name: '师父', description: '悬崖上的剑客' },
+      { id: 'xiao', name: '萧峰', tags: [{ label: '别名：掌门' }] },
+    ]
+    async function deliver(found: unknown) {
+      const { advance, read, integrate, rows } = await start({ characters })
+      read({ characters: [found] })
+      integrate(() => [{ ...(found as object), description: '新写' }])
+      expect(advance().status).toBe('completed')
+      return rows("SELECT name FROM characters WHERE description LIKE '%新写%'").flat()
+    }
+    expect(await deliver(seen('鲁木匠', { aliases: ['师父'] }))).toEqual(['鲁木匠'])
+    expect(await deliver(seen('掌门'))).toEqual(['掌门'])
+    expect(await deliver(seen('师父'))).toEqual(['师父'])
+  })
+
   it('knows a scene by the name that it had before the author renamed it', async () => {
     const sceneLocations = [{ id: 'inn', name: '悦来客栈', formerNames: ['客栈'] }]
     async function deliver(...names: string[]) {

@@ -13,7 +13,7 @@ import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { ALIAS_TAG_PREFIX, aliasesInTags } from '@shared/characters/aliases'
+import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
 import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import { isUndescribed } from '@shared/decomposition/cards'
@@ -66,7 +66,10 @@ function otherNames(db: SqliteDatabase, projectId: string) {
     statement(db, `SELECT id, name, ${columns} WHERE project_id = ? ORDER BY rowid`).all(projectId)
   const asOwner = ({ id, name }: Row, aliases: string[]) => ({ id: cellText(id), name: cellText(name), aliases })
   const cast = rows('tags_json FROM characters').map((row) =>
-    asOwner(row, aliasesInTags(normalizeCharacterTags(parseJson(row.tags_json)))),
+    asOwner(
+      row,
+      aliasesInTags(normalizeCharacterTags(parseJson(row.tags_json))).filter((alias) => !isFormOfAddress(alias)),
+    ),
   )
   const places = rows('former_names_json FROM scene_locations').map((row) =>
     asOwner(row, trimmedList(parseJson(row.former_names_json))),
@@ -74,6 +77,10 @@ function otherNames(db: SqliteDatabase, projectId: string) {
   const [castKnownAs, placeKnownAs] = [cast, places].map((owners) => buildCharacterAppearanceLookup(owners, []))
   return { characters: castKnownAs, scenes: placeKnownAs, props: undefined }
 }
+
+/** The names that tell whom a card is about. Many are called 师父 by somebody, so that counts only as a card's own name. */
+const tellingNames = (card: AssetCard) =>
+  namesOf(card).filter((name) => card.topic !== 'characters' || name === card.name || !isFormOfAddress(name))
 
 /**
  * Finds the asset of a card by its name or one of its aliases; else there is to be a new one, with the card's id. What
@@ -83,9 +90,9 @@ function otherNames(db: SqliteDatabase, projectId: string) {
 function targetFinder(db: SqliteDatabase, projectId: string, ofJob: readonly AssetCard[]) {
   const known = otherNames(db, projectId)
   const knownAs = (topic: AssetTopic, characterName: string) => known[topic]?.({ characterName }) ?? ''
-  const claims = groupByEach(ofJob, (card) => namesOf(card).map((name) => knownAs(card.topic, name)))
+  const claims = groupByEach(ofJob, (card) => tellingNames(card).map((name) => knownAs(card.topic, name)))
   return function targetOf(card: AssetCard): string {
-    for (const name of namesOf(card)) {
+    for (const name of tellingNames(card)) {
       const id = findAssetIdByName(db, ENTITY_TYPE[card.topic], projectId, name)
       if (id) return id
     }

@@ -47,6 +47,7 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     const generated = kind.generate(view, {
       requestId: held?.requestId ?? 0,
       runId: view.id,
+      startedAt: view.startedAt,
       projectId: view.projectId,
       projectTitle: store.currentProject?.title ?? '',
       progressDone: view.success,

@@ -104,6 +104,7 @@ export function createLongTextExtractionView(
     payload: result?.projection ?? emptyExtractionPayload(),
     rawPropCount: result?.projection.props.length ?? 0,
     processedChapters: result?.processedChapters ?? [],
+    startedAt: job.createdAt,
     reviewPending: result !== undefined && status !== 'completed',
     blocked: status === 'blocked' || status === 'cancelled',
     autoDescriptionMode: configuration.autoDescriptionMode === true,

@@ -11,8 +11,9 @@ export type PropReview = ReturnType<typeof usePropReview>
 export function usePropReview(job: AssetExtractionHandle) {
   const store = useAppStore()
 
-  function applyExtractedProps({ candidates, projectId }: PropExtractionReview): string {
-    for (const { targetId, fields } of planPropReviewWrites(candidates, store.getProjectWorkspace(projectId))) {
+  function applyExtractedProps({ candidates, projectId, startedAt }: PropExtractionReview): string {
+    const writes = planPropReviewWrites(candidates, store.getProjectWorkspace(projectId), startedAt)
+    for (const { targetId, fields } of writes) {
       if (targetId) store.updatePropItemInProject(projectId, targetId, fields)
       else store.createPropItem(fields, projectId)
     }

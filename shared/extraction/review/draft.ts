@@ -13,6 +13,8 @@ export interface AssetExtractionReview<Candidate extends ReviewRow = ReviewRow> 
   requestId: number
   projectId: string
   runId?: string
+  /** When its run began. */
+  startedAt?: string
   projectTitle: string
   candidates: Candidate[]
   progressDone: number
@@ -92,6 +94,7 @@ export function normalizeAssetExtractionReview<Type extends AssetExtractionType>
     requestId: numberInRange(stored.requestId, Number.NEGATIVE_INFINITY) ?? Date.now(),
     projectId,
     ...(typeof stored.runId === 'string' && { runId: stored.runId }),
+    ...(typeof stored.startedAt === 'string' && { startedAt: stored.startedAt }),
     projectTitle: asText(stored.projectTitle),
     candidates: stored.candidates,
     progressDone: count(stored.progressDone),

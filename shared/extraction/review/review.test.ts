@@ -372,6 +372,20 @@ describe('props', () => {
     ])
   })
 
+  it('keeps the name and the state that the author has written since the text was read', () => {
+    const edited = { updatedAt: '2026-03-02T00:00:00.000Z', aliases: ['鲸骨短笛'], currentState: '断成两截' }
+    const propItems = normalizePropItems([{ id: 'flute', name: '人骨短笛', ...edited }])
+    const [row] = preparePropCandidates([aFoundProp('鲸骨短笛', { currentState: '不知去向' })], propItems)
+    const written = (typed: string, startedAt?: string) => {
+      const [write] = planPropReviewWrites([{ ...row!, name: typed }], { ...workspace, propItems }, startedAt)
+      return [write?.targetId, write?.fields.name, write?.fields.aliases, write?.fields.currentState]
+    }
+    expect(written('鲸骨短笛', '2026-03-01T00:00:00.000Z')).toEqual(['flute', '人骨短笛', ['鲸骨短笛'], '断成两截'])
+    expect(written('鲸骨短笛', '2026-03-03T00:00:00.000Z')).toEqual(['flute', '人骨短笛', ['鲸骨短笛'], '不知去向'])
+    expect(written('鲸骨短笛')).toEqual(['flute', '人骨短笛', ['鲸骨短笛'], '断成两截'])
+    expect(written('骨笛')[1]).toBe('骨笛')
+  })
+
   it('knows the holder by an alias', () => {
     const [row] = preparePropCandidates([aFoundProp('海图', { holderName: '小晚' })], [])
     expect(planPropReviewWrites([row!], workspace)).toMatchObject([{ fields: { characterId: 'lin' } }])

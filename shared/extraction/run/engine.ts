@@ -1,5 +1,5 @@
 import { sha256Hex } from '@shared/text/sha256'
-import { isOneOf, isRecord } from '@shared/values'
+import { isOneOf, isRecord, nowIso } from '@shared/values'
 import { type AssetExtractionType, assetExtractionTypes } from '../types'
 import {
   ASSET_EXTRACTION_MODES,
@@ -93,6 +93,7 @@ export class AssetExtractionEngine {
     const run: AssetExtractionRun = {
       ...input,
       id: crypto.randomUUID(),
+      startedAt: nowIso(),
       sourceHash: sourceHash(input.chapters),
       chunks,
       visuals: [],

@@ -69,6 +69,7 @@ export function viewOf(run: AssetExtractionRun): AssetExtractionView {
     error,
     payload,
     rawPropCount: joinPasses(chunks.flatMap(unreviewedPasses)).props.length,
+    startedAt: run.startedAt,
     reviewPending:
       run.reviewedRevision === undefined ||
       chunks.some(({ done, reviewedComplete }) => done && !reviewedComplete) ||

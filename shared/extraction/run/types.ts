@@ -83,6 +83,8 @@ export interface AssetExtractionVisual {
 
 export interface AssetExtractionRun extends AssetExtractionInput {
   id: string
+  /** Runs of earlier versions lack it. */
+  startedAt?: string
   sourceHash: string
   chunks: AssetExtractionChunk[]
   visuals: AssetExtractionVisual[]

@@ -2,7 +2,7 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeAppearanceKind } from '@shared/characters/appearance'
-import { normalizeExtractedCharacterAssetKind } from '@shared/characters/asset-kind'
+import { inferCharacterAssetKind } from '@shared/characters/asset-kind'
 import { cleanEvidence } from '@shared/characters/profile-grounds'
 import { CHARACTER_IMPORTANCES } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
@@ -29,7 +29,7 @@ function readCharacter(raw: UnknownRecord, fallbackTitle: string, isRoster: bool
   const chapterTitles = distinctTexts([...distinctTexts(raw.chapterTitles, 100), ...quotedTitles, fallbackTitle])
   return {
     name,
-    assetKind: normalizeExtractedCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
+    assetKind: inferCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
     aliases: distinctTexts(raw.aliases, 8).filter((alias) => alias !== name),
     role,
     description: scalarText(raw.description) || (isRoster ? role : DEFAULT_CHARACTER_DESCRIPTION),

@@ -1,7 +1,7 @@
 // A checked asset topic in the form that the import and the reviews read.
 import { characterExtractionSchema, propExtractionSchema, sceneExtractionSchema } from '../../ai/schemas/extraction'
 import { normalizeCharacterAgeProfile } from '../../characters/age-profile'
-import { normalizeExtractedCharacterAssetKind } from '../../characters/asset-kind'
+import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { normalizeCharacterVoiceProfile } from '../../characters/voice-profile'
 import type { AssetExtractionPayload } from '../../extraction/candidates'
 import type { AssetExtractionType } from '../../extraction/types'
@@ -19,7 +19,7 @@ function payloadOf(topic: AssetExtractionType, output: unknown): Partial<AssetEx
     const { characters, appearances } = characterExtractionSchema.parse(output)
     const completed = characters.map((row) => ({
       ...row,
-      assetKind: normalizeExtractedCharacterAssetKind(row),
+      assetKind: inferCharacterAssetKind(row),
       ageProfile: normalizeCharacterAgeProfile(row.ageProfile),
       voiceProfile: normalizeCharacterVoiceProfile(row.voiceProfile),
     }))

@@ -1,7 +1,9 @@
 // The reading of asset jobs: the model gives name, aliases, description and paragraphs; the program does the rest.
+
 import { z } from 'zod'
 import { KEEP_SCRIPT } from '../../ai/prompt-layout'
 import { unquotedName } from '../../assets/candidate-name'
+import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { asText } from '../../values'
 import type { ModelPrompt } from '../content-errors'
 import { distinct } from '../lists'
@@ -86,7 +88,7 @@ function compactCardOf({ chunkId, characters, scenes, props }: SimpleAssetReadin
     characters: characters.map((character, at) => ({
       ...observed(`c${at + 1}`, character),
       form: character.form ?? 'unknown',
-      assetKind: character.assetKind ?? 'individual',
+      assetKind: inferCharacterAssetKind(character),
       role: '',
     })),
     scenes: scenes.map((scene, at) => ({ ...observed(`s${at + 1}`, scene), type: '', familyName: '', space: '' })),

@@ -1,5 +1,5 @@
 // A card is stored whole and valid, or not at all.
-import { normalizeExtractedCharacterAssetKind } from '../../characters/asset-kind'
+import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { inSpellingOf } from '../../text/flexible-range'
 import { isRecord } from '../../values'
 import { ContentValidationError } from '../content-errors'
@@ -107,7 +107,7 @@ function withCheckedCharacters(card: QuotedReadingCard, source: string): QuotedR
       voice = { ...voice, sampleText: '' }
     }
     checkExclusion(character)
-    return { ...character, age, voice, assetKind: normalizeExtractedCharacterAssetKind(character) }
+    return { ...character, age, voice, assetKind: inferCharacterAssetKind(character) }
   })
   return { ...card, characters, unresolved }
 }
