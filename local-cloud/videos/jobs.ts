@@ -93,6 +93,7 @@ export function createVideoJobs(store: StateStore, watch: Watcher, handover: Han
   }
 
   async function analyse(job: VideoJob, signal: AbortSignal): Promise<Ending> {
+    await update(job, { status: 'running' })
     await abortable(held.running, signal)
     const { error, resultText } = outcomes.shift() ?? {}
     if (error) return { status: 'failed', error }
@@ -108,7 +109,6 @@ export function createVideoJobs(store: StateStore, watch: Watcher, handover: Han
 
   async function run(job: VideoJob, signal: AbortSignal): Promise<void> {
     await abortable(held.queued, signal)
-    await update(job, { status: 'running' })
     const ending =
       (await handover.take<Ending>(job.jobId, signal)) ??
       (await handover.make(job.jobId, () => analyse(job, signal), signal))
