@@ -25,14 +25,8 @@ export function useProjectPalette() {
     signal.addEventListener('abort', () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined))
     const order = { settings: store.appSettings, projectId, prompt, renderMode, clientTaskId }
     const paletteOf = { entityType: 'visual_style_profile', entityId: '' } as const
-    const imagePath = await drawPalette({ ...order, paletteOf }, '图片模型没有返回色卡图片').finally(() => {
+    await drawPalette({ ...order, paletteOf }, '图片模型没有返回色卡图片').finally(() => {
       if (signal.aborted) throw new AiCanceledError()
-    })
-    // The host has kept it. Of a profile that has changed here within the last moments it did not know, and its save follows.
-    store.updateVisualStyleProfileInProject(projectId, (profile) => {
-      const { projectPalette: held } = profile
-      if (!held || held.imagePath === imagePath) return profile
-      return { ...profile, projectPalette: { ...held, imagePath, enabled: false, updatedAt: nowIso() } }
     })
   }
 
