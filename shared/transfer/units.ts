@@ -7,7 +7,7 @@ import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from './headin
 import {
   classifyVolumeHeading,
   extractUnitHeading,
-  IMPORT_SEPARATORS,
+  isContentsTitle,
   isNamedUnitHeading,
   isPreludeHeading,
   normalizeOutlineHeadingForImport,
@@ -15,6 +15,7 @@ import {
   SENTENCE_MARK,
   stripImportedLinePrefix,
   type UnitHeading,
+  withoutSeparators,
 } from './headings'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 
@@ -63,15 +64,15 @@ const WORDS = {
 const CONFLICT_LINE = /^(?:核心冲突|冲突|本集主事件|主事件|本章主事件|主线事件|conflict)\s*[：:]\s*(.+)$/i
 
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
-  const text = separateVolumesFromUnits(rawText.replace(IMPORT_SEPARATORS, ''), kind)
+  const text = separateVolumesFromUnits(rawText, kind)
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
   // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
   for (const { 0: line, index } of [...text.matchAll(POSSIBLE_HEADINGS)].reverse()) {
     const textStart = index + line.length + 1
-    const isBeforeHeading = nextHeading >= 0 && !text.slice(textStart, nextHeading).trim()
-    const volume = classifyVolumeHeading(line, kind)
+    const isBeforeHeading = nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
+    const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
     const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading)
     const heading = headingOf(line, kind)
     const own = text.slice(textStart, end)
@@ -139,6 +140,32 @@ interface CutText {
   units: TextUnit[]
 }
 
+/**
+ * A typed table of contents ends where its first entry stands again. What follows its last entry belongs to none of its
+ * chapters and opens the book. Chapters that only the table names are still to be written.
+ */
+function withoutContents(cut: CutText, kind: ProjectKind): CutText {
+  const { opening, named } = cutAtNames(cut.prelude, kind)
+  const isWritten = ({ content }: TextUnit) => content !== ''
+  const hasPrelude = named.some(isWritten)
+  const entries = hasPrelude ? cut.units : [...named, ...cut.units]
+  const keys = entries.map(({ title }) => headingKey(title))
+  // A bare 第一章 stands again in every volume.
+  const end = entries.findIndex(
+    ({ title, volumeTitle }, index) =>
+      index > 1 && keys[index] === keys[0] && (title.includes('：') || volumeTitle === entries[0]?.volumeTitle),
+  )
+  const standing = new Set(keys.slice(end))
+  const contents = entries.slice(0, end)
+  const isContents = end > 2 || (end === 2 && standing.has(keys[1] ?? ''))
+  if (!isContents || contents.slice(0, -1).some(isWritten)) return cut
+  const unwritten = contents.filter((_, index) => !standing.has(keys[index] ?? ''))
+  return {
+    prelude: joinTexts(hasPrelude ? cut.prelude : opening, contents.at(-1)?.content ?? ''),
+    units: [...entries.slice(end), ...unwritten.map((unit) => ({ ...unit, content: '' }))],
+  }
+}
+
 function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const sections = splitSections(text, kind, extractUnitHeading)
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
@@ -161,7 +188,12 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   }
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, carried)
-  return { prelude: before.map((section) => section.text).join(''), units }
+  const lines = before
+    .map((section) => section.text)
+    .join('')
+    .split('\n')
+  const prelude = lines.filter((line) => !isContentsTitle(line)).join('\n')
+  return withoutContents({ prelude, units }, kind)
 }
 
 function cutManuscript(text: string, kind: ProjectKind): CutText {
