@@ -12,7 +12,9 @@ const UNREAD = elements('head|nav|rt|rp')
 const HEADING = elements('h[1-6]')
 const PARAGRAPH = /<p(?:\s[^<>]*)?(?<!\/)>(?:(?!<p[\s>])[\s\S])*?<\/p\s*>/gi
 const LINK = { ...elements('a'), open: /<(a)\s[^<>]*\bhref\s*=[^<>]*(?<!\/)>/gi }
-const WRAP_IN_WESTERN_TEXT = /(?<=[!-~]) *\n[ \t]*(?=[!-~])/g
+// Latin, Greek and Cyrillic. The quotation marks and dashes beside them belong to Chinese, too.
+const WRAP_IN_WESTERN_TEXT =
+  /(?<=[!-~\u00a1-\u052f\u1e00-\u1fff][‐-‧ ]{0,3}) *\n[ \t]*(?=[‐-‧ ]{0,3}[!-~\u00a1-\u052f\u1e00-\u1fff])/g
 // Some converters put a whole chapter into one paragraph, line by line.
 const WRAP_IN_SENTENCE = /(?<![\s。！？!?…⋯～~”’"＂」』〞〟﹂﹄｣]) *\n[ \t]*(?!\s)/g
 const LINE_BREAK = /<br\b[^<>]*>/gi
