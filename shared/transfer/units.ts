@@ -7,6 +7,7 @@ import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from './headin
 import {
   classifyVolumeHeading,
   extractUnitHeading,
+  isBareUnitNumber,
   isContentsTitle,
   isNamedUnitHeading,
   isPreludeHeading,
@@ -117,10 +118,13 @@ function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
 /** Without the leader and page number that a table of contents adds. */
 const headingKey = (title: string) => title.replace(/(?<![\s.·…])[\s.·…]+\d{1,5}$/, '').replace(/[\s：]/g, '')
 
+/** The whole title, and its number alone. */
+const keysOf = ({ title }: TextUnit) => [headingKey(title), title.split('：', 1)[0] ?? '']
+const isWritten = ({ content }: TextUnit) => content !== ''
+
 /** A heading without a body goes only where it stands again, as in a table of contents. */
 function withoutRepeatedHeadings(units: readonly TextUnit[]): TextUnit[] {
-  const keysOf = ({ title }: TextUnit) => [headingKey(title), title.split('：', 1)[0] ?? '']
-  const standing = new Set(units.filter(({ content }) => content).flatMap(keysOf))
+  const standing = new Set(units.filter(isWritten).flatMap(keysOf))
   return units
     .toReversed()
     .filter((unit) => {
@@ -146,23 +150,29 @@ interface CutText {
  */
 function withoutContents(cut: CutText, kind: ProjectKind): CutText {
   const { opening, named } = cutAtNames(cut.prelude, kind)
-  const isWritten = ({ content }: TextUnit) => content !== ''
   const hasPrelude = named.some(isWritten)
   const entries = hasPrelude ? cut.units : [...named, ...cut.units]
-  const keys = entries.map(({ title }) => headingKey(title))
-  // A bare 第一章 stands again in every volume.
+  const [first] = entries
+  const firstKeys = first ? keysOf(first) : []
   const end = entries.findIndex(
     ({ title, volumeTitle }, index) =>
-      index > 1 && keys[index] === keys[0] && (title.includes('：') || volumeTitle === entries[0]?.volumeTitle),
+      index > 1 &&
+      firstKeys.includes(headingKey(title)) &&
+      // Every volume has a 第一章.
+      (!isBareUnitNumber(title, kind) || volumeTitle === first?.volumeTitle),
   )
-  const standing = new Set(keys.slice(end))
-  const contents = entries.slice(0, end)
-  const isContents = end > 2 || (end === 2 && standing.has(keys[1] ?? ''))
-  if (!isContents || contents.slice(0, -1).some(isWritten)) return cut
-  const unwritten = contents.filter((_, index) => !standing.has(keys[index] ?? ''))
+  if (end < 0) return cut
+  const standing = new Set(entries.slice(end).map(({ title }) => headingKey(title)))
+  const isUnwritten = (entry: TextUnit) => !keysOf(entry).some((key) => standing.has(key))
+  const isForeword = (unit?: TextUnit) => unit && isWritten(unit) && isNamedUnitHeading(unit.title) && isUnwritten(unit)
+  const start = isForeword(entries[end - 1]) ? end - 1 : end
+  const contents = entries.slice(0, start)
+  const unwritten = contents.filter(isUnwritten).map((unit) => ({ ...unit, content: '' }))
+  const isContents = contents.length - unwritten.length > 1 && !contents.slice(0, -1).some(isWritten)
+  if (!isContents) return cut
   return {
     prelude: joinTexts(hasPrelude ? cut.prelude : opening, contents.at(-1)?.content ?? ''),
-    units: [...entries.slice(end), ...unwritten.map((unit) => ({ ...unit, content: '' }))],
+    units: [...entries.slice(start), ...unwritten],
   }
 }
 
