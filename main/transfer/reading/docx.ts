@@ -25,22 +25,21 @@ const MAX_STYLE_DEPTH = 20
 const MARKS: Record<string, string> = { tab: '\t', br: '\n', cr: '\n', noBreakHyphen: '-' }
 
 async function readParts(zip: ZipArchive) {
-  const read = async (name: string) => (await zip.read(name))?.toString('utf8') ?? ''
+  const read = async (name: string, evenDamaged = false) => (await zip.read(name, evenDamaged))?.toString('utf8') ?? ''
   const relation = tagsOf(await read('_rels/.rels'), 'Relationship').find((tag) =>
     attributeOf(tag, 'Type').endsWith('/officeDocument'),
   )
   const path = relation ? attributeOf(relation, 'Target').replace(/^\//, '') : 'word/document.xml'
   const document = replaceSpans(await read(path), CDATA, (_, text) => escapeHtml(text))
   if (!/<(?:\w+:)?body[\s/>]/.test(document)) throw new Error('找不到正文')
-  const beside = (name: string) => read(posix.join(posix.dirname(path), name))
+  const beside = (name: string, evenDamaged = false) => read(posix.join(posix.dirname(path), name), evenDamaged)
   const notes = new Map<string, string>()
   for (const kind of ['footnote', 'endnote']) {
     for (const xml of elementsOf(await beside(`${kind}s.xml`), kind)) notes.set(kind + attributeOf(xml, 'id'), xml)
   }
-  // The text is whole without these, also when they are damaged.
-  const readLayout = (name: string) => beside(name).catch(() => '')
-  const commentCount = elementsOf(await readLayout('comments.xml'), 'comment').length
-  const [styles, numbering] = [await readLayout('styles.xml'), await readLayout('numbering.xml')]
+  // The text is whole without these.
+  const commentCount = elementsOf(await beside('comments.xml', true), 'comment').length
+  const [styles, numbering] = [await beside('styles.xml', true), await beside('numbering.xml', true)]
   return { document, notes, commentCount, styles, numbering }
 }
 

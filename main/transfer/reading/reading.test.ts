@@ -212,11 +212,11 @@ test.each([
   expect((await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).text).toBe(text)
 })
 
-test('damaged styles do not keep a DOCX with a whole text out', async () => {
-  const files = { 'word/document.xml': `<w:body><w:p>${run('甲')}</w:p></w:body>`, 'word/styles.xml': '<w:styles/>' }
-  const bytes = await aZip(files)
-  bytes.write('x', bytes.indexOf('<w:styles/>'))
-  expect((await extractDocxText(bytes)).text).toBe('甲\n')
+test('a bad byte in the styles of a DOCX spoils neither its text nor the other styles', async () => {
+  const body = `<w:body><w:p>${styled('1')}${run('少年')}</w:p></w:body>`
+  const bytes = await aZip({ ...DOCX_PARTS, 'word/document.xml': body })
+  bytes.write('x', bytes.indexOf('toc 1'))
+  expect((await extractDocxText(bytes)).text).toBe('第十章 少年\n')
 })
 
 test('remarks in the margin of a DOCX are counted, and stay out of its text', async () => {
