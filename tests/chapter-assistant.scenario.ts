@@ -3,7 +3,15 @@ import { openDatabase } from '@main/support/sqlite'
 import { aChapter, aKnowledgeDocument, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { expectText, manuscript, openChapter, storedBody, typeAtEnd, untilSaved } from './harness/chapter-studio'
+import {
+  clickChapter,
+  expectText,
+  manuscript,
+  openChapter,
+  storedBody,
+  typeAtEnd,
+  untilSaved,
+} from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 
@@ -100,7 +108,10 @@ test('edits wait for the author, are stored with a version, and never go over ne
 test('replies are inserted, stopped and refused, and a document keeps a conversation of its own', async () => {
   const workspace = aPayload(
     {
-      chapters: [aChapter({ content: '<p>渡口</p>' })],
+      chapters: [
+        aChapter({ content: '<p>渡口</p>' }),
+        aChapter({ id: 'c2', title: '第2章：盐市', content: '<p>盐市开张。</p>' }),
+      ],
       chapterParallelDocuments: [aParallelDocument({ id: 'd1', skillName: '分镜表' })],
     },
     {
@@ -124,6 +135,16 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await page.getByText(/^本次使用知识来源：.*《渡口规矩》/).waitFor()
   await button(page, '插入光标').click()
   await expect.poll(() => storedBody(studio, 'c1')).toBe('<p>渡口。</p><p>第一段。</p><p>第二段。</p>')
+
+  await clickChapter(studio, '第2章：盐市')
+  await page.getByText('针对《第1章：开篇》').waitFor()
+  await manuscript(studio).getByText('盐市开张。').click({ clickCount: 3 })
+  for (const _time of [1, 2]) await button(page, '替换选区').click()
+  await expectText(studio, '第一段。第二段。')
+  await untilSaved(studio)
+  expect(storedBody(studio, 'c2')).toBe('<p>第一段。</p><p>第二段。</p>')
+  await clickChapter(studio, '第1章：开篇')
+  await page.getByText('针对《第1章：开篇》').waitFor({ state: 'detached' })
 
   await button(page, '续写').click()
   await ask(studio, '')

@@ -9,6 +9,7 @@ export const SESSION_OUTDATED = 'SESSION_OUTDATED'
 export interface ChapterAssistantMessage extends AssistantMessage {
   /** Milliseconds since 1970. */
   createdAt?: number
+  /** Where a reply was asked for. The conversation goes on in the other chapters. */
   chapterId?: string
   modelKey?: string
   /** The quick action that the author's message stands for. */

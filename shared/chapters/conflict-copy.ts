@@ -2,12 +2,16 @@ import { uniqueId } from '@shared/values'
 import type { ChapterParallelDocument } from './types'
 
 const MARK = '冲突副本'
+const HUMANIZED = '去 AI 版'
 
 /** For a text that lives on beside the one that took its place. */
 export const conflictCopyTitle = (title: string) => `${title}（${MARK}）`
 
-/** The title that the text had before it became a copy. */
-export const titleBeforeCopy = (title: string) => title.replace(new RegExp(`(?:（${MARK}）)+$`), '')
+/** For a de-AI text among the versions of its chapter. */
+export const humanizedTitle = (title: string) => `${title}（${HUMANIZED}）`
+
+/** The title without what it says of its text. */
+export const titleBeforeMark = (title: string) => title.replace(new RegExp(`(?:（(?:${MARK}|${HUMANIZED})）)+$`), '')
 
 export const conflictCopyOf = (document: ChapterParallelDocument): ChapterParallelDocument => ({
   ...document,

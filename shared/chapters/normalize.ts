@@ -2,7 +2,9 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import { normalizeSummaryForProject, resolveFallbackChapterSummary } from '@shared/outline/placeholders'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
+import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { asRecord, asText, idText, nowIso, scalarText, storedId, withUnknownMembers } from '@shared/values'
+import { humanizedTitle } from './conflict-copy'
 import type { ChapterRecord, ChapterVersionRecord } from './types'
 
 /** A stored chapter in its shape, before the rules of a project kind. Unknown members pass. */
@@ -61,3 +63,10 @@ export function createChapterVersion(chapter: ChapterRecord): ChapterVersionReco
   const { id: chapterId, title, summary, status, wordTarget, content } = chapter
   return readChapterVersion({ chapterId, title, summary, status, wordTarget, content })
 }
+
+export const createHumanizedVersion = (chapter: ChapterRecord): ChapterVersionRecord =>
+  createChapterVersion({
+    ...chapter,
+    title: humanizedTitle(chapter.title),
+    content: ensureEditorHtmlContent(chapter.humanizedContent),
+  })

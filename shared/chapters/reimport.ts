@@ -1,12 +1,11 @@
 import { insertIntoVolumeSection } from '@shared/outline/items'
 import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
-import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { extractShortDramaEpisodeNumber, hasOwnName } from './episode-titles'
-import { createChapterVersion } from './normalize'
+import { createChapterVersion, createHumanizedVersion } from './normalize'
 import { type ChapterContext, hasWrittenContent, normalizeLookupKey } from './outline-sync'
 import type { ChapterParallelDocument, ChapterRecord } from './types'
 
@@ -115,7 +114,7 @@ function losesText(before: ChapterRecord, after: ChapterRecord, context: StoredC
 export function versionsOfLostTexts(before: ChapterRecord, after: ChapterRecord, context: StoredCounts) {
   const versions = losesText(before, after, context) ? [createChapterVersion(before)] : []
   if (before.humanizedContent === after.humanizedContent || !wordsOf(before.humanizedContent)) return versions
-  return [...versions, createChapterVersion({ ...before, content: ensureEditorHtmlContent(before.humanizedContent) })]
+  return [...versions, createHumanizedVersion(before)]
 }
 
 /** The starter chapter of a new project repeats the premise, which its volume keeps. */

@@ -126,6 +126,11 @@ export function collapseWhitespace(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
 }
 
+/** What a text says itself, without the words that it quotes. */
+export function withoutQuotations(text: string): string {
+  return text.replace(/“[^“”\n]*”|"[^"\n]*"|「[^「」\n]*」|『[^『』\n]*』/g, '“”')
+}
+
 export function withoutWhitespace(text: string): string {
   return text.replace(/\s+/g, '')
 }

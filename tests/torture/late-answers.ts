@@ -2,6 +2,7 @@
 // that it was asked about. Where that was changed meanwhile it stands in the log of the AI's runs.
 import type { RecordedRequest } from '@local-cloud/recorder'
 import { deferred, delay } from '@shared/async/waits'
+import { isDefaultSummary } from '@shared/outline/placeholders'
 import { button } from '../harness/home'
 import { save } from '../harness/workbench'
 import { PATIENCE_MS } from '../patience'
@@ -150,12 +151,12 @@ function findRecord(desk: Desk, { projectId, recordId, label }: LateAnswer) {
   )
 }
 
-/** The plan in the outline may take over a new summary, which the author is asked about. */
-async function untilAnswered(desk: Desk, key: string): Promise<void> {
+/** A new summary asks before it replaces the chapter's own, and the plan in the outline. */
+async function untilAnswered(desk: Desk, key: string, asks = false): Promise<void> {
   const patience = AbortSignal.timeout(PATIENCE_MS)
-  const keepPlan = button(desk.studio.page, '保留原来的')
+  const keepOwn = button(desk.studio.page, '保留原来的')
   while (await isRunning(desk, key)) await delay(25, patience)
-  if (key === 'chapter-summary' && (await keepPlan.isVisible())) await keepPlan.click()
+  if (asks || (key === 'chapter-summary' && (await keepOwn.isVisible()))) await keepOwn.click()
 }
 
 /** The form that the order was given in offers the answer beside what was typed. One that was opened anew asks later. */
@@ -198,12 +199,13 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
       record &&
       (kind ? cardTextPlace({ kind, ...record }, label) : formTextPlace(placeOf(record.book, record.name), label))
     // A batch writes only into the book that is open.
-    const isTaken = record?.now === before && (label !== '去 AI 版正文' || record.isOpen)
+    const asks = label === '章节摘要' && !!record && !isDefaultSummary(record.now)
+    const isTaken = !asks && record?.now === before && (label !== '去 AI 版正文' || record.isOpen)
     if (place && isTaken) ledger.begin([place, text])
     // Where the question about the outline can be seen.
     if (record && label === '章节摘要') await openChapter(desk, { book: record.book, title: record.name })
     release()
-    await untilAnswered(desk, KINDS[label as Answered].key(recordId))
+    await untilAnswered(desk, KINDS[label as Answered].key(recordId), asks)
   }
   await saveAll(desk)
   const isKept = (await findRecord(desk, answer))?.now === text

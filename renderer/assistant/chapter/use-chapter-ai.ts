@@ -64,7 +64,8 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
 
   async function answer(material: TurnMaterial, turn: Turn): Promise<void> {
     const request = buildTurnRequest(store, material, turn)
-    let reply = newMessage('assistant', '', { turns: [], modelKey: request.settings?.model })
+    const chapterId = material.around.chapter.id
+    let reply = newMessage('assistant', '', { turns: [], modelKey: request.settings?.model, chapterId })
     streamingReply.value = reply
 
     function onProgress(event: AiStreamProgress): void {

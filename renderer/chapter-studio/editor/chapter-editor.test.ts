@@ -1,5 +1,6 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { EMIT_DEBOUNCE_MS, LONGEST_HOLD_MS } from './content-reports'
+import { parseHtml, toHtml } from './schema'
 import { searchStateOf } from './search'
 import { describeSelection } from './selection'
 import { chapterDocument, openEditor } from './testing'
@@ -60,6 +61,15 @@ describe('reports', () => {
     expect([selections.at(-1), editor.state.selection.from]).toEqual([null, 5])
   })
 
+  it('comes back to a text with a caret, and writes over nothing that was selected there', () => {
+    const { editor, show, type, html } = openEditor('<p>甲</p><p>乙</p>')
+    editor.commands.selectAll()
+    show(chapterDocument('b', '<p>丙</p>'))
+    show(chapterDocument('a', '<p>甲</p><p>乙</p>'))
+    type('丁')
+    expect(html()).toBe('<p>甲</p><p>乙丁</p>')
+  })
+
   it('takes back one sentence at a time, however fast it was typed', () => {
     const { edit, editor, html } = openEditor('<p></p>')
     for (const character of '雨停了。灯亮') edit(character, editor.state.selection.from)
@@ -107,6 +117,27 @@ describe('reports', () => {
     expect(html()).toBe('<p>甲稿甲</p><p>乙</p>')
   })
 
+  it('holds exactly the new storyboard, however its tables differ from those before, and an undo leads back', () => {
+    const { editor, show, html } = openEditor('')
+    const table = (rows: string[][]) =>
+      `<table>${rows.map((row) => `<tr>${row.map((text) => `<td>${text}</td>`).join('')}</tr>`).join('')}</table>`
+    function storyboard(scenes: string): string {
+      const outline = table([...scenes].map((scene, at) => [`0${at + 1}`, scene]))
+      const segments = [...scenes].map((scene) => `<h2>${scene}</h2>${table(['1', '2'].map((shot) => [shot, scene]))}`)
+      return toHtml(parseHtml(editor.schema, outline + segments.join('')))
+    }
+    const plans = ['雨夜渡口', '雨夜渡', '渡口', '口', '夜雨渡口', '雨夜渡口雨'].map(storyboard)
+    const pairs = plans.flatMap((before) => plans.map((after) => [before, after] as const))
+    for (const [index, [before, after]] of pairs.entries()) {
+      for (const text of [before, after]) {
+        show({ key: `parallel:${index}`, chapterId: 'a', html: text, readOnly: false })
+        expect(html()).toBe(text)
+      }
+      editor.commands.undo()
+      expect(html()).toBe(before)
+    }
+  })
+
   it('keeps the blanks and the structure of a stored body', () => {
     const body = '<h2>场</h2><p>　　甲  <strong>乙</strong><br>&lt;系统&gt; </p><p></p><ul><li><p>丙</p></li></ul>'
     expect(openEditor(body).html()).toBe(body)
@@ -126,6 +157,15 @@ describe('insertions', () => {
     editor.commands.setTextSelection(1)
     insert({ id: 'i', chapterId: 'a', mode, content: '<b>\n尾' })
     expect([reports.at(-1), consumed]).toEqual([['main:a', expected], ['i']])
+  })
+
+  it('replaces a suggestion by the next one, and reports what stands there now', () => {
+    const { editor, insert, html, selections } = openEditor('<p>甲乙丙</p><p>丁</p>')
+    editor.commands.setTextSelection({ from: 2, to: 3 })
+    for (const content of ['灯亮了。\n\n雨停了。', '天亮了。'])
+      insert({ id: content, chapterId: 'a', mode: 'replace-selection', content })
+    expect(html()).toBe('<p>甲天亮了。丙</p><p>丁</p>')
+    expect(selections.at(-1)).toMatchObject({ prefixText: '甲', text: '天亮了。', suffixText: '丙\n丁' })
   })
 
   it('leaves finished paragraphs apart from what is inserted beside them', () => {

@@ -3,7 +3,7 @@ import { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
-import { StepMap } from '@tiptap/pm/transform'
+import { ReplaceStep, StepMap } from '@tiptap/pm/transform'
 import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
@@ -25,12 +25,14 @@ import { EditorSearchExtension, refreshSearch, searchStateOf } from './search'
 import { SegmentHeadingsExtension } from './segment-headings'
 import {
   describeSelection,
-  forgetSavedSelection,
   type InsertionRequest,
   insertionStep,
   SavedSelectionExtension,
   type SelectionReport,
+  savedSelectionOf,
   textOfSlice,
+  withCaretAlone,
+  withoutSelection,
 } from './selection'
 import { UndoStepsExtension } from './undo-steps'
 
@@ -76,12 +78,12 @@ function findChange(held: Node, doc: Node) {
   return { start, heldSize: end.a + overlap - start, size: end.b + overlap - start }
 }
 
-/** Leaves alone what is the same in both texts. */
+/** Leaves alone what is the same in both texts. The rest is put in as it is: fitted in, a table would land in a cell. */
 function changeInto(state: EditorState, doc: Node): Transaction {
   const change = findChange(state.doc, doc)
   if (!change) return state.tr
   const { start, heldSize, size } = change
-  return state.tr.replace(start, start + heldSize, doc.slice(start, start + size))
+  return state.tr.step(new ReplaceStep(start, start + heldSize, doc.slice(start, start + size)))
 }
 
 /** Takes over another text as one step of its own. */
@@ -206,7 +208,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     if (!shown) return
     editor.commands.setSearchTerm('')
     review.clearReviewEvidence()
-    parked.set(shown.key, { html: shown.html, state: editor.state.apply(forgetSavedSelection(editor.state)) })
+    parked.set(shown.key, { html: shown.html, state: editor.state.apply(withoutSelection(editor.state)) })
     for (const key of [...parked.keys()].slice(0, -PARKED_DOCUMENTS)) parked.delete(key)
   }
 
@@ -265,9 +267,14 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       flushEditorContent()
       editor.view.dispatch(insertionStep(editor.state, request))
       flushEditorContent()
+      if (request.mode === 'replace-selection')
+        events.onSelectionChange?.(describeSelection(editor.state, request.chapterId, savedSelectionOf(editor.state)))
     }
     events.onConsumeInsertion?.(request.id)
   }
+
+  /** When the page comes back. What was selected stays reported. */
+  const restoreCaret = () => editor.view.dispatch(withCaretAlone(editor.state))
 
   function destroy(): void {
     composition.abandon()
@@ -280,6 +287,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
     editor,
     show,
     insert,
+    restoreCaret,
     flushEditorContent,
     abandonComposition: composition.abandon,
     getReviewDocumentKey: () => shown?.key,

@@ -90,6 +90,31 @@ it.each([
   expect(review.revalidateReviewFindings()).toEqual(findings.map(({ id }) => ({ id, status: 'pending' })))
 })
 
+it.each([
+  ['an addition', movedUp],
+  ['a replacement', firstCall],
+  [
+    'a deletion whose words also stand elsewhere',
+    { ...deletion, sourceText: '沈砚：快走！', prefixText: `${LETTER}\n`, suffixText: '' },
+  ],
+])('follows %s that is accepted, undone and redone, and never puts it in twice', (_, card) => {
+  const review = openEditor(`${SCRIPT}<p>林晚：沈砚：快走！</p>`)
+  const finding = aFinding(card)
+  const follow = () => {
+    for (const { status } of review.revalidateReviewFindings()) review.setReviewFindings([{ ...finding, status }])
+  }
+  review.setReviewFindings([finding])
+  review.applyReviewReplacement(card.id)
+  const accepted = review.html()
+  review.editor.commands.undo()
+  follow()
+  review.editor.commands.redo()
+  // Quicker than the editor's report.
+  expect([review.applyReviewReplacement(card.id), review.html()]).toEqual([{ success: true }, accepted])
+  review.setReviewFindings([finding])
+  expect(review.revalidateReviewFindings()).toEqual([{ id: card.id, status: 'accepted' }])
+})
+
 it('takes a line that is deleted whole out of the text, and puts it back', () => {
   const review = openEditor(SCRIPT)
   review.setReviewFindings([aFinding(deletion)])
@@ -109,6 +134,18 @@ it('takes an accepted text for accepted again when its rewriting is undone', () 
   review.setReviewFindings([aFinding(rewritten)])
   review.edit('火', 2, 3)
   expect(review.revalidateReviewFindings()).toEqual([{ id: 'f', status: 'accepted' }])
+})
+
+it('adds no second time what another window has added already', () => {
+  const review = openEditor('<p>旧灯亮</p>')
+  const added = aFinding({ replacementText: '灯火' })
+  review.setReviewFindings([added])
+  review.show(chapterDocument('a', '<p>旧灯火亮</p>'))
+  expect([review.applyReviewReplacement('f'), review.html()]).toEqual([{ success: true }, '<p>旧灯火亮</p>'])
+  review.setReviewFindings([{ ...added, status: 'accepted' }])
+  expect(review.revalidateReviewFindings()).toEqual([])
+  review.edit('', 3, 4)
+  expect(review.revalidateReviewFindings()).toEqual([{ id: 'f', status: 'pending' }])
 })
 
 it('refuses beside the formal text, and draws again when that returns', () => {

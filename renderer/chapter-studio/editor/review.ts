@@ -7,6 +7,8 @@ import {
   type ChapterReviewFinding,
   checkFinding,
   type DiagnosticEvidenceAnchor,
+  isReplaced,
+  isWithinReplacement,
   locateReplacement,
   locateText,
   type ReviewAnchorResolution,
@@ -40,12 +42,19 @@ function withItsLine(doc: Node, { from, to }: TextRange): TextRange {
 /** Suggested replacements in the text. A missing or ambiguous anchor is refused, never guessed. */
 export function createReview({ editor, reviewedChapterId, onStatusChange }: ReviewDeps) {
   let findings: ChapterReviewFinding[] = []
+  /** Also those whose acceptance was undone since. */
+  const onceAccepted = new Set<string>()
 
   const isReviewDocumentActive = () => reviewedChapterId() !== undefined
   const findingOf = (id: string) => findings.find((finding) => finding.id === id)
   const placeOf = (id: string) => reviewStateOf(editor.state).places.get(id)
   const anchorOf = (finding: ChapterReviewFinding) =>
     resolveReviewAnchor(editor.state.doc, finding, placeOf(finding.id))
+  /** After its acceptance was undone. The old words may be among the new ones, where they must not be found. */
+  const isRedone = (finding: ChapterReviewFinding) =>
+    (finding.status === 'pending' || finding.status === 'stale') &&
+    onceAccepted.has(finding.id) &&
+    isReplaced(editor.state.doc, finding, placeOf(finding.id))
   const send = (message: ReviewMessage) =>
     editor.view.dispatch(editor.state.tr.setMeta(ChapterReviewPluginKey, message))
   const clearReviewEvidence = () => send({ type: 'clear-diagnostic' })
@@ -56,7 +65,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
       send({ type: 'clear' })
       return []
     }
-    const resolutions = findings.filter(isOpenSuggestion).map(anchorOf)
+    const resolutions = findings.filter((finding) => isOpenSuggestion(finding) && !isRedone(finding)).map(anchorOf)
     send({ type: 'set', ranges: resolutions.flatMap(({ range }) => range ?? []), activeId })
     return resolutions
   }
@@ -68,6 +77,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
 
   function setReviewFindings(given: readonly ChapterReviewFinding[]): ReviewAnchorResolution[] {
     findings = given.map((finding) => ({ ...finding }))
+    for (const { id, status } of findings) if (status === 'accepted') onceAccepted.add(id)
     const activeId = currentActiveId()
     return redraw(activeId && findingOf(activeId)?.id)
   }
@@ -85,7 +95,11 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
   /** The owner of the findings takes the updates over and hands the list in again. */
   function revalidateReviewFindings(): ReviewStatusUpdate[] {
     if (!isReviewDocumentActive() || findings.length === 0) return []
-    const updates = findings.flatMap((finding) => checkFinding(editor.state.doc, finding, placeOf(finding.id)) ?? [])
+    const updates = findings.flatMap((finding): ReviewStatusUpdate | [] =>
+      isRedone(finding)
+        ? { id: finding.id, status: 'accepted' }
+        : (checkFinding(editor.state.doc, finding, placeOf(finding.id)) ?? []),
+    )
     if (updates.length > 0) onStatusChange(updates)
     redraw(currentActiveId())
     return updates
@@ -120,10 +134,17 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
     if (!editor.isEditable) return refuse('当前正文为只读，不能采纳修改')
     const finding = findingOf(id)
     if (!finding || !isOpenSuggestion(finding)) return refuse('该建议当前不能采纳')
+    if (isRedone(finding)) return { success: true }
     const { range, reason } = anchorOf(finding)
     if (!range) return refuse(reason ?? '原文已变化，请重新审阅')
 
     finding.status = 'accepted'
+    onceAccepted.add(id)
+    if (isWithinReplacement(editor.state.doc, finding, range)) {
+      // Another window has accepted it, and its text was here first.
+      redraw()
+      return { success: true }
+    }
     const step = closeHistory(editor.state.tr)
     if (finding.replacementText) {
       step.replaceWith(range.from, range.to, pureTextFragment(editor.schema, finding.replacementText))

@@ -47,28 +47,36 @@ export function textOfSlice({ content }: Slice): string {
 }
 
 /** Nothing for a selection that is collapsed or blank. */
-export function describeSelection(state: EditorState, chapterId: string): SelectionReport | null {
-  const { doc, selection } = state
-  const untrimmed = selectedText(state)
+export function describeSelection(
+  { doc, selection }: EditorState,
+  chapterId: string,
+  { from, to }: TextRange = selection,
+): SelectionReport | null {
+  const untrimmed = getEditorSelectionText(doc, from, to)
   const text = untrimmed.trim()
   if (!text) return null
   return {
     chapterId,
     text,
     get prefixText() {
-      return getEditorSelectionText(doc, 0, selection.from) + untrimmed.slice(0, untrimmed.indexOf(text))
+      return getEditorSelectionText(doc, 0, from) + untrimmed.slice(0, untrimmed.indexOf(text))
     },
     get suffixText() {
-      return untrimmed.slice(untrimmed.trimEnd().length) + getEditorSelectionText(doc, selection.to, doc.content.size)
+      return untrimmed.slice(untrimmed.trimEnd().length) + getEditorSelectionText(doc, to, doc.content.size)
     },
   }
 }
 
+function rememberedAt(doc: Node, { from, to }: TextRange): SavedSelection {
+  const text = getEditorSelectionText(doc, from, to)
+  return text.trim() ? { from, to, text } : undefined
+}
+
 function nextSavedSelection(transaction: Transaction, held: SavedSelection): SavedSelection {
-  if (transaction.getMeta(SAVED_SELECTION) === 'forget') return undefined
-  const text = transaction.selectionSet ? selectedText(transaction) : ''
-  const { from, to } = transaction.selection
-  return text.trim() ? { from, to, text } : mapRange(held, transaction.mapping)
+  const { doc, mapping, selection, selectionSet } = transaction
+  const given: TextRange | undefined = transaction.getMeta(SAVED_SELECTION)
+  if (given) return rememberedAt(doc, given)
+  return (selectionSet && rememberedAt(doc, selection)) || mapRange(held, mapping)
 }
 
 /** Remembers the last selection, for a replacement that arrives after the author has clicked elsewhere. */
@@ -79,7 +87,17 @@ export const SavedSelectionExtension = Extension.create({
   ],
 })
 
-export const forgetSavedSelection = (state: EditorState) => state.tr.setMeta(SAVED_SELECTION, 'forget')
+export const savedSelectionOf = (state: EditorState): TextRange | undefined => SAVED_SELECTION.getState(state)
+
+/** Only the caret stays: whoever comes back and types must not write over what he had selected, perhaps all of it. */
+export function withCaretAlone(state: EditorState): Transaction {
+  const { $head } = state.selection
+  return state.tr.setSelection(TextSelection.between($head, $head))
+}
+
+/** For a text that is left. */
+export const withoutSelection = (state: EditorState): Transaction =>
+  withCaretAlone(state).setMeta(SAVED_SELECTION, { from: 0, to: 0 })
 
 function insertionTarget(state: EditorState, mode: InsertionRequest['mode']): Selection {
   const { doc, selection } = state
@@ -99,9 +117,12 @@ function besideParagraph({ $from: { parent, parentOffset }, empty }: Selection, 
   return parentOffset === parent.content.size && isFinished(parent.textContent) ? `\n${content}` : content
 }
 
+/** What has replaced the selection is remembered in its place, so that another suggestion replaces this one. */
 export function insertionStep(state: EditorState, { mode, content }: InsertionRequest): Transaction {
-  const step = closeHistory(mode === 'replace-selection' ? forgetSavedSelection(state) : state.tr)
   const target = insertionTarget(state, mode)
   const text = mode === 'cursor' ? besideParagraph(target, content) : content
-  return replaceSelectionByText(step.setSelection(target), text).scrollIntoView()
+  const step = replaceSelectionByText(closeHistory(state.tr).setSelection(target), text).scrollIntoView()
+  return mode === 'replace-selection'
+    ? step.setMeta(SAVED_SELECTION, { from: target.from, to: step.selection.to })
+    : step
 }

@@ -1,14 +1,36 @@
 import { castAround } from '@renderer/ai/context/cast'
-import { useConfirm } from '@renderer/design/confirm'
+import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
-import { changeRecord } from '@renderer/store/change-record'
-import { isPlaceholderSummary, tellsChapterAlone } from '@shared/chapters/outline-summary'
-import { cutText } from '@shared/values'
+import { doubtAbout } from '@shared/ai/doubtful-text'
+import { isImportNote, tellsChapterAlone } from '@shared/chapters/outline-summary'
+import { isDefaultSummary } from '@shared/outline/placeholders'
+import { cutText, isSameValue } from '@shared/values'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const LEAST_TIME_LIMIT_MS = 180_000
+/** The least that the two forms of a summary are asked for. */
+const [CHAPTER_SUMMARY, EPISODE_SUMMARY] = [80, 600]
 const SHOWN_PLAN_LENGTH = 300
 const shown = (plan: string) => cutText(plan, SHOWN_PLAN_LENGTH, '…')
+
+const isStandIn = (text: string) => isDefaultSummary(text) || isImportNote(text)
+
+/** Either of the two texts that stand in the way may be blank. */
+function questionAbout({ title, counter }: TaskSubject, [own, planned]: readonly string[], summary: string): Question {
+  const word = counter === '集' ? '集纲' : '摘要'
+  const parts = [
+    own && own !== planned && `《${title}》的${word}写着：\n${shown(own)}`,
+    planned && `《${title}》${own === planned ? `的${word}和` : ''}绑定的大纲节点写着：\n${shown(planned)}`,
+    `新生成的是：\n${shown(summary)}`,
+    '要换成新生成的吗？',
+  ]
+  return {
+    title: planned ? '大纲里已有剧情描述' : `已有${word}`,
+    content: parts.filter(Boolean).join('\n\n'),
+    positiveText: '换成新的',
+    negativeText: '保留原来的',
+  }
+}
 
 export function useChapterSummary() {
   const store = useAppStore()
@@ -20,26 +42,36 @@ export function useChapterSummary() {
     failureText: () => 'AI 摘要生成失败',
   })
 
-  /** What the author has written meanwhile stays, and so does the plan in the outline, unless the author gives it up. */
-  async function keep({ project, workspace, chapter, title, unit }: TaskSubject, summary: string): Promise<void> {
-    const change = { base: { summary: chapter.summary }, own: { summary } }
-    const address = { projectId: project.id, list: 'chapters', id: chapter.id } as const
-    const contested = changeRecord(store, address, change, { late: 'yields' })
-    if (!contested) throw new Error(`当前${unit}已经不存在`)
-    if (contested.length > 0) throw new Error('生成期间摘要已被改写，已保留改写的；AI 写的可在“AI 调用记录”里找到')
+  /**
+   * A chapter and the outline item that tells it alone have one summary. Stand-ins are filled. For what the author has
+   * written he is asked once, and again when other texts stand there by the time of the answer.
+   */
+  async function keep(subject: TaskSubject, summary: string): Promise<boolean> {
+    const projectId = subject.project.id
+    const { id } = subject.chapter
 
-    const { outlineItems, chapters } = store.getProjectWorkspace(project.id)
-    const item = outlineItems.find(({ id }) => id === chapter.outlineItemId)
-    const before = workspace.outlineItems.find(({ id }) => id === item?.id)
-    if (!item || item.summary !== before?.summary || !tellsChapterAlone(item, chapter, chapters)) return
-    const question = {
-      title: '大纲里已有剧情描述',
-      content: `《${title}》绑定的大纲节点写着：\n${shown(item.summary)}\n\n新生成的是：\n${shown(summary)}\n\n要换成新生成的吗？`,
-      positiveText: '换成新的',
-      negativeText: '保留原来的',
+    function present() {
+      const workspace = store.projectWorkspaces[projectId]
+      const chapter = workspace?.chapters.find((one) => one.id === id)
+      if (!workspace || !chapter) throw new Error(`当前${subject.unit}已经不存在`)
+      const item = workspace.outlineItems.find((one) => one.id === chapter.outlineItemId)
+      return { chapter, item: tellsChapterAlone(item, chapter, workspace.chapters) ? item : undefined }
     }
-    if (isPlaceholderSummary(item.summary) || (await confirm(question)))
-      store.updateOutlineItem(item.id, { summary }, { projectId: project.id })
+
+    if (isStandIn(present().chapter.summary)) store.updateChapter(id, { summary }, { projectId })
+    for (let agreed: string[] = []; ; ) {
+      const { chapter, item } = present()
+      const texts = [chapter.summary, item?.summary ?? ''].map((text) =>
+        isStandIn(text) || text === summary ? '' : text,
+      )
+      if (!texts.some(Boolean) || isSameValue(texts, agreed)) {
+        store.updateChapter(id, { summary }, { projectId })
+        if (item) store.updateOutlineItem(item.id, { summary }, { projectId })
+        return true
+      }
+      if (!(await confirm(questionAbout(subject, texts, summary)))) return chapter.summary === summary
+      agreed = texts
+    }
   }
 
   const generate = () =>
@@ -68,8 +100,11 @@ export function useChapterSummary() {
       const summary = content.trim()
       if (!summary) throw new Error('AI 返回了空摘要')
       if (truncated) throw new Error('AI 的摘要没有写完，已保留原来的摘要')
-      await keep(subject, summary)
-      return { summary, title }
+      const length = Math.min(text.length, project.projectKind === 'short-drama' ? EPISODE_SUMMARY : CHAPTER_SUMMARY)
+      const doubt = doubtAbout(summary, { length, given: chapter.summary })
+      const question = { title: `${doubt}，仍然存为摘要吗？`, content: shown(summary), positiveText: '仍然保存' }
+      if (doubt && !(await confirm(question))) throw new Error(`${doubt}，已保留原来的摘要`)
+      return { summary, title, isWritten: await keep(subject, summary) }
     })
 
   return { isGenerating: isRunning, generate }

@@ -285,6 +285,41 @@ describe('versions', () => {
     expect(await store.restoreChapterVersion('gone')).toEqual({ success: false, error: '未找到对应的历史版本。' })
   })
 
+  it('keep a title and summary that are newer than the text, once', async () => {
+    const { store } = await startStore()
+    await store.saveCurrentChapterVersion()
+    const [first] = store.chapterVersions
+    const own = { title: '第1章：夜渡', summary: '林晚在渡口认出了账本。' }
+    store.updateChapter('p1-c1', own)
+    for (const id of [first!.id, first!.id]) await store.restoreChapterVersion(id)
+    expect(store.selectedChapter?.title).toBe(first!.title)
+    expect(store.chapterVersions).toMatchObject([own, { id: first!.id }])
+  })
+
+  it('keep a chapter that was selected and typed over', async () => {
+    const { store, host } = await startStore()
+    const chapter = `<p>${'雨停了。'.repeat(200)}</p>`
+    store.updateChapterContent(chapter)
+    await settle()
+    store.updateChapterContent(`<p>${'雨停了。'.repeat(100)}</p>`)
+    store.updateChapterContent(chapter)
+    expect(store.chapterVersions).toEqual([])
+    store.updateChapterContent('<p>第二章</p>')
+    await settle()
+    const stored = host.storage.payload.workspaces.p1
+    expect(stored?.chapterVersions.map(({ content }) => content)).toEqual([chapter])
+    expect(stored?.chapters[0]?.content).toBe('<p>第二章</p>')
+  })
+
+  it('of a de-AI text say so, until one is restored', async () => {
+    const { store } = await startStore()
+    store.updateChapter('p1-c1', { humanizedContent: '雨停了。' })
+    await store.retireHumanizedText('p1-c1')
+    expect(store.chapterVersions).toMatchObject([{ title: '第1章（去 AI 版）', content: '<p>雨停了。</p>' }])
+    await store.restoreChapterVersion(store.chapterVersions[0]!.id)
+    expect(store.selectedChapter).toMatchObject({ title: '第1章', content: '<p>雨停了。</p>' })
+  })
+
   it('that were kept as copies in a conflict give the chapter its own title back', async () => {
     const { store } = await startStore()
     store.updateChapter('p1-c1', { title: '第1章：雾起（冲突副本）' })

@@ -8,6 +8,7 @@ import { insertByNumber } from '@shared/outline/next-number'
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById } from '../core/lists'
+import { keepChapter } from './kept-texts'
 
 export type ChapterChanges = Partial<Omit<ChapterRecord, 'id'>>
 
@@ -48,7 +49,14 @@ function isSameChapter(held: ChapterRecord, next: ChapterRecord): boolean {
   )
 }
 
-export function createChapterEditing({ state, ledger, revision, workspaces, bodies, persistence, ...core }: StoreCore) {
+/** Shorter texts are soon written again. */
+const LONG_BODY = 500
+
+/** Too much is gone for an edit: it was selected, perhaps for copying, and typed over. */
+const isTypedOver = (held: string, next: string) => held.length >= LONG_BODY && next.length < held.length / 5
+
+export function createChapterEditing(core: StoreCore) {
+  const { state, ledger, revision, workspaces, bodies, persistence } = core
   const { selectedProjectId, selectedChapterId } = state
 
   function queueChanges(projectId: string, chapter: ChapterRecord, given: ChapterChanges): void {
@@ -107,7 +115,10 @@ export function createChapterEditing({ state, ledger, revision, workspaces, bodi
 
   function updateChapterContent(content: string, chapterId = selectedChapterId.value): void {
     const projectId = projectOfChapter(chapterId)
-    if (projectId) updateChapter(chapterId, { content }, { projectId })
+    const held = projectId && workspaces.findChapter(projectId, chapterId)
+    if (!held) return
+    if (isTypedOver(held.content, content)) keepChapter(core, projectId, held)
+    updateChapter(chapterId, { content }, { projectId })
   }
 
   /** Renames the open chapter. One that was tied to its outline item only by their equal titles stays tied. */

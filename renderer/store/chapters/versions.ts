@@ -1,9 +1,8 @@
 import { platformApi } from '@renderer/platform/api'
 import { chapterKey } from '@shared/chapters/chapter-key'
-import { titleBeforeCopy } from '@shared/chapters/conflict-copy'
-import { createChapterVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
+import { titleBeforeMark } from '@shared/chapters/conflict-copy'
+import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
-import { ensureEditorHtmlContent } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
@@ -12,6 +11,7 @@ import { upsertById } from '../core/lists'
 import type { Navigation } from '../navigation'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
+import { addVersion, keepChapter } from './kept-texts'
 
 export type VersionResult<Fields = unknown> =
   ({ success: true; error?: undefined } & Fields) | { success: false; error: string }
@@ -32,12 +32,6 @@ export function createChapterVersions(
     return workspaces.getProjectWorkspace(projectId).chapterVersions.filter((entry) => entry.chapterId === chapterId)
   }
 
-  function addVersion(projectId: string, chapter: ChapterRecord): ChapterVersionRecord {
-    const version = createChapterVersion(chapter)
-    core.changeProject(projectId, (held) => ({ ...held, chapterVersions: [version, ...held.chapterVersions] }))
-    return version
-  }
-
   /** The chapter with its body and with the words that the editor has not reported yet. */
   async function readCurrentText(projectId: string, chapterId: string): Promise<ChapterRecord | undefined> {
     core.editorFlushes.call()
@@ -52,7 +46,7 @@ export function createChapterVersions(
   async function retireHumanizedText(chapterId: string, projectId = selectedProjectId.value): Promise<void> {
     const chapter = workspaces.findChapter(projectId, chapterId)
     if (!chapter || !hasHumanizedContent(chapter)) return
-    addVersion(projectId, { ...chapter, content: ensureEditorHtmlContent(chapter.humanizedContent) })
+    addVersion(core, projectId, createHumanizedVersion(chapter))
     const saved = await persistence.persistWorkspace()
     const isSame = workspaces.findChapter(projectId, chapterId)?.humanizedContent === chapter.humanizedContent
     if (!saved.success || !isSame) return
@@ -73,7 +67,8 @@ export function createChapterVersions(
     try {
       const chapter = await readCurrentText(projectId, chapterId)
       if (!chapter) return { success: false, error: '未找到要保存历史版本的章节。' }
-      const version = addVersion(projectId, chapter)
+      const version = createChapterVersion(chapter)
+      addVersion(core, projectId, version)
       const saved = await persistence.persistWorkspace()
       return saved.success ? { success: true, version } : { success: false, error: saved.error }
     } catch (error) {
@@ -89,7 +84,7 @@ export function createChapterVersions(
     if (!answer.success) core.notices.call(`版本已恢复，但世界状态还是原来那一稿的：${answer.error}`)
   }
 
-  /** The text that is replaced becomes a version itself, unless one holds it already. */
+  /** What is replaced becomes a version itself, unless one holds it already. */
   async function restoreChapterVersion(versionId: string, projectId = selectedProjectId.value): Promise<VersionResult> {
     try {
       const version =
@@ -103,12 +98,9 @@ export function createChapterVersions(
         return { success: false, error: '该版本没有正文，不能用它清空已有正文。' }
       }
 
-      const isKept = [version, ...getChapterVersions(chapter.id, projectId)].some(
-        ({ content }) => content === chapter.content,
-      )
-      if (!isKept && ledger.heldCount(chapter) > 0) addVersion(projectId, chapter)
+      keepChapter(core, projectId, chapter, [version])
       const { summary, status, wordTarget, content } = version
-      const title = titleBeforeCopy(version.title)
+      const title = titleBeforeMark(version.title)
       updateChapter(chapter.id, { title, summary, status, wordTarget, content }, { projectId })
       if (projectId === selectedProjectId.value) navigation.focusChapter(chapter.id)
       const saved = await persistence.persistWorkspace()
