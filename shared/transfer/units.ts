@@ -72,9 +72,9 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
   // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
   for (const { 0: line, index } of [...text.matchAll(POSSIBLE_HEADINGS)].reverse()) {
     const textStart = index + line.length + 1
-    const isBeforeHeading = nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
+    const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
     const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
-    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading)
+    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading())
     const heading = headingOf(line, kind)
     const own = text.slice(textStart, end)
     if (isVolume) {

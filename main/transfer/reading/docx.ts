@@ -65,11 +65,15 @@ interface Story {
 const newStory = (): Story => ({ lines: '', text: '', runsOn: false, below: '' })
 
 function endParagraph(story: Story): void {
-  const { lines, text, runsOn, below, contents } = story
+  const { contents, text } = story
   // Authors also set the heading of a foreword in the style of 目录.
   if (contents && (contents.groups?.entry || isContentsTitle(text))) story.text = ''
-  else if (!runsOn) Object.assign(story, { lines: `${lines}${text}\n${below}`, text: '', below: '' })
-  Object.assign(story, { runsOn: false, contents: null })
+  else if (!story.runsOn) {
+    story.lines += `${text}\n${story.below}`
+    story.text = story.below = ''
+  }
+  story.runsOn = false
+  story.contents = null
 }
 
 /** The name of each style by its id, and how it numbers: first its own settings, then those that it takes over. */
