@@ -4,7 +4,7 @@ import type { Cell, Row } from '@main/workspace/rows/codec'
 import { NORMAL_PHYSICAL_STATE } from '@shared/story-state/characters'
 import type { CharacterChanges, CharacterUpdate } from '@shared/story-state/delta'
 import { groupBy, isSameValue } from '@shared/values'
-import { CHARACTERS, type Rows, storedTexts } from './rows'
+import { CHARACTERS, type Rows, storedList } from './rows'
 
 const NEWCOMER: Row = {
   location: '',
@@ -17,13 +17,13 @@ const NEWCOMER: Row = {
   goals_json: '[]',
 }
 
-const exchanged = (list: string[], removed: string[] = [], added: string[] = []) => [
+const exchanged = (list: unknown[], removed: unknown[] = [], added: unknown[] = []) => [
   ...list.filter((entry) => !removed.includes(entry)),
   ...added,
 ]
 
 const exchangedIn = (cell: unknown, removed?: string[], added?: string[]) =>
-  JSON.stringify(exchanged(storedTexts(cell), removed, added))
+  JSON.stringify(exchanged(storedList(cell), removed, added))
 
 function changed(now: Row, changes: CharacterChanges): Row {
   return {
@@ -39,7 +39,7 @@ function changed(now: Row, changes: CharacterChanges): Row {
 }
 
 /** Without one entry for each of the others. */
-function beyond(list: string[], others: string[]): string[] {
+function beyond(list: unknown[], others: unknown[]): unknown[] {
   const rest = [...others]
   return list.filter((entry) => {
     const at = rest.indexOf(entry)
@@ -55,7 +55,7 @@ function retold(before: Row, after: Row, now: Row): Row {
     const [was, is, present] = [before[name], after[name], now[name]]
     if (is === was) return present
     if (!name.endsWith('_json') || present === was) return is
-    const [earlier, later, held] = [storedTexts(was), storedTexts(is), storedTexts(present)]
+    const [earlier, later, held] = [storedList(was), storedList(is), storedList(present)]
     return JSON.stringify(exchanged(held, beyond(earlier, later), beyond(beyond(later, earlier), held)))
   }
   const row = { ...after, ...Object.fromEntries(Object.keys(NEWCOMER).map((name) => [name, cell(name)])) }
@@ -91,7 +91,8 @@ export function retellCharacters(
   placeOf: (row: Row) => number | undefined,
   draft?: { chapter: number; updates: CharacterUpdate[] },
 ): void {
-  const inOrder = rows.all(CHARACTERS).toSorted((one, other) => Number(one.chapter_index) - Number(other.chapter_index))
+  const present = draft ? rows.charactersFrom(draft.chapter) : rows.all(CHARACTERS)
+  const inOrder = present.toSorted((one, other) => Number(one.chapter_index) - Number(other.chapter_index))
   const stored = groupBy<Row, Name>(inOrder, (row) => row.character_id)
   const drafted = groupBy<CharacterUpdate, Name>(draft?.updates ?? [], (update) => update.character_id)
   for (const character_id of new Set([...stored.keys(), ...drafted.keys()])) {

@@ -12,6 +12,11 @@ export const storedList = (cell: unknown) => [...asList(parseJson(cell))]
 export const storedTexts = (cell: unknown) => scalarTextList(parseJson(cell))
 
 type Table = typeof CHARACTERS
+/** Those of the later chapters, and how each character stood before. The rows of a long book are large. */
+const CHARACTERS_FROM = `SELECT * FROM ${CHARACTERS.name} AS state WHERE project_id = :projectId
+  AND chapter_index >= coalesce((SELECT max(chapter_index) FROM ${CHARACTERS.name} AS earlier
+    WHERE project_id = :projectId AND earlier.character_id = state.character_id AND chapter_index < :chapter), 0)`
+
 export type Rows = ReturnType<typeof projectRows>
 
 /** The rows of one project; all that are written carry one time. A missing value is NULL, which its column refuses. */
@@ -27,6 +32,7 @@ export function projectRows(db: SqliteDatabase, projectId: string) {
     insert,
     find: (table: Table, key: Row) => selectRow(db, table, { ...stamp, ...key }),
     all: (table: Table) => statement(db, `SELECT * FROM ${table.name} WHERE project_id = ?`).all(projectId),
+    charactersFrom: (chapter: number) => statement(db, CHARACTERS_FROM).all({ projectId, chapter }),
     update: (table: Table, row: Row) => updateRow(db, table, { ...stamp, ...row }),
     remove,
     replace,
