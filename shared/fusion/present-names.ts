@@ -1,49 +1,47 @@
 // Who was renamed in the project is told to a model by the new name. Texts that are written keep the old one.
 import { aliasesInTags } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
-import { recordList, trimmedText } from '@shared/values'
-import type { FusionWorkspaceState } from './types'
+import { recordList, trimmedText, uniqueBy } from '@shared/values'
+import type { FusionCharacter, FusionWorkspaceState } from './types'
 
-type Person = Pick<CharacterRecord, 'id' | 'name' | 'tags'>
+type Card = Pick<CharacterRecord, 'id' | 'name' | 'tags'>
 
-/** The board's people by the name that it knows them by, with the id of their card where it is known. */
-function peopleOf({ adaptationCharacterLedger, reverseStages }: FusionWorkspaceState): Map<string, string | undefined> {
+/** A renamed card keeps the former name as an alias while the book uses it. */
+export function findRenamed<T extends Card>(name: string, cards: readonly T[]): T | undefined {
+  if (cards.some((card) => card.name.trim() === name)) return undefined
+  const [renamed, ...others] = cards.filter(({ tags }) => aliasesInTags(tags).includes(name))
+  return others.length === 0 ? renamed : undefined
+}
+
+const presentName = ({ name, characterId }: Pick<FusionCharacter, 'name' | 'characterId'>, cards: readonly Card[]) =>
+  (cards.find(({ id }) => id === characterId) ?? findRenamed(name.trim(), cards))?.name.trim() || name
+
+/** The people of the board who are called otherwise by now, by their former names. */
+export function renamedPeople(
+  { adaptationCharacterLedger, reverseStages }: FusionWorkspaceState,
+  cards: readonly Card[],
+): [former: string, present: string][] {
   const derived = recordList(reverseStages.find(({ id }) => id === 'characters')?.written?.characters)
-  return new Map([
-    ...derived.map(({ name }) => [trimmedText(name), undefined] as const),
-    ...adaptationCharacterLedger.map(({ name, characterId }) => [name.trim(), characterId] as const),
-  ])
+  const people = [...adaptationCharacterLedger, ...derived.map(({ name }) => ({ name: trimmedText(name) }))]
+  const names = people.map((person): [string, string] => [person.name, presentName(person, cards)])
+  return uniqueBy(
+    names.filter(([former, present]) => former && former !== present),
+    (pair) => pair.join('\n'),
+  )
 }
 
-/** Boards that don't know a card find it by the old name, which it keeps as an alias while the book uses it. */
-function presentName(name: string, characterId: string | undefined, cast: readonly Person[]): string {
-  const card = cast.find(({ id }) => id === characterId)
-  if (card) return card.name.trim() || name
-  const isTaken = cast.some((one) => one.name.trim() === name)
-  const [renamed, ...others] = isTaken ? [] : cast.filter(({ tags }) => aliasesInTags(tags).includes(name))
-  return renamed && others.length === 0 ? renamed.name.trim() : name
-}
-
-/** From the former name to the present one. */
-export function renamedPeople(board: FusionWorkspaceState, cast: readonly Person[]): Map<string, string> {
-  const names = [...peopleOf(board)].map(([name, id]) => [name, presentName(name, id, cast)] as const)
-  return new Map(names.filter(([former, present]) => former && former !== present))
-}
-
-export function withPresentNames(board: FusionWorkspaceState, cast: readonly Person[]): FusionWorkspaceState {
-  const renamed = renamedPeople(board, cast)
-  if (renamed.size === 0) return board
-  const nameOf = (name: string) => renamed.get(name.trim()) ?? name
+export function withPresentNames(board: FusionWorkspaceState, cards: readonly Card[]): FusionWorkspaceState {
+  const cast = board.adaptationCharacterLedger.map((character) => {
+    const name = presentName(character, cards)
+    return name === character.name ? character : { ...character, name, aliases: [character.name, ...character.aliases] }
+  })
+  const names = new Map(cast.map(({ id, name }) => [id, name]))
   return {
     ...board,
-    adaptationCharacterLedger: board.adaptationCharacterLedger.map((character) => ({
-      ...character,
-      name: nameOf(character.name),
-      aliases: renamed.has(character.name.trim()) ? [character.name, ...character.aliases] : character.aliases,
-    })),
+    adaptationCharacterLedger: cast,
     adaptationCharacterMergeLedger: board.adaptationCharacterMergeLedger?.map((merge) => ({
       ...merge,
-      targetCharacterName: nameOf(merge.targetCharacterName),
+      targetCharacterName: names.get(merge.targetCharacterId) ?? merge.targetCharacterName,
     })),
   }
 }

@@ -317,12 +317,15 @@ test('a request follows what its project has settled, and calls people as they a
   const characterId = store.createCharacter({ name: '沈舟' })
   store.updateProject(store.selectedProjectId, { writingStylePrompt: '不写梦境' })
   const person = { ...normalizeCharacter({ id: 'a', name: '沈砚' }, 0), characterId }
-  studio.updateState((board) => ({ ...board, adaptationCharacterLedger: [person], globalInstruction: wish }))
+  const boatman = normalizeCharacter({ id: 'b', name: '船夫' }, 1)
+  studio.updateState((board) => ({ ...board, adaptationCharacterLedger: [person, boatman], globalInstruction: wish }))
+  // An older board does not know his card.
+  store.saveCharacterForm(store.createCharacter({ name: '船夫' }), { name: '老周', tags: [] })
   await outlines.generateSingleEpisode(1, '')
   await scripts.generateEpisodeScript(1)
   expect(told).toMatchObject([
-    { writingWishes: '不写梦境', renamedCharacters: ['沈砚现名沈舟'], globalInstruction: wish },
-    { writingWishes: '不写梦境', renamedCharacters: ['沈砚现名沈舟'], userPrompt: wish },
+    { writingWishes: '不写梦境', renamedCharacters: ['沈砚现名沈舟', '船夫现名老周'], globalInstruction: wish },
+    { writingWishes: '不写梦境', renamedCharacters: ['沈砚现名沈舟', '船夫现名老周'], userPrompt: wish },
   ])
 })
 

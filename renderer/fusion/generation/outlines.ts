@@ -18,11 +18,12 @@ import { beginFusionRun, type FusionRun } from './run'
 
 const EPISODE_TIMEOUT_MS = 300_000
 
-/** Those without an outline, or all that are to be rewritten. */
+/** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
 const wantedNumbers = (run: FusionRun, start: number, end: number, isRewrite: boolean) =>
   episodesWithin(run.board(), start, end)
     .filter((episode) => isRewrite || lacksOutline(episode))
     .map(({ episodeNumber }) => episodeNumber)
+    .filter((number) => !run.marks().outlines.includes(number))
 
 export interface GroupPart {
   group: FusionEpisodeGroup

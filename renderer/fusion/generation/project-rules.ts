@@ -14,6 +14,6 @@ export function projectRules(store: AppStore, board: FusionWorkspaceState, proje
     writingStylePrompt: prompt,
     writingWishes: project?.writingStylePrompt.trim(),
     projectConstraints: pickFields(store.getProjectConstraints(projectId), 'title', 'content', 'metadata'),
-    renamedCharacters: [...renamedPeople(board, characters)].map(([former, present]) => `${former}现名${present}`),
+    renamedCharacters: renamedPeople(board, characters).map(([former, present]) => `${former}现名${present}`),
   }
 }
