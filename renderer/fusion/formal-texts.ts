@@ -23,16 +23,15 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
   return { ...slot, draft: { ...draft, title, wordTarget, conflict, summary, endingHook } }
 }
 
+/** In a drama, the outline of a deleted chapter gets an empty one in its place. */
 function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
   const { chapters } = store.getProjectWorkspace(projectId)
-  const bound = outlineItemId && chapters.find((chapter) => chapter.outlineItemId === outlineItemId)
-  return bound || chapters.find(({ id }) => id === chapterId)
+  const bound = chapters.find((chapter) => outlineItemId && chapter.outlineItemId === outlineItemId)
+  const isSame = bound && (bound.id === chapterId || store.getChapterWordCount(bound.id, projectId) > 0)
+  return isSame ? bound : chapters.find(({ id }) => id === chapterId)
 }
 
-/**
- * A script whose chapter was deleted is nobody's text any more. The outline that is still there gives a drama an empty
- * one in its place.
- */
+/** A script whose chapter was deleted is nobody's text any more. */
 export function asInProject(
   store: AppStore,
   slot: FusionEpisodeSlot,
@@ -40,9 +39,7 @@ export function asInProject(
 ): FusionEpisodeSlot {
   const present = withFormalOutline(slot, store.getProjectWorkspace(projectId).outlineItems)
   const { scriptDraft } = present
-  if (scriptDraft?.status !== 'confirmed') return present
-  const chapter = chapterOf(store, present, projectId)
-  if (chapter && store.getChapterWordCount(chapter.id, projectId) > 0) return present
+  if (scriptDraft?.status !== 'confirmed' || chapterOf(store, present, projectId)) return present
   return { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
 }
 

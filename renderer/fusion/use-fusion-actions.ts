@@ -72,8 +72,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const asked = missing.length > 0 ? missing : all
     const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
     const { unit, outlineShort } = words.value
-    const numbers = missing.map(({ episodeNumber }) => episodeNumber).join('、')
-    const skipped = asked.length < all.length ? `已有的${outlineShort}不动，只生成第${numbers}${unit}。` : ''
+    const skipped = asked.length < all.length ? `已有的${outlineShort}不动，只生成缺的 ${asked.length} ${unit}。` : ''
     const own = asked.filter(hasOwnOutline).map(({ episodeNumber }) => episodeNumber)
     const replaced = own.length > 0 ? `第${own.join('、')}${unit}的${outlineShort}是你改过的，会被新的替换。` : ''
     const scriptCount = asked.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length

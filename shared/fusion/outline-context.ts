@@ -13,7 +13,7 @@ import {
   compactFusionOutlineStages,
   compactFusionPreviousEpisodes,
 } from './prompt-material'
-import { compactEpisodeOutline, compactSource, wishesFor } from './script-context'
+import { compactEpisodeOutline, compactSource } from './script-context'
 import { allocationOfEpisode, type FusionEpisodeEvidence, forbiddenTexts, rangeKey } from './source-material'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 
@@ -129,9 +129,10 @@ function projectMaterial(
     forbiddenCharacters: forbiddenTexts(merges, board),
     continuityLedger: compactText(board.continuityLedger, 1800),
     continuitySnapshot: compactFusionContinuityForPrompt(board.activeContinuitySnapshot, range[0]),
-    globalInstruction: board.globalInstruction,
+    // Once is enough for what is asked of all episodes.
+    globalInstruction: board.globalInstruction.trim() === instruction.trim() ? '' : board.globalInstruction,
     adaptationToneProfile: board.adaptationToneProfile ?? null,
-    userPrompt: wishesFor(instruction, board),
+    userPrompt: instruction,
     forcedSkillIds,
   }
 }

@@ -52,10 +52,6 @@ export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
   }
 }
 
-/** What the author has asked for, whole; nothing where the board says the same for all episodes. */
-export const wishesFor = (instruction: string, { globalInstruction }: FusionWorkspaceState): string =>
-  instruction.trim() === globalInstruction.trim() ? '' : instruction
-
 export function compactEpisodeOutline(slot: FusionEpisodeSlot | undefined) {
   const limits = { title: 120, wordTarget: 40, conflict: 320, summary: 1200, endingHook: 240, instruction: 400 }
   return slot?.draft ? compactFields(slot.draft, limits) : null
@@ -280,6 +276,8 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const board = boardBefore(request.current, episodeNumber, 'script')
   const slot = findEpisode(board, episodeNumber)
   const snapshot = board.activeContinuitySnapshot
+  const wishes = slot?.draft?.instruction ?? ''
+  const ownWishes = wishes.trim() === board.globalInstruction.trim() ? '' : wishes
   const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber).map(
     ({ id, title, targetEpisodeStart, targetEpisodeEnd, ...texts }) => ({
       id,
@@ -322,9 +320,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     adaptationCharacterLedger: compactCharacters(characters),
     adaptationRelationshipLedger: compactRelationships(board.adaptationRelationshipLedger, characterIds, stageIds),
     adaptationToneProfile: compactTone(board.adaptationToneProfile),
-    episodeOutline: slot?.draft
-      ? { ...compactEpisodeOutline(slot), instruction: wishesFor(slot.draft.instruction, board) }
-      : null,
+    episodeOutline: slot?.draft ? { ...compactEpisodeOutline(slot), instruction: ownWishes } : null,
     episodeSources,
     groupAllocation,
     sourceChapterRanges: evidence.sourceChapterRanges.slice(0, LIST_LIMIT),

@@ -279,7 +279,7 @@ test('only what is missing is ordered; a rewrite can be taken back', async () =>
   await outlines.generateOutlineRange({ start: 1, end: 20 })
   await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 10 })
   expect(asked).toEqual([['short-drama-fusion-outline-batch', [7]]])
-  expect(told.at(-1)).toBe('第1-10集都有集纲，没有需要生成的。')
+  expect(told.at(-1)).toBe('第1-10集没有需要生成的集纲。')
 
   await outlines.generateOutlineRange({ start: 1, end: 2, isRewrite: true })
   await scripts.generateSelectedEpisodeRange(11, 11, { isRewrite: true })

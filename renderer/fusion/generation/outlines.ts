@@ -146,7 +146,7 @@ export function createOutlineGeneration(messages: StudioMessages) {
     run.change((board) => changeGroup(board, groupId, (held) => ({ ...held, instruction })))
     const { unit, outlineShort } = run.words
     const numbers = wantedNumbers(run, start, end, isRewrite)
-    if (numbers.length === 0) messages.info(`第${start}-${end}${unit}都有${outlineShort}，没有需要生成的。`)
+    if (numbers.length === 0) messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     else if (await generateOutlines(run, group, numbers, instruction))
       messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
   }
@@ -159,8 +159,9 @@ export function createOutlineGeneration(messages: StudioMessages) {
     const parts = groupsOfRange(run.board(), start, end).filter(
       (part) => wantedNumbers(run, part.start, part.end, isRewrite).length > 0,
     )
-    if (run.marks().outlineRange || parts.length === 0) return
     const { unit, outlineShort, groupWord } = run.words
+    if (run.marks().outlineRange) return
+    if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     const isStopping = () => run.marks().outlineRange?.isStopping === true
     let isComplete = true
     run.mark({ outlineRange: { percent: 0, isStopping: false } })

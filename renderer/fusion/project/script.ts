@@ -13,12 +13,17 @@ import { applyEpisodeToFormal } from './outlines'
 
 const MAX_SNAPSHOTS = 40
 
-function withConfirmedScript(board: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
+function withConfirmedScript(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  chapterId: string,
+): FusionWorkspaceState {
   const script = findEpisode(board, episodeNumber)?.scriptDraft
   if (!script) return board
   const told = withLedger(board, script.continuityLedger, { through: episodeNumber, written: 'script' })
   const confirmed = changeEpisode(told, episodeNumber, (episode) => ({
     ...episode,
+    chapterId,
     scriptDraft: { ...script, status: 'confirmed' },
   }))
   const snapshot = buildFusionContinuitySnapshot(confirmed, episodeNumber)
@@ -102,7 +107,7 @@ export async function applyScriptToFormal(
   // The board must not call a script written that a crash could still take back.
   await store.flushChapterMutations()
   await store.retireHumanizedText(chapterId, projectId)
-  studio.updateState((present) => withConfirmedScript(present, episodeNumber), { projectId })
+  studio.updateState((present) => withConfirmedScript(present, episodeNumber, chapterId), { projectId })
   messages.success(
     hadText
       ? `第${episodeNumber}集正式正文已更新，旧正文已保存到历史版本。`
