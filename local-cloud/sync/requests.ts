@@ -1,5 +1,8 @@
 // What machines send, read as unknown.
+import { leavesAssets } from '@main/cloud-sync/files/candidates'
 import { hashPayload } from '@main/support/payload-hash'
+import { nameOfRecord } from '@shared/changes/record-texts'
+import { isTooDeep } from '@shared/cloud-sync/depth'
 import { changeTime, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { WORKSPACE_CLOUD_SYNC_ENTITY_TYPES } from '@shared/cloud-sync/entity-types'
 import type { CloudListOrder, SignUploadRequest } from '@shared/cloud-sync/wire'
@@ -21,6 +24,12 @@ export function readRecords(sent: unknown, projectId: string): WorkspaceCloudEnt
     if (entityId.length > MAX_ID_LENGTH) throw new Refusal(422, '记录的标识过长', { code: 'INVALID_PARAMS' })
     const deleted = record.deleted === true || record.op === 'delete'
     const payload = deleted ? null : (record.payload ?? null)
+    const updatedAt = changeTime(record.updatedAt)
+    // Every machine of the team would have to deal with it. Members that nobody knows here are none of the cloud's business.
+    if (isTooDeep(payload) || leavesAssets({ entityType, entityId, payload: asRecord(payload), updatedAt })) {
+      const name = nameOfRecord(payload) || entityId
+      throw new Refusal(422, `“${name}”的内容有误，无法保存`, { code: 'INVALID_PARAMS' })
+    }
     return {
       projectId,
       entityType,
@@ -29,7 +38,7 @@ export function readRecords(sent: unknown, projectId: string): WorkspaceCloudEnt
       payloadHash: asText(record.payloadHash) || hashPayload(payload),
       deleted,
       ...(deleted && { deleteIntent: 'explicit-user-action' }),
-      updatedAt: changeTime(record.updatedAt),
+      updatedAt,
     }
   })
 }

@@ -293,6 +293,18 @@ test('the stream brings what was missed, then what happens, and names who did it
   stop.abort()
 })
 
+test('what no machine can process is refused by name, and an unknown member is kept', async () => {
+  const { a, b, path, patch } = await startTeam()
+  const send = (more: object) =>
+    a.post(`${path}/patch`, patch([{ ...character('k2', ''), payload: { id: 'k2', name: '周岚', ...more } }]))
+  const tooDeep = JSON.parse(`${'['.repeat(2500)}${']'.repeat(2500)}`)
+  for (const more of [{ notes: tooDeep }, { characterImages: ['assets/projects/../../x.png'] }])
+    expect(await send(more)).toMatchObject({ status: 422, message: expect.stringContaining('“周岚”') })
+  expect(await send({ weather: '暴雨' })).toMatchObject({ status: 200 })
+  const { entities } = await b.get(`${path}/changes?sinceRevision=1`)
+  expect(recordList(entities)).toMatchObject([{ payload: { name: '周岚', weather: '暴雨' } }])
+})
+
 /** A picture of 林晚, as a machine names it. */
 function picture(text = 'picture') {
   const bytes = Buffer.from(text)

@@ -1,3 +1,5 @@
+import { nameOfRecord } from '@shared/changes/record-texts'
+import { isTooDeep } from '@shared/cloud-sync/depth'
 import type { WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { entityKey } from '@shared/cloud-sync/entity-types'
 import type { CloudImageDeletion, CloudProjectRecord, CloudWorkspaceProjectChanges } from '@shared/cloud-sync/wire'
@@ -10,6 +12,10 @@ const ADVICE = '请稍后重试或联系支持处理。'
 function note<Entry>(known: Map<string, Entry>, list: unknown, keyOf: (entry: Entry) => string): void {
   for (const entry of asList(list) as readonly Entry[]) known.set(keyOf(entry), entry)
 }
+
+/** Of a record that nobody can walk through only the name is left. Being no record, it is written nowhere. */
+const withReadablePayload = (entity: WorkspaceCloudEntity): WorkspaceCloudEntity =>
+  isTooDeep(entity.payload) ? { ...entity, payload: nameOfRecord(entity.payload) } : entity
 
 /**
  * All pages of changes since a revision as one. What changes again while they are read comes a second time, and the later
@@ -27,7 +33,7 @@ export async function fetchAllCloudWorkspaceProjectChanges(
     const answer = await client.fetchCloudWorkspaceProjectChanges({ ...request, sinceRevision: revision, cursor })
     note(projects, answer.projects, ({ cloudProjectId }) => cloudProjectId)
     note(imageDeletions, answer.imageDeletions, ({ assetId }) => assetId)
-    note(entities, answer.entities, (entity) => `${entity.projectId}:${entityKey(entity)}`)
+    note(entities, answer.entities?.map(withReadablePayload), (entity) => `${entity.projectId}:${entityKey(entity)}`)
 
     const start = { revision, cursor }
     cursor = asText(answer.nextCursor) || asText(answer.cursor) || cursor

@@ -231,27 +231,47 @@ it.each([
   },
 )
 
-it.each<CloudOwnerType>(['team', 'personal'])(
-  'a %s card that one deletes while another writes in it stays, and both are told',
-  async (ownerType) => {
+it.each<[CloudOwnerType, 'deletion' | 'text']>([
+  ['team', 'deletion'],
+  ['team', 'text'],
+  ['personal', 'deletion'],
+  ['personal', 'text'],
+])(
+  'a %s card that one deletes while another writes in it stays with its relations, also when the %s comes first',
+  async (ownerType, first) => {
     const drama = aDrama()
-    if (ownerType === 'personal') drama.workspaces.p1!.characterRelationships.push(aTie('hero', 'rival'))
+    drama.workspaces.p1!.characterRelationships.push(aTie('hero', 'rival'))
     const { a, b } = await openOnTwoMachines(ownerType, drama)
+    if (first === 'text') await setPaused(a, true)
     await edit(a, (page) => {
       cast(page).pop()
       page.workspaces.p1!.characterRelationships = []
     })
     await edit(b, (page) => (cast(page)[1]!.description = '乙写的'))
-    for (const machine of [a, b, a]) await retrySync(machine)
+    await retrySync(first === 'deletion' ? a : b)
+    if (first === 'text') await setPaused(a, false)
+    for (const machine of [b, a, b]) await retrySync(machine)
     for (const machine of [a, b]) {
       const { characters, characterRelationships } = (await machine.stored()).workspaces.p1!
       expect(characters[1]).toMatchObject({ name: '苏然', description: '乙写的' })
-      expect(characterRelationships).toHaveLength(ownerType === 'personal' ? 1 : 0)
+      expect(characterRelationships).toHaveLength(1)
     }
-    expect(notices(b)).toEqual([expect.stringMatching('“苏然”已在别处删除；')])
+    expect(notices(b)).toEqual(first === 'deletion' ? [expect.stringMatching('“苏然”已在别处删除；')] : [])
     expect(notices(a)).toEqual([expect.stringMatching('“苏然”曾被删除，')])
   },
 )
+
+it('a card that names a file outside the work holds back nothing but itself', async () => {
+  const { a, b } = await openOnTwoMachines('team', aDrama())
+  await edit(a, (page) => {
+    cast(page)[0]!.characterImages = ['assets/projects/../../x.png']
+    cast(page)[1]!.description = '甲写的'
+  })
+  const warning = expect.stringMatching('“林晚”的修改还没有同步')
+  expect(await retrySync(a)).toMatchObject({ errors: [], warnings: [{ warning }] })
+  await retrySync(b)
+  expect(cast(await b.stored())).toMatchObject([{ characterImages: [] }, { description: '甲写的' }])
+})
 
 it('two new chapters that are uploaded at one moment stand in one order', async () => {
   const { a, b } = await openOnTwoMachines('team', aDrama())

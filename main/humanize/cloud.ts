@@ -70,7 +70,7 @@ export async function humanizeTextViaCloud(
   if (!response.ok) throw refusalOf(response.status, body)
   const rewritten = readManuscript(body, { own: text })
   if (!rewritten) throw new CloudHumanizeError('HUMANIZE_EMPTY_RESPONSE', 502, '云端去 AI 接口返回了空结果')
-  const refusal = refusalIn(text) ? undefined : refusalIn(rewritten)
+  const refusal = refusalIn(rewritten, text)
   if (refusal) throw new CloudHumanizeError('HUMANIZE_REFUSED', 422, refusedBy(refusal).message)
   return { text: rewritten, provider: 'fennow' }
 }

@@ -47,7 +47,7 @@ export function createQidianFetcher(transports: PageTransports, sites: MarketSit
 
   async function fetchMetadata(address: string): Promise<MarketNovelCandidate> {
     const bookId = bookIdOf(address, BOOK)
-    const url = sites.qidianBookUrl(bookId)
+    const url = sites.bookUrl('qidian', bookId)
     const page = readPage(
       await fetchRenderedHtml(url).catch(() => {
         signal.throwIfAborted()
@@ -85,7 +85,7 @@ export function createQidianFetcher(transports: PageTransports, sites: MarketSit
       const lastLink = page.tags.findLast(({ name, isClosing }) => isClosing && name === 'a')?.start ?? 0
       const links = page.tags.flatMap(({ start, attributes: { href = '' } }) => {
         const target = start < lastLink && BOOK.test(href) ? resolvePageUrl(href, qidian) : ''
-        return BOOK.test(target) ? sites.qidianBookUrl(bookIdOf(target, BOOK)) : []
+        return BOOK.test(target) ? sites.bookUrl('qidian', bookIdOf(target, BOOK)) : []
       })
       return readRankedBooks({ links, limit, signal, fetchMetadata, placeholder })
     },

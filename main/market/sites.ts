@@ -1,11 +1,10 @@
 import { secureServiceUrl } from '@shared/cloud/service-url'
 import {
-  FANQIE_BOOK_PATH,
-  fanqieBookUrl,
+  ANY_MARKET_SITE,
   MARKET_ORIGINS,
+  MARKET_SITES,
   type MarketOrigins,
   parseWebAddress,
-  QIDIAN_BOOK_PATH,
 } from '@shared/market/sites'
 import { MARKET_PLATFORMS, type MarketPlatform } from '@shared/market/types'
 import { choice, isRecord, parseJson, scalarText, trimmedText } from '@shared/values'
@@ -22,45 +21,27 @@ export function readMarketOrigins(env: NodeJS.ProcessEnv): MarketOrigins {
 
 export type MarketSites = ReturnType<typeof createMarketSites>
 
-interface MarketSite {
-  origins: readonly string[]
-  rankPath: RegExp
-  bookPath: RegExp
-  bookUrl(bookId: string): string
-}
-
 /** Tells the addresses of the sites apart. An address is judged by its host and path, never by the texts in it. */
 export function createMarketSites(origins: MarketOrigins) {
-  const platforms: Record<MarketPlatform, MarketSite> = {
-    qidian: {
-      origins: [origins.qidian, origins.qidianMobile],
-      rankPath: /^\/rank\//i,
-      bookPath: QIDIAN_BOOK_PATH,
-      bookUrl: (bookId) => `${origins.qidian}/book/${bookId}/`,
-    },
-    fanqie: {
-      origins: [origins.fanqie],
-      rankPath: /^\/rank(?:\/|$)/i,
-      bookPath: FANQIE_BOOK_PATH,
-      bookUrl: (bookId) => fanqieBookUrl(bookId, origins.fanqie),
-    },
-  }
   const domainOf = (origin: string) => new URL(origin).host.replace(/^(?:www|m)\./, '')
 
   function isOnSite(platform: MarketPlatform, address: string): boolean {
     const url = parseWebAddress(address)
-    return !!url && platforms[platform].origins.some((origin) => `.${url.host}`.endsWith(`.${domainOf(origin)}`))
+    return (
+      !!url && MARKET_SITES[platform].origins.some((origin) => `.${url.host}`.endsWith(`.${domainOf(origins[origin])}`))
+    )
   }
 
   const platformAt = (address: string) => MARKET_PLATFORMS.find((platform) => isOnSite(platform, address))
 
   function isPageOf(kind: 'rankPath' | 'bookPath', address: string): boolean {
     const platform = platformAt(address)
-    return !!platform && platforms[platform][kind].test(parseWebAddress(address)?.pathname ?? '')
+    return !!platform && MARKET_SITES[platform][kind].test(parseWebAddress(address)?.pathname ?? '')
   }
 
   const isMarketNovelUrl = (address: string) => isPageOf('bookPath', address)
   const platformOf = (value: unknown) => choice(trimmedText(value), MARKET_PLATFORMS, 'qidian')
+  const bookUrl = (platform: MarketPlatform, bookId: string) => MARKET_SITES[platform].bookUrl(bookId, origins)
 
   return {
     origins,
@@ -72,12 +53,11 @@ export function createMarketSites(origins: MarketOrigins) {
     resolveMarketPlatform: (value: unknown, address: string): MarketPlatform =>
       platformAt(address) ?? platformOf(value),
 
-    qidianBookUrl: platforms.qidian.bookUrl,
-    fanqieBookUrl: platforms.fanqie.bookUrl,
+    bookUrl,
     /** The stored address when it is a book's page, else the page that the book's number gives. */
     canonicalNovelUrl(platform: string, bookId: string, sourceUrl: string): string {
       const id = bookId.trim()
-      return isMarketNovelUrl(sourceUrl) || !id ? sourceUrl : platforms[platformOf(platform)].bookUrl(id)
+      return isMarketNovelUrl(sourceUrl) || !id ? sourceUrl : bookUrl(platformOf(platform), id)
     },
   }
 }
@@ -94,13 +74,13 @@ const withScheme = (address: string) => (/^[a-z][a-z\d+.-]*:\/\//i.test(address)
 
 export function readRankUrl(sites: MarketSites, value: unknown): string {
   const address = requiredText(value, '缺少榜单链接')
-  if (!sites.isMarketRankUrl(address)) throw new Error('请提供起点或番茄的榜单链接')
+  if (!sites.isMarketRankUrl(address)) throw new Error(`请提供${ANY_MARKET_SITE}的榜单链接`)
   return withScheme(address)
 }
 
 export function readNovelUrl(sites: MarketSites, value: unknown): string {
   const address = requiredText(value, '缺少小说链接')
-  if (!sites.isMarketNovelUrl(address)) throw new Error('请提供起点或番茄的小说主页链接')
+  if (!sites.isMarketNovelUrl(address)) throw new Error(`请提供${ANY_MARKET_SITE}的小说主页链接`)
   return withScheme(address)
 }
 

@@ -1,6 +1,6 @@
 import { grouped } from '@shared/ip-monitor/numbers'
 import type { IpReportRow, IpRun } from '@shared/ip-monitor/report'
-import { fanqieBookUrl } from '@shared/market/sites'
+import { MARKET_ORIGINS, MARKET_SITES } from '@shared/market/sites'
 import { formatProjectEditedAt } from '@shared/projects/display'
 
 export function tierText({ tier }: Pick<IpReportRow, 'tier'>): string {
@@ -17,7 +17,7 @@ export function wordsText(words: number | null): string {
 
 /** The page of a work on the novel site; nothing for the ids of other sites. */
 export function bookAddress({ bookId }: Pick<IpReportRow, 'bookId'>): string {
-  return /^\d+$/.test(bookId) ? fanqieBookUrl(bookId) : ''
+  return /^\d+$/.test(bookId) ? MARKET_SITES.fanqie.bookUrl(bookId, MARKET_ORIGINS) : ''
 }
 
 const STATUS_LABELS: Record<IpRun['status'], string> = { running: '进行中', success: '完成', error: '失败' }

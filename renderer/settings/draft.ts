@@ -9,8 +9,31 @@ import { normalizeAiProfile } from '@shared/settings/normalize'
 import type { AiProfile, PageSettings } from '@shared/settings/types'
 import { uniqueId } from '@shared/values'
 
-const IMAGE_KEYS = ['imageProvider', 'imageModel', 'imageApiKey', 'imageBaseUrl'] as const
-const GENERAL_KEYS = ['autoSaveInterval', 'uiScale', 'darkMode', 'darkModeStyle', 'aiTimeoutSeconds'] as const
+/** How each setting gets from the dialog into the store: with the active profile, with the image line, or by itself. */
+const SAVED_WITH: Record<keyof PageSettings, 'profile' | 'image' | 'itself' | 'never'> = {
+  provider: 'profile',
+  model: 'profile',
+  modelSelectionMode: 'profile',
+  apiKey: 'profile',
+  baseUrl: 'profile',
+  temperature: 'profile',
+  topP: 'profile',
+  aiProfiles: 'profile',
+  activeAiProfileId: 'profile',
+  imageProvider: 'image',
+  imageModel: 'image',
+  imageApiKey: 'image',
+  imageBaseUrl: 'image',
+  // The dialog does not show them.
+  videoProvider: 'never',
+  videoModel: 'never',
+  autoSaveInterval: 'itself',
+  uiScale: 'itself',
+  darkMode: 'itself',
+  darkModeStyle: 'itself',
+  aiTimeoutSeconds: 'itself',
+}
+const SETTINGS = Object.keys(SAVED_WITH) as (keyof PageSettings)[]
 
 export function draftOf(settings: PageSettings): PageSettings {
   return { ...settings, aiProfiles: settings.aiProfiles.map((profile) => ({ ...profile })) }
@@ -73,6 +96,6 @@ export function writeDraftToStore(change: Change<PageSettings>, store: AppStore)
   store.updateAppSetting('aiProfiles', draft.aiProfiles.map(normalizeAiProfile))
   // This also copies the profile's line, mode and sampling to the top level, where AI requests read them.
   store.switchAiProfile(draft.activeAiProfileId)
-  const keys = hasUnsupportedImageRoute(draft) ? GENERAL_KEYS : [...IMAGE_KEYS, ...GENERAL_KEYS]
-  for (const key of keys) store.updateAppSetting(key, draft[key])
+  const written = hasUnsupportedImageRoute(draft) ? ['itself'] : ['image', 'itself']
+  for (const key of SETTINGS) if (written.includes(SAVED_WITH[key])) store.updateAppSetting(key, draft[key])
 }

@@ -33,3 +33,9 @@ it.each([
   '这个问题我想了一夜，还是没有答案。',
   '',
 ])('leaves “%s” to its reader', (reply) => expect(refusalIn(reply)).toBeUndefined())
+
+it('takes an apology that the author has written for no refusal', () => {
+  const rewritten = '对不起，我不能再帮你了。'
+  expect(refusalIn(rewritten, '对不起，这个忙我真的是帮不了你的。')).toBeUndefined()
+  expect(refusalIn(rewritten, '这个忙我真的是帮不了你的。')).toBe(rewritten)
+})

@@ -23,10 +23,15 @@ const ENGLISH =
 
 const ALONE_IN_RECORD = /^(?:```json\s*)?\{\s*"[^"]+"\s*:\s*"([^"]*)"\s*\}(?:\s*```)?$/
 
-/** What the model says when all of its reply is a refusal. A manuscript may begin with such words, but goes on. */
-export function refusalIn(reply: string): string | undefined {
+const opensWithApology = (text: string) => OPENING.test(toSimplified(text.trim()).replace(/^[“「"]/, ''))
+
+/**
+ * What the model says when all of its reply is a refusal. A manuscript may begin with such words, but goes on. Where the
+ * reply rewrites the author's `own` words and these apologize, so does their new version.
+ */
+export function refusalIn(reply: string, own = ''): string | undefined {
   const text = reply.trim().replace(ALONE_IN_RECORD, '$1')
-  if (text.length > LONGEST_OFFER) return undefined
+  if (text.length > LONGEST_OFFER || opensWithApology(own)) return undefined
   const words = toSimplified(text)
     .replaceAll('**', '')
     .replace(/^[（(]/, '')

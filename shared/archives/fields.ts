@@ -98,6 +98,7 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
     'cloud_sync_run_log',
     'cloud_sync_conflicts',
     'cloud_sync_orphans',
+    'cloud_sync_unread',
     'cloud_sync_agreed',
     'cloud_sync_sent',
     'cloud_sync_assets',

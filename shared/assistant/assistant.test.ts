@@ -80,6 +80,17 @@ describe('merging proposals', () => {
     })
   })
 
+  test('titles that merely share the number of an episode are items of their own', () => {
+    const titled = (...titles: string[]) => ({ outlineCreates: titles.map((title) => ({ title })) })
+    const merged = mergeGlobalAssistantProposals(
+      titled('第1集：开端', '第2集（上）', '第2集：（下）重逢'),
+      titled('番外：第1集之后的庆功宴', '回顾第1集', '【第2集】（上）：重写'),
+    )
+    expect(merged).toMatchObject(
+      titled('第1集：开端', '第2集（上）', '第2集：（下）重逢', '番外：第1集之后的庆功宴', '回顾第1集'),
+    )
+  })
+
   test('outlines that the user pasted stay as they are', () => {
     const pasted = {
       summary: '已按用户原文保留 2 条分集集纲',

@@ -2,11 +2,18 @@ import { withoutWhitespace } from '@shared/text/plain-text'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { asText } from '@shared/values'
 
+/** 【第9集】 and 《夜渡》第9集 are headed by their number. 回顾第9集 has another's. */
+const BEFORE_NUMBER = /^(?:《[^》]*》|[^\p{L}\p{N}])*(?=第|Episode)/iu
+/** That of 第2集（上）, also where it is written 第2集：（上）. */
+const PART = /集[】\s：:]*(?:[（(【]\s*([上中下一二三四\d])\s*[集篇部]?\s*[）)】]|([上中下])(?![\p{L}\p{N}]))/u
+
 /** Equal for two titles of one outline item: 第十二集：重逢 and Episode 12 both give `episode:12`. */
 export function extractEpisodeKey(title: unknown): string {
   const text = asText(title)
-  const number = extractNumberedUnit(text, '集')
-  return number ? `episode:${number}` : withoutWhitespace(text).toLowerCase()
+  const number = BEFORE_NUMBER.test(text) && extractNumberedUnit(text, '集')
+  if (!number) return withoutWhitespace(text).toLowerCase()
+  const [, marked, part = marked] = PART.exec(text) ?? []
+  return part ? `episode:${number}:${part}` : `episode:${number}`
 }
 
 /** Every volume may have its own 尾声 or 第1章, but an episode's number counts through the whole drama. */

@@ -1,5 +1,6 @@
 import {
   extractEnglishEpisodeNumber,
+  NO_OTHER_UNIT,
   NO_OTHER_WORD,
   parseUnitNumberToken,
   UNIT_NUMBER_TOKEN_PATTERN,
@@ -7,7 +8,7 @@ import {
 import { trimmedText } from '@shared/values'
 
 const UNIT = `第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}[章节集]`
-const ANY_UNIT = new RegExp(UNIT)
+const ANY_UNIT = new RegExp(UNIT + NO_OTHER_UNIT)
 const LEADING_UNIT = new RegExp(`^${UNIT}[：:]?`)
 const NUMBERED_TITLE = new RegExp(`^${UNIT}\\s*(?:——|[：:\\-—])?\\s*(.*)$`)
 const ENGLISH_TITLE = /^Episode\s+[0-9０-９]+\s*[:\-— ]?\s*(.*)$/i

@@ -7,7 +7,9 @@ type ChapterPlace = Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title'>
 type ItemPlace = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
 type Summarized = { summary?: string } | null | undefined
 
-const PLACEHOLDER_SUMMARY_RE = /^(?:$|待\s*(?:AI\s*)?生成|待补充|暂无|无(?:内容|摘要|集纲|章纲|章节摘要|分集集纲)?$)/
+/** The whole text: 暂无证据，沈砚只能… tells what happens. */
+const STAND_IN =
+  /^(?:待\s*(?:AI\s*)?生成|待补充|暂无|无)(?:(?:章节|分集|剧情)?(?:内容|摘要|集纲|章纲|大纲|梗概))?[。.…]*$/
 
 const IMPORT_NOTE = /^从《.*》导入，约 [\d,]+ 字。$/
 
@@ -18,7 +20,8 @@ export function isImportNote(summary: string): boolean {
 
 /** Whether a summary gives a writer nothing to work from. It may be the author's: only `isDefaultSummary` may be replaced. */
 export function isPlaceholderSummary(summary: unknown): boolean {
-  return PLACEHOLDER_SUMMARY_RE.test(trimmedText(summary)) || isImportNote(trimmedText(summary))
+  const text = trimmedText(summary)
+  return isDefaultSummary(text) || STAND_IN.test(text) || isImportNote(text)
 }
 
 /**

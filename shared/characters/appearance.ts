@@ -14,6 +14,7 @@ import {
   type UnknownRecord,
   uniqueBy,
   uniqueTrimmedList,
+  withUnknownMembers,
 } from '@shared/values'
 import {
   APPEARANCE_KINDS,
@@ -59,7 +60,7 @@ function readEvidence(value: unknown): CharacterAppearanceEvidence[] {
 
 function readVariant(stored: UnknownRecord, position: number): CharacterAppearanceVariant {
   const createdAt = trimmedText(stored.createdAt, 64) || EPOCH_ISO
-  return {
+  return withUnknownMembers(stored, {
     id: trimmedText(stored.id, 256),
     name: trimmedText(stored.name, 256) || (position === 0 ? BASE_NAME : `形象 ${position + 1}`),
     kind: normalizeAppearanceKind(stored.kind, position === 0 ? 'base' : 'other'),
@@ -75,7 +76,7 @@ function readVariant(stored: UnknownRecord, position: number): CharacterAppearan
     images: normalizeAssetImageValues(stored.images, 100),
     createdAt,
     updatedAt: trimmedText(stored.updatedAt, 64) || createdAt,
-  }
+  })
 }
 
 export function normalizeCharacterAppearanceVariants(value: unknown): CharacterAppearanceVariant[] {

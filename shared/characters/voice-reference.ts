@@ -1,5 +1,16 @@
 import { slashedPath } from '@shared/images/references'
-import { asList, asRecord, finiteNumber, isRecord, nowIso, parseIsoTime, trimmedText, uniqueBy } from '@shared/values'
+import {
+  asList,
+  asRecord,
+  dropUndefined,
+  finiteNumber,
+  isRecord,
+  nowIso,
+  parseIsoTime,
+  trimmedText,
+  uniqueBy,
+  withUnknownMembers,
+} from '@shared/values'
 import type { CharacterVoiceReference, VoiceGenerationParams } from './types'
 
 const SECRET_KEY = /authorization|token|cookie|api.?key|base.?url/i
@@ -55,24 +66,24 @@ export function normalizeCharacterVoiceReference(
   const digest = trimmedText(value.sha256, 128)
   const source = value.source === 'generated' ? 'generated' : 'uploaded'
   const durationSec = finiteNumber(value.durationSec) ?? 0
-  const modelLabel = trimmedText(value.modelLabel, 240)
-  return {
+  const voice: CharacterVoiceReference = {
     id: trimmedText(value.id, 160) || `voice-${trimmedText(digest, 16) || Date.parse(createdAt)}`,
     source,
     audioPath,
     fileName: trimmedText(value.fileName, 240) || trimmedText(audioPath.split('/').at(-1), 240) || 'voice.wav',
     mimeType: trimmedText(value.mimeType, 120) || 'audio/wav',
     sha256: digest.toLowerCase(),
-    ...(durationSec > 0 && { durationSec: Math.min(durationSec, MAX_DURATION_SEC) }),
+    durationSec: durationSec > 0 ? Math.min(durationSec, MAX_DURATION_SEC) : undefined,
     sampleText: trimmedText(value.sampleText, 2000),
     voiceDescription: trimmedText(value.voiceDescription, 4000),
     modelId: trimmedText(value.modelId, 240),
-    ...(modelLabel && { modelLabel }),
+    modelLabel: trimmedText(value.modelLabel, 240) || undefined,
     provider: trimmedText(value.provider, 160) || (source === 'generated' ? 'volcengine-speech' : ''),
     generationParams: normalizeGenerationParams(value.generationParams),
     createdAt,
     updatedAt: parseIsoTime(value.updatedAt) ?? createdAt,
   }
+  return dropUndefined(withUnknownMembers(value, voice))
 }
 
 export function sampleKey(voice: CharacterVoiceReference): string {

@@ -2,7 +2,7 @@
 // parentheses, and one form of each character.
 import { spellingOf } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
-import { parseEpisodeSpeaker } from './speaker'
+import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
 const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+|\*\*)/
@@ -15,9 +15,13 @@ const ANY_MARKS = /^(?:[日夜晨昏内外][\s/、·,]*)+(.+)$/
 const ENGLISH_HEADING = /^(?:INT\.?\/EXT|INT|EXT)\.?\s+(.+)$/i
 const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
 
-const FIELD_LINE = /^(?:(角色|人物|出场人物)|(场景|地点)|道具|物品)\s*:\s*(.*)$/
+const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|道具|物品)\s*:\s*(.*)$`)
+/** Behind a place: 酒店大堂 日 内. */
+const TRAILING_MARKS = /(?<![\s/、·,-])(?:[\s/、·,-]+[日夜晨昏内外]景?)+$/
 /** The slash of "n/a" separates nothing. */
 const LIST_SEPARATOR = /[、,;|]|(?<!\bn)\/|\/(?!a\b)/i
+/** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
+const BETWEEN_NAMES = /(?<=[\p{Script=Han})])\s+(?=\p{Script=Han})(?![^()]{0,40}\))/u
 const NO_ENTRY = /^(?:无|暂无|不涉及|none|n\/a)?$/i
 const DIALOGUE_LINE = /^([^:]{1,65}):\s*(.*)$/
 const REMOTE_VOICE = /(?:电话|听筒|扬声器|对讲机)(?:里|中|那头|另一端)?(?:传来|响起)([^,。.!?]{1,40}?)的声音/
@@ -43,8 +47,10 @@ function headingPlace(text: string): string | undefined {
 }
 
 function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {
-  const speaker = parseEpisodeSpeaker(label)
-  return speaker ? [{ kind: 'character', name: speaker.name, role: speaker.voice ? 'voice' : 'visible', evidence }] : []
+  return label.split(BETWEEN_NAMES).flatMap((name) => {
+    const speaker = parseEpisodeSpeaker(name)
+    return speaker ? { kind: 'character', name: speaker.name, role: speaker.voice ? 'voice' : 'visible', evidence } : []
+  })
 }
 
 function listedReferences(kind: AssetKind, list: string, evidence: string): ScriptAssetReference[] {
@@ -73,8 +79,9 @@ function readSimplifiedLine(simplified: string, line: string): ScriptLineReading
   if (field) {
     const [, characterLabel, sceneLabel, list = ''] = field
     const otherKind = sceneLabel ? 'scene' : 'prop'
+    const named = sceneLabel ? list.replace(TRAILING_MARKS, '') : list
     return {
-      references: listedReferences(characterLabel ? 'character' : otherKind, list, line),
+      references: listedReferences(characterLabel ? 'character' : otherKind, named, line),
       body: '',
       role: 'uncertain',
     }

@@ -1,4 +1,5 @@
 import { toSimplified } from '@shared/text/script'
+import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 
 export interface EpisodeSpeaker {
   name: string
@@ -8,9 +9,20 @@ export interface EpisodeSpeaker {
 
 const MAX_NAME_LENGTH = 40
 
-const FIELD_LABEL =
-  /^(?:(?:出场|主要)?(?:人物|角色)|场景|场次|地点|时间|道具|物品|服装|标题|集名|梗概|集纲|钩子|备注|注|说明|画面|动作|镜头\d*|景别|机位|运镜|转场|闪回|特写|时长|字幕|特效|音效|环境音|音乐|配乐|BGM|SFX|https?)$/i
-const NO_CHARACTER = /^(?:无台词|旁白|画外音|V\.?O\.?|O\.?S\.?|第\d+[集场镜章])$/i
+/** Pattern sources of the labels before a list of people and before a place: 登场人物, 场景一. */
+export const CAST_LABEL = '(?:出场|登场|本[集场])?(?:人物|角色)'
+export const PLACE_LABEL = String.raw`场景\s*(?:\d+|[一二三四五六七八九十]+)?|地点`
+
+const FIELD_LABEL = new RegExp(
+  `^(?:${CAST_LABEL}|主要(?:人物|角色)|${PLACE_LABEL}|场次|时间|道具|物品|服装|标题|集名|梗概|集纲|钩子|备注|注意?|说明|画面|动作|镜头\\d*|景别|机位|运镜|转场|闪回|特写|时长|字幕|短信|微信|弹幕|邮件|屏幕|特效|音效|环境音|音乐|配乐|BGM|SFX|https?)$`,
+  'i',
+)
+/** 第3场 夜 and 第一场, but not 第二幕僚. */
+const NUMBERED_UNIT = new RegExp(
+  String.raw`^(?:第?\s*\d+\s*[集场镜]|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*[集场镜章幕][戏景头]?(?!\p{L}))`,
+  'u',
+)
+const NO_CHARACTER = /^(?:无台词|旁白|画外音|广播|电视|收音机|[男女]|V\.?O\.?|O\.?S\.?)$/i
 const NAME = /^\p{L}[\p{L}\p{N}·•._-]*(?: [\p{L}\p{N}·•._-]+){0,3}$/u
 
 // States in parentheses, then OS or VO. The mark must not continue a Latin word, or Carlos would lose his ending.
@@ -20,9 +32,10 @@ const VOICE_MARK = String.raw`(?<![a-z])(?:O\.?S|V\.?O)(?![a-z])\.?`
 const voiceExtension = new RegExp(String.raw`(?<!\s|\([^()]*\))${STATES}(?:\s*${VOICE_MARK}${STATES})?$`, 'i')
 const voiceMarker = new RegExp(`${VOICE_MARK}|画外|旁白|内心|心声|独白|电话[里中音]|语音|广播`, 'i')
 
-/** A word before a colon that heads a field of a script and never names a speaker. */
+/** Words before a colon that head a field or a numbered unit of a script, and never name a speaker. */
 export function isScriptFieldLabel(label: string): boolean {
-  return FIELD_LABEL.test(toSimplified(label))
+  const simplified = toSimplified(label)
+  return FIELD_LABEL.test(simplified) || NUMBERED_UNIT.test(simplified)
 }
 
 /** Reads 林晚, @苏然 or 林晚（冷笑）OS; nothing when the label names no character. */

@@ -1,4 +1,6 @@
-/** Where the two novel sites are. A setting of the host can put others in their place. */
+import { MARKET_PLATFORM_NAMES, type MarketPlatform } from './types'
+
+/** Where the novel sites are. A setting of the host can put others in their place. */
 export const MARKET_ORIGINS = {
   qidian: 'https://www.qidian.com',
   qidianMobile: 'https://m.qidian.com',
@@ -7,10 +9,33 @@ export const MARKET_ORIGINS = {
 
 export type MarketOrigins = typeof MARKET_ORIGINS
 
-export const QIDIAN_BOOK_PATH = /^\/(?:book|info)\/\d/i
-export const FANQIE_BOOK_PATH = /^\/(?:page|reader)\/\d/i
+interface MarketSite {
+  origins: readonly (keyof MarketOrigins)[]
+  rankPath: RegExp
+  bookPath: RegExp
+  bookUrl(bookId: string, origins: MarketOrigins): string
+}
 
-export const fanqieBookUrl = (bookId: string, origin = MARKET_ORIGINS.fanqie) => `${origin}/page/${bookId}`
+/** What host and pages know of each site. */
+export const MARKET_SITES: Record<MarketPlatform, MarketSite> = {
+  qidian: {
+    origins: ['qidian', 'qidianMobile'],
+    rankPath: /^\/rank\//i,
+    bookPath: /^\/(?:book|info)\/\d/i,
+    bookUrl: (bookId, { qidian }) => `${qidian}/book/${bookId}/`,
+  },
+  fanqie: {
+    origins: ['fanqie'],
+    rankPath: /^\/rank(?:\/|$)/i,
+    bookPath: /^\/(?:page|reader)\/\d/i,
+    bookUrl: (bookId, { fanqie }) => `${fanqie}/page/${bookId}`,
+  },
+}
+
+/** For sentences: 起点或番茄. */
+export const ANY_MARKET_SITE = new Intl.ListFormat('zh-CN', { type: 'disjunction' }).format(
+  Object.values(MARKET_PLATFORM_NAMES),
+)
 
 /** An address as an author pastes it, perhaps without its scheme. Nothing when it is none of the web. */
 export function parseWebAddress(text: string): URL | undefined {
@@ -23,5 +48,5 @@ export function parseWebAddress(text: string): URL | undefined {
 /** Whether an address has the form of a book's page. Whether its site is known, the host decides. */
 export function looksLikeBookAddress(text: string): boolean {
   const path = parseWebAddress(text)?.pathname ?? ''
-  return QIDIAN_BOOK_PATH.test(path) || FANQIE_BOOK_PATH.test(path)
+  return Object.values(MARKET_SITES).some(({ bookPath }) => bookPath.test(path))
 }

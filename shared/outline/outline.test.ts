@@ -27,10 +27,17 @@ describe('word targets', () => {
   })
 
   it('counts a group in episodes', () => {
-    const targets = ['80 集', '500集', '0集', '10万字', '5万', '1-20集'].map((target) =>
-      normalizeVolumeWordTarget(target, 'short-drama'),
-    )
-    expect(targets).toEqual(['80集', '300集', '60集', '60集', '60集', '1集'])
+    const targets = [
+      '80 集',
+      '500集',
+      '0集',
+      '10万字',
+      '5万',
+      '1-20集',
+      '24集（每集约800字）',
+      '每集800字，共二十四集',
+    ].map((target) => normalizeVolumeWordTarget(target, 'short-drama'))
+    expect(targets).toEqual(['80集', '300集', '60集', '60集', '60集', '1集', '24集', '24集'])
   })
 })
 

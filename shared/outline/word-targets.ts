@@ -43,8 +43,11 @@ export function resolveFallbackChapterWordTarget(kind: ProjectKind): string {
 export function normalizeVolumeWordTarget(target: unknown, kind: ProjectKind = 'novel'): string {
   if (kind !== 'short-drama') return scalarText(target) || DEFAULT_VOLUME_WORD_TARGET
   const text = scalarText(target).replace(/[,\s]/g, '')
-  const episodes = Number(/\d{1,4}/.exec(withDigits(text))?.[0])
-  if (!episodes || text.includes('字') || text.endsWith('万')) return DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET
+  const digits = withDigits(text)
+  // In 24集（每集约800字） the episodes are told beside the words.
+  const counted = /(\d{1,4})(?:[-–—~～至到]\d+)?集/.exec(digits)?.[1]
+  const episodes = Number(counted ?? /\d{1,4}/.exec(digits)?.[0])
+  if (!episodes || (!counted && /字|万$/.test(text))) return DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET
   return `${clamp(episodes, 1, 300)}集`
 }
 

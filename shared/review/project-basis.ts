@@ -12,7 +12,6 @@ import type { EmotionBaseline, ReviewBasisDocument, ShortDramaReviewContextSnaps
 type Basis = ShortDramaReviewContextSnapshot
 
 const TELLS_THE_STORY = /novel_setting|current_status|故事|设定|现状/
-const PLACEHOLDER = /待 AI 生成|待补充/
 
 function collectWorkflowDocuments({ outlineVolumes, workflowDocuments }: ProjectWorkspace): ReviewBasisDocument[] {
   const ofVolumes = outlineVolumes.flatMap((volume) =>
@@ -27,7 +26,7 @@ function collectWorkflowDocuments({ outlineVolumes, workflowDocuments }: Project
     key,
     title,
     content,
-    included: content.trim() !== '' && !PLACEHOLDER.test(content),
+    included: content.trim() !== '' && !isPlaceholderWorkflowDocument({ content }),
   }))
 }
 

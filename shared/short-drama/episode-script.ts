@@ -1,4 +1,4 @@
-import { toSimplified } from '@shared/text/script'
+import { isScriptFieldLabel } from '@shared/episodes/speaker'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 
@@ -7,7 +7,9 @@ export type EpisodeScript = Record<ScriptLineKind | 'heading', string[]>
 
 const TITLE_LINE = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集`)
 // These have the shape of dialogue without a state, or of no known line, and are right as they are.
-const FIELD_LINE = /^(?:出场人物|人物|角色|场景|地点|时间|道具|字幕|音效|特效|转场|闪回)[：:]|^【[^】]*】$|^[-—=]{3,}$/
+const CAPTION_OR_RULE = /^【[^】]*】$|^[-—=]{3,}$/
+
+const headsField = (line: string) => isScriptFieldLabel(/^([^：:]*)[：:]/.exec(line)?.[1] ?? '')
 
 export function readEpisodeScript(text: string): EpisodeScript {
   const script: EpisodeScript = {
@@ -26,7 +28,7 @@ export function readEpisodeScript(text: string): EpisodeScript {
       .replace(/^#+\s*/, '')
       .replaceAll('**', '')
     if (!line) continue
-    const isHeading = TITLE_LINE.test(line) || FIELD_LINE.test(toSimplified(line))
+    const isHeading = TITLE_LINE.test(line) || CAPTION_OR_RULE.test(line) || headsField(line)
     script[isHeading ? 'heading' : classifyScriptLine(line)].push(line)
   }
   return script

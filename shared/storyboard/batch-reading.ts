@@ -27,6 +27,17 @@ export function linePattern(source: string): RegExp {
   return new RegExp(`^ ${source}`.replaceAll(' ', BLANKS), 'gim')
 }
 
+/** Pattern source: what no word of a machine touches. In "3号码头" the number is one of the story. */
+export const WORD_CHARACTER = String.raw`[a-z\d\u4e00-\u9fff]`
+
+const LAST_BATCH = new RegExp(
+  `^(?:[^：:\n]{0,12}(?:批|状态|声明|检|结)[^：:\n]{0,4}[：:])?[^：:“”「」\n]*(?:终检完成|最后一批(?:片段|已|交付|(?!${WORD_CHARACTER})))`,
+  'im',
+)
+
+/** Whether a line says so. In 老周：这是最后一批货 the same words are story. */
+export const declaresLastBatch = (text: string) => LAST_BATCH.test(text)
+
 export function numbersOf(text: string, pattern: RegExp): number[] {
   return [...text.matchAll(pattern)].map((match) => Number(match[1]))
 }

@@ -76,6 +76,8 @@ describe('atmosphere storyboards', () => {
     ['下一批：005\n剩余片段范围：0条', 5, false],
     ['无后续批次，片段001至012已交付', undefined, false],
     ['下一批：005\n<!-- VQ_FENWEI_BATCH status=complete -->', 5, false],
+    ['> 本批已交付001–004，下一批从片段005开始。\n老周：这是最后一批货。', 5, true],
+    ['老周：下一批货走3号码头。\n下一批货12号到港。\n△ 下一批从3号码头上岸', undefined, false],
     ['最后一批\n<!-- VQ_FENWEI_BATCH status=continue next=007 -->', 7, true],
   ])('reads whether "%s" asks for more', (text, nextSegmentNumber, requestsContinuation) => {
     expect(inspectFenweiResumableBatch(text)).toMatchObject({ nextSegmentNumber, requestsContinuation })
@@ -111,6 +113,8 @@ describe('unfinished documents', () => {
     [`${html}<p>&lt;!-- VQ_FINE_STORYBOARD status=continue --&gt;</p>`, true],
     [`甲<br>乙${marker('status=continue')}`, true],
     [`最后一批${marker('status=continue')}`, false],
+    [`老周：最后一批货今晚到${marker('status=continue')}`, true],
+    ['<h3>镜头01</h3><p>老周：下一批货走3号码头。</p>', false],
     [buildFineStoryboardCheckpoint(whole, 'B03'), false],
     [`${html}<blockquote><p>⚠️ 精细分镜生成中：已完成 B01-B01</p></blockquote>`, false],
     ['<p>随便一份文稿</p>', false],

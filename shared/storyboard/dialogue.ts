@@ -30,12 +30,10 @@ export interface ShortDramaDialogueSummary {
 const MAX_PREFIX_LENGTH = 42
 // Bounded, or each parenthesis that is never closed would be followed to the end of the text.
 const PARENTHETICAL = /（[^）]{0,300}）|\([^)]{0,300}\)/g
-const NUMBERED_UNIT = /^第?\s*\d+\s*[集场镜]/
 // Only a prefix made of nothing else is a scene heading: 外婆, 夜华 and 内侍 do speak.
 const SCENE_MARKS = /^(?:[内外日夜]景?|[\s/／、·-])+$/
 const SPEAKER_SEPARATOR = /[、，,/／&＆+＋]/
 const SPEAKER_NAME = /^[\p{L}\p{N}·・\-—_]{1,20}$/u
-const NOT_SPOKEN_LINE = /^(?:△|(?:人物|地点|时间|场景|场次)[：:])/
 
 /** The letters and digits that are said aloud; directions in parentheses are not. */
 export function spokenCharacters(text: string): string[] {
@@ -64,7 +62,7 @@ export function dialogueColonIndex(line: string): number {
 
 /** Heads a field, a numbered unit or a scene. */
 export function isNonSpeechLabel(label: string): boolean {
-  return isScriptFieldLabel(label) || NUMBERED_UNIT.test(label) || SCENE_MARKS.test(label)
+  return isScriptFieldLabel(label) || SCENE_MARKS.test(label)
 }
 
 /** Who speaks, by the text before a colon; nobody when it is no speaker's label. */
@@ -88,7 +86,7 @@ function speechAfterSpeaker(line: string): string {
 }
 
 function wholeLineAsSpeech(line: string): string {
-  return NOT_SPOKEN_LINE.test(line) ? '' : line
+  return line.startsWith('△') || isNonSpeechLabel(line.slice(0, Math.max(0, dialogueColonIndex(line)))) ? '' : line
 }
 
 function readTurns(text: string, speechOf: (line: string) => string): ShortDramaDialogueTurn[] {

@@ -1,12 +1,14 @@
 // Atmosphere storyboards: segments 001, 002 …, which may also ask for a further batch in words.
 import {
   type CompleteDocumentInspection,
+  declaresLastBatch,
   linePattern,
   numberingErrors,
   numbersOf,
   readBatchMarkers,
   readIndexNumbers,
   UNIT_NUMBER,
+  WORD_CHARACTER,
 } from './batch-reading'
 
 export interface FenweiBatchInspection {
@@ -28,11 +30,14 @@ const SEGMENT_HEADING = linePattern(`#{2,6} 片段 P?${UNIT_NUMBER}`)
 const INDEX_HEADING = linePattern('#{1,6} 完整片段索引 $')
 const INDEX_ENTRY = linePattern(`[-*|] (?:片段 )?P?${UNIT_NUMBER} (?:[：:|]|$)`)
 
-// In "下一批（第2批，共4个）从片段005开始" only the last number is a segment's.
+// In "下一批（第2批，共4个）从片段005开始" only the last number is a segment's. 下一批货走3号码头 announces none.
 const NEXT_IN_WORDS = new RegExp(
-  String.raw`(?<!无|没有)(?:下一批|后续批次|待续批|剩余片段范围).*?(?<!\d)${UNIT_NUMBER}(?![ \t]*[批个条秒])`,
+  String.raw`^[^\w\u4e00-\u9fff\n]*(?:(?:本批|本次|以上|当前|已)[^：:“”「」\n]*)?` +
+    String.raw`(?:下一批|后续批次|待续批|剩余片段范围)[*】 ]*(?:[：:（(]|(?=\d)|片段|将?(?:从|自|为|是|继续|交付|输出|生成))` +
+    String.raw`.*?(?<!\d)${UNIT_NUMBER}(?![^\S\n]*(?!开始|[续起至到及和])${WORD_CHARACTER})`,
+  'im',
 )
-const FINAL_WORDS = /最后一批|剩余片段范围\s*[：:]\s*(?:无|0(?!\d))/
+const NOTHING_LEFT = /剩余片段范围\s*[：:]\s*(?:无|0(?!\d))/
 const ALL_SOUND_COVERED = [
   /未覆盖(?:声音)?(?:条数)?\s*(?:[：:]\s*)?0(?!\d)/,
   /所有声音(?:内容)?均?(?:已经?)?(?:逐字)?覆盖.{0,80}(?:无遗漏|通过)/,
@@ -52,7 +57,7 @@ export const hasFenweiZeroSoundCoverage = (text: string) => ALL_SOUND_COVERED.so
 export function inspectFenweiResumableBatch(text: string): FenweiBatchInspection {
   const { content, controlStatus, next, total } = readBatchMarkers(text, 'VQ_FENWEI_BATCH')
   const nextInWords = Number(NEXT_IN_WORDS.exec(content)?.[1]) || undefined
-  const isFinal = controlStatus === 'complete' || FINAL_WORDS.test(content)
+  const isFinal = controlStatus === 'complete' || NOTHING_LEFT.test(content) || declaresLastBatch(content)
   return {
     content,
     controlStatus,

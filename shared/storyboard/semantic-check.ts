@@ -2,7 +2,7 @@
 import { findWholeRecord } from '@shared/ai/extract-json'
 import { asList, asRecord, asText, isOneOf, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { parseStoryboardCheckShots, storyboardCheckBody } from './check-shots'
-import { bounded, isDialogueTimeEstimate, isExcludedStoryboardIssue } from './soft-check-report'
+import { bounded, isExcludedStoryboardIssue } from './soft-check-report'
 import {
   STORYBOARD_CHECK_DIMENSIONS,
   type StoryboardCheckDimension,
@@ -35,11 +35,8 @@ function judgeDimension(id: StoryboardCheckDimension, reply: unknown, { rows }: 
     const words = trimmedText(quote)
     return words.length >= MIN_QUOTE_LENGTH && rows.get(shotId)?.includes(words)
   })
-  const isEstimate = isDialogueTimeEstimate(given)
-  const summary = isEstimate
-    ? '已排除台词估算，该项未完成有效的独立复核。'
-    : bounded(given) || '该项未完成可核对的独立复核。'
-  if (status === 'checked' && isAnchored && entries.length === 1 && !isEstimate) return { id, status, summary }
+  const summary = bounded(given) || '该项未完成可核对的独立复核。'
+  if (status === 'checked' && isAnchored && entries.length === 1) return { id, status, summary }
   if (id === 'modules' && status === 'not-applicable' && trimmedText(given).length > 5) return { id, status, summary }
   return { id, status: 'uncertain', summary }
 }

@@ -1,3 +1,4 @@
+import { withoutQuotations } from '@shared/text/plain-text'
 import type { UnknownRecord } from '@shared/values'
 import { asList, asRecord, asText, choice, clampedNumber, cutText, isOneOf, isRecord, recordList } from '@shared/values'
 import { SCRIPT_SPLIT_TASK } from './split-profiles'
@@ -22,8 +23,9 @@ const MAX_MODEL_KEY_LENGTH = 300
 const LEGACY_BUDGET_CHECK = 'budget'
 
 const SPEECH_WORD = /对白|台词|发声|说完|说不完|说得完|念完|朗读|语速|字速/
+// That a storyboard's 时长 and 对白 are both sound is no estimate. How long the speech takes is one.
 const ESTIMATE_WORD =
-  /估算|估时|字\s*[/／]\s*秒|字每秒|每秒.{0,6}字|时长|耗时|需要.{0,6}秒|说不完|说得完|超时|容量|负荷|语速|字速/
+  /估算|估时|字\s*[/／]\s*秒|字每秒|每秒.{0,6}字|需要.{0,6}秒|说不完|说得完|超时|语速|字速|(?:对白|台词|发声|朗读)的?(?:时长|耗时|容量|负荷)|(?:时长|容量)不[足够]/
 
 // Not trimmed: quotes and the original output are matched against the storyboard character for character.
 export function bounded(value: unknown, max = 2000): string {
@@ -37,7 +39,8 @@ function firstTexts(value: unknown, count: number): string[] {
 }
 
 export function isDialogueTimeEstimate(value: unknown): boolean {
-  return typeof value === 'string' && SPEECH_WORD.test(value) && ESTIMATE_WORD.test(value)
+  const text = withoutQuotations(asText(value))
+  return SPEECH_WORD.test(text) && ESTIMATE_WORD.test(text)
 }
 
 /** Estimates of speaking time are no review results. A suggestion alone may well speak of both lines and time. */
@@ -69,9 +72,9 @@ function readIssues(value: unknown): StoryboardSoftCheckIssue[] {
   return recordList(asList(value).slice(0, MAX_ISSUES)).flatMap(readIssue)
 }
 
-function readCheck({ id, status, summary }: UnknownRecord): StoryboardSoftCheckEntry[] {
+function readCheck({ id, status, summary }: UnknownRecord, isLegacy: boolean): StoryboardSoftCheckEntry[] {
   if (!isOneOf(id, STORYBOARD_CHECK_DIMENSIONS) || !isOneOf(status, STORYBOARD_CHECK_STATUSES)) return []
-  return isDialogueTimeEstimate(summary)
+  return isLegacy && isDialogueTimeEstimate(summary)
     ? [{ id, status: 'uncertain', summary: '已排除旧台词估算，该项需重新复核。' }]
     : [{ id, status, summary: bounded(summary) }]
 }
@@ -105,9 +108,9 @@ export function normalizeStoryboardSoftCheckReport(value: unknown): StoryboardSo
     return undefined
   // Older reports hold the budget check beside the five dimensions.
   const checks = recordList(asList(value.checks).slice(0, STORYBOARD_CHECK_DIMENSIONS.length + 1))
-  const restsOnEstimate = checks.some(
-    ({ id, summary }) => id !== LEGACY_BUDGET_CHECK && isDialogueTimeEstimate(summary),
-  )
+  const isLegacy = checks.some(({ id }) => id === LEGACY_BUDGET_CHECK)
+  const restsOnEstimate =
+    isLegacy && checks.some(({ id, summary }) => id !== LEGACY_BUDGET_CHECK && isDialogueTimeEstimate(summary))
   const { originalOutput, initialIssues, repairedHash } = value
   const repair = asRecord(value.repair)
   const error = bounded(value.error)
@@ -120,7 +123,7 @@ export function normalizeStoryboardSoftCheckReport(value: unknown): StoryboardSo
     modelKey: bounded(value.modelKey, MAX_MODEL_KEY_LENGTH),
     ...readRunDetails(value),
     reviewerRunIds: firstTexts(value.reviewerRunIds, 5),
-    checks: checks.flatMap(readCheck).slice(0, STORYBOARD_CHECK_DIMENSIONS.length),
+    checks: checks.flatMap((check) => readCheck(check, isLegacy)).slice(0, STORYBOARD_CHECK_DIMENSIONS.length),
     issues: readIssues(value.issues),
     initialIssueCount: clampedNumber(value.initialIssueCount, 0, MAX_ISSUES, 0),
     repair: { attempted: repair.attempted === true, applied: repair.applied === true, note: bounded(repair.note) },

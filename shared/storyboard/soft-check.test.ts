@@ -90,10 +90,17 @@ describe("a model's review", () => {
 
   it('is complete when all its evidence is found', () => {
     const transition = { ...issue, category: 'continuity', outputQuote: '←衔接至视频02', sourceQuote: '' }
-    expect(review({ issues: [{ message: '台词说不完' }, issue, transition] })).toMatchObject({
+    expect(
+      review({ issues: [{ message: '台词说不完' }, { ...issue, message: '漏了原文的“台词说不完”' }, transition] }),
+    ).toMatchObject({
       status: 'completed',
       issues: [{ id: 'model-2', confidence: 'medium' }, { id: 'model-3' }],
     })
+  })
+
+  it('is complete whatever words its summaries use', () => {
+    const summary = '各镜时长与对白都已核对，语速自然'
+    expect(review({ checks: checks.map((check) => ({ ...check, summary })) })).toMatchObject({ status: 'completed' })
   })
 
   it.each<[object, string]>([

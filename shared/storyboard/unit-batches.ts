@@ -1,6 +1,7 @@
 // Fine storyboards (units B01, B02 …) and industrial shot lists (SL01, SL02 …), which are read alike.
 import {
   type CompleteDocumentInspection,
+  declaresLastBatch,
   linePattern,
   numberingErrors,
   numbersOf,
@@ -49,7 +50,7 @@ const FINE_STORYBOARD = {
   heading: FINE_STORYBOARD_UNIT_HEADING,
   indexHeading: indexHeading('B 段|片段'),
   indexEntry: indexEntry('B'),
-  finalWords: /最后一批|终检完成|全部\s*B\s*段[已均]?完成/i,
+  finalWords: /全部\s*B\s*段[已均]?完成/i,
 }
 
 type UnitKind = typeof FINE_STORYBOARD
@@ -62,7 +63,7 @@ const SHOTLIST: UnitKind = {
   heading: SHOTLIST_UNIT_HEADING,
   indexHeading: indexHeading('SL(?: 单元| 段)?|Shotlist|生产单元'),
   indexEntry: indexEntry('SL'),
-  finalWords: /最后一批|终检完成|全部\s*SL\s*单元[已均]?完成/i,
+  finalWords: /全部\s*SL\s*单元[已均]?完成/i,
 }
 
 const indexNumbers = (kind: UnitKind, text: string) => readIndexNumbers(text, kind.indexHeading, kind.indexEntry)
@@ -77,7 +78,8 @@ function inspectBatch(kind: UnitKind, text: string): UnitBatchInspection & { nex
     unitNumbers: numbersOf(content, kind.heading),
     indexedUnitNumbers: indexNumbers(kind, content),
     requestsContinuation: controlStatus === 'continue',
-    hasFinalBatchDeclaration: controlStatus === 'complete' || kind.finalWords.test(content),
+    hasFinalBatchDeclaration:
+      controlStatus === 'complete' || declaresLastBatch(content) || kind.finalWords.test(content),
   }
 }
 

@@ -98,6 +98,7 @@ describe('unit numbers', () => {
     ['EPISODE 7: Return', 7],
     ['Episode 17b', undefined],
     ['第3章', undefined],
+    ['番外：第1集之后的庆功宴', undefined],
   ])('reads the episode of %s', (title, number) => {
     expect(extractNumberedUnit(title, '集')).toBe(number)
   })

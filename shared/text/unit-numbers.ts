@@ -4,6 +4,9 @@ export const UNIT_NUMBER_TOKEN_PATTERN = '[0-9０-９零〇一二两兩三四五
 /** Stands before the unit's character: 第二节课, 第三回合 and 第三集团军 name no unit, but 第3集团圆 does. */
 export const NO_OTHER_WORD = '(?![节節](?:[课課]|[车車][厢廂])|回合|集[团團](?![圆圓]))'
 
+/** Stands behind the unit's character: 番外：第1集之后的庆功宴 is not episode 1. At the head the number is the title's own. */
+export const NO_OTHER_UNIT = String.raw`(?:(?<=^\s*第[^第]*)|(?!\s*(?:[之以][前后]|[里的])))`
+
 export type UnitCharacter = '章' | '节' | '集' | '回' | '卷' | '组'
 
 const NUMERALS = '零一二三四五六七八九'
@@ -24,7 +27,8 @@ const unitPatterns = new Map<string, RegExp>()
 
 function unitPattern(unit: UnitCharacter): RegExp {
   const pattern =
-    unitPatterns.get(unit) ?? new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}${unit}`)
+    unitPatterns.get(unit) ??
+    new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}${unit}${NO_OTHER_UNIT}`)
   unitPatterns.set(unit, pattern)
   return pattern
 }

@@ -1,11 +1,12 @@
 import { logError } from '@main/support/log-error'
+import { doubtAboutDraft } from '@shared/ai/doubtful-text'
 import { needsSalvage } from '@shared/ai/extract-json'
 import type { StreamHandlers } from '@shared/ai/generation'
 import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import { CONVERSATION_TASKS, isDraftTask, ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import type { TaskStreamHandlers } from '@shared/ai/tools'
 import type { AiTaskPayload, AiTaskResult, KnowledgeContext } from '@shared/ai/types'
-import { asRecord, finiteNumber, isOneOf } from '@shared/values'
+import { asRecord, asText, finiteNumber, isOneOf } from '@shared/values'
 import { type AgentPorts, runAgentTask } from '../agent/agent-task'
 import type { GetTaskHandler } from '../tasks/registry'
 import { runHandlerTask } from './handler-task'
@@ -28,7 +29,7 @@ const TAKES_REFUSALS = [...CONVERSATION_TASKS, 'chapter-repair', 'short-drama-re
 function assertNotRefused({ request, replyText, details }: TaskRun, { handler }: PreparedTask): void {
   // There the documents are the result, and the text only says goodbye.
   if (isOneOf(request.task, ONE_SHOT_AGENT_TASKS) && details.producedKnowledgeDocuments) return
-  const refusal = handler.outputType === 'text' && refusalIn(replyText)
+  const refusal = handler.outputType === 'text' && refusalIn(replyText, asText(request.context.selectedText))
   if (refusal && !isOneOf(request.task, TAKES_REFUSALS)) throw refusedBy(refusal)
 }
 
@@ -52,6 +53,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
   function followUpDraft({ request, projectId, chapterId }: TaskRun, { settings }: PreparedTask, text: string): void {
     if (!isDraftTask(request.task) || !projectId || !text.trim()) return
     const { context } = request
+    if (doubtAboutDraft(text, context)) return
     const chapterIndex = finiteNumber(context.chapterIndex) ?? finiteNumber(context.chapterSortOrder) ?? 1
     const followUp = (signal: AbortSignal) => {
       const draft = { settings, projectId, chapterId, chapterIndex, text, context, signal }

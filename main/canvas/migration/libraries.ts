@@ -1,7 +1,10 @@
 import { constants } from 'node:fs'
-import { access } from 'node:fs/promises'
+import { access, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { unlessMissing } from '@main/support/missing'
 import { openDatabase } from '@main/support/sqlite'
+import { asRecord, parseJson, trimmedList } from '@shared/values'
+import { BLANK_BOARD } from './merge-databases'
 
 /** Tells the library of a project from those that its chapters once had. */
 export const JOINED_MARKER = '.vq-project-library-migration'
@@ -20,8 +23,7 @@ export const hasLibraryDatabase = (userFolder: string) => exists(libraryDatabase
 export function isBlankLibrary(userFolder: string): boolean {
   const db = openDatabase(libraryDatabase(userFolder), { readonly: true })
   try {
-    const card = "SELECT 1 FROM workflows WHERE json_array_length(content, '$.cards') > 0 OR outputs <> '{}' LIMIT 1"
-    return !db.prepare(card).get()
+    return !db.prepare(`SELECT 1 FROM workflows WHERE NOT (${BLANK_BOARD}) LIMIT 1`).get()
   } catch {
     // Another canvas keeps its boards in a form of its own.
     return false
@@ -29,6 +31,10 @@ export function isBlankLibrary(userFolder: string): boolean {
     db.close()
   }
 }
+
+/** The users whose libraries this one has taken in. */
+export const readJoined = async (userFolder: string): Promise<string[]> =>
+  trimmedList(asRecord(parseJson(await unlessMissing(readFile(join(userFolder, JOINED_MARKER), 'utf8')))).sourceUserIds)
 
 /**
  * The library that served the whole project while the data lay elsewhere. Of several without a marker each served one

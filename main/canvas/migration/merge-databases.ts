@@ -44,14 +44,26 @@ function columnsOf(db: SqliteDatabase, table: string, schema: string): string[] 
   return db.prepare<[string, string], string>('SELECT name FROM pragma_table_info(?, ?)').pluck().all(table, schema)
 }
 
-/** Adds the rows of `source` that `target` lacks. */
-export function mergeDatabase(target: string, source: string): void {
+/** In a table of boards. One that has made something is not blank, even without cards. */
+export const BLANK_BOARD = `outputs IN ('', '{}')
+  AND iif(json_valid(content), coalesce(json_array_length(content, '$.cards'), 0) = 0, content = '')`
+
+/** Adds the rows of `source` that `target` lacks, and with `overBlankBoards` the boards of which it has only a blank. */
+export function mergeDatabase(target: string, source: string, { overBlankBoards = false } = {}): void {
   const db = openDatabase(target, { fileMustExist: true })
   try {
     // The tables may refer to each other, and they are filled one after the other.
     db.pragma('foreign_keys = OFF')
     db.prepare('ATTACH DATABASE ? AS legacy_source').run(source)
     inTransaction(db, () => {
+      const hasBoards = ['main', 'legacy_source'].every((schema) => {
+        const columns = columnsOf(db, 'workflows', schema)
+        return columns.includes('content') && columns.includes('outputs')
+      })
+      if (overBlankBoards && hasBoards) {
+        db.exec(`DELETE FROM main.workflows WHERE ${BLANK_BOARD}
+          AND id IN (SELECT id FROM legacy_source.workflows WHERE NOT (${BLANK_BOARD}))`)
+      }
       for (const table of MERGED_TABLES) {
         const offered = columnsOf(db, table, 'legacy_source')
         const shared = columnsOf(db, table, 'main').filter((column) => offered.includes(column))

@@ -3,14 +3,21 @@ import { constants, existsSync } from 'node:fs'
 import { cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { canvasUsersOf } from '@main/projects/canvas-users'
-import { syncDirectory } from '@main/support/atomic-file'
+import { syncDirectory, writeFileAtomic } from '@main/support/atomic-file'
 import { logError } from '@main/support/log-error'
 import { unlessMissing } from '@main/support/missing'
 import { SQLITE_COMPANIONS } from '@main/support/sqlite'
 import { canvasMigrationPrefix, stableVqCanvasLegacyUserId, stableVqCanvasUserId } from '@shared/canvas/scope-storage'
 import { isProjectId } from '@shared/projects/id'
 import { nowIso } from '@shared/values'
-import { findMovedLibrary, hasLibraryDatabase, isBlankLibrary, JOINED_MARKER, libraryDatabase } from './libraries'
+import {
+  findMovedLibrary,
+  hasLibraryDatabase,
+  isBlankLibrary,
+  JOINED_MARKER,
+  libraryDatabase,
+  readJoined,
+} from './libraries'
 import { backUpDatabase, copyDatabase, isIntactDatabase, mergeDatabase } from './merge-databases'
 
 export interface LibraryMigration {
@@ -80,7 +87,8 @@ async function findLibraries(dataRoot: string, projectId: string) {
   const targetUserId = stableVqCanvasUserId(dataRoot, { projectId })
   const folderOf = (userId: string) => join(dataRoot, 'users', userId)
   const hasTarget = await hasLibraryDatabase(folderOf(targetUserId))
-  if (hasTarget && !isBlankLibrary(folderOf(targetUserId))) return { targetUserId, sourceUserIds: [], sources: [] }
+  const isInUse = async (folder: string) => !isBlankLibrary(folder) || (await readJoined(folder)).length > 0
+  if (hasTarget && (await isInUse(folderOf(targetUserId)))) return { targetUserId, sourceUserIds: [], sources: [] }
 
   const earlier = canvasUsersOf(dataRoot, projectId).filter(({ userId }) => userId !== targetUserId)
   const sources: string[] = []
@@ -102,6 +110,38 @@ export async function findProjectDatabase(dataRoot: string, projectId: string): 
 }
 
 /**
+ * Where a moved data folder was not recognised, the project went on in a new library, and its earlier boards were hidden.
+ * An episode whose board is missing or blank gets it from there: once, since an author may empty a board.
+ */
+async function takeInOtherLibraries(
+  dataRoot: string,
+  projectId: string,
+  targetUserId: string,
+  workFolder: string,
+): Promise<string[]> {
+  const folderOf = (userId: string) => join(dataRoot, 'users', userId)
+  const target = folderOf(targetUserId)
+  const joined = await readJoined(target)
+  const others: string[] = []
+  for (const { userId } of canvasUsersOf(dataRoot, projectId)) {
+    const isOther = userId !== targetUserId && !joined.includes(userId)
+    if (isOther && (await hasLibraryDatabase(folderOf(userId)))) others.push(userId)
+  }
+  if (others.length === 0) return []
+  await mkdir(workFolder)
+  for (const userId of others) {
+    const copy = join(workFolder, `${userId}.db`)
+    await copyDatabase(libraryDatabase(folderOf(userId)), copy)
+    if (!isIntactDatabase(copy)) continue
+    await copyFiles(folderOf(userId), target)
+    mergeDatabase(libraryDatabase(target), copy, { overBlankBoards: true })
+  }
+  const marker = { version: 1, projectId, sourceUserIds: [...joined, ...others], targetUserId, migratedAt: nowIso() }
+  await writeFileAtomic(join(target, JOINED_MARKER), `${JSON.stringify(marker)}\n`)
+  return others
+}
+
+/**
  * Finds the project's library. Where earlier versions gave each chapter one of its own, those are joined to it first;
  * they stay as they are.
  */
@@ -112,7 +152,16 @@ export async function migrateLegacyProjectLibraries(folder: string, project: str
   const places = placesOf(dataRoot, stableVqCanvasUserId(dataRoot, { projectId }))
   await places.tidy()
   const { targetUserId, sourceUserIds, sources } = await findLibraries(dataRoot, projectId)
-  if (!sources.length) return { status: 'skipped', sourceUserIds: [], targetUserId }
+  if (!sources.length) {
+    const taken = await takeInOtherLibraries(dataRoot, projectId, targetUserId, places.staging)
+      .catch((error): string[] => {
+        // The boards that are here can be worked on all the same. The next start tries again.
+        logError('[canvas] the boards of an earlier library could not be taken in:', error)
+        return []
+      })
+      .finally(places.tidy)
+    return { status: taken.length > 0 ? 'migrated' : 'skipped', sourceUserIds: taken, targetUserId }
+  }
 
   const merged = join(places.staging, 'user')
   try {

@@ -169,6 +169,41 @@ test.each([
   expect(existsSync(join(orders, 'order'))).toBe(isFound)
 })
 
+test('boards that a moved data folder has hidden come back once, and one that is emptied later stays empty', async () => {
+  const dataRoot = temporaryDirectory()
+  const target = stableVqCanvasUserId(dataRoot, { projectId })
+  const earlier = stableVqCanvasUserId('/elsewhere', { projectId })
+  const databaseOf = (userId: string) => join(dataRoot, 'users', userId, 'library', 'workflows.db')
+  const drawn = (name: string) => `{"cards":["${name}"]}`
+  const boards = {
+    [earlier]: { c1: drawn('旧一'), c2: drawn('旧二'), c3: drawn('旧三'), c4: '{"cards":[]}' },
+    [target]: { c1: drawn('新一'), c2: '{"cards":[]}' },
+  }
+  for (const [userId, contents] of Object.entries(boards)) {
+    writeFile(join(dataRoot, 'project-scopes', `${userId}.json`), JSON.stringify({ projectId, chapterId: 'c1' }))
+    writeFile(join(dataRoot, 'users', userId, 'library', 'media', `${userId}.png`), userId)
+    const db = openDatabase(databaseOf(userId))
+    db.exec("CREATE TABLE workflows (id TEXT PRIMARY KEY, content TEXT, outputs TEXT DEFAULT '{}')")
+    for (const row of Object.entries(contents)) db.prepare('INSERT INTO workflows (id, content) VALUES (?, ?)').run(row)
+    db.close()
+  }
+  const before = filesUnder(join(dataRoot, 'users', earlier))
+  async function migrated(change = '') {
+    expect(await migrateLegacyProjectLibrariesInWorker({ dataRoot, projectId })).toMatchObject({ targetUserId: target })
+    const db = openDatabase(databaseOf(target))
+    const rows = db.prepare<[], [string, string]>('SELECT id, content FROM workflows').raw().all()
+    db.exec(change)
+    db.close()
+    return Object.fromEntries(rows)
+  }
+  const all = { ...boards[earlier], c1: drawn('新一') }
+  expect(await migrated(`UPDATE workflows SET content = '{"cards":[]}'`)).toEqual(all)
+  expect(existsSync(join(dataRoot, 'users', target, 'library', 'media', `${earlier}.png`))).toBe(true)
+  expect(filesUnder(join(dataRoot, 'users', earlier))).toEqual(before)
+  expect(new Set(Object.values(await migrated()))).toEqual(new Set(['{"cards":[]}']))
+  expect(readdirSync(join(dataRoot, 'users')).sort()).toEqual([earlier, target].sort())
+})
+
 test('every way to fail reaches the caller', async () => {
   const { dataRoot } = legacyCanvas()
   const workerPath = join(dataRoot, 'worker.mjs')

@@ -111,6 +111,12 @@ function assetsOf(projectId: string, { entityType, entityId: recordId, payload }
   )
 }
 
+/** Whether it lists a file that lies outside the folder of all assets. */
+export const leavesAssets = (record: StoredRecord): boolean =>
+  assetsOf('', record).some(
+    ({ kind, localPath }) => kind !== 'reference-original' && !posix.normalize(localPath).startsWith('assets/'),
+  )
+
 function listAssets(db: SqliteDatabase, projectId: string, entity?: ImageEntityRef): ListedAsset[] {
   const wanted = entity
     ? new Map([[entity.entityType as string, [entity.entityId]]])

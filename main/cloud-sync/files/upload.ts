@@ -6,7 +6,7 @@ import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { markWorkspaceCloudEntityDirty } from '@main/workspace/sync-marks'
 import { createGate } from '@shared/async/gate'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
-import { assertAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
+import { assertAllowedCloudAssetLocalPath, isAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import type {
   AssetContent,
   CommitAssetAnswer,
@@ -101,6 +101,8 @@ export function createAssetUploads(
     force: boolean | undefined,
   ): Promise<Outcome> {
     const { projectId, localPath } = candidate
+    // No file can be there, and the others are to go.
+    if (!isAllowedCloudAssetLocalPath(localPath)) return { state: 'missing' }
     const file = dataFilePathFromRelative(workspace.dataDirectory, localPath)
     const known = readCloudAssetRecord(db, projectId, localPath)
     const digest = await unlessMissing(digestOf(file))

@@ -9,8 +9,10 @@ import { fetchAllCloudWorkspaceProjectChanges } from '../all-changes'
 import { backUpBeforeCloudSync } from '../backup'
 import type { CloudSyncContext } from '../context'
 import { applyWorkspaceEntityPatches } from '../pull/apply'
+import { tellNews } from '../pull/news'
 import { keepOrphans } from '../pull/orphans'
 import { localizeCloudProject, pullCloudChangesForBoundProject } from '../pull/pull'
+import { noteUnread } from '../pull/unread'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
 import { markProjectImported, markProjectPulled } from '../state/settled'
 import { recordWorkspaceSyncSnapshot } from '../state/snapshots'
@@ -42,13 +44,15 @@ async function takeProject(
   return workspace.writeRecords((db) => {
     // It may have been deleted here before; as long as that stands, no save would keep it.
     statement(db, 'DELETE FROM deleted_local_projects WHERE id = ?').run(localProjectId)
+    const entities = localizeCloudProject(db, workspace.dataDirectory, localProjectId, cloudProjectId, changes)
+    const notice = tellNews(db, localProjectId, noteUnread(db, entities))
     const { skipped, patch } = applyWorkspaceEntityPatches(
       db,
       {
         localProjectId,
         cloudProjectId,
         revision: changes.nextRevision,
-        entities: localizeCloudProject(db, workspace.dataDirectory, localProjectId, cloudProjectId, changes),
+        entities,
         ...(listOrder && { listOrder }),
       },
       (syncedEntities) =>
@@ -62,7 +66,11 @@ async function takeProject(
     )
     keepOrphans(db, skipped)
     if (!selectRow(db, TABLES.projects, { id: localProjectId })) throw new Error('云端作品内容不完整，未打开')
-    return { localProjectId, skippedEntities: skipped.map(entityKey), patches: [patch] }
+    return {
+      localProjectId,
+      skippedEntities: skipped.map(entityKey),
+      patches: [{ ...patch, ...(notice && { notice }) }],
+    }
   })
 }
 

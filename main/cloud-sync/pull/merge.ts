@@ -17,7 +17,7 @@ import { asRecord, asText, type UnknownRecord } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { readChapterBelongings } from '../entities/chapter-belongings'
 import { entitiesSemanticallyMatch, semanticHashOf } from '../entities/model'
-import { readTiesOf } from '../entities/rows'
+import { parentsOf, readTiesOf } from '../entities/rows'
 import { readDurableWorkspaceImageOperations } from '../images/operations'
 import { readAgreedPayload } from '../state/agreed'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
@@ -93,6 +93,9 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       .filter(({ entityType, remoteDeleted }) => entityType === 'chapter' && remoteDeleted)
       .flatMap(({ entityId }) => readChapterBelongings(db, projectId, entityId).map(entityKey)),
   )
+
+  /** Characters and organisations that were deleted here. Their relations went with them, and come back with them. */
+  const returned = new Set<string>()
 
   const merge: BoundCloudPullMerge = {
     incoming: [],
@@ -206,8 +209,9 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
     const isConfirmed = wasSent(asSent)
     if (isConfirmed) merge.confirmed.push(asSent)
     if (isConfirmed || remotePayloadHash === row?.lastRemoteHash || remotePayloadHash === sent.get(key)) {
-      const isLost = !local && !deleted && !wasDeletedHere && leavesSyncMark(ownerType, entityType)
-      if (isLost) merge.incoming.push(entity)
+      const isLost = !wasDeletedHere && leavesSyncMark(ownerType, entityType)
+      const comesBack = parentsOf(entity).some((end) => returned.has(entityKey(end)))
+      if (!local && !deleted && (isLost || comesBack)) merge.incoming.push(entity)
       return
     }
     if (deleted ? !local : entitiesSemanticallyMatch(local, entity)) {
@@ -230,6 +234,7 @@ export function mergeBoundCloudWorkspaceProject(db: SqliteDatabase, sources: Mer
       return
     }
     function takeCloudSide(): void {
+      if (wasDeletedHere && !deleted) returned.add(key)
       if (wasDeletedHere && !NEVER_KEPT.includes(entityType))
         merge.news.push({ kind: 'returned', payload: entity.payload })
       merge.incoming.push(entity)

@@ -8,9 +8,10 @@ export interface PullNews {
   /**
    * Deleted elsewhere and kept for what was written here; deleted by anybody and brought back by another; deleted here
    * since the team has deleted it; deleted here and changed by the team, so that the author must decide; overwritten in a
-   * field that was changed here, too, or in the text of a chapter; deleted with relations that were written here.
+   * field that was changed here, too, or in the text of a chapter; deleted with relations that were written here;
+   * passed over, since it cannot be read.
    */
-  kind: 'kept' | 'returned' | 'deleted' | 'disputed' | 'replaced' | 'rewritten' | 'untied'
+  kind: 'kept' | 'returned' | 'deleted' | 'disputed' | 'replaced' | 'rewritten' | 'untied' | 'unread'
   payload: unknown
 }
 
@@ -22,6 +23,7 @@ const SENTENCES: Record<PullNews['kind'], (names: string) => string> = {
   replaced: (names) => `${names}的同一处内容在别处也改过，已采用云端的版本；本机原来的内容在“同步日志”里`,
   rewritten: (names) => `${names}的正文在别处也改过，已采用云端的版本；本机原来的正文在“历史版本”里`,
   untied: (names) => `${names}已在别处删除，本机写的关系随之删除；关系的内容在“同步日志”里`,
+  unread: (names) => `云端的${names}无法读取，已跳过；本机原有的内容不变，其余内容照常同步`,
 }
 /** Their texts have entries of their own. */
 const LOGGED_ALREADY: readonly string[] = ['replaced', 'untied'] satisfies PullNews['kind'][]

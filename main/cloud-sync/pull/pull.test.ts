@@ -7,13 +7,14 @@ import { aChapter, aCharacter, aParallelDocument, aPayload } from '@shared/testi
 import { asRecord } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { describe, expect, it } from 'vitest'
+import type { ChangesRequest } from '../client'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { toDeletedEntity, toEntity } from '../entities/model'
 import { readOpenCloudWorkspaceConflicts } from '../state/conflicts'
 import { readDirtySyncRows, settleDirtyEntities } from '../state/dirty'
 import { readWorkspaceCloudSyncLogs } from '../state/logs'
 import { aTie, openBoundWorkspace } from '../testing'
-import { pullCloudChangesForBoundProject } from './pull'
+import { type PullOptions, pullCloudChangesForBoundProject } from './pull'
 
 const library = () =>
   aPayload({
@@ -77,6 +78,48 @@ it('takes what only the cloud has changed, and has nothing to send afterwards', 
   expect(chapters.map(({ id }) => id)).toEqual(['c3', 'c1', 'c2'])
   expect(dirty(db)).toEqual([])
   expect(await pull([edited('character', 'hero', {})])).toMatchObject({ applied: 0 })
+})
+
+it('passes over a record that cannot be read, names it once, and asks for it again after a start', async () => {
+  const { store, channels, edited, db, stored } = await openBook('team')
+  const deep = JSON.parse(`{"id":"hero","name":"林晚","x":${'['.repeat(2500)}${']'.repeat(2500)}}`)
+  const rival = edited('character', 'rival', { role: '反派' })
+  const guards = { assertCanUseBoundWorkspaceCloudProject: async () => {} }
+
+  function start(hero: WorkspaceCloudEntity) {
+    const projects = [{ cloudProjectId: 'cloud-1', localProjectId: 'p1', revision: 2 }]
+    const client = {
+      fetchCloudWorkspaceProjectChanges: async ({ sinceRevision, targetedEntities }: ChangesRequest) => {
+        const entities = targetedEntities?.length ? [hero] : sinceRevision === 1 ? [hero, rival] : []
+        return { projects, entities, nextRevision: 2 }
+      },
+    }
+    const context = { workspace: store, guards, client, channels }
+    return (options?: PullOptions) =>
+      pullCloudChangesForBoundProject(
+        context as unknown as Parameters<typeof pullCloudChangesForBoundProject>[0],
+        'cloud-1',
+        options,
+      )
+  }
+
+  const pull = start({ ...edited('character', 'hero', {}), payload: deep, payloadHash: 'deep' })
+  let known: string[] = []
+  const completeSnapshot: PullOptions['completeSnapshot'] = (_, remote) => {
+    known = remote.map(({ entityId }) => entityId)
+    return []
+  }
+  expect(await pull({ completeSnapshot })).toMatchObject({ applied: 1 })
+  expect(known).toEqual(['hero', 'rival'])
+  await pull()
+  expect((await stored()).workspaces.p1!.characters).toMatchObject([{ role: '主角' }, { role: '反派' }])
+  const notices = channels.events('onWorkspacePatch').flatMap(({ notice }) => notice ?? [])
+  expect(notices).toEqual([expect.stringMatching('“林晚”无法读取')])
+  expect(toSend(db)).toEqual([])
+
+  const pullAfterUpdate = start(edited('character', 'hero', { role: '信使' }))
+  expect(await pullAfterUpdate()).toMatchObject({ applied: 1 })
+  expect((await stored()).workspaces.p1!.characters[0]).toMatchObject({ role: '信使' })
 })
 
 it('takes up what came before the record that it belongs to, in its newest version', async () => {

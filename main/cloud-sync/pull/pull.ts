@@ -42,6 +42,8 @@ import { keepOrphans, takeOrphans } from './orphans'
 import { createPagePatch } from './page-patch'
 import { logReplacedRecord } from './replaced-record'
 import { keepReplacedTexts } from './replaced-text'
+import { withTiesOfReturned } from './returned-ties'
+import { isReadable, noteUnread, withUnread } from './unread'
 
 export interface PullOptions {
   /** Instead of the revision and cursor up to which the project has been read. */
@@ -49,7 +51,7 @@ export interface PullOptions {
   cursor?: string
   /** Only these records: the project's own position then stays where it is. */
   targetedEntities?: readonly EntityTarget[]
-  /** Changes that have been read already. */
+  /** All that the cloud has of the project, when it has been read already. */
   prefetchedProjects?: CloudWorkspaceProjectChanges
   /**
    * The changes are all that the cloud has. Answers deletions for what only this machine has, or throws the reason why
@@ -137,7 +139,7 @@ function takeIn(
   noteAgreedOfOlderProject(db, localProjectId)
   const merge = mergeBoundCloudWorkspaceProject(db, {
     binding,
-    remote: [...remote, ...orphans],
+    remote: [...remote.filter(isReadable), ...orphans],
     revision,
     isAwaited: steps.isAwaited,
   })
@@ -164,6 +166,7 @@ function takeIn(
   )
   const notice = tellNews(db, localProjectId, [
     ...merge.news,
+    ...noteUnread(db, remote),
     ...logLostTies(db, localProjectId, [...merge.incoming, ...removed]),
     ...replaced.map(({ payload }) => ({ kind: 'replaced', payload }) as const),
   ])
@@ -237,14 +240,16 @@ export async function pullCloudChangesForBoundProject(
         sinceRevision: options.sinceRevision ?? binding.cloudRevision,
         cursor: options.cursor ?? binding.lastPulledCursor,
       }
-  const changes =
-    prefetchedProjects ??
-    (await fetchAllCloudWorkspaceProjectChanges(client, {
+  const fetch = () =>
+    fetchAllCloudWorkspaceProjectChanges(client, {
       cloudProjectId,
       ownerType: binding.ownerType,
       ...from,
       targetedEntities,
-    }))
+    })
+  const changes =
+    prefetchedProjects ??
+    (await withTiesOfReturned(client, db, binding, await withUnread(client, db, binding, await fetch())))
   const isFromTheBeginning = lacksBaselines && !prefetchedProjects
   const { result } = await workspace.writeRecords((current) =>
     takeIn(current, workspace, cloudProjectId, changes, options, isFromTheBeginning),

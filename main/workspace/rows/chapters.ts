@@ -6,10 +6,33 @@ import type {
 } from '@shared/chapters/types'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { asRecord, parseJson } from '@shared/values'
-import { type Codec, cellText, defineCodec, defineOpenCodec, filledText, integer, text } from './codec'
+import {
+  type Codec,
+  cellText,
+  defineCodec,
+  defineOpenCodec,
+  filledText,
+  furtherMembers,
+  integer,
+  text,
+  withFurtherMembers,
+} from './codec'
 
 const NO_OVERRIDES = normalizeChapterAssetAssociationOverrides()
 const NO_OVERRIDES_JSON = JSON.stringify(NO_OVERRIDES)
+
+const CHAPTER_FIELDS: Record<keyof ChapterRecord, true> = {
+  id: true,
+  volumeId: true,
+  outlineItemId: true,
+  title: true,
+  summary: true,
+  status: true,
+  wordTarget: true,
+  content: true,
+  humanizedContent: true,
+  assetAssociationOverrides: true,
+}
 
 /** Written out by hand: a library has ten thousand of these, and nearly all are without overrides. */
 export const chapterCodec: Codec<ChapterRecord> = {
@@ -27,22 +50,27 @@ export const chapterCodec: Codec<ChapterRecord> = {
       chapter.assetAssociationOverrides === NO_OVERRIDES
         ? NO_OVERRIDES_JSON
         : JSON.stringify(normalizeChapterAssetAssociationOverrides(chapter.assetAssociationOverrides)),
+    extra_json: furtherMembers(chapter, CHAPTER_FIELDS),
   }),
-  fromRow: (row) => ({
-    id: cellText(row.id),
-    volumeId: cellText(row.volume_id),
-    outlineItemId: cellText(row.outline_item_id),
-    title: cellText(row.title),
-    summary: cellText(row.summary),
-    status: cellText(row.status, 'draft'),
-    wordTarget: cellText(row.word_target),
-    content: cellText(row.content),
-    humanizedContent: cellText(row.humanized_content),
-    assetAssociationOverrides:
-      row.asset_association_overrides_json === NO_OVERRIDES_JSON
-        ? NO_OVERRIDES
-        : normalizeChapterAssetAssociationOverrides(parseJson(row.asset_association_overrides_json)),
-  }),
+  fromRow: (row) =>
+    withFurtherMembers(
+      {
+        id: cellText(row.id),
+        volumeId: cellText(row.volume_id),
+        outlineItemId: cellText(row.outline_item_id),
+        title: cellText(row.title),
+        summary: cellText(row.summary),
+        status: cellText(row.status, 'draft'),
+        wordTarget: cellText(row.word_target),
+        content: cellText(row.content),
+        humanizedContent: cellText(row.humanized_content),
+        assetAssociationOverrides:
+          row.asset_association_overrides_json === NO_OVERRIDES_JSON
+            ? NO_OVERRIDES
+            : normalizeChapterAssetAssociationOverrides(parseJson(row.asset_association_overrides_json)),
+      },
+      row,
+    ),
 }
 
 export const chapterVersionCodec = defineOpenCodec<ChapterVersionRecord>({

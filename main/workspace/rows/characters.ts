@@ -3,7 +3,7 @@ import { normalizeCharacterAssetCompliance } from '@shared/characters/compliance
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterRecord } from '@shared/characters/types'
 import { asRecord, asText, parseJson, trimmedList } from '@shared/values'
-import { type Codec, defineCodec, imageList, integer, json, list, objectOrNull, settled, text } from './codec'
+import { type Codec, defineOpenCodec, imageList, integer, json, list, objectOrNull, settled, text } from './codec'
 
 /** The fields that are packed into `character_profile_json`, with their defaults. */
 function profileOf(value: unknown) {
@@ -26,9 +26,11 @@ function profileOf(value: unknown) {
   }
 }
 
-type ProfileKey = keyof ReturnType<typeof profileOf>
+type Profile = ReturnType<typeof profileOf>
+const PACKED = Object.fromEntries(Object.keys(profileOf({})).map((key) => [key, null])) as Record<keyof Profile, null>
 
-const columns = defineCodec<Omit<CharacterRecord, ProfileKey>>({
+const columns = defineOpenCodec<CharacterRecord>({
+  ...PACKED,
   id: text,
   sortOrder: integer,
   name: text,
@@ -51,7 +53,7 @@ export const characterCodec: Codec<CharacterRecord> = {
     const character = columns.fromRow(row)
     return {
       ...character,
-      ...(profileOf(parseJson(row.character_profile_json)) as Pick<CharacterRecord, ProfileKey>),
+      ...(profileOf(parseJson(row.character_profile_json)) as Pick<CharacterRecord, keyof Profile>),
       assetKind: resolveCharacterAssetKind(character.name, character.assetKind),
     }
   },

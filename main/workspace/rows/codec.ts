@@ -104,19 +104,20 @@ export function defineCodec<T extends object>(fields: Fields<T>): Codec<T> {
   }
 }
 
+/** What the record carries beside the fields that have a place of their own, mostly from a newer release. */
+export function furtherMembers(record: object, fields: object): string {
+  const rest = Object.entries(record).filter(([key]) => !Object.hasOwn(fields, key))
+  return rest.length > 0 ? JSON.stringify(Object.fromEntries(rest)) : '{}'
+}
+
+export const withFurtherMembers = <T extends object>(record: T, { extra_json }: Row): T =>
+  extra_json === '{}' ? record : { ...asRecord(parseJson(extra_json)), ...record }
+
 /** For records that may carry more than their columns hold: the rest passes through `extra_json`. */
 export function defineOpenCodec<T extends object>(fields: Partial<Fields<T>>): Codec<T> {
   const codec = defineCodec<T>(fields as Fields<T>)
   return {
-    toRow(record) {
-      const rest = Object.entries(record).filter(([key]) => !Object.hasOwn(fields, key))
-      const row = codec.toRow(record)
-      row.extra_json = rest.length > 0 ? JSON.stringify(Object.fromEntries(rest)) : '{}'
-      return row
-    },
-    fromRow(row) {
-      const record = codec.fromRow(row)
-      return row.extra_json === '{}' ? record : { ...asRecord(parseJson(row.extra_json)), ...record }
-    },
+    toRow: (record) => ({ ...codec.toRow(record), extra_json: furtherMembers(record, fields) }),
+    fromRow: (row) => withFurtherMembers(codec.fromRow(row), row),
   }
 }

@@ -1,6 +1,6 @@
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import type { CoverWorkbenchHistoryItem } from '@shared/projects/types'
-import { defineCodec, list, object, optionalObject, text, times } from './codec'
+import { defineCodec, defineOpenCodec, list, object, optionalObject, text, times } from './codec'
 
 export const knowledgeDocumentCodec = defineCodec<KnowledgeDocument>({
   id: text,
@@ -15,7 +15,7 @@ export const knowledgeDocumentCodec = defineCodec<KnowledgeDocument>({
   ...times,
 })
 
-export const referenceWorkCodec = defineCodec<ReferenceWork>({
+export const referenceWorkCodec = defineOpenCodec<ReferenceWork>({
   id: text,
   title: text,
   source: text,

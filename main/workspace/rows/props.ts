@@ -2,9 +2,9 @@ import { normalizePropCharacterLinks } from '@shared/images/associations'
 import type { PropItemRecord } from '@shared/props/types'
 import { normalizeSceneImportance } from '@shared/scenes/normalize'
 import { parseJson } from '@shared/values'
-import { type Codec, defineCodec, imageList, integer, list, settled, text, textOr, times } from './codec'
+import { type Codec, defineOpenCodec, imageList, integer, list, settled, text, textOr, times } from './codec'
 
-const columns = defineCodec<PropItemRecord>({
+const columns = defineOpenCodec<PropItemRecord>({
   id: text,
   projectId: null,
   name: text,

@@ -10,7 +10,6 @@ import type { SceneAssetState, SceneFacts, SceneFamilyRecord, SceneLocationRecor
 import { asText, isRecord, parseJson } from '@shared/values'
 import {
   type Codec,
-  defineCodec,
   defineOpenCodec,
   filledList,
   imageList,
@@ -42,7 +41,7 @@ export const sceneFamilyCodec = defineOpenCodec<SceneFamilyRecord>({
   ...times,
 })
 
-const columns = defineCodec<SceneLocationRecord>({
+const columns = defineOpenCodec<SceneLocationRecord>({
   id: text,
   projectId: null,
   identityKey: text,

@@ -46,6 +46,8 @@ import { ensureRelationshipSteps } from './43-relationship-steps'
 import { ensureStoryStateTexts } from './44-story-state-texts'
 import { ensureHumanizedSource } from './45-humanized-source'
 import { ensureFormerSceneNames } from './46-former-scene-names'
+import { ensureFurtherCardMembers } from './47-members-of-cards'
+import { ensureUnreadCloudRecordSchema } from './48-unread-cloud-records'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -106,6 +108,8 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureStoryStateTexts,
   ensureHumanizedSource,
   ensureFormerSceneNames,
+  ensureFurtherCardMembers,
+  ensureUnreadCloudRecordSchema,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

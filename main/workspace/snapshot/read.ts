@@ -5,6 +5,7 @@ import { cellText, type Row } from '../rows/codec'
 import { payloadFromRows } from '../rows/from-rows'
 import { selectRow, statement } from '../rows/statements'
 import { isOfBook, ownerColumn, TABLES, type Table, type TableRows } from '../rows/tables'
+import { columnNames } from '../schema/columns'
 
 export interface ReadOptions {
   /** Leaves out the `content` of chapters, and nothing else. */
@@ -19,9 +20,12 @@ export interface ReadOptions {
   tables?: readonly Table[]
 }
 
-function chapterQuery(withBodies: boolean): string {
+function chapterQuery(db: SqliteDatabase, withBodies: boolean): string {
+  // A damaged file is read as it is, also before its upgrade.
+  const hasMembers = !db.readonly || columnNames(db, 'chapters').includes('extra_json')
   return `SELECT chapter.id, chapter.project_id, volume_id, outline_item_id, title, summary, status, word_target,
-      word_count, sort_order, humanized_content, ${withBodies ? "coalesce(content, '') AS content," : ''}
+      word_count, sort_order, humanized_content, ${hasMembers ? 'extra_json,' : ''}
+      ${withBodies ? "coalesce(content, '') AS content," : ''}
       coalesce(overrides_json, asset_association_overrides_json) AS asset_association_overrides_json
     FROM chapters AS chapter LEFT JOIN chapter_asset_associations AS association
       ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id`
@@ -52,7 +56,7 @@ export function readTableRows(db: SqliteDatabase, options: ReadOptions = {}): Ta
   function read(table: Table): Row[] {
     const [source, name] =
       table === TABLES.chapters
-        ? [chapterQuery(!coldChapterBodies), 'chapter']
+        ? [chapterQuery(db, !coldChapterBodies), 'chapter']
         : [`SELECT * FROM ${table.name}`, table.name]
     const owners = projectId === undefined ? isOfBook(table) && books : [projectId]
     const owner = ownerColumn(table)
@@ -71,7 +75,7 @@ export function readTableRows(db: SqliteDatabase, options: ReadOptions = {}): Ta
 /** The stored twin of a row, as a snapshot would show it. */
 export function readStoredRow(db: SqliteDatabase, table: Table, row: Row): Row | undefined {
   if (table !== TABLES.chapters) return selectRow(db, table, row)
-  return statement(db, `${chapterQuery(true)} WHERE chapter.project_id = ? AND chapter.id = ?`).get(
+  return statement(db, `${chapterQuery(db, true)} WHERE chapter.project_id = ? AND chapter.id = ?`).get(
     row.project_id,
     row.id,
   )

@@ -12,17 +12,24 @@ export const NOVEL_SLASH_COMMAND_ALIASES: ReadonlyMap<string, string> = new Map(
 /** In place of a quick action's id: the message quotes a selection, whose words must not be taken for a command. */
 export const SELECTION_ACTION_ID = 'selection'
 
+// Both intents start other paid work, so a message must plainly ask for it: between its words stand only such as belong to
+// a request. 让林舟说他要去AI公司 and 继续写他们在B2车库的对峙 have people and places there, and ask for a scene.
+const REQUEST_WORDS =
+  '请麻烦帮我把将给想要能再还都这那本当前上次刚才选中全部所有剩余下后面第一二三四五六七八九十集场段份个的文本内容没未写完停在断了从自到至往继续接着补齐生成输出拆做去掉降低减少消除出来吧'
+const ASKING = String.raw`(?:[^a-z\u4e00-\u9fff]|[${REQUEST_WORDS}]|b(?=\s*\d))*`
 const REDUCE = '(?:去|降低?|减少|消除)'
 const AI = '(?:ai|人工智能)'
+const AI_TASTE = String.raw`${AI}\s*(?:味|感(?![知应染情受官])|痕迹|率(?!先))`
 export const SHORT_DRAMA_HUMANIZE_INTENT_RE = new RegExp(
-  `${REDUCE}.{0,6}${AI}|${AI}(?:味|感|痕迹).{0,6}${REDUCE}|人化改写|humanize`,
+  `${REDUCE}.{0,6}${AI_TASTE}|${AI_TASTE}.{0,6}${REDUCE}|^${ASKING}${REDUCE}${ASKING}${AI}${ASKING}$|人化改写|humanize`,
   'i',
 )
 
 const CONTINUE = '(?:继续|接着|恢复|续接|补齐|补完|生成剩余|往下)'
-const STORYBOARD = String.raw`(?:精细分镜|分镜|B\s*0*\d{1,4}|B\s*段)`
+const SEGMENT = String.raw`B\s*0*\d{1,4}(?!\d|\s*(?![段及和到至之以后开起往继接续补写生了])[a-z\u4e00-\u9fff])`
+const STORYBOARD = String.raw`(?:精细分镜|分镜(?![师头图])|${SEGMENT}|B\s*段)`
 export const FINE_STORYBOARD_CONTINUATION_INTENT_RE = new RegExp(
-  `${CONTINUE}.{0,12}${STORYBOARD}|${STORYBOARD}.{0,12}${CONTINUE}`,
+  `(?:^|[，。！？；,;!?\\n])${ASKING}(?:${CONTINUE}${ASKING}${STORYBOARD}|${STORYBOARD}${ASKING}${CONTINUE})`,
   'i',
 )
 

@@ -17,9 +17,9 @@ const ids = works.map(({ id }) => id)
 const documentOf = (work: string, members: Partial<KnowledgeDocument>) =>
   aKnowledgeDocument({ sourceType: 'reference-summary', metadata: { sourceTitle: work }, ...members })
 
-test('a summary is a placeholder by its beginning, and the outline speaks first unless it is one', () => {
-  expect(['', '待 AI 生成', '待补充后半段', '暂无', '无', '无集纲'].every(isPlaceholderSummary)).toBe(true)
-  expect(['无冲突', '待ai生成', '她暂无退路'].some(isPlaceholderSummary)).toBe(false)
+test('a summary is a placeholder when it says nothing else, and the outline speaks first unless it is one', () => {
+  expect(['', '待 AI 生成', '待补充分集集纲。', '暂无', '无', '无集纲'].every(isPlaceholderSummary)).toBe(true)
+  expect(['无冲突', '待ai生成', '她暂无退路', '暂无证据，沈砚只能放走周岳'].some(isPlaceholderSummary)).toBe(false)
 
   const items = [
     anOutlineItem({ id: 'elsewhere', volumeId: 'v2', summary: '别卷的' }),
@@ -167,7 +167,13 @@ test.each([
   ['AI味太重，请消除', true, false],
   ['继续生成B07', false, true],
   ['分镜请接着写', false, true],
+  ['精细分镜停在B04了，继续', false, true],
   ['继续', false, false],
+  ['继续写他们在B2车库的对峙', false, false],
+  ['他要去B2，接着他们吵起来', false, false],
+  ['继续写分镜师的独白', false, false],
+  ['让林舟说他要去AI公司，改一下这句', false, false],
+  ['让主角消除AI的威胁', false, false],
 ])('the intents of %s', (message, humanizes, continues) => {
   expect(SHORT_DRAMA_HUMANIZE_INTENT_RE.test(message)).toBe(humanizes)
   expect(FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(message)).toBe(continues)

@@ -61,6 +61,7 @@ it.each([
   ['short-drama', '帮我去一下AI味', false, { text: expect.stringContaining('请先选中') }],
   ['short-drama', '帮我去一下AI味', true, { kind: 'diversion' }],
   ['short-drama', '继续生成B03', false, { kind: 'diversion' }],
+  ['short-drama', '把“继续生成分镜”改得像导演说的', false, { kind: 'model' }],
 ] as const)('in a %s, %s (selection: %s) takes its route', (projectKind, prompt, hasSelection, route) => {
   const diversions = { runShortDramaHumanize: async () => ({ ok: true as const }) }
   expect(routeMessage({ prompt, hasSelection }, aProject({ projectKind }), diversions)).toMatchObject(route)

@@ -6,7 +6,7 @@ import {
 } from '@renderer/ai/context/assistant-vocabulary'
 import type { Outcome } from '@renderer/humanize/rewrite'
 import type { ProjectRecord } from '@shared/projects/types'
-import { withoutWhitespace } from '@shared/text/plain-text'
+import { withoutQuotations, withoutWhitespace } from '@shared/text/plain-text'
 import { HUMANIZE_TEMPLATE_ID } from './built-in-templates'
 import { getResolvedChapterAssistantTemplates, type ResolvedTemplate } from './templates'
 
@@ -53,8 +53,9 @@ export function routeMessage(
     if (alias === HUMANIZE_TEMPLATE_ID) {
       return refusal('短剧降低 AI 感不再支持斜杠命令，请选中剧本文本后点击“降低AI感”；该操作只调用云端雾刃接口。')
     }
-    if (SHORT_DRAMA_HUMANIZE_INTENT_RE.test(prompt)) return humanizeRoute(hasSelection, diversions)
-    if (FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(prompt)) {
+    const request = withoutQuotations(prompt)
+    if (SHORT_DRAMA_HUMANIZE_INTENT_RE.test(request)) return humanizeRoute(hasSelection, diversions)
+    if (FINE_STORYBOARD_CONTINUATION_INTENT_RE.test(request)) {
       const run = async () =>
         (await diversions.continueFineStoryboard?.(prompt))?.message ??
         '当前分集没有可用的精细分镜续接入口，请先生成精细分镜稿。'

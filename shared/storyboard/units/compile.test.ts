@@ -24,7 +24,9 @@ describe('reading a split document', () => {
 
   it.each([
     ['约3秒后。**seedance_target_duration_seconds**: 14s', 14, 'auto'],
-    ['时长：0秒\n停约 2.5 秒\n连续性：转场', 2.5, 'reset'],
+    ['时长：0秒\n约 2.5 秒\n连续性：转场', 2.5, 'reset'],
+    ['## 生成单元 1：重逢（约12秒）\n林晚停顿（约3秒）', 12, 'auto'],
+    ['沈砚：预计30秒后引爆。\n△ 屏幕：通话时长：30秒', null, 'auto'],
     ['时长：5s\n转场\n连续性：承接上一片段', null, 'continue'],
   ])('reads the hints of %j', (text, seconds, continuity) => {
     expect([parseDurationHint(text), parseContinuityHint(text)]).toEqual([seconds, continuity])

@@ -6,13 +6,18 @@ const NUMBER = String.raw`(\d+(?:\.\d+)?)`
 const BRACKET_LINE = linePattern('【([^】\\n]*)】 $')
 const BOLD_LABEL_LINE = linePattern(String.raw`(?:-\x20)?\*{1,2}[^*\n]{1,80}\*{1,2} [：:]`)
 
+/** A line with nothing else before the figure, or a heading: （第1段｜约12秒）. */
+const HEADING_OR_ALONE = String.raw`^(?:#.*[^\w\u4e00-\u9fff]|[（(] 第.*[｜|]|[^\w\u4e00-\u9fff\n]*)`
+/** 通话时长：30秒 is read from a telephone in the story. */
+const LENGTH_LABEL = String.raw`(?<![\w\u4e00-\u9fff：:])(?:本段|片段|单元|镜头|视频|目标|参考|总)*(?:时长|秒数)\*{0,2}`
+
 const DURATION_PHRASES = [
   String.raw`seedance_target_duration_seconds\*{0,2} [：:] ${NUMBER}`,
-  `预计 (?:总 )?(?:时长 )?(?:约 )?${NUMBER} 秒`,
-  `建议时长 [：:] ${NUMBER} 秒`,
-  `(?:时长|秒数) [：:] (?:约 )?${NUMBER} 秒`,
-  `约 ${NUMBER} 秒`,
-].map((source) => new RegExp(source.replaceAll(' ', String.raw`\s*`), 'gi'))
+  String.raw`预计 (?:总 )?时长\*{0,2} (?:[：:] )?(?:约 )?${NUMBER} 秒`,
+  String.raw`建议时长\*{0,2} [：:] (?:约 )?${NUMBER} 秒`,
+  `${LENGTH_LABEL} [：:|] (?:约 )?${NUMBER} 秒`,
+  String.raw`${HEADING_OR_ALONE}(?:预计|约) (?:总 )?(?:约 )?${NUMBER} 秒(?=[^\w\u4e00-\u9fff]*$)`,
+].map((source) => new RegExp(source.replaceAll(' ', String.raw`\s*`), 'gim'))
 
 const FINE_DURATION_LINES = [
   `(?:本段 )?(?:目标时长(?:秒数)?|seedance_target_duration_seconds) [：:] ${NUMBER} (?:[秒s] )?$`,
