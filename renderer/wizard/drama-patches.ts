@@ -32,7 +32,7 @@ const EPISODE = '((?:第[\\d一二三四五六七八九十百千万]+集|Episode
 const EPISODE_LINE = new RegExp(`(?:^|\\s)${EPISODE}`, 'i')
 /** Where episodes are headed so, 承接 第2集：… is a line of their text. */
 const EPISODE_HEADING = new RegExp(`^[#\\s]*${EPISODE}`, 'i')
-const PERSON_HEADING = /^(#+)\s*角色[：:]\s*([^（(：:]+)(?:[（(]([^）)]+)[）)])?/
+const PERSON_HEADING = /^(#+)\s*(?:\d+[.、]\s*)?(角色[：:])?\s*([^（(：:]+)(?:[（(]([^）)]+)[）)])?/
 /** Many models set a heading, or its number, in bold. */
 const BOLD_START = /^([#\s]*)\*\*(.+?)\*\*/
 
@@ -91,11 +91,12 @@ export function collectCast(stages: Stages) {
     description: describe(item),
     intensity: typeof item.intensity === 'number' ? item.intensity : 70,
   }))
-  const stage = stages.find(({ id }) => id === CAST_STAGE)
-  const drafted = extractPeopleFromMarkdown(stage?.draftMarkdown ?? '')
+  const listed = onePerName(characters)
+  const { draftMarkdown = '', isCut = false } = stages.find(({ id }) => id === CAST_STAGE) ?? {}
+  const drafted = extractPeopleFromMarkdown(draftMarkdown, new Set(isCut ? listed.map(({ name }) => name) : []))
   const isSame = (one: OpeningCharacter, other: OpeningCharacter) => one.name === other.name
   return {
-    characters: completeFromDraft(onePerName(characters), onePerName(drafted), stage?.isCut === true, isSame),
+    characters: completeFromDraft(listed, onePerName(drafted), isCut, isSame),
     organizations: onePerName(organizations),
     characterRelationships: ties.filter(({ fromName, toName }) => fromName && toName),
   }
@@ -133,23 +134,25 @@ export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
     }))
 }
 
-/** The people to whom a draft gives a heading each, as it is asked to. */
-function extractPeopleFromMarkdown(markdown: string): OpeningCharacter[] {
-  const people: { name: string; role: string; level: number; body: string[] }[] = []
-  let isOpen = false
-  for (const line of markdown.split(/\r?\n/)) {
-    const [, marks = '', name, role = ''] = PERSON_HEADING.exec(line.replaceAll('**', '')) ?? []
-    const level = /^#+(?=\s)/.exec(line)?.[0].length ?? Infinity
-    isOpen = name !== undefined || (isOpen && level > (people.at(-1)?.level ?? 0))
-    if (name) people.push({ name: name.trim(), role: role.trim(), level: marks.length, body: [] })
-    else if (isOpen) people.at(-1)?.body.push(line)
-  }
-  return people.map(({ name, role, body }) => ({
-    name,
-    role: role || DEFAULT_ROLE,
-    description: body.join('\n').trim(),
-    tags: [],
-  }))
+/**
+ * The people to whom a draft gives a heading each, marked as it was asked to. Where it marks none, `listed` shows which
+ * headings are people's: those of the same level, if the text speaks of somebody called so.
+ */
+function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>): OpeningCharacter[] {
+  const lines = markdown.split(/\r?\n/)
+  const headings = lines.flatMap((line, position) => {
+    const [, marks = '', mark, name = '', role = ''] = PERSON_HEADING.exec(line.replaceAll('**', '')) ?? []
+    return name ? { position, level: marks.length, isMarked: mark !== undefined, name: name.trim(), role } : []
+  })
+  const levels = new Set(headings.filter(({ name }) => listed.has(name)).map(({ level }) => level))
+  const text = lines.filter((line) => !line.startsWith('#')).join('\n')
+  return headings
+    .filter(({ isMarked, level, name }) => isMarked || (levels.has(level) && text.includes(name)))
+    .map(({ position, level, name, role }) => {
+      const next = headings.find((other) => other.position > position && other.level <= level)
+      const description = lines.slice(position + 1, next?.position).join('\n')
+      return { name, role: role.trim() || DEFAULT_ROLE, description: description.trim(), tags: [] }
+    })
 }
 
 /** An episode without a body is dropped and takes no number. */

@@ -98,6 +98,10 @@ test('an answer that was cut in its list still gives everybody of its draft', ()
     { name: '林晚', role: '主角', description: '### 欲望\n拿回酱园' },
     { name: '老高' },
   ])
+  const unmarked = `${draft.replaceAll('角色：', '')}\n老高怕林晚。`
+  expect(
+    build({ 'drama-characters': { characters: characters.slice(0, 1) } }, unmarked, true).characters,
+  ).toMatchObject([{ name: '林晚' }, { name: '老高' }])
 })
 
 test('a revision that lists only its changes keeps whom its draft still tells', () => {

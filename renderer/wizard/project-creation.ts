@@ -19,6 +19,9 @@ const NO_KNOWLEDGE_USED = '本次未使用拆书参考资产'
 
 const CUT_OPENING = 'AI 的回答没有写完，项目只包含已收到的部分；可以在流程文件里补齐开书资料。'
 
+const DRAMA_OPENED = '协同开书完成，项目已创建'
+const PARTLY_TAKEN = '里确认过的内容可能没有全部整理进项目；草案全文在流程文件里，可以据此补齐短剧资料。'
+
 export type ProjectCreation = ReturnType<typeof createProjectCreation>
 
 export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, message: WizardMessages) {
@@ -29,10 +32,9 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     return sources === NO_REFERENCES ? NO_KNOWLEDGE_USED : `本次使用知识来源：${sources}`
   }
 
-  /** `lacks` tells what the project does not have of its opening. */
-  function create(seed: ProjectWorkspaceSeed, notice: string, lacks: readonly string[] = []): string {
+  /** A warning takes the place of the notice when the project lacks something of its opening. */
+  function create(seed: ProjectWorkspaceSeed, notice: string, warning = ''): string {
     const projectId = store.createProjectWorkspace(seed)
-    const warning = lacks.filter(Boolean).join('')
     if (!store.hasLoadedWorkspace)
       message.warning('项目已打开，但本地数据读取失败，其中的内容不会保存', { duration: 6000 })
     else if (warning) showUntilRead((lasting) => message.warning(warning, lasting))
@@ -44,7 +46,7 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     const values = buildWizardValues(form.value)
     const { seed, openEnds } = createProjectWorkspaceSeedFromStoryOpening(values, result)
     const open = describeOpenEnds(openEnds, values.projectKind)
-    return { seed: { ...seed, project: { ...seed.project, id } }, open: open && `项目已创建。${open}。` }
+    return { seed: { ...seed, project: { ...seed.project, id } }, open: open && `${open}。` }
   }
 
   return {
@@ -56,17 +58,17 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     createFromAnswer(projectId: string, { result, meta }: AiAnswer<StoryOpeningResult>, headline: string): void {
       const { seed, open } = prepare(projectId, result)
       const notice = `${headline}；${formatOpeningKnowledgeNotice(meta)}`
-      create({ ...seed, aiRuns: [meta] }, notice, result.truncated ? [CUT_OPENING] : [open])
+      const warning = result.truncated ? CUT_OPENING : open && `${headline}。${open}`
+      create({ ...seed, aiRuns: [meta] }, notice, warning)
     },
     /** False when stages may have settled more than the project got. */
     createFromDramaStages(projectId: string, stages: readonly ConfirmedStage[]): boolean {
       const result = buildLocalShortDramaOpeningResult(stages, form.value, referenceLabel())
       const { seed, open } = prepare(projectId, result)
       const incomplete = findIncompleteStages(stages, result).map(({ title }) => `「${title}」`)
-      const lack =
-        incomplete.length > 0 &&
-        `${incomplete.join('')}里确认过的内容可能没有全部整理进项目；草案全文在流程文件里，可以据此补齐短剧资料。`
-      create(seed, '协同开书完成，项目已创建；已使用本地快速整理，未额外调用最终 AI。', [open, lack || ''])
+      const lack = incomplete.length > 0 ? `${incomplete.join('')}${PARTLY_TAKEN}` : ''
+      const warning = open + lack && `${DRAMA_OPENED}。${open}${lack}`
+      create(seed, `${DRAMA_OPENED}；已使用本地快速整理，未额外调用最终 AI。`, warning)
       return !lack
     },
   }
