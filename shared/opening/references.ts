@@ -35,8 +35,8 @@ export function createPersonFinder(
   }
 }
 
-export function bindRelationships(
-  relationships: readonly OpeningRelationship[],
+export function bindRelationships<Tie extends Pick<OpeningRelationship, 'fromName' | 'toName'>>(
+  relationships: readonly Tie[],
   characters: readonly CharacterRecord[],
 ) {
   const personNamed = createPersonFinder(characters)
