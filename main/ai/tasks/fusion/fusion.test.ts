@@ -192,11 +192,11 @@ test('derived material is read by whatever names a model gives its members', () 
     { from: '沈舟（灯匠）', to: '船夫', type: '师徒', description: '教他掌灯', intensity: 70 },
     { to: '船夫' },
   ]
-  const characters = [{ name: '沈舟', role: '主角', profile: '守灯人', secret: '灯是他灭的' }]
+  const characters = [{ name: '沈舟', 定位: '主角', description: '守灯人', id: 1 }]
   expect(read(REVERSE, JSON.stringify({ payload: { characters, relations: ties } }), { stage: 'characters' })).toEqual({
     stage: 'characters',
     payload: {
-      characters: [{ name: '沈舟', role: '主角', description: '守灯人\n灯是他灭的' }],
+      characters: [{ name: '沈舟', role: '主角', description: '守灯人' }],
       relationships: [{ fromName: '沈舟', toName: '船夫', type: '师徒', description: '教他掌灯', intensity: 70 }],
     },
   })
