@@ -19,11 +19,15 @@ export const comparableName = (name: string) => toSimplified(name.trim().toLower
 
 /** All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias leads to its only bearer. */
 export function findNamed<Entry extends Named>(entries: readonly Entry[], name: string): Entry[] {
-  const isNamed = (wanted: string) => (title: string) => comparableName(title) === comparableName(wanted)
+  function isNamed(wanted: string): (title: string) => boolean {
+    const key = comparableName(wanted)
+    return (title) => comparableName(title) === key
+  }
   const exact = entries.filter(({ title }) => title.trim() === name)
   if (exact.length > 0) return exact
   for (const wanted of [name, name.replace(ADDED_NOTE, '')]) {
-    const found = entries.filter(({ title }) => isNamed(wanted)(title))
+    const isWanted = isNamed(wanted)
+    const found = entries.filter(({ title }) => isWanted(title))
     if (found.length > 0) return found
   }
   const bearers = isFormOfAddress(name) ? [] : entries.filter(({ aliases }) => aliases?.some(isNamed(name)))
