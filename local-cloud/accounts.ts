@@ -63,8 +63,10 @@ export class Accounts {
   async verify(name: string, password: string, rights: SignInRights): Promise<Account> {
     const { mayRegister, peerUser, setsPassword, formerId } = rights
     const known = this.state.accounts.find((entry) => entry.name === name)
-    if ((!known || setsPassword) && !mayRegister)
-      throw new Refusal(403, '只有启动本地云的系统用户可以创建账号或重设密码')
+    if ((!known || setsPassword) && !mayRegister) {
+      const place = '请打开启动本地云时“网页版：”后面的完整网址，在那里登录'
+      throw new Refusal(403, known ? `要重设密码，${place}` : `没有名为“${name}”的账号。要新建账号，${place}`)
+    }
     if (known && setsPassword) {
       Object.assign(known, await newPassword(password))
       await this.store.save()

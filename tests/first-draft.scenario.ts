@@ -37,13 +37,14 @@ const storedText = (studio: Studio, id = 'c1') =>
 const taskRequest = (studio: Studio, task: string, count = 1) =>
   studio.cloud.waitForRequest(({ taskType }) => taskType === task, count)
 
-async function openBook(project: Partial<ProjectRecord> = {}): Promise<Studio> {
+async function openBook(project: Partial<ProjectRecord> = {}, wordTarget = '3000'): Promise<Studio> {
   const unit = project.projectKind === 'short-drama' ? '集' : '章'
   const chapters = [1, 2, 3].map((n) =>
     aChapter({
       id: `c${n}`,
       title: `第${n}${unit}：夜渡`,
       summary: '林晚连夜过江。',
+      wordTarget,
       content: n === 1 ? OLD_TEXT : '',
     }),
   )
@@ -127,14 +128,19 @@ test('a chapter goes through memo, draft, audit and repair, with the chapters lo
 })
 
 test('an empty reply changes nothing, a draft keeps the old text as a version, and its findings reach the next', async () => {
-  const studio = await openBook({ novelLength: 'short' })
+  const studio = await openBook({ novelLength: 'short' }, '100')
   const { page, cloud } = studio
-  cloud.queueReply('chapter-first-draft', '', '门开了。\n<System> 叮\n她回头。', DRAFT)
+  cloud.queueReply('chapter-first-draft', '', '请提供本章的细纲。', '门开了。\n<System> 叮\n她回头。', DRAFT)
   const sword = { character_id: '林晚', changes: { inventory_delta: { added: ['青霜剑'] } } }
   cloud.queueReply(STATE_EXTRACTION, '不知所云', { json: { characters_updated: [sword] } })
 
   await startDraft(page)
   await progress(page).getByRole('alert').getByText('AI 初稿生成失败').waitFor()
+  expect(storedText(studio)).toBe(OLD_TEXT)
+
+  await button(page, '重试').click()
+  await progress(page).getByRole('alert').getByText('AI 在反问，没有写入正文').waitFor()
+  await button(progress(page), '仍然写入').waitFor()
   expect(storedText(studio)).toBe(OLD_TEXT)
 
   await button(page, '重试').click()
@@ -150,7 +156,7 @@ test('an empty reply changes nothing, a draft keeps the old text as a version, a
   await page.getByRole('treeitem', { name: '第2章' }).click()
   await startDraft(page, { checked: true })
   await finish(page, '本次 AI 初稿流程已完成')
-  const { prompt } = await taskRequest(studio, 'chapter-first-draft', 4)
+  const { prompt } = await taskRequest(studio, 'chapter-first-draft', 5)
   const characterStates = prompt.split('### 角色当前状态')[1]?.split('\n\n')[0]
   expect(characterStates?.match(/林晚|青霜剑/g)).toEqual(['林晚', '青霜剑'])
   expect([prompt.includes('story-short-write'), prompt.includes('story-long-write')]).toEqual([true, false])
@@ -158,11 +164,11 @@ test('an empty reply changes nothing, a draft keeps the old text as a version, a
 })
 
 test('a stop at any stage hangs up, and the chapter keeps what it had by then', async () => {
-  const studio = await openBook()
+  const studio = await openBook({}, '100')
   const { page, cloud } = studio
-  cloud.queueReply('chapter-first-draft', '写到一半的稿子。'.repeat(10), '第一稿。', '第二稿。')
+  cloud.queueReply('chapter-first-draft', '写到一半的稿子。'.repeat(10), '第一稿写完。', '第二稿写完。')
   cloud.queueReply('chapter-audit', FAILED_AUDIT, FAILED_AUDIT)
-  const kept = [OLD_TEXT, OLD_TEXT, '<p>第一稿。</p>', '<p>第二稿。</p>']
+  const kept = [OLD_TEXT, OLD_TEXT, '<p>第一稿写完。</p>', '<p>第二稿写完。</p>']
 
   for (const [index, taskType] of NOVEL_TASKS.entries()) {
     cloud.fault({ taskType, stall: 'body', afterChunks: 3 })

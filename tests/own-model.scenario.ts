@@ -38,7 +38,9 @@ function answerStrictly(body: UnknownRecord): ServerReply {
 
 async function openBook(url: string): Promise<Studio> {
   const upstream = upstreamFromEnvironment({ PLOTVANE_MODEL_URL: url, PLOTVANE_MODEL_KEY: KEY, PLOTVANE_MODEL: 'own' })
-  const workspace = aPayload({ chapters: [aChapter({ id: 'c1', summary: '林晚连夜过江。', content: '' })] })
+  const workspace = aPayload({
+    chapters: [aChapter({ id: 'c1', summary: '林晚连夜过江。', wordTarget: '100', content: '' })],
+  })
   const studio = await openStudio({ workspace, cloud: { upstream } })
   await studio.page.evaluate(`${APP_STORE}.openProject('p1'), ${APP_STORE}.openChapterStudio('c1')`)
   return studio

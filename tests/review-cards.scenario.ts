@@ -1,13 +1,12 @@
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
-import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
 import { aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { clickChapter, manuscript, openChapter, storedBody, typeAtEnd } from './harness/chapter-studio'
 import { button, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
-import { aDrama, anEpisode, newestReport, startReview, storedReview } from './harness/review'
+import { aDrama, anEpisode, newestReport, reviewOf, startReview, storedReview, suggestion } from './harness/review'
 import { card, choosePanel, shows } from './harness/workbench'
 
 const LANGUAGE = 'short-drama-review-language'
@@ -18,16 +17,6 @@ const statuses = (studio: Studio) =>
   Object.fromEntries(storedReview(studio, 'c1')?.findings.map(({ title, status }) => [title, status]) ?? [])
 const press = ({ page }: Studio, title: string, name: string) =>
   card(page, title).getByRole('button', { name, exact: true }).click()
-
-function reviewOf(...candidates: object[]) {
-  const dimensionScores = REVIEW_DIMENSIONS.map((dimension) => ({ dimension, score: 7, comment: '尚可' }))
-  return { json: { review: { qualityStatus: 'needs-revision', dimensionScores, candidates, truncated: false } } }
-}
-
-function suggestion(title: string, sourceText: string, replacementText: string, more = {}) {
-  const explanation = '这句话在解释，而不是在逼对方表态。'
-  return { severity: 'warning', category: 'dialogue', title, explanation, sourceText, replacementText, ...more }
-}
 
 function runSql({ userDataDir }: Studio, sql: string): void {
   const db = openDatabase(join(userDataDir, 'data', 'workspace.db'))

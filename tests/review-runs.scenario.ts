@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deferred } from '@shared/async/waits'
 import { aChapter, aPayload, aVolume, aWorkspace } from '@shared/testing/builders'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { WRITING_LINES } from '../local-cloud/routes/models'
 import { ensureBuild } from '../scripts/ensure-build.mjs'
@@ -9,10 +10,20 @@ import { openStudio, type Studio } from './harness'
 import { clickChapter, manuscript, openChapter, typeAtEnd, untilSaved } from './harness/chapter-studio'
 import { button, createBlankDrama, field, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
-import { aDrama, anEpisode, chooseReview, episodes, newestReport, startReview, storedReview } from './harness/review'
+import {
+  aDrama,
+  anEpisode,
+  chooseReview,
+  episodes,
+  newestReport,
+  reviewOf,
+  startReview,
+  storedReview,
+  suggestion,
+} from './harness/review'
 import { openTeam } from './harness/team'
 import { openWeb } from './harness/web'
-import { shows } from './harness/workbench'
+import { card, shows } from './harness/workbench'
 
 const KIND = 'short-drama-review-'
 const STALL = { stall: 'headers' } as const
@@ -311,7 +322,7 @@ test('diagnostics are located, dismissed and repaired across episodes; the repor
   expect(studio.pageErrors).toEqual([])
 })
 
-test('a review that is under way in one tab cannot be continued in another', async () => {
+test('a review that is under way in one tab cannot be continued in another, and each card is decided once for both', async () => {
   await ensureBuild()
   const { cloud, openBrowser } = await openWeb(await openTeam())
   const { openTab, errors } = await openBrowser()
@@ -319,9 +330,14 @@ test('a review that is under way in one tab cannot be continued in another', asy
   await createBlankDrama(page, '雾港来信')
   await button(page, '继续创作').click()
   await page.locator('.manuscript[contenteditable="true"]').click()
-  await page.keyboard.insertText('陈默（平静）：你来晚了一天。')
+  const lines = ['陈默（平静）：你来晚了一天。', '林晚（低声）：货还在吗？', '△铁门在她身后合上。']
+  await page.keyboard.insertText(lines.join('\n'))
   await untilSaved({ page })
   const held = cloud.fault({ taskType: `${KIND}language`, ...STALL, times: 1 })
+  // What each card adds leaves the line that it begins with in the text.
+  const cards = lines.map((line, at) => suggestion(`补一笔${at}`, line, `${line}雨声盖过了第${at}声汽笛。`))
+  cloud.queueReply(`${KIND}language`, reviewOf(...cards))
+  cloud.queueReply(`${KIND}filmability`, reviewOf())
   await startReview({ page }, '轻量审阅')
   await expect.poll(() => cloud.requestsTo(({ taskType }) => taskType === `${KIND}language`)).toHaveLength(1)
 
@@ -330,8 +346,21 @@ test('a review that is under way in one tab cannot be continued in another', asy
   await shown(other, '本集还在审阅')
   expect(await button(other, '继续未完成审阅').count()).toBe(0)
   held.release()
-  await shows(page, '条建议待处理')
-  await other.evaluate(() => window.dispatchEvent(new Event('focus')))
-  await shows(other, '条建议待处理')
+  await shows(page, '3 条建议待处理')
+  await shows(other, '3 条建议待处理')
+
+  const accept = (tab: Page, at: number) =>
+    card(tab, `补一笔${at}`).getByRole('button', { name: '采纳', exact: true }).click()
+  await accept(other, 0)
+  await shows(page, '2 条建议待处理')
+  await accept(page, 1)
+  await shows(other, '1 条建议待处理')
+  await Promise.all([accept(page, 2), accept(other, 2)])
+  for (const tab of [page, other]) {
+    await expect.poll(() => tab.getByText('已采纳', { exact: true }).count()).toBe(3)
+    await expect
+      .poll(() => tab.locator('.manuscript p').allInnerTexts())
+      .toEqual(cards.map((one) => one.replacementText))
+  }
   expect(errors).toEqual([])
 })

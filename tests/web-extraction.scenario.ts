@@ -96,5 +96,12 @@ test('an extraction survives a reload, asks for nothing twice, and belongs to on
   await shown(page, '审核已确认。')
   await button(page, '关闭').last().click()
   for (const name of NAMES.slice(0, 2)) await expect.poll(() => card(page, name).count()).toBe(1)
+
+  // Both tabs have the candidates of the run. The second one to finish writes nothing unasked.
+  await closeReview(other, '完成审核')
+  await button(page, '审核候选').click()
+  await button(page, '完成审核').click()
+  await button(page, '丢弃本页草稿').click()
+  await expect.poll(() => button(page, '审核候选').count()).toBe(0)
   expect(errors).toEqual([])
 })

@@ -140,3 +140,10 @@ test.each([
   expect(await api.acknowledgeLegacyWebArchiveImportSucceeded(held, 'new')).toBe(true)
   expect(api.getLegacyWebArchiveImportState(held)).toEqual({ status: 'none' })
 })
+
+test('a file chooser that is closed answers like the dialog of the desktop', async () => {
+  const { api, sent } = await openAdapter()
+  const answer = api.importChapterText?.({ projectTitle: '', projectKind: 'novel' })
+  document.querySelector('input[type=file]')?.dispatchEvent(new Event('cancel'))
+  expect([await answer, sent]).toEqual([{ success: false, canceled: true }, []])
+})

@@ -38,8 +38,8 @@ export function createImportMembers(context: WebContext): Members {
       if (error) throw new Error(error)
       assertValid(fence)
       const [file] = chosen
-      const answer = file ? await read(file, fence) : { canceled: true }
-      return { success: true, canceled: false, ...answer } as AnswerOf<Member>
+      if (!file) return { success: false, canceled: true }
+      return { success: true, canceled: false, ...(await read(file, fence)) } as AnswerOf<Member>
     } catch (error) {
       return { canceled: false, ...failed(error) }
     }

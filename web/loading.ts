@@ -108,7 +108,7 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   async function loadShelf(wanted: readonly string[] | undefined, fence: Fence): Promise<Loaded> {
     const loadId = crypto.randomUUID()
     const identity = context.identity()
-    const named = wanted && [...wanted, ...(identity ? booksWithUnsavedRecords(identity) : [])]
+    const named = wanted && [...wanted, ...(identity ? await booksWithUnsavedRecords(identity) : [])]
     const loaded = await withDrafts(await read({ loadId, books: inAddress(named) }, fence), loadId, fence, true)
     if (!isFenceValid(fence)) return stale()
     currentLoad = loadId

@@ -170,6 +170,7 @@ const knowledge = {
   saveLocalChapterReviewCheckpoint: '/reviews',
   deleteLocalChapterReviewCheckpoint: '/reviews',
   updateLocalChapterReviewDiagnostic: '/reviews',
+  onChapterReviewSaved: 'event',
   listScreenplayArtifacts: 'own',
   getScreenplayArtifact: 'own',
   saveScreenplayArtifact: 'own',

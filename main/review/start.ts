@@ -37,10 +37,15 @@ export function startReviewStore(
     'getLocalChapterReview',
     withResult((db, { key }) => sessions.getLocalChapterReview(db, key)),
   )
-  channels.handle(
-    'saveLocalChapterReview',
-    withResult((db, { key, fields }) => sessions.saveLocalChapterReview(db, key, fields.session, fields.replaces)),
+  const saveReview = withResult((db, { key, fields }) =>
+    sessions.saveLocalChapterReview(db, key, fields.session, fields.replaces),
   )
+  channels.handle('saveLocalChapterReview', async (request) => {
+    const answer = await saveReview(request)
+    const { projectId, chapterId, updatedAt } = answer.result
+    channels.broadcast('onChapterReviewSaved', { projectId, chapterId, updatedAt })
+    return answer
+  })
   channels.handle(
     'deleteLocalChapterReview',
     answering((db, { key }) => ({ deleted: sessions.deleteLocalChapterReview(db, key) })),

@@ -202,7 +202,10 @@ it('a list that arrives late is not shown under the next work', async () => {
 
 it('the details tell what of a team’s work is on this machine only', async () => {
   const { pinia } = await startStore(libraryOf(1), {
-    readUnsharedWork: async () => ({ success: true, result: { chapters: 1, others: 3 } }),
+    readUnsharedWork: async () => ({
+      success: true,
+      result: { chapters: 1, others: 3, copies: 0, replacedTexts: 0, settings: [] },
+    }),
   })
   const project = boundProject({})
   const presentation = resolveCloudProjectSyncPresentation(project, { activeTeamId: 'mine' })

@@ -18,6 +18,21 @@ test('a text that was changed while it was rewritten gets no de-AI version of it
   expect(store.currentWorkspace.aiRuns).toMatchObject([{ output: { text: '改写的旧句' } }])
 })
 
+test('a question in place of a de-AI version is kept for the author, and not written', async () => {
+  const chapters = [
+    aChapter({ id: 'c1', content: `<p>${'船到江心，灯灭了。'.repeat(20)}</p>`, humanizedContent: '旧版' }),
+  ]
+  const text = '请提供需要处理的正文。'
+  const { store } = await startStore(aPayload({ chapters }), {
+    humanizeTextCloud: async () => ({ success: true, result: { text, provider: '' } }),
+  })
+  const batch = useChapterHumanizeBatch()
+  await batch.start({ targetMode: 'all', rangeStart: 1, rangeEnd: 1, concurrency: 1 })
+  expect(store.chapters[0]?.humanizedContent).toBe('旧版')
+  expect(batch.failures).toMatchObject([{ reason: expect.stringContaining('在反问') }])
+  expect(store.currentWorkspace.aiRuns).toMatchObject([{ output: { text } }])
+})
+
 test('a line that is down for a minute costs no chapter, and a stop ends the wait', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

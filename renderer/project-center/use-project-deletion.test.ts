@@ -57,8 +57,9 @@ test('whoever removes the copy of a team’s work learns what the team has not g
   const project = { localProjectId: 'p1', cloudProjectId: 'cloud-1', ownerType: 'team' } as WorkspaceCloudSyncProject
   sharedCloudSyncOverview.value = { schemaVersion: 1, projects: [project] }
   onTestFinished(() => void (sharedCloudSyncOverview.value = null))
-  await requestDeletion({ readUnsharedWork: async () => ({ success: true, result: { chapters: 2, others: 3 } }) })
-  await shows('团队云里没有本机最新的 2 章正文和 3 项资料，删除后无法找回。')
+  const unshared = { chapters: 2, others: 3, copies: 1, replacedTexts: 0, settings: ['目标平台'] }
+  await requestDeletion({ readUnsharedWork: async () => ({ success: true, result: unshared }) })
+  await shows('团队云里没有本机最新的 2 章正文、3 项资料、1 份冲突副本和目标平台，删除后无法找回。')
 })
 
 test('whoever deletes a project learns which books were taken apart in it, and what rests on that', async () => {

@@ -18,7 +18,7 @@ const AND_BACKUPS = '并清理仅包含已删除项目的自动备份'
 /** What the team has not got, and nobody could bring back. */
 async function warnOfUnshared(project: ProjectRecord): Promise<string> {
   const unshared = await describeUnshared(project)
-  return unshared && `\n\n团队云里没有本机最新的 ${unshared}，删除后无法找回。`
+  return unshared && `\n\n团队云里没有本机最新的${unshared}，删除后无法找回。`
 }
 
 /** Asks, then deletes. The question stays open when the deletion fails. */

@@ -2,6 +2,7 @@
 
 import type { AppStore } from '@renderer/store'
 import type { EpisodeKey } from '@renderer/store/chapters/episode-text'
+import type { SavedReview } from '@shared/channels/review'
 import { selectChapterReviewBatchForLoad } from '@shared/review/resume'
 import { errorMessage } from '@shared/values'
 import { nextTick } from 'vue'
@@ -97,6 +98,14 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     await load()
   }
 
+  /** Another page has decided on a card, or reviewed the episode. */
+  async function keepUp({ projectId, chapterId, updatedAt }: SavedReview): Promise<void> {
+    const isShown = projectId === store.selectedProjectId && chapterId === store.selectedChapterId
+    if (!isShown || updatedAt === state.session.value?.updatedAt) return
+    await sessions.catchUp({ projectId, chapterId })
+    await refresh()
+  }
+
   /** Shows the hidden report, or with an empty id the one that belongs to the open episode again. */
   async function recallReport(batchId: string): Promise<void> {
     state.recalledBatchId.value = batchId
@@ -105,5 +114,5 @@ export function createLoading({ store, state, sessions, reports }: ReviewParts) 
     await load()
   }
 
-  return { load, whenLoaded, leave, refresh, recallReport }
+  return { load, whenLoaded, leave, refresh, keepUp, recallReport }
 }

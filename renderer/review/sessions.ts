@@ -73,6 +73,14 @@ export function createSessions(state: ReviewState) {
     })
   }
 
+  /** Shows what another page has saved of the open review meanwhile. */
+  function catchUp(episode: EpisodeKey): Promise<void> {
+    return turns.run(keyOf(episode), async () => {
+      const stored = isOpen(episode) ? await readSession(episode).catch(noneIfDamaged) : null
+      if (stored && isOpen(episode) && stored.updatedAt !== state.session.value?.updatedAt) present(stored)
+    })
+  }
+
   function close(): void {
     openKey = ''
     state.session.value = null
@@ -99,5 +107,5 @@ export function createSessions(state: ReviewState) {
 
   const read = (episode: EpisodeKey) => turns.run(keyOf(episode), () => current(episode))
 
-  return { editorOf, read, change, changeUnattended, open, close }
+  return { editorOf, read, change, changeUnattended, catchUp, open, close }
 }

@@ -23,6 +23,23 @@ describe('reading JSON from a model reply', () => {
       `{'a': True, "b": [1 2, ...], // 略\n "c": "甲" "d": null}`,
       { a: true, b: [1, 2], c: '甲', d: null },
     ],
+    [
+      'remarks between the members',
+      '结果：{ // 新的"节点"，共 {1} 个\n "a": "说"走"", // 原是 "乙"\n /* 略 */ "b": ["甲", // 一\n "乙"], "c": "http://d" }',
+      { a: '说"走"', b: ['甲', '乙'], c: 'http://d' },
+    ],
+    ['a remark on the only line', '{ // 新节点 "a": "甲", // 略 "b": 2 }', { a: '甲', b: 2 }],
+    [
+      'bare names',
+      '{a: "说"走"", b_c: {d: 1}, "e": "甲", f: ["乙"]}',
+      { a: '说"走"', b_c: { d: 1 }, e: '甲', f: ['乙'] },
+    ],
+    [
+      'bare names in Chinese',
+      '{\n  标题：“甲”，\n  摘要: "说"走", 乙笑了。"\n}',
+      { 标题: '甲', 摘要: '说"走", 乙笑了。' },
+    ],
+    ['a name in a dialogue', '{"a":"他说"走",乙："来"", "b": 1}', { a: '他说"走",乙："来"', b: 1 }],
     ['a list', '[1,{"a":1},{"a":2}]', { a: 1 }],
   ])('reads it whole despite %s', (_, reply, data) => {
     expect(extractJsonObjectWithMeta(reply)).toEqual({ data, salvaged: false })
@@ -31,6 +48,7 @@ describe('reading JSON from a model reply', () => {
   it.each([
     [CUT_LIST, false, { list: [{ a: 1 }, { a: 2 }, { a: 3 }] }],
     [CUT_LIST, true, { list: [{ a: 1 }, { a: 2 }] }],
+    ['{ // 略\n a: "说"走"", // 略\n b: 1, c: "来', false, { a: '说"走"', b: 1 }],
     ['{"a":"说"走"","b":"来"', false, { a: '说"走"' }],
     ['他说"好：{"a":1,"b":"写到一', false, { a: 1 }],
     ['{"a":"写到\n一', false, { a: '写到\n一' }],

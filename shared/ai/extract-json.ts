@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '@shared/values'
 import { jsonrepair } from 'jsonrepair'
-import { closerOf, escapeInnerQuotes, sanitizeJsonText, scanJsonMarks } from './json-scan'
+import { closerOf, mendJsonText, RECORD_START, sanitizeJsonText, scanJsonMarks } from './json-scan'
 
 type JsonRecord = Record<string, unknown>
 
@@ -17,8 +17,6 @@ interface Checkpoint {
 }
 
 const JSON_FENCE = /```json/i
-/** Brackets in prose, as in "以下是[第3集]：", open no record. */
-const RECORD_START = /(?:\[\s*)?\{\s*["'“}]/
 
 /** The first JSON record of a model's reply. Throws when there is none; never answers a made-up empty record. */
 export function extractJsonObject(text: string): JsonRecord {
@@ -41,7 +39,7 @@ export function extractJsonObjectWithMeta(
 ): JsonExtraction {
   const whole = findWholeRecord(text)
   if (whole) return { data: whole.data, salvaged: false }
-  const partial = salvageTruncated(escapeInnerQuotes(fromFirstRecord(text)), closedEntriesOnly)
+  const partial = salvageTruncated(mendJsonText(fromFirstRecord(text)), closedEntriesOnly)
   if (partial) return { data: partial, salvaged: true }
   throw new Error('AI 返回的 JSON 不完整或格式错误。')
 }
@@ -62,8 +60,8 @@ export function findWholeRecord(text: string): { data: JsonRecord; rest: string 
   const source = fromFirstRecord(text)
   const clean = readBalanced(source)
   if (clean) return clean
-  const quoted = escapeInnerQuotes(source)
-  return readBalanced(quoted) ?? readMended(quoted) ?? readMended(source)
+  const mended = mendJsonText(source)
+  return readBalanced(mended) ?? readMended(mended) ?? readMended(source)
 }
 
 /** All that a reply holds, in its order: records, and lists that stand in the place of one. */

@@ -32,6 +32,12 @@ describe('a manuscript', () => {
     `【正文开始】\n${BODY}\n【正文结束】\n\n**本章亮点**\n1. 悬念迭起。`,
     `Sure! Here is the first chapter:\n\n${BODY}\n\nLet me know if you'd like any changes!`,
     `${BODY}\n\n如果您喜欢，我可以继续创作下一章。`,
+    `**改写后：**\n\n${BODY}\n\n**改写说明：**\n- 删去“仿佛”。\n- 短句更多。`,
+    `改写版本：\n${BODY}\n\n主要改动：\n把旁白改成了动作。\n\n说明：润色时保留了人称。`,
+    `去AI味后的正文：\n\n${BODY}\n\n以上是改写后的内容，希望对您有帮助！`,
+    `扩写后：${BODY}\n\n您看这样可以吗？`,
+    `好的，已为您润色如下：\n\n${BODY.replace('灯灭', '*灯灭*')}\n\n如有其他需要，请随时告诉我！`,
+    `**原文：**\n船到江心，灯像是灭了一样，四下里一片死寂，仿佛连风也停了下来。她不禁按住了船舷，问是谁。\n\n**改写后：**\n${BODY}`,
   ])('loses what was said around it (%#)', (reply) => {
     expect(readManuscript(reply, TITLE)).toBe(BODY)
   })
@@ -49,6 +55,9 @@ describe('a manuscript', () => {
     '信到这里就断了。\n\n如果您翻到这一章，请来渡口。',
     '林晚过江。\n本集看点：船夫认出了账本。',
     '注：此桥已断。\n他念完木牌，转身就走。',
+    '灯灭了。\n\n***\n\n天亮了。\n\n---\n\n船靠了岸。',
+    '“去你*的，你他*的！”\n他把桨摔了。',
+    `他翻开账本。\n修改记录：三月初五，墨迹未干。\n${'他又翻过一页。\n'.repeat(9)}没有人说话。`,
   ])('keeps prose that resembles it: %j', (text) => {
     expect(readManuscript(text, TITLE)).toBe(text)
   })

@@ -19,15 +19,22 @@ const OPENING_MARKS = /^(?:[\s#>*_【[]|\p{Extended_Pictographic}\uFE0F?)+/u
 const CLOSING_MARKS = /(?<![\s*_】\]])[\s*_】\]]+$/
 const withoutMarks = (line: string) => line.replace(OPENING_MARKS, '').replace(CLOSING_MARKS, '')
 
+/** What a prompt may ask to be done to a text, as a model names it when it tells of its work. */
+const WORK =
+  '(?:修[改复订正稿]|改[动写编]|重写|精修|润色|优化|调整|打磨|扩写|缩写|精简|压缩|续写|补写|仿写|翻译|创作|写作|撰写|(?:去除?掉?|降低?|减少)\\s*[Aa][Ii](?:GC)?\\s*(?:味|腔|感|化|率|痕迹)?(?:处理|改写)?)'
+const DONE = `(?:${WORK}|处理)[后过]`
 const PROSE =
   '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|文字|文本|段落|片段|第[^，。\\s]{1,8}[章集回])'
 const REPORTED = '(?<![写说念问道着])'
-const LABEL = /^(?:(?:完整|修[复改订]后|润色后|本[章集])的?(?:完整)?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)\s*[：:]?$/
+const LABEL = new RegExp(
+  `^[（(]?(?:(?:(?:完整|${DONE}|本[章集])的?(?:完整)?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)|${DONE}的?(?:完整)?${PROSE}?|${WORK}(?:版本?|稿|结果))[）)]?\\s*[：:]?$`,
+)
 const PREAMBLES = [
   LABEL,
   new RegExp(
-    `^(?:好的?|当然|没问题|明白|收到|以下|下面|这是|根据|按照?|我?已|(?:修[复改订]|改写|润色|优化|调整)后)[^“”"「]{0,80}${PROSE}[^“”"「]{0,40}${REPORTED}[：:]$`,
+    `^(?:好的?|当然|没问题|明白|收到|以下|下面|这是|根据|按照?|我?已|${DONE})[^“”"「]{0,80}${PROSE}[^“”"「]{0,40}${REPORTED}[：:]$`,
   ),
+  new RegExp(`^[^“”"「]{0,12}为[您你][^“”"「]{0,12}${WORK}[^“”"「]{0,12}${REPORTED}[：:]$`),
   /^(?:好的|当然|没问题|明白|收到)[^“”"「]{0,60}(?:您|以下|如下|为你|按要求|创作|撰写|修复|开始写作)[^“”"「]{0,40}[。！!]$/,
   /^(?:正文开始|[（(]以下[是为]正文[）)]|第[^，。\s]{1,8}[章集回]的?(?:正文|初稿|剧本)如下[：:])$/,
   /^(?:(?:Sure|Certainly|Of course|Okay)[!,.]\s*)?Here(?:['’]s| is) [^“”"]{0,40}\b(?:chapter|episode|script|draft|version|text)\b[^“”"]{0,40}:$/i,
@@ -41,17 +48,26 @@ const END_NOTES = [
   ),
   /^[（(]?[完终][）)]?$/,
   new RegExp(`^[（(【[]?(?:${LENGTH}|未完待续|字数[：:]\\s*\\d[\\d,]*)[。]?[）)】\\]]?$`),
-  /^以上(?:就?是|为)[^“”]*(?:正文|初稿|剧本|第[^，。\s]{1,8}[章集回])[^“”]*$/,
+  new RegExp(
+    `^以上(?:就?是|为)[^“”]*(?:正文|初稿|剧本|第[^，。\\s]{1,8}[章集回]|(?:${DONE}|${WORK})的?${PROSE})[^“”]*$`,
+  ),
+  /^(?:希望[^“”，。]{0,12}对您有所?帮助|您(?:看|觉得)(?:这样|这个|如此)[^“”，。]{0,12}(?:可以|行|合适|满意|如何|怎么?样)[吗么]?)[^“”\w]{0,3}$/,
+  /^如果?[^“”"]{0,12}(?:需[要求]|要求|问题|想法|建议|不满意)[^“”"]{0,12}随时(?:告诉我|告知|提出)[^“”"]{0,3}$/,
   /^[（(【[][^“”]*\d\s*字[^“”]*[）)】\]]$/,
   /^(?:[（(][^）)]*字[）)]\s*|[您你]觉得[^“”"？?]{0,8}[？?]\s*)?需要我(?:继续|接着)[^“”"]*[？?]$/,
   /^如果您[^“”"]*我(?:可以|会|能|很乐意)[^“”"]*(?:续写|润色|修改|[这下]一[章集]|本[章集])[^“”"]*$/,
   /^(?:正文|全文)(?:到此)?结束$/,
-  /^(?:备注|注)[：:][^“”"]*(?:以上内容|大纲|字数)[^“”"]*$/,
+  new RegExp(`^(?:备注|注|说明)[：:][^“”"]*(?:以上内容|大纲|字数|${WORK}[了时])[^“”"]*$`),
   /^Let me know if you['’]?d? [^“”"]*$/i,
   /^(?:希望|如果?需要?|如有|若需|需要我|是否需要)[^“”"]*(?:修改|调整|润色|续写|下一[章集]|版本|要求)[^“”"]*$/,
 ]
-const REMARKS =
-  /^(?:(?:修改|修复|修订|改动|调整|优化|润色|创作|写作)(?:说明|要点|清单|总结|思路|记录)|(?:本章|章节)(?:亮点|分析)|下一?章预告|自检(?:发现|结果|说明))(?=[：:*】\s]|$)/
+const REMARKS = new RegExp(
+  `^(?:(?:主要|本次|具体|以上)?的?${WORK}的?(?:说明|要点|清单|总结|思路|记录|重点|细节|之处|点)|(?:主要|本次|具体)的?${WORK}(?:内容|如下|包括|有)?|(?:本章|章节)(?:亮点|分析)|下一?章预告|自检(?:发现|结果|说明))(?=[：:*】\\s]|$)`,
+)
+/** Of a list, a table or a list in bold print. */
+const LISTED = /^\s*(?:[-*•·|>#]|[（(]?[\d一二三四五六七八九十]{1,3}[.、)）])/
+const LONGEST_REMARKS = 5
+const GIVEN_TEXT = /^(?:原文|原稿|(?:修改|改写|润色)前)(?:[：:]|$)/
 
 const NUMBERED = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章回节集](?=[\\s：:·《]|$)`)
 const keyOf = (line: string) => toSimplified(line).replace(/[\s#*：:《》【】]/g, '')
@@ -66,14 +82,30 @@ function isTitle(line: string, title: string): boolean {
   return NUMBERED.test(bare) && bare.length <= 40 && !/[，。！？“”]/.test(bare)
 }
 
-/** The first half of the text may speak of changes only when what follows is set off from it. */
-function withoutRemarks(lines: string[], isRemark: (line: string) => boolean): string[] {
-  const start = lines.findIndex(isRemark)
+/**
+ * The first half of the text may speak of changes only when what follows is set off from it. Behind more than some
+ * paragraphs, the story itself has spoken of them.
+ */
+function withoutRemarks(lines: string[], isRemark: (line: string) => boolean, isOpening: (line: string) => boolean) {
+  const isLabel = (line: string) => LABEL.test(bareForm(line))
+  const opening = lines.findIndex((line) => !isOpening(line))
+  const repeatsGiven = GIVEN_TEXT.test(bareForm(lines[opening] ?? '')) && lines.slice(opening).some(isLabel)
+  const start = repeatsGiven ? opening : lines.findIndex(isRemark)
   if (start < 0) return lines
-  const rest = lines.slice(start)
-  const body = rest.findIndex((line) => SEPARATOR.test(line.trim()) || LABEL.test(bareForm(line)))
-  const isAhead = body >= 0 && rest.slice(body).join('').length > rest.slice(0, body).join('').length
-  return [...lines.slice(0, start), ...(isAhead ? rest.slice(body) : [])]
+  const [before, rest] = [lines.slice(0, start), lines.slice(start)]
+  const body = rest.findIndex((line) => isLabel(line) || (!repeatsGiven && SEPARATOR.test(line.trim())))
+  const comesFirst = before.every(isOpening)
+  const isAhead = body >= 0 && (comesFirst || rest.slice(body).join('').length > rest.slice(0, body).join('').length)
+  if (isAhead) return [...before, ...rest.slice(body)]
+  const isStory = (line: string, at: number) => at > 0 && line.trim() !== '' && !LISTED.test(line)
+  if (rest.filter(isStory).length <= LONGEST_REMARKS) return before
+  return comesFirst ? rest.slice(rest.findIndex(isStory)) : lines
+}
+
+/** A label may stand on the line that it speaks of. */
+function withoutLabel(line: string): string {
+  const end = line.search(/[：:]/) + 1
+  return end > 0 && LABEL.test(bareForm(line.slice(0, end))) ? line.slice(end).replace(/^[\s*_】]+/, '') : line
 }
 
 /** The text without a code fence that wraps all of it. */
@@ -122,9 +154,15 @@ function withoutOuterQuotes(text: string): string {
   return isOuter ? text.slice(1, -1) : text
 }
 
+const BOLD = /\*\*([^*\n]+)\*\*/g
+/** Around words. In a curse an asterisk stands for one, and in a row they part two scenes. */
+const ITALIC =
+  /(?<!\*)\*([\p{L}\p{N}]{2,20})\*(?!\*)|(?<![*\p{L}\p{N}])\*([^\s*](?:[^*\n]*[^\s*])?)\*(?![*\p{L}\p{N}])/gu
+
 /** A manuscript knows no Markdown, unless its author does. */
 export function withoutMarkdown(text: string, own: string): string {
-  return /\*\*|^#/m.test(own) ? text : text.replace(/\*\*([^*\n]+)\*\*/g, '$1').replace(/^#{1,6}[ \t]+/gm, '')
+  const plain = /\*\*|^#/m.test(own) ? text : text.replace(BOLD, '$1').replace(/^#{1,6}[ \t]+/gm, '')
+  return /[^\s*]\*|\*[^\s*]/.test(own) ? plain : plain.replace(ITALIC, '$1$2')
 }
 
 export function readManuscript(reply: string, { own = '', title = '' }: ManuscriptOptions = {}): string {
@@ -138,11 +176,12 @@ export function readManuscript(reply: string, { own = '', title = '' }: Manuscri
 
   const isOpening = isChat(PREAMBLES)
   const isTitleLine = (line: string) => !ownLines.has(line.trim()) && isTitle(line.trim(), title)
-  const lines = withoutRemarks(setOffText(reply, own).split(/\r?\n/), isRemark)
+  const lines = withoutRemarks(setOffText(reply, own).split(/\r?\n/), isRemark, isOpening)
   const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
   const last = lines.findLastIndex((line) => !isChat(END_NOTES)(line))
 
-  const told = lines.slice(first < 0 ? lines.length : first, last + 1)
+  const [opening = '', ...others] = lines.slice(first < 0 ? lines.length : first, last + 1)
+  const told = [ownLines.has(opening.trim()) ? opening : withoutLabel(opening), ...others]
   const isBlockquote = told.every((line) => /^\s*(?:>|$)/.test(line))
   const whole = (isBlockquote ? told.map((line) => line.replace(/^\s*> ?/, '')) : told).join('\n').trim()
   const text = withoutOuterQuotes(own.trim()) === own.trim() ? withoutOuterQuotes(whole) : whole

@@ -23,7 +23,7 @@ import { jimengRequests } from './jimeng'
 import { longTextEvents, longTextRequests } from './long-text-decomposition'
 import { marketEvents, marketRequests } from './market'
 import { referenceLibraryEvents, referenceLibraryRequests } from './reference-library'
-import { reviewRequests } from './review'
+import { reviewEvents, reviewRequests } from './review'
 import { shellEvents, shellRequests } from './shell'
 import { skillsEvents, skillsRequests } from './skills'
 import { storageEvents, storageRequests } from './storage'
@@ -96,6 +96,7 @@ export const HOST_EVENTS = {
   ...longTextEvents,
   ...marketEvents,
   ...referenceLibraryEvents,
+  ...reviewEvents,
   ...shellEvents,
   ...skillsEvents,
   ...storageEvents,

@@ -6,7 +6,7 @@ import type {
   ShortDramaReviewCheckpoint,
   ShortDramaReviewDiagnostic,
 } from '@shared/review/types'
-import { request } from './define'
+import { hostEvent, request } from './define'
 
 interface OfProject {
   projectId: string
@@ -15,6 +15,8 @@ interface OfProject {
 interface SessionKey extends OfProject {
   chapterId: string
 }
+
+export type SavedReview = SessionKey & Pick<ChapterReviewSession, 'updatedAt'>
 
 interface BatchKey extends OfProject {
   batchId: string
@@ -116,4 +118,9 @@ export const reviewRequests = {
     'plotvane:screenplay-artifact-delete',
     '删除剧本产物失败',
   ),
+}
+
+export const reviewEvents = {
+  /** It comes to every page, also to the one that has saved the review. */
+  onChapterReviewSaved: hostEvent<SavedReview>('plotvane:chapter-review-saved'),
 }

@@ -3,4 +3,10 @@ export interface UnsharedWork {
   chapters: number
   /** Storyboards, cards, worldview, outline and other documents. */
   others: number
+  /** Texts of chapters that gave way to the team's, and that the author wanted to keep. */
+  copies: number
+  /** Texts that were replaced and are left in the sync log. */
+  replacedTexts: number
+  /** What the author has set for the whole work, by name. */
+  settings: string[]
 }

@@ -1,4 +1,5 @@
 // The terms in which a range review plans a repair, and a proposal names its facts. Each with its label.
+import { trimmedText } from '../values'
 
 /** What a decisive action must have before it, for the audience to believe it. */
 export const CAUSAL_LINK_LABELS = {
@@ -34,6 +35,12 @@ const FACT_TYPE_LABELS = {
   'world-rule': '世界规则',
   'plot-event': '情节事件',
 } as const
+
+/** A term as a prompt shows it, 「trigger（为何是此刻）」, or by its label alone. */
+export function readTerm(value: unknown, labels: Readonly<Record<string, string>>): string {
+  const given = trimmedText(value).replace(/\s*[（(][^（()）]*[)）]$/, '')
+  return Object.keys(labels).find((term) => labels[term] === given) ?? given
+}
 
 export const CAUSAL_LINKS = Object.keys(CAUSAL_LINK_LABELS)
 export const REPAIR_STRATEGIES = Object.keys(REPAIR_STRATEGY_LABELS)

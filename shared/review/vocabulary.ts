@@ -126,7 +126,7 @@ export const isShortDramaReviewFindingKind = (value: unknown) => isOneOf(value, 
 export const isShortDramaReviewFindingStatus = (value: unknown) => isOneOf(value, REVIEW_FINDING_STATUSES)
 export const isShortDramaReviewRepairRole = (value: unknown) => isOneOf(value, REVIEW_REPAIR_ROLES)
 
-const REPAIR_ROLE_LABELS: Record<ReviewRepairRole, string> = {
+export const REPAIR_ROLE_LABELS: Record<ReviewRepairRole, string> = {
   setup: '前置铺垫',
   trigger: '当前触发',
   capability: '行动条件',

@@ -11,6 +11,7 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoredAppSettings } from '@shared/settings/normalize'
 import { asRecord, asText, groupBy, parseIsoTime, recordList, type UnknownRecord } from '@shared/values'
 import { normalizeWorkspaceOf } from './payload'
+import { filledPicturePrefixes, PICTURE_PREFIXES } from './picture-prefixes'
 import type { ProjectWorkspace, WorkspacePayload } from './types'
 
 export type PatchedRecord = Pick<WorkspaceEntityChange, 'op' | 'entityType' | 'entityId' | 'payload' | 'updatedAt'>
@@ -109,8 +110,9 @@ const updated = (list: unknown, id: unknown, update: (record: UnknownRecord) => 
 /** The types that are no entry of a list: a member of the workspace, or a part of another record. */
 const PARTS: Record<string, (workspace: UnknownRecord, change: PatchedRecord) => UnknownRecord> = {
   project(_, { payload }) {
-    const { assetExtractionState } = asRecord(payload)
-    return assetExtractionState ? { assetExtractionState } : {}
+    const record = asRecord(payload)
+    const { assetExtractionState } = record
+    return { ...filledPicturePrefixes(record), ...(assetExtractionState ? { assetExtractionState } : {}) }
   },
   workspace_settings: (_, { payload }) => asRecord(payload),
   visual_style_profile: (_, { payload }) => ({ visualStyleProfile: payload }),
@@ -135,8 +137,9 @@ export function shelfPartOf({ writtenBodies: _, changes, listOrder = {}, ...patc
   const ofShelf = changes.flatMap((change) => {
     if (change.entityType !== 'project')
       return change.entityType === 'app_settings' || change.entityType in LIBRARY_LISTS ? [change] : []
-    const { assetExtractionState: _ofBook, ...payload } = asRecord(change.payload)
-    return [{ ...change, payload }]
+    const ofBook = ['assetExtractionState', ...PICTURE_PREFIXES]
+    const members = Object.entries(asRecord(change.payload)).filter(([name]) => !ofBook.includes(name))
+    return [{ ...change, payload: Object.fromEntries(members) }]
   })
   return {
     ...patch,

@@ -1,5 +1,6 @@
 // What scenarios and the benchmark know of the review.
 import type { ChapterReviewSession, ShortDramaReviewBatchReport } from '@shared/review/types'
+import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
 import { aChapter, aProject } from '@shared/testing/builders'
 import { button } from './home'
 import type { Studio } from './studio'
@@ -36,6 +37,16 @@ export async function chooseReview({ page }: Pick<Studio, 'page'>, type: string,
 export async function startReview(studio: Pick<Studio, 'page'>, type: string, scope?: string): Promise<void> {
   await chooseReview(studio, type, scope)
   await button(studio.page, '开始审阅').click()
+}
+
+export function reviewOf(...candidates: object[]) {
+  const dimensionScores = REVIEW_DIMENSIONS.map((dimension) => ({ dimension, score: 7, comment: '尚可' }))
+  return { json: { review: { qualityStatus: 'needs-revision', dimensionScores, candidates, truncated: false } } }
+}
+
+export function suggestion(title: string, sourceText: string, replacementText: string, more = {}) {
+  const explanation = '这句话在解释，而不是在逼对方表态。'
+  return { severity: 'warning', category: 'dialogue', title, explanation, sourceText, replacementText, ...more }
 }
 
 const parsed = <Record>(rows: { json: string }[]): Record[] => rows.map(({ json }) => JSON.parse(json))

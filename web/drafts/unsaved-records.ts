@@ -1,22 +1,38 @@
-// Characters, outlines and all else but texts that were changed while the backend was away. They lie in page storage, which
-// a page can still write when it ends, and the next load brings them on.
+// Characters, outlines and all else but texts that were changed while the backend was away. They lie in a database, and in
+// page storage too, since that is all that a page can still write when it ends. The next load brings them on.
 import { applyChange } from '@shared/changes/apply-change'
 import { overwrittenTexts } from '@shared/changes/overwritten-texts'
 import type { Change, ContestedField } from '@shared/changes/types'
-import { asRecord, errorMessage, isRecord, isSameValue, parseJson } from '@shared/values'
+import { asRecord, errorMessage, finiteNumber, isRecord, isSameValue, parseJson } from '@shared/values'
 import type { Works, WorkspacePayload } from '@shared/workspace/types'
 import type { DraftIdentity } from '../core/identity'
 import { PAGE_ID } from '../core/requests'
+import { deleteRow, putRow, readRows } from './record-database'
 
 const KEY_PREFIX = 'plotvane:unsaved-records:'
 const ownKey = KEY_PREFIX + PAGE_ID
 
+const logFailure = (error: unknown) => console.error('[web] unsaved records cannot be put aside:', errorMessage(error))
+let isStaged = false
+
+function forget(key: string): Promise<void> {
+  localStorage.removeItem(key)
+  return deleteRow(key).catch(logFailure)
+}
+
 export function stageRecords(identity: DraftIdentity | undefined, change: Change<Works> | undefined): void {
+  if (!identity || !change) {
+    if (isStaged) void forget(ownKey)
+    isStaged = false
+    return
+  }
+  isStaged = true
+  const json = JSON.stringify({ identity, change, stagedAt: Date.now() })
+  putRow(ownKey, json).catch(logFailure)
   try {
-    if (identity && change) localStorage.setItem(ownKey, JSON.stringify({ identity, change }))
-    else localStorage.removeItem(ownKey)
+    localStorage.setItem(ownKey, json)
   } catch (error) {
-    console.error('[web] unsaved records cannot be put aside:', errorMessage(error))
+    logFailure(error)
   }
 }
 
@@ -25,17 +41,30 @@ function isChange(value: unknown): value is Change<Works> {
   return isRecord(base) && isRecord(own)
 }
 
-const waitingFor = (identity: DraftIdentity) =>
-  Object.keys(localStorage)
+/** Of a page that has put aside in both places, the later one. */
+async function waitingFor(identity: DraftIdentity) {
+  const inDatabase = await readRows().catch((error) => {
+    logFailure(error)
+    return []
+  })
+  const inPageStorage = Object.keys(localStorage)
     .filter((key) => key.startsWith(KEY_PREFIX))
-    .flatMap((key) => {
-      const stored = asRecord(parseJson(localStorage.getItem(key)))
-      return isSameValue(stored.identity, identity) && isChange(stored.change) ? [{ key, change: stored.change }] : []
-    })
+    .map((key) => ({ key, json: localStorage.getItem(key) }))
+  const waiting = new Map<string, { key: string; stagedAt: number; change: Change<Works> }>()
+  for (const { key, json } of [...inDatabase, ...inPageStorage]) {
+    const { identity: owner, change, stagedAt: time } = asRecord(parseJson(json))
+    const stagedAt = finiteNumber(time) ?? 0
+    if (!isSameValue(owner, identity) || !isChange(change) || stagedAt < (waiting.get(key)?.stagedAt ?? 0)) continue
+    waiting.set(key, { key, stagedAt, change })
+  }
+  return [...waiting.values()]
+}
 
 /** The books in which something was put aside for this author. Over a payload without them, it would be lost. */
-export const booksWithUnsavedRecords = (identity: DraftIdentity): string[] =>
-  waitingFor(identity).flatMap(({ change: { base, own } }) => Object.keys({ ...base.workspaces, ...own.workspaces }))
+export async function booksWithUnsavedRecords(identity: DraftIdentity): Promise<string[]> {
+  const waiting = await waitingFor(identity)
+  return waiting.flatMap(({ change: { base, own } }) => Object.keys({ ...base.workspaces, ...own.workspaces }))
+}
 
 /** The payload with what was put aside for this author. Until `save` has taken that, it waits on. */
 export async function withUnsavedRecords(
@@ -43,7 +72,7 @@ export async function withUnsavedRecords(
   payload: WorkspacePayload,
   save: (payload: WorkspacePayload) => Promise<boolean>,
 ): Promise<WorkspacePayload> {
-  const waiting = waitingFor(identity)
+  const waiting = await waitingFor(identity)
   if (waiting.length === 0) return payload
   // What was saved elsewhere meanwhile stands. The backend keeps what had been written here in the same place.
   const lost: ContestedField[] = []
@@ -54,6 +83,6 @@ export async function withUnsavedRecords(
   }, payload)
   const texts = overwrittenTexts(lost, merged, []).filter(({ projectId }) => merged.workspaces[projectId])
   if (!(await save(texts.length > 0 ? { ...merged, __overwrittenTexts: texts } : merged))) return payload
-  for (const { key } of waiting) localStorage.removeItem(key)
+  await Promise.all(waiting.map(({ key }) => forget(key)))
   return merged
 }

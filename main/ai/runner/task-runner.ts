@@ -1,4 +1,5 @@
 import { logError } from '@main/support/log-error'
+import { doubtAboutDraft } from '@shared/ai/doubtful-text'
 import { needsSalvage } from '@shared/ai/extract-json'
 import type { StreamHandlers } from '@shared/ai/generation'
 import { refusalIn, refusedBy } from '@shared/ai/refusal'
@@ -52,6 +53,7 @@ export function createTaskRunner(options: TaskRunnerOptions) {
   function followUpDraft({ request, projectId, chapterId }: TaskRun, { settings }: PreparedTask, text: string): void {
     if (!isDraftTask(request.task) || !projectId || !text.trim()) return
     const { context } = request
+    if (doubtAboutDraft(text, context)) return
     const chapterIndex = finiteNumber(context.chapterIndex) ?? finiteNumber(context.chapterSortOrder) ?? 1
     const followUp = (signal: AbortSignal) => {
       const draft = { settings, projectId, chapterId, chapterIndex, text, context, signal }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { aTaskRequest, startTestAi } from '@main/ai/testing'
 import { findJsonObject } from '@shared/ai/extract-json'
 import { AI_TASK_KINDS, type AiTaskKind, ONE_SHOT_AGENT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
-import { asRecord, isRecord, parseJson, scalarTextList } from '@shared/values'
+import { asList, asRecord, isRecord, parseJson, scalarTextList } from '@shared/values'
 import { expect, test } from 'vitest'
 import { getTaskHandler } from './registry'
 
@@ -49,13 +49,30 @@ const inParts = (record: object) =>
     .map(([name, part]) => JSON.stringify({ [name]: part }))
     .join('\n')
 
+/** The same answer as a program would have it, with remarks. */
+const remarked = (record: object) =>
+  JSON.stringify(record, null, 2)
+    .replace('{', '{ // 按"要求"整理')
+    .replace(/,$/gm, ', // 略')
+    .replace(/^( *)"(\w+)":/gm, '$1$2:')
+
+/** A manuscript from a model that tells what it has done. */
+const withTalk = (text: string) => [
+  `**改写后：**\n\n${text}\n\n**改写说明：**\n- 短句更多。\n- 删去“仿佛”。`,
+  `改写版本：\n${text}\n\n---\n\n主要改动：\n把旁白写成了动作。\n\n您看这样可以吗？`,
+  `## 去AI味后的正文：\n\n${text.replace(/\p{L}{2}/u, '*$&*')}\n\n以上是改写后的内容，希望对您有帮助！`,
+]
+
 test.each(readdirSync(FOLDER))('%s', async (name) => {
   const kind = AI_TASK_KINDS.find((one) => name === `${one}.txt`)!
   const [head = '', ...answers] = readFileSync(join(FOLDER, name), 'utf8').trimEnd().split(DIVIDER)
   const { context, keeps, drops } = asRecord(parseJson(head))
   const handler = await getTaskHandler(kind)
   const record = handler.outputType === 'json' && findJsonObject(answers[0] ?? '')
-  if (record) answers.push(JSON.stringify({ data: respelled(record) }), inParts(record))
+  if (record) answers.push(JSON.stringify({ data: respelled(record) }), inParts(record), remarked(record))
+  const isManuscript = asList(drops).includes('以下是')
+  if (isManuscript) answers.push(...withTalk(scalarTextList(keeps).join('\n')))
+  const unwanted = [...scalarTextList(drops), ...(isManuscript ? ['改写', '改动', '您', '*'] : [])]
   for (const text of answers) {
     const ai = startTestAi([handler], [text])
     const answer = await ai.channels.invoke('generateAi', aTaskRequest(kind, { context: asRecord(context) }))
@@ -65,6 +82,6 @@ test.each(readdirSync(FOLDER))('%s', async (name) => {
     expect(asRecord(result).truncated).not.toBe(true)
     const told = textsIn(result).join('\n')
     for (const kept of scalarTextList(keeps)) expect(told).toContain(kept)
-    for (const dropped of scalarTextList(drops)) expect(told).not.toContain(dropped)
+    for (const dropped of unwanted) expect(told).not.toContain(dropped)
   }
 })

@@ -7,7 +7,7 @@ import { clearPendingAsset } from '@main/workspace/handoff/pending'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { referenceWorkCodec } from '@main/workspace/rows/library'
 import { workflowDocumentCodec } from '@main/workspace/rows/outline'
-import { projectCodec } from '@main/workspace/rows/projects'
+import { projectCodec, workspaceSettingsCodec } from '@main/workspace/rows/projects'
 import { deleteRow, insertFreeRow, selectRow, statement, updateRow, upsertRow } from '@main/workspace/rows/statements'
 import { TABLES } from '@main/workspace/rows/tables'
 import { withDerivedColumns } from '@main/workspace/snapshot/plan'
@@ -16,6 +16,7 @@ import { entityKey, STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
 import { mergeAssetExtractionStatePayload } from '@shared/extraction/state'
 import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
 import { asRecord, asText, isOneOf, isRecord, parseJson, type UnknownRecord } from '@shared/values'
+import { filledPicturePrefixes } from '@shared/workspace/picture-prefixes'
 import { deleteCloudAssetRecordByEntityId, parseAssetEntity, upsertCloudAssetRecord } from '../files/records'
 import { applyStoryStateEntity, deleteStoryStateEntity } from './story-state'
 import { encodePayload, isRowEntityType, type RowEntityType, WORKSPACE_ENTITY_SQLITE_TABLE } from './tables'
@@ -33,7 +34,10 @@ function writeProject({ db, projectId, payload, updatedAt }: Incoming): boolean 
     parseJson(stored?.asset_extraction_state_json),
     payload.assetExtractionState,
   )
-  return writeSettings(db, projectId, { asset_extraction_state_json: JSON.stringify(state) }, updatedAt)
+  const settings = { ...workspaceSettingsCodec.fromRow(stored ?? {}), ...filledPicturePrefixes(payload) }
+  const { character_unified_prefix, scene_unified_prefix, prop_unified_prefix } = workspaceSettingsCodec.toRow(settings)
+  const prefixes = { character_unified_prefix, scene_unified_prefix, prop_unified_prefix }
+  return writeSettings(db, projectId, { ...prefixes, asset_extraction_state_json: JSON.stringify(state) }, updatedAt)
 }
 
 /** The documents of the project itself lie in its first volume. */

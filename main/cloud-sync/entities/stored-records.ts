@@ -16,6 +16,7 @@ import { createEmptyAssetExtractionState } from '@shared/extraction/state'
 import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associations'
 import { isDefaultWorkflowDocument } from '@shared/outline/workflow-documents'
 import { asText, EPOCH_ISO, isOneOf, parseIsoTime, parseJson, type UnknownRecord } from '@shared/values'
+import { filledPicturePrefixes } from '@shared/workspace/picture-prefixes'
 import { STORY_STATE_TABLES } from './story-state'
 import { isRowEntityType, type RowEntityType, WORKSPACE_ENTITY_SQLITE_TABLE } from './tables'
 
@@ -79,11 +80,12 @@ const ofProject =
 
 function readProject(source: Source) {
   const row = projectRow(source)
-  const settings = settingsRow(source)
-  const assetExtractionState = settings.asset_extraction_state_json
-    ? workspaceSettingsCodec.fromRow(settings).assetExtractionState
+  const stored = settingsRow(source)
+  const settings = workspaceSettingsCodec.fromRow(stored)
+  const assetExtractionState = stored.asset_extraction_state_json
+    ? settings.assetExtractionState
     : createEmptyAssetExtractionState()
-  return row && { ...projectCodec.fromRow(row), assetExtractionState }
+  return row && { ...projectCodec.fromRow(row), ...filledPicturePrefixes({ ...settings }), assetExtractionState }
 }
 
 const filled = (text: string | undefined) => text || undefined

@@ -1,4 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { nameOfRecord, textsIn } from '@shared/changes/record-texts'
 import type { ContestedField } from '@shared/changes/types'
@@ -13,6 +14,10 @@ export interface ReplacedRecord {
 
 /** As much as one entry of the log holds, with the words around it. */
 const PIECES = /[\s\S]{1,1800}/gu
+const OWN = '本机原来的内容'
+const NOT_TAKEN = '未采用的内容'
+/** An entry with a text, or with the beginning of a long one. */
+const TEXT_ENTRY = new RegExp(`。(?:${OWN}|${NOT_TAKEN})(?:（1/\\d+）)?：`)
 
 /** False when there are no texts. */
 function logPieces(
@@ -20,7 +25,7 @@ function logPieces(
   projectId: string,
   heading: string,
   texts: readonly string[],
-  whose = '本机原来的内容',
+  whose = OWN,
 ): boolean {
   const pieces = texts.join('\n').match(PIECES) ?? []
   const isLogged = statement(db, 'SELECT 1 FROM cloud_sync_run_log WHERE project_id = ? AND error = ?')
@@ -50,6 +55,14 @@ export function logReplacedRecord(db: SqliteDatabase, projectId: string, { paylo
 
 export function logOverwrittenTexts(db: SqliteDatabase, overwritten: readonly OverwrittenText[]): void {
   for (const { projectId, name, text } of overwritten) {
-    logPieces(db, projectId, `“${name || '未命名'}”在两处同时改过，已留下其中一份`, [text], '未采用的内容')
+    logPieces(db, projectId, `“${name || '未命名'}”在两处同时改过，已留下其中一份`, [text], NOT_TAKEN)
   }
+}
+
+/** How many texts that were replaced can still be read in the sync log. */
+export function countLoggedTexts(db: SqliteDatabase, projectId: string): number {
+  const sql = "SELECT error FROM cloud_sync_run_log WHERE project_id = ? AND status = 'conflict'"
+  return statement(db, sql)
+    .all(projectId)
+    .filter(({ error }) => TEXT_ENTRY.test(cellText(error))).length
 }

@@ -27,7 +27,10 @@ const mapFields = (payload: UnknownRecord, map: (value: unknown, field: string) 
 const shortened = (value: unknown) =>
   typeof value === 'string' && value.length > LONGEST_TEXT ? { textHash: hashPayload(value) } : value
 
-/** Notes what the cloud is known to hold now. A file is one thing, and of a team's text only chapters come again. */
+/** Of a team's text only these are asked for again: what comes of a chapter is merged, the project's tells what was set. */
+const NOTED_TEAM_TEXTS: readonly string[] = ['chapter', 'project']
+
+/** Notes what the cloud is known to hold now. A file is one thing. */
 export function noteAgreedPayloads(
   db: SqliteDatabase,
   projectId: string,
@@ -35,7 +38,7 @@ export function noteAgreedPayloads(
 ): void {
   const isTeam = holdsTeamText(db, projectId)
   for (const { entityType, entityId, deleted, payload } of entities) {
-    const isLeft = isTeam && entityType !== 'chapter' && isTeamExplicitFormalTextEntityType(entityType)
+    const isLeft = isTeam && !NOTED_TEAM_TEXTS.includes(entityType) && isTeamExplicitFormalTextEntityType(entityType)
     if (entityType === 'asset' || isLeft) continue
     const key = keyOf({ projectId, entityType, entityId })
     if (deleted || !isRecord(payload)) deleteRow(db, AGREED, key)

@@ -35,7 +35,11 @@ const SETTINGS = { table: 'project_workspace_settings', project: 'id', isPart: t
 
 const SOURCES: readonly Source[] = [
   { table: 'projects', type: 'project', project: 'id', except: ['word_count', 'last_edited'] },
-  { ...SETTINGS, type: 'project', columns: ['asset_extraction_state_json'] },
+  {
+    ...SETTINGS,
+    type: 'project',
+    columns: ['asset_extraction_state_json', 'character_unified_prefix', 'scene_unified_prefix', 'prop_unified_prefix'],
+  },
   { ...SETTINGS, type: 'visual_style_profile', columns: ['visual_style_profile_json'] },
   { ...SETTINGS, type: 'fusion_workspace', columns: ['fusion_workspace_json'] },
   { table: 'worldview_entries', type: 'worldview_entry' },

@@ -172,7 +172,6 @@ export function useArchiveMigration(onImported: (projectId: string) => void) {
 
   function chooseModules(chosen: string[]): void {
     modules.value = chosen
-    uploadConsent.value = false
   }
 
   const stopListening = platformApi.onArchiveMigrationSessionReset?.(reset)

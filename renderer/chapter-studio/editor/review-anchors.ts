@@ -124,20 +124,24 @@ export function locateReplacement(doc: Node, finding: ChapterReviewFinding, plac
   return typeof found === 'string' ? undefined : found
 }
 
+/** A suggestion that only adds words leaves its source in the text. */
+export function isWithinReplacement(doc: Node, { replacementText }: ChapterReviewFinding, { from, to }: TextRange) {
+  return occurrencesIn(doc, replacementText).some((one) => one.from <= from && to <= one.to)
+}
+
 /** The same words elsewhere are not the ones that were replaced. */
 function isSourceBack(doc: Node, finding: ChapterReviewFinding): boolean {
   const { sourceText, replacementText } = finding
-  const accepted = occurrencesIn(doc, replacementText)
-  const isWithinAccepted = ({ from, to }: TextRange) => accepted.some((one) => one.from <= from && to <= one.to)
-  const candidates = occurrencesIn(doc, sourceText).filter((one) => !isWithinAccepted(one))
+  const candidates = occurrencesIn(doc, sourceText).filter((one) => !isWithinReplacement(doc, finding, one))
   const hasSurroundings = !!(finding.prefixText || finding.suffixText)
-  if (!hasSurroundings) return !!replacementText && accepted.length === 0 && candidates.length === 1
+  const isReplaced = occurrencesIn(doc, replacementText).length > 0
+  if (!hasSurroundings) return !!replacementText && !isReplaced && candidates.length === 1
   return candidates.some(({ passage }) => fitsSurroundings(textsOf(doc).whole, passage, finding))
 }
 
 function statusOfAccepted(doc: Node, finding: ChapterReviewFinding, place?: TextRange): ReviewStatusUpdate {
   const { id, sourceText, replacementText } = finding
-  if (holds(doc, sourceText, place)) return { id, status: 'pending' }
+  if (holds(doc, sourceText, place) && !isWithinReplacement(doc, finding, place)) return { id, status: 'pending' }
   if (replacementText && holds(doc, replacementText, place)) return { id, status: 'accepted' }
   if (isSourceBack(doc, finding)) return { id, status: 'pending' }
   const isKept = !replacementText || occurrencesIn(doc, replacementText).length > 0

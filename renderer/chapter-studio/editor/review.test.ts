@@ -136,6 +136,18 @@ it('takes an accepted text for accepted again when its rewriting is undone', () 
   expect(review.revalidateReviewFindings()).toEqual([{ id: 'f', status: 'accepted' }])
 })
 
+it('adds no second time what another window has added already', () => {
+  const review = openEditor('<p>旧灯亮</p>')
+  const added = aFinding({ replacementText: '灯火' })
+  review.setReviewFindings([added])
+  review.show(chapterDocument('a', '<p>旧灯火亮</p>'))
+  expect([review.applyReviewReplacement('f'), review.html()]).toEqual([{ success: true }, '<p>旧灯火亮</p>'])
+  review.setReviewFindings([{ ...added, status: 'accepted' }])
+  expect(review.revalidateReviewFindings()).toEqual([])
+  review.edit('', 3, 4)
+  expect(review.revalidateReviewFindings()).toEqual([{ id: 'f', status: 'pending' }])
+})
+
 it('refuses beside the formal text, and draws again when that returns', () => {
   const review = openEditor('<p>灯</p>')
   const evidence = { id: 'e', chapterId: 'a', evidence: '灯', prefixText: '', suffixText: '' }

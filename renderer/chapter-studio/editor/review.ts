@@ -8,6 +8,7 @@ import {
   checkFinding,
   type DiagnosticEvidenceAnchor,
   isReplaced,
+  isWithinReplacement,
   locateReplacement,
   locateText,
   type ReviewAnchorResolution,
@@ -139,6 +140,11 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
 
     finding.status = 'accepted'
     onceAccepted.add(id)
+    if (isWithinReplacement(editor.state.doc, finding, range)) {
+      // Another window has accepted it, and its text was here first.
+      redraw()
+      return { success: true }
+    }
     const step = closeHistory(editor.state.tr)
     if (finding.replacementText) {
       step.replaceWith(range.from, range.to, pureTextFragment(editor.schema, finding.replacementText))

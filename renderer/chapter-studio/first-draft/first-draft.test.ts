@@ -52,7 +52,7 @@ async function openBook(
   )
   const draft = useChapterFirstDraft()
   const chapter = { title: '', wordTarget: '' }
-  const defaults = toDraftConfig(createDraftForm(aProject(), chapter), aProject(), chapter)
+  const defaults = { ...toDraftConfig(createDraftForm(aProject(), chapter), aProject(), chapter), targetWordCount: 10 }
   const start = (chapterId: string, config: Partial<DraftConfig> = {}) =>
     draft.start({ projectId: 'p1', chapterId, isShortDrama: projectKind === 'short-drama' }, { ...defaults, ...config })
   let serial = 0
@@ -239,6 +239,15 @@ test('a draft that broke off is tried again from its memo', async () => {
   expect(requests.map(({ task }) => task)).toEqual(['chapter-memo', 'chapter-first-draft', 'chapter-first-draft'])
   expect(requests[2]?.context.chapterMemo).toMatchObject({ currentTask: '过江' })
   expect(stored('c1')).toBe('<p>第一稿。</p>')
+})
+
+test('a question in place of a draft is not written, unless the author takes it', async () => {
+  const question = '请提供本章的细纲，我才能开始写作。'
+  const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, done(question)])
+  await expect(book.start('c1')).rejects.toThrow('AI 在反问，没有写入正文')
+  expect(book.stored('c1')).toBe('<p>旧稿</p>')
+  await book.draft.takeOffer()
+  expect([book.stored('c1'), book.draft.outcome]).toEqual([`<p>${question}</p>`, 'done'])
 })
 
 test('an episode that is nothing but a preview leaves the old text', async () => {

@@ -2,6 +2,7 @@
 import { type AiStreamOutcome, isAiCanceled } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
+import { doubtAbout, doubtAboutDraft } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
 import type { AiRunMeta } from '@shared/knowledge/types'
 import { resolveDeterministicReport } from '@shared/short-drama/episode-report'
@@ -60,10 +61,16 @@ async function planChapter({ run, stream, notes }: Session): Promise<void> {
 }
 
 async function writeDraft(session: Session): Promise<void> {
-  const { run, stream, write, notes } = session
+  const { run, stream, write, notes, context } = session
   if (!run.isShortDrama && !run.memo) await planChapter(session)
   const draft = await stream('draft')
-  await write(manuscriptOf(draft, run))
+  const text = manuscriptOf(draft, run)
+  const doubt = doubtAboutDraft(text, context)
+  if (doubt) {
+    run.offer = () => write(text)
+    throw new Error(`${doubt}，没有写入正文`)
+  }
+  await write(text)
   run.isCutOff = isCutOff(draft.meta)
   if (run.isCutOff) notes.push(CUT_OFF_NOTICE)
   notes.push(formatUsedKnowledgeNotice(draft.meta))
@@ -82,6 +89,7 @@ async function audit({ run, stream, notes, projectConstraints }: Session, fields
 
 /** A refusal, or only the changed passages. A draft that is far too long may rightly shrink towards its target. */
 function isFragment(repaired: string, { writtenText, targetWordCount }: DraftRun): boolean {
+  if (doubtAbout(repaired, { length: targetWordCount, given: writtenText })) return true
   return repaired.length < Math.min(writtenText.length, targetWordCount) * LEAST_REPAIR_SHARE
 }
 

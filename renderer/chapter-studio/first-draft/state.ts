@@ -19,6 +19,8 @@ export interface DraftRun extends DraftTarget {
   previewContent: string
   /** The text that this run has put into the chapter. */
   writtenText: string
+  /** Writes an answer that seems to be no manuscript into the chapter all the same. */
+  offer: (() => Promise<void>) | null
   /** The draft ended at the model's output limit. */
   isCutOff: boolean
   memo: ChapterMemo | null
@@ -62,6 +64,7 @@ export function createDraftRun(target: DraftTarget, config: DraftConfig, before 
     reasoningContent: '',
     previewContent: '',
     writtenText,
+    offer: null,
     isCutOff,
     memo,
     findings,

@@ -2,7 +2,7 @@ import { CHAPTER_DRAFT_BATCH_TASK_PREFIX, CHAPTER_DRAFT_TASK_KEY } from '@render
 import { trackAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
-import { uniqueId } from '@shared/values'
+import { errorMessage, uniqueId } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
 import { createDraftBatch, noteFlaws, runBatch } from './batch'
@@ -116,6 +116,21 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     if (lastStart) await start(...lastStart)
   }
 
+  /** For an author who has read what seemed to be no manuscript, and wants it. */
+  async function takeOffer(): Promise<void> {
+    const offered = run.value
+    if (isBusy.value || !offered?.offer) return
+    isBusy.value = true
+    try {
+      await offered.offer()
+      Object.assign(offered, { offer: null, outcome: 'done', executionLabel: '已写入正文' })
+    } catch (error) {
+      offered.executionLabel = errorMessage(error)
+    } finally {
+      isBusy.value = false
+    }
+  }
+
   function closeModal(): void {
     if (isBusy.value) return
     run.value = null
@@ -135,6 +150,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     progress: computed(() => describeProgress(run.value, batch.value)),
     start,
     retry,
+    takeOffer,
     stop: () => store.cancelAiTask(taskKey),
     closeModal,
   }

@@ -1,8 +1,10 @@
 import { useCharacterReview } from '@renderer/characters/review/use-character-review'
+import type { Question } from '@renderer/design/confirm'
 import { usePropReview } from '@renderer/props/review/use-prop-review'
 import { useSceneReview } from '@renderer/scenes/review/use-scene-review'
 import { settle, useFakeClock } from '@renderer/store/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import type { AssetExtractionView } from '@shared/extraction/view'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene, aReviewableView } from '@shared/testing/extraction'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
@@ -13,12 +15,22 @@ vi.mock('naive-ui', () => {
   const tell = (text: string) => told.push(text)
   return { useMessage: () => ({ success: tell, warning: tell, error: tell }) }
 })
+const questions = vi.hoisted((): Question[] => [])
+vi.mock('@renderer/design/confirm', () => ({
+  useConfirm: () => async (question: Question) => void questions.push(question),
+}))
 useFakeClock()
 
 async function start<Review>(useKind: (job: AssetExtractionHandle) => Review) {
   const { store } = await startStore(libraryOf(1, 1))
   const job = {
-    ...{ run: ref(), recoveryError: ref(''), busy: ref(false), resumable: ref(false), progressText: ref('') },
+    ...{
+      run: ref<AssetExtractionView>(),
+      recoveryError: ref(''),
+      busy: ref(false),
+      resumable: ref(false),
+      progressText: ref(''),
+    },
     ...{ chapters: vi.fn(), start: vi.fn(), resume: vi.fn(), pause: vi.fn(), acknowledge: vi.fn() },
     refresh: async () => {},
     ...{ backgroundJob: ref(), openTask: vi.fn() },
@@ -115,4 +127,15 @@ it('links derived scenes to their base within the family, and finds all again in
   await review.publish(aReviewableView('scenes', { scenes }, { id: 'run-2' }))
   const candidates = review.draft.value?.candidates ?? []
   expect(candidates.map(({ mergeTargetId }) => mergeTargetId)).toEqual(candidates.map(({ name }) => idOf(name)))
+})
+
+it('a review that was finished in another browser is not written once more unasked', async () => {
+  const { store, job, review } = await start(usePropReview)
+  const view = aReviewableView('props', { props: [aFoundProp('铜镜')] })
+  await review.publish(view)
+  job.run.value = { ...view, status: 'completed', reviewPending: false }
+  await review.complete()
+  expect([questions.length, store.propItems, review.isCompleting.value]).toEqual([1, [], false])
+  await questions[0]?.acceptOther?.()
+  expect(review.draft.value).toBeUndefined()
 })

@@ -1,4 +1,5 @@
 // The course of a review, the same for every kind: publish, edit, complete.
+import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { persistResults } from '@renderer/store/persist-results'
 import { type AssetExtractionReview, isEmptyReview } from '@shared/extraction/review/draft'
@@ -30,6 +31,7 @@ export type Review<Draft extends AssetExtractionReview = AssetExtractionReview> 
 export function useReview<Draft extends AssetExtractionReview>(job: AssetExtractionHandle, kind: ReviewKind<Draft>) {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
   const label = ASSET_EXTRACTION_LABELS[kind.assetType]
   const { draft, edit, flush } = useWorkingDraft(kind, (error) =>
     message.error(`审核草稿保存失败：${errorMessage(error)}`),
@@ -83,6 +85,32 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     await kind.clear(requestId, projectId)
   }
 
+  /**
+   * Each browser has a draft of its own. When the review was finished in another one, what its author has left out or
+   * rewritten there comes back only if he says so.
+   */
+  async function isToBeWritten({ runId, requestId, projectId }: Draft): Promise<boolean> {
+    await job.refresh().catch(() => undefined)
+    const run = job.run.value
+    if (!runId || run?.id !== runId || run.status === 'running' || run.reviewPending) return true
+    let isWanted = false
+    await confirm({
+      title: '这批候选已经审核过',
+      content: `审核已在别处完成，结果在${label}图谱里。仍然写入的话，本页勾选的候选会再并入一次，那边没有选的也会加进去。`,
+      positiveText: '仍然写入',
+      negativeText: '丢弃本页草稿',
+      accept() {
+        isWanted = true
+        return true
+      },
+      async acceptOther() {
+        await kind.clear(requestId, projectId)
+        return true
+      },
+    })
+    return isWanted
+  }
+
   async function complete(): Promise<void> {
     const reviewed = draft.value
     if (isCompleting.value || !reviewed) return
@@ -91,6 +119,10 @@ export function useReview<Draft extends AssetExtractionReview>(job: AssetExtract
     isCompleting.value = true
     let summary: string
     try {
+      if (!(await isToBeWritten(reviewed))) {
+        isCompleting.value = false
+        return
+      }
       summary = await kind.write(kind.stored() ?? reviewed)
     } catch (error) {
       isCompleting.value = false

@@ -38,10 +38,14 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     return editor
   }
 
-  /** A card that is reopened where its passage is gone comes back stale. */
+  /** A card that is reopened where its passage is gone comes back stale. What another page has just decided stands. */
   async function updateFindingStatus(id: string, status: ReviewFindingStatus, staleReason?: string): Promise<void> {
-    if (!session.value || !cardOf(id)) return
-    await sessions.change(session.value, (held) => held && withCard(held, id, { status, staleReason }))
+    const shown = cardOf(id)
+    if (!session.value || !shown) return
+    await sessions.change(session.value, (held) => {
+      const card = held?.findings.find((one) => one.id === id)
+      return held && card?.status === shown.status ? withCard(held, id, { status, staleReason }) : undefined
+    })
   }
 
   /** Opens the card and shows its place, or closes it when it was open. False when the place cannot be shown. */
@@ -72,8 +76,10 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
   }
 
   async function applyCard(id: string): Promise<void> {
+    if (session.value) await sessions.catchUp(session.value)
     const review = session.value
     const card = cardOf(id)
+    if (card?.status === 'accepted') return
     if (!review || card?.kind !== 'replace' || card.status !== 'pending') throw new Error(NOT_ACCEPTABLE)
     function editorNow(episode: EpisodeKey) {
       if (!isSelected(episode)) throw new Error('当前分集已切换，不能应用这条建议')
@@ -174,6 +180,8 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
   function applyEditorStatusUpdates(updates: readonly ReviewStatusUpdate[]): void {
     const review = session.value
     if (!review || acceptingFindingIds.size || !sessions.editorOf(review)) return
+    // The text that belongs to another page's decision is still on its way.
+    if (store.getChapterBodyLoadState(review.chapterId, review.projectId) !== 'loaded') return
     /** By another window, whose wording the editor has met before this page heard of the decision. */
     const isJustAccepted = ({ id, status }: ShortDramaReviewFinding) =>
       status === 'accepted' && review.findings.some((one) => one.id === id && one.status !== 'accepted')

@@ -113,6 +113,15 @@ it.each([['characters'], ['scenes'], ['props']] as const)(
   },
 )
 
+it('ends without the props of a chunk that keeps failing, whose chapters stay due', () => {
+  const { engine, key, answer, end } = startRun('props')
+  answer('玉玺：传国')
+  answer('玉玺：传国')
+  expect(end()).toMatchObject({ status: 'paused', failedChapters: 2 })
+  expect(engine.resume(...key, CHAPTERS, true)).toMatchObject({ status: 'running', failedChapters: 0 })
+  expect(end()).toMatchObject({ status: 'completed', processedChapters: [], units: [{ status: 'skipped' }] })
+})
+
 it('folds a night into its place, and knows a ruin again whose profile rewords its state', () => {
   const { answer, end } = startRun('scenes')
   const ruin = { stateLabel: '火灾后废墟', isBaseState: false }

@@ -3,17 +3,24 @@ import { unquotedName } from '@shared/assets/candidate-name'
 import type { ExtractedProp } from '@shared/props/types'
 import { spellingOf } from '@shared/text/flexible-range'
 import { withoutWhitespace } from '@shared/text/plain-text'
+import { toSimplified } from '@shared/text/script'
 import type { PropExtractionResult } from '../candidates'
 import { sectionsOf } from '../headings'
 
-const NONE = /^(?:[无無]|(?:[无無]|未[发發][现現])(?:新增)?道具)[。.!！]?$/
+/** Also in a sentence, such as 本片段没有需要单独建卡的新增道具。 */
+const NONE =
+  /^(?:无|[^：:\n。]{0,30}(?:无|没有|未发现|未出现|不存在)(?:任何|其他|需要?|值得|可以?|单独|建卡|提取|收录|符合|达到|要求|门槛|新增?|重要|关键|出现|的)*道具[^：:\n]{0,40})[。.!！]?$/
 const DESCRIPTION_LABEL = /^描述[：:]\s*/
-const INTRODUCTION = /^(?:以下|道具提取|提取[结結]果)/
+const INTRODUCTION = /^(?:#{1,6}\s+)?(?:以下|道具提取|提取[结結]果|好的)|^[^#\d*-].*[：:]$/
+/** What a model says about its choice, once it has made it. */
+const CLOSING =
+  /^(?:#{1,6}\s+)?[（(]?(?:(?:[补補]充)?[说說]明|[备備][注註]|[注註]|[总總][结結])(?:[：:]|$)|^以上(?:[为為]|是|道具)/
 
+const LABELLED = /^(?:(?:#{1,6}|[-*])\s+)?(?:\d+[.、)）]\s*)?(?:道具名[称稱]|道具|名[称稱])\s*\d*[：:]\s*(.+)$/
 /** The first group is the name, a second the beginning of the description. */
 const HEADINGS = [
-  /^(?:(?:#{1,6}|[-*])\s+|\d+[.、)）]\s*)?(?:道具名[称稱]|道具|名[称稱])[：:]\s*(.+)$/,
-  /^#{1,6}\s+(.+)$/,
+  LABELLED,
+  /^#{1,6}\s+(?:\d+[.、)）]\s*)?(.+)$/,
   /^\d+[.、)）]\s*([^：:]+)[：:]\s*(.+)$/,
   // "- 描述：…" goes on with the prop above it.
   /^[-*]\s+(?!\s|描述[：:])([^：:]+)[：:]\s*(.+)$/,
@@ -54,20 +61,23 @@ export function parsePropText(reply: string): PropExtractionResult {
     .replace(/\n```\s*$/, '')
     .replace(/^```.*/, '')
     .trim()
-  if (NONE.test(text)) return { props: [], propText: true }
+  const saysNone = (words: string) => NONE.test(toSimplified(words))
 
   const entries: { name: string; lines: string[] }[] = []
   const issues: string[] = []
   let followsBlank = true
+  let isClosing = false
   for (const line of text.split('\n').map((raw) => raw.replaceAll('**', '').trim())) {
+    const current = entries.at(-1)
+    const isDescribed = followsBlank && current?.lines.some(Boolean)
+    isClosing = CLOSING.test(line) ? !current || isDescribed === true : isClosing && !LABELLED.test(line)
     const forms = followsBlank ? [...HEADINGS, PARAGRAPH_PAIR] : HEADINGS
     followsBlank = !line
-    if (!line) continue
+    if (!line || isClosing || (!current && (saysNone(line) || INTRODUCTION.test(line)))) continue
     const [, name, firstLine = ''] = forms.map((form) => form.exec(line)).find(Boolean) ?? []
-    const current = entries.at(-1)
     if (name) entries.push({ name: name.trim(), lines: [firstLine] })
     else if (current) current.lines.push(line.replace(/^[-*]\s+(?=描述)/, '').replace(DESCRIPTION_LABEL, ''))
-    else if (!INTRODUCTION.test(line)) issues.push('未识别到道具名称和描述')
+    else issues.push('未识别到道具名称和描述')
   }
 
   const props: ExtractedProp[] = []
@@ -76,7 +86,8 @@ export function parsePropText(reply: string): PropExtractionResult {
     if (description) props.push(textProp(name, description))
     else issues.push(`道具“${name}”缺少描述`)
   }
-  if (!props.length && !issues.length) issues.push('道具提取没有返回可用文本；无道具时应明确返回“无新增道具”')
+  const isEmpty = !props.length && !issues.length && !text.split('\n').some(saysNone)
+  if (isEmpty) issues.push('道具提取没有返回可用文本；无道具时应明确返回“无新增道具”')
   return withIssues({ props, propText: true }, issues)
 }
 
@@ -84,14 +95,23 @@ export function parsePropText(reply: string): PropExtractionResult {
 export const compactSections = (chunkText: unknown) =>
   sectionsOf(chunkText).map(({ title, text }) => ({ title, text: withoutWhitespace(text) }))
 
+/** What a model has put behind the name in brackets tells of the prop. */
+function withoutNote(prop: ExtractedProp, isThere: (name: string) => boolean): ExtractedProp {
+  const [, name = '', note = ''] = /^(.+?)\s*[（(]([^（()）]+)[)）]$/.exec(prop.name) ?? []
+  if (!name || isThere(prop.name) || !isThere(name)) return prop
+  const isTold = prop.description.includes(note)
+  return { ...prop, name, description: isTold ? prop.description : `${note}。${prop.description}` }
+}
+
 /** A prop's evidence is where its name stands in the text; a name that stands nowhere was invented. */
 export function anchorPropText(result: PropExtractionResult, chunkText: unknown): PropExtractionResult {
   const sections = compactSections(chunkText)
   const spell = spellingOf(sections.map(({ text }) => text).join('\n'))
   const props: ExtractedProp[] = []
   const issues: string[] = []
+  const isThere = (name: string) => sections.some(({ text }) => text.includes(withoutWhitespace(name)))
   for (const found of result.props) {
-    const prop = { ...found, name: spell(unquotedName(found.name)) }
+    const prop = withoutNote({ ...found, name: spell(unquotedName(found.name)) }, isThere)
     const name = withoutWhitespace(prop.name)
     const evidence = sections.flatMap(({ title, text }) => {
       const at = text.indexOf(name)

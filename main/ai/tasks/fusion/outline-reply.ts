@@ -43,6 +43,8 @@ const SECTION_ALIASES = new Map<string, Section>([
 
 const BRACKETED_LABEL = /^\s*【([^】]*)】\s*[:：]?(.*)$/
 const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
+/** Of a heading the marks are gone by then. */
+const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
 const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
 const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）])\s*/
 const SPOKEN_LINE = /^([^:：]{1,24})[:：](.+)$/
@@ -88,7 +90,7 @@ export function parseDialogueAnchors(value: unknown): AdaptationDialogueAnchor[]
 }
 
 function openedSection(line: string): { section: Section; rest: string } | undefined {
-  for (const form of [BRACKETED_LABEL, LABELLED_LINE]) {
+  for (const form of [BRACKETED_LABEL, LABELLED_LINE, LABEL_ALONE]) {
     const [, label = '', rest = ''] = form.exec(line) ?? []
     const section = SECTION_ALIASES.get(label.trim().toLowerCase())
     if (section) return { section, rest }

@@ -237,7 +237,7 @@ describe('a range', () => {
     expect(result.auditEvents).toMatchObject([{ title: '没有分集', channel: 'global' }])
   })
 
-  test('episodes named by title or number and quotations with other marks are found', async () => {
+  test('episodes named by title, number or range, terms with their labels and quotations with other marks are found', async () => {
     const texts = ['林晚：“过江。”', '船夫：“灯呢？”', '“灯在你手里。”']
     const episodes = texts.map((content, index) => ({
       chapterId: `id-${index}`,
@@ -247,10 +247,10 @@ describe('a range', () => {
     const causalRepair = {
       eventChapterId: '第三集',
       eventEvidence: '"灯在你手里."',
-      missingLinks: ['trigger'],
-      repairTargets: [{ ...target(1, 'setup', '林晚:「过江。」'), chapterId: 1 }],
+      missingLinks: ['trigger（为何是此刻）'],
+      repairTargets: [{ ...target(1, '前置铺垫', '林晚:「过江。」'), chapterId: 1 }],
     }
-    const findings = [{ title: 'R017', chapterIds: ['第2集 夜渡'], evidence: ['船夫: "灯呢?"'], causalRepair }]
+    const findings = [{ title: 'R017', chapterIds: ['第2-3集'], evidence: ['船夫: "灯呢?"'], causalRepair }]
     const result = await ask('short-drama-review-character-motivation', { scopeChapters: episodes }, { findings })
     expect(result.globalReview.findings).toMatchObject([
       {

@@ -1,6 +1,6 @@
 // A model may name an episode by its title or its number, although it was shown an id.
 import type { ScopeChapter } from '@shared/ai/tasks/review'
-import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { extractNumberedUnit, withDigits } from '@shared/text/unit-numbers'
 import { isRecord, scalarText } from '@shared/values'
 
 function createIdReader(chapters: readonly ScopeChapter[]) {
@@ -16,6 +16,17 @@ function createIdReader(chapters: readonly ScopeChapter[]) {
   }
 }
 
+const RANGE = /^第?\s*(\d+)\s*集?\s*[-–—~～至到]\s*第?\s*(\d+)\s*集?$/
+
+/** 第1-3集 names three episodes. */
+function inRange(given: unknown, chapters: readonly ScopeChapter[]): unknown[] {
+  if (chapters.some(({ chapterId }) => chapterId === given)) return [given]
+  const [, from, to] = RANGE.exec(withDigits(scalarText(given))) ?? []
+  const isWithin = (number = 0) => number >= Number(from) && number <= Number(to)
+  const named = chapters.filter(({ title }) => isWithin(extractNumberedUnit(title, '集')))
+  return named.length > 0 ? named.map(({ chapterId }) => chapterId) : [given]
+}
+
 /** A reply with the ids of the episodes that it names in its `chapterId`, `chapterIds` and their like. */
 export function withEpisodeIds(reply: unknown, chapters: readonly ScopeChapter[]): unknown {
   const readId = createIdReader(chapters)
@@ -24,7 +35,8 @@ export function withEpisodeIds(reply: unknown, chapters: readonly ScopeChapter[]
     if (!isRecord(value)) return value
     const members = Object.entries(value).map(([name, member]) => {
       if (!/chapterIds?$/i.test(name)) return [name, read(member)]
-      return [name, Array.isArray(member) ? member.map(readId) : readId(member)]
+      const ids = [member].flat().flatMap((given) => inRange(given, chapters).map(readId))
+      return [name, Array.isArray(member) ? ids : ids[0]]
     })
     return Object.fromEntries(members)
   }

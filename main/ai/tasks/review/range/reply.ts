@@ -2,13 +2,20 @@
 import { type DimensionScore, readScore, readSeverity, readVerdict } from '@shared/ai/audit'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { EmotionBaseline } from '@shared/review/basis'
-import { CAUSAL_LINKS, REPAIR_STRATEGIES } from '@shared/review/range-vocabulary'
+import {
+  CAUSAL_LINK_LABELS,
+  CAUSAL_LINKS,
+  REPAIR_STRATEGIES,
+  REPAIR_STRATEGY_LABELS,
+  readTerm,
+} from '@shared/review/range-vocabulary'
 import type { CausalRepair, RangeFinding, RangeReviewResult } from '@shared/review/results'
 import type { EmotionLedgerEntry, PlannedRepairTarget } from '@shared/review/types'
 import {
   EMOTION_PHASES,
   isShortDramaReviewRepairRole,
   MAX_EMOTION_LEDGER_ENTRIES,
+  REPAIR_ROLE_LABELS,
   REWARD_STRENGTHS,
 } from '@shared/review/vocabulary'
 import {
@@ -61,10 +68,10 @@ const episodeOf = (entry: UnknownRecord) => ({
 })
 
 function normalizeCausalRepairTarget(given: UnknownRecord): PlannedRepairTarget[] {
-  const role = trimmedText(given.role)
+  const role = readTerm(given.role, REPAIR_ROLE_LABELS)
   const target = {
     ...episodeOf(given),
-    strategy: trimmedText(given.strategy),
+    strategy: readTerm(given.strategy, REPAIR_STRATEGY_LABELS),
     purpose: trimmedText(given.purpose, MAX_PURPOSE_LENGTH),
     anchorText: trimmedText(given.anchorText, MAX_REPLACEMENT_LENGTH),
     factsUsed: trimmedList(given.factsUsed, { maxItems: 12 }),
@@ -75,12 +82,12 @@ function normalizeCausalRepairTarget(given: UnknownRecord): PlannedRepairTarget[
 
 function normalizeCausalRepair(value: unknown): CausalRepair | undefined {
   const given = asRecord(value)
-  const links = trimmedList(asList(given.missingLinks).slice(0, MAX_MISSING_LINKS))
+  const links = asList(given.missingLinks).slice(0, MAX_MISSING_LINKS)
   const plan = {
     eventChapterId: trimmedText(given.eventChapterId),
     eventChapterTitle: trimmedText(given.eventChapterTitle),
     eventEvidence: trimmedText(given.eventEvidence),
-    missingLinks: links.filter((link) => CAUSAL_LINKS.includes(link)),
+    missingLinks: links.map((link) => readTerm(link, CAUSAL_LINK_LABELS)).filter((link) => CAUSAL_LINKS.includes(link)),
     existingEvidence: recordList(given.existingEvidence)
       .map((entry) => ({ ...episodeOf(entry), evidence: trimmedText(entry.evidence) }))
       .filter(({ chapterId, evidence }) => chapterId && evidence)

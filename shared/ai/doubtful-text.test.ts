@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest'
+import { doubtAbout } from './doubtful-text'
+
+const STORY = '船到江心，灯灭了。林晚按住船舷，没有人答她。'.repeat(20)
+const ENGLISH = 'The ferry reached the middle of the river and the lamp went out. Nobody answered her.'
+
+it.each<[string, Parameters<typeof doubtAbout>[1]]>([
+  ['请提供本章的细纲，我才能开始写作。', {}],
+  ['好的！为了更好地完成本章，需要您补充以下信息：\n1. 人物\n2. 大纲', {}],
+  ['請您把原文發給我。', { given: STORY }],
+  ['本章可以从渡口写起。\n\n您希望用第一人称还是第三人称？', {}],
+  [ENGLISH, { given: STORY }],
+  ['好的，我明白了。', { length: 3000 }],
+  ['林晚过江，灯灭了。', { given: STORY }],
+])('offers “%s” first', (text, order) => expect(doubtAbout(text, order)).toBeDefined())
+
+it.each<[string, Parameters<typeof doubtAbout>[1]]>([
+  ['船到江心，灯灭了。', { length: 100 }],
+  [STORY.slice(0, 120), { length: 5000 }],
+  [STORY.slice(0, STORY.length / 2), { given: STORY }],
+  ['△ 林晚推门。\n林晚（冷着脸）：请提供你的账本信息。', { length: 100 }],
+  ['“您想要什么？”\n她问。', {}],
+  ['系统弹出一行字：请提供身份信息。\n他输了名字。', {}],
+  [ENGLISH, { given: ENGLISH }],
+  [ENGLISH, { length: 100, wishes: '这一章用英文写' }],
+  ['【System】Level up！林晚升到了九级，HP 回满。', {}],
+])('takes “%s” for the work', (text, order) => expect(doubtAbout(text, order)).toBeUndefined())

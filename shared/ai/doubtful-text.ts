@@ -1,0 +1,70 @@
+// An answer may be sound and still not be the work: a question back, a few words, another language. Nobody should find it
+// in his book without having been asked.
+import { toSimplified } from '../text/script'
+import { asRecord, scalarText } from '../values'
+import type { AiTaskContext } from './types'
+
+interface Order {
+  /** How many characters were asked for. Without it, the text is to be about as long as what was given. */
+  length?: number
+  /** The text at hand, and what else tells the author's language. */
+  given?: string
+  /** The author's demands, of which one may name a language. */
+  wishes?: string
+}
+
+const LEAST_SHARE = 0.05
+const LEAST_SHARE_OF_GIVEN = 0.3
+/** Whatever was asked for, so many characters may be the work of a poor model. */
+const ENOUGH = 100
+
+const LONGEST_QUESTION = 600
+const MATERIAL =
+  '(?:正文|内容|细纲|章纲|集纲|大纲|剧本|原文|原稿|章节|设定|想法|信息|资料|文本|文字|段落|摘要|要求|背景|人物|情节)'
+const QUESTIONS_BACK = [
+  new RegExp(
+    `^[^“”"「：:]*(?:请|麻烦|需要|能否|可否|可以)[^“”"「：:。！!？?]{0,12}(?:提供|告诉我|告知|发给我|发送|补充|粘贴|贴出|上传)[^“”"「。！!？?]{0,24}${MATERIAL}`,
+  ),
+  new RegExp(
+    `^[^“”"「：:]*[请您][^“”"「：:。！!？?]{0,4}把[^“”"「：:。！!？?]{0,16}${MATERIAL}[^“”"「：:。！!？?]{0,4}[发贴告]`,
+  ),
+  /^[^“”"「：:]*您(?:希望|想要?|需要|打算|倾向|更喜欢)[^“”"「：:]{0,60}[？?]$/,
+]
+
+/** In its first words or in its last. In a script or a dialogue somebody else is asked. */
+function isQuestionBack(text: string): boolean {
+  const lines = toSimplified(text).split('\n').filter(Boolean)
+  const asks = (line = '') => QUESTIONS_BACK.some((pattern) => pattern.test(line.trim()))
+  return text.length <= LONGEST_QUESTION && (asks(lines[0]) || asks(lines.at(-1)))
+}
+
+const WORD = /\p{Script=Han}|[^\P{L}\p{Script=Han}]+/gu
+const FEW_WORDS = 8
+const LEAST_CHINESE = 0.3
+const NAMED_LANGUAGE = /英文|英[语語]|外[语語]|[双雙][语語]|[日韩韓法德俄][语語文]|English/i
+
+function isForeign(text: string): boolean {
+  const words = text.match(WORD) ?? []
+  const chinese = words.filter((word) => /\p{Script=Han}/u.test(word)).length
+  return words.length >= FEW_WORDS && chinese < words.length * LEAST_CHINESE
+}
+
+/** Why a text cannot be what was asked for, if so. It is then offered, and not written. */
+export function doubtAbout(text: string, { length = 0, given = '', wishes = '' }: Order): string | undefined {
+  if (isQuestionBack(text) && !isQuestionBack(given)) return 'AI 在反问'
+  if (isForeign(text) && !isForeign(given) && !NAMED_LANGUAGE.test(wishes)) return 'AI 用了别的语言'
+  const least = length > 0 ? Math.min(length * LEAST_SHARE, ENOUGH) : given.length * LEAST_SHARE_OF_GIVEN
+  return text.length < least ? `AI 只写了 ${text.length} 字` : undefined
+}
+
+/** The same of a chapter's or an episode's first draft. */
+export function doubtAboutDraft(text: string, context: AiTaskContext): string | undefined {
+  const before = asRecord(context.previousChapterHandoff ?? context.previousEpisodeHandoff)
+  return doubtAbout(text, {
+    length: Number(context.targetWordCount) || 1,
+    given: [context.chapterContent, context.chapterSummary, before.endingText]
+      .map((part) => scalarText(part))
+      .join('\n'),
+    wishes: scalarText(context.authorWishes) + JSON.stringify(context.knowledgeDocuments ?? ''),
+  })
+}

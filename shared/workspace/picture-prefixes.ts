@@ -1,0 +1,11 @@
+import { asText, type UnknownRecord } from '@shared/values'
+
+export const PICTURE_PREFIXES = ['characterUnifiedPrefix', 'sceneUnifiedPrefix', 'propUnifiedPrefix'] as const
+
+/** Those of a record that are written. A blank one travels nowhere: versions that know none leave them all out. */
+export function filledPicturePrefixes(
+  record: UnknownRecord,
+): Partial<Record<(typeof PICTURE_PREFIXES)[number], string>> {
+  const filled = PICTURE_PREFIXES.flatMap((field) => (asText(record[field]) ? [[field, asText(record[field])]] : []))
+  return Object.fromEntries(filled)
+}
