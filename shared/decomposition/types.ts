@@ -108,8 +108,6 @@ export interface JobHead extends Omit<JobInput, 'chapters' | 'range'> {
     baseRevision: number
   }
   activeAttemptId?: string
-  /** How often the model had answered when the latest package was opened. */
-  answersBefore?: number
   lastError?: string
   usage?: JobUsage
   /** Only jobs of an earlier version have one. */

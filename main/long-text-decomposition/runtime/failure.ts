@@ -8,7 +8,7 @@ import { asRecord, errorCode, errorMessage, isOneOf } from '@shared/values'
 import { z } from 'zod'
 import type { LongTextDiagnosticInput, LongTextFailure } from '../store/api'
 import { ModelBudgetError } from './budget'
-import { NotAcceptedError } from './patient-fetch'
+import { NotAcceptedError } from '@main/ai/model/relay/patient-fetch'
 
 // A diagnostic comes back in the next attempt's prompt.
 const MAX_DETAILS = 8
