@@ -118,7 +118,9 @@ test('a character that is edited meanwhile is kept or replaced, as the author sa
   await openDialog(studio)
   expect(await editDuringJob('手改', '保留当前卡')).toEqual([{ description: '手改' }])
   expect(studio.query('SELECT name FROM prop_items')).toEqual([{ name: '示例道具' }])
-  expect(await editDuringJob('又改', '重新生成', repeatJob)).toEqual([{ description: expect.stringContaining('【身份】') }])
+  expect(await editDuringJob('又改', '重新生成', repeatJob)).toEqual([
+    { description: expect.stringContaining('【身份】') },
+  ])
 })
 
 test('another team does not pay for the rest of a job before the author says so', async () => {

@@ -23,7 +23,12 @@ it('tells why a step waits for a full disk, and waits no longer than the author 
 })
 
 it('pauses when the line breaks off one package after the other, and leaves the others their attempts', async () => {
-  const chapters = Array.from({ length: 40 }, (_, at) => ({ id: `c${at}`, title: '', order: at + 1, text: '正文'.repeat(9000) }))
+  const chapters = Array.from({ length: 40 }, (_, at) => ({
+    id: `c${at}`,
+    title: '',
+    order: at + 1,
+    text: '正文'.repeat(9000),
+  }))
   const { core, job } = startTestJob({ chapters })
   const call: CoreCall = async (method, ...args) => Reflect.apply(core[method], core, args)
   const { runNextPackage } = createEngine(call, ({ id }, unitIds) => {

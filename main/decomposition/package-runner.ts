@@ -133,5 +133,9 @@ export function startPackage(
   agent.send({ type: 'init', model: snapshotOf(job.phase === 'read' ? reading : integration), faux: job.faux === true })
   agent.send({ type: 'run', id: 1, jobId: job.id, unitIds })
 
-  return { outcome: outcome.promise, refusal: () => refusal || (isLineDown ? LINE_DOWN : ''), kill: () => fail('工作包已停止，任务状态已保留') }
+  return {
+    outcome: outcome.promise,
+    refusal: () => refusal || (isLineDown ? LINE_DOWN : ''),
+    kill: () => fail('工作包已停止，任务状态已保留'),
+  }
 }

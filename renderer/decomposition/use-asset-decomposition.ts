@@ -54,8 +54,6 @@ function createAssetDecomposition(projectId: string) {
     error: '',
     recovery: '',
   })
-  /** By job id: what to do when a job that was started here has written its cards. */
-  const onDelivered = new Map<string, (job: DecompositionJob) => void>()
   /** The shown job's name list without the author's edits. */
   let savedRegistry: AssetRegistry | undefined
   let stop = new AbortController()
@@ -103,6 +101,15 @@ function createAssetDecomposition(projectId: string) {
     await store.refreshProjectAssets(projectId, collectWrittenAssetIds(state.job))
   }
 
+  /** Whoever has begun the job, and however long ago: what it has read is not to be paid for again. */
+  async function markChapters(job: DecompositionJob): Promise<void> {
+    if (job.dryRun || job.extractionMode === 'gap-fill') return
+    const skipped = skippedChapterIds(job)
+    const chapters = await send({ operation: 'chapters', jobId: job.id })
+    const records = chapters.filter(({ id }) => !skipped.has(id)).map((chapter) => buildAssetExtractionRecord(chapter))
+    for (const topic of selectedAssetTopics(job)) store.markAssetExtractionChapters(topic, records, projectId)
+  }
+
   /** `reason`: it was not the author. */
   async function pause(reason = ''): Promise<void> {
     stop.abort()
@@ -133,7 +140,7 @@ function createAssetDecomposition(projectId: string) {
         onRecovery,
         beforeDelivery: saveEdits,
       })
-      if (outcome === 'done') onDelivered.get(jobId)?.(await send({ operation: 'get', jobId }))
+      if (outcome === 'done') await markChapters(await send({ operation: 'get', jobId }))
       await refresh(jobId)
       if (outcome === 'stalled' && !signal.aborted && state.job?.status !== 'stopped') state.error = STALLED
     } catch (error) {
@@ -154,7 +161,8 @@ function createAssetDecomposition(projectId: string) {
     await operation().catch(tell)
     Object.assign(state, { running: false, recovery: '' })
     const { job, error, isShown } = state
-    if (!isShown && job && (error || job.status !== 'stopped')) store.notifyAuthor(`资产拆解：${error || phaseLabel(job)}`)
+    if (!isShown && job && (error || job.status !== 'stopped'))
+      store.notifyAuthor(`资产拆解：${error || phaseLabel(job)}`)
   }
 
   /** Changes the shown job, and drives it on. */
@@ -165,15 +173,6 @@ function createAssetDecomposition(projectId: string) {
       await change(jobId)
       await drive(jobId)
     })
-
-  function markChaptersOnDelivery(jobId: string, input: JobInput): void {
-    const records = input.chapters.map((chapter) => buildAssetExtractionRecord(chapter))
-    onDelivered.set(jobId, (job) => {
-      const skipped = skippedChapterIds(job)
-      const read = records.filter(({ chapterId }) => !skipped.has(chapterId))
-      for (const topic of selectedAssetTopics(input)) store.markAssetExtractionChapters(topic, read, projectId)
-    })
-  }
 
   const unsubscribe = getPlatformBridgeOrNull()?.onDecompositionProgress?.(updateJob)
 
@@ -192,7 +191,6 @@ function createAssetDecomposition(projectId: string) {
       operate(async () => {
         await saveEdits()
         const job = await send({ operation: 'create', input })
-        if (!input.dryRun && input.extractionMode !== 'gap-fill') markChaptersOnDelivery(job.id, input)
         show(job)
         await control(job.id, { action: 'start' })
         await loadJobs()

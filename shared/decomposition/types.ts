@@ -182,6 +182,8 @@ export interface DecompositionResults {
   list: DecompositionJobSummary[]
   'repair-assets': AssetRepairResult
   get: DecompositionJob
+  /** As the job has read them. */
+  chapters: JobChapter[]
   registry: AssetRegistry
   records: DecompositionRecord[]
   issues: ReviewIssue[]

@@ -1,4 +1,6 @@
 // One claimed unit: its requests to the model, and the fenced writes that tell the store of them.
+
+import { patientFetch } from '@main/ai/model/relay/patient-fetch'
 import { tansyStream } from '@main/ai/model/tool-agent/tansy-stream'
 import type { StreamFunction } from '@main/ai/model/tool-agent/types'
 import type { RunUsage } from '@main/ai/model/tool-agent/usage'
@@ -16,7 +18,6 @@ import { assertLongTextModelBudget, plainPromptFits } from './budget'
 import { accessOf, type JobContext } from './context'
 import { type Deadline, startDeadline } from './deadline'
 import { type AttemptFacts, describeFailure } from './failure'
-import { patientFetch } from '@main/ai/model/relay/patient-fetch'
 
 const RUN_TIME_LIMIT_MS = 15 * 60_000
 const USAGE_COUNTS = ['inputTokens', 'cachedInputTokens', 'outputTokens', 'reasoningTokens'] as const

@@ -159,9 +159,7 @@ export async function readAddress(desk: MarketDesk, confirm: Confirm): Promise<v
   const book = await findStoredBook(desk, address)
   if (book && !(await mayRepeat(desk, book, confirm))) return
   desk.awaitsBook = true
-  return analyse(desk, address, (order) =>
-    platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: address }),
-  )
+  return analyse(desk, address, (order) => platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: address }))
 }
 
 /** Reads the book's page first, which a scan may have failed to do. */

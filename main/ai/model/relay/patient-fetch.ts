@@ -25,7 +25,8 @@ export interface RequestWatch {
 /** Of a failed request: whether it has cost nothing, and whether the author has to do something before the next one. */
 export function judgeRefusal(error: unknown): { isUnpaid: boolean; needsUser: boolean } {
   const { statusCode, requestNotSent } = asRecord(error)
-  const needsUser = errorCode(error) === 'RELAY_REFUSED' || isOneOf(statusCode, [401, 402, 403]) || tellsOfBalance(error)
+  const needsUser =
+    errorCode(error) === 'RELAY_REFUSED' || isOneOf(statusCode, [401, 402, 403]) || tellsOfBalance(error)
   return { isUnpaid: needsUser || requestNotSent === true || isUntakenStatus(statusCode), needsUser }
 }
 

@@ -1,9 +1,9 @@
+import { NotAcceptedError } from '@main/ai/model/relay/patient-fetch'
 import { createGate, type Gate } from '@shared/async/gate'
 import type { LongTextClaim } from '@shared/long-text-decomposition/records'
 import { errorMessage } from '@shared/values'
 import { FinalDispatchError } from '../../agent/request'
 import { type Attempt, UnrecordedError } from '../attempt'
-import { NotAcceptedError } from '@main/ai/model/relay/patient-fetch'
 
 /** Takes a slot of whichever gate has one first, and answers the function that gives it back. */
 async function acquireEither(gates: Gate[], signal: AbortSignal): Promise<() => void> {
