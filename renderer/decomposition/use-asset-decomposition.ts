@@ -161,8 +161,9 @@ function createAssetDecomposition(projectId: string) {
     await operation().catch(tell)
     Object.assign(state, { running: false, recovery: '' })
     const { job, error, isShown } = state
-    if (!isShown && job && (error || job.status !== 'stopped'))
-      store.notifyAuthor(`资产拆解：${error || phaseLabel(job)}`)
+    const hasEnded = job && (error || job.status !== 'stopped')
+    const isKept = store.projects.some(({ id }) => id === projectId)
+    if (hasEnded && isKept && !isShown) store.notifyAuthor(`资产拆解：${error || phaseLabel(job)}`)
   }
 
   /** Changes the shown job, and drives it on. */
