@@ -5,6 +5,7 @@ import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { errorMessage, uniqueId } from '@shared/values'
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { payerChanges } from './account-resets'
+import { sharedCloudSession } from './cloud-session'
 import type { StoreCore } from './core'
 
 const DEFAULT_TIMEOUT_MS = 180_000
@@ -115,7 +116,8 @@ export function createAiTasks({ state, resets, notices }: StoreCore) {
   /** Work of several steps would take its next one for the account or team that comes after. */
   function endForPayer(runs: AiTaskRun[]): void {
     for (const run of runs) void callCancelHandler(run, 'cancel handler failed:', PAYER_CHANGED)
-    if (runs.length > 0) notices.call(`${namesOfTasks(runs)}：${PAYER_CHANGED}`)
+    // Whoever has signed out was asked, and the next author is not told of it.
+    if (runs.length > 0 && sharedCloudSession.value) notices.call(`${namesOfTasks(runs)}：${PAYER_CHANGED}`)
   }
 
   resets.add(() => {
