@@ -86,6 +86,17 @@ describe('an asset job through the channel', () => {
     }
   })
 
+  it('stops when the line breaks off those that lead the job, too, and asks none of the others', async () => {
+    const { start, cloud, requests } = await startTestLongText()
+    const chapters = chaptersOf(...Array.from({ length: 164 }, (_, day) => `渡口的第${day}天。`))
+    const line = cloud.fault({ taskType: 'long-text-coordinator', close: 'before-answer', times: 100 })
+    const job = await start({ chapters })
+    expect(await job.atRest()).toMatchObject({ status: 'blocked', error: expect.stringContaining('线路连续中断') })
+    expect(requests('long-text-coordinator')).toHaveLength(6)
+    line.release()
+    expect((await job.resume()).status).toBe('awaiting_review')
+  })
+
   it('loses no attempt to a cloud that is busy, away or unpaid', async () => {
     const dataDir = temporaryDirectory()
     const { start, cloud, ask } = await startTestLongText({ dataDir })

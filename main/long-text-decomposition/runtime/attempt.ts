@@ -161,6 +161,7 @@ export function createAttempt(context: JobContext, claim: LongTextClaim, signal:
     if (signal.aborted || isCommitted) return
     // A staged result is there, and the next resume commits it.
     if (isStaged || error instanceof UnrecordedError) throw error
+    if (facts.awaitsReply) context.noteBrokenOff()
     const failure = describeFailure(error, facts, unit.kind === 'coordinator')
     report(await store('failAttempt', { ...fence, ...failure, usage }))
   }

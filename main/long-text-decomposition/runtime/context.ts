@@ -23,6 +23,8 @@ export const CONCURRENCY = 5
 
 /** What the attempts of one job share. */
 export interface JobContext extends RuntimeContext {
+  /** A request was sent, and its reply came to no end. */
+  noteBrokenOff(): void
   /** The line takes requests and breaks them off. Each one more may be paid for in vain. */
   isCutOff(): boolean
 }

@@ -41,7 +41,6 @@ function patientContext(shared: RuntimeContext, access: LongTextAccess, signal: 
   }
   const store = ((method, input) => {
     if (method === 'commitResult') brokenOff = 0
-    if (method === 'failAttempt' && 'submissionUnknown' in input && input.submissionUnknown) brokenOff++
     return whenDiskAllows(
       () => shared.store(method, input),
       async (error, attempt) => {
@@ -53,7 +52,13 @@ function patientContext(shared: RuntimeContext, access: LongTextAccess, signal: 
       },
     )
   }) as LongTextStoreCall
-  return { ...shared, store, report, isCutOff: () => brokenOff >= MAX_BROKEN_OFF }
+  return {
+    ...shared,
+    store,
+    report,
+    noteBrokenOff: () => void brokenOff++,
+    isCutOff: () => brokenOff >= MAX_BROKEN_OFF,
+  }
 }
 
 export function startPump(
