@@ -141,6 +141,7 @@ test('the dialogue doctor adds cards; the script doctor reports and revises besi
   await startReview(studio, '剧本医生')
   await shown(page, '剧本医生结果已保存到独立剧本产物')
   await page.getByRole('checkbox', { name: '开场太慢', checked: true }).waitFor()
+  await page.getByText('冲突来得晚').waitFor()
   await button(page, '按所选建议生成修订版本').click()
   await shown(page, '修订版本已保存为新的 screenplay artifact，正式正文未改变')
   expect(storedBody(studio, 'c2')).toBe(chapters[1]?.content)
