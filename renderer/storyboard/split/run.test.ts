@@ -69,16 +69,21 @@ async function startDrama(...replies: Reply[]) {
   return { ...started, requests, messages, split, texts }
 }
 
-test('a refusal replaces no finished storyboard, and is kept beside it', async () => {
+test('a refusal is no storyboard and replaces none, and what its author has made of it outlasts the next run', async () => {
   const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
   const refusal = '抱歉，我只能写到这里。'
-  const drama = await startDrama(storyboard, refusal)
+  const drama = await startDrama(refusal, storyboard, refusal)
   const options = { storyboardAutoSoftCheckEnabled: false }
+  expect(await drama.split(AUTO, options)).toBeNull()
+  expect(drama.messages.at(-1)).toMatch(/^AI 的回答里没有分镜；已收到的 11 字已保存到/)
+  const [copy] = drama.store.chapterParallelDocuments
+  drama.store.updateChapterParallelDocument(copy!.id, { content: copy!.content.replace(refusal, '我补写的镜头') })
+
   const text = await drama.split(AUTO, options)
   await drama.split(AUTO, options)
   expect(drama.messages.at(-1)).toMatch(/^AI 的回答里没有分镜，原来的拆分稿保持不变；/)
-  expect(drama.texts()[0]).toBe(text)
-  expect(drama.texts()[1]).toContain(refusal)
+  const kept = [expect.stringContaining('我补写的镜头'), text, expect.stringContaining(refusal)]
+  expect(drama.texts()).toEqual(kept)
 })
 
 test('the checks of storyboards that were finished while another project was open follow when theirs is opened', async () => {
@@ -201,7 +206,7 @@ test('repairs take the picture of a segment along, and leave what the author wro
 
 const units = (from: number, to: number) =>
   range(from, to)
-    .map((unit) => `## B${two(unit)} — 段落\n\n画面`)
+    .map((unit) => `## B${two(unit)}${unit % 2 ? ' — ' : '｜'}段落\n\n画面`)
     .join('\n\n')
 const index = (count: number) =>
   `## B段索引\n\n${range(1, count)
@@ -231,7 +236,7 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
 
   const [finished] = drama.store.chapterParallelDocuments
   await drama.split('fine-storyboard-v1')
-  const kept = '已收到的 66 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。'
+  const kept = '已收到的 62 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。'
   expect(drama.messages.at(-1)).toBe(`精细分镜续批应从 B05 开始，实际从 B06 开始；${kept}`)
   const [held, checkpoint, copy] = drama.store.chapterParallelDocuments
   expect(held).toEqual(finished)
@@ -358,10 +363,13 @@ test('a focused storyboard is planned, made batch by batch, and survives a cance
   expect(checkpoint).toContain('已完成 1/3 段')
 })
 
+const PROMPTS = '## 视频提示词基础列表\n| 镜头1 | 5秒 | 推门 |'
+const SCENES = '## 阶段B按场次出稿\n第1镜\n她推门。'
+
 test.each([
-  ['storyboard-shots', ['## 分镜图生成列表', '## 视频提示词基础列表'], '## 分镜图生成列表\n\n## 视频提示词基础列表'],
-  ['storyboard-shots', ['## 分镜图生成列表\n\n## 视频提示词基础列表'], '## 分镜图生成列表\n\n## 视频提示词基础列表'],
-  ['tarvik-director', ['## 阶段A总控', '好的\n\n## 阶段B按场次出稿'], '## 阶段B按场次出稿'],
+  ['storyboard-shots', ['## 分镜图生成列表', PROMPTS], `## 分镜图生成列表\n\n${PROMPTS}`],
+  ['storyboard-shots', [`## 分镜图生成列表\n\n${PROMPTS}`], `## 分镜图生成列表\n\n${PROMPTS}`],
+  ['tarvik-director', ['## 阶段A总控', `好的\n\n${SCENES}`], SCENES],
 ])('%s delivers in two stages when it stops after the first (%#)', async (skillId, replies, text) => {
   const drama = await startDrama(...replies)
   expect(await drama.split(skillId)).toBe(text)
