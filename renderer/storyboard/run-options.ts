@@ -23,6 +23,11 @@ export interface ScriptSplitRunOptions {
   repairSegmentVideo?: number
   /** The documents as they were when the author ordered a run that begins later. What has changed since is kept. */
   orderedDocuments?: readonly ChapterParallelDocument[]
+  /**
+   * Asked when an earlier run for the same order has stopped on its way, with the number of its answers: whether to go
+   * on from them, or nothing to leave it. Unasked, the run goes on.
+   */
+  askToContinue?(answers: number): Promise<boolean | undefined>
   resumeFineStoryboardDocument?: ChapterParallelDocument
   /** The words with which the author asked the assistant for the continuation. */
   userContinuationPrompt?: string

@@ -248,24 +248,27 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])
 })
 
+/** The author does not want to go on from what an earlier run has left. */
+const ANEW = { askToContinue: async () => false }
+
 test('a finished fine storyboard ends the checkpoints of earlier runs, and none is continued over later work', async () => {
   const whole = `${index(4)}\n\n${units(1, 4)}\n\n${marker('complete')}`
   const broken = [firstOfTwelve, units(6, 9)]
   const drama = await startDrama(whole, ...broken, whole, ...broken, `${units(5, 12)}\n${marker('complete')}`)
   const { store } = drama
   const checkpoint = () => findFineStoryboardCheckpoint(store.chapterParallelDocuments, 'p1-c1')
-  await drama.split('fine-storyboard-v1')
-  await drama.split('fine-storyboard-v1')
+  await drama.split('fine-storyboard-v1', ANEW)
+  await drama.split('fine-storyboard-v1', ANEW)
   expect(checkpoint()).toBeDefined()
   // The author looks at another work when the next one is finished.
-  const made = drama.split('fine-storyboard-v1')
+  const made = drama.split('fine-storyboard-v1', ANEW)
   store.selectedProjectId = 'p2'
   await made
   const [finished, ...others] = store.getProjectWorkspace('p1').chapterParallelDocuments
   expect(others).toEqual([])
 
   store.selectedProjectId = 'p1'
-  await drama.split('fine-storyboard-v1')
+  await drama.split('fine-storyboard-v1', ANEW)
   store.updateChapterParallelDocument(finished!.id, {
     content: '<p>我的修改</p>',
     updatedAt: '2999-01-01T00:00:00.000Z',
@@ -281,7 +284,7 @@ test('a second run that fails earlier than the first leaves what the first had b
   const last = `${units(9, 12)}\n${marker('complete')}`
   const drama = await startDrama(firstOfTwelve, more, '', '', firstOfTwelve, '', '', last)
   const unitCounts = () => drama.texts().map((text) => text.match(/^## B\d+/gm)?.length)
-  for (const _ of '12') await drama.split('fine-storyboard-v1')
+  for (const _ of '12') await drama.split('fine-storyboard-v1', ANEW)
   expect(unitCounts()).toEqual([8, 4])
   const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(drama.store.chapterParallelDocuments, 'p1-c1')
   await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })
@@ -454,6 +457,36 @@ test.each<[string, string[], string]>([
   expect(drama.messages.at(-1)?.split('；', 1)[0]).toBe(message)
   const isWhole = drama.store.chapterParallelDocuments.map(({ content }) => !isIncompleteScriptSplitDocument(content))
   expect(isWhole.includes(true)).toBe(message.includes('已生成'))
+})
+
+test('a run whose last batch fails is continued where it stood, unless the author wants something else', async () => {
+  const failure = { broken: '', error: '余额不足' }
+  const last = `${shot(3, 4)}\n<!-- VQ_SHOTLIST status=complete -->`
+  const first = shot(1, 2) + nextShot(3, 4)
+  const drama = await startDrama(first, failure, last, first, failure, first, last)
+  const shotlist = (options?: ScriptSplitRunOptions) => drama.split('industrial-shotlist-seedance-v1', options)
+  const asked: number[] = []
+  const askToContinue = async (answers: number) => asked.push(answers) > 0
+  await shotlist()
+  expect((await shotlist({ askToContinue }))?.match(/^## SL\d+/gm)).toHaveLength(4)
+  expect([drama.requests.length, asked]).toEqual([3, [1]])
+  await shotlist({ askToContinue })
+  await shotlist({ askToContinue, userPrompt: '多给反应镜头' })
+  expect([drama.requests.length, asked, drama.texts().length]).toEqual([7, [1], 1])
+
+  const options = {
+    storyboardAutoSoftCheckEnabled: false,
+    storyboardOptions: normalizeStoryboardOptions({
+      scriptSplitStoryboardFocusedRoutingEnabled: true,
+      scriptSplitStoryboardSegmentCount: 'unlimited',
+      scriptSplitStoryboardCreative: { modules: ['action-montage'] },
+    }),
+  }
+  const rest = [segment(2), segment(3)].join('\n\n')
+  const focused = await startDrama(plan, segment(1), failure, rest)
+  expect(await focused.split(AUTO, options)).toBeNull()
+  expect((await focused.split(AUTO, options))?.match(/^## 视频编号/gm)).toHaveLength(3)
+  expect(focused.requests).toHaveLength(4)
 })
 
 test.each([

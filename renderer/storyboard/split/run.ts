@@ -20,7 +20,8 @@ import { errorMessage, trimmedText } from '@shared/values'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
 import { createDockText } from './dock-text'
-import { createSplitDocuments } from './documents'
+import { createSplitDocuments, type SplitAnswer } from './documents'
+import { openKeptAnswers } from './kept-answers'
 import { runSplitPhases } from './phases'
 import type { SplitMessages } from './phases/types'
 import { createSplitRequests, SPLIT_CANCELED } from './requests'
@@ -39,6 +40,9 @@ interface Split extends SplitRunRequest {
   /** Of an automatic storyboard. */
   options?: StoryboardOptions
 }
+
+/** The author was asked and has left it at that. */
+class SplitDeclined extends Error {}
 
 const ALREADY_UNDER_WAY = '这份拆分稿正在准备或生成，请等待完成后再启动。'
 
@@ -66,6 +70,12 @@ async function generate(
 ): Promise<ChapterParallelDocument> {
   const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
   const projectId = project.id
+  const kept = openKeptAnswers(taskKey, [source.hash, skill.id, skill.version, options, userPrompt])
+  const isContinued = !resumed && kept.count > 0
+  const goesOn = isContinued && split.askToContinue ? await split.askToContinue(kept.count) : isContinued
+  if (goesOn === undefined) throw new SplitDeclined()
+  if (!goesOn) kept.beginAnew()
+
   const target = resolveSplitTarget(useAppStore().getProjectWorkspace(projectId).chapterParallelDocuments, {
     chapterId,
     skill,
@@ -102,8 +112,10 @@ async function generate(
     dock.describe(`正在按“${skill.name}”生成`)
     dock.watch()
     split.onStart?.()
+    if (goesOn) message?.info('正在接着上次的进度生成，已收到的部分不再计费。')
+    let latest: SplitAnswer | undefined
     try {
-      return await runSplitPhases({
+      const saved = await runSplitPhases({
         skill,
         modelKey,
         sourceText: source.text,
@@ -111,16 +123,26 @@ async function generate(
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
         isRemade: target.replaced !== undefined,
         resumed,
-        documents,
+        documents: {
+          ...documents,
+          saveCheckpoint(text, author) {
+            documents.saveCheckpoint(text, author)
+            if (latest && !resumed) kept.accept(latest)
+            latest = undefined
+          },
+        },
         message,
         describe: dock.describe,
         async ask(phase) {
           documents.noteAnswer()
-          const answer = await ask(phase)
-          documents.noteAnswer(answer)
-          return answer
+          if (latest) kept.refuse()
+          latest = kept.next() ?? (await ask(phase))
+          documents.noteAnswer(latest)
+          return latest
         },
       })
+      kept.forget()
+      return saved
     } catch (error) {
       throw new Error(await documents.explainFailure(errorMessage(error)), { cause: error })
     } finally {
@@ -189,6 +211,7 @@ export async function runScriptSplit(
       startingScriptSplitRuns.delete(taskKey),
     )
   } catch (error) {
+    if (error instanceof SplitDeclined) return null
     message?.error(errorMessage(error))
     onError?.(error)
     return null
