@@ -45,7 +45,7 @@ export function splitDocumentFields(
     skillVersion: skill.version || undefined,
     skillScope: skill.scope,
     ...(options && { storyboardDuration: options.duration, storyboardOptions: options }),
-    ...(options && userPrompt && { storyboardUserPrompt: userPrompt }),
+    ...(userPrompt && { storyboardUserPrompt: userPrompt }),
     storyboardContinuitySource: previousEpisode,
     modelKey,
     modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),

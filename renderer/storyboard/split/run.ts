@@ -12,6 +12,7 @@ import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/ty
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
+import { joinSections } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import type { SplitSkill } from '@shared/storyboard/split-target'
 import { resolveSplitTarget } from '@shared/storyboard/split-target'
@@ -51,12 +52,18 @@ function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): Storyb
   return given.storyboardOptions ?? given.softCheckDocument?.storyboardOptions ?? normalizeStoryboardOptions({})
 }
 
+/** A continued run still follows what its author had asked of the first one. */
+function wishesOf({ userPrompt, userContinuationPrompt, resumeFineStoryboardDocument: resumed }: Split): string {
+  const [first = '', words = ''] = [resumed?.storyboardUserPrompt, userPrompt || userContinuationPrompt]
+  return trimmedText(first.includes(words) ? first : joinSections(first, words), MAX_STORYBOARD_USER_PROMPT_LENGTH)
+}
+
 /** What every request says, and what a check of the finished storyboard starts with. */
 async function prepare(split: Split, project: ProjectRecord) {
   const { chapterId, options, skill, modelKey, message } = split
   const source = await readSplitSource(project.id, chapterId, split.sourceTextOverride)
   const previousEpisode = options && (await readPreviousEpisode(project.id, chapterId))
-  const userPrompt = trimmedText(split.userPrompt || split.userContinuationPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH)
+  const userPrompt = wishesOf(split)
   const context = buildSplitContext(project, source, { options, userPrompt, previousEpisode })
   const texts = { source: source.text, formalSourceHash: source.formalHash }
   const check = { projectId: project.id, ...texts, context, modelKey, skill, message }
