@@ -11,6 +11,7 @@ import { useMessage } from 'naive-ui'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
 import { configOpening } from './dialog/opening'
 import { isScreenplayWorkflow } from './dialog/skills'
+import type { AskToContinue } from './kept-run'
 import { useDirectorScript } from './use-director-script'
 import { useScriptSplit } from './use-script-split'
 import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'
@@ -29,11 +30,11 @@ export function useStoryboardEntries() {
     return chapterIds.flatMap((id) => store.chapters.find((chapter) => chapter.id === id) ?? [])
   }
 
-  async function askToContinue(answers: number): Promise<boolean | undefined> {
+  const askToContinue: AskToContinue = async (results) => {
     let isAnew = false
     const isOrdered = await confirm({
       title: '上次没有写完，接着写吗？',
-      content: `剧本、设置和补充要求都没有变，已收到的 ${answers} 个部分可以直接接上，不再计费。从头开始会全部重新生成。`,
+      content: `剧本、设置和补充要求都没有变，已收到的 ${results} 个部分可以直接接上，不再计费。从头开始会全部重新生成。`,
       positiveText: '接着写',
       negativeText: '从头开始',
       acceptOther: () => (isAnew = true),
@@ -48,7 +49,7 @@ export function useStoryboardEntries() {
     if (!first) return
     const choices = { userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled }
     if (isScreenplayWorkflow(mode)) {
-      handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt).catch((error) =>
+      handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt, askToContinue).catch((error) =>
         message.error(errorMessage(error, '剧本全流程执行失败')),
       )
     } else if (config.targetMode === 'current')

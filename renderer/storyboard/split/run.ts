@@ -18,11 +18,11 @@ import type { SplitSkill } from '@shared/storyboard/split-target'
 import { resolveSplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardOptions } from '@shared/storyboard/types'
 import { errorMessage, trimmedText } from '@shared/values'
+import { openKeptRun } from '../kept-run'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
 import { createDockText } from './dock-text'
 import { createSplitDocuments, type SplitAnswer } from './documents'
-import { openKeptAnswers } from './kept-answers'
 import { runSplitPhases } from './phases'
 import type { SplitMessages } from './phases/types'
 import { createSplitRequests, SPLIT_CANCELED } from './requests'
@@ -77,11 +77,8 @@ async function generate(
 ): Promise<ChapterParallelDocument> {
   const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
   const projectId = project.id
-  const kept = openKeptAnswers(taskKey, [source.hash, skill.id, skill.version, options, userPrompt])
-  const isContinued = !resumed && kept.count > 0
-  const goesOn = isContinued && split.askToContinue ? await split.askToContinue(kept.count) : isContinued
-  if (goesOn === undefined) throw new SplitDeclined()
-  if (!goesOn) kept.beginAnew()
+  const kept = openKeptRun(taskKey, [source.hash, skill.id, skill.version, options, userPrompt])
+  if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
 
   const target = resolveSplitTarget(useAppStore().getProjectWorkspace(projectId).chapterParallelDocuments, {
     chapterId,
@@ -119,8 +116,10 @@ async function generate(
     dock.describe(`正在按“${skill.name}”生成`)
     dock.watch()
     split.onStart?.()
-    if (goesOn) message?.info('正在接着上次的进度生成，已收到的部分不再计费。')
+    if (!resumed && kept.isContinued()) message?.info('正在接着上次的进度生成，已收到的部分不再计费。')
+    /** A phase may refuse its answer, and ask once more. What it accepts is followed by a checkpoint. */
     let latest: SplitAnswer | undefined
+    let accepted = 0
     try {
       const saved = await runSplitPhases({
         skill,
@@ -134,7 +133,7 @@ async function generate(
           ...documents,
           saveCheckpoint(text, author) {
             documents.saveCheckpoint(text, author)
-            if (latest && !resumed) kept.accept(latest)
+            if (latest && !resumed) kept.keep(accepted++, latest)
             latest = undefined
           },
         },
@@ -142,8 +141,8 @@ async function generate(
         describe: dock.describe,
         async ask(phase) {
           documents.noteAnswer()
-          if (latest) kept.refuse()
-          latest = kept.next() ?? (await ask(phase))
+          if (latest) kept.drop(accepted)
+          latest = (resumed ? undefined : (kept.get(accepted) as SplitAnswer | undefined)) ?? (await ask(phase))
           documents.noteAnswer(latest)
           return latest
         },
