@@ -104,7 +104,7 @@ export async function handleGenerateSceneImage(kit: AssetKit, editor: SceneEdito
   if (!kit.requireImageLine()) return
   editor.ensureRecord('已先创建场景草稿，图片会生成后自动保存')
   // The host accepts references only from the family in which the scene is stored.
-  if (editor.record?.familyId !== form.familyId) editor.save()
+  if (editor.record?.familyId !== form.familyId && !(await editor.save())) return
   if (!editor.record) return
 
   const payload = buildSceneFormPayload(form, editor.id)

@@ -67,7 +67,7 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     }
   }
 
-  const saveForm = (action: string) =>
+  const saveForm = async (action: string) =>
     editor.record ? editor.save() : editor.ensureRecord(`已先创建角色草稿，${action}后会自动保存`)
 
   async function handleGenerateCharacterVoice(): Promise<void> {
@@ -75,7 +75,8 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     if (isGenerating.value) return
     if (!editor.record && lacksBasics(form)) return void message.warning('请先填写角色名称和简介，再生成角色声音')
     // Saved first: a proposed line follows the name.
-    const owner = saveForm('生成角色声音')
+    const owner = await saveForm('生成角色声音')
+    if (!owner) return
     const order = {
       sampleText: normalizeVoiceSample(form.voiceSampleText),
       voiceDescription: buildEffectiveCharacterVoiceDescription(buildCharacterFormPayload(form)),
@@ -110,7 +111,8 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
   async function handleUploadCharacterVoice(): Promise<void> {
     if (isUploading.value) return
     if (!editor.record && !editor.name) return void message.warning('请先填写角色名称，再上传角色声音')
-    const owner = saveForm('上传角色声音')
+    const owner = await saveForm('上传角色声音')
+    if (!owner) return
     const former = editor.record?.voiceReference
     isUploading.value = true
     await attempt('角色声音上传失败', async () => {
