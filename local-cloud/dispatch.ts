@@ -46,13 +46,30 @@ async function readContent(bytes: Buffer, contentType?: string) {
   return { bytes, text, body, form, prompt, taskType }
 }
 
+const NO_STORE = { 'cache-control': 'no-store' }
+
+/**
+ * No page here has a worker. One that a browser asks for was left by a stranger who had this port while the cloud was
+ * off, and stands between the author and his pages until it is replaced by this.
+ */
+const NO_WORKER = `
+self.addEventListener('install', () => self.skipWaiting())
+self.addEventListener('activate', (event) => event.waitUntil((async () => {
+  await self.registration.unregister()
+  for (const page of await self.clients.matchAll({ type: 'window' })) await page.navigate(page.url)
+})()))
+`
+
 async function serve(
   dispatch: Dispatch,
   incoming: IncomingMessage,
   answer: Answer,
   ended: RecordedRequest['ended'],
 ): Promise<void> {
-  const { head, body } = await dispatch.open({ head: readHead(incoming), body: bodyOf(incoming) }, answer)
+  const received = { head: readHead(incoming), body: bodyOf(incoming) }
+  if (received.head.headers['service-worker'] === 'script')
+    return answer.send(200, 'text/javascript', NO_WORKER, NO_STORE)
+  const { head, body } = await dispatch.open(received, answer)
   dispatch.admit(head)
   const found = findRoute(dispatch.routes, head)
   if (!found?.route.isInterface) answer.headers['content-security-policy'] = "default-src 'none'; sandbox"

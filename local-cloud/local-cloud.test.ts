@@ -328,3 +328,13 @@ test('models at addresses that may not be asked keep the cloud from nothing else
   const cloud = await startLocalCloud({ ...models, filmUpstream: model })
   await cloud.stop()
 })
+
+test('a service worker that a stranger has left in a browser is replaced by one that removes itself, whatever its address', async () => {
+  const cloud = await startLocalCloud()
+  onTestFinished(cloud.stop)
+  for (const path of ['/sw.js', '/api/user/sw.js']) {
+    const answer = await fetch(cloud.url + path, { headers: { 'service-worker': 'script' } })
+    expect([answer.status, answer.headers.get('content-type')]).toEqual([200, 'text/javascript'])
+    expect(await answer.text()).toContain('registration.unregister()')
+  }
+})

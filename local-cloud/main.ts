@@ -4,6 +4,7 @@
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { createSystemShell } from '@desktop/system/shell'
+import { quitOnSignals } from '@main/app/process-guards'
 import { chooseUserDataPlace } from '@main/app/user-data'
 import { passingWebAddress, webAddress } from '@main/support/local-cloud-key'
 import { errorMessage, finiteNumber } from '@shared/values'
@@ -39,8 +40,7 @@ async function main(): Promise<void> {
     record: false,
   })
   console.log(`本地云已启动：${cloud.url}`)
-  for (const event of ['SIGINT', 'SIGTERM', 'disconnect'])
-    process.once(event, () => cloud.stop().then(() => process.exit()))
+  quitOnSignals(() => cloud.finish().then(() => process.exit()))
   await showWebEdition(cloud.url)
 }
 

@@ -7,6 +7,7 @@ import { createCanvasService } from './canvas/service'
 import { createBookShelf } from './deconstruction/shelf'
 import { type Dispatch, handleRequest } from './dispatch'
 import { createFaults } from './faults'
+import { createHandover } from './handover'
 import { createImageJobs } from './images/jobs'
 import { createPainter } from './images/painter'
 import { createImageTaskStore } from './images/task-store'
@@ -91,8 +92,10 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const replies = createReplyQueue()
   const taskEvents = createTaskEvents()
   const imageTasks = createImageTaskStore(store, options.dataDir)
-  const imageJobs = createImageJobs(imageTasks, painter, taskEvents)
-  const videoJobs = createVideoJobs(store, createWatcher(videoUpstream, options.videoUpstream?.model), options.dataDir)
+  const handover = createHandover(options.dataDir)
+  const imageJobs = createImageJobs(imageTasks, painter, taskEvents, handover)
+  const watcher = createWatcher(videoUpstream, options.videoUpstream?.model)
+  const videoJobs = createVideoJobs(store, watcher, handover, options.dataDir)
   const skills = createSkillShelf()
   const ipFeed = createIpFeedShelf()
   const sharedBooks = createBookShelf(store, options.dataDir)
@@ -157,18 +160,26 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     throw error
   })
 
-  async function stop(): Promise<void> {
+  async function end(finishes: boolean): Promise<void> {
     // What they still have to send goes through this server.
     await web?.stop()
+    const unfinished = finishes ? await handover.announce() : 0
     const closed = ports.stop()
-    await Promise.all([imageJobs.stop(), videoJobs.stop(), canvas.videoTasks.stop()])
-    await Promise.all([closed, store.settled(), upstream?.close(), speaker.close?.(), videoUpstream?.close()])
+    await Promise.all([closed, canvas.videoTasks.stop()])
+    await store.release()
     sync.close()
+    if (unfinished) {
+      console.warn(`模型还有 ${unfinished} 项没有做完，本地云会在后台等它（最多 10 分钟），结果在下次启动后收到。`)
+      await handover.finished()
+    }
+    await Promise.all([imageJobs.stop(), videoJobs.stop()])
+    await Promise.all([upstream?.close(), speaker.close?.(), videoUpstream?.close()])
   }
 
   // On a full disk the books must still open; the next sign-in writes the state, or tells why not.
   await store.save().catch((error) => console.warn(`[local-cloud] 端口没有记下：${errorMessage(error)}`))
   // Not earlier: until now the folder might have been another process's.
+  imageJobs.resume()
   videoJobs.resume()
   canvas.videoTasks.resume()
 
@@ -205,6 +216,8 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
     queueAssetVerdict: (...verdicts: AssetVerdict[]) => void assetVerdicts.push(...verdicts),
     expireAccessTokens: () => accounts.expireAccessTokens(),
     revokeSessions: () => accounts.revokeSessions(),
-    stop,
+    stop: () => end(false),
+    /** Also waits for what a model is making, and leaves that to the next cloud. */
+    finish: () => end(true),
   }
 }

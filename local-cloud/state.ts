@@ -60,8 +60,8 @@ export interface StateStore {
   folderKey: string
   /** Writes nothing when nothing has changed. */
   save(): Promise<void>
-  /** Resolves when no write is under way. */
-  settled(): Promise<void>
+  /** Resolves when no write is under way. From then on the folder may be another cloud's, and nothing more is written. */
+  release(): Promise<void>
 }
 
 function freshState(): CloudState {
@@ -107,13 +107,15 @@ async function settleIn(state: CloudState, folder: string, folderKey: string): P
 
 /** Without a directory the state lives in memory only. */
 export async function openState(dataDir?: string): Promise<StateStore> {
-  if (!dataDir) return { state: freshState(), folderKey: '', save: async () => {}, settled: async () => {} }
+  if (!dataDir) return { state: freshState(), folderKey: '', save: async () => {}, release: async () => {} }
   ensurePrivateFolder(dataDir)
   const file = join(dataDir, STATE_FILE)
   const folderKey = await keyOfFolder(dataDir)
   let written = await readTexts(file)
   const state = await settleIn(parseState(file, written), await realpath(dataDir), folderKey)
+  let isReleased = false
   async function write(): Promise<void> {
+    if (isReleased) return
     const text = JSON.stringify(state, null, 2)
     if (written.every((stored) => stored === text)) return
     assertInPlace(dirname(file))
@@ -121,5 +123,9 @@ export async function openState(dataDir?: string): Promise<StateStore> {
     written = [text]
   }
   const queue = createKeyedSerialQueue()
-  return { state, folderKey, save: () => queue.run(file, write), settled: queue.settled }
+  async function release(): Promise<void> {
+    await queue.settled()
+    isReleased = true
+  }
+  return { state, folderKey, save: () => queue.run(file, write), release }
 }

@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { ensureBuild, isBuildStale } from './ensure-build.mjs'
+import { isStudioOpen } from './open-studio.mjs'
 import { ensurePackages, stalePackages } from './packages.mjs'
 import { ROOT, readText } from './project.mjs'
 
@@ -25,6 +26,14 @@ async function noteRunning() {
   }
 }
 
+function forget(name) {
+  try {
+    rmSync(join(RUNNING, name), { force: true })
+  } catch {
+    // Another user of the computer has left it.
+  }
+}
+
 function isAnswered(name) {
   const token = readText(join(RUNNING, name))
   return new Promise((resolve) => {
@@ -35,22 +44,24 @@ function isAnswered(name) {
     }
     socket.setTimeout(ANSWER_WITHIN_MS, () => settle(false))
     socket.on('data', (answer) => settle(String(answer) === token)).on('close', () => settle(false))
-    socket.on('error', () => rmSync(join(RUNNING, name), { force: true }))
+    socket.on('error', () => forget(name))
   })
 }
 
 async function isRunning() {
   const noted = existsSync(RUNNING) ? readdirSync(RUNNING) : []
-  return (await Promise.all(noted.map(isAnswered))).includes(true)
+  if ((await Promise.all(noted.map(isAnswered))).includes(true)) return true
+  return existsSync(join(ROOT, 'dist', 'host')) && isStudioOpen()
 }
 
 /** A program that runs goes on loading its files, so they change only when it has ended. */
 export async function ensureProgram() {
-  if (!(await isRunning())) {
+  const isStale = stalePackages().length > 0 || isBuildStale()
+  if (isStale && (await isRunning())) {
+    console.log('程序有更新，但旧版本还在运行。请把它完全退出，再重新启动，更新才会生效。')
+  } else {
     await ensurePackages()
     await ensureBuild()
-  } else if (stalePackages().length || isBuildStale()) {
-    console.log('程序有更新，但旧版本还在运行。请把它完全退出，再重新启动，更新才会生效。')
   }
   await noteRunning()
 }

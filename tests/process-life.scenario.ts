@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { chmodSync, cpSync, mkdirSync, readFileSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { acquireInstanceLock } from '@desktop/system/single-instance'
 import { temporaryDirectory } from '@main/support/testing'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, onTestFinished, test } from 'vitest'
@@ -151,9 +152,11 @@ test('a program that runs keeps its files; the next start after it builds the up
     await ensureProgram()
     process.on('message', () => {}).send('started')`,
   )
+  const [data, locks] = [temporaryDirectory(), temporaryDirectory()]
+  const env = { ...process.env, PLOTVANE_USER_DATA_DIR: data, PLOTVANE_PRIVATE_DIR: locks }
   async function start(version: string) {
     write('shared/version', version)
-    const child = fork(join(root, 'start.mjs'), { silent: true })
+    const child = fork(join(root, 'start.mjs'), { silent: true, env })
     onTestFinished(() => void child.kill('SIGKILL'))
     await once(child, 'message')
     return { child, built: readFileSync(join(root, 'dist', 'version'), 'utf8') }
@@ -166,5 +169,13 @@ test('a program that runs keeps its files; the next start after it builds the up
     child.kill('SIGKILL')
     await once(child, 'exit')
   }
-  expect((await start('third')).built).toBe('third')
+  // An older studio has left no other sign than the lock of its data.
+  const hooks = { isQuitting: () => false, onSecondStart: () => {}, onWaiting: () => {} }
+  const lock = await acquireInstanceLock(data, locks, hooks)
+  const third = await start('third')
+  expect(third.built).toBe('first')
+  third.child.kill('SIGKILL')
+  await once(third.child, 'exit')
+  await lock?.release()
+  expect((await start('fourth')).built).toBe('fourth')
 })

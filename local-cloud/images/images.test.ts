@@ -1,6 +1,9 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { startTestImages } from '@main/images/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { asRecord } from '@shared/values'
+import { waitFor } from '@tests/waits'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { startLocalCloud } from '../start'
@@ -15,11 +18,14 @@ test('with an image model the cloud passes orders on, and keeps the key to itsel
   })
 
   provider.fault({ path: '/v1/images/generations', status: 200, body: { data: [{ url: `${provider.url}/picture` }] } })
-  provider.fault({ path: '/picture', status: 200, body: JPEG, headers: { 'content-type': 'image/jpeg' } })
+  // Its store is busy, and knows no types.
+  provider.fault({ path: '/picture', status: 503 })
+  provider.fault({ path: '/picture', status: 200, body: JPEG })
   const { dataUrl } = await draw()
   expect(dataUrl).toBe(`data:image/jpeg;base64,${JPEG.toString('base64')}`)
   expect(provider.requests).toMatchObject([
     { body: { model: 'brush', prompt: '雾港夜航', size: '64x96' }, headers: { authorization: 'Bearer plum' } },
+    { headers: expect.not.objectContaining({ authorization: expect.anything() }) },
     { headers: expect.not.objectContaining({ authorization: expect.anything() }) },
   ])
 
@@ -38,19 +44,32 @@ test.each([
   expect(await sharp(bytes).metadata()).toMatchObject({ width, height })
 })
 
-test('a task that a stop of the cloud has cut off fails, and is seen by its own account only', async () => {
+test.each([
+  ['stop', 'failed'],
+  ['finish', 'completed'],
+] as const)('after a %s of the cloud the next one calls a task that was under way %s', async (end, status) => {
   const dataDir = temporaryDirectory()
   const { cloud, client } = await startTestImages({ cloud: { dataDir } })
-  cloud.images.hold()
+  const release = cloud.images.hold()
   const accepted = await client.duskmereCloudFetch('/api/desktop/tansy-image/generate', {
     method: 'POST',
     body: JSON.stringify({ prompt: '雨' }),
   })
-  const path = `/api/tasks/${asRecord(await accepted.json()).taskId}`
-  await cloud.stop()
-  onTestFinished((await startLocalCloud({ dataDir })).stop)
+  const { taskId } = asRecord(await accepted.json())
+  const path = `/api/tasks/${taskId}`
+  await waitFor(() => expect(readFileSync(join(dataDir, 'state.json'), 'utf8')).toContain(taskId))
+  const ended = cloud[end]()
+  // The old one is still at it, and has nothing else left.
+  const next = await waitFor(() => startLocalCloud({ dataDir }))
+  onTestFinished(next.stop)
+  release()
+  await ended
 
-  expect(await (await client.duskmereCloudFetch(path)).json()).toMatchObject({ task: { status: 'failed' } })
+  await waitFor(async () =>
+    expect(await (await client.duskmereCloudFetch(path)).json()).toMatchObject({ task: { status } }),
+  )
+  const picture = await client.duskmereCloudFetch(`/api/desktop/tansy-image/tasks/${taskId}/result`)
+  expect(picture.ok).toBe(status === 'completed')
   await client.loginDuskmere({ username: '别人', password: 'other' })
   expect((await client.duskmereCloudFetch(path)).status).toBe(404)
 })

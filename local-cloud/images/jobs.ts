@@ -3,6 +3,7 @@ import { sniffImageMime } from '@main/support/media-types'
 import type { CloudImageOutput } from '@shared/ai/image-generation'
 import { abortable, deferred } from '@shared/async/waits'
 import { errorMessage, nowIso } from '@shared/values'
+import type { Handover } from '../handover'
 import { Refusal } from '../http'
 import type { TaskEvents } from '../task-events'
 import type { ImageOrder } from './order'
@@ -33,8 +34,17 @@ export interface ImageSwitches {
 
 export type ImageJobs = ReturnType<typeof createImageJobs>
 
-/** Carries out image orders as tasks that outlive the request that made them. */
-export function createImageJobs(store: ImageTaskStore, painter: Painter, events: TaskEvents) {
+/** What becomes of a task. */
+type Ending = Pick<ImageTask, 'status' | 'finishedAt' | 'result' | 'error'>
+
+const failed = (message: string, httpStatus: number): Ending => ({
+  status: 'failed',
+  error: { message, httpStatus },
+  finishedAt: nowIso(),
+})
+
+/** Carries out image orders as tasks that outlive the request that made them, and a restart of the cloud. */
+export function createImageJobs(store: ImageTaskStore, painter: Painter, events: TaskEvents, handover: Handover) {
   const outcomes: ImageOutcome[] = []
   const running = new Map<string, Promise<void>>()
   const stopping = new AbortController()
@@ -69,24 +79,38 @@ export function createImageJobs(store: ImageTaskStore, painter: Painter, events:
     return { outputs, revisedPrompt, providerTrace }
   }
 
-  async function run(task: ImageTask, order: ImageOrder): Promise<void> {
+  async function carryOut(task: ImageTask, order: ImageOrder): Promise<Ending> {
     const outcome = outcomes.shift() ?? {}
     switches.billed++
     try {
       await store.add(task)
-      task.result = await paint(task, order, outcome)
-      task.status = 'completed'
-      task.sequence = store.nextSequence()
+      return { status: 'completed', result: await paint(task, order, outcome), finishedAt: nowIso() }
     } catch (error) {
-      // The next start tells why a task that was under way has failed.
-      if (stopping.signal.aborted) return
-      task.status = 'failed'
-      task.error = { message: errorMessage(error), httpStatus: error instanceof Refusal ? error.status : 500 }
+      stopping.signal.throwIfAborted()
+      return failed(errorMessage(error), error instanceof Refusal ? error.status : 500)
     }
-    task.finishedAt = nowIso()
-    await store.save().catch((error) => console.warn('[local-cloud] image task not saved:', errorMessage(error)))
+  }
+
+  async function end(task: ImageTask, ending: Ending): Promise<void> {
+    Object.assign(task, ending)
+    if (task.status === 'completed') task.sequence = store.nextSequence()
+    await store
+      .save()
+      .then(() => handover.forget(task.id))
+      .catch((error) => console.warn('[local-cloud] image task not saved:', errorMessage(error)))
     events.send(task.accountId, 'task', { taskId: task.id, kind: 'image', projectId: task.projectId })
     events.send(task.accountId, 'balance', {})
+  }
+
+  function follow(task: ImageTask, making: Promise<Ending | undefined>): void {
+    const work = making
+      // What a stop has cut off is the next cloud's to end.
+      .then((ending) => ending && end(task, ending))
+      .catch((error) => {
+        if (!stopping.signal.aborted) console.warn('[local-cloud] image task not ended:', errorMessage(error))
+      })
+      .finally(() => running.delete(task.id))
+    running.set(task.id, work)
   }
 
   /** An order that repeats the idempotency key of an earlier one is given that task, and costs nothing. */
@@ -96,8 +120,10 @@ export function createImageJobs(store: ImageTaskStore, painter: Painter, events:
     if (earlier) return earlier
     const id = `image-${randomUUID()}`
     const task: ImageTask = { ...target, id, accountId, idempotencyKey, status: 'processing', createdAt: nowIso() }
-    const work = run(task, order).finally(() => running.delete(id))
-    running.set(id, work)
+    follow(
+      task,
+      handover.make(id, () => carryOut(task, order), stopping.signal),
+    )
     return task
   }
 
@@ -105,6 +131,15 @@ export function createImageJobs(store: ImageTaskStore, painter: Painter, events:
     switches,
     submit,
     ended: async ({ id }: ImageTask) => running.get(id),
+    /** Ends the tasks that the last cloud has left. */
+    resume(): void {
+      const lost = () => failed('本地云在图片完成前已停止，请重新生成', 503)
+      for (const task of store.unfinished())
+        follow(
+          task,
+          handover.take<Ending>(task.id, stopping.signal).then((ending) => ending ?? lost()),
+        )
+    },
     async stop(): Promise<void> {
       stopping.abort()
       await Promise.all([...running.values(), painter.close?.()])

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readErrorText, readJson } from '@main/cloud/answers'
 import { findCloudGatewayImagePayload } from '@main/cloud/images/answer'
-import { imageForm, isLikelyImageBase64, resolveImageBase64 } from '@main/cloud/images/image-data'
+import { imageForm, isLikelyImageBase64, resolveModelImageBase64 } from '@main/cloud/images/image-data'
 import { createConnectionPool } from '@main/cloud/transport/clients'
 import { mediaEndpoint, mediaModelFailure } from '../media-model'
 import type { UpstreamOptions } from '../writing/upstream-options'
@@ -49,7 +49,7 @@ function createModelPainter(upstream: UpstreamOptions): Painter {
       const response = await send(order, signal)
       if (!response.ok) throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
       const found = findCloudGatewayImagePayload(await readJson(response))
-      const base64 = await resolveImageBase64(found?.imageValue ?? '', signal)
+      const base64 = await resolveModelImageBase64(found?.imageValue ?? '', signal)
       if (!isLikelyImageBase64(base64)) throw new Error('回答中没有图片')
       return { bytes: Buffer.from(base64, 'base64'), revisedPrompt: found?.revisedPrompt }
     } catch (error) {

@@ -14,17 +14,13 @@ export function createImageTaskStore(store: StateStore, dataDir?: string) {
   const nameOf = ({ id }: ImageTask, index: number) => `${id}-${index}`
   const ofAccount = (accountId: string) => tasks.filter((task) => task.accountId === accountId)
 
-  for (const task of tasks.filter(({ status }) => status === 'processing')) {
-    task.status = 'failed'
-    task.error = { message: '本地云在图片完成前已停止，请重新生成', httpStatus: 503 }
-  }
-
   async function forget(task: ImageTask): Promise<void> {
     for (const { index } of task.result?.outputs ?? []) await pictures.remove(nameOf(task, index))
   }
 
   return {
     ofAccount,
+    unfinished: () => tasks.filter(({ status }) => status === 'processing'),
     save: store.save,
     nextSequence: () => Math.max(Date.now(), ...tasks.map(({ sequence = 0 }) => sequence + 1)),
 

@@ -8,6 +8,7 @@ import { assertInPlace } from '@main/support/kept-database'
 import { createGate } from '@shared/async/gate'
 import { abortable, deferred } from '@shared/async/waits'
 import { errorMessage, nowIso } from '@shared/values'
+import type { Handover } from '../handover'
 import { Refusal } from '../http'
 import type { StateStore } from '../state'
 import { isUnfinished, type VideoArchive, type VideoJob } from './records'
@@ -38,10 +39,12 @@ export interface VideoSwitches {
   hold(status: 'queued' | 'running'): () => void
 }
 
+type Ending = Pick<VideoJob, 'status' | 'resultText' | 'error'>
+
 export type VideoJobs = ReturnType<typeof createVideoJobs>
 
 /** Archives and jobs stand in the cloud's state, the videos in files beside it, or in a passing folder. */
-export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: string) {
+export function createVideoJobs(store: StateStore, watch: Watcher, handover: Handover, dataDir?: string) {
   const records = (store.state.videos ??= { archives: [], jobs: [] })
   const uploads = new Map<string, Upload & { arrivedAt: number }>()
   const running = new Map<string, { cancel: AbortController; work: Promise<void> }>()
@@ -89,16 +92,29 @@ export function createVideoJobs(store: StateStore, watch: Watcher, dataDir?: str
     }
   }
 
-  async function run(job: VideoJob, signal: AbortSignal): Promise<void> {
-    await abortable(held.queued, signal)
+  async function analyse(job: VideoJob, signal: AbortSignal): Promise<Ending> {
     await update(job, { status: 'running' })
     await abortable(held.running, signal)
     const { error, resultText } = outcomes.shift() ?? {}
-    if (error) throw new Error(error)
+    if (error) return { status: 'failed', error }
     const video = { file: await fileOf(job.uploadId), name: job.originalName, prompt: job.prompt }
-    const text = resultText ?? (await watch(video, signal))
-    signal.throwIfAborted()
-    await update(job, { status: 'succeeded', resultText: text })
+    try {
+      return { status: 'succeeded', resultText: resultText ?? (await watch(video, signal)) }
+    } catch (cause) {
+      return { status: 'failed', error: errorMessage(cause) }
+    } finally {
+      signal.throwIfAborted()
+    }
+  }
+
+  async function run(job: VideoJob, signal: AbortSignal): Promise<void> {
+    await abortable(held.queued, signal)
+    const ending =
+      (await handover.take<Ending>(job.jobId, signal)) ??
+      (await handover.make(job.jobId, () => analyse(job, signal), signal))
+    if (!ending) return
+    await update(job, ending)
+    await handover.forget(job.jobId)
   }
 
   function start(job: VideoJob): void {

@@ -5,6 +5,7 @@ import { temporaryDirectory } from '@main/support/testing'
 import { createVideoAnalysisClient } from '@main/video-analysis/client'
 import { statPickedVideoFile } from '@main/video-analysis/picked-file'
 import { asRecord, asText, recordList } from '@shared/values'
+import { waitFor } from '@tests/waits'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type LocalCloudOptions, startLocalCloud } from '../start'
@@ -115,4 +116,19 @@ test('jobs go on after a stop of the cloud, and their videos go with them', asyn
     '删除视频分析档案失败：视频分析档案不存在',
   )
   await expect(videos.getVideoAnalysisJob(first?.jobId)).rejects.toThrow('读取视频分析详情失败')
+})
+
+test('an analysis that is under way when the cloud ends is not asked for again', async () => {
+  const { cloud, dataDir, files, submit, reaches } = await start()
+  writeFileSync(join(files, '第1集.mp4'), '片')
+  const release = cloud.videos.hold('running')
+  cloud.videos.queueOutcome({ resultText: '林晚过江。' })
+  const [job] = await submit('第1集.mp4')
+  await reaches('running', job!)
+  const ended = cloud.finish()
+  const next = await waitFor(() => startLocalCloud({ dataDir }))
+  onTestFinished(next.stop)
+  release()
+  await ended
+  expect((await reaches('succeeded', job!))[0]?.resultText).toBe('林晚过江。')
 })

@@ -24,14 +24,18 @@ const FAILED_FINISH = /error|abort|insufficient/
 async function* readLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
   const reader = body.getReader()
   const decoder = new TextDecoder()
-  let rest = ''
+  /** The pieces of a line that has not ended. A whole answer may come as one line, which is not searched anew for each. */
+  let rest: string[] = []
   try {
     for (let read = await reader.read(); !read.done; read = await reader.read()) {
-      const lines = (rest + decoder.decode(read.value, { stream: true })).split('\n')
-      rest = lines.pop() ?? ''
+      const [end = '', ...lines] = decoder.decode(read.value, { stream: true }).split('\n')
+      rest.push(end)
+      if (lines.length === 0) continue
+      yield rest.join('')
+      rest = lines.splice(-1)
       yield* lines
     }
-    yield rest
+    yield rest.join('')
   } finally {
     await reader.cancel().catch(() => {})
   }

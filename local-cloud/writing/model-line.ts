@@ -1,4 +1,4 @@
-import { readErrorText, readRetryAfterMs } from '@main/cloud/answers'
+import { readErrorText, readRefusal, readRetryAfterMs } from '@main/cloud/answers'
 import { createConnectionPool } from '@main/cloud/transport/clients'
 import { delay } from '@shared/async/waits'
 import { sanitizeLog, withoutSecret } from '@shared/logging/redact'
@@ -54,8 +54,8 @@ export function createModelLine(options: UpstreamOptions, settings: SettingNames
       return response
     }
     const { status } = response
-    const text = await response.clone().text()
-    const said = await readErrorText(response)
+    const text = await readRefusal(response)
+    const said = await readErrorText(response, text)
     const lacksTools = recordList(request.tools).length > 0 && refusesTools(said)
     const mayConcede = !lacksTools && INVALID_REQUEST.includes(status) && rules.length < MAX_CONCESSIONS
     const concession = mayConcede && concessions.concede(request, text)

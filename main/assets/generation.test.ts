@@ -307,6 +307,27 @@ test('a picture that came after a sign-out waits for its author, whatever anothe
   expect([cloud.images.billed, listOf(prop).length]).toEqual([2, 2])
 })
 
+test('a picture that nobody waits for any more stands at its button while it is drawn, and is named once when it fails', async () => {
+  const setup = await startTestAssets()
+  const { invoke, cloud, channels, quit, lostOrders } = setup
+  const recover = () => invoke('recoverWorkspaceImageTasks', undefined)
+  const release = cloud.images.hold()
+  cloud.images.queueOutcome({ error: '画面不合规' })
+  const request = invoke('generatePropAssetImage', PROP_ORDER)
+  await cloud.waitForRequest(STATUS)
+  await Promise.all([quit(), request])
+  const before = channels.events('onCharacterImageTaskEvent').length
+  expect(await recover()).toMatchObject({ isUnderWay: true })
+  release()
+  await cloudHasEnded(setup, 1, 'failed')
+  for (const _ of [1, 2]) expect(await recover()).not.toHaveProperty('isUnderWay')
+
+  const error = '道具“铜铃”的图片没有生成出来：画面不合规。'
+  const events = channels.events('onCharacterImageTaskEvent').slice(before)
+  expect(events).toMatchObject([{ status: 'started' }, { status: 'started' }, { status: 'error', error }])
+  expect(lostOrders).toEqual([error])
+})
+
 test('a set of pictures that fails half-way leaves nothing, and comes whole with the next recovery', async () => {
   const setup = await startTestAssets()
   const { invoke, cloud, listOf, dataDirectory } = setup

@@ -28,7 +28,7 @@ import {
   INVALID_SHOT_NUMBER,
   isShotNumber,
 } from './boards/nine-grid'
-import type { AssetContext } from './context'
+import { type AssetContext, nameOfPicture } from './context'
 import { assertCharacterLayout, readImageOrder } from './image-order'
 import type { AssetTarget } from './image-sets'
 import { resolveWorkspaceImageValueToDataUrl } from './image-values'
@@ -94,12 +94,6 @@ const retouch: Redraw = async (context, { projectId, prompt }, fields, send) => 
 export function registerRedrawChannels(context: AssetContext, upscaleLine: ImageGatewayFetch): void {
   const { taskEvents } = context
 
-  async function nameOf({ kind, projectId, entityId }: AssetTarget): Promise<string> {
-    const records: readonly AssetRecord[] = (await context.readProject(projectId))?.[kind.collection] ?? []
-    const name = records.find(({ id }) => id === entityId)?.name
-    return `${kind.label}${name ? `“${name}”` : ''}的图片`
-  }
-
   async function store(
     { kind, projectId, entityId }: AssetTarget,
     picture: { dataUrl: string; splitFourView: boolean; variantId: unknown },
@@ -141,7 +135,7 @@ export function registerRedrawChannels(context: AssetContext, upscaleLine: Image
           const picture = { dataUrl: redrawn.dataUrl, splitFourView: storeAs === 'four-views', variantId }
           return { ...redrawn, stored: await store(target, picture) }
         }
-        const name = await nameOf(target)
+        const name = await nameOfPicture(context, target)
         const taskId = randomUUID()
         taskEvents.noteRunning(target, taskId)
         const { requestId: _, ...content } = fields

@@ -21,7 +21,7 @@ import { registerTemplateChannels, type TemplateDesktop } from './template-chann
 import { CHARACTER_TEMPLATES_FOLDER, createImageWorker } from './worker/client'
 
 export interface AssetServiceOptions
-  extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'orders' | 'withCancellableAiTask'>,
+  extends Pick<AssetContext, 'channels' | 'workspace' | 'team' | 'orders' | 'tellLostOrder' | 'withCancellableAiTask'>,
     Pick<AiService, 'recordRun'> {
   cloud: ImageListOptions['cloud'] & ImageTaskOptions['cloud']
   desktop: TemplateDesktop

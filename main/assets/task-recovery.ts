@@ -16,7 +16,7 @@ import { cloudScopeKey, cloudScopeOf } from '@shared/cloud/scope'
 import { isMwMidjourneyImageModel } from '@shared/images/models'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, asText, trimmedList, trimmedText, type UnknownRecord } from '@shared/values'
-import type { AssetContext } from './context'
+import { type AssetContext, nameOfPicture } from './context'
 import { entityOf } from './image-lists'
 import { holdsTaskImage } from './image-sets'
 import type { ImageTasks } from './image-tasks'
@@ -47,8 +47,14 @@ async function fetchPictures({ cloud, signal }: Recovery, taskId: string, projec
 /** The cloud's own, and ours. */
 const idsOf = ({ id, clientTaskId }: UnknownRecord) => trimmedList([id, clientTaskId])
 
+const targetOf = (projectId: string, { targetType, targetId }: UnknownRecord) => ({
+  kind: assetKindOf(asText(targetType)),
+  projectId,
+  entityId: trimmedText(targetId),
+})
+
 async function recoverTask(recovery: Recovery, projectId: string, task: UnknownRecord): Promise<Outcome> {
-  const { cloud, tasks, lists } = recovery
+  const { cloud, tasks, lists, taskEvents } = recovery
   const taskId = trimmedText(task.id)
   const ids = idsOf(task)
   // In this order: a request enters its claim before it ends.
@@ -57,7 +63,7 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
   if (!ids.some((id) => Object.hasOwn(ordered, id))) return 'skipped'
   if (!taskId || ids.some((id) => Object.hasOwn(claimed, id)) || isTaskStatus(task.status, 'failed')) return 'skipped'
 
-  const target = { kind: assetKindOf(asText(task.targetType)), projectId, entityId: trimmedText(task.targetId) }
+  const target = targetOf(projectId, task)
   const entity = entityOf(target)
   const known = await lists.runQueued(entity, (db) => {
     const row = readEntityRow(db, entity)
@@ -71,7 +77,8 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
     return 'skipped'
   }
   const pictures = await fetchPictures(recovery, taskId, projectId, asRecord(task.result))
-  await lists.saveImage({ ...target, taskId, ...pictures })
+  const { images, addedImages } = await lists.saveImage({ ...target, taskId, ...pictures })
+  taskEvents.tell(target, { taskId, status: 'success', images, addedImages })
   // The picture is in: without its claim the next pass finds it in the list.
   await cloud
     .markRecoverableDesktopImageTaskClaimed({ ...claim, outputCount: pictures.cloudImageOutputs?.length })
@@ -79,11 +86,36 @@ async function recoverTask(recovery: Recovery, projectId: string, task: UnknownR
   return 'recovered'
 }
 
+/** What was ordered before this start, and is still being drawn or never will be, stands next to the button that ordered it. */
+async function tellOfOpenOrders(recovery: Recovery, projectId: string, counts: ImageRecoveryCounts): Promise<void> {
+  const { cloud, tasks, taskEvents } = recovery
+  const { open, ordered } = await cloud.loadLedger()
+  const left = open.filter(({ sentId }) => ordered[sentId] === projectId && !tasks.isFollowed(sentId))
+  const known = left.length > 0 ? await cloud.listRecoverableDesktopImageTasks(projectId) : []
+  for (const { sentId } of left) {
+    const task = known.find(({ clientTaskId }) => clientTaskId === sentId) ?? {}
+    const taskId = trimmedText(task.id)
+    const hasFailed = isTaskStatus(task.status, 'failed')
+    if (!hasFailed && !isTaskStatus(task.status, 'running')) continue
+    const target = targetOf(projectId, task)
+    taskEvents.tell(target, { taskId, status: 'started' })
+    if (hasFailed) {
+      const reason = trimmedText(asRecord(task.error).message).replace(/。$/, '') || '云端没有说明原因'
+      const error = `${await nameOfPicture(recovery, target)}没有生成出来：${reason}。`
+      await cloud.settleImageOrder(sentId)
+      taskEvents.tell(target, { taskId, status: 'error', error })
+      recovery.tellLostOrder(error)
+    } else counts.isUnderWay = true
+  }
+}
+
 async function recoverProject(recovery: Recovery, projectId: string, counts: ImageRecoveryCounts): Promise<void> {
   const { cloud, account, signal } = recovery
   const session = await account.getDuskmerePublicSession()
   if (!session) throw duskmereLoginRequiredError('unknown')
   const scope = cloudScopeOf(session)
+  // First, since what is seen below counts as settled.
+  await abortable(tellOfOpenOrders(recovery, projectId, counts), signal)
   const list = [cloudScopeKey(session), projectId].join('\0')
   let cursor = (await cloud.loadLedger()).scanCursors[list] ?? ''
   /** The stored cursor never passes a task that must be looked at again. */
@@ -111,7 +143,7 @@ async function recoverProject(recovery: Recovery, projectId: string, counts: Ima
 
 async function recoverWorkspaceImageTasks(recovery: Recovery): Promise<ImageRecoveryCounts> {
   const { workspace } = recovery
-  const counts = { scanned: 0, recovered: 0, skipped: 0, failed: 0 }
+  const counts: ImageRecoveryCounts = { scanned: 0, recovered: 0, skipped: 0, failed: 0 }
   const db = await workspace.ensureWorkspaceDb()
   // A project without characters, scenes or props has nobody to give a picture to.
   const projects = db.prepare<[], string>(

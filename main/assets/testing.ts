@@ -58,6 +58,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
   const work = createRunningWork()
   const runs: AiRunRecord[] = []
   const orders = createOpenOrders(join(workspace.dataDirectory, 'orders.json'))
+  const lostOrders: string[] = []
   function startService(cloudImages = images) {
     const service = createAssetService({
       channels,
@@ -68,6 +69,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
       cloudImages,
       team: NO_TEAM,
       orders,
+      tellLostOrder: (text) => void lostOrders.push(text),
       withCancellableAiTask: work.withCancellableAiTask,
       recordRun(meta) {
         const run = { id: randomUUID(), ...meta }
@@ -90,6 +92,7 @@ export async function startTestAssets(payload: WorkspacePayload = aPayload(ONE_O
     desktop,
     service,
     orders,
+    lostOrders,
     runs,
     invoke: channels.invoke,
     /** Ends what runs, as a quit does. */

@@ -1,9 +1,24 @@
+import { limitBytes } from '@main/support/download'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, parseJson, trimmedList } from '@shared/values'
 
+/** Some servers repeat the whole request in their complaint. What is longer than that is none. */
+const LONGEST_COMPLAINT = 4 * 1024 * 1024
+
+/** The text of a refusal, up to a limit. It never fails. */
+export async function readRefusal(response: Response): Promise<string> {
+  const read: Uint8Array[] = []
+  try {
+    for await (const chunk of limitBytes(response.body ?? [], LONGEST_COMPLAINT, () => new Error())) read.push(chunk)
+  } catch {
+    // What has come tells enough.
+  }
+  return Buffer.concat(read).toString()
+}
+
 /** What a failed answer says, redacted, with the request id that the cloud's support asks for. It never fails. */
-export async function readErrorText(response: Response): Promise<string> {
-  const text = (await response.text().catch(() => '')).trim()
+export async function readErrorText(response: Response, refusal?: string): Promise<string> {
+  const text = (refusal ?? (await readRefusal(response))).trim()
   const body = parseJson(text)
   const { requestId, request_id, upstreamRequestId } = asRecord(body)
   const [id] = trimmedList([requestId, request_id, upstreamRequestId, response.headers.get('x-request-id')])

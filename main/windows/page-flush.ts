@@ -57,8 +57,8 @@ export function createPageFlush(
     if (!problem) return true
     const button = await dialogs.message({
       type: 'warning',
-      title: '还有内容没有保存',
-      message: '现在关闭，最近的修改可能丢失。',
+      title: '还有内容没有完成',
+      message: '现在关闭，没有保存或没有做完的内容会丢失。',
       detail: problem,
       buttons: ['返回', '仍然关闭'],
       defaultId: 0,

@@ -9,7 +9,15 @@ export function useLeaveQuestion(): () => Promise<boolean> {
   async function mayLeave(): Promise<boolean> {
     const content = describeUnsaved('page')
     if (!content) return true
-    return ask({ title: '离开这一页？', content, positiveText: '离开', negativeText: '留下', danger: true })
+    return ask({
+      title: '离开这一页？',
+      content,
+      positiveText: '离开',
+      negativeText: '留下',
+      danger: true,
+      // What the author would not have waited for may have arrived.
+      holds: () => describeUnsaved('page') !== undefined,
+    })
   }
 
   // The key may be pressed again while the question is shown.

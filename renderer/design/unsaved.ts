@@ -1,10 +1,10 @@
-import { type InjectionKey, inject, onScopeDispose, type Ref } from 'vue'
+import { type InjectionKey, inject, onScopeDispose, type Ref, shallowReactive } from 'vue'
 
 export const EMPTIED_CHAPTER_NOTE = '空白正文不会保存，写入新内容前仍保留原文'
 
 type NameUnsaved = () => string | false | undefined
 
-const sources = new Map<NameUnsaved, Readonly<Ref<boolean>> | undefined>()
+const sources = shallowReactive(new Map<NameUnsaved, Readonly<Ref<boolean>> | undefined>())
 
 /**
  * For what only a button of its own saves. `name` answers what the author calls it, while closing would lose something.

@@ -69,8 +69,10 @@ it.each<[Partial<LongTextJobSummary>, number]>([
   expect(dockEntries([job], [])).toHaveLength(count)
 })
 
-it('docks the six newest jobs and the tasks that have no place of their own', () => {
-  const jobs = [1, 2, 3, 4, 5, 6, 7].map((day) => aJob({ id: `${day}`, updatedAt: `2026-01-0${day}` }))
+it('docks the six newest jobs, in the order of their start, and the tasks that have no place of their own', () => {
+  const jobs = [1, 2, 3, 4, 5, 6, 7].map((day) =>
+    aJob({ id: `${day}`, createdAt: `2026-01-0${day}`, updatedAt: `2026-02-0${day === 3 ? 9 : day}` }),
+  )
   const run = (kind: string, key: string) => ({
     kind,
     key,

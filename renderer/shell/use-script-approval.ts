@@ -23,6 +23,7 @@ export function useScriptApproval(): void {
       ].join('\n'),
       positiveText: '允许运行',
       negativeText: '不允许',
+      unasked: true,
     })
     await platformApi.answerSkillScript({ approvalId, isAllowed }).catch(() => undefined)
   })

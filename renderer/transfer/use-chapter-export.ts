@@ -2,7 +2,7 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { getManuscriptText } from '@shared/text/plain-text'
 import { toFileStem } from '@shared/transfer/file-names'
 import { useMessage } from 'naive-ui'
 
@@ -26,7 +26,7 @@ export function useChapterExport() {
 
     const answer = await platformApi[CHANNELS[format]]({
       title: chapter.title,
-      content: getPlainTextFromEditorContent(chapter.content),
+      content: getManuscriptText(chapter.content),
       defaultFileName: `${toFileStem(title, unit)}.${format.toLowerCase()}`,
       unitLabel: unit,
     }).catch(() => undefined)

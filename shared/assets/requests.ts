@@ -80,6 +80,8 @@ export interface ImageRecoveryCounts {
   recovered: number
   skipped: number
   failed: number
+  /** The cloud is still drawing for an order that nobody waits for. */
+  isUnderWay?: boolean
 }
 
 interface RedrawOrder extends Omit<ImageOrder, 'settings' | 'prompt'> {

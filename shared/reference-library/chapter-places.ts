@@ -4,8 +4,8 @@ import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from '@shared/
 import {
   classifyVolumeHeading,
   extractUnitHeading,
-  IMPORT_SEPARATORS,
   POSSIBLE_HEADINGS,
+  withoutSeparators,
 } from '@shared/transfer/headings'
 import { nameNumberedChapters } from './bare-headings'
 
@@ -30,7 +30,7 @@ const READINGS: readonly ((text: string) => string)[] = [
 ]
 
 function readLine(line: string, isBeforeHeading: boolean): Line {
-  if (!line.replace(IMPORT_SEPARATORS, '').trim()) return 'blank'
+  if (!withoutSeparators(line).trim()) return 'blank'
   if (!line.match(POSSIBLE_HEADINGS)) return 'text'
   const [own = '', unit] = separateVolumesFromUnits(line, 'novel').split('\n')
   const volume = unit === undefined && classifyVolumeHeading(line, 'novel')

@@ -23,7 +23,7 @@ const EPISODE_OUTLINE_PARSER_VERSION = 'prefix-v2'
 
 const BLANK = '[^\\S\\n]'
 /** 第3集的伏笔 and 第3集团军 open a sentence, and no episode. */
-const EPISODE_MARK = `^(?:${BLANK}|[#*【])*(?:第${BLANK}*(${NUMBER})${BLANK}*集(?![的团])|(?:Episode|EP)(?:${BLANK}|[.-])*([0-9０-９]+))`
+const EPISODE_MARK = `^(?:${BLANK}|[#*【]){0,200}(?:第${BLANK}*(${NUMBER})${BLANK}*集(?![的团])|(?:Episode|EP)(?:${BLANK}|[.-]){0,200}([0-9０-９]+))`
 const EPISODE_HEADING_PREFIX_RE = new RegExp(`${EPISODE_MARK}[\\s:：.．·、*】–—－-]*`, 'i')
 /** The lines of a text that begin as the heading of an episode does. */
 export const EPISODE_HEADINGS = new RegExp(`${EPISODE_MARK}.*$`, 'gim')

@@ -103,15 +103,20 @@ function finishPlainText(text: string): string {
   return decodeEntities(text)
     .replaceAll('\r', '')
     .replace(/\n{3,}/g, '\n\n')
-    .trim()
 }
 
-/** The text of a stored body, which is editor HTML or plain text. Host and pages count with this one function. */
-export function getPlainTextFromEditorContent(content: unknown): string {
-  const body = typeof content === 'string' ? content.trim() : ''
-  if (!isRichTextDocument(body)) return body
-  return finishPlainText(replaceTags(htmlTablesToMarkdown(body), plainTextOfTag))
+/** Without blank lines at either end. The blanks that open the first paragraph stay, like those of all others. */
+export const withoutOuterBlankLines = (text: string): string => text.trimEnd().replace(/^\s*\n/, '')
+
+/** A stored body, which is editor HTML or plain text, as a text of its own. */
+export function getManuscriptText(content: unknown): string {
+  const body = typeof content === 'string' ? content : ''
+  if (!isRichTextDocument(body)) return withoutOuterBlankLines(body)
+  return withoutOuterBlankLines(finishPlainText(replaceTags(htmlTablesToMarkdown(body.trim()), plainTextOfTag)))
 }
+
+/** The text of a stored body. Host and pages count with this one function. */
+export const getPlainTextFromEditorContent = (content: unknown): string => getManuscriptText(content).trim()
 
 export function getChapterCharacterCount(content: unknown): number {
   return getPlainTextFromEditorContent(content).length

@@ -2,7 +2,7 @@
 import { underHeadingOf } from '@shared/chapters/heading'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { getManuscriptText, withoutOuterBlankLines } from '@shared/text/plain-text'
 import type { BookExportVersion } from './types'
 
 export interface BookExportChapter {
@@ -23,6 +23,14 @@ export interface BookExportInput {
 export const BOOK_VERSION_LABELS: Record<BookExportVersion, string> = { original: '原版', humanized: '去 AI 版' }
 
 const CHAPTER_END = '-'.repeat(48)
+/**
+ * Unlike a row of dashes in the story, it stands between two empty lines. Who wrote on around it may have used one up:
+ * then the title below it tells, or that it is the last one.
+ */
+const CHAPTER_ENDS = new RegExp(
+  `^${CHAPTER_END}$(?:(?<=\\n\\n.*)(?=\\n\\n)|(?=\\n\\n(?:## .*\\n\\n)?.+\\n\\n)|(?![\\s\\S]*?^${CHAPTER_END}$))`,
+  'm',
+)
 const NO_TEXT = '（暂无正文内容）'
 const FILE_HEAD = new RegExp(`^# .*\\n版本：(?:${Object.values(BOOK_VERSION_LABELS).join('|')})(?:\\n|$)`)
 
@@ -46,7 +54,7 @@ export function buildBookExportText({ projectTitle, projectKind, version, volume
       lastVolumeId = chapter.volumeId
     }
     const title = chapter.title.trim() || `第${index + 1}${words.counter}：未命名${words.unit}`
-    const body = getPlainTextFromEditorContent(resolveBookExportChapterContent(chapter, version))
+    const body = getManuscriptText(resolveBookExportChapterContent(chapter, version))
     lines.push(title, '', body || NO_TEXT, '', CHAPTER_END, '')
   }
   return lines.join('\n')
@@ -60,7 +68,7 @@ export function readBookExportText(text: string) {
   const head = FILE_HEAD.exec(text)?.[0]
   if (!head) return undefined
   let volumeTitle: string | undefined
-  const blocks = text.slice(head.length).split(new RegExp(`^${CHAPTER_END}$`, 'm'))
+  const blocks = text.slice(head.length).split(CHAPTER_ENDS)
   const rest = (blocks.pop() ?? '').trim()
   const chapters = blocks.flatMap((block) => {
     const [title = '', ...lines] = block
@@ -70,7 +78,7 @@ export function readBookExportText(text: string) {
         return ''
       })
       .split('\n')
-    const content = lines.join('\n').trim()
+    const content = withoutOuterBlankLines(lines.join('\n'))
     return title ? [{ title: title.trim(), content: content === NO_TEXT ? '' : content, volumeTitle }] : []
   })
   return { chapters, rest }

@@ -8,13 +8,20 @@ export interface UnitHeading {
   inlineContent: string
 }
 
-export const IMPORT_SEPARATORS = /^[^\S\n]*(?:[-*_=＊＝─━—][^\S\n]*){3,}$/gm
-/** The lines that can open a volume or a unit. A book has few of them, and only they need a closer look. */
-export const POSSIBLE_HEADINGS = /^(?:(?:[^\S\n]|[#*+•\d.)-])*(?:[第卷组]|Act|Block|Episode)|[^\S\n]*##).*$/gim
+const SEPARATOR_MARKS = '\\-*_=＊＝─━—'
+/** The lines of at least three marks, and nothing else but blanks. */
+const SEPARATORS = new RegExp(`^(?=(?:[^\\S\\n]*[${SEPARATOR_MARKS}]){3})(?!.*[^\\s${SEPARATOR_MARKS}]).*$`, 'gm')
+/**
+ * The lines that can open a volume or a unit. A book has few of them, and only they need a closer look. A group that is
+ * repeated without an end fails on a line of millions of marks.
+ */
+export const POSSIBLE_HEADINGS = /^(?:(?:[^\S\n]|[#*+•\d.)-]){0,200}(?:[第卷组]|Act|Block|Episode)|[^\S\n]*##).*$/gim
 export const SENTENCE_MARK = /[。！？!?；;]/
 
 const CLAUSE_MARK = /[，,。！？!?；;]/
-const DECORATION = /^(?:[\s#*+•-]|\d+[.)]\s)+/
+const DECORATION = /^(?:[\s#*+•-]|\d+[.)]\s){1,200}/
+/** Markdown also takes marks behind a heading. */
+const CLOSING_MARKS = /(?<=\s)#+$/
 const LEADING_SEPARATORS = /^[：:、.\-—–\s]+/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
 const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*${NO_OTHER_WORD}[集章回节節话話]`)
@@ -28,7 +35,7 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
 
 /** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
 const UNIT_NAME = new RegExp(
-  `^[\\s#*]*(?:${PRELUDE_NAMES}|尾[声聲]|[终終]章|[后後][记記]|番外篇?\\s*(?:${NUMBER})?)(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s*]*$`,
+  `^[\\s#*]*(?:${PRELUDE_NAMES}|尾[声聲]|[终終]章|[后後][记記]|番外篇?\\s*(?:${NUMBER})?)(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`,
 )
 
 const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
@@ -40,6 +47,8 @@ const VOLUME_END = /^[\s：:、.·\-—–（(【[]*(?:[全本]?卷?[完终]|完
 /** What no volume's name holds. */
 const PROSE_MARK = /[。！？!?；;…～~“”]/
 
+const CONTENTS_TITLE = /^[\s#*【[]*(?:目\s*[录錄]|(?:table of )?contents)[\s#*】\]：:]*$/i
+
 const MAX_VOLUME_HEADING_LENGTH = 80
 const MAX_RUN_ON_TITLE_LENGTH = 30
 const MAX_RUN_ON_EXCLAMATION_LENGTH = 8
@@ -49,9 +58,16 @@ const LAST_INLINE_MARK_POSITION = 36
 export const isNamedUnitHeading = (line: string): boolean =>
   line.length <= MAX_VOLUME_HEADING_LENGTH && UNIT_NAME.test(line)
 
+export const withoutSeparators = (text: string): string => text.replace(SEPARATORS, '')
+
+/** Whether the line stands above a table of contents. */
+export const isContentsTitle = (line: string): boolean =>
+  line.length <= MAX_VOLUME_HEADING_LENGTH && CONTENTS_TITLE.test(line)
+
 /** The line without Markdown heading, list and bold marks. */
 export function stripImportedLinePrefix(line: string): string {
-  const text = line.replace(DECORATION, '').trimEnd()
+  const opening = line.trimStart().startsWith('#') ? line.trimEnd().replace(CLOSING_MARKS, '') : line
+  const text = opening.replace(DECORATION, '').trimEnd()
   const isBold = line.includes(`**${text}`)
   return isBold ? text.replace('**', '').trimEnd() : text
 }

@@ -91,8 +91,8 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
     'indents, gaps and scene breaks',
     'novel',
-    '第1章\r\n\r\n　　甲\r\n\r\n　　乙\r\n\r\n***\r\n\r\n丙',
-    { 第1章: '甲\n乙\n\n丙' },
+    '第1章\r\n\r\n　　甲\r\n\r\n\r\n　　乙\r\n\r\n***\r\n\r\n丙\r\n\r\n———',
+    { 第1章: '甲\n\n乙\n***\n丙' },
   ],
   [
     'titles of every build',
@@ -118,6 +118,26 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     '第1章 起 …… 1\n第2章 承 12\n第1章 起\n甲\n第2章 承\n乙',
     { '第1章：起': '甲', '第2章：承': '乙' },
   ],
+  [
+    'contents before a foreword, and a chapter that only they name',
+    'novel',
+    '《灯船》\n目录\n序章\n第1章 起\n第2章 承\n第3章 转\n\n作者的话：写给渡口。\n序章\n甲\n第1章 起\n乙\n第2章 承\n丙',
+    {
+      '序章：导入前置正文': '《灯船》\n作者的话：写给渡口。',
+      序章: '甲',
+      '第1章：起': '乙',
+      '第2章：承': '丙',
+      '第3章：转': '',
+    },
+  ],
+  [
+    'empty chapters, and numbers that begin anew in the next volume',
+    'novel',
+    '第一卷 起风\n第1章\n第2章\n第3章\n甲\n第二卷 归海\n第1章\n乙',
+    { 第2章: '', 第3章: '甲', 第1章: '乙' },
+  ],
+  ['closed Markdown headings', 'novel', '## 第1章 雨夜 ##\n甲\n## 尾声 ##\n乙', { '第1章：雨夜': '甲', 尾声: '乙' }],
+  ['a line of endless marks', 'novel', `${'- '.repeat(5_000_000)}\n第1章\n甲`, { 第1章: '甲' }],
   ['no heading', 'novel', 'Episode 1\n第一卷\n甲', { '第1章：导入正文': 'Episode 1\n第一卷\n甲' }],
   ['a blank file', 'novel', '\ufeff \n', {}],
 ])('a manuscript with %s', (_, kind, text, expected) => {
@@ -149,7 +169,7 @@ test.each(['novel', 'short-drama'] as const)('prose that opens like a heading st
 
 test('an exported book is read back as it was, whatever its titles and first words', () => {
   const chapters = [
-    { title: '雨夜', content: '第二章写完了。\n\n***\n## 附记\n<系统> & 他' },
+    { title: '雨夜', content: `　　第二章写完了。\n${'-'.repeat(48)}\n　　他走了。\n\n***\n## 附记\n<系统> & 他` },
     { title: '第2章 来了！又走了', content: '' },
     { title: '番外', content: '卷二 是另一本书' },
   ]

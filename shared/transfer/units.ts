@@ -7,7 +7,8 @@ import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from './headin
 import {
   classifyVolumeHeading,
   extractUnitHeading,
-  IMPORT_SEPARATORS,
+  isBareUnitNumber,
+  isContentsTitle,
   isNamedUnitHeading,
   isPreludeHeading,
   normalizeOutlineHeadingForImport,
@@ -15,6 +16,7 @@ import {
   SENTENCE_MARK,
   stripImportedLinePrefix,
   type UnitHeading,
+  withoutSeparators,
 } from './headings'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 
@@ -63,16 +65,16 @@ const WORDS = {
 const CONFLICT_LINE = /^(?:核心冲突|冲突|本集主事件|主事件|本章主事件|主线事件|conflict)\s*[：:]\s*(.+)$/i
 
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
-  const text = separateVolumesFromUnits(rawText.replace(IMPORT_SEPARATORS, ''), kind)
+  const text = separateVolumesFromUnits(rawText, kind)
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
   // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
   for (const { 0: line, index } of [...text.matchAll(POSSIBLE_HEADINGS)].reverse()) {
     const textStart = index + line.length + 1
-    const isBeforeHeading = nextHeading >= 0 && !text.slice(textStart, nextHeading).trim()
-    const volume = classifyVolumeHeading(line, kind)
-    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading)
+    const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
+    const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
+    const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading())
     const heading = headingOf(line, kind)
     const own = text.slice(textStart, end)
     if (isVolume) {
@@ -116,10 +118,13 @@ function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
 /** Without the leader and page number that a table of contents adds. */
 const headingKey = (title: string) => title.replace(/(?<![\s.·…])[\s.·…]+\d{1,5}$/, '').replace(/[\s：]/g, '')
 
+/** The whole title, and its number alone. */
+const keysOf = ({ title }: TextUnit) => [headingKey(title), title.split('：', 1)[0] ?? '']
+const isWritten = ({ content }: TextUnit) => content !== ''
+
 /** A heading without a body goes only where it stands again, as in a table of contents. */
 function withoutRepeatedHeadings(units: readonly TextUnit[]): TextUnit[] {
-  const keysOf = ({ title }: TextUnit) => [headingKey(title), title.split('：', 1)[0] ?? '']
-  const standing = new Set(units.filter(({ content }) => content).flatMap(keysOf))
+  const standing = new Set(units.filter(isWritten).flatMap(keysOf))
   return units
     .toReversed()
     .filter((unit) => {
@@ -137,6 +142,38 @@ interface CutText {
   prelude: string
   /** None when the text has no heading. */
   units: TextUnit[]
+}
+
+/**
+ * A typed table of contents ends where its first entry stands again. What follows its last entry belongs to none of its
+ * chapters and opens the book. Chapters that only the table names are still to be written.
+ */
+function withoutContents(cut: CutText, kind: ProjectKind): CutText {
+  const { opening, named } = cutAtNames(cut.prelude, kind)
+  const hasPrelude = named.some(isWritten)
+  const entries = hasPrelude ? cut.units : [...named, ...cut.units]
+  const [first] = entries
+  const firstKeys = first ? keysOf(first) : []
+  const end = entries.findIndex(
+    ({ title, volumeTitle }, index) =>
+      index > 1 &&
+      firstKeys.includes(headingKey(title)) &&
+      // Every volume has a 第一章.
+      (!isBareUnitNumber(title, kind) || volumeTitle === first?.volumeTitle),
+  )
+  if (end < 0) return cut
+  const standing = new Set(entries.slice(end).map(({ title }) => headingKey(title)))
+  const isUnwritten = (entry: TextUnit) => !keysOf(entry).some((key) => standing.has(key))
+  const isForeword = (unit?: TextUnit) => unit && isWritten(unit) && isNamedUnitHeading(unit.title) && isUnwritten(unit)
+  const start = isForeword(entries[end - 1]) ? end - 1 : end
+  const contents = entries.slice(0, start)
+  const unwritten = contents.filter(isUnwritten).map((unit) => ({ ...unit, content: '' }))
+  const isContents = contents.length - unwritten.length > 1 && !contents.slice(0, -1).some(isWritten)
+  if (!isContents) return cut
+  return {
+    prelude: joinTexts(hasPrelude ? cut.prelude : opening, contents.at(-1)?.content ?? ''),
+    units: [...entries.slice(start), ...unwritten],
+  }
 }
 
 function cutAtHeadings(text: string, kind: ProjectKind): CutText {
@@ -161,7 +198,12 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   }
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, carried)
-  return { prelude: before.map((section) => section.text).join(''), units }
+  const lines = before
+    .map((section) => section.text)
+    .join('')
+    .split('\n')
+  const prelude = lines.filter((line) => !isContentsTitle(line)).join('\n')
+  return withoutContents({ prelude, units }, kind)
 }
 
 function cutManuscript(text: string, kind: ProjectKind): CutText {

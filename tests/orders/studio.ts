@@ -28,7 +28,7 @@ const BELL = '铜铃'
 const HERO = '林晚'
 const BELL_PICTURE = 'assets/projects/p1/props/bell/first.png'
 
-const STUDIO: StudioOptions = {
+export const STUDIO: StudioOptions = {
   workspace: aPayload(
     {
       characters: [aCharacter({ id: 'lin', name: HERO, description: '雾港邮局的信使' })],
@@ -126,11 +126,9 @@ const asksBeforeQuit: Pick<Road, 'stay'> = {
 }
 
 const countPictures = (studio: Studio) => storedImages(studio, PROP, BELL).length
-const openProps = (studio: Studio) => openPanel(studio, '雾港来信', '道具图谱')
 
-export const recordPicture: Road = {
-  ...ofCloud(`${IMAGE_GATEWAY_PATH}/generate`),
-  open: openProps,
+export const PICTURE_OF_PROP: Pick<Road, 'open' | 'order'> = {
+  open: (studio) => openPanel(studio, '雾港来信', '道具图谱'),
   order: (studio) =>
     orderFor(studio, {
       record: BELL,
@@ -138,6 +136,11 @@ export const recordPicture: Road = {
       press: ({ page }) => button(page, '生成道具图').dblclick(),
       collect: () => studio.call('recoverWorkspaceImageTasks', undefined),
     }),
+}
+
+export const recordPicture: Road = {
+  ...ofCloud(`${IMAGE_GATEWAY_PATH}/generate`),
+  ...PICTURE_OF_PROP,
   charged: ({ cloud }) => cloud.images.billed,
   hold: ({ cloud }) => cloud.images.hold(),
 }
@@ -145,7 +148,7 @@ export const recordPicture: Road = {
 export const retouch: Road = {
   ...ofCloud(`${IMAGE_GATEWAY_PATH}/upscale`),
   ...asksBeforeQuit,
-  open: openProps,
+  open: PICTURE_OF_PROP.open,
   order: (studio) =>
     orderFor(studio, {
       record: BELL,

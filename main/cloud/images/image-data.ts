@@ -2,11 +2,16 @@
 
 import { download } from '@main/support/download'
 import { sniffGeneratedImageMime } from '@main/support/media-types'
-import { errorMessage } from '@shared/values'
+import { retry } from '@shared/async/retry'
+import { errorMessage, isOneOf } from '@shared/values'
 import { isRetryableCloudImageError, TansyImageRequestError, UnsettledImageOrder } from './errors'
 
 export const IMAGE_DOWNLOAD_TIMEOUT_MS = 60_000
 const DOWNLOAD_TIMED_OUT = '下载图片 URL 超时'
+/** A slow line takes long for a large picture. */
+const MODEL_IMAGE_TIMEOUT_MS = 10 * 60_000
+/** An hour in all, for which such addresses mostly hold. */
+const MODEL_IMAGE_PAUSES_MS = [1000, 5000, 15_000, 39_000, ...Array<number>(59).fill(60_000)]
 
 /** An image is megabytes long; its beginning tells enough. */
 const INSPECTED_LENGTH = 256
@@ -76,35 +81,54 @@ export function imageForm(
   return form
 }
 
-export async function fetchImageUrlAsBase64(url: string, signal?: AbortSignal): Promise<string> {
+async function fetchImageUrlAsBase64(
+  url: string,
+  signal?: AbortSignal,
+  timeoutMs = IMAGE_DOWNLOAD_TIMEOUT_MS,
+): Promise<string> {
   const { bytes, contentType } = await download(url, {
-    timeoutMs: IMAGE_DOWNLOAD_TIMEOUT_MS,
+    timeoutMs,
     timeoutMessage: DOWNLOAD_TIMED_OUT,
     signal,
     check({ ok, status, statusText }) {
       if (!ok) throw new TansyImageRequestError(`下载图片 URL 失败：HTTP ${status} ${statusText}`.trim(), { status })
     },
   })
-  if (contentType && !contentType.startsWith('image/')) throw new Error(`下载图片 URL 返回的不是图片：${contentType}`)
   if (!bytes.length) throw new Error('下载图片 URL 返回空内容')
+  // Many stores know no types, and call everything a stream of bytes.
+  const isImage = contentType.startsWith('image/') || sniffGeneratedImageMime(bytes) !== undefined
+  if (!isImage) throw new Error(`下载图片 URL 返回的不是图片：${contentType}`)
   return bytes.toString('base64')
 }
 
+const isPassingDownloadFailure = (error: unknown) =>
+  error instanceof TypeError ||
+  errorMessage(error) === DOWNLOAD_TIMED_OUT ||
+  isRetryableCloudImageError(error) ||
+  (error instanceof TansyImageRequestError && isOneOf(error.status, [408, 425, 429]))
+
 /** The base64 behind a data URL or an address; any other value is taken to be base64 already. */
-export async function resolveImageBase64(value: string, signal?: AbortSignal): Promise<string> {
+async function resolveImageBase64(value: string, fetchUrl: (url: string) => Promise<string>): Promise<string> {
   if (isDataUrl(value)) return imageBase64FromDataUrl(value)
-  return isHttpUrl(value) ? fetchImageUrlAsBase64(value, signal) : value
+  return isHttpUrl(value) ? fetchUrl(value) : value
 }
 
-/** The same for what the cloud has drawn. It is paid for, so only an address that refuses it ends the order. */
+/** What a model has drawn and names once: whoever orders it again pays again, so it is fetched as long as it may lie there. */
+export function resolveModelImageBase64(value: string, signal?: AbortSignal): Promise<string> {
+  const fetchUrl = (url: string) => fetchImageUrlAsBase64(url, signal, MODEL_IMAGE_TIMEOUT_MS)
+  return resolveImageBase64(value, (url) =>
+    retry(() => fetchUrl(url), { pauses: MODEL_IMAGE_PAUSES_MS, isPassing: isPassingDownloadFailure, signal }),
+  )
+}
+
+/** What the cloud has drawn and keeps. It is paid for, so only an address that refuses it ends the order. */
 export async function resolveDrawnImageBase64(value: string, signal?: AbortSignal): Promise<string> {
   try {
-    return await resolveImageBase64(value, signal)
+    return await resolveImageBase64(value, (url) => fetchImageUrlAsBase64(url, signal))
   } catch (error) {
     signal?.throwIfAborted()
     const isBroken = error instanceof TypeError
     const message = isBroken ? '下载图片时连接失败或中断，请检查网络后重试。' : errorMessage(error)
-    const mayStillCome = isBroken || message === DOWNLOAD_TIMED_OUT || isRetryableCloudImageError(error)
-    throw mayStillCome ? new UnsettledImageOrder(message, { cause: error }) : error
+    throw isPassingDownloadFailure(error) ? new UnsettledImageOrder(message, { cause: error }) : error
   }
 }

@@ -13,13 +13,18 @@ interface List {
 }
 
 function readLists(numbering: string): Map<string, List> {
-  const definitions = new Map<string, List>()
+  const definitions = new Map<string, List & { styleLink: string }>()
+  const ofStyles = new Map<string, List>()
   for (const xml of elementsOf(numbering, 'abstractNum')) {
-    definitions.set(attributeOf(xml, 'abstractNumId'), { levels: elementsOf(xml, 'lvl'), counts: [] })
+    const list = { levels: elementsOf(xml, 'lvl'), counts: [], styleLink: settingOf(xml, 'numStyleLink') }
+    definitions.set(attributeOf(xml, 'abstractNumId'), list)
+    ofStyles.set(settingOf(xml, 'styleLink'), list)
   }
   const lists = new Map<string, List>()
   for (const xml of elementsOf(numbering, 'num')) {
-    const shared = definitions.get(settingOf(xml, 'abstractNumId'))
+    const definition = definitions.get(settingOf(xml, 'abstractNumId'))
+    // A list style has its levels in a definition of its own, which others only name.
+    const shared = definition?.styleLink ? ofStyles.get(definition.styleLink) : definition
     if (!shared) continue
     // Lists of one definition count on together, unless one sets a start of its own.
     const counts: List['counts'] = []

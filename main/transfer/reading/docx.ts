@@ -1,6 +1,7 @@
 import { posix } from 'node:path'
 import { escapeHtml } from '@shared/text/editor-html'
 import { elements, replaceSpans, type SpanKind, spansOf, withoutSpans } from '@shared/text/spans'
+import { isContentsTitle } from '@shared/transfer/headings'
 import { errorMessage } from '@shared/values'
 import { createUnitLabeler } from './docx-numbering'
 import { decodeXmlReferences } from './html-text'
@@ -11,28 +12,34 @@ import { openZip, type ZipArchive } from './zip'
 const UNREAD = elements('del|moveFrom|pPrChange|rt|Fallback')
 const CDATA: SpanKind = { open: /<!\[CDATA\[/g, close: () => '\\]\\]>' }
 const PIECE =
-  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p)(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<\/(?:\w+:)?p>/g
-/** Without its mark, a paragraph runs on into the next one. */
-const DELETED_MARK = /<(?:\w+:)?(?:del|moveFrom)\s[^<>]*\/>/
-/** A generated table of contents repeats every heading, and its last entry would take the preface as its text. */
-const CONTENTS_STYLE = /^(?:toc|contents|目录) ?\d$/i
+  /<(?:\w+:)?(?:t(?:\s[^<>]*)?(?<!\/)>(?<text>[^<]*)|pPr>(?<properties>(?:[^<]|<(?!(?:\w+:)?pPr>))*?)<\/(?:\w+:)?pPr>|(?<mark>tab|br|cr|noBreakHyphen|p|txbxContent(?!\/))(?:\s[^<>]*)?\/?>|(?<note>(?:foot|end)note)Reference\s[^<>]*>)|<\/(?:\w+:)?(?:p|txbxContent)>/g
+/** Without its mark, a paragraph runs on into the next one, and so does a large initial letter. */
+const RUNS_ON = /<(?:\w+:)?(?:(?:del|moveFrom)\s|framePr\s[^<>]*\bdropCap=["'](?:drop|margin))[^<>]*>/
+/**
+ * A generated table of contents repeats every heading, and its last entry would take the preface as its text. Its own
+ * heading is based on that of the chapters, and would take a number from them.
+ */
+const CONTENTS_STYLE = /^(?:toc|contents|目录) ?(?:(?<entry>\d)$|heading|标题)/i
+/** Styles build on each other a few times. */
+const MAX_STYLE_DEPTH = 20
 const MARKS: Record<string, string> = { tab: '\t', br: '\n', cr: '\n', noBreakHyphen: '-' }
 
 async function readParts(zip: ZipArchive) {
-  const read = async (name: string) => (await zip.read(name))?.toString('utf8') ?? ''
+  const read = async (name: string, evenDamaged = false) => (await zip.read(name, evenDamaged))?.toString('utf8') ?? ''
   const relation = tagsOf(await read('_rels/.rels'), 'Relationship').find((tag) =>
     attributeOf(tag, 'Type').endsWith('/officeDocument'),
   )
   const path = relation ? attributeOf(relation, 'Target').replace(/^\//, '') : 'word/document.xml'
   const document = replaceSpans(await read(path), CDATA, (_, text) => escapeHtml(text))
   if (!/<(?:\w+:)?body[\s/>]/.test(document)) throw new Error('找不到正文')
-  const beside = (name: string) => read(posix.join(posix.dirname(path), name))
+  const beside = (name: string, evenDamaged = false) => read(posix.join(posix.dirname(path), name), evenDamaged)
   const notes = new Map<string, string>()
   for (const kind of ['footnote', 'endnote']) {
     for (const xml of elementsOf(await beside(`${kind}s.xml`), kind)) notes.set(kind + attributeOf(xml, 'id'), xml)
   }
-  const commentCount = elementsOf(await beside('comments.xml'), 'comment').length
-  const [styles, numbering] = [await beside('styles.xml'), await beside('numbering.xml')]
+  // The text is whole without these.
+  const commentCount = elementsOf(await beside('comments.xml', true), 'comment').length
+  const [styles, numbering] = [await beside('styles.xml', true), await beside('numbering.xml', true)]
   return { document, notes, commentCount, styles, numbering }
 }
 
@@ -41,6 +48,48 @@ function textOfNote(xml: string): string {
   return Array.from(texts, ({ inner }) => decodeXmlReferences(inner))
     .join('')
     .trim()
+}
+
+/** The document, or a text box in it. */
+interface Story {
+  lines: string
+  /** The paragraph that is being read. */
+  text: string
+  runsOn: boolean
+  /** Its style, when that belongs to a table of contents. */
+  contents?: RegExpExecArray | null
+  /** What follows it: its notes, and the text boxes beside it. */
+  below: string
+}
+
+const newStory = (): Story => ({ lines: '', text: '', runsOn: false, below: '' })
+
+function endParagraph(story: Story): void {
+  const { contents, text } = story
+  // Authors also set the heading of a foreword in the style of 目录.
+  if (contents && (contents.groups?.entry || isContentsTitle(text))) story.text = ''
+  else if (!story.runsOn) {
+    story.lines += `${text}\n${story.below}`
+    story.text = story.below = ''
+  }
+  story.runsOn = false
+  story.contents = null
+}
+
+/** The name of each style by its id, and how it numbers: first its own settings, then those that it takes over. */
+function readStyles(xml: string) {
+  const styles = elementsOf(xml, 'style').map((style) => ({
+    id: attributeOf(style, 'styleId'),
+    name: settingOf(style, 'name'),
+    basedOn: settingOf(style, 'basedOn'),
+    own: elementsOf(style, 'numPr').join(''),
+  }))
+  const byId = new Map(styles.map((style) => [style.id, style]))
+  function numberingOf(id: string, depth = 0): string {
+    const style = depth < MAX_STYLE_DEPTH ? byId.get(id) : undefined
+    return style ? style.own + numberingOf(style.basedOn, depth + 1) : ''
+  }
+  return new Map(styles.map(({ id, name }) => [id, { name, numbering: numberingOf(id) }]))
 }
 
 /**
@@ -53,31 +102,38 @@ export async function extractDocxText(bytes: Buffer): Promise<{ text: string; co
     .catch((error) => {
       throw new Error(`DOCX 文件无法打开：${errorMessage(error)}`)
     })
-  const styles = new Map(elementsOf(parts.styles, 'style').map((xml) => [attributeOf(xml, 'styleId'), xml]))
+  const styles = readStyles(parts.styles)
   const labelOf = createUnitLabeler(parts.numbering)
-  const pieces: string[] = []
-  const notes: string[] = []
-  let isContents = false
-  let runsOn = false
+  const outer: Story[] = []
+  let story = newStory()
+  function endTextBox() {
+    const { lines, text, below } = story
+    story = outer.pop() ?? story
+    story.below += lines + text + below
+  }
   for (const { 0: tag, groups = {} } of withoutSpans(parts.document, UNREAD).matchAll(PIECE)) {
     const { text, properties, mark, note } = groups
     if (properties !== undefined) {
-      const style = styles.get(settingOf(properties, 'pStyle')) ?? ''
-      isContents = CONTENTS_STYLE.test(settingOf(style, 'name'))
-      runsOn = DELETED_MARK.test(properties)
+      const style = styles.get(settingOf(properties, 'pStyle'))
+      story.contents = CONTENTS_STYLE.exec(style?.name ?? '')
+      story.runsOn = RUNS_ON.test(properties)
       // What the paragraph sets comes first, and so holds over its style.
-      if (!runsOn) pieces.push(labelOf(properties + style))
+      if (!story.runsOn && !story.contents) story.text += labelOf(properties + (style?.numbering ?? ''))
+    } else if (mark === 'txbxContent') {
+      outer.push(story)
+      story = newStory()
+    } else if (tag.endsWith('txbxContent>')) {
+      if (outer.length > 0) endTextBox()
     } else if (tag.startsWith('</') || (mark === 'p' && tag.endsWith('/>'))) {
-      if (!isContents && !runsOn) pieces.push('\n', ...notes.splice(0))
-      isContents = false
-      runsOn = false
+      endParagraph(story)
     } else if (note) {
       const id = note + attributeOf(tag, 'id')
       const text = textOfNote(parts.notes.get(id) ?? '')
-      if (text) notes.push(`注：${text}\n`)
+      if (text) story.below += `注：${text}\n`
       // A file that names one again and again must not grow with it.
       parts.notes.delete(id)
-    } else if (!isContents) pieces.push(text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeXmlReferences(text))
+    } else story.text += text === undefined ? (MARKS[mark ?? ''] ?? '') : decodeXmlReferences(text)
   }
-  return { text: pieces.join(''), commentCount: parts.commentCount }
+  while (outer.length > 0) endTextBox()
+  return { text: story.lines + story.text + story.below, commentCount: parts.commentCount }
 }

@@ -4,7 +4,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { extractUnitHeading } from '@shared/transfer/headings'
 import { normalizeNovelText } from '@shared/transfer/imported-text'
 import { isOneOf } from '@shared/values'
-import { assertText, decodeText } from './decode-text'
+import { assertFormat, readPlainText } from './decode-text'
 import { extractDocxText } from './docx'
 import { type EpubExtraction, extractEpubText } from './epub'
 import { TEXT_FILE_TYPES, type TextFileType } from './file-types'
@@ -17,13 +17,23 @@ export interface NovelText {
   commentCount?: number
 }
 
+const FRONT_MATTER = /^---\n([\p{L}_][^\n:]{0,40}:[\s\S]*?\n)(?:---|\.\.\.)[ \t]*(?:\n|$)/u
+const PROPERTY_LINE = /^(?:[\p{L}_][^:]{0,40}:(?:\s|$)|[ \t]+\S|- |$)/u
+
+/** Note programs write names with their values above a text. A scene between two rows of dashes stays. */
+function withoutFrontMatter(markdown: string): string {
+  const [whole = '', properties = ''] = FRONT_MATTER.exec(markdown) ?? []
+  const isRead = properties.split('\n').every((line) => PROPERTY_LINE.test(line))
+  return isRead ? markdown.slice(whole.length).trim() : markdown
+}
+
 async function readNovelText(path: string, fileType: TextFileType, kind: ProjectKind): Promise<NovelText> {
   const bytes = await readFile(path)
+  assertFormat(bytes, fileType)
   const isHeading = (line: string) => !!extractUnitHeading(line, kind)
   if (fileType === 'epub') return extractEpubText(bytes, visibleSection(isHeading))
   if (fileType === 'docx') return extractDocxText(bytes)
-  assertText(bytes)
-  return { text: decodeText(bytes) }
+  return { text: readPlainText(bytes) }
 }
 
 /**
@@ -35,5 +45,6 @@ export async function readReferenceNovelTextFromFile(path: string, kind: Project
   if (!isOneOf(fileType, TEXT_FILE_TYPES))
     throw new Error('暂不支持这种文件，请选择 TXT、Markdown、DOCX 或 EPUB 文件。')
   const { text, ...report } = await readNovelText(path, fileType, kind)
-  return { text: normalizeNovelText(text), fileType, ...report }
+  const normalized = normalizeNovelText(text)
+  return { text: fileType === 'md' ? withoutFrontMatter(normalized) : normalized, fileType, ...report }
 }

@@ -1,10 +1,14 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { temporaryDirectory } from '@main/support/testing'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { readInTime } from '../import-channels'
 import { aZip, encodeGbk, epubFiles } from '../testing'
-import { assertText, decodeText } from './decode-text'
+import { decodeText } from './decode-text'
 import { extractDocxText } from './docx'
 import { extractEpubText } from './epub'
 import { htmlToText } from './html-text'
+import { readReferenceNovelTextFromFile } from './read-text'
 import { visibleSection } from './visible-text'
 
 const chapterSection = visibleSection((line) => line.startsWith('第'))
@@ -37,10 +41,38 @@ test.each([
   expect(decodeText(bytes).replace(/^\0+/, '')).toBe(text)
 })
 
-test('what only bears the name of a text is refused', async () => {
-  for (const bytes of [await aZip({ 'a.txt': PROSE }), Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.from('{\\rtf1')])
-    expect(() => assertText(bytes)).toThrow('不是纯文本')
-  assertText(Buffer.from(PROSE))
+function readFileOf(type: string, content: string | Buffer) {
+  const path = join(temporaryDirectory(), `a.${type}`)
+  writeFileSync(path, content)
+  return readReferenceNovelTextFromFile(path, 'novel')
+}
+const OLD_WORD = Buffer.from('d0cf11e0a1b11ae1', 'hex')
+const NOISE = Buffer.from(Array.from({ length: 4000 }, (_, index) => (index * index * 7919) >> 5))
+
+test.each<[string, string, string | Buffer, string]>([
+  ['an old Word file', 'txt', OLD_WORD, '不是纯文本'],
+  ['an old Word file', 'docx', OLD_WORD, '不是 DOCX，'],
+  ['a PDF', 'docx', '%PDF-1.7', '不是 DOCX，'],
+  ['a PDF', 'epub', '%PDF-1.7', '不是 EPUB，'],
+  ['an RTF', 'md', '{\\rtf1', '不是纯文本'],
+  ['a ZIP', 'txt', 'PK\x03\x04', '不是纯文本'],
+  ['noise', 'txt', NOISE, '不是纯文本'],
+  [
+    'a DOCX with a password',
+    'docx',
+    Buffer.concat([OLD_WORD, Buffer.from('EncryptedPackage', 'utf16le')]),
+    '有密码保护',
+  ],
+])('%s that is named .%s is refused', async (_, type, content, reason) => {
+  await expect(readFileOf(type, content)).rejects.toThrow(reason)
+})
+
+test.each([
+  ['what a note program keeps', '---\ntags:\n- 小说\n别名: [灯船]\n---\n# 第一章', '# 第一章'],
+  ['a scene', '---\n林舟：走。\n---\n乙', '---\n林舟：走。\n---\n乙'],
+  ['a chapter', '---\n# 第一章\n甲\n---\n乙', '---\n# 第一章\n甲\n---\n乙'],
+])('a Markdown file that begins with %s between dashes', async (_, markdown, text) => {
+  expect((await readFileOf('md', `\ufeff${markdown}`)).text).toBe(text)
 })
 
 test.each([
@@ -100,6 +132,11 @@ test.each([
     '<p>他走\n  了。New\nYork<br/>\n又来</p><pre>一\n二</pre>',
     '他走了。New York\n又来\n一\n二',
   ],
+  [
+    'wrapped lines of a Western book',
+    '<p>Le café\nétait “fermé”\n— déjà.</p><p>Он\nушёл.</p>',
+    'Le café était “fermé” — déjà.\nОн ушёл.',
+  ],
   ['a chapter in one paragraph', '<p>第1章\n\u3000甲。\n乙</p>', '第1章\n\u3000甲。\n乙'],
   ['one with other marks', '<p>他說：『走。』\n「我⋯⋯\n‘好。’\n乙</p>', '他說：『走。』\n「我⋯⋯\n‘好。’\n乙'],
   ['readings and comments', '<p><ruby>砚<rp>(</rp><rt>yàn</rt><rp>)</rp></ruby>舟<!-- a > b --></p>', '砚舟'],
@@ -119,13 +156,18 @@ const styled = (id: string, own = '') => `<w:pPr><w:pStyle w:val="${id}"/>${own}
 const inList = (id: number) => `<w:numPr><w:numId w:val="${id}"/></w:numPr>`
 const deletedMark = (kind: string) => `<w:pPr><w:rPr><w:${kind} w:id="1"/></w:rPr></w:pPr>`
 const note = '<w:r><w:footnoteReference w:id="2"/></w:r>'
+const textBox = (text: string) => `<w:r><w:pict><w:txbxContent><w:p>${run(text)}</w:p></w:txbxContent></w:pict></w:r>`
+const initial = '<w:pPr><w:framePr w:dropCap="drop" w:lines="3"/></w:pPr>'
 const DOCX_PARTS = {
   'word/footnotes.xml': `<w:footnote w:id="2"><w:p><w:r><w:footnoteRef/></w:r>${run(' 船上的钟。')}</w:p></w:footnote>`,
   'word/styles.xml': `<w:style w:styleId="10"><w:name w:val="toc 1"/></w:style>
-    <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr>${inList(1)}</w:pPr></w:style>`,
-  'word/numbering.xml': `<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="10"/>
+    <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr>${inList(1)}</w:pPr></w:style>
+    <w:style w:styleId="a5"><w:name w:val="章标题"/><w:basedOn w:val="1"/></w:style>
+    <w:style w:styleId="TOC"><w:name w:val="TOC Heading"/><w:basedOn w:val="1"/></w:style>`,
+  'word/numbering.xml': `<w:abstractNum w:abstractNumId="0"><w:styleLink w:val="L"/><w:lvl w:ilvl="0"><w:start w:val="10"/>
     <w:numFmt w:val="chineseCountingThousand"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum>
-    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`,
+    <w:abstractNum w:abstractNumId="3"><w:numStyleLink w:val="L"/></w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="3"/></w:num>`,
 }
 
 test.each([
@@ -149,9 +191,32 @@ test.each([
     [styled('1', inList(0)) + run('楔子'), styled('1') + run('少年'), styled('1') + run('出山')],
     '楔子\n第十章 少年\n第十一章 出山\n',
   ],
+  [
+    'headings whose style takes the numbers over from another, or from a list style, below the heading of its contents',
+    [
+      styled('TOC') + run('目录'),
+      styled('TOC') + run('前言'),
+      styled('a5') + run('少年'),
+      styled('', inList(2)) + run('出山'),
+    ],
+    '前言\n第十章 少年\n第十一章 出山\n',
+  ],
+  [
+    'a text box in a sentence',
+    [run('他把灯') + textBox('题图') + run('放下。'), run('走了。')],
+    '他把灯放下。\n题图\n走了。\n',
+  ],
+  ['a large initial letter', [initial + run('夜'), run('色沉沉。')], '夜色沉沉。\n'],
 ])('a DOCX with %s', async (_, paragraphs, text) => {
   const body = `<w:body>${paragraphs.map((xml) => `<w:p>${xml}</w:p>`).join('')}</w:body>`
   expect((await extractDocxText(await aZip({ ...DOCX_PARTS, 'word/document.xml': body }))).text).toBe(text)
+})
+
+test('a bad byte in the styles of a DOCX spoils neither its text nor the other styles', async () => {
+  const body = `<w:body><w:p>${styled('1')}${run('少年')}</w:p></w:body>`
+  const bytes = await aZip({ ...DOCX_PARTS, 'word/document.xml': body })
+  bytes.write('x', bytes.indexOf('toc 1'))
+  expect((await extractDocxText(bytes)).text).toBe('第十章 少年\n')
 })
 
 test('remarks in the margin of a DOCX are counted, and stay out of its text', async () => {
@@ -164,10 +229,13 @@ test('remarks in the margin of a DOCX are counted, and stay out of its text', as
 })
 
 // Read again for every opening, each of these would outlast the test's time limit many times over.
-test.each(['<w:del>', '<w:pPr>', '<![CDATA[', '<w:t '])('a DOCX with 400,000 unclosed %s is read', async (opening) => {
-  const body = `<w:body><w:p>${run('甲')}</w:p>${opening.repeat(400_000)}</w:body>`
-  expect((await extractDocxText(await aZip({ 'word/document.xml': body }))).text).toBe('甲\n')
-})
+test.each(['<w:del>', '<w:pPr>', '<![CDATA[', '<w:t ', '<w:txbxContent>'])(
+  'a DOCX with 400,000 unclosed %s is read',
+  async (opening) => {
+    const body = `<w:body><w:p>${run('甲')}</w:p>${opening.repeat(400_000)}</w:body>`
+    expect((await extractDocxText(await aZip({ 'word/document.xml': body }))).text).toBe('甲\n')
+  },
+)
 
 test('a file that would unpack to gigabytes is refused before it is unpacked', async () => {
   const bytes = await aZip({ 'word/document.xml': '<w:body/>' })

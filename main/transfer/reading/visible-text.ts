@@ -12,7 +12,14 @@ const UNREAD = elements('head|nav|rt|rp')
 const HEADING = elements('h[1-6]')
 const PARAGRAPH = /<p(?:\s[^<>]*)?(?<!\/)>(?:(?!<p[\s>])[\s\S])*?<\/p\s*>/gi
 const LINK = { ...elements('a'), open: /<(a)\s[^<>]*\bhref\s*=[^<>]*(?<!\/)>/gi }
-const WRAP_IN_WESTERN_TEXT = /(?<=[!-~]) *\n[ \t]*(?=[!-~])/g
+/** Latin, Greek and Cyrillic. */
+const WESTERN = '!-;=?-~\\u00a1-\\u052f\\u1e00-\\u1fff'
+/** Quotation marks and dashes that Chinese has, too: the letter beyond them tells. */
+const SHARED_MARKS = '[\\u2010-\\u2027 ]{1,3}'
+const WRAP_IN_WESTERN_TEXT = new RegExp(
+  `(?<=[<>${WESTERN}]|[${WESTERN}]${SHARED_MARKS}) *\\n[ \\t]*(?=[<>${WESTERN}]|${SHARED_MARKS}[${WESTERN}])`,
+  'g',
+)
 // Some converters put a whole chapter into one paragraph, line by line.
 const WRAP_IN_SENTENCE = /(?<![\s。！？!?…⋯～~”’"＂」』〞〟﹂﹄｣]) *\n[ \t]*(?!\s)/g
 const LINE_BREAK = /<br\b[^<>]*>/gi

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers'
 import { crc32 } from 'node:zlib'
 import { type Entry, fromBufferPromise } from 'yauzl'
 
@@ -13,8 +12,8 @@ export class UnpackLimitError extends Error {
 
 export interface ZipArchive {
   has(name: string): boolean
-  /** Nothing for a name that the archive lacks. Rejects when the entry is damaged. */
-  read(name: string): Promise<Buffer | undefined>
+  /** Nothing for a name that the archive lacks. Rejects when the entry is damaged, or gives what is left of it. */
+  read(name: string, evenDamaged?: boolean): Promise<Buffer | undefined>
 }
 
 async function readEntries(bytes: Buffer) {
@@ -34,17 +33,21 @@ export async function openZip(bytes: Buffer): Promise<ZipArchive> {
   let unpackedBytes = 0
   return {
     has: (name) => entries.has(name),
-    async read(name) {
+    async read(name, evenDamaged = false) {
       const entry = entries.get(name)
       if (!entry) return undefined
       // The reader fails an entry that outgrows the size it declares.
       unpackedBytes += entry.uncompressedSize
       if (unpackedBytes > MAX_UNPACKED_BYTES) throw new UnpackLimitError()
-      const content = await zip
-        .openReadStreamPromise(entry)
-        .then(buffer)
-        .catch(() => undefined)
-      if (!content || crc32(content) !== entry.crc32) throw new Error(`压缩包内的文件已损坏：${name}`)
+      const chunks: Buffer[] = []
+      const unpack = async () => {
+        for await (const chunk of await zip.openReadStreamPromise(entry)) chunks.push(chunk)
+        return true
+      }
+      const isUnpacked = await unpack().catch(() => false)
+      const content = Buffer.concat(chunks)
+      if (!evenDamaged && (!isUnpacked || crc32(content) !== entry.crc32))
+        throw new Error(`压缩包内的文件已损坏：${name}`)
       return content
     },
   }

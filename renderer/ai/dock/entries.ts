@@ -45,6 +45,8 @@ export function dockEntries(jobs: readonly LongTextJobSummary[], runs: readonly 
     .filter((job) => !isFullyImported(job))
     .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
     .slice(0, MAX_JOB_ENTRIES)
+    // Each saved unit makes a job the newest, and a row must not move away under the pointer.
+    .sort((a, b) => b.createdAt.localeCompare(a.createdAt) || b.id.localeCompare(a.id))
   return [...newest.map(entryOf), ...runs.filter(belongsInDock)]
 }
 

@@ -4,13 +4,14 @@ import { useAppStore } from '@renderer/store'
 import { doubtAbout } from '@shared/ai/doubtful-text'
 import { isImportNote, tellsChapterAlone } from '@shared/chapters/outline-summary'
 import { isDefaultSummary } from '@shared/outline/placeholders'
-import { cutText, isSameValue } from '@shared/values'
+import { cutText, errorMessage, isSameValue } from '@shared/values'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const LEAST_TIME_LIMIT_MS = 180_000
 /** The least that the two forms of a summary are asked for. */
 const [CHAPTER_SUMMARY, EPISODE_SUMMARY] = [80, 600]
 const SHOWN_PLAN_LENGTH = 300
+const FAILURE = 'AI 摘要生成失败'
 const shown = (plan: string) => cutText(plan, SHOWN_PLAN_LENGTH, '…')
 
 const isStandIn = (text: string) => isDefaultSummary(text) || isImportNote(text)
@@ -29,6 +30,7 @@ function questionAbout({ title, counter }: TaskSubject, [own, planned]: readonly
     content: parts.filter(Boolean).join('\n\n'),
     positiveText: '换成新的',
     negativeText: '保留原来的',
+    unasked: true,
   }
 }
 
@@ -39,7 +41,7 @@ export function useChapterSummary() {
     key: 'chapter-summary',
     kind: 'chapter-summary',
     busyText: '已在生成摘要',
-    failureText: () => 'AI 摘要生成失败',
+    failureText: () => FAILURE,
   })
 
   /**
@@ -48,7 +50,19 @@ export function useChapterSummary() {
    */
   async function keep(subject: TaskSubject, summary: string): Promise<boolean> {
     const projectId = subject.project.id
-    const { id } = subject.chapter
+    const { id, summary: given } = subject.chapter
+    const length = Math.min(
+      subject.text.length,
+      subject.project.projectKind === 'short-drama' ? EPISODE_SUMMARY : CHAPTER_SUMMARY,
+    )
+    const doubt = doubtAbout(summary, { length, given })
+    const question = {
+      title: `${doubt}，仍然存为摘要吗？`,
+      content: shown(summary),
+      positiveText: '仍然保存',
+      unasked: true,
+    }
+    if (doubt && !(await confirm(question))) return false
 
     function present() {
       const workspace = store.projectWorkspaces[projectId]
@@ -74,7 +88,7 @@ export function useChapterSummary() {
     }
   }
 
-  const generate = () =>
+  const write = () =>
     run(async (subject) => {
       const { project, workspace, chapter, title, text, unit } = subject
       if (!text) throw new Error(`当前${unit}没有正文内容，无法生成摘要`)
@@ -100,12 +114,19 @@ export function useChapterSummary() {
       const summary = content.trim()
       if (!summary) throw new Error('AI 返回了空摘要')
       if (truncated) throw new Error('AI 的摘要没有写完，已保留原来的摘要')
-      const length = Math.min(text.length, project.projectKind === 'short-drama' ? EPISODE_SUMMARY : CHAPTER_SUMMARY)
-      const doubt = doubtAbout(summary, { length, given: chapter.summary })
-      const question = { title: `${doubt}，仍然存为摘要吗？`, content: shown(summary), positiveText: '仍然保存' }
-      if (doubt && !(await confirm(question))) throw new Error(`${doubt}，已保留原来的摘要`)
-      return { summary, title, isWritten: await keep(subject, summary) }
+      return { subject, summary, title }
     })
+
+  async function generate() {
+    const outcome = await write()
+    if (!outcome.ok) return outcome
+    // The next chapter's summary needs no answer.
+    try {
+      return { ...outcome, isWritten: await keep(outcome.subject, outcome.summary) }
+    } catch (error) {
+      return { ok: false as const, reason: errorMessage(error, FAILURE) }
+    }
+  }
 
   return { isGenerating: isRunning, generate }
 }

@@ -123,7 +123,9 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
       })
       for (const [id, verdicts] of Object.entries(outcome.complianceByCharacter))
         merge(kit.ownerOf(id, projectId), verdicts, known.get(id))
-      const { type, text } = summarizeValidation(targets, outcome)
+      const { type, text: result } = summarizeValidation(targets, outcome)
+      const other = projectId !== store.selectedProjectId && store.projects.find(({ id }) => id === projectId)
+      const text = other ? `《${other.title}》${result}` : result
       // Forty characters take long, and their author is elsewhere.
       if (type === 'warning') showUntilRead((lasting) => message.warning(text, lasting))
       else message.success(text)

@@ -99,16 +99,21 @@ function useControls(job: Job) {
   /** After many pauses nobody should have to agree to each of the requests that these cut off. */
   async function resume(): Promise<void> {
     const { status, counts } = job.value
-    const retriesUnknown =
-      status === 'blocked' &&
-      counts.unknown > 0 &&
+    const isAsked = status === 'blocked' && counts.unknown > 0
+    let retriesUnknown = isAsked
+    const goesOn =
+      !isAsked ||
       (await confirm({
         title: '一起重试待核实请求',
         content: `有 ${counts.unknown} 个请求在中断时可能已被模型服务受理。重新调用可能再次产生费用；已保存的成果会保留。`,
         positiveText: '一起重试',
         negativeText: '只继续其他部分',
+        acceptOther() {
+          retriesUnknown = false
+          return true
+        },
       }))
-    await control({ operation: 'resume' }, retriesUnknown)
+    if (goesOn) await control({ operation: 'resume' }, retriesUnknown)
   }
 
   async function retry(unit: LongTextUnitRecord): Promise<void> {

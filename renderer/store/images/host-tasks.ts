@@ -12,17 +12,21 @@ import type { EntityImages } from './entity-images'
 import { formatSceneImageGenerationError } from './scene-image-error'
 
 const RECOVERY_INTERVAL_MS = 5 * 60_000
+/** While the cloud is still drawing for an earlier run of the studio. */
+const SOON_MS = 10_000
 /** By then the host has given up on a picture. */
 const HOST_LIMIT_MS = 11 * 60_000
 
-/** Recovered images reach the store with the host's next snapshot. */
-async function recoverCompletedWorkspaceImages(): Promise<void> {
+/** Recovered images reach the store with the host's next snapshot. Answers whether more are on their way. */
+async function recoverCompletedWorkspaceImages(): Promise<boolean> {
   try {
     const answer = await getPlatformBridgeOrNull()?.recoverWorkspaceImageTasks?.(undefined)
     if (answer?.recovered) console.info('[image-recovery] 已自动补领云端成功图片：', answer.recovered)
     if (answer && !answer.success && answer.error) console.warn('[image-recovery] 自动补领暂未完成：', answer.error)
+    return answer?.isUnderWay ?? false
   } catch (error) {
     console.warn('[image-recovery] 自动补领调用失败：', error)
+    return false
   }
 }
 
@@ -71,13 +75,21 @@ export function createHostImageTasks({ state, books }: StoreCore, tasks: AiTasks
   ]
   for (const unsubscribe of subscriptions) if (unsubscribe) onScopeDispose(unsubscribe)
 
-  let recoveryTimer: ReturnType<typeof setInterval> | undefined
-  onScopeDispose(() => clearInterval(recoveryTimer))
+  let recoveryTimer: ReturnType<typeof setTimeout> | undefined
+  let isOver = false
+  onScopeDispose(() => {
+    isOver = true
+    clearTimeout(recoveryTimer)
+  })
+  async function recoverRegularly(): Promise<void> {
+    const isUnderWay = await recoverCompletedWorkspaceImages()
+    clearTimeout(recoveryTimer)
+    if (!isOver) recoveryTimer = setTimeout(recoverRegularly, isUnderWay ? SOON_MS : RECOVERY_INTERVAL_MS)
+  }
   watch(state.hasLoadedWorkspace, (isLoaded) => {
     if (!isLoaded) return
     showRunningTasks().catch((error) => console.warn('[image-generation] running tasks not read:', error))
-    void recoverCompletedWorkspaceImages()
-    recoveryTimer ??= setInterval(recoverCompletedWorkspaceImages, RECOVERY_INTERVAL_MS)
+    void recoverRegularly()
   })
 
   return { recoverCompletedWorkspaceImages }

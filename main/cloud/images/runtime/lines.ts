@@ -9,7 +9,13 @@ import { asList, asRecord, isRecord, parseJson, trimmedList, trimmedText, type U
 import type { CloudClient } from '../../client'
 import { singleImage } from '../answer'
 import { beforeOrdering, TansyImageRequestError } from '../errors'
-import { imageBlobFromDataUrl, imageForm, isDataUrl, mimeTypeOfOutputFormat, resolveImageBase64 } from '../image-data'
+import {
+  imageBlobFromDataUrl,
+  imageForm,
+  isDataUrl,
+  mimeTypeOfOutputFormat,
+  resolveModelImageBase64,
+} from '../image-data'
 import { applyRuntimeImageRequestPolicy } from '../policy'
 import {
   type CloudImageRequestBody,
@@ -139,7 +145,7 @@ async function normalizeImagesResponse(attempt: Attempt, answer: UnknownRecord):
   const [entry] = asList(answer.data)
   if (!isRecord(entry)) throw new Error('图片线路没有返回图片结果')
   const url = trimmedText(entry.url)
-  const base64 = trimmedText(entry.b64_json) || (await resolveImageBase64(url, attempt.signal))
+  const base64 = trimmedText(entry.b64_json) || (await resolveModelImageBase64(url, attempt.signal))
   if (!base64) throw new Error('图片线路返回了空图片')
   const result = toResult(attempt, { base64, revisedPrompt: trimmedText(entry.revised_prompt) }, answer)
   return isDataUrl(url) ? { ...result, imageUrl: url } : result
