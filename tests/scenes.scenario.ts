@@ -104,7 +104,8 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   expect(await described.inputValue()).toBe('旧的描述')
   cloud.queueReply('scene-visual-description', offFormat)
   await button(page, 'AI 生成视觉描述').click()
-  await shown(page, '场景视觉描述已生成并保存')
+  await button(page, '全部采纳').click()
+  await button(page, '全部采纳').waitFor({ state: 'hidden' })
   expect(hasSceneGraphAutoDescriptionFormat(await described.inputValue())).toBe(true)
 
   cloud.images.queueOutcome(plain)

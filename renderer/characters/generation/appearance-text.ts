@@ -96,7 +96,8 @@ export function useAppearanceText(kit: AssetKit, editor: CharacterEditor) {
     if (state.isRunning.value) return
     if (lacksBasics(form)) return void message.warning('请先填写角色名称和角色简介，再生成外型描述')
     const source = buildCharacterFormPayload(form)
-    await writeForEditor(orderOf(kit, editor.save(), source, form.appearanceGenerationRequirement))
+    const owner = await editor.save()
+    if (owner) await writeForEditor(orderOf(kit, owner, source, form.appearanceGenerationRequirement))
   }
 
   /** What is written already stays, and the answer stands behind it. Throws, also when no picture could be drawn from it. */

@@ -94,9 +94,9 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
 
     async function generate(): Promise<void> {
       await kit.ensureSaved()
-      const answer = await platformApi.generateCharacterVoice({ ...targetOf(owner), ...order })
+      const answer = await platformApi.generateCharacterVoice({ ...targetOf(entry.owner), ...order })
       if (!answer.success) throw new Error(answer.error)
-      mirror(owner, answer)
+      mirror(entry.owner, answer)
       if (!editor.visible || editor.form !== form) return
       const voice = answer.generatedVoiceReference
       const isCandidate = voice.id !== answer.voiceReference?.id
