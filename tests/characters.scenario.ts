@@ -120,7 +120,7 @@ test('voices outlive a crash, and a refused picture shows why', async () => {
       characters: [
         aCharacter({ id: 'lin', name: '林晚', description: '信使', firstSeenTitle: '夜渡', characterImages: images }),
       ],
-      chapters: [aChapter({ title: '夜渡', content: '<p>江上起雾了。</p><p>林晚：“这么晚还过江？”</p>' })],
+      chapters: [aChapter({ title: '夜渡口', content: '<p>江上起雾了。</p><p>林晚：“这么晚还过江？”</p>' })],
     }),
     prepare: (folder) => Promise.all(images.map((image) => writePicture(storedFile(folder, image), '#789'))),
   })

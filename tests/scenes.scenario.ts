@@ -223,7 +223,7 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   expect(studio.pageErrors).toEqual([])
 })
 
-test('a batch goes on when the style is changed and the new picture of a base is deleted', async () => {
+test('a batch goes on when the style is changed, another work is opened, and the new picture of a base is deleted', async () => {
   const reference = 'assets/projects/p1/visual-style/mood/clean.png'
   const [before, after] = BUILT_IN_VISUAL_STYLE_PRESETS.map(({ id }) => createBuiltInVisualStyleProfile(id))
   const visualStyleProfile = {
@@ -236,7 +236,10 @@ test('a batch goes on when the style is changed and the new picture of a base is
     aScene('pier', '码头', 'f-pier'),
   ]
   const studio = await openStudio({
-    workspace: aPayload({ visualStyleProfile, sceneFamilies, sceneLocations }, IMAGE_LINE_ON),
+    workspace: aPayload(
+      { visualStyleProfile, sceneFamilies, sceneLocations },
+      { ...IMAGE_LINE_ON, projects: [aProject(), aProject({ id: 'p2', title: '另一本' })] },
+    ),
     prepare: (folder) =>
       Promise.all([
         writePicture(storedFile(folder, COVER), '#a63'),
@@ -254,9 +257,11 @@ test('a batch goes on when the style is changed and the new picture of a base is
   await expect.poll(() => cloud.images.billed).toBe(1)
   await page.getByRole('region', { name: '视觉风格', exact: true }).locator('.n-select').first().click()
   await page.locator('.n-base-select-option').getByText(after!.name, { exact: true }).click()
+  await openScenes(studio, '另一本')
   const finishPier = cloud.images.hold()
   finishInn()
   await expect.poll(() => cloud.images.billed).toBe(2)
+  await openScenes(studio)
   await openRecord(page, '悦来老店')
   await openRecord(page, '客栈')
   await imageTiles(page, SCENE).nth(1).getByRole('button', { name: '删除', exact: true }).click()

@@ -28,7 +28,7 @@ const ANSWER = '三十岁上下，黑发束起，身形清瘦，腰间悬一柄�
 
 /** The open form of a swordsman, and a model that answers when it is told to. */
 async function start(api: Partial<PlatformApi> = {}) {
-  const library = libraryOf(0)
+  const library = libraryOf(0, 0)
   library.workspaces.p1 = aWorkspace({
     characters: [{ id: 'c', name: '沈砚', description: '剑客', appearanceDescription: OLD }],
   })
@@ -129,6 +129,15 @@ it('the step before a picture only adds to what is written, and refuses when tha
   store.updateCharacter('c', { appearanceDescription: '我写的。' })
   await expect(second).rejects.toThrow('已保留现有的外型描述')
   expect(stored()).toBe('我写的。')
+})
+
+it('a batch goes on when another work is opened, and writes to its own', async () => {
+  const { store, reply, editor, text } = await start()
+  const [owner, character] = [editor.owner!, store.characters[0]!]
+  await store.openProject('p2')
+  reply.resolve()
+  await text.generateAppearanceForCharacter(owner, character)
+  expect(store.getProjectWorkspace('p1').characters[0]?.appearanceDescription).toContain(ANSWER)
 })
 
 it('a batch that comes to a character keeps what stands unsaved in its form', async () => {

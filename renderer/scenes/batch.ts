@@ -17,7 +17,7 @@ import { computed, proxyRefs, ref } from 'vue'
 import type { SceneDescriptions } from './description'
 import type { SceneFamilies } from './families'
 import { generateSceneImage, type SceneImageOrder } from './generation'
-import { captureSceneGenerationInput, findScene, requireOpenProject } from './generation-input'
+import { captureSceneGenerationInput, findScene } from './generation-input'
 
 export type SceneBatch = ReturnType<typeof useSceneBatch>
 
@@ -33,7 +33,7 @@ interface Job extends Pick<SceneImageOrder, 'scene' | 'mode' | 'art' | 'input'> 
  * host would refuse it, and the scene follows the project as it is now.
  */
 function inForce(kit: AssetKit, job: Job, scene: SceneLocationRecord): Pick<Job, 'art' | 'input'> {
-  const input = captureSceneGenerationInput(kit, scene)
+  const input = captureSceneGenerationInput(kit, scene, job.input.projectId)
   const inUse = [...enabledVisualStyleReferencePaths(input.profile, 'scene'), input.palette.imagePath]
   if (job.input.styleReferencePaths.every((path) => inUse.includes(path))) return job
   return { input, art: sceneArtGenerationContext(scene, input) }
@@ -50,7 +50,6 @@ async function runSceneBatchJob(
   const { mode, isForced } = job
   function current(): SceneLocationRecord {
     token.throwIfCanceled()
-    requireOpenProject(kit, projectId)
     const scene = findScene(kit, kit.ownerOf(job.scene.id, projectId))
     if (!scene) throw new Error(`${job.scene.name}不存在，无法生成`)
     return scene
@@ -59,7 +58,7 @@ async function runSceneBatchJob(
   /** The base may have got its description in this very run. */
   function styleOf(scene: SceneLocationRecord): Pick<Job, 'art' | 'input'> {
     const { art, input } = inForce(kit, job, scene)
-    const baseText = baseSceneOf(scene, kit.store.sceneLocations)?.visualDescription
+    const baseText = baseSceneOf(scene, kit.store.getProjectWorkspace(projectId).sceneLocations)?.visualDescription
     return { input, art: { ...art, sceneBaseVisualDescription: baseText || art.sceneBaseVisualDescription } }
   }
 

@@ -102,7 +102,6 @@ export function useAppearanceText(kit: AssetKit, editor: CharacterEditor) {
 
   /** What is written already stays, and the answer stands behind it. Throws, also when no picture could be drawn from it. */
   async function generateAppearanceForCharacter(owner: ImageOwner, source: Source, parent?: AiTaskCancellation) {
-    if (store.selectedProjectId !== owner.projectId) throw new Error('当前项目已切换，返回原项目后可继续生成')
     const { appearanceDescription } = source
     return writeAsStep(orderOf(kit, owner, source), appearanceDescription, parent, (answer) => {
       const text = completedAppearance(appearanceDescription, answer)

@@ -7,7 +7,7 @@ import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { StoredVoices } from '@shared/channels/voices'
 import type { CharacterVoiceReference } from '@shared/characters/types'
 import { errorMessage } from '@shared/values'
-import { computed, proxyRefs, ref, watch } from 'vue'
+import { computed, proxyRefs, ref } from 'vue'
 import type { CharacterEditor } from '../editor/character-editor'
 import { buildCharacterFormPayload, lacksBasics } from '../editor/character-form'
 import { characterVoiceTaskKey } from '../task-keys'
@@ -16,26 +16,12 @@ import {
   buildEffectiveCharacterVoiceDescription,
   findSpokenLineInChapters,
   normalizeVoiceSample,
-  storedVoiceSample,
+  ownSampleLine,
 } from './voice-sample'
 
 export type CharacterVoices = ReturnType<typeof useCharacterVoices>
 
 const targetOf = ({ projectId, entityId }: ImageOwner) => ({ projectId, characterId: entityId })
-
-/** A line from the chapters replaces the fixed one that a form opens with, unless the author was faster. */
-function proposeSpokenLine({ store }: AssetKit, editor: CharacterEditor): void {
-  watch(
-    () => editor.session,
-    async () => {
-      const { form, record } = editor
-      if (!record || storedVoiceSample(record)) return
-      const proposed = form.voiceSampleText
-      const line = await findSpokenLineInChapters(store, record).catch(() => undefined)
-      if (line && form.voiceSampleText === proposed) form.voiceSampleText = line
-    },
-  )
-}
 
 export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
   const { store, message } = kit
@@ -43,7 +29,16 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
   const isUploading = ref(false)
   const downloadingId = ref('')
   const isGenerating = computed(() => store.isAiTaskRunning(characterVoiceTaskKey(editor.id)))
-  proposeSpokenLine(kit, editor)
+
+  /** A line from the chapters replaces the fixed one that a form opens with, unless the author was faster. */
+  async function proposeSpokenLine(): Promise<void> {
+    const { form, record, session } = editor
+    const proposed = form.voiceSampleText
+    if (!record || !proposed || ownSampleLine(proposed)) return
+    const isWanted = () => editor.visible && editor.session === session && form.voiceSampleText === proposed
+    const line = await findSpokenLineInChapters(store, record, isWanted).catch(() => undefined)
+    if (line && isWanted()) form.voiceSampleText = line
+  }
 
   function mirror({ projectId, entityId }: ImageOwner, { voiceReference, voiceReferenceHistory }: StoredVoices): void {
     store.updateCharacterInProject(projectId, entityId, { voiceReference, voiceReferenceHistory })
@@ -178,6 +173,7 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     isGenerating,
     isUploading,
     downloadingId,
+    proposeSpokenLine,
     handleGenerateCharacterVoice,
     handleUploadCharacterVoice,
     downloadCharacterVoice,
