@@ -82,8 +82,7 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
 
   async function deleteAppearanceVariant({ id, name }: VariantForm): Promise<void> {
     const { form } = editor
-    if (id === form.baseAppearanceId)
-      return void message.warning('基础形象不能直接删除；请先把另一个形象设为基础')
+    if (id === form.baseAppearanceId) return void message.warning('基础形象不能直接删除；请先把另一个形象设为基础')
     const accepted = await kit.confirm({
       title: '删除状态版本',
       content: `确定删除“${name.trim() || '未命名'}”吗？保存角色后，其中的描述不能恢复。`,

@@ -119,8 +119,17 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
   const scope = computed(() => {
     const { record } = editor
     const images = record ? imagesToSync(record) : []
-    return images.length === record?.sceneImages.length ? `全部 ${images.length} 张图片` : `上次失败的 ${images.length} 张图片`
+    return images.length === record?.sceneImages.length
+      ? `全部 ${images.length} 张图片`
+      : `上次失败的 ${images.length} 张图片`
   })
 
-  return proxyRefs({ visible, concurrency, scope, syncPreviewed, ask: () => void (visible.value = !!subject()), syncAll })
+  return proxyRefs({
+    visible,
+    concurrency,
+    scope,
+    syncPreviewed,
+    ask: () => void (visible.value = !!subject()),
+    syncAll,
+  })
 }
