@@ -2,6 +2,7 @@
 import type { AdaptationCharacter, AdaptationRelationship, AdaptationStage } from '@shared/adaptation/run-types'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import { compactExcerpt, compactFields, compactTail, compactText, compactTexts, mentionsCharacter } from './compact'
+import { isWritten } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import type { FusionEpisodeSlot } from './types'
 
@@ -90,8 +91,6 @@ export function compactFusionOutlineRelationships(
 }
 
 export function compactFusionPreviousEpisodes(episodes: readonly FusionEpisodeSlot[], episodeNumber: number) {
-  const isWritten = ({ appliedAt, scriptDraft }: FusionEpisodeSlot) =>
-    appliedAt !== '' && scriptDraft?.status === 'confirmed'
   return episodes
     .filter((slot) => slot.episodeNumber < episodeNumber && ((slot.draft && !slot.dirty) || isWritten(slot)))
     .sort((a, b) => a.episodeNumber - b.episodeNumber)
