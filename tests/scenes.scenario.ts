@@ -351,6 +351,10 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
   await button(page, '开始同步').click()
   await shows(page, '已完成 2 张，失败 1 张：')
   expect((await referencesOf(orders(studio).at(-1)!))[0]).toEqual(await pixelsOfStored(studio, ofScene[0]))
+  await button(page, '全部图片同步色卡').click()
+  await shows(page, '重构上次失败的 1 张图片')
+  await button(page, '开始同步').click()
+  await shown(page, '已按色卡同步 1 张场景图')
   async function removePalette(noun: string) {
     await page
       .getByRole('figure', { name: `${noun} 1` })
@@ -367,7 +371,7 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
 
   await studio.quit()
   expect([palettes('scene_locations', 'inn'), palettes('scene_families', 'f-inn')]).toEqual([[], []])
-  expect(storedImages(studio, SCENE, '客栈')).toHaveLength(5)
+  expect(storedImages(studio, SCENE, '客栈')).toHaveLength(6)
 })
 
 test('a state variant is a further scene of the family, and a refused one leaves nothing', async () => {

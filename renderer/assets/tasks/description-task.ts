@@ -1,6 +1,7 @@
 // The AI writes the text from which a record's pictures are drawn.
 import { type AiAnswer, type AiRequest, isAiCanceled, requestAi } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
+import { accountResets } from '@renderer/store/account-resets'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { AiEnhanceValue } from '@renderer/workbench/ai-enhance'
 import { useTextOffer } from '@renderer/workbench/text-offer'
@@ -42,6 +43,7 @@ interface DescriptionOrder<Kind extends DescriptionKind> extends Omit<AiRequest<
 
 /** By task: what the AI has written for a record that has a text. Its form offers it, now or when it is opened. */
 const waitingTexts = shallowReactive(new Map<string, string>())
+accountResets.add(() => waitingTexts.clear())
 
 export function useDescriptionTask<Kind extends DescriptionKind>(
   kit: AssetKit,
