@@ -218,6 +218,7 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   expect(await field(page, '角色简介').inputValue()).toContain('示例')
   await field(page, '角色名称').fill('周叔')
   await showTab(page, '外型')
+  await field(page, '基础外型描述').fill('')
   await field(page, '本次生成要求').fill('眉尾有一道旧疤')
   await button(page, 'AI 生成外型').click()
   await shown(page, '外型描述已生成并保存')

@@ -195,6 +195,9 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   await expect
     .poll(() => studio.query(`SELECT type, visual_description AS text FROM scene_locations WHERE id = 'store'`))
     .toEqual([{ type: '仓库', text: expect.stringContaining('示例') }])
+  // Pictures are made anew, and not what the author has written.
+  const written = studio.query(`SELECT visual_description AS text FROM scene_locations WHERE id = 'inn'`)
+  expect(written).toEqual([{ text: '客栈的画面' }])
   await button(page, '全部族组').click()
   expect(counts()).toEqual([1, 2, 1, 1, 1])
   const derived = lastOrderFor(studio, 'rain')

@@ -103,7 +103,7 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
       if (replace(owner, before, text, !before.stored.trim())) {
         store.flushWorkspaceSync()
         message.success(rules.success)
-      } else if (!offer.show) message.warning(keptOwn, { duration: 8000 })
+      } else if (!editor.shows(owner)) message.warning(keptOwn, { duration: 8000 })
     } catch (error) {
       if (!isAiCanceled(error)) message.error(errorMessage(error, failureText))
     }
@@ -138,7 +138,8 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
       if (text) propose(text)
       else offer.show = false
     },
-    { flush: 'sync', immediate: true },
+    // Not before the form itself is there, which would cover it.
+    { flush: 'post', immediate: true },
   )
 
   return {
