@@ -196,16 +196,21 @@ test('each chapter has its own board, to which an edit and a late answer go even
 
 test('a canvas that closes keeps what the assistant has answered by then, and the question that nobody has sent', async () => {
   const said = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`
+  let isUnfinished = false
   const { page, backend, start, save, errors } = await openCanvasPage({
     ...ANSWERS,
     '/api/v2/vq/agent/llm': () => ({
       bytes: Buffer.from(said('先拍') + said('码头的雨')),
       type: 'text/event-stream',
-      isUnfinished: true,
+      isUnfinished,
     }),
   })
   const question = page.getByRole('textbox', { name: '向助手提问' })
   await page.getByRole('tab', { name: '助手' }).click()
+  await question.fill('先画哪里？')
+  await question.press('Enter')
+  for (const name of ['清空对话', '恢复对话', '清空对话']) await page.getByRole('button', { name }).click()
+  isUnfinished = true
   await question.fill('这一集先做哪一段？')
   await question.press('Enter')
   await page.getByText('先拍码头的雨').waitFor()
