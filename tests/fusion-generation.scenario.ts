@@ -186,6 +186,22 @@ test('the opening material of a novel is derived from its confirmed outlines, st
   await button(group(page, '1-10章'), '确认并同步').click()
   await shown(page, '第1-10章章纲已确认并同步。')
 
+  const third = page.getByRole('article', { name: '第3章', exact: true })
+  await button(third, '重新生成章纲').click()
+  await button(dialog(page), '生成章纲').click()
+  await button(third, '同步章纲').waitFor()
+  const rewrite = (summary: string) =>
+    page.evaluate(`${APP_STORE}.updateOutlineItem(${APP_STORE}.outlineItems[2].id, { summary: '${summary}' })`)
+  await rewrite('她烧掉了信。')
+  await button(third, '同步章纲').click()
+  await page.getByRole('dialog').getByText('她烧掉了信。').waitFor()
+  await rewrite('她把信藏进船底。')
+  await button(page, '换成画布上的').click()
+  await page.getByRole('dialog').getByText('她把信藏进船底。').waitFor()
+  await button(page.getByRole('dialog').last(), '保留大纲里的').click()
+  await shown(page, '第3章已同步到正式章纲。')
+  await third.getByText('她把信藏进船底。').waitFor()
+
   for (const label of ['故事梗概', '人物与关系', '世界与势力', '题材定位', '作品名', '通篇检查']) {
     await openStage(`${label} · 可以开始`)
     await button(dialog(page), '开始反推').click()

@@ -1,7 +1,7 @@
-// What the author has rewritten in the project counts for all that is written next, not what the board once handed over.
+// What the author has made of the project counts for all that is written next, not what the board once handed over.
 import type { AppStore } from '@renderer/store'
 import { changeEpisode } from '@shared/fusion/board'
-import { buildFusionContinuitySnapshot } from '@shared/fusion/continuity'
+import { withPresentNames } from '@shared/fusion/present-names'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import type { OutlineItem } from '@shared/outline/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
@@ -12,7 +12,9 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
   const { draft, appliedAt, outlineItemId } = slot
   if (!appliedAt || draft?.status !== 'confirmed') return slot
   const item = items.find(({ id }) => id === outlineItemId)
-  if (!item?.summary.trim()) return slot
+  // Deleted there, it can be applied again.
+  if (!item) return { ...slot, draft: { ...draft, status: 'candidate' } }
+  if (!item.summary.trim()) return slot
   const { title, wordTarget, conflict, summary } = item
   const isRetold = summary !== draft.summary
   if (!isRetold && title === draft.title && wordTarget === draft.wordTarget && conflict === draft.conflict) return slot
@@ -21,30 +23,44 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
   return { ...slot, draft: { ...draft, title, wordTarget, conflict, summary, endingHook } }
 }
 
+/** In a drama, the outline of a deleted chapter gets an empty one in its place. */
+function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
+  const { chapters } = store.getProjectWorkspace(projectId)
+  const bound = chapters.find((chapter) => outlineItemId && chapter.outlineItemId === outlineItemId)
+  const isSame = bound && (bound.id === chapterId || store.getChapterWordCount(bound.id, projectId) > 0)
+  return isSame ? bound : chapters.find(({ id }) => id === chapterId)
+}
+
+/** A script whose chapter was deleted is nobody's text any more. */
+export function asInProject(
+  store: AppStore,
+  slot: FusionEpisodeSlot,
+  projectId = store.selectedProjectId,
+): FusionEpisodeSlot {
+  const present = withFormalOutline(slot, store.getProjectWorkspace(projectId).outlineItems)
+  const { scriptDraft } = present
+  if (scriptDraft?.status !== 'confirmed' || chapterOf(store, present, projectId)) return present
+  return { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
+}
+
 /** For requests only: the board itself keeps what its candidates were made from. */
 export async function withFormalTexts(
   store: AppStore,
   board: FusionWorkspaceState,
   projectId: string,
 ): Promise<FusionWorkspaceState> {
-  const { outlineItems, chapters } = store.getProjectWorkspace(projectId)
-  const episodes = board.episodes.map((slot) => withFormalOutline(slot, outlineItems))
-  let present: FusionWorkspaceState = { ...board, episodes }
-  let isChanged = episodes.some((slot, index) => slot !== board.episodes[index])
-
-  for (const { episodeNumber, outlineItemId, scriptDraft } of episodes) {
-    if (scriptDraft?.status !== 'confirmed') continue
-    const chapter = chapters.find((each) => each.outlineItemId === outlineItemId)
-    const body = chapter && (await store.peekChapterBody(chapter, projectId))
-    if (body === undefined || body === serializePlainTextToHtml(scriptDraft.screenplay)) continue
+  const episodes = board.episodes.map((slot) => asInProject(store, slot, projectId))
+  let present = withPresentNames({ ...board, episodes }, store.getProjectWorkspace(projectId).characters)
+  for (const slot of episodes) {
+    const { episodeNumber, scriptDraft } = slot
+    const chapter = scriptDraft?.status === 'confirmed' && chapterOf(store, slot, projectId)
+    const body = chapter ? await store.peekChapterBody(chapter, projectId) : undefined
+    if (!scriptDraft || body === undefined || body === serializePlainTextToHtml(scriptDraft.screenplay)) continue
     const screenplay = getPlainTextFromEditorContent(body)
-    present = changeEpisode(present, episodeNumber, (slot) => ({
-      ...slot,
+    present = changeEpisode(present, episodeNumber, (held) => ({
+      ...held,
       scriptDraft: { ...scriptDraft, screenplay },
     }))
-    isChanged = true
   }
-  const snapshot = board.activeContinuitySnapshot
-  if (!isChanged || !snapshot) return present
-  return { ...present, activeContinuitySnapshot: buildFusionContinuitySnapshot(present, snapshot.throughEpisode) }
+  return present
 }

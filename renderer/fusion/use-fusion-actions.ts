@@ -1,24 +1,42 @@
 // What the studio's buttons do: ask what is needed, then generate, or write into the project.
+import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
-import { changeGroup, findEpisode, groupEpisodes, hasCleanOutlines, hasOwnOutline } from '@shared/fusion/board'
+import {
+  type BoardChange,
+  changeGroup,
+  episodesWithin,
+  findEpisode,
+  groupEpisodes,
+  hasCleanOutlines,
+  hasOwnOutline,
+  lacksOutline,
+} from '@shared/fusion/board'
 import { endInterrupted, isInterrupted } from '@shared/fusion/results'
 import { placedSourceIds, sourcesOfEpisodes } from '@shared/fusion/source-material'
-import type { FusionEpisodeGroup, FusionEpisodeSlot } from '@shared/fusion/types'
+import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
 import { computed, type Ref, reactive, ref, watch } from 'vue'
+import { asInProject } from './formal-texts'
 import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
-import { createScriptGeneration, lacksOutline, needsScript } from './generation/scripts'
+import { createScriptGeneration, needsScript } from './generation/scripts'
 import { materialNote } from './labels'
 import type { StudioMessages } from './messages'
-import { applyEpisodes } from './project/outlines'
+import { askToReplace } from './project/ask-to-replace'
+import { applyEpisodes, contestedItems } from './project/outlines'
 import { applyScriptToFormal } from './project/script'
 import { useFusionBoard } from './use-fusion-board'
 
 const FIRST_SCRIPTS = 5
 const OUTLINE_HINT = '例如：开场直接进冲突，这一段让女主先赢一次'
 const REWRITE_HINT = '例如：压缩开头，让反转提前到中段；留空就换一个写法'
+
+const rewriteQuestion = (range: string, count: number, what: string): Question => ({
+  title: `重写 ${count} 份${what}？`,
+  content: `${range}都有${what}了。重写会重新花费，并换掉画布上的这 ${count} 份；之后可以撤销。`,
+  positiveText: `重写 ${count} 份`,
+})
 
 export type FusionActions = ReturnType<typeof useFusionActions>
 
@@ -34,6 +52,7 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   const outlines = createOutlineGeneration(messages)
   const scripts = createScriptGeneration(messages, outlines)
   const isApplying = ref(false)
+  const confirm = useConfirm()
 
   /** What a studio that ended was still generating is no longer under way. */
   function endInterruptedWork(): void {
@@ -48,14 +67,22 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const { board } = studio
     const placed = placedSourceIds(board)
     const unplacedCount = board.stagedSources.filter(({ id }) => !placed.has(id)).length
-    const asked = board.episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)
+    const all = episodesWithin(board, start, end)
+    const missing = all.filter(lacksOutline)
+    const asked = missing.length > 0 ? missing : all
     const bareCount = asked.filter(({ episodeNumber: at }) => sourcesOfEpisodes(board, at, at).length === 0).length
     const { unit, outlineShort } = words.value
+    const skipped = asked.length < all.length ? `已有的${outlineShort}不动，只生成缺的 ${asked.length} ${unit}。` : ''
     const own = asked.filter(hasOwnOutline).map(({ episodeNumber }) => episodeNumber)
     const replaced = own.length > 0 ? `第${own.join('、')}${unit}的${outlineShort}是你改过的，会被新的替换。` : ''
     const scriptCount = asked.filter(({ scriptDraft }) => scriptDraft?.status === 'candidate').length
     const outdated = scriptCount > 0 ? `有 ${scriptCount} 集正文还没写入，换了${outlineShort}就要重写。` : ''
-    return replaced + outdated + materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, unit)
+    return (
+      skipped +
+      replaced +
+      outdated +
+      materialNote(sourcesOfEpisodes(board, start, end), { unplacedCount, bareCount }, unit)
+    )
   }
 
   /** For one group, or for all: these go on where they were stopped, so that nothing is paid for twice. */
@@ -73,26 +100,36 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
       instruction: group ? group.instruction : studio.board.globalInstruction,
       placeholder: OUTLINE_HINT,
       material: ({ start, end }) => materialOf(start, end),
-      submit({ start, end, instruction }) {
-        if (group) void outlines.generateGroup(group.id, instruction, start, end)
-        else void outlines.generateOutlineRange(start, end, instruction)
+      rewriteQuestion: ({ start, end }) =>
+        studio.board && !episodesWithin(studio.board, start, end).some(lacksOutline)
+          ? rewriteQuestion(`第${start}-${end}${unit}`, end - start + 1, outlineShort)
+          : undefined,
+      submit({ instruction, ...range }) {
+        if (group) void outlines.generateGroup(group.id, instruction, range)
+        else void outlines.generateOutlineRange(range, instruction)
       },
     })
   }
 
   function openScriptBatch(group?: FusionEpisodeGroup): void {
     if (!studio.board) return
-    const { episodes, targetEpisodeCount } = studio.board
     const min = group?.startEpisode ?? 1
-    const max = group?.endEpisode ?? targetEpisodeCount
-    const next = (group ? groupEpisodes(group, studio.board) : episodes).find(needsScript)
+    const max = group?.endEpisode ?? studio.board.targetEpisodeCount
+    const lacking = (first: number, last: number) =>
+      studio.board
+        ? episodesWithin(studio.board, first, last).filter((slot) => needsScript(asInProject(store, slot)))
+        : []
+    const [next] = lacking(min, max)
     const start = next?.episodeNumber ?? min
     dialogs.ask({
       title: group ? `生成第${min}-${max}集的正文` : '生成正文',
       action: '生成正文',
       unit: '集',
       range: { min, max, start, end: group ? max : Math.min(max, start + FIRST_SCRIPTS - 1) },
-      submit: ({ start: first, end }) => void scripts.generateSelectedEpisodeRange(first, end),
+      rewriteQuestion: ({ start: first, end }) =>
+        lacking(first, end).length === 0 ? rewriteQuestion(`第${first}-${end}集`, end - first + 1, '正文') : undefined,
+      submit: ({ start: first, end, isRewrite }) =>
+        void scripts.generateSelectedEpisodeRange(first, end, { isRewrite }),
     })
   }
 
@@ -126,29 +163,44 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     })
   }
 
-  function approveGroup(group: FusionEpisodeGroup): void {
+  const episodesOf = (numbers: readonly number[]) =>
+    studio.board?.episodes.filter(({ episodeNumber }) => numbers.includes(episodeNumber)) ?? []
+
+  const askAbout = (numbers: readonly number[]) =>
+    askToReplace(confirm, words.value.outlineShort, () => contestedItems(store, episodesOf(numbers)))
+
+  /** Answers whether one of them is in the project now. */
+  async function applyOutlines(numbers: readonly number[], note: BoardChange = (board) => board): Promise<boolean> {
+    const projectId = store.selectedProjectId
+    const choice = await askAbout(numbers)
+    if (!choice || !studio.board || store.selectedProjectId !== projectId) return false
+    const applying = { warn: messages.warning, keeps: choice === 'keep' }
+    const applied = applyEpisodes(store, studio.board, episodesOf(numbers), applying)
+    if (applied) studio.updateState(() => note(applied))
+    return applied !== undefined
+  }
+
+  async function approveGroup(group: FusionEpisodeGroup): Promise<void> {
     if (!studio.board) return
     const { unit, outlineShort } = words.value
     const range = `第${group.startEpisode}-${group.endEpisode}${unit}${outlineShort}`
     if (!hasCleanOutlines(group, studio.board)) return void messages.warning(`请先生成并检查${range}。`)
-    const applied = applyEpisodes(store, studio.board, groupEpisodes(group, studio.board), messages.warning)
-    if (!applied) return
-    studio.updateState(() => changeGroup(applied, group.id, (held) => ({ ...held, reviewStatus: 'approved' })))
-    messages.success(`${range}已确认并同步。`)
+    const numbers = groupEpisodes(group, studio.board).map(({ episodeNumber }) => episodeNumber)
+    const approve = (board: FusionWorkspaceState) =>
+      changeGroup(board, group.id, (held) => ({ ...held, reviewStatus: 'approved' }))
+    if (await applyOutlines(numbers, approve)) messages.success(`${range}已确认并同步。`)
   }
 
-  function applySingleEpisode(episode: FusionEpisodeSlot): void {
-    const applied = studio.board && applyEpisodes(store, studio.board, [episode], messages.warning)
-    if (!applied) return
-    studio.updateState(() => applied)
-    messages.success(`第${episode.episodeNumber}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
+  async function applySingleEpisode({ episodeNumber }: FusionEpisodeSlot): Promise<void> {
+    if (await applyOutlines([episodeNumber]))
+      messages.success(`第${episodeNumber}${words.value.unit}已同步到正式${words.value.outlineShort}。`)
   }
 
   async function applyScript(episodeNumber: number): Promise<void> {
     if (isApplying.value) return
     isApplying.value = true
     try {
-      await applyScriptToFormal(store, studio, episodeNumber, messages)
+      await applyScriptToFormal(store, studio, episodeNumber, messages, () => askAbout([episodeNumber]))
     } finally {
       isApplying.value = false
     }

@@ -2,6 +2,7 @@
 import { useAppStore } from '@renderer/store'
 import type { BoardChange } from '@shared/fusion/board'
 import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
+import { isSameValue } from '@shared/values'
 import { defineStore } from 'pinia'
 import { computed, shallowRef, watch } from 'vue'
 
@@ -16,11 +17,11 @@ export interface BoardUpdate {
 
 /** What exists in the project itself cannot be undone on the board. */
 function withFormalLinks(episode: FusionEpisodeSlot, present: FusionEpisodeSlot): FusionEpisodeSlot {
-  const { outlineItemId, chapterId, appliedAt } = present
-  const linked = { ...episode, outlineItemId, chapterId }
+  const { outlineItemId, chapterId, appliedAt, written } = present
+  const linked = { ...episode, outlineItemId, chapterId, written }
   if (episode.draft?.generatedAt === present.draft?.generatedAt) return { ...linked, appliedAt }
   // Another outline comes back. It is the project's only if none has been applied since.
-  if (!appliedAt) return linked
+  if (!appliedAt || (written && isSameValue(written, episode.written))) return linked
   return { ...linked, appliedAt: '', draft: episode.draft && { ...episode.draft, status: 'candidate' } }
 }
 
@@ -29,7 +30,9 @@ function restored(board: FusionWorkspaceState, present: FusionWorkspaceState): F
   const episodes = board.episodes.map((episode) =>
     withFormalLinks(episode, slots.get(episode.episodeNumber) ?? episode),
   )
-  return { ...board, episodes }
+  const collections = new Map(present.groups.map(({ id, writtenCollection }) => [id, writtenCollection]))
+  const groups = board.groups.map((group) => ({ ...group, writtenCollection: collections.get(group.id) }))
+  return { ...board, groups, episodes }
 }
 
 export const useFusionBoard = defineStore('fusion-board', () => {

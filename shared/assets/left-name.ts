@@ -8,14 +8,20 @@ interface FoundAsset {
   evidence: readonly EvidenceSnippet[]
 }
 
-type BookTexts = Pick<ProjectWorkspace, 'chapters' | 'outlineItems'>
+type BookTexts = Pick<ProjectWorkspace, 'chapters' | 'outlineItems'> &
+  Partial<Pick<ProjectWorkspace, 'fusionWorkspace'>>
 
 /** An asset that the author has made has no quotes: the outline and the chapters in memory speak for the book. */
-function textsOf(evidence: readonly EvidenceSnippet[], { chapters, outlineItems }: BookTexts): string[] {
+function textsOf(
+  evidence: readonly EvidenceSnippet[],
+  { chapters, outlineItems, fusionWorkspace }: BookTexts,
+): string[] {
   return [
     ...evidence.map(({ snippet }) => snippet),
     ...outlineItems.flatMap(({ conflict, summary }) => [conflict, summary]),
     ...chapters.map(({ content }) => content),
+    // Outlines and scripts are still to be written from what an adaptation calls him.
+    ...(fusionWorkspace?.adaptationCharacterLedger.map(({ name }) => name) ?? []),
   ]
 }
 

@@ -37,8 +37,13 @@ export function groupEpisodes(group: FusionEpisodeGroup, { episodes }: FusionWor
 /** Such an outline stands nowhere else: the project has not got it, and no model would write it again. */
 export const hasOwnOutline = ({ draft, appliedAt }: FusionEpisodeSlot): boolean => !!draft?.isEdited && !appliedAt
 
+export const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot): boolean => !draft || dirty
+
 export const hasCleanOutlines = (group: FusionEpisodeGroup, board: FusionWorkspaceState): boolean =>
-  groupEpisodes(group, board).every(({ draft, dirty }) => draft && !dirty)
+  !groupEpisodes(group, board).some(lacksOutline)
+
+export const episodesWithin = ({ episodes }: FusionWorkspaceState, start: number, end: number): FusionEpisodeSlot[] =>
+  episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)
 
 export function changeEpisode(
   board: FusionWorkspaceState,

@@ -4,7 +4,7 @@ import { normalizeStageCandidate } from '@shared/adaptation/stages'
 import { normalizeToneProfile } from '@shared/adaptation/tone'
 import { expect, test } from 'vitest'
 import { changeEpisode, changeGroup, ensureGroupAllocation, resolveFusionGroup } from './board'
-import { buildFusionContinuitySnapshot } from './continuity'
+import { boardBefore, buildFusionContinuitySnapshot, withLedger } from './continuity'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from './outline-context'
 import { addSingleSource } from './placement'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
@@ -154,6 +154,32 @@ test('a script gets who takes part, the most concerned first, and is warned of w
   })
 })
 
+test('a request knows what came before its episode, and nothing that comes later', () => {
+  const scripted = [2, 3, 5].reduce(
+    (held, number) =>
+      changeEpisode(held, number, (slot) => ({
+        ...slot,
+        appliedAt: 'x',
+        draft: aDraft(),
+        scriptDraft: aScript({ continuityLedger: `到第${number}集`, status: number === 3 ? 'candidate' : 'confirmed' }),
+      })),
+    { ...aBoard(20), continuityLedger: '集纲写到第20集' },
+  )
+  const before = (number: number, written: 'outline' | 'script', board = scripted) => {
+    const { activeContinuitySnapshot: snapshot, continuityLedger } = boardBefore(board, number, written)
+    return [continuityLedger, snapshot?.authoritativeEpisodeNumbers]
+  }
+  expect(before(2, 'script')).toEqual(['', undefined])
+  expect(before(5, 'script')).toEqual(['到第3集', [2]])
+  expect(before(9, 'script')).toEqual(['到第5集', [2, 5]])
+  expect(before(4, 'outline')).toEqual(['到第3集', [2]])
+  expect(before(9, 'outline')).toEqual(['集纲写到第20集', [2, 5]])
+  expect(before(1, 'script', { ...aBoard(), continuityLedger: '集纲' })).toEqual(['集纲', undefined])
+
+  const ledgerAfter = (through: number) => withLedger(scripted, '新', { through, written: 'script' }).continuityLedger
+  expect([ledgerAfter(3), ledgerAfter(5)]).toEqual(['集纲写到第20集', '新'])
+})
+
 test('an outline gets the merges nearby, and the names of all who are gone', () => {
   const board = writtenBoard()
   const contextOf = (number: number) =>
@@ -183,7 +209,8 @@ test('a batch gets each block and each chapter once', () => {
     ...group,
     macroSources: [ofBook, card],
   }))
-  const board = ensureGroupAllocation('fusion-group-11-20', addSingleSource(held, 12, aBlock('own')))
+  const planned = ensureGroupAllocation('fusion-group-11-20', addSingleSource(held, 12, aBlock('own')))
+  const board = changeEpisode(planned, 14, (slot) => ({ ...slot, draft: aDraft({ summary: '写好的' }) }))
   const episodes = board.episodes.slice(10, 13)
   const evidence = episodes.map(() => episodeEvidenceOf(board, [{ start: 3, end: 3 }], [chapter(3, '江上起雾。')]))
   const group = resolveFusionGroup(board, 11)
@@ -198,6 +225,7 @@ test('a batch gets each block and each chapter once', () => {
     sourceChapterRanges: [{ start: 3, end: 3 }],
     sourceEvidence: [{ chapterNumber: 3 }],
     previousEpisodes: [{ episodeNumber: 9 }],
+    finishedEpisodes: [{ episodeNumber: 14 }],
     futureSources: [{ episodeNumber: 14 }, { episodeNumber: 15 }],
     adaptationStageContract: [{ id: 's1' }, { id: 's2' }],
   })

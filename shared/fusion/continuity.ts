@@ -1,6 +1,7 @@
 // What the scripts that are already in the project have established. Later requests trust it more than outlines.
 import type { AdaptationCharacter } from '@shared/adaptation/run-types'
 import { asText, nowIso, trimmedList } from '@shared/values'
+import { lacksOutline } from './board'
 import { compactText, mentionsCharacter } from './compact'
 import type {
   FusionActiveCharacter,
@@ -34,15 +35,17 @@ function spanOf(progress: readonly FusionEpisodeProgress[], ...characterIds: str
   return { firstSeenEpisode: seen[0]?.episodeNumber ?? 0, lastSeenEpisode: seen.at(-1)?.episodeNumber ?? 0 }
 }
 
+/** The text of such an episode stands in the project. */
+export const isWritten = ({ appliedAt, scriptDraft }: FusionEpisodeSlot): boolean =>
+  appliedAt !== '' && scriptDraft?.status === 'confirmed'
+
 export function buildFusionContinuitySnapshot(
   board: FusionWorkspaceState,
   throughEpisode: number,
 ): FusionContinuitySnapshot {
   const cast = board.adaptationCharacterLedger
   const progress = board.episodes
-    .filter(({ episodeNumber, appliedAt, scriptDraft }) => {
-      return episodeNumber <= throughEpisode && appliedAt !== '' && scriptDraft?.status === 'confirmed'
-    })
+    .filter((slot) => slot.episodeNumber <= throughEpisode && isWritten(slot))
     .sort((a, b) => a.episodeNumber - b.episodeNumber)
     .map((slot) => progressOf(slot, cast))
 
@@ -89,4 +92,53 @@ export function buildFusionContinuitySnapshot(
     continuityLedger: (progress.at(-1)?.screenplayTail || board.continuityLedger).slice(0, LEDGER_LENGTH),
     inputFingerprint: `continuity-local-${throughEpisode}-${progress.length}`,
   }
+}
+
+type Written = 'outline' | 'script'
+
+const ledgerOf = ({ scriptDraft }: FusionEpisodeSlot): string =>
+  scriptDraft && scriptDraft.status !== 'stale' ? scriptDraft.continuityLedger.trim() : ''
+
+/**
+ * The scripts before the episode tell best how things stand. Outlines go on from the board's own ledger behind the last
+ * of them, as long as it is not that of a script which no longer holds.
+ */
+function ledgerBefore(board: FusionWorkspaceState, episodeNumber: number, written: Written): string {
+  const told = board.episodes.filter((slot) => slot.episodeNumber !== episodeNumber && ledgerOf(slot))
+  const earlier = told.filter((slot) => slot.episodeNumber < episodeNumber)
+  const isOutdated = board.episodes.some(
+    ({ scriptDraft }) => scriptDraft?.status === 'stale' && scriptDraft.continuityLedger === board.continuityLedger,
+  )
+  const goesOn = told.length === 0 || (written === 'outline' && earlier.length === told.length)
+  const last = earlier.at(-1)
+  return goesOn && !isOutdated ? board.continuityLedger : last ? ledgerOf(last) : ''
+}
+
+/** The board as a request for this episode may know it: nothing that comes later has happened yet. */
+export function boardBefore(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  written: Written,
+): FusionWorkspaceState {
+  const last = board.episodes.findLast((slot) => slot.episodeNumber < episodeNumber && isWritten(slot))
+  return {
+    ...board,
+    activeContinuitySnapshot: last ? buildFusionContinuitySnapshot(board, last.episodeNumber) : null,
+    continuityLedger: ledgerBefore(board, episodeNumber, written),
+  }
+}
+
+/** What has been told up to this episode does not take the place of what a later one has established. */
+export function withLedger(
+  board: FusionWorkspaceState,
+  continuityLedger: string,
+  { through, written }: { through: number; written: Written },
+): FusionWorkspaceState {
+  const isOvertaken = board.episodes.some(
+    (slot) =>
+      slot.episodeNumber > through &&
+      ((slot.scriptDraft && slot.scriptDraft.status !== 'stale') || (written === 'outline' && !lacksOutline(slot))),
+  )
+  const isNew = continuityLedger !== '' && !(isOvertaken && board.continuityLedger)
+  return isNew ? { ...board, continuityLedger } : board
 }

@@ -17,7 +17,7 @@ import {
   placeAdaptationCard,
   placedCards,
 } from './placement'
-import type { FusionSourceSnapshot, FusionWorkspaceState } from './types'
+import type { FusionOutlineText, FusionSourceSnapshot, FusionWorkspaceState } from './types'
 import { normalizeGeneratedTitle } from './words'
 
 /** One copy of a block. */
@@ -26,12 +26,6 @@ export type SourceTarget = { blockId: string } & ({ groupId: string } | { episod
 export interface SourceText {
   label: string
   content: string
-}
-
-export interface OutlineText {
-  title: string
-  conflict: string
-  summary: string
 }
 
 /** Other copies of the block keep their text. */
@@ -80,11 +74,12 @@ export function editAdaptationCard(
   return { ...board, stagedSources }
 }
 
-/** An outline that the author wrote is up to date, and waits to be applied again. */
+/** An outline that the author wrote is up to date, and waits to be applied again. `seen` is the project's, if he began with it. */
 export function editOutline(
   board: FusionWorkspaceState,
   episodeNumber: number,
-  { title, conflict, summary }: OutlineText,
+  { title, conflict, summary }: FusionOutlineText,
+  seen?: FusionOutlineText,
 ): FusionWorkspaceState {
   const draft = findEpisode(board, episodeNumber)?.draft
   if (!draft) return board
@@ -99,6 +94,7 @@ export function editOutline(
       generatedAt: now,
       status: 'candidate',
       isEdited: true,
+      ...(seen && { seen }),
     },
     dirty: false,
     appliedAt: '',

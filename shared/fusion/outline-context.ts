@@ -3,7 +3,9 @@
 import type { AdaptationCharacterMerge } from '@shared/adaptation/run-types'
 import type { FusionEpisodeContext, FusionOutlineBatchContext } from '@shared/ai/tasks/fusion'
 import { uniqueBy } from '@shared/values'
-import { compactText } from './compact'
+import { lacksOutline } from './board'
+import { compactFields, compactText } from './compact'
+import { boardBefore } from './continuity'
 import {
   compactFusionContinuityForPrompt,
   compactFusionEvidenceForPrompt,
@@ -86,13 +88,28 @@ const futureSourcesAfter = ({ episodes }: FusionWorkspaceState, episodeNumber: n
       futureSources: compacted(slot.sourceBlocks.slice(0, 2), FUTURE_SOURCE_LENGTH),
     }))
 
+/** Finished outlines between the episodes asked for, and the one that follows. They stay as they are. */
+const finishedAround = (
+  { episodes }: FusionWorkspaceState,
+  asked: readonly FusionEpisodeSlot[],
+  [first, last]: readonly [number, number],
+) =>
+  episodes
+    .filter((slot) => slot.episodeNumber > first && slot.episodeNumber <= last + 1 && !lacksOutline(slot))
+    .filter(({ episodeNumber }) => !asked.some((slot) => slot.episodeNumber === episodeNumber))
+    .map(({ episodeNumber, draft }) => ({
+      episodeNumber,
+      ...compactFields(draft ?? {}, { title: 120, summary: 450, endingHook: 180 }),
+    }))
+
 /** What any outline of the project is told, from the first episode asked for to the last. */
 function projectMaterial(
-  { projectId, board, instruction, forcedSkillIds }: OutlineRequest,
+  { projectId, board: present, instruction, forcedSkillIds }: OutlineRequest,
   range: readonly [number, number],
   stages: ReturnType<typeof compactFusionOutlineStages>,
   sourceText: string,
 ) {
+  const board = boardBefore(present, range[0], 'outline')
   const merges = board.adaptationCharacterMergeLedger ?? []
   return {
     projectId,
@@ -112,7 +129,8 @@ function projectMaterial(
     forbiddenCharacters: forbiddenTexts(merges, board),
     continuityLedger: compactText(board.continuityLedger, 1800),
     continuitySnapshot: compactFusionContinuityForPrompt(board.activeContinuitySnapshot, range[0]),
-    globalInstruction: compactText(board.globalInstruction, 2000),
+    // Once is enough for what is asked of all episodes.
+    globalInstruction: board.globalInstruction.trim() === instruction.trim() ? '' : board.globalInstruction,
     adaptationToneProfile: board.adaptationToneProfile ?? null,
     userPrompt: instruction,
     forcedSkillIds,
@@ -187,6 +205,7 @@ export function buildFusionOutlineBatchContext(request: FusionOutlineBatchReques
     groupAllocations,
     groupSources,
     previousEpisodes: compactFusionPreviousEpisodes(board.episodes, first),
+    finishedEpisodes: finishedAround(board, episodes, [first, last]),
     futureSources: futureSourcesAfter(board, last),
     sourceChapterRanges: uniqueBy(
       evidence.flatMap(({ sourceChapterRanges }) => sourceChapterRanges),

@@ -3,6 +3,7 @@ import type { AdaptationCharacter, AdaptationRelationship, AdaptationStage } fro
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import { pickFields } from '@shared/values'
 import { compactExcerpt, compactFields, compactTail, compactText, mentionsCharacter } from './compact'
+import { isWritten } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import type { FusionEpisodeSlot } from './types'
 
@@ -75,8 +76,6 @@ export function compactFusionOutlineRelationships(
 }
 
 export function compactFusionPreviousEpisodes(episodes: readonly FusionEpisodeSlot[], episodeNumber: number) {
-  const isWritten = ({ appliedAt, scriptDraft }: FusionEpisodeSlot) =>
-    appliedAt !== '' && scriptDraft?.status === 'confirmed'
   return episodes
     .filter((slot) => slot.episodeNumber < episodeNumber && ((slot.draft && !slot.dirty) || isWritten(slot)))
     .sort((a, b) => a.episodeNumber - b.episodeNumber)

@@ -3,6 +3,7 @@ import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidenc
 import { validateOriginalDialogueAnchors } from '@shared/adaptation/source-evidence'
 import { nowIso } from '@shared/values'
 import { type BoardChange, changeEpisode, changeGroup, hasCleanOutlines, staleScript } from './board'
+import { withLedger } from './continuity'
 import { currentInputFingerprint, type FusionEpisodeEvidence, materialFingerprint } from './source-material'
 import type {
   FusionEpisodeOutline,
@@ -80,9 +81,6 @@ export function applyGeneratedFusionEpisodes(
   }, board)
 }
 
-export const withLedger = (board: FusionWorkspaceState, continuityLedger: string): FusionWorkspaceState =>
-  continuityLedger ? { ...board, continuityLedger } : board
-
 /** A group is busy from its request to its answer. */
 export const beginGroup =
   (groupId: string): BoardChange =>
@@ -152,7 +150,8 @@ export function storeScript(
 ): FusionWorkspaceState {
   const { evidence, fingerprint } = inputs
   const { screenplay, continuityLedger = '', validationWarnings = [] } = script
-  const stored = changeEpisode(withLedger(board, continuityLedger), episodeNumber, (episode) => ({
+  const told = withLedger(board, continuityLedger, { through: episodeNumber, written: 'script' })
+  const stored = changeEpisode(told, episodeNumber, (episode) => ({
     ...episode,
     scriptDraft: {
       episodeNumber,

@@ -10,6 +10,7 @@ import type { FusionScriptContext } from '@shared/ai/tasks/fusion'
 import { asList, asRecord, finiteNumber, scalarText } from '@shared/values'
 import { findEpisode } from './board'
 import { compactFields, compactTail, compactText, compactTexts, mentionsCharacter } from './compact'
+import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
 import { type FusionEpisodeEvidence, forbiddenTexts } from './source-material'
@@ -235,7 +236,7 @@ export interface FusionScriptRequest {
   projectId: string
   current: FusionWorkspaceState
   episodeNumber: number
-  evidence: Pick<FusionEpisodeEvidence, 'sourceEvidence' | 'sourceChapterRanges' | 'characterMergeLedger'>
+  evidence: Pick<FusionEpisodeEvidence, 'sourceEvidence' | 'sourceChapterRanges'>
   allocation?: object
   rewriteInstruction?: string
   /** For a rewrite. */
@@ -244,9 +245,12 @@ export interface FusionScriptRequest {
 }
 
 export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
-  const { current: board, episodeNumber, evidence, rewriteInstruction = '', includeCurrentCandidate } = request
+  const { episodeNumber, evidence, rewriteInstruction = '', includeCurrentCandidate } = request
+  const board = boardBefore(request.current, episodeNumber, 'script')
   const slot = findEpisode(board, episodeNumber)
   const snapshot = board.activeContinuitySnapshot
+  const wishes = slot?.draft?.instruction ?? ''
+  const ownWishes = wishes.trim() === board.globalInstruction.trim() ? '' : wishes
   const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber).map(
     ({ personality, emotionalNeed, protagonistEvents, ...stage }) => stage,
   )
@@ -271,7 +275,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   ].join('\n')
   const characters = selectCharacters(board.adaptationCharacterLedger, mentionText, stageIds, snapshot)
   const characterIds = new Set(characters.map(({ id }) => id))
-  const merges = compactMerges(evidence.characterMergeLedger, characterIds, mentionText, episodeNumber)
+  const merges = compactMerges(board.adaptationCharacterMergeLedger ?? [], characterIds, mentionText, episodeNumber)
 
   return {
     projectId: request.projectId,
@@ -283,7 +287,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     adaptationCharacterLedger: compactCharacters(characters),
     adaptationRelationshipLedger: compactRelationships(board.adaptationRelationshipLedger, characterIds, stageIds),
     adaptationToneProfile: compactTone(board.adaptationToneProfile),
-    episodeOutline: compactEpisodeOutline(slot),
+    episodeOutline: slot?.draft ? { ...compactEpisodeOutline(slot), instruction: ownWishes } : null,
     episodeSources,
     groupAllocation,
     sourceChapterRanges: evidence.sourceChapterRanges.slice(0, LIST_LIMIT),
@@ -294,8 +298,8 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
     neighborEpisodes: compactNeighbors(board.episodes, episodeNumber),
     continuityLedger: compactText(board.continuityLedger, 1200),
     continuitySnapshot: compactContinuity(snapshot, characterIds),
-    userPrompt: compactText(board.globalInstruction, 1200),
-    rewriteInstruction: compactText(rewriteInstruction, 1200),
+    userPrompt: board.globalInstruction,
+    rewriteInstruction,
     previousCandidate: includeCurrentCandidate ? compactCandidate(slot) : null,
     forcedSkillIds: request.forcedSkillIds,
   } satisfies FusionScriptContext

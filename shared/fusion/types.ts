@@ -61,6 +61,8 @@ export interface FusionEpisodeGroup {
   error: string
   updatedAt: string
   allocationPlan: FusionAllocationPlan
+  /** The fingerprint of the collected plots, as the board has last written them into the project. */
+  writtenCollection?: string
 }
 
 export interface FusionEpisodeOutline {
@@ -96,12 +98,17 @@ interface FusionCandidate {
   instruction: string
 }
 
+/** An outline as its author reads it. */
+export type FusionOutlineText = Pick<FusionEpisodeOutline, 'title' | 'conflict' | 'summary'>
+
 /** "confirmed" once it is in the project. */
 export interface FusionEpisodeDraft extends Omit<FusionEpisodeOutline, 'episodeNumber'>, FusionCandidate {
   sourceEvidence: AdaptationSourceEvidence[]
   status: 'candidate' | 'confirmed'
   /** The author has rewritten it. */
   isEdited?: true
+  /** What the project's outline said when the author rewrote it here. */
+  seen?: FusionOutlineText
 }
 
 export interface FusionScriptDraft extends FusionEpisodeScript, FusionCandidate {
@@ -116,6 +123,8 @@ export interface FusionEpisodeSlot {
   /** The draft is out of date with its sources. */
   dirty: boolean
   appliedAt: string
+  /** What the board has last written into the project's outline. Older boards do not know it. */
+  written?: FusionOutlineText & Pick<FusionEpisodeOutline, 'wordTarget'>
   outlineItemId: string
   chapterId: string
   scriptDraft: FusionScriptDraft | null
@@ -146,6 +155,9 @@ export interface FusionScriptGenerationState {
   updatedAt: string
 }
 
+/** With his card in the project, under which he may be renamed. Older boards do not know it. */
+export type FusionCharacter = AdaptationCharacter & { characterId?: string }
+
 export const FUSION_ADAPTATION_MODES = ['faithful-adaptation', 'original-fusion'] as const
 
 export interface FusionWorkspaceState {
@@ -161,7 +173,7 @@ export interface FusionWorkspaceState {
   adaptationMode?: (typeof FUSION_ADAPTATION_MODES)[number]
   adaptationToneProfile?: AdaptationToneProfile | null
   adaptationStageContract: AdaptationStage[]
-  adaptationCharacterLedger: AdaptationCharacter[]
+  adaptationCharacterLedger: FusionCharacter[]
   adaptationRelationshipLedger: AdaptationRelationship[]
   adaptationCharacterMergeLedger?: AdaptationCharacterMerge[]
   /** The names of those whom the author has left out of the adaptation. */

@@ -55,7 +55,8 @@ const characterFields = (character: AdaptationCharacter) => ({
   ],
 })
 
-function createCast(store: AppStore, { characters, relationships }: AdaptationRun): void {
+/** Answers the cards of the people, by their ids in the run. */
+function createCast(store: AppStore, { characters, relationships }: AdaptationRun): ReadonlyMap<string, string> {
   // Each new one is listed first.
   const cast = characters.filter(isUsed).toReversed()
   const ids = new Map(cast.map((each) => [each.id, store.createCharacter(characterFields(each))]))
@@ -72,6 +73,7 @@ function createCast(store: AppStore, { characters, relationships }: AdaptationRu
       intensity,
     })
   }
+  return ids
 }
 
 type AdaptedBook = Pick<AdaptationRun, 'sourceTitle' | 'referenceWorkId' | 'targetEpisodeCount'>
@@ -129,7 +131,7 @@ export async function findAdaptedProject(store: AppStore, run: AdaptationRun): P
 export function createAdaptedProject(store: AppStore, run: AdaptationRun, sourceFileName = ''): AdaptationRun {
   if (isProjectWaiting(store, run)) void store.openFusionStudio(run.longTextProjectId)
   else createProjectFor(store, run)
-  createCast(store, run)
+  const cards = createCast(store, run)
   const board = store.fusionWorkspace
   if (board)
     store.updateFusionWorkspace({
@@ -139,7 +141,9 @@ export function createAdaptedProject(store: AppStore, run: AdaptationRun, source
       adaptationMode: run.adaptationMode,
       adaptationToneProfile: run.toneProfile,
       adaptationStageContract: run.stages,
-      adaptationCharacterLedger: run.characters.filter(isUsed),
+      adaptationCharacterLedger: run.characters
+        .filter(isUsed)
+        .map((character) => ({ ...character, characterId: cards.get(character.id) })),
       adaptationRelationshipLedger: run.relationships.filter(isRelevant),
       adaptationCharacterMergeLedger: run.characterMergeLedger,
       adaptationOmittedCharacters: run.characters.flatMap(({ name, userDecision }) =>

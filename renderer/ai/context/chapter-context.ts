@@ -9,6 +9,7 @@ import type {
   RelatedChapter,
 } from '@shared/ai/tasks/writing'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
@@ -109,7 +110,8 @@ function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] 
 }
 
 /** What an adaptation has settled for all its episodes. */
-function buildAdaptationContext({ fusionWorkspace: board }: ChapterContextInput) {
+function buildAdaptationContext({ fusionWorkspace, characters }: ChapterContextInput) {
+  const board = fusionWorkspace && withPresentNames(fusionWorkspace, characters)
   return {
     adaptationToneProfile: compactTone(board?.adaptationToneProfile),
     forbiddenCharacters: board ? forbiddenTexts(board.adaptationCharacterMergeLedger ?? [], board) : [],

@@ -50,12 +50,12 @@ export function useChapterSummary() {
    */
   async function keep(subject: TaskSubject, summary: string): Promise<boolean> {
     const projectId = subject.project.id
-    const { id, summary: given } = subject.chapter
+    const { id } = subject.chapter
     const length = Math.min(
       subject.text.length,
       subject.project.projectKind === 'short-drama' ? EPISODE_SUMMARY : CHAPTER_SUMMARY,
     )
-    const doubt = doubtAbout(summary, { length, given })
+    const doubt = doubtAbout(summary, { length, given: subject.text })
     const question = {
       title: `${doubt}，仍然存为摘要吗？`,
       content: shown(summary),

@@ -1,5 +1,6 @@
 import { payerChanges } from '@renderer/store/account-resets'
 import { startStore } from '@renderer/testing/store-fixture'
+import { normalizeCharacter } from '@shared/adaptation/characters'
 import type { AiTaskPayload } from '@shared/ai/types'
 import { changeEpisode, findEpisode } from '@shared/fusion/board'
 import { editOutline } from '@shared/fusion/edits'
@@ -9,7 +10,7 @@ import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { recordList } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { applyEpisodes } from '../project/outlines'
+import { applyEpisodes, contestedItems } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
 import { createOutlineGeneration } from './outlines'
@@ -52,10 +53,17 @@ async function openBoard(answer: (payload: AiTaskPayload) => object | Promise<ob
   const slot = (number: number) => findEpisode(studio.board!, number)
   const put = (number: number, fields: Partial<FusionEpisodeSlot>) =>
     studio.updateState((board) => changeEpisode(board, number, (held) => ({ ...held, ...fields })))
+  const write = (number: number) => applyScriptToFormal(store, studio, number, messages, async () => 'replace')
+  function sync(numbers: number[], keeps = false): void {
+    const episodes = studio.board!.episodes.filter(({ episodeNumber }) => numbers.includes(episodeNumber))
+    const applied = applyEpisodes(store, studio.board!, episodes, { warn: tell, keeps })
+    if (applied) studio.updateState(() => applied)
+  }
   return {
     store,
     studio,
-    messages,
+    write,
+    sync,
     told,
     asked,
     slot,
@@ -69,7 +77,7 @@ test('what comes back of a group is kept, and what is missing is named', async (
   const { studio, outlines, slot, told } = await openBoard(() => ({
     result: { episodes: [outline(1), outline(3), outline(12)], continuityLedger: '' },
   }))
-  await outlines.generateGroup('fusion-group-1-10', '快一点', 1, 4)
+  await outlines.generateGroup('fusion-group-1-10', '快一点', { start: 1, end: 4 })
   expect(slot(3)).toMatchObject({
     draft: { wordTarget: '900', instruction: '快一点', status: 'candidate' },
     dirty: false,
@@ -105,7 +113,7 @@ test('whoever deletes the project while it is written to is told, and the rest i
     await board.store.deleteProject(board.store.selectedProjectId)
     return {}
   })
-  await board.outlines.generateOutlineRange(1, 20)
+  await board.outlines.generateOutlineRange({ start: 1, end: 20 })
   expect([board.told, board.asked.length]).toEqual([['项目已不存在，本次结果未保存'], 1])
 })
 
@@ -114,7 +122,7 @@ test('another account pays for nothing that is still to be written', async () =>
     payerChanges.call()
     return {}
   })
-  await board.outlines.generateOutlineRange(1, 20)
+  await board.outlines.generateOutlineRange({ start: 1, end: 20 })
   expect([board.asked.length, board.slot(1)?.draft?.summary]).toEqual([1, '过江。'])
   expect(JSON.stringify(board.studio.board?.groups)).toContain('登录的账号或团队换了')
 })
@@ -174,7 +182,7 @@ test('a line that is down for a minute costs a few scripts and outlines of a nig
   expect(board.studio.board?.episodes.filter(({ scriptDraft }) => !scriptDraft)).toHaveLength(2)
 
   upAt = Date.now() + 10_000
-  const outlines = board.outlines.generateOutlineRange(1, 20)
+  const outlines = board.outlines.generateOutlineRange({ start: 1, end: 20, isRewrite: true })
   await vi.advanceTimersByTimeAsync(20_000)
   await outlines
   expect(board.studio.board?.groups.map(({ error }) => error)).toEqual([expect.stringContaining('503'), ''])
@@ -201,13 +209,10 @@ test('a script that fails is marked while the others go on, and one that came wi
 })
 
 test('episodes stand in the project in their order, beside what the author wrote', async () => {
-  const { store, studio, messages, told, put, slot } = await openBoard()
+  const { store, studio, sync, told, put, slot } = await openBoard()
   const own = store.createOutlineItem({ title: '第2集：我写的' })
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
-  for (const number of [3, 2, 1]) {
-    const applied = applyEpisodes(store, studio.board!, [findEpisode(studio.board!, number)!], messages.warning)
-    if (applied) studio.updateState(() => applied)
-  }
+  for (const number of [3, 2, 1]) sync([number])
   expect(told).toEqual(['第2集已有未关联的大纲节点，已跳过以避免覆盖。'])
   const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title)
   expect(titles(store.outlineItems)).toEqual(['第1集：甲', '第2集：我写的', '第3集：甲'])
@@ -219,19 +224,119 @@ test('episodes stand in the project in their order, beside what the author wrote
   const summaryOf = (number: number) => store.outlineItems.find(({ id }) => id === slot(number)?.outlineItemId)?.summary
   store.updateOutlineItem(slot(1)?.outlineItemId ?? '', { summary: '项目里改过' })
   studio.updateState((board) => editOutline(board, 3, { title: '甲', conflict: '', summary: '画布上改过' }))
-  applyEpisodes(store, studio.board!, [slot(1)!, slot(3)!], messages.warning)
+  sync([1, 3])
   expect([summaryOf(1), summaryOf(3)]).toEqual(['项目里改过', '画布上改过'])
   expect(store.outlineVolumes[0]?.summary).toContain('项目里改过')
 })
 
+test('what the author has rewritten in the project is replaced only when he says so', async () => {
+  const { store, studio, sync, told, put, slot, outlines } = await openBoard()
+  const itemOf = (number: number) => store.outlineItems.find(({ id }) => id === slot(number)?.outlineItemId)
+  const titlesOf = (number: number) =>
+    [itemOf(number), store.chapters.find(({ id }) => id === slot(number)?.chapterId)].map((one) => one?.title)
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '旧' }) })
+  sync([1, 2, 3])
+  store.updateChapterContent('<p>写好的正文</p>', slot(3)!.chapterId)
+  store.updateChapter(slot(3)!.chapterId, { title: '第3集：章里改的' })
+  store.updateOutlineItem(itemOf(1)!.id, { summary: '作者重写的' })
+  store.updateOutlineItem(itemOf(2)!.id, { title: '第2集：火漆' })
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 3, isRewrite: true })
+  const contested = () => contestedItems(store, studio.board!.episodes).map(({ id }) => id)
+  expect(contested()).toEqual([itemOf(1)?.id, itemOf(2)?.id])
+
+  sync([1, 2, 3], true)
+  expect([1, 2, 3].map((number) => [itemOf(number)?.summary, ...titlesOf(number)])).toEqual([
+    ['作者重写的', '第1集：甲', '第1集：甲'],
+    ['过江。', '第2集：火漆', '第2集：火漆'],
+    ['过江。', '第3集：渡口', '第3集：章里改的'],
+  ])
+  // What was kept is still the author's when the next outline comes.
+  await outlines.generateSingleEpisode(1, '')
+  expect(contested()).toEqual([itemOf(1)?.id])
+  sync([1])
+  expect([itemOf(1)?.summary, ...titlesOf(1)]).toEqual(['过江。', '第1集：渡口', '第1集：渡口'])
+
+  // Whoever goes on writing on the board has seen what the project says.
+  store.updateOutlineItem(itemOf(3)!.id, { summary: '作者又改' })
+  const { title, conflict, summary } = itemOf(3)!
+  const text = { title, conflict, summary: '画布上接着改' }
+  studio.updateState((board) => editOutline(board, 3, text, { title, conflict, summary }))
+  expect(contested()).toEqual([])
+
+  const [volume] = store.outlineVolumes
+  store.updateOutlineVolume(volume!.id, { summary: `${volume?.summary}\n作者的总述` })
+  sync([3])
+  expect(store.outlineVolumes[0]?.summary).toContain('作者的总述')
+  expect(told.at(-1)).toContain('剧情合集里有改过的内容')
+})
+
+test('only what is missing is ordered; a rewrite can be taken back', async () => {
+  const { studio, outlines, scripts, slot, put, asked, told } = await openBoard()
+  for (let number = 1; number <= 20; number++) {
+    if (number !== 7)
+      put(number, { draft: aDraft({ summary: '写好的' }), scriptDraft: aScript({ screenplay: '写好的' }) })
+  }
+  await outlines.generateOutlineRange({ start: 1, end: 20 })
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 10 })
+  expect(asked).toEqual([['short-drama-fusion-outline-batch', [7]]])
+  expect(told.at(-1)).toBe('第1-10集没有需要生成的集纲。')
+
+  await outlines.generateOutlineRange({ start: 1, end: 2, isRewrite: true })
+  await scripts.generateSelectedEpisodeRange(11, 11, { isRewrite: true })
+  const texts = () => [slot(1)?.draft?.summary, slot(11)?.scriptDraft?.screenplay, slot(7)?.draft?.summary]
+  expect(texts()).toEqual(['过江。', '第11集正文', '过江。'])
+  studio.undo()
+  studio.undo()
+  expect(texts()).toEqual(['写好的', '写好的', '过江。'])
+})
+
+test('a script whose chapter was deleted is written again, and told to nobody', async () => {
+  const told: string[] = []
+  const { store, write, put, slot, scripts } = await openBoard(({ context }) => {
+    told.push(JSON.stringify(context))
+    return {}
+  })
+  for (const number of [1, 2]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
+  await scripts.generateEpisodeScript(1)
+  await write(1)
+  store.createChapter()
+  expect(store.deleteChapters([slot(1)!.chapterId])).toBe(1)
+  await scripts.generateEpisodeScript(2)
+  expect(told[1]).not.toContain('第1集正文')
+  await scripts.generateSelectedEpisodeRange(1, 2)
+  expect(told).toHaveLength(3)
+})
+
+test('a request follows what its project has settled, and calls people as they are called now', async () => {
+  const told: AiTaskPayload['context'][] = []
+  const { store, studio, outlines, scripts } = await openBoard(({ context }) => {
+    told.push(context)
+    return {}
+  })
+  const wish = '要'.repeat(3000)
+  const characterId = store.createCharacter({ name: '沈舟' })
+  store.updateProject(store.selectedProjectId, { writingStylePrompt: '不写梦境' })
+  const person = { ...normalizeCharacter({ id: 'a', name: '沈砚' }, 0), characterId }
+  const boatman = normalizeCharacter({ id: 'b', name: '船夫' }, 1)
+  studio.updateState((board) => ({ ...board, adaptationCharacterLedger: [person, boatman], globalInstruction: wish }))
+  // An older board does not know his card.
+  store.saveCharacterForm(store.createCharacter({ name: '船夫' }), { name: '老周', tags: [] })
+  await outlines.generateSingleEpisode(1, '')
+  await scripts.generateEpisodeScript(1)
+  expect(told).toMatchObject([
+    { writingWishes: '不写梦境', renamedCharacters: ['沈砚现名沈舟', '船夫现名老周'], globalInstruction: wish },
+    { writingWishes: '不写梦境', renamedCharacters: ['沈砚现名沈舟', '船夫现名老周'], userPrompt: wish },
+  ])
+})
+
 test('a script of other material is refused; confirming an earlier one drops the later snapshots', async () => {
-  const { store, studio, messages, told, put, slot, scripts } = await openBoard()
+  const { store, studio, write, told, put, slot, scripts } = await openBoard()
   studio.updateState((board) => placeAdaptationCard(board, aCard('card', 1, 9), 1))
   for (const number of [1, 5, 7]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
   for (const number of [1, 5, 7]) await scripts.generateEpisodeScript(number)
   const through = () => studio.board?.continuitySnapshots.map(({ throughEpisode }) => throughEpisode)
-  await applyScriptToFormal(store, studio, 7, messages)
-  await applyScriptToFormal(store, studio, 5, messages)
+  await write(7)
+  await write(5)
   expect([through(), studio.board?.activeContinuitySnapshot?.authoritativeEpisodeNumbers]).toEqual([[5], [5]])
   expect(store.chapters.map(({ title, content }) => [title, content])).toEqual([
     ['第5集：甲', '<p>第5集正文</p>'],
@@ -239,30 +344,30 @@ test('a script of other material is refused; confirming an earlier one drops the
   ])
 
   put(1, { sourceBlocks: [aBlock('other')] })
-  await applyScriptToFormal(store, studio, 1, messages)
+  await write(1)
   expect(told.at(-1)).toBe('本集正文候选与当前剧情卡/分配计划不一致，请重新生成。')
   expect([slot(1)?.scriptDraft?.status, store.chapters.length]).toEqual(['stale', 2])
 })
 
 test('a text that arrives while the old one is put aside is not written over', async () => {
-  const { store, studio, messages, told, put, scripts } = await openBoard()
+  const { store, write, told, put, scripts } = await openBoard()
   put(1, { draft: aDraft({ title: '第1集：甲', summary: '过江。' }) })
   await scripts.generateEpisodeScript(1)
-  await applyScriptToFormal(store, studio, 1, messages)
+  await write(1)
   const keepVersion = store.saveChapterVersion
   vi.spyOn(store, 'saveChapterVersion').mockImplementation(async (chapterId, projectId) => {
     const saved = await keepVersion(chapterId, projectId)
     store.updateChapterContent('<p>队友写的</p>', chapterId)
     return saved
   })
-  await applyScriptToFormal(store, studio, 1, messages)
+  await write(1)
   expect(store.chapters.map(({ content }) => content)).toEqual(['<p>队友写的</p>'])
   expect(told.at(-1)).toContain('未覆盖')
 })
 
 test('the next script goes on from what its author has made of the project', async () => {
   const told: string[] = []
-  const { store, studio, messages, put, slot, scripts } = await openBoard(({ context }) => {
+  const { store, write, sync, put, slot, scripts } = await openBoard(({ context }) => {
     told.push(JSON.stringify(context))
     return {}
   })
@@ -270,9 +375,8 @@ test('the next script goes on from what its author has made of the project', asy
     put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '旧集纲', endingHook: '旧钩子' }) })
   }
   await scripts.generateEpisodeScript(1)
-  await applyScriptToFormal(store, studio, 1, messages)
-  const applied = applyEpisodes(store, studio.board!, [slot(2)!], messages.warning)
-  studio.updateState(() => applied!)
+  await write(1)
+  sync([2])
   store.updateOutlineItem(slot(2)!.outlineItemId, { summary: '改写的集纲' })
   store.updateChapterContent('<p>改写的结尾</p>', slot(1)!.chapterId)
   await scripts.generateEpisodeScript(2)
@@ -280,6 +384,6 @@ test('the next script goes on from what its author has made of the project', asy
   expect(told[1]).toContain('改写的集纲')
   expect(told[1]?.match(/改写的结尾/g)?.length).toBeGreaterThan(1)
   expect(told[1]).not.toMatch(/第1集正文/)
-  await applyScriptToFormal(store, studio, 2, messages)
+  await write(2)
   expect(slot(2)?.scriptDraft?.status).toBe('confirmed')
 })

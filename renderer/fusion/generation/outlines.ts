@@ -1,8 +1,16 @@
 import { ANSWER_CUT, isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
-import { changeGroup, findEpisode, hasOwnOutline, resolveFusionGroup } from '@shared/fusion/board'
+import {
+  changeGroup,
+  episodesWithin,
+  findEpisode,
+  hasOwnOutline,
+  lacksOutline,
+  resolveFusionGroup,
+} from '@shared/fusion/board'
+import { withLedger } from '@shared/fusion/continuity'
 import { buildFusionOutlineBatchContext, buildFusionOutlinePromptContext } from '@shared/fusion/outline-context'
-import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline, withLedger } from '@shared/fusion/results'
+import { applyGeneratedFusionEpisodes, beginGroup, endGroup, storeOutline } from '@shared/fusion/results'
 import type { FusionEpisodeGroup } from '@shared/fusion/types'
 import { errorMessage } from '@shared/values'
 import type { StudioMessages } from '../messages'
@@ -10,12 +18,24 @@ import { beginFusionRun, type FusionRun } from './run'
 
 const EPISODE_TIMEOUT_MS = 300_000
 
-const numbersFrom = (start: number, end: number) => Array.from({ length: end - start + 1 }, (_, at) => start + at)
+/** Those without an outline, or all that are to be rewritten. One that is on its way need not be paid for twice. */
+const wantedNumbers = (run: FusionRun, start: number, end: number, isRewrite: boolean) =>
+  episodesWithin(run.board(), start, end)
+    .filter((episode) => isRewrite || lacksOutline(episode))
+    .map(({ episodeNumber }) => episodeNumber)
+    .filter((number) => !run.marks().outlines.includes(number))
 
 export interface GroupPart {
   group: FusionEpisodeGroup
   start: number
   end: number
+}
+
+/** What is there already is paid for again only in a rewrite. */
+export interface OutlineRange {
+  start: number
+  end: number
+  isRewrite?: boolean
 }
 
 /** The groups that a range touches, each with its part of the range. */
@@ -56,22 +76,27 @@ async function requestGroup(
   const { result } = await requestTrackedAi(input, {
     task: 'short-drama-fusion-outline-batch',
     settings,
-    context: buildFusionOutlineBatchContext({
-      projectId: run.projectId,
-      board,
-      group: board.groups.find((group) => group.id === id),
-      episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
-      evidence: [...inputs.values()].map(({ evidence }) => evidence),
-      instruction,
-      forcedSkillIds: run.forcedSkillIds,
-    }),
+    context: {
+      ...run.projectRules(),
+      ...buildFusionOutlineBatchContext({
+        projectId: run.projectId,
+        board,
+        group: board.groups.find((group) => group.id === id),
+        episodes: numbers.flatMap((number) => findEpisode(board, number) ?? []),
+        evidence: [...inputs.values()].map(({ evidence }) => evidence),
+        instruction,
+        forcedSkillIds: run.forcedSkillIds,
+      }),
+    },
     failureText: `${outlineShort}生成失败`,
   })
   const returned = result.episodes.filter(({ summary }) => summary.trim())
   const replaced = run.board().episodes.filter(({ episodeNumber }) => inputs.has(episodeNumber))
+  const told = { through: numbers.at(-1) ?? 0, written: 'outline' } as const
   run.keep(
-    (held) => applyGeneratedFusionEpisodes(withLedger(held, result.continuityLedger), returned, inputs, instruction),
-    { asStep: replaced.some(hasOwnOutline) },
+    (held) =>
+      applyGeneratedFusionEpisodes(withLedger(held, result.continuityLedger, told), returned, inputs, instruction),
+    { asStep: replaced.some((episode) => hasOwnOutline(episode) || !lacksOutline(episode)) },
   )
   const missing = numbers.filter((number) => !returned.some(({ episodeNumber }) => episodeNumber === number))
   if (missing.length > 0) throw new Error(`第${missing.join('、')}${unit}未返回${outlineShort}`)
@@ -110,21 +135,33 @@ export function createOutlineGeneration(messages: StudioMessages) {
     }
   }
 
-  async function generateGroup(groupId: string, instruction: string, start: number, end: number): Promise<void> {
+  async function generateGroup(
+    groupId: string,
+    instruction: string,
+    { start, end, isRewrite = false }: OutlineRange,
+  ): Promise<void> {
     const run = beginFusionRun()
     const group = run.board().groups.find(({ id }) => id === groupId)
     if (!group) return
     run.change((board) => changeGroup(board, groupId, (held) => ({ ...held, instruction })))
     const { unit, outlineShort } = run.words
-    if (await generateOutlines(run, group, numbersFrom(start, end), instruction))
+    const numbers = wantedNumbers(run, start, end, isRewrite)
+    if (numbers.length === 0) messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
+    else if (await generateOutlines(run, group, numbers, instruction))
       messages.success(`第${start}-${end}${unit}${outlineShort}已生成。`)
   }
 
-  async function generateOutlineRange(start: number, end: number, instruction = ''): Promise<void> {
+  async function generateOutlineRange(
+    { start, end, isRewrite = false }: OutlineRange,
+    instruction = '',
+  ): Promise<void> {
     const run = beginFusionRun()
-    const parts = groupsOfRange(run.board(), start, end)
-    if (run.marks().outlineRange || parts.length === 0) return
+    const parts = groupsOfRange(run.board(), start, end).filter(
+      (part) => wantedNumbers(run, part.start, part.end, isRewrite).length > 0,
+    )
     const { unit, outlineShort, groupWord } = run.words
+    if (run.marks().outlineRange) return
+    if (parts.length === 0) return void messages.info(`第${start}-${end}${unit}没有需要生成的${outlineShort}。`)
     const isStopping = () => run.marks().outlineRange?.isStopping === true
     let isComplete = true
     run.mark({ outlineRange: { percent: 0, isStopping: false } })
@@ -133,7 +170,8 @@ export function createOutlineGeneration(messages: StudioMessages) {
       for (const [index, part] of parts.entries()) {
         await run.line.untilUp(isStopping)
         if (isStopping()) break
-        const isWritten = await generateOutlines(run, part.group, numbersFrom(part.start, part.end), instruction)
+        const numbers = wantedNumbers(run, part.start, part.end, isRewrite)
+        const isWritten = numbers.length === 0 || (await generateOutlines(run, part.group, numbers, instruction))
         isComplete &&= isWritten
         const percent = Math.round(((index + (isWritten ? 1 : 0)) / parts.length) * 100)
         run.mark({ outlineRange: { percent, isStopping: isStopping() } })
@@ -171,15 +209,18 @@ export function createOutlineGeneration(messages: StudioMessages) {
       const { result } = await requestTrackedAi(input, {
         task: 'short-drama-fusion-episode',
         settings,
-        context: buildFusionOutlinePromptContext({
-          projectId: run.projectId,
-          board,
-          episode,
-          group: resolveFusionGroup(board, episodeNumber),
-          evidence: noted.evidence,
-          instruction,
-          forcedSkillIds: run.forcedSkillIds,
-        }),
+        context: {
+          ...run.projectRules(),
+          ...buildFusionOutlinePromptContext({
+            projectId: run.projectId,
+            board,
+            episode,
+            group: resolveFusionGroup(board, episodeNumber),
+            evidence: noted.evidence,
+            instruction,
+            forcedSkillIds: run.forcedSkillIds,
+          }),
+        },
         failureText,
       })
       if (!result.episode.summary.trim()) throw new Error(`AI 未返回可用的${outlineShort}正文`)
@@ -187,7 +228,8 @@ export function createOutlineGeneration(messages: StudioMessages) {
       run.keep(
         (held) => {
           const stored = storeOutline(held, { ...result.episode, episodeNumber }, noted, instruction)
-          return changeGroup(withLedger(stored, result.continuityLedger), groupId, (entry) =>
+          const told = { through: episodeNumber, written: 'outline' } as const
+          return changeGroup(withLedger(stored, result.continuityLedger, told), groupId, (entry) =>
             entry.reviewStatus === 'running' ? entry : { ...entry, reviewStatus: 'ready' },
           )
         },

@@ -1,3 +1,4 @@
+import type { Question } from '@renderer/design/confirm'
 import { clamp, finiteNumber } from '@shared/values'
 
 export interface Bounds {
@@ -26,6 +27,8 @@ export interface GenerationRequest {
   placeholder?: string
   /** What it is made from, for the range that is settled. */
   material?(range: { start: number; end: number }): string
+  /** Asked before everything in the range is written anew, although it is there. */
+  rewriteQuestion?(range: { start: number; end: number }): Question | undefined
   /** The dialog stays until a promise has answered true. */
-  submit(settled: { start: number; end: number; instruction: string }): unknown
+  submit(settled: { start: number; end: number; instruction: string; isRewrite: boolean }): unknown
 }

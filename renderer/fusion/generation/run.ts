@@ -3,13 +3,14 @@ import { holdPayer } from '@renderer/store/account-resets'
 import { createLinePause } from '@shared/ai/line-pause'
 import { type BoardChange, ensureGroupAllocation } from '@shared/fusion/board'
 import { type GenerationInputs, noteInputs } from '@shared/fusion/results'
-import type { FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { SHORT_DRAMA_SKILL_ID } from '@shared/skills/selection'
 import { getEpisodeEvidence } from '../episode-evidence'
-import { withFormalTexts } from '../formal-texts'
+import { asInProject, withFormalTexts } from '../formal-texts'
 import { useFusionBoard } from '../use-fusion-board'
 import { type GenerationMarks, useGenerationMarks } from './marks'
+import { projectRules } from './project-rules'
 
 const LONG_REQUEST_MS = 420_000
 
@@ -75,6 +76,8 @@ export function beginFusionRun() {
     forcedSkillIds: projectKind === 'short-drama' ? [SHORT_DRAMA_SKILL_ID] : undefined,
     isThere,
     board,
+    asInProject: (slot: FusionEpisodeSlot) => asInProject(store, slot, projectId),
+    projectRules: () => projectRules(store, board(), projectId),
     /** What a request tells of the project. */
     boardToTell: () => withFormalTexts(store, board(), projectId),
     change,

@@ -2,7 +2,7 @@ import { ANSWER_CUT, isAiCanceled, requestAnyResult } from '@renderer/ai/client'
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { trackAi } from '@renderer/ai/tracked'
 import { ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
-import { findEpisode, groupEpisodes, resolveFusionGroup } from '@shared/fusion/board'
+import { episodesWithin, findEpisode, lacksOutline, resolveFusionGroup } from '@shared/fusion/board'
 import { beginScripts, endScripts, failScript, storeScript } from '@shared/fusion/results'
 import { buildCompactFusionScriptContext } from '@shared/fusion/script-context'
 import { allocationOfEpisode } from '@shared/fusion/source-material'
@@ -13,17 +13,12 @@ import { type createOutlineGeneration, type GroupPart, groupsOfRange } from './o
 import { beginFusionRun, type FusionRun } from './run'
 
 interface ScriptOptions {
-  /** Written anew although it has a script. */
-  forceEpisodeNumber?: number
+  /** Written anew although there are scripts. */
+  isRewrite?: boolean
   rewriteInstruction?: string
   /** How long a script waits for the line. */
   patienceMs?: number
 }
-
-export const lacksOutline = ({ draft, dirty }: FusionEpisodeSlot) => !draft || dirty
-
-const episodesFrom = (episodes: readonly FusionEpisodeSlot[], start: number, end: number) =>
-  episodes.filter(({ episodeNumber }) => episodeNumber >= start && episodeNumber <= end)
 
 export const needsScript = ({ scriptDraft }: FusionEpisodeSlot): boolean =>
   !scriptDraft || scriptDraft.status === 'stale'
@@ -32,21 +27,24 @@ async function writeScript(
   run: FusionRun,
   { id }: FusionEpisodeGroup,
   episodeNumber: number,
-  { forceEpisodeNumber, rewriteInstruction = '' }: ScriptOptions,
+  { isRewrite = false, rewriteInstruction = '' }: ScriptOptions,
 ): Promise<void> {
   const inputs = (await run.readInputs(id, [episodeNumber])).get(episodeNumber)
   if (!inputs) return
   const board = await run.boardToTell()
-  const context = buildCompactFusionScriptContext({
-    projectId: run.projectId,
-    current: board,
-    episodeNumber,
-    evidence: inputs.evidence,
-    allocation: allocationOfEpisode(board, episodeNumber),
-    rewriteInstruction,
-    includeCurrentCandidate: episodeNumber === forceEpisodeNumber,
-    forcedSkillIds: run.forcedSkillIds,
-  })
+  const context = {
+    ...run.projectRules(),
+    ...buildCompactFusionScriptContext({
+      projectId: run.projectId,
+      current: board,
+      episodeNumber,
+      evidence: inputs.evidence,
+      allocation: allocationOfEpisode(board, episodeNumber),
+      rewriteInstruction,
+      includeCurrentCandidate: isRewrite,
+      forcedSkillIds: run.forcedSkillIds,
+    }),
+  }
   const { input, settings } = run.task({
     key: `script:${episodeNumber}`,
     label: `第${episodeNumber}集正文`,
@@ -66,8 +64,9 @@ async function writeScript(
       ],
     }
   })
-  run.keep((held) =>
-    storeScript(held, episodeNumber, { script, inputs, instruction: rewriteInstruction.trim(), warnings }),
+  run.keep(
+    (held) => storeScript(held, episodeNumber, { script, inputs, instruction: rewriteInstruction.trim(), warnings }),
+    { asStep: isRewrite },
   )
 }
 
@@ -106,8 +105,8 @@ export function createScriptGeneration(
     { group, start, end }: GroupPart,
     options: ScriptOptions = {},
   ): Promise<void> {
-    const wanted = episodesFrom(groupEpisodes(group, run.board()), start, end).filter(
-      (episode) => episode.episodeNumber === options.forceEpisodeNumber || needsScript(episode),
+    const wanted = episodesWithin(run.board(), start, end).filter(
+      (episode) => options.isRewrite || needsScript(run.asInProject(episode)),
     )
     const label = start === end ? `第${start}集` : `第${start}-${end}集`
     if (wanted.length === 0) return void messages.info(`${label}都有可用的正文，没有需要生成的。`)
@@ -142,8 +141,9 @@ export function createScriptGeneration(
     else if (!isStopping(run)) messages.success(`${label}正文已生成，预览后可写入正式正文。`)
   }
 
-  async function generateGroupScripts(run: FusionRun, { group, start, end }: GroupPart): Promise<void> {
-    const missing = episodesFrom(groupEpisodes(group, run.board()), start, end).filter(lacksOutline)
+  async function generateGroupScripts(run: FusionRun, part: GroupPart, options: ScriptOptions): Promise<void> {
+    const { group, start, end } = part
+    const missing = episodesWithin(run.board(), start, end).filter(lacksOutline)
     const numbers = missing.map(({ episodeNumber }) => episodeNumber)
     showPlace(run, group.id)
     if (missing.length > 0) {
@@ -159,17 +159,17 @@ export function createScriptGeneration(
       }
       if (!(await generateOutlines(run, group, numbers, instruction))) return
     }
-    await generateScriptRange(run, { group, start, end })
+    await generateScriptRange(run, part, options)
   }
 
   /** The scripts of a range, which may lie in several groups. In a novel the author writes the text. */
-  async function generateSelectedEpisodeRange(start: number, end: number): Promise<void> {
+  async function generateSelectedEpisodeRange(start: number, end: number, options: ScriptOptions = {}): Promise<void> {
     const run = beginFusionRun()
     if (run.board().projectKind === 'novel') return
     await whileMarked(run, async () => {
       for (const part of groupsOfRange(run.board(), start, end)) {
         if (!(await goesOn(run))) break
-        await generateGroupScripts(run, part)
+        await generateGroupScripts(run, part, options)
       }
       if (isStopping(run)) messages.info('已停止，已完成的正文会保留。')
     })
@@ -186,9 +186,7 @@ export function createScriptGeneration(
       generateScriptRange(
         run,
         { group, start: episodeNumber, end: episodeNumber },
-        isRewrite
-          ? { patienceMs, forceEpisodeNumber: episodeNumber, rewriteInstruction: rewriteInstruction.trim() }
-          : { patienceMs },
+        isRewrite ? { patienceMs, isRewrite, rewriteInstruction: rewriteInstruction.trim() } : { patienceMs },
       ),
     )
   }

@@ -1,23 +1,93 @@
 // Writes outlines of the board into the project's own outline. The board learns which items and chapters they became.
 import type { AppStore } from '@renderer/store'
+import { changeRecord } from '@renderer/store/change-record'
 import { createNumberedItem } from '@renderer/store/numbered-items'
+import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import {
   type BoardChange,
   changeEpisode,
+  changeGroup,
   findEpisode,
   groupEpisodes,
   markReverseStagesStale,
   resolveFusionGroup,
 } from '@shared/fusion/board'
+import { contestedTexts } from '@shared/fusion/formal-outline'
 import { findGroupVolume } from '@shared/fusion/outline-volumes'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { buildOutlineCollection } from '@shared/outline/collection'
+import { isDefaultSummary } from '@shared/outline/placeholders'
+import type { OutlineItem } from '@shared/outline/types'
+import { textFingerprint } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
 
-/** Why an episode was left out. */
-type Warn = (text: string) => unknown
+interface Applying {
+  /** Told what was left out. */
+  warn(text: string): unknown
+  /** What others have written in the project stays. */
+  keeps: boolean
+}
+
+const formalItem = ({ outlineItems }: AppStore, { outlineItemId }: FusionEpisodeSlot) =>
+  outlineItems.find(({ id }) => id === outlineItemId)
+
+/** What the project has of the board may have been edited there since, and is not written again. */
+const isApplied = ({ appliedAt, draft }: FusionEpisodeSlot) => appliedAt !== '' && draft?.status === 'confirmed'
+
+/** The project's outlines which applying these episodes would replace, though the board does not know their texts. */
+export function contestedItems(store: AppStore, episodes: readonly FusionEpisodeSlot[]): OutlineItem[] {
+  return episodes.flatMap((episode) => {
+    const item = formalItem(store, episode)
+    return item && !isApplied(episode) && contestedTexts(episode, item).length > 0 ? item : []
+  })
+}
+
+/** The chapter goes on bearing what its item says, except for what was written in the chapter itself. */
+function followItem(store: AppStore, former: OutlineItem, written: FusionEpisodeSlot['written']): void {
+  const item = store.outlineItems.find(({ id }) => id === former.id)
+  const chapter = store.chapters.find(({ outlineItemId }) => outlineItemId === former.id)
+  if (!item || !chapter) return
+  const known = (field: 'title' | 'summary' | 'wordTarget') =>
+    chapter[field] === written?.[field] || isDefaultSummary(chapter[field]) ? chapter[field] : former[field]
+  const fields = ({ title, summary, wordTarget }: OutlineItem) => ({ title, summary, wordTarget })
+  changeRecord(
+    store,
+    { projectId: store.selectedProjectId, list: 'chapters', id: chapter.id },
+    {
+      base: { title: known('title'), summary: known('summary'), wordTarget: known('wordTarget') },
+      own: fields(item),
+    },
+    { late: 'yields' },
+  )
+  void store.followTitle(chapter.id, chapter.title)
+}
+
+/** Answers what the board now knows of the item. */
+function updateItem(
+  store: AppStore,
+  episode: FusionEpisodeSlot,
+  item: OutlineItem,
+  keeps: boolean,
+): FusionEpisodeSlot['written'] {
+  const { draft, written } = episode
+  const kept = keeps ? contestedTexts(episode, item) : []
+  // A title without its plot would tell of another story.
+  if (!draft || kept.includes('summary') || kept.includes('conflict')) return written
+  const { conflict, summary } = draft
+  const title = kept.includes('title') ? item.title : draft.title
+  const wordTarget = written && written.wordTarget !== item.wordTarget ? item.wordTarget : draft.wordTarget
+  store.updateOutlineItem(item.id, { title, wordTarget, conflict, summary })
+  followItem(store, item, written)
+  const known = writtenTexts(store, item.id)
+  return known && kept.includes('title') ? { ...known, title: written?.title ?? '' } : known
+}
+
+function writtenTexts(store: AppStore, itemId: string): FusionEpisodeSlot['written'] {
+  const item = store.outlineItems.find(({ id }) => id === itemId)
+  return item && { title: item.title, wordTarget: item.wordTarget, conflict: item.conflict, summary: item.summary }
+}
 
 /**
  * Answers what the board has to note, or nothing for an episode that cannot be applied. An item that the author wrote for
@@ -27,36 +97,30 @@ export function applyEpisodeToFormal(
   store: AppStore,
   board: FusionWorkspaceState,
   episodeNumber: number,
-  warn: Warn,
+  { warn, keeps }: Applying,
 ): BoardChange | undefined {
   const episode = findEpisode(board, episodeNumber)
   const draft = episode?.draft
   if (!draft) return undefined
   const { unit } = fusionWords(board.projectKind)
-  const isLinked = store.outlineItems.some(({ id }) => id === episode.outlineItemId)
-  if (!isLinked && store.outlineItems.some(({ title }) => extractShortDramaEpisodeNumber(title) === episodeNumber)) {
+  const item = formalItem(store, episode)
+  if (!item && store.outlineItems.some(({ title }) => extractShortDramaEpisodeNumber(title) === episodeNumber)) {
     warn(`第${episodeNumber}${unit}已有未关联的大纲节点，已跳过以避免覆盖。`)
     return undefined
   }
 
-  const group = resolveFusionGroup(board, episodeNumber)
-  const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
-  const { title, wordTarget, conflict, summary } = draft
-  const fields = { volumeId: volume?.id ?? '', title, wordTarget, conflict, summary, status: 'planned' } as const
-  let { outlineItemId } = episode
-  // What the project already has of the board may have been edited there since.
-  const isApplied = isLinked && episode.appliedAt !== '' && draft.status === 'confirmed'
-  if (isLinked) {
-    if (!isApplied) store.updateOutlineItem(outlineItemId, fields)
-  } else {
+  let { outlineItemId, written } = episode
+  if (!item) {
+    const group = resolveFusionGroup(board, episodeNumber)
+    const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
+    const { title, wordTarget, conflict, summary } = draft
+    const fields = { volumeId: volume?.id ?? '', title, wordTarget, conflict, summary, status: 'planned' } as const
     outlineItemId = createNumberedItem(store, fields, episodeNumber)
+    written = writtenTexts(store, outlineItemId)
+  } else if (!isApplied(episode)) {
+    written = updateItem(store, episode, item, keeps)
   }
   const chapter = store.chapters.find((each) => each.outlineItemId === outlineItemId)
-  if (chapter && !isApplied) {
-    const { volumeId } = fields
-    store.updateChapter(chapter.id, { outlineItemId, volumeId, title, summary, wordTarget })
-    void store.followTitle(chapter.id, chapter.title)
-  }
   const appliedAt = nowIso()
   return (present) =>
     changeEpisode(present, episodeNumber, (held) => ({
@@ -64,40 +128,56 @@ export function applyEpisodeToFormal(
       outlineItemId,
       chapterId: chapter?.id ?? held.chapterId,
       appliedAt,
+      written,
       // An earlier board may have had another outline.
-      ...(held.draft?.summary === summary && { dirty: false, draft: { ...held.draft, status: 'confirmed' as const } }),
+      ...(held.draft?.summary === draft.summary && {
+        dirty: false,
+        draft: { ...held.draft, status: 'confirmed' as const },
+      }),
     }))
 }
 
-/** The summary of a group's volume tells all of its plots. */
-function syncGroupCollectionToFormal(store: AppStore, board: FusionWorkspaceState, group: FusionEpisodeGroup): void {
-  const { unit } = fusionWords(board.projectKind)
-  const volume = findGroupVolume(store.outlineVolumes, group, unit)
+function collectionOf(store: AppStore, board: FusionWorkspaceState, group: FusionEpisodeGroup): string {
   const items = new Map(store.outlineItems.map((item) => [item.id, item]))
-  const summary = buildOutlineCollection({
+  return buildOutlineCollection({
     startUnit: group.startEpisode,
     endUnit: group.endEpisode,
-    unitLabel: unit,
+    unitLabel: fusionWords(board.projectKind).unit,
     units: groupEpisodes(group, board).flatMap(({ episodeNumber, draft, appliedAt, outlineItemId }) =>
       draft && appliedAt ? { unitNumber: episodeNumber, ...(items.get(outlineItemId) ?? draft) } : [],
     ),
   })
-  if (volume && summary) store.updateOutlineVolume(volume.id, { summary })
 }
 
-/** Nothing when none of the episodes could be applied. */
+/** Nothing when none of the episodes could be applied. They are of one group, whose volume tells all of its plots. */
 export function applyEpisodes(
   store: AppStore,
   board: FusionWorkspaceState,
   episodes: readonly FusionEpisodeSlot[],
-  warn: Warn,
+  applying: Applying,
 ): FusionWorkspaceState | undefined {
+  const group = episodes[0] && resolveFusionGroup(board, episodes[0].episodeNumber)
+  const { unit } = fusionWords(board.projectKind)
+  const volume = group && findGroupVolume(store.outlineVolumes, group, unit)
+  const isOwnCollection =
+    volume &&
+    (awaitsCollection(volume) ||
+      textFingerprint(volume.summary) === group.writtenCollection ||
+      volume.summary === collectionOf(store, board, group))
+
   const applied = episodes.reduce(
-    (held, { episodeNumber }) => applyEpisodeToFormal(store, held, episodeNumber, warn)?.(held) ?? held,
+    (held, { episodeNumber }) => applyEpisodeToFormal(store, held, episodeNumber, applying)?.(held) ?? held,
     board,
   )
-  const group = episodes[0] && resolveFusionGroup(applied, episodes[0].episodeNumber)
   if (applied === board) return undefined
-  if (group) syncGroupCollectionToFormal(store, applied, group)
-  return markReverseStagesStale(applied)
+  const summary = group && collectionOf(store, applied, group)
+  if (!volume || !summary || volume.summary === summary) return markReverseStagesStale(applied)
+  if (!isOwnCollection) {
+    applying.warn(`《${volume.title}》的剧情合集里有改过的内容，没有替换；清空后会按现在的大纲重新汇总。`)
+    return markReverseStagesStale(applied)
+  }
+  store.updateOutlineVolume(volume.id, { summary })
+  return markReverseStagesStale(
+    changeGroup(applied, group.id, (held) => ({ ...held, writtenCollection: textFingerprint(summary) })),
+  )
 }

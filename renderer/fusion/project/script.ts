@@ -1,23 +1,29 @@
 // Writes the script of an episode into its chapter. The text that was there becomes a version first.
 import type { AppStore } from '@renderer/store'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
-import { buildFusionContinuitySnapshot } from '@shared/fusion/continuity'
-import { withLedger } from '@shared/fusion/results'
+import { buildFusionContinuitySnapshot, withLedger } from '@shared/fusion/continuity'
 import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getEpisodeEvidence } from '../episode-evidence'
 import type { StudioMessages } from '../messages'
 import type { useFusionBoard } from '../use-fusion-board'
+import type { Choice } from './ask-to-replace'
 import { applyEpisodeToFormal } from './outlines'
 
 const MAX_SNAPSHOTS = 40
 
-function withConfirmedScript(board: FusionWorkspaceState, episodeNumber: number): FusionWorkspaceState {
+function withConfirmedScript(
+  board: FusionWorkspaceState,
+  episodeNumber: number,
+  chapterId: string,
+): FusionWorkspaceState {
   const script = findEpisode(board, episodeNumber)?.scriptDraft
   if (!script) return board
-  const confirmed = changeEpisode(withLedger(board, script.continuityLedger), episodeNumber, (episode) => ({
+  const told = withLedger(board, script.continuityLedger, { through: episodeNumber, written: 'script' })
+  const confirmed = changeEpisode(told, episodeNumber, (episode) => ({
     ...episode,
+    chapterId,
     scriptDraft: { ...script, status: 'confirmed' },
   }))
   const snapshot = buildFusionContinuitySnapshot(confirmed, episodeNumber)
@@ -35,6 +41,7 @@ export async function applyScriptToFormal(
   studio: ReturnType<typeof useFusionBoard>,
   episodeNumber: number,
   messages: StudioMessages,
+  askToReplace: () => Promise<Choice | undefined>,
 ): Promise<void> {
   const projectId = store.selectedProjectId
   const episodeOf = (board: FusionWorkspaceState | null) => board && findEpisode(board, episodeNumber)
@@ -61,7 +68,10 @@ export async function applyScriptToFormal(
 
   const held = episodeOf(board)
   if (!held?.appliedAt || !store.outlineItems.some(({ id }) => id === held.outlineItemId)) {
-    const applied = applyEpisodeToFormal(store, board, episodeNumber, messages.warning)
+    const choice = await askToReplace()
+    if (!choice || !studio.board || isElsewhere()) return
+    const applying = { warn: messages.warning, keeps: choice === 'keep' }
+    const applied = applyEpisodeToFormal(store, studio.board, episodeNumber, applying)
     if (!applied) return void messages.error('无法为本集创建正式大纲节点，剧本候选仍已保留。')
     change(applied)
   }
@@ -97,7 +107,7 @@ export async function applyScriptToFormal(
   // The board must not call a script written that a crash could still take back.
   await store.flushChapterMutations()
   await store.retireHumanizedText(chapterId, projectId)
-  studio.updateState((present) => withConfirmedScript(present, episodeNumber), { projectId })
+  studio.updateState((present) => withConfirmedScript(present, episodeNumber, chapterId), { projectId })
   messages.success(
     hadText
       ? `第${episodeNumber}集正式正文已更新，旧正文已保存到历史版本。`

@@ -18,6 +18,8 @@ test('what is derived anew takes the place of what was derived before, not of wh
   writeStage(store, 'characters', people('旧'))
   const edited = store.worldviewEntries.find(({ title }) => title === '灯塔')
   store.updateWorldviewEntry(edited!.id, { content: '作者改的' })
+  const boatman = store.characters.find(({ name }) => name === '船夫')
+  store.saveCharacterForm(boatman!.id, { name: '老周', tags: [{ label: '别名：船夫' }] })
   writeStage(store, 'world', world('新'), world('旧'))
   writeStage(store, 'characters', people('新'), people('旧'))
   expect(store.worldviewEntries.map(({ title, content }) => [title, content])).toEqual([
@@ -28,7 +30,7 @@ test('what is derived anew takes the place of what was derived before, not of wh
     Object.fromEntries(list.map(({ name, description }) => [name, description]))
   expect(store.organizations).toHaveLength(2)
   expect(descriptions(store.organizations)).toEqual({ 船帮: '作者写的', 宅主: '新' })
-  expect(descriptions(store.characters)).toEqual({ 沈舟: '新', 船夫: '新' })
+  expect(descriptions(store.characters)).toEqual({ 沈舟: '新', 老周: '新' })
   expect(store.characterRelationships.map(({ description }) => description)).toEqual(['新'])
 
   const volumeId = store.outlineVolumes[0]!.id

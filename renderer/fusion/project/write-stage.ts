@@ -2,6 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import type { Change } from '@shared/changes/types'
+import { findRenamed } from '@shared/fusion/present-names'
 import type { FusionReverseStageId } from '@shared/fusion/types'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -52,11 +53,12 @@ const organizationFields = ({ name, type, description, motto }: UnknownRecord) =
 function writePeople(store: AppStore, { characters, relationships }: UnknownRecord, written: UnknownRecord): void {
   const { selectedProjectId: projectId, characterRelationships: present } = store
   const ids = new Map(store.characters.map(({ id, name }) => [name.trim(), id]))
+  const idOf = (name: string) => ids.get(name) ?? findRenamed(name, store.characters)?.id
   const earlierPeople = recordList(written.characters).map(personFields)
   // Each new one is listed first.
   for (const person of recordList(characters).toReversed()) {
     const own = personFields(person)
-    const id = ids.get(own.name)
+    const id = idOf(own.name)
     const tags = scalarTextList(person.tags).map((label) => ({ label }))
     if (!own.name) continue
     write(
@@ -68,7 +70,7 @@ function writePeople(store: AppStore, { characters, relationships }: UnknownReco
   }
   const earlier = recordList(written.relationships).map(relationshipFields)
   for (const { fromName, toName, ...own } of recordList(relationships).map(relationshipFields)) {
-    const [fromCharacterId, toCharacterId] = [ids.get(fromName), ids.get(toName)]
+    const [fromCharacterId, toCharacterId] = [idOf(fromName), idOf(toName)]
     if (!fromCharacterId || !toCharacterId) continue
     const base = earlier.find((it) => it.fromName === fromName && it.toName === toName && it.type === own.type)
     write(

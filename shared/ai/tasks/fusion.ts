@@ -6,8 +6,9 @@ import type {
   FusionReverseStageId,
   FusionWorkspaceState,
 } from '@shared/fusion/types'
+import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { UnknownRecord } from '@shared/values'
-import type { ProjectContext, Task } from './common'
+import type { Excerpts, ProjectContext, Task } from './common'
 
 /** Lists of what the studio has cut down for the prompt. The model reads them as they are. */
 type Material = readonly object[]
@@ -27,6 +28,11 @@ interface FusionMaterial extends FusionSettings {
   /** Who was merged away, and into whom. */
   forbiddenCharacters?: readonly string[]
   continuityLedger?: string
+  /** The author's own, beside the preset of the writing style. */
+  writingWishes?: string
+  projectConstraints?: Excerpts<KnowledgeDocument>
+  /** Each with the former and the present name. */
+  renamedCharacters?: readonly string[]
   /** What the scripts that are already in the project have established. */
   continuitySnapshot?: object | null
 }
@@ -50,6 +56,8 @@ export interface FusionOutlineBatchContext extends FusionOutlineMaterial {
   episodes: readonly { episodeNumber: number }[]
   groupAllocations?: Material
   previousEpisodes?: Material
+  /** Outlines between and behind those asked for, which stay. */
+  finishedEpisodes?: Material
   futureSources?: Material
 }
 

@@ -54,9 +54,17 @@ test.each<[AiTaskKind, AiTaskContext, string[]]>([
   [BATCH, NOVEL, ['十章级素材：', '连续完成本批章纲。', '"3000"']],
   [
     SCRIPT,
-    { episodeNumber: 9, episodeOutline: { title: 'b', conflict: 'a' }, previousCandidate: { screenplay: '旧稿' } },
+    {
+      ...{ episodeNumber: 9, episodeOutline: { title: 'b', conflict: 'a' }, previousCandidate: { screenplay: '旧稿' } },
+      ...{ projectConstraints: [{ title: '船', content: '只有一艘' }], writingWishes: '不写梦境' },
+      ...{ writingStylePrompt: '短句', renamedCharacters: ['沈砚现名沈舟'] },
+    },
     [
       '禁止重新出现的角色',
+      '只有一艘',
+      '不写梦境',
+      '以它们为准）：短句',
+      '沈砚现名沈舟',
       '== 本集动态',
       '目标第9集。',
       '{"conflict":"a","title":"b"}',

@@ -15,7 +15,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import { readDialogueAnchor } from './outline-reply'
-import { isFaithful, logPromptSize, SPEAKER_RULE, skillsLine } from './wording'
+import { isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine } from './wording'
 
 const TASK = 'short-drama-fusion-script'
 type Input = PromptInput<typeof TASK>
@@ -83,6 +83,7 @@ function buildPrompt(input: Input) {
         field('禁止重新出现的角色', listText(context.forbiddenCharacters)),
         field('全书基调', recordText(context.adaptationToneProfile)),
         field('用户全局要求', context.userPrompt, '按原书和剧情卡继续改编，并保留自然承接。'),
+        projectRules(context),
         skillsLine(input),
       ),
       lines(
