@@ -2,13 +2,18 @@ import type { ImportMeta } from '@shared/archives/json-envelope'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest, ProjectArchivePreview } from '@shared/archives/types'
 import type { UnknownRecord } from '@shared/values'
+import type { HostQuestion } from '@shared/web-edition/host-question'
 import { request } from './define'
 
 type AtPath = { filePath: string }
 
 /** All but the backup and the import of an archive ask for a file, and answer a closed dialog as a failure with `canceled`. */
 export const archivesRequests = {
-  exportProjectArchive: request<{ projectId: string; projectTitle?: string }, AtPath>(
+  exportProjectArchive: request<
+    { projectId: string; projectTitle?: string; agreedTo?: string },
+    AtPath,
+    { question: HostQuestion }
+  >(
     'plotvane:export-project-archive',
     '导出项目归档失败',
   ),
