@@ -20,7 +20,10 @@ it('leaves what happens in a list whole, and tells names and inline events apart
     [event],
     [event],
   ])
-  expect([sentences('拒婚、离家；重逢'), list(['阿青、老六'])]).toEqual([['拒婚、离家', '重逢'], ['阿青', '老六']])
+  expect([sentences('拒婚、离家；重逢'), list(['阿青、老六'])]).toEqual([
+    ['拒婚、离家', '重逢'],
+    ['阿青', '老六'],
+  ])
 })
 
 it('spreads the episodes over stages that name none', () => {

@@ -13,10 +13,7 @@ export const archivesRequests = {
     { projectId: string; projectTitle?: string; agreedTo?: string },
     AtPath,
     { question: HostQuestion }
-  >(
-    'plotvane:export-project-archive',
-    '导出项目归档失败',
-  ),
+  >('plotvane:export-project-archive', '导出项目归档失败'),
   inspectProjectArchive: request<{ modules?: ProjectArchiveModule[] }, AtPath & { preview: ProjectArchivePreview }>(
     'plotvane:inspect-project-archive',
     '无法读取项目归档包',

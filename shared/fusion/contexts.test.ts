@@ -278,10 +278,7 @@ test('the script context of episode 200 is hardly longer than that of episode 20
   let board: FusionWorkspaceState = {
     ...aBoard(200),
     adaptationStageContract: Array.from({ length: 20 }, (_, at) =>
-      normalizeStageCandidate(
-        { id: `s${at}`, targetEpisodeStart: at * 10 + 1, targetEpisodeEnd: at * 10 + 10 },
-        at,
-      ),
+      normalizeStageCandidate({ id: `s${at}`, targetEpisodeStart: at * 10 + 1, targetEpisodeEnd: at * 10 + 10 }, at),
     ),
     adaptationCharacterLedger: cast,
     adaptationRelationshipLedger: cast.slice(1).map(({ id }) => bond(cast[0]!.id, id, { description: text })),

@@ -92,7 +92,9 @@ export function buildProjectWritingStyleContext(
 }
 
 /** The preset, which a project has also if nobody has chosen it, apart from what its author asks for. */
-export function splitWritingStyle(project?: Partial<Pick<ProjectRecord, 'writingStylePresetId' | 'writingStylePrompt'>>) {
+export function splitWritingStyle(
+  project?: Partial<Pick<ProjectRecord, 'writingStylePresetId' | 'writingStylePrompt'>>,
+) {
   const { label, prompt } = resolveWritingStylePreset(project?.writingStylePresetId)
   return { writingStyleLabel: label, writingStylePrompt: prompt, writingWishes: project?.writingStylePrompt?.trim() }
 }

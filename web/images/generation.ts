@@ -101,8 +101,8 @@ export function createImageGenerationMembers(context: WebContext): Members {
     return answer.ok ? answer : failedResult(orderError(answer.error, '图片'), answer.data)
   }
   const postLong = (path: string, fields: UnknownRecord, fence: Fence) =>
-    runPicture(trimmedText(fields.requestId ?? fields.clientTaskId), () => postOrder(path, fields, fence)).catch((error) =>
-      failedResult(orderError(error, '图片')),
+    runPicture(trimmedText(fields.requestId ?? fields.clientTaskId), () => postOrder(path, fields, fence)).catch(
+      (error) => failedResult(orderError(error, '图片')),
     )
 
   function imageResult(body: unknown) {
