@@ -94,6 +94,11 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   const entry = (title: string, content: string) => call('propose_worldview', { type: '地理', title, content })
   const file = (title: string) => review(page).getByRole('listitem', { name: title })
   const draft = field(page, '写回的内容')
+  async function clearProposal(): Promise<void> {
+    await review(page).getByRole('button', { name: '清除提案' }).click()
+    await page.getByRole('dialog', { name: '清除提案' }).getByRole('button', { name: '清除' }).click()
+    await review(page).waitFor({ state: 'hidden' })
+  }
   cloud.queueReply(
     CHAT,
     { toolCalls: [entry('渡口', 'A 一条船'), entry('灯塔', 'B 不亮'), entry('旧宅', 'C 空着')] },
@@ -122,19 +127,22 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await closeReview(page)
 
   const update = call('propose_worldview', { match_title: '灯楼', content: 'B 每夜都亮', reason: '改了设定' })
-  cloud.queueReply(CHAT, { toolCalls: [update, entry('盐仓', 'D 着过火')] }, '两条待确认。')
+  const known = call('propose_worldview', { match_title: '渡口', content: 'A 两条船', reason: '又来一条' })
+  cloud.queueReply(CHAT, { toolCalls: [update, entry('盐仓', 'D 着过火'), known] }, '三条待确认。')
   await ask(page, '灯楼是亮的')
   await file('灯楼').waitFor()
   await closeReview(page)
   await thread(page).getByRole('region', { name: '产出动作' }).getByText('提议更新世界观「灯楼」').waitFor()
   await button(page, '写回世界观').click()
-  await shows(page, '已写回世界观：盐仓')
+  await shows(page, '已写回世界观：盐仓、渡口')
   await shows(page, '未匹配')
   await thread(page).locator('.n-select').click()
   await page.locator('.n-base-select-option', { hasText: '灯塔' }).click()
   await shows(page, '手动绑定')
   await button(page, '全部确认').click()
   await button(page, '写回已确认项').click()
+  await shows(page, '“灯塔”已有别的内容，写回后会被替换')
+  await button(page, '替换').click()
   await expect.poll(world).toContain('灯塔,B 每夜都亮')
   await closeReview(page)
 
@@ -146,12 +154,12 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await button(page, '停止生成').click()
   await file('船坞').waitFor()
   await expect.poll(() => studio.query('SELECT title FROM knowledge_documents')).toEqual([{ title: '潮汐表' }])
-  await review(page).getByRole('button', { name: '清除提案' }).click()
+  await clearProposal()
 
   // Without a model, the sample proposes too.
   await ask(page, '随便录点什么')
   await file('示例设定').waitFor()
-  await review(page).getByRole('button', { name: '清除提案' }).click()
+  await clearProposal()
 
   // A character's pictures would go with it.
   const cast = () => page.evaluate(`${APP_STORE}.characters.length`)
@@ -175,10 +183,18 @@ test('a pasted episode outline is imported word for word', async () => {
     workspace: aPayload({ outlineItems }, { projects: [aProject({ projectKind: 'short-drama' })] }),
   })
   const { page } = studio
-  const episodes = ['第一集 开局\n林晚当众被退婚。\n冲突：她不签字', '第二集 反转\n来接她的是债主。']
+  const episodes = [
+    '第一集 开局\n林晚当众被退婚。\n冲突：她不签字',
+    '第二集 反转\n来接她的是债主。',
+    '第三集 灯灭\n船没有来。',
+  ]
   await openAssistant(studio)
-  await ask(page, `请导入：${episodes.join('\n')}`)
+  await ask(page, `请导入：${episodes.slice(0, 2).join('\n')}`)
   await review(page).getByText('已按用户原文保留 2 条分集集纲。其中更新已有分集 1 条，新增分集 1 条。').waitFor()
+  await closeReview(page)
+  await ask(page, `接着录入：\n${episodes[2]}`)
+  await shows(page, '已按用户原文保留 3 条分集集纲。其中更新已有分集 1 条，新增分集 2 条。')
+  await button(page, '审阅差异').click()
   await button(page, '全部确认').click()
   await button(page, '写回已确认项').click()
   await expect
@@ -186,6 +202,7 @@ test('a pasted episode outline is imported word for word', async () => {
     .toEqual([
       { title: '第1集：开局', summary: episodes[0] },
       { title: '第2集：反转', summary: episodes[1] },
+      { title: '第3集：灯灭', summary: episodes[2] },
     ])
   const [request] = requests(studio, CHAT)
   expect([

@@ -26,12 +26,13 @@ function documentOf({ outlineVolumes }: ProjectWorkspace, key: string) {
   return outlineVolumes[0]?.workflowDocuments.find((document) => document.key === key)?.content
 }
 
-async function fillDramaWizard(page: Page, title: string): Promise<void> {
+async function fillDramaWizard(page: Page, title: string, specify = async () => {}): Promise<void> {
   await page.evaluate(`location.hash = '#/projects'`)
   await button(page, '新建作品').click()
   await page.getByRole('textbox', { name: '作品名称' }).fill(title)
   await choose(page, '微短剧剧本')
   await page.getByRole('textbox', { name: '集数' }).fill('80')
+  await specify()
   for (let step = 1; step < 4; step++) await button(page, '下一步').click()
 }
 
@@ -200,11 +201,22 @@ test('a short drama that is opened at once is numbered from 1 and keeps its link
 
 test('a blank short drama is given its opening later, from the workbench', async () => {
   const studio = await openStudio()
-  const { page } = studio
-  await fillDramaWizard(page, '空白')
+  const { page, cloud } = studio
+  await fillDramaWizard(page, '空白', async () => {
+    await page.getByRole('textbox', { name: '受众' }).fill('男频')
+    await choose(page, '出海短剧')
+  })
   await choose(page, '空白项目')
   await button(page, '创建项目').click()
   const blank = await storedWork(studio, '空白')
+  expect(blank.outlineVolumes).toMatchObject([{ wordTarget: '80集' }])
+
+  await page.evaluate(`${APP_STORE}.setPanel('project-knowledge')`)
+  await page.getByText('短剧规格').click()
+  const specs = page.getByRole('textbox', { name: '约束内容' })
+  expect(await specs.inputValue()).toBe('受众：男频')
+  await specs.fill('受众：男频\n结局：反转')
+  await button(page, '保存').click()
   await page.evaluate(`${APP_STORE}.setPanel('workflow')`)
   await page.getByRole('textbox', { name: '补充说明' }).fill('酱园少东家被当众退婚')
   await button(page, '补齐短剧资料').click()
@@ -212,6 +224,8 @@ test('a blank short drama is given its opening later, from the workbench', async
   await expect
     .poll(async () => (await storedWork(studio, '空白')).chapters)
     .toMatchObject([{ id: blank.chapters[0]?.id, title: '第1集：示例标题' }])
+  const [{ prompt = '' } = {}] = cloud.requestsTo(WRITING)
+  for (const told of ['海外短剧', '80集', '结局：反转']) expect(prompt).toContain(told)
   expect(studio.pageErrors).toEqual([])
 })
 

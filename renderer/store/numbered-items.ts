@@ -1,6 +1,7 @@
 // Outline items whose number is known, such as the episodes of an import. They come in any order and stand in theirs.
 import type { AppStore } from '@renderer/store'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { cachedFor } from '@shared/values'
 import type { OutlineItemFields } from './story/outline'
 
 interface Placed {
@@ -9,7 +10,7 @@ interface Placed {
   title: string
 }
 
-const numberOf = ({ title }: Placed) => extractShortDramaEpisodeNumber(title) ?? 0
+const numberOf = cachedFor(({ title }: Placed) => extractShortDramaEpisodeNumber(title) ?? 0)
 
 /** The entry before which a new one belongs. */
 function successorOf(entries: readonly Placed[], created: Placed, number: number): Placed | undefined {
@@ -18,12 +19,17 @@ function successorOf(entries: readonly Placed[], created: Placed, number: number
   )
 }
 
-/** Where the unit is written already, else where the one before it stands, or the one after it. */
-export function volumeOfNumber({ chapters, outlineItems }: AppStore, number: number): string | undefined {
-  const units = [...chapters, ...outlineItems].filter((unit) => numberOf(unit) > 0)
-  const same = units.find((unit) => numberOf(unit) === number)
-  const before = units.filter((unit) => numberOf(unit) < number).toSorted((a, b) => numberOf(b) - numberOf(a))
-  return (same ?? before[0] ?? units.toSorted((a, b) => numberOf(a) - numberOf(b))[0])?.volumeId
+/** The volume of the unit with the number, else of the one before it, or the one after it. */
+export function volumeFinder({ chapters, outlineItems }: Pick<AppStore, 'chapters' | 'outlineItems'>) {
+  const numbered = [...chapters, ...outlineItems].filter((unit) => numberOf(unit) > 0)
+  // The first of a number comes last, since a search from the end finds that.
+  const ascending = numbered.toReversed().toSorted((a, b) => numberOf(a) - numberOf(b))
+  return {
+    volumeOf: (number: number): string | undefined =>
+      (ascending.findLast((unit) => numberOf(unit) <= number) ?? ascending[0])?.volumeId,
+    /** Each volume has a first chapter of its own. */
+    startsAnew: new Set(numbered.filter((unit) => numberOf(unit) === 1).map(({ volumeId }) => volumeId)).size > 1,
+  }
 }
 
 /** Answers the new item's id. A chapter that is made with it takes the same place among the chapters. */

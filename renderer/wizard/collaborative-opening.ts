@@ -73,9 +73,10 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         const context = buildOpeningAiContext(stage, userFeedback)
         const task = OPENING_FLOWS[flowType].stageTask
         const { result } = await ai.runWizardGenerateAi({ task, context, failureText: STAGE_FAILED })
-        applyStageResult(stage, readOpeningStageDraft(result))
+        const isCut = result.truncated === true
+        applyStageResult(stage, readOpeningStageDraft(result), { isRevision: userFeedback !== '', isCut })
         feedback.value = ''
-        if (!result.truncated) return
+        if (!isCut) return
         const notice = 'AI 的回答没有写完，这份草案可能不完整，请检查后再确认。'
         showUntilRead((lasting) => message.warning(notice, lasting))
       } finally {
@@ -130,10 +131,19 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
     await generate(text)
   }
 
+  /** The project lacks much of what was confirmed, so the stages go on as an opening of their own. */
+  function keepStages(): void {
+    projectId.value = uniqueId('project')
+    message.info('已确认的各阶段草案仍然保留，下次新建作品时可以继续。', { duration: 10_000 })
+  }
+
   async function finalize(): Promise<void> {
     if (!canFinalizeOpening(stages.value)) return
     await ai.runExclusively(FINALIZE_FAILED, async () => {
-      if (flowType === 'short-drama') return creation.createFromDramaStages(projectId.value, lockedStages.value)
+      if (flowType === 'short-drama') {
+        if (!creation.createFromDramaStages(projectId.value, lockedStages.value)) keepStages()
+        return
+      }
       const allowManualEpisodeOutlineImport = allowsManualEpisodeOutlineImport(stages.value)
       const answer = await ai.runWizardGenerateAi({
         task: 'story-opening-finalize',
@@ -141,10 +151,7 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         failureText: FINALIZE_FAILED,
       })
       creation.createFromAnswer(projectId.value, answer, '协同开书完成，项目已创建')
-      if (!answer.result.truncated) return
-      // The project lacks much of what was confirmed, so the stages go on as an opening of their own.
-      projectId.value = uniqueId('project')
-      message.info('已确认的各阶段草案仍然保留，下次新建作品时可以继续。', { duration: 10_000 })
+      if (answer.result.truncated) keepStages()
     })
   }
 

@@ -1,6 +1,6 @@
 // Reads cast and episodes out of a short drama's confirmed stages. A model names the same thing in several ways.
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
-import type { OpeningOutlineItem } from '@shared/opening/types'
+import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
 import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import {
@@ -12,13 +12,27 @@ import {
   type UnknownRecord,
   uniqueBy,
 } from '@shared/values'
+import { CAST_STAGE } from './opening-stages'
 
-type Stages = readonly { structuredPatch: unknown }[]
+/** Its draft is what the author has read and confirmed. */
+export interface ConfirmedStage {
+  id: string
+  title: string
+  draftMarkdown: string
+  structuredPatch: unknown
+  isCut: boolean
+}
+type Stages = readonly ConfirmedStage[]
 
 const MAX_TAGS = 8
 const CONFLICT_LENGTH = 120
+const DEFAULT_ROLE = '短剧角色'
 const DEFAULT_CONFLICT = '本集主事件'
-const EPISODE_LINE = /(?:^|\s)((?:第[\d一二三四五六七八九十百千万]+集|Episode\s+\d+)[：:、.\-\s].+)/i
+const EPISODE = '((?:第[\\d一二三四五六七八九十百千万]+集|Episode\\s+\\d+)[：:、.\\-\\s].+)'
+const EPISODE_LINE = new RegExp(`(?:^|\\s)${EPISODE}`, 'i')
+/** Where episodes are headed so, 承接 第2集：… is a line of their text. */
+const EPISODE_HEADING = new RegExp(`^[#\\s]*${EPISODE}`, 'i')
+const PERSON_HEADING = /^(#+)\s*(?:\d+[.、]\s*)?(角色[：:])?\s*([^（(：:]+)(?:[（(]([^）)]+)[）)])?/
 /** Many models set a heading, or its number, in bold. */
 const BOLD_START = /^([#\s]*)\*\*(.+?)\*\*/
 
@@ -45,10 +59,22 @@ function collectPatchArrays(stages: Stages, keys: readonly string[]): UnknownRec
     .flatMap((source) => keys.flatMap((key) => recordList(source[key])))
 }
 
+/** An answer that was cut holds half of its last record, and the draft, which comes first, all of it. */
+export function completeFromDraft<Entry>(
+  listed: readonly Entry[],
+  drafted: readonly Entry[],
+  isCut: boolean,
+  isSame: (entry: Entry, other: Entry) => boolean,
+): Entry[] {
+  const last = isCut ? listed.at(-1) : undefined
+  const whole = listed.filter((entry) => entry !== last || !drafted.some((other) => isSame(entry, other)))
+  return [...whole, ...drafted.filter((entry) => !whole.some((other) => isSame(entry, other)))]
+}
+
 export function collectCast(stages: Stages) {
   const characters = collectPatchArrays(stages, ['characters', 'characterProfiles', 'mainCharacters']).map((item) => ({
     name: scalarText(item.name ?? item.characterName ?? item.title),
-    role: scalarText(item.role ?? item.function ?? item.position) || '短剧角色',
+    role: scalarText(item.role ?? item.function ?? item.position) || DEFAULT_ROLE,
     description: describe(item, item.description ?? item.profile ?? item.summary ?? item.bio),
     tags: scalarTextList(item.tags, MAX_TAGS),
   }))
@@ -65,8 +91,12 @@ export function collectCast(stages: Stages) {
     description: describe(item),
     intensity: typeof item.intensity === 'number' ? item.intensity : 70,
   }))
+  const listed = onePerName(characters)
+  const { draftMarkdown = '', isCut = false } = stages.find(({ id }) => id === CAST_STAGE) ?? {}
+  const drafted = extractPeopleFromMarkdown(draftMarkdown, new Set(isCut ? listed.map(({ name }) => name) : []))
+  const isSame = (one: OpeningCharacter, other: OpeningCharacter) => one.name === other.name
   return {
-    characters: onePerName(characters),
+    characters: completeFromDraft(listed, onePerName(drafted), isCut, isSame),
     organizations: onePerName(organizations),
     characterRelationships: ties.filter(({ fromName, toName }) => fromName && toName),
   }
@@ -104,11 +134,35 @@ export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
     }))
 }
 
+/**
+ * The people to whom a draft gives a heading each, marked as it was asked to. Where it marks none, `listed` shows which
+ * headings are people's: those of the same level, if the text speaks of somebody called so.
+ */
+function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>): OpeningCharacter[] {
+  const lines = markdown.split(/\r?\n/)
+  const headings = lines.flatMap((line, position) => {
+    const [, marks = '', mark, name = '', role = ''] = PERSON_HEADING.exec(line.replaceAll('**', '')) ?? []
+    return name ? { position, level: marks.length, isMarked: mark !== undefined, name: name.trim(), role } : []
+  })
+  const levels = new Set(headings.filter(({ name }) => listed.has(name)).map(({ level }) => level))
+  const text = lines.filter((line) => !line.startsWith('#')).join('\n')
+  return headings
+    .filter(({ isMarked, level, name }) => isMarked || (levels.has(level) && text.includes(name)))
+    .map(({ position, level, name, role }) => {
+      const next = headings.find((other) => other.position > position && other.level <= level)
+      const description = lines.slice(position + 1, next?.position).join('\n')
+      return { name, role: role.trim() || DEFAULT_ROLE, description: description.trim(), tags: [] }
+    })
+}
+
 /** An episode without a body is dropped and takes no number. */
 export function extractOutlineItemsFromMarkdown(markdown: string): OpeningOutlineItem[] {
   const episodes: { title: string; body: string[] }[] = []
-  for (const line of markdown.split(/\r?\n/)) {
-    const title = EPISODE_LINE.exec(line.replace(BOLD_START, '$1$2'))?.[1]
+  const lines = markdown.split(/\r?\n/)
+  const titleOf = (pattern: RegExp) => (line: string) => pattern.exec(line.replace(BOLD_START, '$1$2'))?.[1]
+  const titled = titleOf(lines.some(titleOf(EPISODE_HEADING)) ? EPISODE_HEADING : EPISODE_LINE)
+  for (const line of lines) {
+    const title = titled(line)
     if (title) episodes.push({ title: title.trim(), body: [] })
     else episodes.at(-1)?.body.push(line)
   }

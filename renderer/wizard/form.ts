@@ -35,6 +35,27 @@ export const DRAMA_MODE_OPTIONS: readonly DescribedOption<DramaMode>[] = [
   { value: 'overseas', label: '出海短剧', description: '面向海外平台与观众，剧本仍用中文写。' },
 ]
 
+export type DramaSpec =
+  'dramaAudience' | 'dramaTone' | 'dramaEnding' | 'dramaPlatform' | 'dramaEpisodeDuration' | 'dramaProductionScale'
+
+/** Of the author's short drama, what to choose or to type. */
+export const DRAMA_SPECS: readonly { key: DramaSpec; label: string; options: string[] }[] = [
+  { key: 'dramaAudience', label: '受众', options: ['女频', '男频', '全年龄', '中老年'] },
+  { key: 'dramaTone', label: '基调', options: ['爽燃', '甜宠', '虐恋', '悬疑', '喜剧', '温情', '暗黑'] },
+  { key: 'dramaEnding', label: '结局', options: ['大团圆', '反转', '开放式', '悲剧', '留续集'] },
+  {
+    key: 'dramaPlatform',
+    label: '平台',
+    options: ['红果', '抖音', '快手', '微信小程序', 'ReelShort', 'DramaBox'],
+  },
+  { key: 'dramaEpisodeDuration', label: '单集时长', options: ['1分钟以内', '1-2分钟', '2-3分钟', '3-5分钟'] },
+  {
+    key: 'dramaProductionScale',
+    label: '制作约束',
+    options: ['低成本室内', '常规实景', '古装棚拍', '精品制作', 'AI 漫剧'],
+  },
+]
+
 /** The ways to open a work. `outlook` tells what the next action leads to. */
 export const GENERATION_MODES: readonly (DescribedOption<GenerationMode> & { outlook: string })[] = [
   {
@@ -85,6 +106,14 @@ export function resolveGenre({ selectedGenreKey, customGenre }: WizardForm): str
   return option && !option.isCustom ? option.label : customGenre
 }
 
+/** What the author has chosen himself. The project has a field of its own for the platform. */
+export function describeChosenSpecs(form: WizardForm): string {
+  const initial = createWizardForm()
+  const chosen = DRAMA_SPECS.filter(({ key }) => key !== 'dramaPlatform' && form[key] !== initial[key])
+  const lines = chosen.flatMap(({ key, label }) => (form[key].trim() ? `${label}：${form[key].trim()}` : []))
+  return form.projectKind === 'short-drama' ? lines.join('\n') : ''
+}
+
 export function buildWizardValues(form: WizardForm): WizardValues {
   const { title, projectKind, premise, dramaMode, dramaLanguage, primaryStyleReferenceWorkId: mainStyleId } = form
   const isDrama = projectKind === 'short-drama'
@@ -95,7 +124,12 @@ export function buildWizardValues(form: WizardForm): WizardValues {
     novelLength: isDrama ? 'short' : form.novelLength,
     premise,
     shouldGenerate: form.generationMode !== 'off',
-    ...(isDrama && { dramaMode, dramaLanguage, targetPlatform: form.dramaPlatform }),
+    ...(isDrama && {
+      dramaMode,
+      dramaLanguage,
+      dramaEpisodeCount: form.dramaEpisodeCount,
+      targetPlatform: form.dramaPlatform,
+    }),
     // The first work counts as the main style, so without one the beat pool would lend its own.
     selectedReferenceWorkIds: mainStyleId ? uniqueTrimmedList([mainStyleId, ...form.beatReferenceWorkIds]) : [],
   }

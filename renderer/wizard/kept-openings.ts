@@ -26,7 +26,7 @@ function restoreStage(blank: OpeningStageState, stored: UnknownRecord = {}): Ope
     content: asText(content),
     createdAt: asText(createdAt),
   }))
-  const stage = { ...blank, ...draft, structuredPatch, feedbackHistory }
+  const stage = { ...blank, ...draft, structuredPatch, isCut: stored.isCut === true, feedbackHistory }
   if (stored.status === 'locked' || stored.status === 'stale') stage.status = stored.status
   else awaitAuthor(stage)
   return stage

@@ -3,13 +3,15 @@ import { expect, test } from 'vitest'
 import { extractOutlineItemsFromMarkdown, normalizeEpisodeTitle } from './drama-patches'
 import { buildWizardValues, createWizardForm } from './form'
 import { buildLocalShortDramaOpeningResult } from './local-drama-opening'
+import { reviseSettled } from './revise-settled'
 
-function build(patches: Record<string, Record<string, unknown>>) {
+function build(patches: Record<string, Record<string, unknown>>, draftMarkdown = '', isCut = false) {
   const stages = Object.entries(patches).map(([id, structuredPatch]) => ({
     id,
     title: id,
-    draftMarkdown: '## 第9集：草案里的一集\n正文',
+    draftMarkdown,
     structuredPatch,
+    isCut,
   }))
   return buildLocalShortDramaOpeningResult(stages, createWizardForm(), '未选择')
 }
@@ -57,13 +59,63 @@ test('the cast is read under any of its names, once per person', () => {
   })
 })
 
-test('listed episodes hold over the draft, and are numbered in their order', () => {
+test('listed episodes are numbered in their order', () => {
   const result = build({ 'drama-outline': { episodes: [{ title: '退婚' }, {}, { summary: '夜查账本' }] } })
   expect(result.chapters).toMatchObject([
     { title: '第1集：退婚', summary: '待补充分集集纲。' },
     { title: '第2集：剧情节点', summary: '夜查账本' },
   ])
   expect(result.workflowDocuments.progress).toMatch(/- 已写入 2 条分集集纲。$/)
+})
+
+test('what a list leaves out or tells otherwise is as the draft has it', () => {
+  const draft = ['雨夜', '旧账（付费卡点）', '真相']
+    .map((name, index) => `## 第${index + 1}集：${name}\n剧情${index}`)
+    .join('\n')
+  const episodeOutlines = [
+    { title: '旧账', summary: '列出的剧情' },
+    { title: '第3集：船票', summary: '改掉了' },
+  ]
+  const { outlineItems } = build({ 'drama-outline': { episodeOutlines } }, draft)
+  expect(outlineItems).toMatchObject([
+    { title: '第1集：雨夜', summary: '剧情0' },
+    { title: '第2集：旧账', summary: '列出的剧情' },
+    { title: '第3集：真相', summary: '剧情2' },
+  ])
+})
+
+test('an answer that was cut in its list still gives everybody of its draft', () => {
+  const draft = '## 角色：林晚（主角）\n### 欲望\n拿回酱园\n## 角色：老高\n掌柜，知道账本在哪\n## 参考落实\n无'
+  const characters = [
+    { name: '林晚', role: '女主', description: '酱园少东家' },
+    { name: '老高', description: '掌柜' },
+  ]
+  expect(build({ 'drama-characters': { characters } }, draft, true).characters).toMatchObject([
+    { name: '林晚', role: '女主', description: '酱园少东家' },
+    { name: '老高', description: '掌柜，知道账本在哪' },
+  ])
+  expect(build({ 'drama-characters': {} }, draft).characters).toMatchObject([
+    { name: '林晚', role: '主角', description: '### 欲望\n拿回酱园' },
+    { name: '老高' },
+  ])
+  const unmarked = `${draft.replaceAll('角色：', '')}\n老高怕林晚。`
+  expect(
+    build({ 'drama-characters': { characters: characters.slice(0, 1) } }, unmarked, true).characters,
+  ).toMatchObject([{ name: '林晚' }, { name: '老高' }])
+})
+
+test('a revision that lists only its changes keeps whom its draft still tells', () => {
+  const person = (name: string, description = '') => ({ name, description })
+  const settled = {
+    coreRules: ['账不过夜'],
+    characters: [person('林晚'), person('老高'), person('沈砚'), person('周屿')],
+  }
+  const revised = { characters: [person('沈砚', '改成账房'), person('陈默')] }
+  const draft = '## 角色：林晚\n老高的戏份并入陈默。\n**沈砚**：账房\n- 陈默\n1. 周屿（盟友）'
+  expect(reviseSettled(settled, revised, draft)).toEqual({
+    coreRules: ['账不过夜'],
+    characters: [person('林晚'), person('周屿'), person('沈砚', '改成账房'), person('陈默')],
+  })
 })
 
 test.each([

@@ -1,26 +1,33 @@
 // A short drama's opening, put together from its confirmed stages without asking the AI again.
 import type { WorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
+import {
+  cleanEpisodeTitleBody,
+  extractShortDramaEpisodeNumber,
+  hasOwnName,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/chapters/episode-titles'
 import type { OpeningOutlineItem, StoryOpeningResult } from '@shared/opening/types'
 import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { scalarText, uniqueBy } from '@shared/values'
 import {
+  type ConfirmedStage,
   collectCast,
   collectEpisodeOutlines,
+  completeFromDraft,
   decisionSources,
   extractOutlineItemsFromMarkdown,
   stringifyDecisionBlock,
 } from './drama-patches'
 import { resolveGenre, type WizardForm } from './form'
-import { EPISODE_OUTLINE_STAGE, type OpeningStageState } from './opening-stages'
+import { CAST_STAGE, EPISODE_OUTLINE_STAGE, PLAN_STAGE } from './opening-stages'
 
-export type ConfirmedStage = Pick<OpeningStageState, 'id' | 'title' | 'draftMarkdown' | 'structuredPatch'>
 type Stages = readonly ConfirmedStage[]
 
 const paragraphs = (...parts: string[]) => parts.filter(Boolean).join('\n\n')
 const findStage = (stages: Stages, stageId: string) => stages.find(({ id }) => id === stageId)
 
 function readPlan(stages: Stages) {
-  const [patch, decisions] = decisionSources(findStage(stages, 'drama-plan')?.structuredPatch)
+  const [patch, decisions] = decisionSources(findStage(stages, PLAN_STAGE)?.structuredPatch)
   const plan = { ...patch, ...decisions }
   return {
     storyPackage: stringifyDecisionBlock(plan.storyPackage),
@@ -32,10 +39,33 @@ function readPlan(stages: Stages) {
   }
 }
 
+const numberOf = ({ title }: OpeningOutlineItem) => extractShortDramaEpisodeNumber(title) ?? 0
+const isSameNumber = (one: OpeningOutlineItem, other: OpeningOutlineItem) => numberOf(one) === numberOf(other)
+
+/** A heading may say more than the episode's name. */
+const isHeadedBy = ({ title: heading }: OpeningOutlineItem, { title }: OpeningOutlineItem) =>
+  hasOwnName(title) && cleanEpisodeTitleBody(heading).startsWith(cleanEpisodeTitleBody(title))
+
+/** The list tells an episode in the better form, but which episodes there are was confirmed in the draft. */
 function readOutline(stages: Stages): OpeningOutlineItem[] {
-  const listed = collectEpisodeOutlines(stages)
-  const draft = findStage(stages, EPISODE_OUTLINE_STAGE)?.draftMarkdown ?? ''
-  return uniqueBy(listed.length > 0 ? listed : extractOutlineItemsFromMarkdown(draft), ({ title }) => title)
+  const stage = findStage(stages, EPISODE_OUTLINE_STAGE)
+  const drafted = extractOutlineItemsFromMarkdown(stage?.draftMarkdown ?? '')
+  const listed = collectEpisodeOutlines(stages).flatMap((episode) => {
+    const headed = drafted.filter((draft) => isHeadedBy(draft, episode))
+    const own = headed.find((draft) => isSameNumber(draft, episode)) ?? headed[0]
+    if (own) return { ...episode, title: normalizeShortDramaEpisodeTitle(episode.title, numberOf(own)) }
+    return drafted.some((draft) => isSameNumber(draft, episode)) ? [] : episode
+  })
+  const episodes = completeFromDraft(listed, drafted, stage?.isCut === true, isSameNumber)
+  return uniqueBy(episodes, ({ title }) => title).toSorted((a, b) => numberOf(a) - numberOf(b))
+}
+
+/** The stages that may have settled more than the project gets. */
+export function findIncompleteStages(stages: Stages, { characters }: StoryOpeningResult): ConfirmedStage[] {
+  return stages.filter(({ id, isCut, draftMarkdown }) => {
+    if (id === EPISODE_OUTLINE_STAGE) return isCut && extractOutlineItemsFromMarkdown(draftMarkdown).length === 0
+    return (isCut && [PLAN_STAGE, CAST_STAGE].includes(id)) || (id === CAST_STAGE && characters.length === 0)
+  })
 }
 
 function writeDocuments(stages: Stages, form: WizardForm, references: string, outlined: number): WorkflowDocumentTexts {

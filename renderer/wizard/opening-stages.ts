@@ -2,9 +2,12 @@
 import { OPENING_FLOWS, type OpeningFlowType } from '@shared/opening/flows'
 import { DEFAULT_CONFIRMATION_QUESTION, type OpeningStageDraft } from '@shared/opening/stage-draft'
 import { nowIso } from '@shared/values'
+import { reviseSettled } from './revise-settled'
 
+export const PLAN_STAGE = 'drama-plan'
+export const CAST_STAGE = 'drama-characters'
 export const EPISODE_OUTLINE_STAGE = 'drama-outline'
-const STAGES_BEFORE_EPISODES = ['drama-start', 'drama-plan', 'drama-characters']
+const STAGES_BEFORE_EPISODES = ['drama-start', PLAN_STAGE, CAST_STAGE]
 
 /** A stale stage was locked before an earlier one changed. It keeps its draft, but no longer counts. */
 export type OpeningStageStatus = 'drafting' | 'reviewing' | 'locked' | 'stale'
@@ -19,6 +22,8 @@ export interface OpeningStageState extends Required<Omit<OpeningStageDraft, 'sta
   id: string
   desc: string
   status: OpeningStageStatus
+  /** The last answer broke off. */
+  isCut: boolean
   feedbackHistory: OpeningFeedback[]
 }
 
@@ -32,6 +37,7 @@ export function createOpeningStages(flowType: OpeningFlowType): OpeningStageStat
     title,
     desc,
     status: 'drafting',
+    isCut: false,
     draftMarkdown: '',
     structuredPatch: {},
     confirmationQuestion: '',
@@ -41,7 +47,7 @@ export function createOpeningStages(flowType: OpeningFlowType): OpeningStageStat
   }))
 }
 
-export function serializeOpeningStage({ status, ...content }: OpeningStageState) {
+export function serializeOpeningStage({ status, isCut, ...content }: OpeningStageState) {
   return content
 }
 
@@ -52,9 +58,21 @@ export function noteFeedback(stage: OpeningStageState, role: OpeningFeedback['ro
   if (content && !isRepeated) stage.feedbackHistory.push({ role, content, createdAt: nowIso() })
 }
 
-export function applyStageResult(stage: OpeningStageState, draft: OpeningStageDraft): void {
+interface StageAnswer {
+  /** It was asked to change the draft that was there. */
+  isRevision: boolean
+  isCut: boolean
+}
+
+export function applyStageResult(
+  stage: OpeningStageState,
+  draft: OpeningStageDraft,
+  { isRevision, isCut }: StageAnswer,
+): void {
+  const patch = draft.structuredPatch ?? stage.structuredPatch
   stage.draftMarkdown = draft.draftMarkdown || stage.draftMarkdown
-  stage.structuredPatch = draft.structuredPatch ?? stage.structuredPatch
+  stage.structuredPatch = isRevision ? reviseSettled(stage.structuredPatch, patch, stage.draftMarkdown) : patch
+  stage.isCut = isCut
   stage.confirmationQuestion = draft.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION
   stage.revisionFocus = draft.revisionFocus
   stage.nextRequiredActions = draft.nextRequiredActions

@@ -6,16 +6,21 @@ import type { AiRunRecord } from '@shared/knowledge/types'
 import { formatUsedKnowledge } from '@shared/knowledge/used-knowledge'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
 import { createProjectWorkspaceSeedFromStoryOpening } from '@shared/opening/opening-seed'
+import { describeOpenEnds } from '@shared/opening/references'
 import type { ProjectWorkspaceSeed, StoryOpeningResult } from '@shared/opening/types'
 import type { Ref } from 'vue'
-import { buildWizardValues, type WizardForm } from './form'
-import { buildLocalShortDramaOpeningResult, type ConfirmedStage } from './local-drama-opening'
+import type { ConfirmedStage } from './drama-patches'
+import { buildWizardValues, describeChosenSpecs, type WizardForm } from './form'
+import { buildLocalShortDramaOpeningResult, findIncompleteStages } from './local-drama-opening'
 import { NO_REFERENCES, referenceAssetLabel } from './opening-context'
 import type { WizardMessages } from './use-wizard-ai'
 
 const NO_KNOWLEDGE_USED = '本次未使用拆书参考资产'
 
 const CUT_OPENING = 'AI 的回答没有写完，项目只包含已收到的部分；可以在流程文件里补齐开书资料。'
+
+const DRAMA_OPENED = '协同开书完成，项目已创建'
+const PARTLY_TAKEN = '里确认过的内容可能没有全部整理进项目；草案全文在流程文件里，可以据此补齐短剧资料。'
 
 export type ProjectCreation = ReturnType<typeof createProjectCreation>
 
@@ -27,31 +32,44 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     return sources === NO_REFERENCES ? NO_KNOWLEDGE_USED : `本次使用知识来源：${sources}`
   }
 
-  function create(seed: ProjectWorkspaceSeed, notice: string, isWhole = true): void {
-    store.createProjectWorkspace(seed)
+  /** A warning takes the place of the notice when the project lacks something of its opening. */
+  function create(seed: ProjectWorkspaceSeed, notice: string, warning = ''): string {
+    const projectId = store.createProjectWorkspace(seed)
     if (!store.hasLoadedWorkspace)
       message.warning('项目已打开，但本地数据读取失败，其中的内容不会保存', { duration: 6000 })
-    else if (isWhole) message.success(notice)
-    else showUntilRead((lasting) => message.warning(notice, lasting))
+    else if (warning) showUntilRead((lasting) => message.warning(warning, lasting))
+    else message.success(notice)
+    return projectId
   }
 
-  function seedOf(id: string, result: StoryOpeningResult): ProjectWorkspaceSeed {
-    const seed = createProjectWorkspaceSeedFromStoryOpening(buildWizardValues(form.value), result)
-    return { ...seed, project: { ...seed.project, id } }
+  function prepare(id: string, result: StoryOpeningResult) {
+    const values = buildWizardValues(form.value)
+    const { seed, openEnds } = createProjectWorkspaceSeedFromStoryOpening(values, result)
+    const open = describeOpenEnds(openEnds, values.projectKind)
+    return { seed: { ...seed, project: { ...seed.project, id } }, open: open && `${open}。` }
   }
 
   return {
     createBlank(): void {
-      create(createProjectWorkspaceSeed(buildWizardValues(form.value)), `空白项目已创建；${NO_KNOWLEDGE_USED}`)
+      const seed = createProjectWorkspaceSeed(buildWizardValues(form.value))
+      const projectId = create(seed, `空白项目已创建；${NO_KNOWLEDGE_USED}`)
+      store.upsertProjectConstraint({ title: '短剧规格', content: describeChosenSpecs(form.value) }, projectId)
     },
     createFromAnswer(projectId: string, { result, meta }: AiAnswer<StoryOpeningResult>, headline: string): void {
-      const seed = { ...seedOf(projectId, result), aiRuns: [meta] }
-      if (result.truncated) create(seed, CUT_OPENING, false)
-      else create(seed, `${headline}；${formatOpeningKnowledgeNotice(meta)}`)
+      const { seed, open } = prepare(projectId, result)
+      const notice = `${headline}；${formatOpeningKnowledgeNotice(meta)}`
+      const warning = result.truncated ? CUT_OPENING : open && `${headline}。${open}`
+      create({ ...seed, aiRuns: [meta] }, notice, warning)
     },
-    createFromDramaStages(projectId: string, stages: readonly ConfirmedStage[]): void {
+    /** False when stages may have settled more than the project got. */
+    createFromDramaStages(projectId: string, stages: readonly ConfirmedStage[]): boolean {
       const result = buildLocalShortDramaOpeningResult(stages, form.value, referenceLabel())
-      create(seedOf(projectId, result), '协同开书完成，项目已创建；已使用本地快速整理，未额外调用最终 AI。')
+      const { seed, open } = prepare(projectId, result)
+      const incomplete = findIncompleteStages(stages, result).map(({ title }) => `「${title}」`)
+      const lack = incomplete.length > 0 ? `${incomplete.join('')}${PARTLY_TAKEN}` : ''
+      const warning = open + lack && `${DRAMA_OPENED}。${open}${lack}`
+      create(seed, `${DRAMA_OPENED}；已使用本地快速整理，未额外调用最终 AI。`, warning)
+      return !lack
     },
   }
 }

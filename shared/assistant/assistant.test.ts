@@ -1,10 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import {
-  mergeGlobalAssistantProposals,
-  normalizeGlobalAssistantProposal,
-  replaceProposal,
-  takeInProposal,
-} from './proposals'
+import { normalizeGlobalAssistantProposal, takeInProposal, withoutRequest } from './proposals'
 import { cloneGlobalAssistantSessions } from './sessions'
 
 const messages = [
@@ -56,8 +51,8 @@ describe('sessions', () => {
 })
 
 describe('merging proposals', () => {
-  test('the existing item wins, and an update of an outline replaces its creation', () => {
-    const merged = mergeGlobalAssistantProposals(
+  test('a later word on an item stands, and an update of an outline replaces its creation', () => {
+    const merged = takeInProposal(
       {
         summary: '旧',
         characterCreates: [{ name: 'Amy', description: '先' }, { name: '' }],
@@ -73,8 +68,8 @@ describe('merging proposals', () => {
     )
     expect(merged).toMatchObject({
       summary: '旧',
-      characterCreates: [{ description: '先' }, { name: '' }, {}],
-      outlineCreates: [{ title: '第1集' }],
+      characterCreates: [{ description: '后' }, { name: '' }, {}],
+      outlineCreates: [{ title: '第 １ 集：开端' }],
       outlineUpdates: [{ matchTitle: 'Episode 12' }],
       notes: ['注意'],
     })
@@ -82,53 +77,64 @@ describe('merging proposals', () => {
 
   test('titles that merely share the number of an episode are items of their own', () => {
     const titled = (...titles: string[]) => ({ outlineCreates: titles.map((title) => ({ title })) })
-    const merged = mergeGlobalAssistantProposals(
+    const merged = takeInProposal(
       titled('第1集：开端', '第2集（上）', '第2集：（下）重逢'),
       titled('番外：第1集之后的庆功宴', '回顾第1集', '【第2集】（上）：重写'),
     )
     expect(merged).toMatchObject(
-      titled('第1集：开端', '第2集（上）', '第2集：（下）重逢', '番外：第1集之后的庆功宴', '回顾第1集'),
+      titled('第1集：开端', '【第2集】（上）：重写', '第2集：（下）重逢', '番外：第1集之后的庆功宴', '回顾第1集'),
     )
   })
 
-  test('outlines that the user pasted stay as they are', () => {
+  test('no model changes an outline that the user pasted, and a later paste does', () => {
     const pasted = {
       summary: '已按用户原文保留 2 条分集集纲',
-      outlineCreates: [{ title: '第1集' }, { title: '第1集下' }],
+      outlineCreates: [{ title: '第1集', summary: '原文' }, { title: '第1集下' }],
     }
     const produced = {
-      summary: '补充了人物',
-      outlineCreates: [{ title: '第2集' }],
-      outlineUpdates: [{ matchTitle: '第1集' }],
+      outlineCreates: [{ title: '第1集', summary: '改写' }, { title: '第2集' }],
+      outlineUpdates: [{ matchTitle: '第1集下' }],
       characterUpdates: [{ matchName: '林晚' }],
     }
-    expect(mergeGlobalAssistantProposals(pasted, produced)).toMatchObject({
-      outlineCreates: pasted.outlineCreates,
+    const waiting = takeInProposal(pasted, produced)
+    expect(waiting).toMatchObject({
+      outlineCreates: [...pasted.outlineCreates, { title: '第2集' }],
       outlineUpdates: [],
       characterUpdates: produced.characterUpdates,
     })
+    const again = {
+      outlineCreates: [
+        { title: '第2集', summary: '二稿', isPasted: true, requestId: 'b' },
+        { title: '第3集', isPasted: true, requestId: 'b' },
+      ],
+      outlineUpdates: [{ matchTitle: '第1集', summary: '二稿', isPasted: true, requestId: 'b' }],
+    }
+    expect(takeInProposal(waiting, again)).toMatchObject({
+      outlineCreates: [{ title: '第1集下' }, { title: '第2集', summary: '二稿' }, { title: '第3集' }],
+      outlineUpdates: [{ matchTitle: '第1集', summary: '二稿' }],
+    })
   })
 
-  test('a late proposal replaces the one that it was asked in place of, and not what came meanwhile', () => {
-    const replaced = normalizeGlobalAssistantProposal({ characterCreates: [{ name: '旧人' }], notes: ['旧'] })
-    const made = normalizeGlobalAssistantProposal({ summary: '新', characterCreates: [{ name: '林晚' }] })
-    const now = takeInProposal(replaced, { summary: '又', worldviewCreates: [{ title: '潮汐' }] })
-    expect(replaceProposal(made, replaced, replaced)).toBe(made)
-    const kept = { characterCreates: [{ name: '林晚' }], worldviewCreates: [{ title: '潮汐' }], notes: [] }
-    expect(replaceProposal(made, replaced, now)).toMatchObject({ summary: '新', ...kept })
+  test('asking anew drops only what the same request has made', () => {
+    const first = { worldviewCreates: [{ title: '潮汐', requestId: 'a' }], notes: ['甲'] }
+    const second = { summary: '乙', characterCreates: [{ name: '林晚', requestId: 'b' }], omitted: ['沈舟', '林晚'] }
+    const waiting = takeInProposal(first, second)!
+    expect(waiting).toMatchObject({ ...first, ...second, omitted: ['沈舟'] })
+    expect(withoutRequest(waiting, 'b')).toMatchObject({ ...first, characterCreates: [] })
+    expect(withoutRequest(normalizeGlobalAssistantProposal(first)!, 'a')).toBeNull()
   })
 
   test('a later turn corrects what waits, and two calls for one record are one item', () => {
     const waiting = {
       characterUpdates: [
-        { matchName: '林晚', description: '会水', role: '女主' },
+        { matchName: '林晚', description: '会水', role: '女主', known: { a: { description: '旧', role: '配角' } } },
         { matchName: '周衡', role: '反派' },
       ],
       constraintCreates: [{ title: '第3集前不露面', content: '甲', locked: true }],
     }
     const produced = {
       characterUpdates: [
-        { matchName: '林晚', description: '不会水' },
+        { matchName: '林晚', description: '不会水', known: { a: { description: '新' } } },
         { matchName: '船夫', role: '证人' },
         { matchName: '船夫', tags: ['哑'] },
       ],
@@ -136,7 +142,11 @@ describe('merging proposals', () => {
     }
     expect(takeInProposal(waiting, produced)).toMatchObject({
       characterUpdates: [
-        { matchName: '林晚', description: '不会水', role: '女主' },
+        {
+          ...waiting.characterUpdates[0],
+          description: '不会水',
+          known: { a: { description: '新', role: '配角' } },
+        },
         { matchName: '周衡', role: '反派' },
         { matchName: '船夫', role: '证人', tags: ['哑'] },
       ],
@@ -167,6 +177,6 @@ describe('merging proposals', () => {
   })
 
   test('a summary alone proposes nothing', () => {
-    expect(mergeGlobalAssistantProposals(null, { summary: '好的' })).toBeNull()
+    expect(takeInProposal(null, { summary: '好的' })).toBeNull()
   })
 })

@@ -10,6 +10,7 @@ import {
   trimmedText,
   type UnknownRecord,
   uniqueBy,
+  uniqueTrimmedList,
 } from '@shared/values'
 import { extractEpisodeKey, extractOutlineKey } from './episode-key'
 import {
@@ -19,6 +20,7 @@ import {
   type MatchByTitle,
   type OutlineCreate,
   type OutlineUpdate,
+  type ProposedItem,
 } from './types'
 
 const MAX_CONSTRAINT_KEYWORDS = 12
@@ -31,6 +33,7 @@ function storedItems<Item>(value: unknown): Item[] {
 }
 
 function readProposal(value: UnknownRecord): GlobalAssistantProposal {
+  const omitted = scalarTextList(value.omitted)
   return {
     summary: trimmedText(value.summary),
     constraintCreates: storedItems(value.constraintCreates),
@@ -44,6 +47,7 @@ function readProposal(value: UnknownRecord): GlobalAssistantProposal {
     outlineCreates: storedItems(value.outlineCreates),
     outlineUpdates: storedItems(value.outlineUpdates),
     notes: asList(value.notes).filter((note) => typeof note === 'string'),
+    ...(omitted.length > 0 && { omitted }),
   }
 }
 
@@ -56,7 +60,7 @@ export function createEmptySettingProposalDraft(): SettingProposalDraft {
 }
 
 export function hasProposalContent({ summary: _, notes, ...lists }: GlobalAssistantProposal): boolean {
-  return Object.values(lists).some((list) => list.length > 0) || notes.some((note) => note.trim())
+  return Object.values(lists).some((list) => list?.length) || notes.some((note) => note.trim())
 }
 
 /** An update changes only the fields that it has. */
@@ -89,34 +93,51 @@ export function isRawEpisodeOutlineProposal(proposal: GlobalAssistantProposal | 
   return proposal.notes.some((note) => RAW_OUTLINE_NOTE.test(note)) || RAW_OUTLINE_SUMMARY.test(proposal.summary)
 }
 
+/** Older versions marked no item: there a pasted outline is known by the note beside it. */
+function readForMerge(value: unknown): GlobalAssistantProposal {
+  const proposal = readProposal(asRecord(value))
+  if (!isRawEpisodeOutlineProposal(proposal)) return proposal
+  const marked = <Item extends ProposedItem>(item: Item) => (item.requestId ? item : { ...item, isPasted: true })
+  const { outlineCreates, outlineUpdates } = proposal
+  return { ...proposal, outlineCreates: outlineCreates.map(marked), outlineUpdates: outlineUpdates.map(marked) }
+}
+
 /** The first item of a key stays; items without a key all stay. */
 function distinct<Item>(items: Item[], keyOf: (item: Item) => string): Item[] {
   return uniqueBy(items, (item) => trimmedText(keyOf(item)).toLowerCase() || Symbol())
 }
 
+const createKey = (item: OutlineCreate) => extractOutlineKey(item.title, item.volume)
+const updateKey = (item: OutlineUpdate) => extractOutlineKey(item.matchTitle, item.matchVolume)
+
+function pastedOutlines({ outlineCreates, outlineUpdates }: GlobalAssistantProposal): Set<string> {
+  const isPasted = (item: ProposedItem) => item.isPasted === true
+  return new Set([...outlineCreates.filter(isPasted).map(createKey), ...outlineUpdates.filter(isPasted).map(updateKey)])
+}
+
+/** What the user pasted is never changed by a model, and replaces what was proposed for the same outline before. */
 function mergeOutlines(existing: GlobalAssistantProposal, incoming: GlobalAssistantProposal) {
-  let { outlineCreates, outlineUpdates } = existing
-  const createKey = (item: OutlineCreate) => extractOutlineKey(item.title, item.volume)
-  const updateKey = (item: OutlineUpdate) => extractOutlineKey(item.matchTitle, item.matchVolume)
-  // What the user pasted is never replaced or extended by a model.
-  if (!isRawEpisodeOutlineProposal(existing)) {
-    outlineCreates = distinct([...outlineCreates, ...incoming.outlineCreates], createKey)
-    outlineUpdates = distinct([...outlineUpdates, ...incoming.outlineUpdates], updateKey)
+  const [earlier, later] = [pastedOutlines(existing), pastedOutlines(incoming)]
+  function joined<Item extends ProposedItem>(held: Item[], given: Item[], keyOf: (item: Item) => string): Item[] {
+    const kept = held.filter((item) => given.includes(item) || !later.has(keyOf(item)))
+    const added = given.filter((item) => item.isPasted || !earlier.has(keyOf(item)))
+    return distinct([...kept, ...added], keyOf)
   }
+  const outlineUpdates = joined(existing.outlineUpdates, incoming.outlineUpdates, updateKey)
   const updated = new Set(outlineUpdates.map(updateKey).filter(Boolean))
   return {
-    outlineCreates: outlineCreates.filter((item) => !updated.has(createKey(item))),
+    outlineCreates: joined(existing.outlineCreates, incoming.outlineCreates, createKey).filter(
+      (item) => !updated.has(createKey(item)),
+    ),
     outlineUpdates,
   }
 }
 
 /** On a conflict the existing item wins. Null when nothing is left to propose. */
-export function mergeGlobalAssistantProposals(
-  existingProposal: unknown,
-  incomingProposal: unknown,
+function mergeGlobalAssistantProposals(
+  existing: GlobalAssistantProposal,
+  incoming: GlobalAssistantProposal,
 ): GlobalAssistantProposal | null {
-  const existing = readProposal(asRecord(existingProposal))
-  const incoming = readProposal(asRecord(incomingProposal))
   const title = (item: { title: string }) => item.title
   const name = (item: { name: string }) => item.name
   const matchTitle = (item: MatchByTitle) => item.matchTitle
@@ -133,8 +154,12 @@ export function mergeGlobalAssistantProposals(
     ...mergeOutlines(existing, incoming),
     notes: distinct([...existing.notes, ...incoming.notes], (note) => note).filter((note) => note.trim()),
   }
-  if (Object.values(lists).every((list) => list.length === 0)) return null
-  return { summary: incoming.summary || existing.summary, ...lists }
+  const offered = new Set(Object.values(lists).flatMap((list) => recordList(list).map(nameOfItem)))
+  const omitted = uniqueTrimmedList([...(existing.omitted ?? []), ...(incoming.omitted ?? [])]).filter(
+    (name) => !offered.has(name),
+  )
+  if ([...Object.values(lists), omitted].every((list) => list.length === 0)) return null
+  return { summary: incoming.summary || existing.summary, ...lists, ...(omitted.length > 0 && { omitted }) }
 }
 
 const named = (field: string) => (item: UnknownRecord) => trimmedText(item[field]).toLowerCase()
@@ -155,20 +180,37 @@ const ITEM_NAMES = Object.entries({
   outlineUpdates: outlined('matchTitle', 'matchVolume'),
 })
 
+/** What an item is called on its card. */
+export function nameOfItem(item: object): string {
+  const { title, name, matchTitle, matchName } = asRecord(item)
+  return scalarText(matchTitle ?? matchName ?? title ?? name)
+}
+
 const isBlank = (value: unknown) => value === '' || (Array.isArray(value) && value.length === 0)
+
+/** Each field was proposed over the text that its own request knew. */
+function knownToBoth(item: UnknownRecord, later: UnknownRecord): UnknownRecord {
+  const [before, after] = [asRecord(item.known), asRecord(later.known)]
+  const ids = Object.keys({ ...before, ...after })
+  return Object.fromEntries(ids.map((id) => [id, { ...asRecord(before[id]), ...asRecord(after[id]) }]))
+}
+
+function corrected(item: UnknownRecord, later: UnknownRecord): UnknownRecord {
+  if (later.isPasted) return later
+  if (item.isPasted) return item
+  const { requestId: _, ...said } = later
+  const fields = Object.entries(said).filter(([, value]) => !isBlank(value))
+  const known = item.known || later.known ? { known: knownToBoth(item, later) } : {}
+  return { ...item, ...Object.fromEntries(fields), ...known }
+}
 
 /** The proposal with what `later` says of its items. All else stays, as the very records that they are. */
 function withCorrections(proposal: GlobalAssistantProposal, later: GlobalAssistantProposal): GlobalAssistantProposal {
-  // What the user pasted is the user's word.
-  const isKept = (list: string) => list.startsWith('outline') && isRawEpisodeOutlineProposal(proposal)
-  const lists = ITEM_NAMES.filter(([list]) => !isKept(list)).map(([list, nameOf]) => {
+  const lists = ITEM_NAMES.map(([list, nameOf]) => {
     const corrections = groupBy(recordList(asRecord(later)[list]), nameOf)
-    const items = recordList(asRecord(proposal)[list]).map((item) => {
-      const said = nameOf(item) && corrections.get(nameOf(item))
-      if (!said) return item
-      const fields = said.flatMap((one) => Object.entries(one).filter(([, value]) => !isBlank(value)))
-      return { ...item, ...Object.fromEntries(fields) }
-    })
+    const items = recordList(asRecord(proposal)[list]).map((item) =>
+      ((nameOf(item) && corrections.get(nameOf(item))) || []).reduce(corrected, item),
+    )
     return [list, items]
   })
   return { ...proposal, ...Object.fromEntries(lists) }
@@ -192,32 +234,29 @@ function withVolumes<Item extends object>(
 }
 
 /**
- * What a turn proposes joins what waits already. Of an item that waits, it is the author's correction: the old item would
- * be written back although the assistant has just agreed to the new one.
+ * What is proposed joins what waits already. Of an item that waits, it is the author's correction: the old item would be
+ * written back although the assistant has just agreed to the new one.
  */
 export function takeInProposal(waiting: unknown, produced: unknown): GlobalAssistantProposal | null {
-  const held = readProposal(asRecord(waiting))
-  const given = readProposal(asRecord(produced))
+  const held = readForMerge(waiting)
+  const given = readForMerge(produced)
   const incoming = {
     ...given,
     outlineCreates: withVolumes(given.outlineCreates, held.outlineCreates, 'title', 'volume'),
     outlineUpdates: withVolumes(given.outlineUpdates, held.outlineUpdates, 'matchTitle', 'matchVolume'),
   }
   const joined = withCorrections(incoming, incoming)
-  return mergeGlobalAssistantProposals(withCorrections(held, joined), joined)
+  const summary = uniqueTrimmedList([held, given].flatMap((one) => one.summary.split('\n'))).join('\n')
+  return mergeGlobalAssistantProposals(withCorrections(held, joined), { ...joined, summary })
 }
 
-/** A new proposal replaces the one that it was asked in place of, and nothing that was proposed meanwhile. */
-export function replaceProposal(
-  made: GlobalAssistantProposal | null,
-  replaced: GlobalAssistantProposal | null,
-  now: GlobalAssistantProposal | null,
-): GlobalAssistantProposal | null {
-  if (!now) return made
-  const { summary: _, ...lists } = now
-  const earlier = new Set<unknown>(Object.values(replaced ?? {}).flat())
-  const newOf = (items: readonly unknown[]) => items.filter((item) => !earlier.has(item))
-  const added = Object.entries(lists).map(([name, items]) => [name, newOf(items)])
-  const isUntouched = added.every(([, items]) => items?.length === 0)
-  return isUntouched ? made : mergeGlobalAssistantProposals(made, Object.fromEntries(added))
+/** The proposal without what this request has made, which is asked for anew. */
+export function withoutRequest(proposal: GlobalAssistantProposal, requestId: string): GlobalAssistantProposal | null {
+  const lists = ITEM_NAMES.map(([list]) => [
+    list,
+    recordList(asRecord(proposal)[list]).filter((item) => item.requestId !== requestId),
+  ])
+  const rest: GlobalAssistantProposal = { ...proposal, ...Object.fromEntries(lists), notes: [], omitted: undefined }
+  // Notes and summary speak of the whole. They go with its last item.
+  return hasProposalContent(rest) ? { ...rest, notes: proposal.notes, omitted: proposal.omitted } : null
 }

@@ -37,7 +37,16 @@ export interface AssistantMessage {
 
 export const CONSTRAINT_WEIGHTS = ['core', 'important', 'supporting'] as const
 
-export interface ConstraintCreate {
+export interface ProposedItem {
+  /** The reply of which it was made, or a request that only added to what that one had brought. */
+  requestId?: string
+  /** The user's own words, which no model changes. */
+  isPasted?: boolean
+  /** The records that it may mean, by id, with the fields that it changes, as they were when the request left. */
+  known?: Record<string, UnknownRecord>
+}
+
+export interface ConstraintCreate extends ProposedItem {
   title: string
   content: string
   scope?: string
@@ -47,27 +56,27 @@ export interface ConstraintCreate {
   keywords?: string[]
 }
 
-export interface WorldviewCreate {
+export interface WorldviewCreate extends ProposedItem {
   type: string
   title: string
   content: string
 }
 
-export interface CharacterCreate {
+export interface CharacterCreate extends ProposedItem {
   name: string
   role: string
   description: string
   tags: string[]
 }
 
-export interface OrganizationCreate {
+export interface OrganizationCreate extends ProposedItem {
   name: string
   type: string
   description: string
   motto?: string
 }
 
-export interface OutlineCreate {
+export interface OutlineCreate extends ProposedItem {
   title: string
   /** As its producer called it: a title or a number. */
   volume?: string
@@ -76,12 +85,12 @@ export interface OutlineCreate {
   summary: string
 }
 
-export interface MatchByTitle {
+export interface MatchByTitle extends ProposedItem {
   matchTitle: string
   reason: string
 }
 
-export interface MatchByName {
+export interface MatchByName extends ProposedItem {
   matchName: string
   reason: string
 }
@@ -107,6 +116,8 @@ export interface GlobalAssistantProposal {
   outlineCreates: OutlineCreate[]
   outlineUpdates: OutlineUpdate[]
   notes: string[]
+  /** The names of what did not fit into one proposal. The author can ask for them. */
+  omitted?: string[]
 }
 
 export interface GlobalAssistantSession {

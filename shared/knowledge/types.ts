@@ -136,7 +136,7 @@ export interface AiRunToolCall {
   error?: string
 }
 
-/** A document that an agent wants saved; the page gives it its id and times. */
+/** A document that an agent wants saved. */
 export type KnowledgeDocumentDraft = Pick<KnowledgeDocument, 'title' | 'sourceType' | 'content'> &
   Partial<KnowledgeDocument>
 

@@ -96,3 +96,35 @@ test('an unwritten episode keeps the plot that the author noted', () => {
   )
   expect(workspace.chapters).toMatchObject([episode, { title: '第2集：摊牌' }])
 })
+
+test('episodes of one opening stay apart, also when they have one name or none', () => {
+  const titles = ['第1集', '第2集', '第3集：反击', '第4集：反击']
+  const merged = merge(aWorkspace(), opening(...titles), 'short-drama').workspace
+  const own = ['第1集：剧情节点', '第2集：剧情节点', '第3集：反击', '第4集：反击']
+  expect(merged.outlineItems.map(({ title }) => title)).toEqual(own)
+  expect(merged.chapters.map(({ title }) => title)).toEqual(own)
+  expect(merge(merged, opening(...titles), 'short-drama').counts).toMatchObject({ outlineItems: 0, chapters: 0 })
+
+  const continued = merge(merged, opening('第5集', '第3集'), 'short-drama').workspace
+  expect(continued.outlineItems.slice(4).map(({ title }) => title)).toEqual(['第5集：剧情节点', '第6集：剧情节点'])
+})
+
+test('a second volume gets a prologue and a first chapter of its own', () => {
+  const titles = ['序章', '第1章', '尾声']
+  const first = merge(aWorkspace(), opening(...titles)).workspace
+  const result = opening(...titles)
+  const volume = { title: '第二卷：潮落', wordTarget: '', summary: '' }
+  const second = {
+    ...result,
+    outlineVolumes: [volume],
+    outlineItems: result.outlineItems.map((item) => ({ ...item, volumeTitle: '第二卷' })),
+    plotThreads: [{ title: '船票', description: '谁的', openedInChapterTitle: '尾声', tags: [] }],
+  }
+  const { workspace, counts } = merge(first, second)
+  expect(counts).toMatchObject({ outlineVolumes: 1, outlineItems: 3, chapters: 3 })
+  const [, added] = workspace.outlineVolumes
+  const chapters = workspace.chapters.filter(({ volumeId }) => volumeId === added?.id)
+  expect(chapters.map(({ title }) => title)).toEqual(titles)
+  expect(workspace.plotThreads.at(-1)?.openedInChapterId).toBe(chapters[2]?.id)
+  expect(Object.values(merge(workspace, second).counts).filter(Boolean)).toEqual([])
+})

@@ -1,17 +1,26 @@
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
 import { readChapter } from '@shared/chapters/normalize'
-import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { cloneCharacters } from '@shared/characters/normalize'
+import { findVolume } from '@shared/outline/find-volume'
 import { SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY } from '@shared/outline/placeholders'
 import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
 import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
+import { normalizeProjectKind } from '@shared/projects/options'
 import { nowIso, trimmedText, uniqueBy } from '@shared/values'
 import {
   normalizeCharacterRelationships,
   normalizeOrganizations,
   normalizePlotThreads,
 } from '@shared/workspace/story-records'
+import {
+  bindRelationships,
+  findOpeningChapter,
+  itemsOfChapters,
+  type OpenEnds,
+  titleKey,
+  titleLookup,
+} from './references'
 import {
   isShortDrama,
   resolveGeneratedChapterWordTarget,
@@ -42,20 +51,6 @@ function ownText(values: WizardValues, value: unknown, kind: PlaceholderKind): s
   return isShortDrama(values) ? cleanShortDramaOpeningFallback(value, kind) : trimmedText(value)
 }
 
-/** A model repeats a title with other blanks, case or width of punctuation. */
-function normalizeKey(title: unknown): string {
-  return normalizeLookupKey(trimmedText(title))
-}
-
-/** Finds records by the title they have now, or by the one the opening gave them before they were renumbered. */
-function titleLookup<T extends { title: string }>(records: T[], originals: { title: string }[]) {
-  const keys = records.map((record, index) => [normalizeKey(record.title), normalizeKey(originals[index]?.title)])
-  return (title: unknown): T[] => {
-    const key = normalizeKey(title)
-    return key ? records.filter((_, index) => keys[index]?.includes(key)) : []
-  }
-}
-
 export function createWorkflowDocumentsFromOpening(
   { workflowDocuments }: Pick<StoryOpeningResult, 'workflowDocuments'>,
   updatedAt: string,
@@ -67,9 +62,12 @@ export function createWorkflowDocumentsFromOpening(
 }
 
 function seedOutline(values: WizardValues, result: StoryOpeningResult, createdAt: string) {
+  const projectKind = normalizeProjectKind(values.projectKind)
+  // The author has said how many episodes a drama has, and a model says so only of its groups.
+  const isCounted = values.dramaEpisodeCount && result.outlineVolumes.length === 1
   const [first = seedVolume(values, {}, 0), ...others] = result.outlineVolumes.map((volume, index) => {
     const title = ownText(values, volume.title, 'volumeTitle')
-    const wordTarget = ownText(values, volume.wordTarget, 'volumeWordTarget')
+    const wordTarget = isCounted ? '' : ownText(values, volume.wordTarget, 'volumeWordTarget')
     return seedVolume(values, { ...volume, title, wordTarget }, index)
   })
   const outlineVolumes = [
@@ -77,11 +75,14 @@ function seedOutline(values: WizardValues, result: StoryOpeningResult, createdAt
     ...others,
   ]
   const volumesTitled = titleLookup(outlineVolumes, result.outlineVolumes)
+  const astray: string[] = []
   const outlineItems = result.outlineItems.map((item, index) => {
-    const [volume = first] = volumesTitled(item.volumeTitle)
-    return seedOutlineItem(values, { ...item, title: ownText(values, item.title, 'outlineTitle') }, index, volume.id)
+    const volume = volumesTitled(item.volumeTitle)[0] ?? findVolume(outlineVolumes, item.volumeTitle, projectKind)
+    if (!volume && item.volumeTitle) astray.push(item.title)
+    const title = ownText(values, item.title, 'outlineTitle')
+    return seedOutlineItem(values, { ...item, title }, index, (volume ?? first).id)
   })
-  return { outlineVolumes, outlineItems, firstVolumeId: first.id }
+  return { outlineVolumes, outlineItems, firstVolumeId: first.id, astray }
 }
 
 function chapterTitle(values: WizardValues, chapter: OpeningChapter, index: number, item?: OutlineItem): string {
@@ -100,16 +101,9 @@ function seedChapters(
   if (result.chapters.length === 0) return seedChaptersFromOutline(values, items, firstVolumeId)
   const itemsTitled = titleLookup(items, result.outlineItems)
   const fallbackSummary = isShortDrama(values) ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : '待补充章节摘要。'
-  const bound = new Set<OutlineItem | undefined>()
-  // Items of the same title go to their chapters in order.
-  const freeItemTitled = (title: string) => {
-    const matches = itemsTitled(title)
-    return matches.find((match) => !bound.has(match)) ?? matches[0]
-  }
-
+  const itemOf = itemsOfChapters(result.chapters, itemsTitled)
   return result.chapters.map((chapter, index) => {
-    const item = freeItemTitled(chapter.outlineTitle) ?? freeItemTitled(chapter.title)
-    bound.add(item)
+    const item = itemOf[index]
     return readChapter({
       outlineItemId: item?.id,
       volumeId: item?.volumeId ?? firstVolumeId,
@@ -120,51 +114,48 @@ function seedChapters(
   })
 }
 
-/** A relationship that names someone outside the cast is left out. */
 function seedCast(result: StoryOpeningResult, createdAt: string) {
-  const named = result.characters.filter(({ name }) => normalizeKey(name))
+  const named = result.characters.filter(({ name }) => titleKey(name))
   const characters = cloneCharacters(
-    uniqueBy(named, ({ name }) => normalizeKey(name)).map(({ name, role, description, tags }) => ({
+    uniqueBy(named, ({ name }) => titleKey(name)).map(({ name, role, description, tags }) => ({
       name: name.trim(),
       role,
       description,
       tags,
     })),
   )
-  const ids = new Map(characters.map(({ id, name }) => [normalizeKey(name), id]))
-  const relationships = result.characterRelationships.flatMap(({ fromName, toName, type, description, intensity }) => {
-    const fromCharacterId = ids.get(normalizeKey(fromName))
-    const toCharacterId = ids.get(normalizeKey(toName))
-    if (!fromCharacterId || !toCharacterId || fromCharacterId === toCharacterId) return []
-    return { fromCharacterId, toCharacterId, type, description, intensity, createdAt }
-  })
+  const { bound, open } = bindRelationships(result.characterRelationships, characters)
   const organizations = result.organizations
-    .filter(({ name }) => normalizeKey(name))
+    .filter(({ name }) => titleKey(name))
     .map(({ name, type, description, motto }) => ({ name: name.trim(), type, description, motto, createdAt }))
-  return {
+  const cast = {
     characters,
-    characterRelationships: normalizeCharacterRelationships(relationships),
+    characterRelationships: normalizeCharacterRelationships(bound.map((tie) => ({ ...tie, createdAt }))),
     organizations: normalizeOrganizations(organizations),
   }
+  return { cast, open }
 }
 
 /** Gives an opening's records ids, and turns the names and titles by which they refer to each other into those ids. */
 export function createProjectWorkspaceSeedFromStoryOpening(values: WizardValues, result: StoryOpeningResult) {
   const createdAt = nowIso()
-  const { outlineVolumes, outlineItems, firstVolumeId } = seedOutline(values, result, createdAt)
+  const { outlineVolumes, outlineItems, firstVolumeId, astray } = seedOutline(values, result, createdAt)
   const chapters = seedChapters(values, result, outlineItems, firstVolumeId)
-  const chaptersTitled = titleLookup(chapters, result.chapters.length > 0 ? result.chapters : result.outlineItems)
+  const told = result.chapters.length > 0 ? result.chapters : result.outlineItems
   const plotThreads = result.plotThreads.map(({ title, description, tags, openedInChapterTitle }) => {
-    const [openedIn] = chaptersTitled(openedInChapterTitle)
+    const openedIn = findOpeningChapter(openedInChapterTitle, told, chapters)
     return { title, description, tags, openedInChapterId: openedIn?.id, createdAt }
   })
-  return {
+  const { cast, open } = seedCast(result, createdAt)
+  const seed = {
     project: seedProject(values),
     worldviewEntries: seedWorldviewEntries(result.worldviewEntries, createdAt),
-    ...seedCast(result, createdAt),
+    ...cast,
     outlineVolumes,
     outlineItems,
     chapters,
     plotThreads: normalizePlotThreads(plotThreads),
   } satisfies ProjectWorkspaceSeed
+  const openEnds: OpenEnds = { relationships: open, outlineItems: astray }
+  return { seed, openEnds }
 }

@@ -1,10 +1,12 @@
 import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
-import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord } from '@shared/values'
+import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
 import type { StoryOpeningResult } from './types'
 
 const DEFAULT_INTENSITY = 60
+/** With nothing else said, it tells nothing. */
+const UNNAMED_TIE = '关系'
 
 const text = (value: unknown, fallback: string) => scalarText(value) || fallback
 
@@ -26,11 +28,11 @@ function readCast({ characters, organizations, characterRelationships }: Unknown
       .map(({ fromName, toName, type, description, intensity }) => ({
         fromName: scalarText(fromName),
         toName: scalarText(toName),
-        type: text(type, '关系'),
+        type: text(type, UNNAMED_TIE),
         description: scalarText(description),
         intensity: Math.round(numberInRange(intensity, 0, 100) ?? DEFAULT_INTENSITY),
       }))
-      .filter(({ fromName, toName, description }) => fromName && toName && description),
+      .filter(({ fromName, toName, type, description }) => fromName && toName && (description || type !== UNNAMED_TIE)),
   }
 }
 
@@ -43,10 +45,19 @@ function chaptersOf({ chapters, outlineItems }: UnknownRecord): UnknownRecord[] 
     .map((item) => ({ ...item, outlineTitle: item.title }))
 }
 
+/** Likewise the volumes, which the outline names. */
+function volumesOf({ outlineVolumes, outlineItems }: UnknownRecord): UnknownRecord[] {
+  const given = readRecords(outlineVolumes, 'title', 'summary')
+  if (given.length > 0) return given
+  return uniqueTrimmedList(recordList(outlineItems).map(({ volumeTitle }) => scalarText(volumeTitle))).map((title) => ({
+    title,
+  }))
+}
+
 function readOutline(opening: UnknownRecord) {
-  const { outlineVolumes, outlineItems, plotThreads } = opening
+  const { outlineItems, plotThreads } = opening
   return {
-    outlineVolumes: readRecords(outlineVolumes, 'title', 'summary').map(({ title, wordTarget, summary }) => ({
+    outlineVolumes: volumesOf(opening).map(({ title, wordTarget, summary }) => ({
       title: text(title, DEFAULT_VOLUME_TITLE),
       wordTarget: text(wordTarget, '预估 5万字'),
       summary: text(summary, '待补充分卷摘要。'),

@@ -61,7 +61,9 @@ export function resolveNovelLengthPreset(length: unknown): NovelLengthPreset {
 }
 
 function presetOf(values: WizardValues): NovelLengthPreset {
-  return isShortDrama(values) ? SHORT_DRAMA_PRESET : resolveNovelLengthPreset(values.novelLength)
+  if (!isShortDrama(values)) return resolveNovelLengthPreset(values.novelLength)
+  const { dramaEpisodeCount: count } = values
+  return { ...SHORT_DRAMA_PRESET, ...(count && { volumeWordTarget: `${count}集` }) }
 }
 
 /** All episodes have the same target, whatever was proposed. */

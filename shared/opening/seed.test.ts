@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { createProjectWorkspaceSeed } from './blank-seed'
 import { createProjectWorkspaceSeedFromStoryOpening } from './opening-seed'
+import { describeOpenEnds } from './references'
 import type { StoryOpeningResult, WizardValues } from './types'
 
 const NOVEL: WizardValues = {
@@ -60,10 +61,11 @@ describe('a blank project', () => {
 })
 
 describe('a project from an opening', () => {
-  test('turns names and titles into ids, and drops a relationship with a stranger', () => {
-    const person = (name: string) => ({ name, role: '', description: '', tags: ['盐场'] })
-    const tie = (fromName: string, toName: string) => ({ fromName, toName, type: '', description: '', intensity: 70 })
-    const seed = seedOf(NOVEL, {
+  const person = (name: string, ...tags: string[]) => ({ name, role: '', description: '', tags: ['盐场', ...tags] })
+  const tie = (fromName: string, toName: string) => ({ fromName, toName, type: '', description: '', intensity: 70 })
+
+  test('turns names and titles into ids, and tells of a relationship with a stranger', () => {
+    const { seed, openEnds } = seedOf(NOVEL, {
       workflowDocuments: { findings: ' 线索 ', progress: ' ' },
       characters: [person('闻度'), person('阿汐'), person(' 闻度')],
       characterRelationships: [tie('闻度', ' 阿汐'), tie('闻度', '何鼎')],
@@ -84,6 +86,22 @@ describe('a project from an opening', () => {
     expect(seed.plotThreads).toMatchObject([{ openedInChapterId: seed.chapters[0]?.id, status: 'open' }])
     const ownDocuments = first?.workflowDocuments.filter(({ content }) => !content.includes('待补充'))
     expect(ownDocuments).toMatchObject([{ key: 'findings', content: '线索' }])
+    expect(describeOpenEnds(openEnds, 'novel')).toBe('这些关系找不到对应的人物，没有写入：闻度 → 何鼎')
+  })
+
+  test('knows volumes, people and chapters by their short names too', () => {
+    const { seed, openEnds } = seedOf(NOVEL, {
+      characters: [person('闻度', '别名：秤子'), person('顾九')],
+      characterRelationships: [tie('闻度（主角）', '顾九'), tie('顾九', '秤子')],
+      outlineVolumes: ['第一卷：南汊场', '第二卷：北境风雪'].map((title) => ({ title, wordTarget: '', summary: '' })),
+      outlineItems: [item('第1章：出关', '第二卷'), item('第2章：旧账', '北境'), item('第3章：雪夜', '北境风雪')],
+      plotThreads: [{ title: '秤砣', description: '', openedInChapterTitle: '第1章', tags: [] }],
+    })
+    const [first, second] = seed.outlineVolumes
+    expect(seed.characterRelationships).toHaveLength(2)
+    expect(seed.outlineItems.map(({ volumeId }) => volumeId)).toEqual([second?.id, first?.id, second?.id])
+    expect(seed.plotThreads[0]?.openedInChapterId).toBe(seed.chapters[0]?.id)
+    expect(openEnds).toEqual({ relationships: [], outlineItems: ['第2章：旧账'] })
   })
 
   test.each([
@@ -91,7 +109,7 @@ describe('a project from an opening', () => {
     [NOVEL, '故事开端', '预估 5万字', ['章节草稿', '第2章：开篇'], '待补充章节摘要'],
     [SHORT_NOVEL, '故事开端', '预估 5万字', ['章节草稿', '第2节'], '待补充章节摘要'],
   ])('takes placeholders for missing text only in a short drama (%#)', (values, title, wordTarget, titles, summary) => {
-    const seed = seedOf(values, {
+    const { seed } = seedOf(values, {
       outlineVolumes: [{ title: '故事开端', wordTarget: '预估 5万字', summary: '' }],
       outlineItems: [item('退婚')],
       chapters: [chapter('章节草稿', '退婚', '待补充章节摘要'), chapter('')],
@@ -102,7 +120,7 @@ describe('a project from an opening', () => {
   })
 
   test('can be written in even when the opening is empty', () => {
-    const { outlineVolumes, chapters } = seedOf(NOVEL, {})
+    const { outlineVolumes, chapters } = seedOf(NOVEL, {}).seed
     expect(chapters).toMatchObject([{ title: '第1章：开篇', volumeId: outlineVolumes[0]?.id }])
   })
 })

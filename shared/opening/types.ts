@@ -13,6 +13,7 @@ export interface WizardValues {
   shouldGenerate: boolean
   dramaMode?: DramaMode
   dramaLanguage?: string
+  dramaEpisodeCount?: string
   targetPlatform?: string
   /** The main-style work first. */
   selectedReferenceWorkIds?: string[]

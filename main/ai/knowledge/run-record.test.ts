@@ -56,4 +56,9 @@ it('ties the documents that an agent saves to its run', () => {
     { sourceLabel: '自拟', metadata: { ...origin, documentKey: 'own' } },
     { sourceLabel: 'agent' },
   ])
+  expect(new Set(documents.map(({ id }) => id)).size).toBe(3)
+
+  const ofChapter = createDocumentCollector(aTaskRequest('chapter-assistant', { context: { chapterId: 'c2' } }))
+  ofChapter.collectDocument({ ...document, title: '章节摘要' })
+  expect(ofChapter.documents[0]?.metadata?.documentKey).toMatch(/::章节摘要::c2$/)
 })

@@ -7,7 +7,7 @@ import type { KnowledgeDocumentDraft, KnowledgeSourceType } from '@shared/knowle
 import { stripSkillFrontmatter } from '@shared/skills/frontmatter'
 import type { PickedSkill } from '@shared/skills/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { asText, recordList, scalarText, trimmedList, trimmedText, uniqueBy } from '@shared/values'
+import { asText, nowIso, recordList, scalarText, trimmedList, trimmedText, uniqueBy, uniqueId } from '@shared/values'
 import { shortSnippet } from './snippet'
 
 export const SKILL_PRIVATE_NOTICE = '本次生成使用了这份 Skill 内容，原文不在调用记录中展示。'
@@ -102,10 +102,17 @@ export function createDocumentCollector({ task, context }: AiTaskPayload): Docum
 
   function collectDocument(document: KnowledgeDocumentDraft): void {
     const source = referenceWorkId || sourceTitle || document.sourceLabel || 'unknown-source'
-    const defaultKey = ['agent', projectId || 'global', source, task, document.title].join('::')
+    const place = ['agent', projectId || 'global', source, task, document.title]
+    // 章节摘要 of another chapter is another document.
+    const defaultKey = place.concat(trimmedText(context.chapterId) || []).join('::')
     const documentKey = trimmedText(document.metadata?.documentKey) || defaultKey
     const label = document.sourceLabel || referenceFileName || sourceTitle
+    const now = nowIso()
     documents.push({
+      // Every page that hears of the run stores the document.
+      id: uniqueId('knowledge'),
+      createdAt: now,
+      updatedAt: now,
       ...document,
       ...(projectId && { projectId }),
       // A stranger's book may be called so, and only the author lays down what all later texts must obey.

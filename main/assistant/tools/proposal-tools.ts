@@ -3,6 +3,7 @@
 import type { AgentToolGroup } from '@main/ai/agent/tool-groups'
 import { readTags } from '@shared/ai/reply-values'
 import type { AgentTool } from '@shared/ai/tools'
+import { withOrigin } from '@shared/assistant/proposal-origin'
 import {
   createEmptySettingProposalDraft,
   readConstraintCreate,
@@ -10,7 +11,7 @@ import {
   withoutEmptyFields,
 } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
-import { scalarText, type UnknownRecord } from '@shared/values'
+import { asText, scalarText, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
 import { requiredText, textListParameter, textParameter } from './arguments'
 
@@ -156,7 +157,7 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
       match_title: matchParameter('该节点现在的标题'),
       title: textParameter('节点标题。'),
       volume: textParameter(
-        '节点所属分卷（短剧为分组）的标题或序号，如“第31卷”。新增时，作者没有指明就留空，节点会放进他正在写的那一卷。修改时，只在几卷有同名节点（如“尾声”）时填写，用来指明是哪一个。',
+        '节点所属分卷（短剧为分组）的标题或序号，如“第31卷”。新增时，作者没有指明就留空：有编号的节点接在前一章之后，其余的放进他正在写的那一卷。修改时，只在几卷有同名节点（如“尾声”）时填写，用来指明是哪一个。',
       ),
       word_target: textParameter('预计字数，如 3000。'),
       conflict: textParameter('核心冲突：谁想要什么，被什么挡住。'),
@@ -216,10 +217,15 @@ export function createSettingProposalTools(draft: SettingProposalDraft): AgentTo
 
 export const settingProposalToolGroup: AgentToolGroup = {
   id: 'setting-proposal',
-  createTools({ settingProposal }) {
+  createTools({ settingProposal, request: { context } }) {
     const draft = createEmptySettingProposalDraft()
-    // The run reads the very lists that the tools fill.
-    Object.assign(settingProposal, draft)
-    return createSettingProposalTools(draft)
+    return createSettingProposalTools(draft).map((tool) => ({
+      ...tool,
+      async handler(args, run) {
+        const answer = await tool.handler(args, run)
+        Object.assign(settingProposal, withOrigin(draft, asText(context.assistantReplyId), context))
+        return answer
+      },
+    }))
   },
 }

@@ -28,8 +28,8 @@ export async function runAudit(scope: RunScope, prompt: string): Promise<void> {
     if (!store.projects.some(({ id }) => id === project.id)) throw new Error('项目已不存在，本次结果未保存')
     const report = result.content.trim() + (result.truncated ? CUT_NOTE : '')
     store.mergeKnowledgeDocuments([buildAuditReportDocument({ askedIn: 'assistant', project, chapterCount, report })])
-    store.pushAssistantMessage(report, at)
-    const hasProposal = await generateProposal(scope, prompt || '请根据审计报告生成修正提案。', report)
+    const reply = { id: store.pushAssistantMessage(report, at), content: report }
+    const hasProposal = await generateProposal(scope, prompt || '请根据审计报告生成修正提案。', reply)
     toast.success(hasProposal ? '审计完成，报告已归档并生成修正提案' : '审计完成，报告已归档')
   } catch (error) {
     if (!isAiCanceled(error)) toast.error(errorMessage(error, FAILURE_TEXT))

@@ -1,15 +1,11 @@
 // An episode outline that the author pastes is kept word for word: no model gets to summarize it.
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
+import { findOutlineByTitle } from '@shared/assistant/named-records'
 import { createEmptySettingProposalDraft } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal, OutlineCreate } from '@shared/assistant/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import {
-  extractNumberedUnit,
-  NO_OTHER_WORD,
-  parseUnitNumberToken,
-  UNIT_NUMBER_TOKEN_PATTERN,
-} from '@shared/text/unit-numbers'
+import { NO_OTHER_WORD, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { cutText, groupBy } from '@shared/values'
 
 type Project = Pick<ProjectRecord, 'projectKind' | 'dramaMode'>
@@ -73,22 +69,6 @@ export function pastedEpisodes(input: string, project: Project): OutlineCreate[]
   return items.length >= 2 || isEpisodeOutlineIngestPrompt(input, project) ? items : []
 }
 
-const BARE_CHAPTER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章$`)
-
-/** The first item of that title, or of that episode. A chapter's number names it where no other has the same. */
-export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], title: string): Item | undefined {
-  const key = extractEpisodeKey(title)
-  const isEpisode = key.startsWith('episode:')
-  const titled = items.find((item) =>
-    isEpisode ? extractEpisodeKey(item.title) === key : item.title.trim() === title.trim(),
-  )
-  if (titled || !BARE_CHAPTER.test(title.trim())) return titled
-  const [only, ...others] = items.filter(
-    (item) => extractNumberedUnit(item.title, '章') === extractNumberedUnit(title, '章'),
-  )
-  return others.length === 0 ? only : undefined
-}
-
 export function buildRawEpisodeOutlineProposal(
   pasted: OutlineCreate[],
   existing: readonly Titled[],
@@ -99,16 +79,22 @@ export function buildRawEpisodeOutlineProposal(
     const { title, wordTarget, summary } = item
     const matchTitle = findOutlineByTitle(existing, title)?.title
     const reason = '用户导入了完整分集集纲，替换旧梗概或旧集纲。'
-    if (matchTitle) outlineUpdates.push({ matchTitle, reason, title, wordTarget, summary })
-    else outlineCreates.push(item)
+    if (matchTitle) outlineUpdates.push({ matchTitle, reason, title, wordTarget, summary, isPasted: true })
+    else outlineCreates.push({ ...item, isPasted: true })
   }
   notes.push('已使用本地解析完整保留用户粘贴的每集集纲原文；同集数已存在时会更新旧节点，不新增重复节点。')
-  const parts = [
-    outlineUpdates.length > 0 && `更新已有分集 ${outlineUpdates.length} 条`,
-    outlineCreates.length > 0 && `新增分集 ${outlineCreates.length} 条`,
-  ]
-  return {
-    summary: `已按用户原文保留 ${pasted.length} 条分集集纲。其中${parts.filter(Boolean).join('，')}。`,
-    ...lists,
-  }
+  return withPastedSummary({ summary: '', ...lists })
+}
+
+const PASTED_SUMMARY = /^已按用户原文保留 \d+ 条分集集纲。/
+
+/** Counts all pasted outlines that wait, also those of earlier messages. */
+export function withPastedSummary(proposal: GlobalAssistantProposal): GlobalAssistantProposal {
+  const [updates = 0, creates = 0] = [proposal.outlineUpdates, proposal.outlineCreates].map(
+    (items) => items.filter(({ isPasted }) => isPasted).length,
+  )
+  const parts = [updates > 0 && `更新已有分集 ${updates} 条`, creates > 0 && `新增分集 ${creates} 条`]
+  const counted = `已按用户原文保留 ${updates + creates} 条分集集纲。其中${parts.filter(Boolean).join('，')}。`
+  const others = proposal.summary.split('\n').filter((line) => line && !PASTED_SUMMARY.test(line))
+  return { ...proposal, summary: [...others, counted].join('\n') }
 }

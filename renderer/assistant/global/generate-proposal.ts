@@ -1,10 +1,21 @@
 import { isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
-import { hasProposalContent, normalizeGlobalAssistantProposal, replaceProposal } from '@shared/assistant/proposals'
-import type { GlobalAssistantProposal } from '@shared/assistant/types'
+import { withOrigin } from '@shared/assistant/proposal-origin'
+import {
+  hasProposalContent,
+  normalizeGlobalAssistantProposal,
+  takeInProposal,
+  withoutRequest,
+} from '@shared/assistant/proposals'
+import type { AssistantMessage, GlobalAssistantProposal } from '@shared/assistant/types'
 import { errorMessage } from '@shared/values'
 import { projectMaterial } from './contexts'
-import { buildRawEpisodeOutlineProposal, isEpisodeOutlineIngestPrompt, pastedEpisodes } from './episode-import'
+import {
+  buildRawEpisodeOutlineProposal,
+  isEpisodeOutlineIngestPrompt,
+  pastedEpisodes,
+  withPastedSummary,
+} from './episode-import'
 import { PROPOSAL_TASK_KEY, type RunScope, runKey, settingsForSession, taskOf } from './runs'
 
 const FAILURE_TEXT = '写回提案生成失败'
@@ -34,23 +45,56 @@ async function requestProposal(scope: RunScope, userPrompt: string, assistantRep
   )
 }
 
-/** Replaces the session's proposal. True when it then has a new one; a failure is shown, and keeps the old. */
-export async function generateProposal(scope: RunScope, prompt: string, assistantReply: string): Promise<boolean> {
+export interface ProposalOptions {
+  /** It is asked anew, and what the same reply had led to is replaced. */
+  isRepeated?: boolean
+  /** Only these are asked for: they didn't fit into the proposal of the same reply. */
+  omitted?: readonly string[]
+}
+
+/**
+ * What is proposed joins what waits already. True when there is something new; a failure is shown, and changes nothing.
+ * `reply` is what the proposal is made of.
+ */
+export async function generateProposal(
+  scope: RunScope,
+  prompt: string,
+  reply: Pick<AssistantMessage, 'id' | 'content'>,
+  { isRepeated = false, omitted }: ProposalOptions = {},
+): Promise<boolean> {
   const { store, toast, project, at } = scope
   const userPrompt = prompt.trim()
   if (!userPrompt || store.isAiTaskRunning(runKey(PROPOSAL_TASK_KEY, at))) return false
-  if (!store.updateAssistantSessionProposal({ lastProposalPrompt: userPrompt, lastAssistantReply: assistantReply }, at))
-    return false
-  const pasted = pastedEpisodes(userPrompt, project)
-  const standing = () => store.getGlobalAssistantSession(at.projectId, at.sessionId)?.proposal ?? null
-  const replaced = standing()
+  const asked = omitted ? {} : { lastProposalPrompt: userPrompt, lastAssistantReply: reply.content }
+  if (!store.updateAssistantSessionProposal(asked, at)) return false
+  const pasted = omitted ? [] : pastedEpisodes(userPrompt, project)
+  const workspace = store.getProjectWorkspace(project.id)
+
+  async function request(): Promise<GlobalAssistantProposal | null> {
+    if (!omitted) return requestProposal(scope, userPrompt, reply.content)
+    const only = `其他条目已经提过，这次只为下面这些生成提案：${omitted.join('、')}`
+    return requestProposal(scope, `${userPrompt}\n\n${only}`, reply.content)
+  }
+
+  function joined(made: GlobalAssistantProposal): GlobalAssistantProposal | null {
+    const waiting = store.getGlobalAssistantSession(at.projectId, at.sessionId)?.proposal ?? null
+    const kept = waiting && isRepeated ? withoutRequest(waiting, reply.id) : waiting
+    const rest = kept && omitted ? { ...kept, omitted: kept.omitted?.filter((name) => !omitted.includes(name)) } : kept
+    return takeInProposal(rest, made)
+  }
+
   try {
-    const made: GlobalAssistantProposal | null =
-      pasted.length > 0
-        ? buildRawEpisodeOutlineProposal(pasted, store.getProjectWorkspace(project.id).outlineItems)
-        : await requestProposal(scope, userPrompt, assistantReply)
-    const proposal = replaceProposal(made && hasProposalContent(made) ? made : null, replaced, standing())
-    return store.updateAssistantSessionProposal({ proposal }, at) && proposal !== null
+    if (pasted.length > 0) {
+      const made = buildRawEpisodeOutlineProposal(pasted, workspace.outlineItems)
+      // Pasted long ago, they know nothing of what has been written since.
+      const proposal = joined(withOrigin(made, reply.id, isRepeated ? {} : scope.workspace))
+      return store.updateAssistantSessionProposal({ proposal: proposal && withPastedSummary(proposal) }, at)
+    }
+    const made = await request()
+    if (!made || !hasProposalContent(made)) return false
+    // Asked anew, the reply leads to its first items, and these stay.
+    const replyId = omitted ? '' : reply.id
+    return store.updateAssistantSessionProposal({ proposal: joined(withOrigin(made, replyId, workspace)) }, at)
   } catch (error) {
     if (!isAiCanceled(error)) toast.error(errorMessage(error, FAILURE_TEXT))
     return false

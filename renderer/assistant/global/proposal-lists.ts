@@ -1,25 +1,33 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
-import { createNumberedItem, volumeOfNumber } from '@renderer/store/numbered-items'
+import { createNumberedItem, volumeFinder } from '@renderer/store/numbered-items'
+import { NEW_ORGANIZATION_DESCRIPTION } from '@renderer/store/story/organizations'
+import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@renderer/store/story/outline'
+import { NEW_ENTRY_CONTENT } from '@renderer/store/story/worldview'
 import { highestFirst } from '@shared/ai/context-budget'
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
+import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'
 import { type SettingProposalDraft, withoutEmptyFields } from '@shared/assistant/proposals'
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { aliasesInTags } from '@shared/characters/aliases'
+import { NEW_CHARACTER_DESCRIPTION } from '@shared/characters/editing'
+import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
+import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import { findVolume } from '@shared/outline/find-volume'
+import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
-import { toSimplified } from '@shared/text/script'
-import { choice, trimmedList } from '@shared/values'
-import { findOutlineByTitle } from './episode-import'
+import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+import { collapseWhitespace } from '@shared/text/plain-text'
+import { asRecord, choice, cutText, groupBy, trimmedList, type UnknownRecord } from '@shared/values'
 
 /** Fields as the author reads them. Only one that he has emptied is blank. */
 export type FieldTexts = Partial<Record<string, string>>
 
 /** A record of the project. */
-export interface Target {
+export interface Target extends Named {
   id: string
-  title: string
   /** Tells it from others of its title. */
   place?: string
   record: object
@@ -38,7 +46,10 @@ export interface Category {
   targets(store: AppStore): Target[]
   /** An item's texts, with the names of other records as the project has them. */
   resolve?(store: AppStore, texts: FieldTexts): FieldTexts
-  find(targets: Target[], title: string, texts: FieldTexts): Target | undefined
+  /** All who may be meant. */
+  find(targets: Target[], title: string, texts: FieldTexts): Target[]
+  /** Gives a new item its place, where nobody has named one. */
+  placer?(store: AppStore): (texts: FieldTexts) => FieldTexts
   create(store: AppStore, texts: FieldTexts): void
   update?(store: AppStore, id: string, texts: FieldTexts): void
   remove?(store: AppStore, id: string): void
@@ -52,16 +63,36 @@ const titled = <Titled extends { id: string; title: string }>(record: Titled) =>
 })
 const named = (record: { id: string; name: string }): Target => ({ id: record.id, title: record.name, record })
 
-/** 沈舟（船夫） */
-const ADDED_NOTE = /(?<!\s)\s*[（(][^（()）]*[）)]$/
+/** What the program has written until somebody fills it in. */
+const PROGRAM_TEXTS = [
+  NEW_CHARACTER_DESCRIPTION,
+  DEFAULT_CHARACTER_DESCRIPTION,
+  UNCONFIRMED_ROLE,
+  '待设定',
+  NEW_ENTRY_CONTENT,
+  NEW_ORGANIZATION_DESCRIPTION,
+  NEW_ITEM_SUMMARY,
+  NEW_ITEM_CONFLICT,
+  DEFAULT_CHAPTER_WORD_TARGET,
+  DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
+]
 
-const comparable = (name: string) => toSimplified(name.trim().toLowerCase())
+export const isStandIn = (text: string) => isDefaultSummary(text) || isPlaceholderDescription(text, PROGRAM_TEXTS)
 
-/** Never by a part of the name: 林晚 must not overwrite 林晚的母亲. */
-function findByName(targets: Target[], name: string): Target | undefined {
-  const isNamed = (wanted: string) => (target: Target) => comparable(target.title) === comparable(wanted)
-  const exact = targets.find(({ title }) => title.trim() === name)
-  return exact ?? targets.find(isNamed(name)) ?? targets.find(isNamed(name.replace(ADDED_NOTE, '')))
+const PLACE_LENGTH = 24
+
+/** Namesakes are told apart by what is written of them. */
+function toldApart(targets: readonly Target[], textsOf: (record: UnknownRecord) => unknown[]): Target[] {
+  const namesakes = groupBy(targets, ({ title }) => comparableName(title))
+  return targets.map((target) => {
+    if (namesakes.get(comparableName(target.title))?.length === 1) return target
+    const text = collapseWhitespace(
+      trimmedList(textsOf(asRecord(target.record)))
+        .filter((text) => !isStandIn(text))
+        .join('，'),
+    )
+    return { ...target, place: cutText(text || '没有内容', PLACE_LENGTH, '…') }
+  })
 }
 
 const constraints: Category = {
@@ -69,7 +100,7 @@ const constraints: Category = {
   labels: { title: '标题', scope: '适用范围', weight: '权重', locked: '锁定', keywords: '关键词', content: '约束内容' },
   required: ['title', 'content'],
   targets: () => [],
-  find: findByName,
+  find: findNamed,
   create: (store, { title = '', content = '', reason, keywords, scope, weight, locked = '' }) =>
     store.upsertProjectConstraint({
       title,
@@ -88,8 +119,8 @@ const worldview: Category = {
   required: ['title', 'type', 'content'],
   listsNewFirst: true,
   placeholder: '选择要更新的世界观条目',
-  targets: (store) => store.worldviewEntries.map(titled),
-  find: findByName,
+  targets: (store) => toldApart(store.worldviewEntries.map(titled), ({ type, content }) => [type, content]),
+  find: findNamed,
   create: (store, { title, type, content }) => store.createWorldviewEntry({ title, type, content }),
   update: (store, id, { title, type, content }) => store.updateWorldviewEntry(id, { title, type, content }),
 }
@@ -104,8 +135,12 @@ const characters: Category = {
   required: ['name', 'description'],
   listsNewFirst: true,
   placeholder: '选择要更新的人物卡',
-  targets: (store) => store.characters.map(named),
-  find: findByName,
+  targets: (store) =>
+    toldApart(
+      store.characters.map((character) => ({ ...named(character), aliases: aliasesInTags(character.tags) })),
+      ({ role, description }) => [role, description],
+    ),
+  find: findNamed,
   create: (store, texts) => store.createCharacter(characterFields(texts)),
   // As from a form, which keeps the name that the text goes on using.
   update(store, id, texts) {
@@ -126,8 +161,8 @@ const organizations: Category = {
   required: ['name', 'type', 'description'],
   listsNewFirst: true,
   placeholder: '选择要更新的组织',
-  targets: (store) => store.organizations.map(named),
-  find: findByName,
+  targets: (store) => toldApart(store.organizations.map(named), ({ type, description }) => [type, description]),
+  find: findNamed,
   create: (store, texts) => store.createOrganization(organizationFields(texts)),
   update: (store, id, texts) => store.updateOrganization(id, organizationFields(texts), { fromForm: true }),
 }
@@ -174,14 +209,26 @@ const outlineFields = (store: AppStore, { title, volume, wordTarget, conflict, s
   summary,
 })
 
+/** A numbered unit follows the one before it. Where every volume counts from 1, the author's place tells which is meant. */
+function newVolumeFinder(store: AppStore) {
+  const { volumeOf, startsAnew } = volumeFinder(store)
+  const isCounted = kindOf(store) === 'short-drama' || !startsAnew
+  return (title = ''): OutlineVolume | undefined => {
+    const number = isCounted ? extractShortDramaEpisodeNumber(title) : undefined
+    const volumeId = number && volumeOf(number)
+    return store.outlineVolumes.find(({ id }) => id === volumeId) ?? openVolume(store)
+  }
+}
+
 function createOutlineItem(store: AppStore, texts: FieldTexts): void {
   const fields = { ...outlineFields(store, texts), status: 'planned' as const }
   const { title = '', volumeId } = fields
   const made = findPlanned(store.outlineItems, title, (item) => !volumeId || item.volumeId === volumeId)
-  const number = kindOf(store) === 'short-drama' ? extractShortDramaEpisodeNumber(title) : undefined
+  const number = extractShortDramaEpisodeNumber(title)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
-  else if (number) createNumberedItem(store, { ...fields, volumeId: volumeId ?? volumeOfNumber(store, number) }, number)
+  else if (number)
+    createNumberedItem(store, { ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id }, number)
   else store.createOutlineItem(fields)
 }
 
@@ -204,20 +251,29 @@ const outline: Category = {
   find(targets, title, { volume, matchVolume }) {
     const wanted = matchVolume ?? volume
     const found = findPlanned(targets, title, ({ place }) => !wanted || place === wanted)
-    if (found || !matchVolume) return found
+    if (found) return [found]
     // A model may name a wrong volume. That does no harm where only one item can be meant.
-    const [only, ...others] = targets.filter((target) => findOutlineByTitle([target], title))
-    return others.length === 0 ? only : undefined
+    const titled = matchVolume ? targets.filter((target) => findOutlineByTitle([target], title)) : []
+    return titled.length === 1 ? titled : []
+  },
+  placer(store) {
+    const volumeOf = newVolumeFinder(store)
+    return (texts) => {
+      const volume = texts.volume ? undefined : volumeOf(texts.title)
+      return volume ? { ...texts, volume: volumeLabel(store, volume) } : texts
+    }
   },
   create: createOutlineItem,
   update: (store, id, texts) => store.updateOutlineItem(id, outlineFields(store, texts), { fromForm: true }),
 }
 
 export interface ProposalList {
-  key: Exclude<keyof SettingProposalDraft, 'notes'>
+  key: Exclude<keyof SettingProposalDraft, 'notes' | 'omitted'>
   category: Category
   /** "upsert" creates, unless the project has the item already. */
   does: 'create' | 'upsert' | 'update' | 'delete'
+  /** A new item for what exists brings its title along: it was found by its number. */
+  retitles?: boolean
   /** Which fields a card shows: beside its heading, as its paragraph, and as lines with these labels. */
   card: { tag?: string; text: string; details?: Record<string, string> }
 }
@@ -267,6 +323,7 @@ export const PROPOSAL_LISTS: readonly ProposalList[] = [
     key: 'outlineCreates',
     category: outline,
     does: 'upsert',
+    retitles: true,
     card: { tag: 'wordTarget', text: 'summary', details: { volume: '所属', conflict: '冲突' } },
   },
   {

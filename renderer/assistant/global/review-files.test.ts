@@ -1,9 +1,10 @@
 import { settle, useFakeClock } from '@renderer/store/testing'
 import { startStore } from '@renderer/testing/store-fixture'
+import { withOrigin } from '@shared/assistant/proposal-origin'
 import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
-import { buildReviewFiles, rebasedDraft, withoutFiles, writeBack } from './review-files'
+import { buildReviewFiles, findLosses, rebasedDraft, withoutFiles, writeBack } from './review-files'
 
 useFakeClock()
 
@@ -51,6 +52,76 @@ test('an edit takes in what its record has become meanwhile', async () => {
   const [file] = buildReviewFiles(store, proposal, {})
   writeBack(store, [file!], { [id]: rebasedDraft(file!, draft) })
   expect(heroine()).toMatchObject({ role: '反派', description: '我写的人设' })
+})
+
+test('only what a proposal has known goes without a question', async () => {
+  const { store } = await startStore()
+  const [edited, untouched] = ['白鸟崖', '灯塔'].map((title) => store.createWorldviewEntry({ title, content: '旧' }))
+  const heroine = store.createCharacter({ name: '林晚', role: '女主', tags: [{ label: '冷' }] })
+  store.createCharacter({ name: '陈伯', description: '摆渡四十年。' })
+  const update = (matchTitle: string) => ({ matchTitle, reason: '改', content: '新' })
+  const lists = {
+    worldviewUpdates: ['白鸟崖', '灯塔'].map(update),
+    characterCreates: [
+      { name: '林晚', description: '会水', tags: ['快'] },
+      { name: '陈伯', description: '左耳听不见。' },
+    ],
+  }
+  const proposal = withOrigin(normalizeGlobalAssistantProposal(lists)!, 'reply', store.currentWorkspace)
+  store.updateWorldviewEntry(edited!, { title: '白鸟崖（旧称）', content: '作者写的' })
+  const files = buildReviewFiles(store, proposal, {})
+  expect(findLosses(files, {})).toEqual([
+    { name: '白鸟崖（旧称）', isDeletion: false, texts: ['作者写的'] },
+    { name: '陈伯', isDeletion: false, texts: ['摆渡四十年。'] },
+  ])
+  const [first] = files
+  expect(findLosses(files.slice(0, 1), { [first!.id]: first!.newText.replace('新', '作者写的') })).toEqual([])
+  writeBack(store, files, {})
+  expect(store.worldviewEntries.find(({ id }) => id === untouched)).toMatchObject({ content: '新' })
+  expect(store.characters.find(({ id }) => id === heroine)).toMatchObject({
+    description: '会水',
+    tags: [{ label: '冷' }, { label: '快' }],
+  })
+  await settle()
+})
+
+test('of namesakes the author chooses one, and an alias leads to its only bearer', async () => {
+  const { store } = await startStore()
+  const [written, empty] = ['沈府丫鬟', '待补充'].map((description) =>
+    store.createCharacter({ name: '小翠', role: '', description }),
+  )
+  store.createCharacter({ name: '沈舟', description: '待补充', tags: [{ label: '别名：沈砚' }] })
+  const lists = {
+    characterCreates: [{ name: '沈砚', description: '船夫' }],
+    characterDeletes: [{ matchName: '小翠', reason: '空卡' }],
+  }
+  const proposal = withOrigin(normalizeGlobalAssistantProposal(lists)!, 'reply', store.currentWorkspace)
+  const [boatman, open] = buildReviewFiles(store, proposal, {})
+  expect(boatman).toMatchObject({ action: 'update', target: { title: '沈舟' }, replaced: [] })
+  expect(open).toMatchObject({ canApply: false, namesakes: [{ place: '没有内容' }, { place: '沈府丫鬟' }] })
+  const chosen = buildReviewFiles(store, proposal, { [open!.id]: empty! })
+  expect(findLosses(chosen, {})).toEqual([{ name: '小翠（没有内容）', isDeletion: true, texts: [] }])
+  writeBack(store, chosen, {})
+  expect(store.characters).toMatchObject([{ name: '沈舟', description: '船夫' }, { id: written }])
+  await settle()
+})
+
+test('a numbered chapter follows the one before it, wherever the author writes', async () => {
+  const { store } = await startStore()
+  const [first] = store.outlineVolumes
+  const second = store.createOutlineVolume({ title: '潮落' })
+  for (const [title, volumeId] of [
+    ['第15章：夜', first!.id],
+    ['第30章：雾', second],
+    ['第32章：灯', second],
+  ] as const)
+    store.createOutlineItem({ title, volumeId })
+  const lists = { outlineCreates: [{ title: '第31章：归途', summary: '船回来了' }] }
+  const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
+  expect(files[0]?.texts).toMatchObject({ volume: '第二卷：潮落' })
+  writeBack(store, files, {})
+  expect(store.outlineItems.map(({ title }) => title.slice(1, 3))).toEqual(['15', '30', '31', '32'])
+  await settle()
 })
 
 test('two new items for one episode make one, with both texts', async () => {

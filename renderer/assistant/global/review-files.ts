@@ -2,8 +2,11 @@
 import type { AppStore } from '@renderer/store'
 import { hasCutMark, withCutPart } from '@shared/assistant/cut-mark'
 import { hasProposalContent } from '@shared/assistant/proposals'
-import type { GlobalAssistantProposal } from '@shared/assistant/types'
+import type { GlobalAssistantProposal, ProposedItem } from '@shared/assistant/types'
 import { applyChange } from '@shared/changes/apply-change'
+import { reportedChange } from '@shared/changes/reported-change'
+import type { Change } from '@shared/changes/types'
+import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { toSimplified } from '@shared/text/script'
 import {
   asRecord,
@@ -14,16 +17,27 @@ import {
   scalarTextList,
   stableStringify,
   uniqueBy,
+  uniqueTrimmedList,
 } from '@shared/values'
 import { normalizeDiffText, parseLabeledText, writeLabeledText } from './labeled-text'
 import {
   type Category,
   describeWritten,
   type FieldTexts,
+  isStandIn,
   PROPOSAL_LISTS,
   type ProposalList,
   type Target,
 } from './proposal-lists'
+
+/** What somebody has written in a record, and what would stand in its place. */
+export interface ReplacedText {
+  field: string
+  label: string
+  now: string
+  /** Blank when the record goes. */
+  own: string
+}
 
 export interface ProposalDiffFile {
   /** Made of the item itself, so a decision, an edit or a binding stays with it when others leave the list. */
@@ -40,6 +54,10 @@ export interface ProposalDiffFile {
   target?: Target
   /** The target was found by its name, not chosen by the author. */
   isMatched: boolean
+  /** Of several with the name, only the author knows which is meant. */
+  namesakes: Target[]
+  /** What the request did not know: it was written since, or the item was proposed as new. */
+  replaced: ReplacedText[]
 }
 
 /** By file id. */
@@ -69,12 +87,12 @@ function labeledText({ labels }: Category, texts: FieldTexts): string {
 
 const nameIn = (texts: FieldTexts) => texts.title ?? texts.name
 
-/** A model may write the name in the other script. That renames nothing. */
-function withKeptName(texts: FieldTexts, target?: Target): FieldTexts {
+/** The name by which a record was found renames nothing, nor does its name in the other script or a bare number. */
+function withKeptName(texts: FieldTexts, target: Target, called: string): FieldTexts {
   const isSame = (text?: string) =>
-    !!text && text !== target?.title && toSimplified(text) === toSimplified(target?.title ?? '')
-  if (isSame(texts.name)) return { ...texts, name: target?.title }
-  return isSame(texts.title) ? { ...texts, title: target?.title } : texts
+    !!text && (text === called || toSimplified(text) === toSimplified(target.title) || !cleanEpisodeTitleBody(text))
+  if (isSame(texts.name)) return { ...texts, name: target.title }
+  return isSame(texts.title) ? { ...texts, title: target.title } : texts
 }
 
 const withCutParts = (texts: FieldTexts, old: FieldTexts): FieldTexts =>
@@ -84,26 +102,77 @@ const withCutParts = (texts: FieldTexts, old: FieldTexts): FieldTexts =>
 const isCut = (texts: FieldTexts, old: FieldTexts) =>
   Object.entries(texts).some(([name, text = '']) => hasCutMark(text) && !!old[name] && !hasCutMark(old[name]))
 
-function toFile(
-  store: AppStore,
-  list: ProposalList,
-  item: object,
-  position: number,
+/** The record that the request spoke of, also under another name, and else the only one that has the name now. */
+function findMeant(
+  { category, does }: ProposalList,
   targets: Target[],
-  bindings: TextsByFile,
+  title: string,
+  texts: FieldTexts,
+  known: object,
+) {
+  const meant = title && does !== 'create' ? category.find(targets, title, texts) : []
+  if (meant.length > 1) return { namesakes: meant }
+  const remembered = targets.filter(({ id }) => id in known)
+  return { matched: remembered.length === 1 ? remembered[0] : meant[0], namesakes: [] }
+}
+
+/** A new item adds its tags to those that the record has. */
+function withHeldTags(texts: FieldTexts, { tags: held }: FieldTexts): FieldTexts {
+  if (!texts.tags || !held) return texts
+  return { ...texts, tags: uniqueTrimmedList([...held.split('、'), ...texts.tags.split('、')]).join('、') }
+}
+
+function replacedTexts({ labels }: Category, old: FieldTexts, change: Change<FieldTexts>): ReplacedText[] {
+  const { contested } = applyChange(old, change, { late: 'stands' })
+  return contested.flatMap(({ path: [field = ''], now, own }) => {
+    const { [field]: label } = labels
+    const [held, next] = [scalarText(now), scalarText(own)]
+    // Nothing goes where the new text has all of the old.
+    return label && held && !isStandIn(held) && !next.includes(held) ? [{ field, label, now: held, own: next }] : []
+  })
+}
+
+/** What all items of a list share. */
+interface ListInProject {
+  store: AppStore
+  list: ProposalList
+  targets: Target[]
+  place?: (texts: FieldTexts) => FieldTexts
+  bindings: TextsByFile
+}
+
+function toFile(
+  { store, list, targets, place, bindings }: ListInProject,
+  item: ProposedItem,
+  position: number,
 ): ProposalDiffFile {
   const { category, does } = list
   const id = idOf(list, item)
-  const given = category.resolve?.(store, textsOf(item)) ?? textsOf(item)
+  let given = category.resolve?.(store, textsOf(item)) ?? textsOf(item)
   const title = given.matchTitle ?? given.matchName ?? nameIn(given) ?? ''
-  const matched = title && does !== 'create' ? category.find(targets, title, given) : undefined
+  const findIt = () => findMeant(list, targets, title, given, item.known ?? {})
+  let found = findIt()
+  if (place && !found.matched && found.namesakes.length === 0) {
+    given = place(given)
+    // Several volumes may have a 第8章, and this one is meant.
+    found = findIt()
+  }
+  const { matched, namesakes } = found
   const target = matched ?? targets.find((candidate) => candidate.id === bindings[id])
   const old = textsOf(target?.record)
-  const texts = withCutParts(withKeptName(given, target), old)
-  const upsertAction = target ? 'update' : 'create'
+  const known = textsOf(target && item.known?.[target.id])
+  const upsertAction = target || namesakes.length > 0 ? 'update' : 'create'
   const action = does === 'upsert' ? upsertAction : does
-  const place = target?.place ?? given.matchVolume ?? given.volume
-  const path = [category.name, place, `${position + 1}-${title}.md`].filter(Boolean).join('/')
+  let texts = given
+  if (target) {
+    texts = withCutParts(withKeptName(given, target, list.retitles ? '' : title), old)
+    if (does === 'upsert') texts = withHeldTags(texts, old)
+    // What the model has only repeated changes nothing.
+    texts = Object.fromEntries(Object.entries(texts).filter(([field, text]) => text !== known[field]))
+  }
+  const folder = target?.place ?? texts.matchVolume ?? texts.volume
+  const path = [category.name, folder, `${position + 1}-${title}.md`].filter(Boolean).join('/')
+  const change = action === 'delete' ? { base: known, own: {} } : reportedChange(known, texts)
   return {
     id,
     action,
@@ -117,6 +186,8 @@ function toFile(
     texts,
     target,
     isMatched: matched !== undefined,
+    namesakes,
+    replaced: target ? replacedTexts(category, old, change) : [],
   }
 }
 
@@ -128,8 +199,11 @@ export function buildReviewFiles(
 ): ProposalDiffFile[] {
   if (!proposal) return []
   const files = PROPOSAL_LISTS.flatMap((list) => {
+    const items = proposal[list.key]
+    if (items.length === 0) return []
     const targets = list.category.targets(store)
-    return proposal[list.key].map((item, position) => toFile(store, list, item, position, targets, bindings))
+    const place = list.does === 'upsert' ? list.category.placer?.(store) : undefined
+    return items.map((item, position) => toFile({ store, list, targets, place, bindings }, item, position))
   })
   return uniqueBy(files, ({ id }) => id)
 }
@@ -139,6 +213,8 @@ export interface Draft {
   base: string
   text: string
 }
+
+export type DraftsByFile = Readonly<Partial<Record<string, Draft>>>
 
 /** The draft over the item as it reads now: its record may have changed since. */
 export function rebasedDraft({ newText, list }: ProposalDiffFile, { base, text }: Draft): string {
@@ -196,6 +272,25 @@ function writeCategory(store: AppStore, category: Category, writes: readonly Wri
 
 function reportedName({ file: { action, target }, texts }: Write): string {
   return action === 'delete' ? `删除 ${target?.title}` : (nameIn(texts) ?? target?.title ?? '')
+}
+
+/** A record that goes, or texts in it that the proposal has not known. */
+export interface Loss {
+  name: string
+  isDeletion: boolean
+  texts: string[]
+}
+
+export function findLosses(files: readonly ProposalDiffFile[], edits: TextsByFile): Loss[] {
+  return files.flatMap((file) => {
+    const { action, target, replaced } = file
+    if (!target) return []
+    const name = target.place ? `${target.title}（${target.place}）` : target.title
+    const isDeletion = action === 'delete'
+    const final = isDeletion ? {} : finalTexts(file, edits[file.id])
+    const texts = replaced.filter(({ field, now }) => isDeletion || (final[field] ?? now) !== now)
+    return isDeletion || texts.length > 0 ? [{ name, isDeletion, texts: texts.map(({ now }) => now) }] : []
+  })
 }
 
 /**

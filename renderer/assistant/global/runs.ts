@@ -3,6 +3,7 @@ import type { AppStore } from '@renderer/store'
 import { createAssistantSettingsSnapshot, resolvePinnedAssistantModel } from '@shared/assistant/models'
 import type { GlobalAssistantMode } from '@shared/assistant/modes'
 import type { ProjectRecord } from '@shared/projects/types'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { MessageApi } from 'naive-ui'
 
 export const AI_TASK_KEY = 'global-assistant-chat'
@@ -23,6 +24,7 @@ export interface RunScope {
   project: ProjectRecord
   at: SessionPlace
   mode: GlobalAssistantMode
+  workspace: ProjectWorkspace
 }
 
 /** Runs are the store's tracked tasks, one of each kind per session. */

@@ -64,6 +64,7 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
   const task = { ...taskOf(AI_TASK_KEY, at, '全局助手'), timeoutMs: 0 }
   store.pushUserMessage(prompt, at)
   const replyId = store.pushStreamingAssistantMessage(at)
+  const marked = { ...request, context: { ...request.context, assistantReplyId: replyId } }
   streamingMessageIds.add(replyId)
 
   let reply = ''
@@ -82,7 +83,7 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
       clearTimeout(limit)
       return (await import('./screenplay-command')).runScreenplayCommand(scope, command, run)
     }
-    const { text, result, meta } = await streamAi(request, {
+    const { text, result, meta } = await streamAi(marked, {
       agent: true,
       signal: run.signal,
       onProgress: (event) => store.recordAssistantProgress(replyId, event, at),
@@ -106,5 +107,7 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
     streamingMessageIds.delete(replyId)
   }
   // The import needs nothing of the model, so it does not fail with it.
-  if (request.context.episodeOutlineImport && !wasStopped) await generateProposal(scope, prompt, reply)
+  if (request.context.episodeOutlineImport && !wasStopped) {
+    await generateProposal(scope, prompt, { id: replyId, content: reply })
+  }
 }

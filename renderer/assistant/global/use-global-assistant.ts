@@ -30,7 +30,8 @@ export function useGlobalAssistant() {
 
   function takeScope(): RunScope | undefined {
     const project = store.currentProject
-    return project && { store, toast, project, at: at.value, mode: activeMode.value }
+    const workspace = store.currentWorkspace
+    return project && { store, toast, project, at: at.value, mode: activeMode.value, workspace }
   }
 
   async function sendPrompt(): Promise<void> {

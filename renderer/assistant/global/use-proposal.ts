@@ -1,14 +1,29 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { accountResets } from '@renderer/store/account-resets'
-import { errorMessage } from '@shared/values'
+import type { AssistantMessage } from '@shared/assistant/types'
+import { asRecord, errorMessage, stableStringify } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowReactive } from 'vue'
 import { isProposalCall } from '../tool-calls'
 import { assistantClaimsPreparedDiff } from './claims'
-import { generateProposal } from './generate-proposal'
+import { generateProposal, type ProposalOptions } from './generate-proposal'
 import { type Category, describeNothingWritten } from './proposal-lists'
-import { buildReviewFiles, type ProposalDiffFile, type TextsByFile, withoutFiles, writeBack } from './review-files'
+import {
+  buildReviewFiles,
+  type DraftsByFile,
+  findLosses,
+  type Loss,
+  type ProposalDiffFile,
+  rebasedDraft,
+  type TextsByFile,
+  withoutFiles,
+  writeBack,
+} from './review-files'
 import { useGlobalAssistant } from './use-global-assistant'
+
+type Reply = Pick<AssistantMessage, 'id' | 'content'>
+
+const SHOWN_NAMES = 5
 
 /** The targets that the author chose, by session. They are not saved. */
 const bindings = shallowReactive(new Map<string, TextsByFile>())
@@ -26,41 +41,65 @@ export function useProposal() {
   const files = computed(() => buildReviewFiles(store, proposal.value, bindings.get(activeSessionId.value) ?? {}))
   const lastReply = () => store.messages.findLast(({ role }) => role === 'assistant')
 
-  /** The author's last question with its reply. Reports come without a question. */
-  function lastExchange() {
-    const index = store.messages.findLastIndex(({ role }) => role === 'user')
-    return { question: store.messages[index]?.content, reply: store.messages[index + 1] }
-  }
-
   function bindTarget(fileId: string, targetId: string): void {
     bindings.set(activeSessionId.value, { ...bindings.get(activeSessionId.value), [fileId]: targetId })
   }
 
-  /** Pictures and voices go with a character, and the review does not show them. */
-  const confirmDeletion = (names: string[]) =>
-    confirm({
-      title: '确认删除角色',
-      content: `这次写回会删除“${names.join('”、“')}”，连同图片、声音和关系。删除后无法恢复。`,
-      positiveText: '确认删除',
+  /** One question for all that somebody would lose. */
+  function mayLose(losses: readonly Loss[]): Promise<boolean> {
+    const namesOf = (some: readonly Loss[]) => some.map(({ name }) => `“${name}”`).join('、')
+    const deleted = losses.filter(({ isDeletion }) => isDeletion)
+    const rewritten = deleted.filter(({ texts }) => texts.length > 0)
+    const replaced = losses.filter(({ isDeletion }) => !isDeletion)
+    const sentences = [
+      // Pictures and voices go with a character, and the review does not show them.
+      deleted.length > 0 && `这次写回会删除${namesOf(deleted)}，连同图片、声音和关系。删除后无法恢复。`,
+      rewritten.length > 0 && `${namesOf(rewritten)}在提案之后改写过。`,
+      replaced.length > 0 && `${namesOf(replaced)}已有别的内容，写回后会被替换，无法恢复。提案里列出了新旧内容。`,
+    ]
+    return confirm({
+      title: deleted.length > 0 ? '确认删除角色' : '替换已有内容',
+      content: sentences.filter(Boolean).join('\n'),
+      positiveText: deleted.length > 0 ? '确认删除' : '替换',
       danger: true,
     })
+  }
 
   /** What was written leaves the proposal, and the notes go with the last item that can be written. */
-  async function applyFiles(chosen: readonly ProposalDiffFile[], edits: TextsByFile = {}): Promise<void> {
-    const written = chosen.filter(({ canApply }) => canApply)
-    const deleted = written.flatMap(({ action, target }) => (action === 'delete' && target ? target.title : []))
-    if (deleted.length > 0 && !(await confirmDeletion(deleted))) return
+  async function applyFiles(chosen: readonly ProposalDiffFile[], drafts: DraftsByFile = {}): Promise<void> {
+    const ids = new Set(chosen.map(({ id }) => id))
+    let agreed = '[]'
+    try {
+      while (true) {
+        const written = files.value.filter(({ id, canApply }) => canApply && ids.has(id))
+        const edits = Object.fromEntries(
+          written.flatMap((file) => {
+            const draft = drafts[file.id]
+            return draft ? [[file.id, rebasedDraft(file, draft)]] : []
+          }),
+        )
+        const losses = findLosses(written, edits)
+        const asked = stableStringify(losses)
+        if (losses.length === 0 || asked === agreed) return write(written, edits)
+        if (!(await mayLose(losses))) return
+        // Somebody may have written there while the question was open.
+        agreed = asked
+      }
+    } catch (error) {
+      toast.warning(errorMessage(error))
+    }
+  }
+
+  function write(written: readonly ProposalDiffFile[], edits: TextsByFile): void {
     const held = proposal.value
     if (!held || written.length === 0) return
+    const reply = lastReply()
+    const isOfLastReply = reply && isProposed(reply)
     const isAll = written.length === files.value.filter(({ canApply }) => canApply).length
-    try {
-      for (const sentence of writeBack(store, written, edits)) toast.success(sentence)
-    } catch (error) {
-      return void toast.warning(errorMessage(error))
-    }
+    for (const sentence of writeBack(store, written, edits)) toast.success(sentence)
     store.updateAssistantSessionProposal({ proposal: withoutFiles(isAll ? { ...held, notes: [] } : held, written) })
     // Asking again for what was just written would write it twice.
-    dismissProposalSuggestion()
+    if (isOfLastReply) dismissProposalSuggestion()
   }
 
   function applyCategory(category: Category): void {
@@ -69,47 +108,75 @@ export function useProposal() {
     else toast.warning(describeNothingWritten(category))
   }
 
-  function clearProposal(): void {
+  /** False when the author has kept it. */
+  async function clearProposal(): Promise<boolean> {
+    const asked = proposal.value
+    if (!asked) return true
+    const names = files.value.map(({ title }) => `“${title}”`)
+    const waiting =
+      names.length > SHOWN_NAMES ? `${names.slice(0, SHOWN_NAMES).join('、')}等 ${names.length} 条` : names.join('、')
+    const question = {
+      title: '清除提案',
+      content: `${waiting || '这份提案'}还没有写回，清除后无法恢复。`,
+      positiveText: '清除',
+      danger: true,
+    }
+    if (!(await confirm(question))) return false
+    // What has arrived while the question was open stands in no question.
+    if (proposal.value !== asked) return clearProposal()
     ignoredReplyId.value = dismissedReplyId.value = lastReply()?.id ?? ''
     store.updateAssistantSessionProposal({ proposal: null, lastProposalPrompt: '', lastAssistantReply: '' })
     bindings.delete(activeSessionId.value)
+    return true
   }
 
-  async function generate(prompt = '', reply = ''): Promise<void> {
+  /** What the author asked for when this reply came. Reports come without a question. */
+  function promptOf({ id, content }: Reply): string {
+    const noted = content === lastAssistantReply() && store.activeGlobalAssistantSession?.lastProposalPrompt
+    const before = store.messages[store.messages.findIndex((message) => message.id === id) - 1]
+    const question = before?.role === 'user' && before.content
+    return noted || question || '请根据这份报告生成修正提案。'
+  }
+
+  async function generate(reply: Reply | undefined, options?: ProposalOptions): Promise<void> {
     const scope = takeScope()
-    if (scope && (await generateProposal(scope, prompt, reply))) bindings.delete(scope.at.sessionId)
+    if (scope && reply) await generateProposal(scope, promptOf(reply), reply, options)
+  }
+
+  const lastAssistantReply = () => store.activeGlobalAssistantSession?.lastAssistantReply ?? ''
+
+  /** Whether something of this reply waits, if only notes. */
+  function isProposed({ id, content }: Reply): boolean {
+    const items: unknown[] = Object.values(proposal.value ?? {}).flat()
+    return (
+      items.some((item) => asRecord(item).requestId === id) ||
+      (!!proposal.value && !!content && content === lastAssistantReply())
+    )
+  }
+
+  function proposedReply(): Reply | undefined {
+    const content = lastAssistantReply()
+    return store.messages.findLast(isProposed) ?? (content ? { id: '', content } : lastReply())
   }
 
   async function regenerateProposal(): Promise<void> {
-    const session = store.activeGlobalAssistantSession
     if (!proposal.value && lastReply()?.id === ignoredReplyId.value) {
       return void toast.info('当前回复的提案已忽略，请先发送新的请求后再生成提案')
     }
-    const { question, reply } = lastExchange()
-    await generate(session?.lastProposalPrompt || question, session?.lastAssistantReply || reply?.content)
+    await generate(proposedReply(), { isRepeated: true })
   }
 
   /** The last reply, when it is whole and no proposal stands or has been made of it. */
   const unproposedReply = computed(() => {
-    if (proposal.value || isSessionBusy(activeSessionId.value)) return undefined
+    if (isSessionBusy(activeSessionId.value)) return undefined
     const reply = store.messages.at(-1)
     if (reply?.role !== 'assistant' || !reply.content.trim() || reply.isError || reply.isCanceled) return undefined
     const hasProposed = reply.toolCalls?.some((call) => isProposalCall(call) && call.status === 'done')
-    return hasProposed || reply.id === dismissedReplyId.value ? undefined : reply
+    return hasProposed || isProposed(reply) || reply.id === dismissedReplyId.value ? undefined : reply
   })
 
   function dismissProposalSuggestion(): void {
     dismissedReplyId.value = lastReply()?.id ?? ''
-  }
-
-  function generateProposalFromSuggestion(): Promise<void> {
-    const reply = unproposedReply.value
-    const { lastProposalPrompt, lastAssistantReply } = store.activeGlobalAssistantSession ?? {}
-    // With the question of an earlier reply, what that one has led to would be proposed again.
-    const exchange = lastExchange()
-    const question = reply === exchange.reply && exchange.question
-    const noted = reply?.content === lastAssistantReply && lastProposalPrompt
-    return generate(noted || question || '请根据这份报告生成修正提案。', reply?.content)
   }
 
   return {
@@ -123,7 +190,8 @@ export function useProposal() {
     applyCategory,
     clearProposal,
     regenerateProposal,
-    generateProposalFromSuggestion,
+    generateOmitted: () => generate(proposedReply(), { omitted: proposal.value?.omitted }),
+    generateProposalFromSuggestion: () => generate(unproposedReply.value),
     dismissProposalSuggestion,
   }
 }

@@ -1,6 +1,6 @@
 import { computed, ref, shallowReactive, watch } from 'vue'
 import { createDraftPatch, createUnifiedPatch } from './patch'
-import { type Draft, type ProposalDiffFile, rebasedDraft } from './review-files'
+import { type Draft, type DraftsByFile, type ProposalDiffFile, rebasedDraft } from './review-files'
 
 export type Decision = 'accepted' | 'rejected'
 
@@ -28,7 +28,7 @@ export function useReview(files: () => readonly ProposalDiffFile[]) {
 
   return {
     decisions,
-    editedTexts: () => Object.fromEntries(files().map((file) => [file.id, draftOf(file)])),
+    drafts: (): DraftsByFile => Object.fromEntries(edits),
     chosenId,
     active,
     canAccept,

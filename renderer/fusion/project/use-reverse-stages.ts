@@ -1,9 +1,11 @@
 import { isAiCanceled } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
+import { readReversePayload } from '@shared/fusion/reverse-forms'
 import type { FusionReverseStageId } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
-import { errorMessage, scalarText } from '@shared/values'
+import { bindRelationships, describeOpenEnds } from '@shared/opening/references'
+import { errorMessage, recordList, scalarText } from '@shared/values'
 import { computed, reactive, ref } from 'vue'
 import { withFormalOutline } from '../formal-texts'
 import { beginFusionRun, fusionTaskKey } from '../generation/run'
@@ -19,7 +21,11 @@ export function useReverseStages(messages: StudioMessages) {
   const stageId = ref<FusionReverseStageId>('story')
   const instruction = ref('')
   const title = ref('')
-  const stage = computed(() => studio.board?.reverseStages.find(({ id }) => id === stageId.value))
+  const stage = computed(() => {
+    const held = studio.board?.reverseStages.find(({ id }) => id === stageId.value)
+    // An earlier release kept drafts as the model had named their members.
+    return held?.draft ? { ...held, draft: readReversePayload(held.id, held.draft) } : held
+  })
   const key = computed(() => `reverse:${stageId.value}`)
 
   function showTitle(): void {
@@ -97,7 +103,14 @@ export function useReverseStages(messages: StudioMessages) {
     writeStage(store, id, payload, stage.value?.written)
     studio.updateState((board) => confirmStage(board, id, payload))
     show.value = false
-    messages.success('本阶段已确认并写入项目。')
+    const ties = recordList(payload.relationships).map(({ fromName, toName }) => ({
+      fromName: scalarText(fromName),
+      toName: scalarText(toName),
+    }))
+    const { open: relationships } = bindRelationships(ties, store.characters)
+    const lack = describeOpenEnds({ relationships, outlineItems: [] }, store.currentProject?.projectKind ?? 'novel')
+    if (lack) messages.warning(`本阶段已确认并写入项目。${lack}`)
+    else messages.success('本阶段已确认并写入项目。')
   }
 
   const isGenerating = computed(() => store.isAiTaskRunning(fusionTaskKey(store.selectedProjectId, key.value)))

@@ -1,4 +1,4 @@
-import { mergeStoryOpening, type OpeningCounts } from '@shared/opening/merge-opening'
+import { type MergedOpening, mergeStoryOpening } from '@shared/opening/merge-opening'
 import type { StoryOpeningResult } from '@shared/opening/types'
 import type { StoreCore } from '../core'
 import { resolveVolumeId } from '../core/lists'
@@ -9,16 +9,16 @@ export function createOpeningMerge({ state, workspaces, changeProject }: StoreCo
     result: StoryOpeningResult,
     projectId = state.selectedProjectId.value,
     volumeId = state.activeWorkflowVolumeId.value,
-  ): OpeningCounts | undefined {
+  ): Omit<MergedOpening, 'workspace'> | undefined {
     const held = workspaces.getProjectWorkspace(projectId)
     const context = workspaces.getChapterContext(projectId)
-    const { workspace, counts } = mergeStoryOpening(
+    const { workspace, ...outcome } = mergeStoryOpening(
       held,
       result,
       context,
       resolveVolumeId(held.outlineVolumes, volumeId),
     )
-    return changeProject(projectId, () => workspace) ? counts : undefined
+    return changeProject(projectId, () => workspace) ? outcome : undefined
   }
 
   return { applyStoryOpeningResult }

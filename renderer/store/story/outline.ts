@@ -19,7 +19,8 @@ export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTar
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
-const NEW_ITEM_SUMMARY = '这里是新的剧情大纲节点草稿，可以继续补充剧情推进、角色目标和关键转折。'
+export const NEW_ITEM_CONFLICT = '新的冲突正在酝酿。'
+export const NEW_ITEM_SUMMARY = '这里是新的剧情大纲节点草稿，可以继续补充剧情推进、角色目标和关键转折。'
 
 function buildItem(fields: OutlineItemFields, volumeId: string, number: number, kind: ProjectKind): OutlineItem {
   const isNovel = kind === 'novel'
@@ -29,7 +30,7 @@ function buildItem(fields: OutlineItemFields, volumeId: string, number: number, 
     volumeId,
     title: isNovel ? title || `第${number}章：${NEW_ITEM_TITLE}` : withEpisodeNumber(title || NEW_ITEM_TITLE, number),
     wordTarget: normalizeOutlineWordTarget(fields.wordTarget, kind),
-    conflict: fields.conflict?.trim() || '新的冲突正在酝酿。',
+    conflict: fields.conflict?.trim() || NEW_ITEM_CONFLICT,
     summary: fields.summary?.trim() || (isNovel ? NEW_ITEM_SUMMARY : resolveFallbackChapterSummary(kind)),
     status: fields.status || 'planned',
     sortOrder: 0,

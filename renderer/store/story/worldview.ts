@@ -6,7 +6,7 @@ import { creationTimes, type FieldsOf } from './fields'
 
 export type WorldviewFields = FieldsOf<WorldviewEntry>
 
-const NEW_ENTRY_CONTENT = '这里是新的世界观设定草稿。你可以继续补充时代背景、法则机制或地理环境细节。'
+export const NEW_ENTRY_CONTENT = '这里是新的世界观设定草稿。你可以继续补充时代背景、法则机制或地理环境细节。'
 
 export function createWorldview({ state, persistence, changeProject }: StoreCore) {
   const { selectedProjectId } = state

@@ -11,6 +11,7 @@ import { highestFirst, nearestWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
+import { describeOpenEnds } from '@shared/opening/references'
 import { resolveNovelLengthPreset } from '@shared/opening/seed-records'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/types'
@@ -113,7 +114,13 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
       ROOM.outlineVolumes,
     ),
     outlineItems: nearestWithin(
-      pickFields(outlineItems, 'title', 'conflict', 'summary', 'status'),
+      outlineItems.map(({ volumeId, title, conflict, summary, status }) => ({
+        volumeTitle: outlineVolumes.find(({ id }) => id === volumeId)?.title,
+        title,
+        conflict,
+        summary,
+        status,
+      })),
       itemPlace < 0 ? endOf(outlineItems) : itemPlace,
       ROOM.outlineItems,
     ),
@@ -152,7 +159,7 @@ export async function supplementOpening(
   project: ProjectRecord,
   volume: OutlineVolume | undefined,
   userPrompt: string,
-): Promise<{ notice: string; isCut: boolean } | undefined> {
+): Promise<{ notice: string; isCut: boolean; hasOpenEnds: boolean } | undefined> {
   const isDrama = project.projectKind === 'short-drama'
   const { skillId, quickTask: task } = OPENING_FLOWS[openingFlowTypeOf(project)]
   const key = supplementKey(project.id)
@@ -164,6 +171,7 @@ export async function supplementOpening(
     projectId: project.id,
     forcedSkillIds: [skillId],
     openingExecutionMode: isDrama ? 'quick' : undefined,
+    dramaMode: isDrama ? project.dramaMode : undefined,
     userPrompt: [userPrompt.trim() || DEFAULT_REQUEST, isPartial && PARTLY_SHOWN].filter(Boolean).join('\n'),
   } satisfies OpeningContext
   const label = isDrama ? '补齐短剧资料' : '补齐开书资料'
@@ -183,8 +191,13 @@ export async function supplementOpening(
       run,
     )
   })
-  const counts = store.applyStoryOpeningResult(result, project.id, volume?.id)
-  return (
-    counts && { notice: describeSupplement(counts, unitWordsOf(project.projectKind)), isCut: result.truncated === true }
-  )
+  const outcome = store.applyStoryOpeningResult(result, project.id, volume?.id)
+  if (!outcome) return undefined
+  const open = describeOpenEnds(outcome.openEnds, project.projectKind)
+  const added = describeSupplement(outcome.counts, unitWordsOf(project.projectKind))
+  return {
+    notice: [added, open].filter(Boolean).join('。'),
+    isCut: result.truncated === true,
+    hasOpenEnds: open !== '',
+  }
 }

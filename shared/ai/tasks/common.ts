@@ -61,7 +61,7 @@ export interface StoryContext
   worldviewTitles?: readonly string[]
   characterNames?: readonly string[]
   outlineTitles?: readonly string[]
-  outlineItems?: Excerpts<OutlineItem & { isCurrent: boolean }>
+  outlineItems?: Excerpts<OutlineItem & { isCurrent: boolean; volumeTitle: string }>
   workflowDocuments?: Excerpts<WorkflowDocument>
   knowledgeDocuments?: Excerpts<KnowledgeDocument>
 }

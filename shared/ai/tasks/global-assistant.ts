@@ -11,6 +11,8 @@ export interface GlobalAssistantContext extends ProjectContext, StoryContext {
 
 interface TurnFields {
   assistantSessionId: string
+  /** The message that the reply is written into. What the run proposes is marked with it. */
+  assistantReplyId: string
   projectWordCount: string
   recentMessages: Excerpts<AssistantMessage>
   /** The page keeps a pasted outline word for word, so the model gets no tools to propose its own. */

@@ -195,6 +195,28 @@ test('an empty result is no success', () => {
   }
 })
 
+test('derived material is read by whatever names a model gives its members', () => {
+  const ties = [
+    { from: '沈舟（灯匠）', to: '船夫', type: '师徒', description: '教他掌灯', intensity: 70 },
+    { to: '船夫' },
+  ]
+  const characters = [{ name: '沈舟', 定位: '主角', description: '守灯人', id: 1 }]
+  expect(read(REVERSE, JSON.stringify({ payload: { characters, relations: ties } }), { stage: 'characters' })).toEqual({
+    stage: 'characters',
+    payload: {
+      characters: [{ name: '沈舟', role: '主角', description: '守灯人' }],
+      relationships: [{ fromName: '沈舟', toName: '船夫', type: '师徒', description: '教他掌灯', intensity: 70 }],
+    },
+  })
+  const payload = {
+    worldviewEntries: [{ type: '规矩', name: '灯不灭船不行', description: '灯灭即祭' }],
+    organizations: [],
+  }
+  expect(read(REVERSE, JSON.stringify({ payload }), { stage: 'world' })).toMatchObject({
+    payload: { worldviewEntries: [{ type: '规矩', title: '灯不灭船不行', content: '灯灭即祭' }], organizations: [] },
+  })
+})
+
 test("every task accepts the local cloud's answer at the first try", async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   const { model, cloud } = await startModelClient()

@@ -2,6 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { blocks, field, lines, replyFormat, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { REVERSE_FORMS, readReversePayload } from '@shared/fusion/reverse-forms'
 import type { FusionReverseStageId } from '@shared/fusion/types'
 import { asRecord, scalarText } from '@shared/values'
 import { isNovel, listText, skillsLine, unitOf } from './wording'
@@ -61,10 +62,15 @@ const isStage = (stage: string): stage is FusionReverseStageId => Object.hasOwn(
 
 const stageOf = ({ context }: Input): string => textOf(context.stage) || 'story'
 
-function requirementOf(input: Input): string {
+/** The stage whose requirements and form are meant. */
+function knownStageOf(input: Input): FusionReverseStageId {
   const stage = stageOf(input)
-  if (stage === 'world' && isNovel(input.context)) return NOVEL_WORLD
-  return stageRequirements[isStage(stage) ? stage : 'story']
+  return isStage(stage) ? stage : 'story'
+}
+
+function requirementOf(input: Input): string {
+  const stage = knownStageOf(input)
+  return stage === 'world' && isNovel(input.context) ? NOVEL_WORLD : stageRequirements[stage]
 }
 
 function buildPrompt(input: Input) {
@@ -85,7 +91,7 @@ function buildPrompt(input: Input) {
         field('用户要求', context.userPrompt),
         skillsLine(input),
       ),
-      lines(requirementOf(input), replyFormat({ stage, payload: {} })),
+      lines(requirementOf(input), replyFormat({ stage, payload: REVERSE_FORMS[knownStageOf(input)] })),
     ),
   })
 }
@@ -99,7 +105,10 @@ export const reverseHandler: AiTaskHandler<typeof TASK> = {
     const { stage, payload } = extractJsonObject(reply)
     return { stage: scalarText(stage), payload: asRecord(payload) }
   },
-  finalizeWithInput: ({ payload }, input) => ({ stage: stageOf(input), payload }),
+  finalizeWithInput: ({ payload }, input) => ({
+    stage: stageOf(input),
+    payload: readReversePayload(knownStageOf(input), payload),
+  }),
   validate: ({ payload }) => Object.keys(payload).length > 0,
   describeValidationErrors: () => ['payload 不能为空'],
 }

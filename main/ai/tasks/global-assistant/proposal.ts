@@ -17,7 +17,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import { readTags, readTexts } from '@shared/ai/reply-values'
 import { CUT_MARK } from '@shared/assistant/cut-mark'
-import { hasProposalContent, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
+import { hasProposalContent, nameOfItem, readConstraintCreate, withoutEmptyFields } from '@shared/assistant/proposals'
 import type { GlobalAssistantProposal } from '@shared/assistant/types'
 import { recordList, scalarTextList, type UnknownRecord } from '@shared/values'
 import { formatTags } from '../prompt/cast'
@@ -28,6 +28,7 @@ const DEFAULT_SUMMARY = '已生成一组可确认的全局设定写回提案。'
 const MAX_CONSTRAINTS = 5
 const MAX_ITEMS = 6
 const MAX_NOTES = 8
+const MAX_OMITTED = 80
 const MAX_TAGS = 8
 const NO_REASON = '助手没有说明理由。'
 
@@ -91,8 +92,12 @@ function updates<Match extends object, Fields extends Record<string, string | st
 
 function normalize(text: string): GlobalAssistantProposal {
   const reply = extractJsonObject(text)
-  const capped = <Item>(items: Item[], max = MAX_ITEMS) => items.slice(0, max)
-  return {
+  const omitted = readTexts(reply.omitted, MAX_OMITTED)
+  function capped<Item extends object>(items: Item[], max = MAX_ITEMS): Item[] {
+    omitted.push(...items.slice(max).map(nameOfItem))
+    return items.slice(0, max)
+  }
+  const proposal = {
     summary: textOf(reply.summary) || DEFAULT_SUMMARY,
     constraintCreates: capped(
       complete(reply.constraintCreates, readConstraintCreate, 'title', 'content'),
@@ -109,6 +114,7 @@ function normalize(text: string): GlobalAssistantProposal {
     outlineUpdates: updates(reply.outlineUpdates, byTitle, readOutline, readMatchVolume),
     notes: readTexts(reply.notes, MAX_NOTES),
   }
+  return omitted.length > 0 ? { ...proposal, omitted } : proposal
 }
 
 const worldview = { type: '', title: '', content: '' }
@@ -139,6 +145,7 @@ const TEMPLATE = {
   outlineCreates: [{ ...outline, volume: '' }],
   outlineUpdates: [{ matchTitle: '', matchVolume: '', reason: '', ...outline }],
   notes: [''],
+  omitted: [''],
 }
 
 /** Every record that was sent, since an update must find its target among them. */
@@ -207,7 +214,7 @@ export const globalAssistantProposalHandler: AiTaskHandler<'global-assistant-pro
             ? '一集一条集纲，标题写作“第N集：标题”，summary 写清开场压力、反转和集尾卡点。'
             : '大纲按剧情顺序排列，summary 写清起因、转折和结果。',
           `新增大纲的 volume 写用户指定的${isDrama ? '分组' : '分卷'}的标题或序号，没有指定就留空。修改大纲时，只有几卷有同名节点（如“尾声”）才写 matchVolume，指明是哪一卷的。`,
-          `约束至多 ${MAX_CONSTRAINTS} 条，世界观、角色、组织的每个列表至多 ${MAX_ITEMS} 条，放不下的在 notes 里点名。没有内容的列表返回 []；完全无可写回时，在 notes 里说明原因。`,
+          `约束至多 ${MAX_CONSTRAINTS} 条，世界观、角色、组织的每个列表至多 ${MAX_ITEMS} 条，放不下的只把标题或名称逐个写进 omitted。没有内容的列表返回 []；完全无可写回时，在 notes 里说明原因。`,
           'summary 用一句话概括本次提案。',
         ),
         replyFormat(TEMPLATE),

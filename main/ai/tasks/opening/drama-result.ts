@@ -1,5 +1,9 @@
 // Turns an opening that was read with a novel's placeholders into a short drama's.
-import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import {
+  extractShortDramaEpisodeNumber,
+  hasOwnName,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/chapters/episode-titles'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { cleanShortDramaOpeningFallback } from '@shared/opening/opening-seed'
 import type { OpeningVolume, StoryOpeningResult } from '@shared/opening/types'
@@ -39,19 +43,25 @@ function asEpisodeGroup({ title, wordTarget, summary }: OpeningVolume): OpeningV
   }
 }
 
+/** An episode without a name is known by the number it has. */
+function episodeTitle(title: string, position: number, fallback: string): string {
+  const own = hasOwnName(title) ? undefined : extractShortDramaEpisodeNumber(title)
+  return normalizeShortDramaEpisodeTitle(title, own ?? position, fallback)
+}
+
 /** Episodes are numbered by their position, and whatever referred to a renamed record follows it. */
 export function normalizeShortDramaOpeningResult(result: StoryOpeningResult): StoryOpeningResult {
   const outlineVolumes = result.outlineVolumes.map(asEpisodeGroup)
   const outlineItems = result.outlineItems.map(({ volumeTitle, title, conflict, summary }, index) => ({
     volumeTitle: followRenaming(result.outlineVolumes, outlineVolumes, volumeTitle),
-    title: normalizeShortDramaEpisodeTitle(title, index + 1, '剧情节点'),
+    title: episodeTitle(title, index + 1, '剧情节点'),
     wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
     conflict: conflict === '待补充核心冲突。' ? '待补充本集可感知推进事件。' : conflict,
     summary: isPending(summary) ? PENDING_OUTLINE : summary,
   }))
   const chapters = result.chapters.map(({ outlineTitle, title, summary }, index) => ({
     outlineTitle: followRenaming(result.outlineItems, outlineItems, outlineTitle, index),
-    title: normalizeShortDramaEpisodeTitle(title, index + 1, '开篇'),
+    title: episodeTitle(title, index + 1, '开篇'),
     summary: isPending(summary) ? SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY : summary,
     wordTarget: DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
   }))

@@ -71,17 +71,23 @@ describe('a reply', () => {
     const tie = (intensity: unknown, description = '旧怨') => ({ fromName: '甲', toName: '乙', description, intensity })
     const result = readStoryOpeningResult({
       characters: [null],
-      characterRelationships: [tie(150), tie(-3), tie(72.5), tie('80'), tie(50, ' ')],
+      characterRelationships: [tie(150), tie(-3), tie(72.5), tie('80'), tie(50, ' '), { ...tie(1, ''), type: '宿敌' }],
       plotThreads: [{ title: '秤砣' }],
     })
-    expect(result.characterRelationships.map(({ intensity }) => intensity)).toEqual([100, 0, 73, 60])
+    expect(result.characterRelationships.map(({ intensity }) => intensity)).toEqual([100, 0, 73, 60, 1])
     expect(result).toMatchObject({ characters: [], plotThreads: [] })
   })
 
   it('of a short drama is renumbered, and every reference follows the record it named', () => {
     const read = readStoryOpeningResult({
       outlineVolumes: [{}],
-      outlineItems: [{ title: '第2集：重逢', volumeTitle: '故事开端' }, { title: '第1集：重逢' }, {}, {}],
+      outlineItems: [
+        { title: '第2集：重逢', volumeTitle: '故事开端' },
+        { title: '第1集：重逢' },
+        {},
+        {},
+        { title: '第9集' },
+      ],
       chapters: ['第1集: 重逢', '第2集：重逢', '剧情节点', '剧情节点'].map((title) => ({ title, outlineTitle: title })),
       plotThreads: [{ description: '旧伤', openedInChapterTitle: '第2集：重逢' }],
     })
@@ -92,6 +98,7 @@ describe('a reply', () => {
         { title: '第2集：重逢', conflict: '待补充本集可感知推进事件。' },
         {},
         {},
+        { title: '第9集：剧情节点' },
       ],
       chapters: [
         { title: '第1集：重逢', outlineTitle: '第2集：重逢', summary: '待补充分集集纲' },

@@ -1,0 +1,51 @@
+// Which records of a project somebody means by a name or title.
+import { isFormOfAddress } from '@shared/characters/aliases'
+import { toSimplified } from '@shared/text/script'
+import { extractNumberedUnit, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { extractEpisodeKey } from './episode-key'
+
+interface Titled {
+  title: string
+}
+
+export interface Named extends Titled {
+  aliases?: readonly string[]
+}
+
+/** 沈舟（船夫） */
+const ADDED_NOTE = /(?<!\s)\s*[（(][^（()）]*[）)]$/
+
+export const comparableName = (name: string) => toSimplified(name.trim().toLowerCase())
+
+/** All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias leads to its only bearer. */
+export function findNamed<Entry extends Named>(entries: readonly Entry[], name: string): Entry[] {
+  function isNamed(wanted: string): (title: string) => boolean {
+    const key = comparableName(wanted)
+    return (title) => comparableName(title) === key
+  }
+  const exact = entries.filter(({ title }) => title.trim() === name)
+  if (exact.length > 0) return exact
+  for (const wanted of [name, name.replace(ADDED_NOTE, '')]) {
+    const isWanted = isNamed(wanted)
+    const found = entries.filter(({ title }) => isWanted(title))
+    if (found.length > 0) return found
+  }
+  const bearers = isFormOfAddress(name) ? [] : entries.filter(({ aliases }) => aliases?.some(isNamed(name)))
+  return bearers.length === 1 ? bearers : []
+}
+
+const BARE_CHAPTER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章$`)
+
+/** The first item of that title, or of that episode. A chapter's number names it where no other has the same. */
+export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], title: string): Item | undefined {
+  const key = extractEpisodeKey(title)
+  const isEpisode = key.startsWith('episode:')
+  const titled = items.find((item) =>
+    isEpisode ? extractEpisodeKey(item.title) === key : item.title.trim() === title.trim(),
+  )
+  if (titled || !BARE_CHAPTER.test(title.trim())) return titled
+  const [only, ...others] = items.filter(
+    (item) => extractNumberedUnit(item.title, '章') === extractNumberedUnit(title, '章'),
+  )
+  return others.length === 0 ? only : undefined
+}

@@ -1,0 +1,103 @@
+// An opening refers to people, volumes and chapters by what they are called, and a model calls them by more than one name.
+import { findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import { aliasesInTags } from '@shared/characters/aliases'
+import type { CharacterRecord } from '@shared/characters/types'
+import type { ProjectKind } from '@shared/projects/types'
+import { unitWordsOf } from '@shared/projects/unit-words'
+import { trimmedText } from '@shared/values'
+import type { OpeningChapter, OpeningRelationship } from './types'
+
+/** What an opening names, but neither it nor the project has. */
+export interface OpenEnds {
+  relationships: string[]
+  /** These stand in a volume that they don't name. */
+  outlineItems: string[]
+}
+
+const SHOWN_NAMES = 3
+
+/** A model repeats a title with other blanks, case or width of punctuation. */
+export const titleKey = (title: unknown): string => normalizeLookupKey(trimmedText(title))
+
+/** Nobody where two could be meant. */
+export function createPersonFinder(
+  characters: readonly CharacterRecord[],
+): (name: string) => CharacterRecord | undefined {
+  const people = characters.map((character) => ({
+    title: titleKey(character.name),
+    aliases: aliasesInTags(character.tags).map(titleKey),
+    character,
+  }))
+  return (name) => {
+    const [only, ...others] = findNamed(people, titleKey(name))
+    return others.length === 0 ? only?.character : undefined
+  }
+}
+
+export function bindRelationships<Tie extends Pick<OpeningRelationship, 'fromName' | 'toName'>>(
+  relationships: readonly Tie[],
+  characters: readonly CharacterRecord[],
+) {
+  const personNamed = createPersonFinder(characters)
+  const open: string[] = []
+  const bound = relationships.flatMap(({ fromName, toName, ...fields }) => {
+    const [from, to] = [personNamed(fromName), personNamed(toName)]
+    if (!from || !to) open.push(`${fromName} → ${toName}`)
+    return from && to && from !== to ? { ...fields, fromCharacterId: from.id, toCharacterId: to.id } : []
+  })
+  return { bound, open }
+}
+
+/** Finds records by the title they have now, or by the one the opening gave them before they were renumbered. */
+export function titleLookup<T extends { title: string }>(
+  records: readonly T[],
+  originals: readonly { title: string }[],
+) {
+  const keys = records.map((record, index) => [titleKey(record.title), titleKey(originals[index]?.title)])
+  return (title: unknown): T[] => {
+    const key = titleKey(title)
+    return key ? records.filter((_, index) => keys[index]?.includes(key)) : []
+  }
+}
+
+/** The outline item of each chapter. Items of the same title go to their chapters in order. */
+export function itemsOfChapters<Item>(
+  chapters: readonly OpeningChapter[],
+  itemsTitled: (title: string) => readonly Item[],
+): (Item | undefined)[] {
+  const bound = new Set<Item | undefined>()
+  const freeItemTitled = (title: string) => {
+    const matches = itemsTitled(title)
+    return matches.find((match) => !bound.has(match)) ?? matches[0]
+  }
+  return chapters.map(({ outlineTitle, title }) => {
+    const item = freeItemTitled(outlineTitle) ?? freeItemTitled(title)
+    bound.add(item)
+    return item
+  })
+}
+
+/** The chapter in which a plot thread begins: `chapters` are those that the opening has told, as the project has them. */
+export function findOpeningChapter<Chapter extends { title: string }>(
+  title: string,
+  told: readonly { title: string }[],
+  chapters: readonly Chapter[],
+): Chapter | undefined {
+  if (!titleKey(title)) return undefined
+  return titleLookup(chapters, told)(title)[0] ?? findOutlineByTitle(chapters, title)
+}
+
+const listed = (names: readonly string[]) =>
+  names.slice(0, SHOWN_NAMES).join('、') + (names.length > SHOWN_NAMES ? ` 等 ${names.length} 条` : '')
+
+/** Blank when nothing is open. */
+export function describeOpenEnds({ relationships, outlineItems }: OpenEnds, kind: ProjectKind): string {
+  const { outline, volume } = unitWordsOf(kind)
+  return [
+    relationships.length > 0 && `这些关系找不到对应的人物，没有写入：${listed(relationships)}`,
+    outlineItems.length > 0 && `这些${outline}找不到所属的${volume}，请核对位置：${listed(outlineItems)}`,
+  ]
+    .filter(Boolean)
+    .join('；')
+}
