@@ -8,10 +8,10 @@ import type { PropExtractionResult } from '../candidates'
 import { sectionsOf } from '../headings'
 
 /** Also in a sentence, such as 本片段没有需要单独建卡的新增道具。 */
-const NONE =
-  /^(?:无|[^：:\n。]{0,30}(?:无|没有?|未|不存在|不涉及)[^，,：:\n。是]{0,20}道具[^：:\n]{0,40})[。.!！]?$/
+const NONE = /^(?:无|[^：:\n。]{0,30}(?:无|没有?|未|不存在|不涉及)[^，,：:\n。是]{0,20}道具[^：:\n]{0,40})[。.!！]?$/
 const DESCRIPTION_LABEL = /^描述[：:]\s*/
-const INTRODUCTION = /^(?:#{1,6}\s+)?(?:以下|道具提取|提取[结結]果|好的|.{0,6}道具(?:清[单單]|列表)?$)|^[^#\d*-].*[：:]$/
+const INTRODUCTION =
+  /^(?:#{1,6}\s+)?(?:以下|道具提取|提取[结結]果|好的|.{0,6}道具(?:清[单單]|列表)?$)|^[^#\d*-].*[：:]$/
 /** What a model says about its choice, once it has made it. */
 const CLOSING =
   /^(?:#{1,6}\s+)?[（(]?(?:(?:[补補]充)?[说說]明|[备備][注註]|[注註]|[总總][结結])(?:[：:]|$)|^以上(?:[为為]|是|道具)/
