@@ -52,6 +52,8 @@ test.each([
   [{ name: '白狐', appearanceDescription: '通体雪白，九条尾巴' }, 'non-human', 'animal'],
   [{ name: '阿蛮', role: '灵兽宗弟子', description: '身边跟着一只白狐' }, 'human', 'human'],
   [{ name: '团子', role: '女主的猫' }, 'non-human', 'animal'],
+  [{ name: '团子', role: '主播的宠物狗' }, 'non-human', 'animal'],
+  [{ name: '可乐', description: '邻居家的柯基' }, 'non-human', 'animal'],
   [{ name: '雪球', description: '被女主救下的白狐' }, 'non-human', 'animal'],
 ])('%j is drawn as %s and registered as %s', (input, visual, entity) => {
   expect(inferCharacterVisualForm(input)).toBe(visual)

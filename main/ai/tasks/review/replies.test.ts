@@ -309,10 +309,11 @@ describe('a range', () => {
 })
 
 describe('screenplays', () => {
-  test('a new one is written for the people and the outline of the book', async () => {
+  test('a new one is written for the people and the outline of the book, as its author wants it', async () => {
     const outlineItems = [{ title: '第4集：码头', summary: '两人对峙。', isCurrent: true }]
-    const { prompts } = await ask('screenplay-create', { characters: [{ name: '林晚' }], outlineItems }, TEXT)
-    expect(prompts[0]).toMatch(/姓名：林晚[\s\S]*【当前】第4集：码头：两人对峙。/)
+    const context = { characters: [{ name: '林晚' }], outlineItems, writingWishes: '不写梦境' }
+    const { prompts } = await ask('screenplay-create', context, TEXT)
+    expect(prompts[0]).toMatch(/姓名：林晚[\s\S]*【当前】第4集：码头：两人对峙。[\s\S]*写作要求：不写梦境/)
   })
 
   const REPORT = '## 诊断\n台词偏多，[音效] {雷声} 也多。'

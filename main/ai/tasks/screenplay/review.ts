@@ -21,6 +21,7 @@ import {
   trimmedText,
   type UnknownRecord,
 } from '@shared/values'
+import { writingRules } from '../prompt/references'
 import { type ScreenplayReply, splitScreenplayReply } from './reply'
 
 type Input = PromptInput<'screenplay-review'>
@@ -61,6 +62,7 @@ function buildPrompt(input: Input) {
       field('人物关系', JSON.stringify(context.relationships ?? [])),
       field('项目资料', JSON.stringify(context.workflowDocuments ?? [])),
       field('项目硬约束', JSON.stringify(context.projectConstraints ?? [])),
+      writingRules(context, '剧本格式或用户要求'),
       field('用户要求', context.userPrompt),
       field('项目 skills', input.skillsBlock, '无'),
     ),
