@@ -34,6 +34,7 @@ it.each<[Partial<LongTextUnitRecord>, string, boolean]>([
   [{ errorCode, chunkIds: ['a'], attemptCount: 3 }, '拆分后继续', false],
   [{ errorCode, kind: 'props' }, '需调整范围', true],
   [{ attemptCount: 3 }, '已达上限', true],
+  [{ attemptCount: 3, kind: 'coordinator' }, '重试', false],
   [{ status: 'submission_unknown' }, '重试', false],
 ])('offers a failed unit its way on: %j', (members, label, disabled) => {
   expect(longTextUnitRetryState(aUnit('unit', { status: 'failed', ...members }), 3)).toMatchObject({ label, disabled })

@@ -110,6 +110,8 @@ export function longTextUnitRetryState(unit: Unit, maxAttempts: number) {
   const refuse = (label: string, hint: string) => ({ label, hint, disabled: true })
   const hasAttemptsLeft = unit.attemptCount < maxAttempts
   if (!isUnitFailed(unit)) return refuse('重试', '当前状态不能重试')
+  // It only starts others, as often as there is something to start.
+  if (unit.kind === 'coordinator') return offer('重试', '接着派发还没完成的子任务，保留已保存成果')
   if (hasRunOutOfOutput(unit)) {
     if (unit.input?.tansyBlock && hasAttemptsLeft)
       return offer('缩小提交后继续', '每次只补一个章节的少量资产，保留已保存和已暂存资料')
