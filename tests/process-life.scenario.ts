@@ -79,7 +79,7 @@ test('the start script brings a local cloud, which ends with it; a start during 
 })
 
 test('a local cloud whose studio has ended before it was up does not stay', async () => {
-  const cloud = fork(builtPath('host', 'local-cloud.js'), ['--data-dir', temporaryDirectory()], { execArgv: [] })
+  const cloud = fork(builtPath('host', 'local-cloud.js'), ['--data-dir', temporaryDirectory()], { silent: true })
   onTestFinished(() => void cloud.kill('SIGKILL'))
   cloud.disconnect()
   await once(cloud, 'exit')
