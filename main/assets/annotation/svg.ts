@@ -1,4 +1,9 @@
-import { type AnnotationMark, arrowheadEnds, type MarkPoint, normalizeAnnotationMarks } from '@shared/images/annotations'
+import {
+  type AnnotationMark,
+  arrowheadEnds,
+  type MarkPoint,
+  normalizeAnnotationMarks,
+} from '@shared/images/annotations'
 import { labelLines, markSizes, rectangleBetween } from './geometry'
 
 const MAX_PEN_POINTS = 20_000
