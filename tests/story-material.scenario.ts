@@ -2,7 +2,7 @@ import { aChapter, aPayload, aProject, aVolume, aWorkspace } from '@shared/testi
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { clickChapter, expectText } from './harness/chapter-studio'
+import { clickChapter } from './harness/chapter-studio'
 import { button, field } from './harness/home'
 import { card, choosePanel, discard, openPanel, save, shows } from './harness/workbench'
 
