@@ -13,7 +13,7 @@ export interface Named extends Titled {
 }
 
 /** 沈舟（船夫） */
-const ADDED_NOTE = /(?<!\s)\s*[（(][^（()）]*[）)]$/
+export const ADDED_NOTE = /(?<!\s)\s*[（(][^（()）]*[）)]$/
 
 export const comparableName = (name: string) => toSimplified(name.trim().toLowerCase())
 
