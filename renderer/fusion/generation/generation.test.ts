@@ -270,6 +270,21 @@ test('what the author has rewritten in the project is replaced only when he says
   expect(told.at(-1)).toContain('剧情合集里有改过的内容')
 })
 
+test('an older board does not take its own outlines for the words of others', async () => {
+  const { store, studio, sync, put, slot, outlines } = await openBoard()
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '旧' }) })
+  sync([1, 2, 3])
+  for (const number of [1, 2, 3]) put(number, { written: undefined })
+  store.updateOutlineItem(slot(2)!.outlineItemId, { summary: '作者重写的' })
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 3, isRewrite: true })
+  expect(contestedItems(store, studio.board!.episodes).map(({ id }) => id)).toEqual([slot(2)?.outlineItemId])
+  studio.undo()
+  expect(slot(1)).toMatchObject({
+    appliedAt: expect.stringMatching(/./),
+    draft: { summary: '旧', status: 'confirmed' },
+  })
+})
+
 test('only what is missing is ordered; a rewrite can be taken back', async () => {
   const { studio, outlines, scripts, slot, put, asked, told } = await openBoard()
   for (let number = 1; number <= 20; number++) {
