@@ -61,8 +61,10 @@ async function openAdaptation({ page }: Studio, title = '灯船'): Promise<void>
 }
 
 /** Every step that an author begins shows its job first. */
-async function press(page: Page, name: string): Promise<void> {
+/** `question` comes up first where something was worked on. */
+async function press(page: Page, name: string, question = ''): Promise<void> {
   await button(page, name).click()
+  if (question) await button(page.getByRole('dialog', { name: question }), question).click()
   await taskPanel(page).waitFor()
   await closeTask(page)
 }
@@ -179,7 +181,15 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   expect(stagedSources.map(({ label }) => label)).toEqual(['夺船', '暗流', '上岸', '归港'])
   expect(adaptationCharacterMergeLedger).toMatchObject([{ sourceCharacterName: '甲', targetCharacterName: '乙' }])
   await waitFor(() => expect(studio.query('SELECT name FROM characters')).toEqual([{ name: '乙' }]))
-  expect(studio.query('SELECT title FROM projects')).toContainEqual({ title: '灯船｜80集改编' })
+  const adapted = () => studio.query("SELECT id FROM projects WHERE title = '灯船｜80集改编'")
+  await waitFor(() => expect(adapted()).toHaveLength(1))
+
+  await openAdaptation(studio)
+  await step(page, '进入融合开书').click()
+  await button(page, '进入融合开书').last().click()
+  await button(page, '打开已有项目').click()
+  await page.getByRole('region', { name: '待选区' }).getByText('夺船', { exact: true }).waitFor()
+  expect(adapted()).toHaveLength(1)
 
   const group = page.getByRole('region', { name: '第11-20集', exact: true })
   const episode = (number: number) => page.getByRole('article', { name: `第${number}集`, exact: true })
@@ -237,7 +247,7 @@ test('each step can be done again, and what the author has worked on stays', asy
   await page.getByRole('button', { name: /夺船/ }).click()
   await field(page, '我的备注').fill('留着雨夜')
   cloud.queueReply(INTEGRATION, answeringCards(['雨夜夺船', 1, 4]))
-  await press(page, '重新拆这张卡')
+  await press(page, '重新拆这张卡', '重新拆这张卡')
   await waitFor(async () => expect(await field(page, '剧情卡标题').inputValue()).toBe('雨夜夺船'))
   expect(await field(page, '我的备注').inputValue()).toBe('留着雨夜')
   await page.keyboard.press('Escape')
@@ -251,7 +261,7 @@ test('each step can be done again, and what the author has worked on stays', asy
   await button(page, '更换主角').click()
   await field(page, '主角名字').fill('许知意')
   cloud.queueReply(INTEGRATION, answeringStage(8))
-  await press(page, '确认主角并分析阶段')
+  await press(page, '确认主角并分析阶段', '重新分析阶段')
   await stepIs(page, '阶段与基调', '待确认')
   cloud.queueReply(INTEGRATION, answeringCards(['追船', 1, 4], ['拦港', 5, 8]))
   await press(page, '确认阶段，拆出剧情卡')

@@ -33,7 +33,12 @@ const ANSWERS = {
           model('image', { imageModes: [{ value: 'image-to-image', label: '图生图', allowedInputs: { image: 4 } }] }),
         ],
         video: [
-          model('video', { videoModes: [{ value: 'multimodal', label: '全素材', allowedInputs: { image: 9 } }] }),
+          model('video', {
+            videoModes: [
+              { value: 'multimodal', label: '全素材', allowedInputs: { image: 9 } },
+              { value: 'first-frame', label: '首帧', allowedInputs: { image: 1 } },
+            ],
+          }),
         ],
         audio: [model('audio', {})],
       },
@@ -50,12 +55,15 @@ const storyboard = (...people: string[]) =>
     .map((name, at) => `## 视频编号 0${at + 1}｜退潮\n- 人物：${name}\n- 总时长：5秒\n\n${name}沿着石埂走。`)
     .join('\n\n')
 
-const importOf = (text: string) => ({
-  requestId: 'request',
-  videos: parseStoryboardVideos(text).videos,
-  source: { ...SCOPE, documentId: 'storyboard' },
-  episodeAssets: ASSETS,
-})
+function importOf(text: string) {
+  const { videos } = parseStoryboardVideos(text)
+  const segments = videos.map(({ video, prompt }) => {
+    const pictures = ASSETS.filter(({ label }) => prompt.includes(label.slice(5)))
+    return { video, pictures, people: [], unclear: [] }
+  })
+  const source = { ...SCOPE, documentId: 'storyboard' }
+  return { requestId: 'request', videos, source, episodeAssets: ASSETS, segments }
+}
 
 test('a storyboard becomes video cards, and an author makes a picture and a video of it', async () => {
   const { page, errors, requests, inject, save } = await openCanvasPage({
@@ -63,6 +71,7 @@ test('a storyboard becomes video cards, and an author makes a picture and a vide
     '/api/v2/proxy/image': () => ({ json: { success: true, url: IMAGE_OUTPUT } }),
     [IMAGE_OUTPUT]: () => ({ bytes: PICTURE, type: 'image/webp' }),
     '/api/v2/dreamina/multimodal2video': () => ({ json: { success: true, submitId: 'submitted' } }),
+    '/api/v2/dreamina/image2video': () => ({ json: { success: true, submitId: 'submitted' } }),
     '/api/v2/dreamina/query_result': () => ({
       json: { success: true, status: 'success', outputs: [{ url: VIDEO_OUTPUT, mimeType: 'video/mp4' }] },
     }),
@@ -104,6 +113,15 @@ test('a storyboard becomes video cards, and an author makes a picture and a vide
   expect(bodyFor('/api/v2/dreamina/multimodal2video')).toMatchObject({
     images: ['tidewren-asset:asset-1', expect.stringMatching(/^\/library\/media\/project-1\/images\/vq-image-/)],
   })
+
+  // The character sheet stands first, and is not what the film begins with.
+  await page.getByLabel('模式').selectOption('首帧')
+  await page.getByText('请点选一张图片作首帧').waitFor()
+  await page.locator('.picture').last().click()
+  await page.getByRole('button', { name: '生成', exact: true }).click()
+  await waitFor(() =>
+    expect(bodyFor('/api/v2/dreamina/image2video')).toMatchObject({ image: expect.stringContaining('/vq-image-') }),
+  )
 
   // Once more, with another second segment: what has made something stays, what nobody touched makes room.
   expect(await inject(importOf(storyboard('林舟', '林舟和许知意')))).toMatchObject({ count: 2 })
@@ -178,16 +196,21 @@ test('each chapter has its own board, to which an edit and a late answer go even
 
 test('a canvas that closes keeps what the assistant has answered by then, and the question that nobody has sent', async () => {
   const said = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`
+  let isUnfinished = false
   const { page, backend, start, save, errors } = await openCanvasPage({
     ...ANSWERS,
     '/api/v2/vq/agent/llm': () => ({
       bytes: Buffer.from(said('先拍') + said('码头的雨')),
       type: 'text/event-stream',
-      isUnfinished: true,
+      isUnfinished,
     }),
   })
   const question = page.getByRole('textbox', { name: '向助手提问' })
   await page.getByRole('tab', { name: '助手' }).click()
+  await question.fill('先画哪里？')
+  await question.press('Enter')
+  for (const name of ['清空对话', '恢复对话', '清空对话']) await page.getByRole('button', { name }).click()
+  isUnfinished = true
   await question.fill('这一集先做哪一段？')
   await question.press('Enter')
   await page.getByText('先拍码头的雨').waitFor()

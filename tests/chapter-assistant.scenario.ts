@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { openDatabase } from '@main/support/sqlite'
+import { deferred } from '@shared/async/waits'
 import { aChapter, aKnowledgeDocument, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
@@ -156,14 +157,28 @@ test('replies are inserted, stopped and refused, and a document keeps a conversa
   await page.getByText(/^生成失败：.*内容被拒绝/).waitFor()
 
   const open = (documentId = '') => page.evaluate(`${APP_STORE}.selectChapterDocument('c1', '${documentId}')`)
-  cloud.queueReply(TASK, '镜头够了。', '另存的回答。')
+  const rest = deferred<void>()
+  const longReply = {
+    text: '先让船夫开口，再写雨。',
+    chunkSize: 4,
+    afterChunks: 1,
+    stall: 'body',
+    until: rest.promise,
+  } as const
+  cloud.queueReply(TASK, longReply, '镜头够了。', '另存的回答。')
+  await ask(studio, '下一段写什么？')
+  await page.getByText('先让船夫').waitFor()
   await open('d1')
   await shown(page, '已载入拆分稿生成记录 · 分镜表')
   await ask(studio, '镜头够吗')
   await shown(page, '镜头够了。')
   expect(requests(studio).at(-1)?.prompt).not.toMatch(/已载入拆分稿|接着写一小段/)
+  // What was asked beside the chapter is answered there, whatever is open meanwhile.
+  rest.resolve()
+  await expect.poll(() => sessionsOf(studio)[0]?.messages_json).toContain(longReply.text)
   await open()
   await shown(page, '[续写] 顺着正文的结尾，接着写一小段。')
+  await shown(page, longReply.text)
 
   const stored = sessionsOf(studio)[1]!
   expect(stored.id).toBe('chapter-assistant:parallel:p1:d1')

@@ -120,7 +120,7 @@ test('voices outlive a crash, and a refused picture shows why', async () => {
       characters: [
         aCharacter({ id: 'lin', name: '林晚', description: '信使', firstSeenTitle: '夜渡', characterImages: images }),
       ],
-      chapters: [aChapter({ title: '夜渡', content: '<p>江上起雾了。</p><p>林晚：“这么晚还过江？”</p>' })],
+      chapters: [aChapter({ title: '夜渡口', content: '<p>江上起雾了。</p><p>林晚：“这么晚还过江？”</p>' })],
     }),
     prepare: (folder) => Promise.all(images.map((image) => writePicture(storedFile(folder, image), '#789'))),
   })
@@ -218,6 +218,7 @@ test('a batch writes what is missing in the chosen style; the AI and the templat
   expect(await field(page, '角色简介').inputValue()).toContain('示例')
   await field(page, '角色名称').fill('周叔')
   await showTab(page, '外型')
+  await field(page, '基础外型描述').fill('')
   await field(page, '本次生成要求').fill('眉尾有一道旧疤')
   await button(page, 'AI 生成外型').click()
   await shown(page, '外型描述已生成并保存')

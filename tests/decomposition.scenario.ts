@@ -44,6 +44,12 @@ async function startJob({ page }: Studio): Promise<void> {
   await button(page, '开始拆解').click()
 }
 
+/** What was read before is paid for again only when the author says so. */
+async function repeatJob(studio: Studio): Promise<void> {
+  await startJob(studio)
+  await button(studio.page, '重新拆解').click()
+}
+
 function agentPid({ hostPid }: Studio): number {
   const children = readFileSync(`/proc/${hostPid}/task/${hostPid}/children`, 'utf8').trim().split(' ')
   const pid = children.find((child) => readFileSync(`/proc/${child}/cmdline`, 'utf8').startsWith('资产拆解'))
@@ -98,8 +104,8 @@ test('a character that is edited meanwhile is kept or replaced, as the author sa
     workspace: aPayload({ chapters: chapters(1), characters: [zhang], sceneLocations }),
   })
   const { page } = studio
-  async function editDuringJob(description: string, choice: string) {
-    await startJob(studio)
+  async function editDuringJob(description: string, choice: string, start = startJob) {
+    await start(studio)
     await button(page, '确认名册并继续').waitFor()
     await page.evaluate(`${APP_STORE}.updateCharacter('zhang', { description: '${description}' })`)
     await button(page, '确认名册并继续').click()
@@ -112,7 +118,9 @@ test('a character that is edited meanwhile is kept or replaced, as the author sa
   await openDialog(studio)
   expect(await editDuringJob('手改', '保留当前卡')).toEqual([{ description: '手改' }])
   expect(studio.query('SELECT name FROM prop_items')).toEqual([{ name: '示例道具' }])
-  expect(await editDuringJob('又改', '重新生成')).toEqual([{ description: expect.stringContaining('【身份】') }])
+  expect(await editDuringJob('又改', '重新生成', repeatJob)).toEqual([
+    { description: expect.stringContaining('【身份】') },
+  ])
 })
 
 test('another team does not pay for the rest of a job before the author says so', async () => {
@@ -122,9 +130,15 @@ test('another team does not pay for the rest of a job before the author says so'
   await openDialog(studio)
   await startJob(studio)
   await cloud.waitForRequest(({ taskType }) => taskType === 'submit_unit')
-  await studio.call('setDuskmereScope', { activeOrganizationId: 'org-local', activeTeamId: 'team-drama' })
+  await closeDialog(page, '资产拆解')
+  await page.getByRole('button', { name: /^团队/ }).click()
+  await page.getByText(/短剧组$/).click()
+  await shows(page, '“资产拆解”正在进行')
+  await button(page, '仍要切换').click()
+  await page.getByText('“资产拆解”：登录的账号或团队换了').waitFor()
   reading.release()
-  await shows(page, '账号或团队已变化')
+  await button(page, '资产拆解').click()
+  await shows(page, '登录的账号或团队换了')
   const payers = () => new Set(modelRequests(studio).map(({ headers }) => headers['x-team-id']))
   expect(payers()).toEqual(new Set(['team-novel']))
 
@@ -175,7 +189,7 @@ test.runIf(process.platform === 'linux')(
     )
 
     cloud.fault({ taskType: 'spawn_subagent', status: 402, body: { error: '余额不足' } })
-    await startJob(studio)
+    await repeatJob(studio)
     await shows(studio.page, '请检查模型线路、登录状态和可用额度，处理后继续未完成项。')
     cloud.queueReply('submit_unit', { stall: 'body' }, { stall: 'body' })
     const asked = unitRequests()

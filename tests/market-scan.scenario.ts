@@ -63,6 +63,11 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
   await shows(studio.page, '重试拆书完成')
   await shows(studio.page, 'AI 的回答没有写完，内容可能不完整，请检查后再用')
   expect(chapterReads()).toEqual(['fanqie /reader/21000002'])
+  const paid = () => cloud.requestsTo(({ taskType }) => taskType === CHAPTER).length
+  expect(paid()).toBe(5)
+  await press('拆书')
+  await shows(studio.page, '《夜渡》已经拆完')
+  await press('取消')
 
   sites.books['22'] = { title: '盐路', chapters: chaptersOf(3) }
   sites.faults = { '/reader/22000002': 'hang' }

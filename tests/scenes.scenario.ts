@@ -104,7 +104,8 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   expect(await described.inputValue()).toBe('旧的描述')
   cloud.queueReply('scene-visual-description', offFormat)
   await button(page, 'AI 生成视觉描述').click()
-  await shown(page, '场景视觉描述已生成并保存')
+  await button(page, '全部采纳').click()
+  await button(page, '全部采纳').waitFor({ state: 'hidden' })
   expect(hasSceneGraphAutoDescriptionFormat(await described.inputValue())).toBe(true)
 
   cloud.images.queueOutcome(plain)
@@ -194,6 +195,9 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   await expect
     .poll(() => studio.query(`SELECT type, visual_description AS text FROM scene_locations WHERE id = 'store'`))
     .toEqual([{ type: '仓库', text: expect.stringContaining('示例') }])
+  // Pictures are made anew, and not what the author has written.
+  const written = studio.query(`SELECT visual_description AS text FROM scene_locations WHERE id = 'inn'`)
+  expect(written).toEqual([{ text: '客栈的画面' }])
   await button(page, '全部族组').click()
   expect(counts()).toEqual([1, 2, 1, 1, 1])
   const derived = lastOrderFor(studio, 'rain')
@@ -222,7 +226,7 @@ test('a batch draws the bases first, skips what depends on a failed one, and can
   expect(studio.pageErrors).toEqual([])
 })
 
-test('a batch goes on when the style is changed and the new picture of a base is deleted', async () => {
+test('a batch goes on when the style is changed, another work is opened, and the new picture of a base is deleted', async () => {
   const reference = 'assets/projects/p1/visual-style/mood/clean.png'
   const [before, after] = BUILT_IN_VISUAL_STYLE_PRESETS.map(({ id }) => createBuiltInVisualStyleProfile(id))
   const visualStyleProfile = {
@@ -235,7 +239,10 @@ test('a batch goes on when the style is changed and the new picture of a base is
     aScene('pier', '码头', 'f-pier'),
   ]
   const studio = await openStudio({
-    workspace: aPayload({ visualStyleProfile, sceneFamilies, sceneLocations }, IMAGE_LINE_ON),
+    workspace: aPayload(
+      { visualStyleProfile, sceneFamilies, sceneLocations },
+      { ...IMAGE_LINE_ON, projects: [aProject(), aProject({ id: 'p2', title: '另一本' })] },
+    ),
     prepare: (folder) =>
       Promise.all([
         writePicture(storedFile(folder, COVER), '#a63'),
@@ -253,9 +260,11 @@ test('a batch goes on when the style is changed and the new picture of a base is
   await expect.poll(() => cloud.images.billed).toBe(1)
   await page.getByRole('region', { name: '视觉风格', exact: true }).locator('.n-select').first().click()
   await page.locator('.n-base-select-option').getByText(after!.name, { exact: true }).click()
+  await openScenes(studio, '另一本')
   const finishPier = cloud.images.hold()
   finishInn()
   await expect.poll(() => cloud.images.billed).toBe(2)
+  await openScenes(studio)
   await openRecord(page, '悦来老店')
   await openRecord(page, '客栈')
   await imageTiles(page, SCENE).nth(1).getByRole('button', { name: '删除', exact: true }).click()
@@ -345,6 +354,10 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
   await button(page, '开始同步').click()
   await shows(page, '已完成 2 张，失败 1 张：')
   expect((await referencesOf(orders(studio).at(-1)!))[0]).toEqual(await pixelsOfStored(studio, ofScene[0]))
+  await button(page, '全部图片同步色卡').click()
+  await shows(page, '重构上次失败的 1 张图片')
+  await button(page, '开始同步').click()
+  await shown(page, '已按色卡同步 1 张场景图')
   async function removePalette(noun: string) {
     await page
       .getByRole('figure', { name: `${noun} 1` })
@@ -361,7 +374,7 @@ test('palettes stay in their project, rule only where they are chosen, and stay 
 
   await studio.quit()
   expect([palettes('scene_locations', 'inn'), palettes('scene_families', 'f-inn')]).toEqual([[], []])
-  expect(storedImages(studio, SCENE, '客栈')).toHaveLength(5)
+  expect(storedImages(studio, SCENE, '客栈')).toHaveLength(6)
 })
 
 test('a state variant is a further scene of the family, and a refused one leaves nothing', async () => {

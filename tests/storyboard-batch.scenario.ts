@@ -41,7 +41,7 @@ test('a run of episodes is split in order; nothing of it can be deleted meanwhil
   await openChapter(studio, 'c2')
   const first = cloud.fault({ taskType: SPLIT, stall: 'body', afterChunks: 2 })
   await configure(studio, '拆分剧本', 4)
-  await page.getByRole('treeitem', { name: '自动分镜 · 30秒 · gpt-5.4生成中' }).waitFor()
+  await page.getByRole('treeitem', { name: '自动分镜 · 30秒 · 默认线路（示例）生成中' }).waitFor()
   await chooseInMenu(studio, chapterRow(studio, '第2集：渡口'), '删除分集')
   await shown(page, '本集正在拆分，完成或取消后才能删除。')
   await button(page, '批量删除').click()

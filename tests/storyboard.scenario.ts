@@ -69,7 +69,7 @@ test('with the defaults an episode becomes a checked storyboard, and text that w
   await openChapter(studio, 'c1')
   const { promise: until, resolve: goOn } = deferred()
   await regenerate({ stall: 'body', afterChunks: 5, until })
-  await shown(page, '自动分镜 · 30秒 · gpt-5.4生成中')
+  await shown(page, '自动分镜 · 30秒 · 默认线路（示例）生成中')
   goOn()
   await shown(page, '分镜已生成，正在后台轻量软校验（可直接查看或编辑）')
   await page.getByText(/^软校验完成，保留\d+条复核提示。$/).waitFor()

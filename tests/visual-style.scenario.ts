@@ -10,6 +10,7 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { sampleAssetAnswer } from '../local-cloud/writing/sample-assets'
 import { openStudio, type Studio } from './harness'
+import { answerQuestion } from './harness/assets'
 import { button, field, shown } from './harness/home'
 import { card, openPanel, save, shows } from './harness/workbench'
 
@@ -64,8 +65,12 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   await studio.reload()
   await openProps(studio)
   await button(page, '风格设置').click()
+  await button(page, '高级档案').click()
+  await field(page, '道具风格').fill('器物永远逆光')
+  await save(page)
   await button(page, '查看未保存的分析').click()
-  await save(page, '保存视觉圣经')
+  await button(page, '保存视觉圣经').click()
+  await answerQuestion(page, '保留我写的')
   await shows(page, '分析生成的视觉圣经')
 
   // The palette arrives although its page was reloaded, and another book is open.
@@ -83,6 +88,7 @@ test('a custom style is cropped, analysed and drawn from; a preset then asks, an
   expect(profile).toMatchObject({
     renderMode: 'stylized-3d',
     styleConstraint: '三维动画风格',
+    propPrompt: '器物永远逆光',
     references: [{ role: 'shared', enabled: true, crop: { x: 100, y: 40, width: 700, height: 640 } }],
     projectPalette: { enabled: false, imagePath: expect.stringContaining('p1/visual-style/project-palette/') },
   })

@@ -1,5 +1,6 @@
 import type { AnswerOf, RequestMember } from '@shared/channels'
-import { asRecord, asText, finiteNumber, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, finiteNumber, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
+import type { HostQuestion } from '@shared/web-edition/host-question'
 import type { WebContext } from './core/context'
 import { downloadBrowserPath, downloadBrowserText, resolveExportDownloadPath } from './files/downloads'
 import type { MembersOf } from './members'
@@ -44,6 +45,12 @@ function savePrepared(fileName: string, path: string): void {
   if (!downloadBrowserPath(fileName, path)) throw new Error('Browser download is unavailable for this export')
 }
 
+/** What the host has to ask before it goes on. */
+function questionOf(error: unknown) {
+  const { question } = asRecord(asRecord(error).details)
+  return isRecord(question) && { question: question as unknown as HostQuestion }
+}
+
 const ofProject = (kind: string, projectId: string) =>
   `${EXPORTS}?kind=${kind}&projectId=${encodeURIComponent(projectId)}`
 
@@ -51,7 +58,7 @@ const ofProject = (kind: string, projectId: string) =>
 export function createExportMembers(context: WebContext): Members {
   const { request, dataOf, failed, required, getPerformanceEvents } = context
 
-  const notExported = (error: unknown) => ({ canceled: false, ...failed(error) })
+  const notExported = (error: unknown) => ({ canceled: false, ...failed(error), ...questionOf(error) })
 
   const attempt = <Request, Answer>(work: (request: Request) => Promise<Answer>) => {
     return (request: Request) => work(request).catch(notExported)
@@ -115,10 +122,10 @@ export function createExportMembers(context: WebContext): Members {
       return { ...offer, success: true, canceled: false } as AnswerOf<'exportImages'>
     }),
 
-    exportProjectArchive: attempt(async (payload) => {
+    exportProjectArchive: attempt(async ({ projectTitle, agreedTo, ...payload }) => {
       const projectId = trimmedText(payload.projectId)
       if (!projectId) return required('projectId')
-      const offer = await prepare('exportProjectArchive', { projectId, projectTitle: payload.projectTitle })
+      const offer = await prepare('exportProjectArchive', { projectId, projectTitle, agreedTo })
       const path = trimmedText(offer.downloadUrl) || ofProject('project-archive', projectId)
       savePrepared(trimmedText(offer.fileName) || 'project.pvan', path)
       return { success: true as const, canceled: false, filePath: trimmedText(offer.filePath) || path }

@@ -119,15 +119,17 @@ test('whoever loses the connection to an order is not told to order again', asyn
   for (const answer of answers) expect(answer).toMatchObject({ error: expect.stringContaining('可能还在生成') })
 })
 
-test('pictures leave connections for what the author types, and one that was stopped in the queue is never ordered', async () => {
+test('pictures leave connections for texts, keep the code of a refusal, and one that was stopped in the queue is never ordered', async () => {
   const { promise, resolve } = deferred<unknown>()
-  const { api, sent } = withBackend({ [GENERATE]: promise })
+  const { api, sent } = withBackend({ [GENERATE]: promise, '/api/desktop/humanize': { result: { text: '雨' } } })
   const orders = ['1', '2', '3', '4', '5'].map((requestId) => api.generateSceneAssetImage?.({ ...ORDER, requestId }))
-  await waitFor(() => expect(sent).toHaveLength(4))
+  await waitFor(() => expect(sent).toHaveLength(3))
+  expect(await api.humanizeTextCloud?.({ text: '雨' } as never)).toMatchObject({ success: true })
   await api.cancelAiTask?.('5')
   expect(await orders[4]).toEqual({ success: false, error: '任务已停止' })
-  resolve({ success: false, error: '线路忙' })
-  expect(await orders[0]).toEqual({ success: false, error: '线路忙' })
+  const busy = { success: false, error: '线路忙', code: 'ORDER_STAYS_FREE' }
+  resolve(busy)
+  expect((await Promise.all(orders)).slice(0, 4)).toEqual(Array(4).fill(busy))
   expect(sent.filter(({ path }) => path === GENERATE)).toHaveLength(4)
 })
 

@@ -35,6 +35,8 @@ const canvasCardSchema = z.object({
   model: z.string().catch(''),
   mode: z.string().catch(''),
   resolution: z.string().catch(''),
+  /** The pictures that the author has chosen as frames, by address, where the card has more than its mode takes. */
+  frames: z.array(z.string()).optional().catch(undefined),
   /** The parameters that the model adds, by their keys. */
   params: z.record(z.string(), parameterSchema).catch({}),
   /** The storyboard segment that it was made from, with what that asks for. */
@@ -46,6 +48,7 @@ const canvasCardSchema = z.object({
       brought: z.object(importedSettings).optional(),
       duration: z.number().optional(),
       ratio: z.string().optional(),
+      /** The characters that it shows, by id. Earlier versions noted their names. */
       people: z.array(z.string()).optional(),
       /** The storyboard has another text in its place by now, or none. */
       isReplaced: z.boolean().optional().catch(undefined),

@@ -31,7 +31,11 @@ interface Durations {
 }
 
 const MODES = { image: 'imageModes', video: 'videoModes', audio: 'audioModes' } as const
-const FRAME_MODES: Record<number, string> = { 1: 'first-frame', 2: 'i2v-first-last-frame' }
+/** The modes in which a picture is a frame of the video, with what each frame is called. */
+const FRAME_MODES: Record<string, readonly string[]> = {
+  'first-frame': ['首帧'],
+  'i2v-first-last-frame': ['首帧', '尾帧'],
+}
 
 export const modesOf = (kind: CardKind, model?: ProjectedModel): ProjectedMode[] => model?.[MODES[kind]] ?? []
 
@@ -45,11 +49,40 @@ export const paramsOf = (model?: ProjectedModel): ProjectedMode[] =>
 const countOf = (references: readonly CardReference[], kind: CardKind) =>
   references.filter((reference) => reference.kind === kind).length
 
+export const frameNamesOf = (mode: unknown): readonly string[] => FRAME_MODES[String(mode)] ?? []
+
+/**
+ * The pictures that go with the order, by address. Of more than the mode has frames for it takes those that the author
+ * has chosen: there can be too few of them.
+ */
+export function picturesSent({ references, frames = [] }: CanvasCard, mode: string): string[] {
+  const pictures = references.filter(({ kind }) => kind === 'image').map(({ url }) => url)
+  const room = frameNamesOf(mode).length
+  return room && pictures.length > room ? frames.filter((url) => pictures.includes(url)).slice(0, room) : pictures
+}
+
+/** Which frames the author has yet to choose. */
+export function openFrames(card: CanvasCard, mode: string): readonly string[] {
+  const isCrowded = countOf(card.references, 'image') > frameNamesOf(mode).length
+  return isCrowded ? frameNamesOf(mode).slice(picturesSent(card, mode).length) : []
+}
+
+/** Makes the picture a frame, or no longer one. The last one makes room for another. */
+export function withFrame(card: CanvasCard, mode: string, url: string): CanvasCard {
+  const chosen = picturesSent(card, mode)
+  const others = chosen.filter((frame) => frame !== url)
+  const isNew = others.length === chosen.length
+  return { ...card, frames: isNew ? [...others.slice(0, frameNamesOf(mode).length - 1), url] : others }
+}
+
 /** Whether the mode takes all of the references, and has what it cannot do without. */
-function fits({ value, allowedInputs = {} }: ProjectedMode, references: readonly CardReference[]): boolean {
+function fits({ value, allowedInputs = {} }: ProjectedMode, { references, segment }: CanvasCard): boolean {
   const images = countOf(references, 'image')
-  const [needed] = Object.entries(FRAME_MODES).find(([, mode]) => mode === value) ?? []
-  if (needed && images !== Number(needed)) return false
+  const frames = frameNamesOf(value).length
+  if (frames && images !== frames) return false
+  // The storyboard brings people and places, and no video begins with a character sheet.
+  const brought = segment?.brought?.references ?? []
+  if (frames && references.some(({ url }) => brought.some((reference) => reference.url === url))) return false
   if (value === 'image-to-image' && !images) return false
   return (['image', 'video', 'audio'] as const).every((kind) => countOf(references, kind) <= (allowedInputs[kind] ?? 0))
 }
@@ -88,7 +121,7 @@ export function chooseFor(card: CanvasCard, catalog?: Models): CardChoices {
     ? catalog?.modelsByType[card.kind].find(({ value }) => value === card.model)
     : defaultModel(card.kind, catalog)
   const modes = modesOf(card.kind, model)
-  const fitting = modes.find((candidate) => fits(candidate, card.references)) ?? modes[0]
+  const fitting = modes.find((candidate) => fits(candidate, card)) ?? modes[0]
   const mode = card.mode || String(fitting?.value ?? '')
   const durations = durationsOf(
     model,

@@ -21,11 +21,15 @@ const picture = (assetId: string, characterName: string, appearanceName = ''): C
 })
 const ASSETS = [picture('grey', '林晚'), picture('blue', '林晚'), picture('winter', '林晚', '冬装')]
 const TEXT = ['## 视频编号 01｜雨夜', '- **画幅**：9:16 竖屏', '- 总时长：30秒', '', '林晚和周屿走下石阶。'].join('\n')
+/** Whom the first segment shows, as the host has found out. */
+const shown = (...pictures: CanvasAssetReference[]) => ({
+  segments: [{ video: 1, people: ['林晚', '周屿'], pictures, unclear: [] }],
+})
 const IMPORT = {
   videos: parseStoryboardVideos(TEXT).videos,
   source: { projectId: 'p1', chapterId: 'c1', documentId: 'd1' },
   episodeAssets: ASSETS,
-  people: ['林晚', '周屿', '路人'],
+  ...shown(ASSETS[0]!),
 }
 const VIDEO = { kind: 'video' as const, url: '/output/1.mp4', mimeType: 'video/mp4', createdAt: '' }
 
@@ -66,9 +70,8 @@ test('a card tells the model what the storyboard fixes for the film and for its 
   const { videos } = parseStoryboardVideos(
     [...locks, '', TEXT.replace('- 总时长', '- 人物：林晚\n- 总时长')].join('\n'),
   )
-  const { prompt, segment } = cardOf(importStoryboard(EMPTY_BOARD, {}, { ...IMPORT, videos }).content)
+  const { prompt } = cardOf(importStoryboard(EMPTY_BOARD, {}, { ...IMPORT, videos }).content)
   expect(prompt).toMatch(/^载体：真人实拍质感\n固定状态：林晚：左眉有疤\n\n- \*\*画幅/)
-  expect(segment?.people).toEqual(['林晚', '周屿'])
 
   // A card that has made something is not joined by a second one.
   const earlier = importStoryboard(
@@ -87,12 +90,12 @@ test('a segment gets the picture that was chosen for it, also when the choice ca
   const labels = (content: BoardContent) => cardOf(content).references.map(({ url, label }) => [url.slice(-4), label])
   expect(labels(first)).toEqual([['grey', '角色 · 林晚']])
   expect(importStoryboard(first, {}, IMPORT).content).toEqual(first)
-  const chosenImages = [{ video: 1, assetId: 'winter' }]
-  const second = importStoryboard(first, {}, { ...IMPORT, chosenImages }).content
+  const chosen = shown(ASSETS[2]!)
+  const second = importStoryboard(first, {}, { ...IMPORT, ...chosen }).content
   expect(second.cards).toHaveLength(1)
   expect(labels(second)).toEqual([['nter', '角色外观 · 林晚 · 冬装']])
   const { id } = cardOf(first)
-  const filmed = importStoryboard(first, { [id]: { results: [VIDEO] } }, { ...IMPORT, chosenImages }).content
+  const filmed = importStoryboard(first, { [id]: { results: [VIDEO] } }, { ...IMPORT, ...chosen }).content
   expect([cardOf(filmed).id, labels(filmed)]).toEqual([id, labels(second)])
 
   const own = { kind: 'image' as const, url: '/library/own.png', label: '定妆' }
@@ -102,7 +105,7 @@ test('a segment gets the picture that was chosen for it, also when the choice ca
     ratio: '1:1',
     references: [...cardOf(first).references, own],
   }
-  const worked = importStoryboard({ ...first, cards: [card] }, {}, { ...IMPORT, chosenImages })
+  const worked = importStoryboard({ ...first, cards: [card] }, {}, { ...IMPORT, ...chosen })
   expect(cardOf(worked.content)).toMatchObject({
     id,
     ratio: '1:1',

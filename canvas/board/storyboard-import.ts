@@ -1,37 +1,10 @@
-import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasImportResult, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
-import { readStoryboardVideo, type StoryboardVideo } from '@shared/canvas/storyboard-videos'
+import { readStoryboardVideo } from '@shared/canvas/storyboard-videos'
 import { applyChange } from '@shared/changes/apply-change'
-import { isSameValue, uniqueBy } from '@shared/values'
-import type { BoardContent, CanvasCard, CardReference, ImportedSettings } from './card'
+import { isSameValue } from '@shared/values'
+import type { BoardContent, CanvasCard, ImportedSettings } from './card'
 import { newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
-
-const MAX_REFERENCES = 9
-
-/** What the storyboard calls the one that an asset shows. "角色外观 · 林舟 · 少年" shows 林舟. */
-function shownName({ label, characterAppearances }: CanvasAssetReference): string {
-  return characterAppearances?.[0]?.characterName || (label.split(' · ')[1] ?? label).trim()
-}
-
-/** One picture for each character, scene and prop that the segment names: the chosen one, else the first. */
-function picturesFor(
-  { video, title, prompt }: StoryboardVideo,
-  assets: readonly CanvasAssetReference[],
-  chosenImages: NonNullable<CanvasStoryboardImport['chosenImages']>,
-): CardReference[] {
-  const chosen = chosenImages.filter((choice) => choice.video === video).map(({ assetId }) => assetId)
-  const named = assets.filter((asset) => {
-    const name = shownName(asset)
-    return asset.kind === 'image' && name && `${title}\n${prompt}`.includes(name)
-  })
-  const chosenFirst = [true, false].flatMap((isChosen) =>
-    named.filter(({ assetId }) => chosen.includes(assetId) === isChosen),
-  )
-  return uniqueBy(chosenFirst, (asset) => `${asset.category}\0${shownName(asset)}`)
-    .flatMap((asset) => referenceTo(asset) ?? [])
-    .slice(0, MAX_REFERENCES)
-}
 
 const settingsOf = ({ title, prompt, duration, ratio, references }: ImportedSettings): ImportedSettings => ({
   ...{ title, prompt, duration, ratio, references },
@@ -114,23 +87,22 @@ export function importStoryboard(
     episodeAssets,
     ratio: commonRatio,
     duration: commonDuration,
-    people = [],
-    chosenImages = [],
+    segments: shown = [],
   }: Omit<CanvasStoryboardImport, 'requestId'>,
 ): { content: BoardContent; result: CanvasImportResult } {
   const segments = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
   const made = segments.map((segment): CanvasCard => {
     const { video, title, look, duration = commonDuration, ratio = commonRatio } = segment
     const prompt = look && segment.prompt ? `${look}\n\n${segment.prompt}` : segment.prompt
+    const { pictures = [], people } = shown.find((entry) => entry.video === video) ?? {}
     const settings = {
       title: `视频 ${video}${title && ` · ${title}`}`,
       prompt,
       duration,
       ratio: ratio ?? '',
-      references: picturesFor(segment, episodeAssets, chosenImages),
+      references: pictures.flatMap((asset) => referenceTo(asset) ?? []),
     }
-    const named = people.filter((name) => `${title}\n${segment.prompt}`.includes(name))
-    const asked = { documentId, video, brought: settings, duration, ratio, people: named }
+    const asked = { documentId, video, brought: settings, duration, ratio, people }
     return newCard('video', { ...settings, segment: asked, isUntouched: true })
   })
 
@@ -160,7 +132,9 @@ export function importStoryboard(
 
   const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
   const left = worked.filter(isLeft).map(({ segment }) => segment?.video)
+  const unclear = [...new Set(shown.flatMap((entry) => entry.unclear))]
   const warnings = [
+    ...(unclear.length ? [`“${unclear.join('”“')}”有同名资产，没有带入图片，请在卡片里选择`] : []),
     ...(left.length ? [`视频 ${left.join('、')} 的分镜已改动或删去，原卡片保留`] : []),
     ...(contested.length ? [`视频 ${contested.join('、')} 保留了画布上改过的设置`] : []),
   ]

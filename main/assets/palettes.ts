@@ -1,6 +1,7 @@
 import type { ProjectContent } from '@main/workspace/snapshot/project'
 import type { PaletteOwner } from '@shared/ai/image-generation'
-import { asRecord, isOneOf, nowIso, trimmedText } from '@shared/values'
+import { asRecord, isOneOf, trimmedText } from '@shared/values'
+import { withPalettePicture } from '@shared/visual-style/profile-changes'
 import type { AssetContext } from './context'
 import { announceEntity } from './rows'
 import { saveImageFile } from './save-image-file'
@@ -20,22 +21,13 @@ export function readPaletteOwner(value: unknown): PaletteOwner | undefined {
   return isKnown ? { entityType, entityId: trimmedText(entityId) } : undefined
 }
 
-/** The author switches it on once he has seen it. */
 const withPalette =
   (prompt: string, imagePath: string) =>
   ({ workspace, ...stored }: ProjectContent): ProjectContent => {
     const { visualStyleProfile: profile } = workspace
     if (!profile) throw new Error(OWNER_GONE)
-    const sourceReferenceCount = profile.references.filter(({ enabled }) => enabled).length
-    const projectPalette = {
-      // A plan that was made anew meanwhile stays.
-      prompt: profile.projectPalette?.prompt || prompt,
-      imagePath,
-      enabled: false,
-      sourceReferenceCount,
-      updatedAt: nowIso(),
-    }
-    return { ...stored, workspace: { ...workspace, visualStyleProfile: { ...profile, projectPalette } } }
+    const visualStyleProfile = withPalettePicture(profile, prompt, imagePath)
+    return { ...stored, workspace: { ...workspace, visualStyleProfile } }
   }
 
 export type PaletteStore = ReturnType<typeof createPaletteStore>

@@ -1,12 +1,16 @@
 // The process of one work package. It owns no data and no credentials: the core and the model lie behind the host.
 import { createFetchBridge } from '@main/ai/model/relay/fetch-bridge'
+import { patientFetch } from '@main/ai/model/relay/patient-fetch'
 import { tansyStream } from '@main/ai/model/tool-agent/tansy-stream'
 import { connectToHost } from '@main/support/utility-process'
-import { type Deferred, deferred } from '@shared/async/waits'
+import { type Deferred, deferred, delay } from '@shared/async/waits'
 import { errorMessage } from '@shared/values'
 import { fauxStream } from './agent/faux-stream'
 import type { AgentCore, FromAgent, ToAgent } from './agent/protocol'
 import { runPackage } from './agent/run-package'
+
+/** The host hears of a line that is down by its refusals, and would take a longer silence for a package that hangs. */
+const LONGEST_WAIT_MS = 60_000
 
 const host = connectToHost<FromAgent, ToAgent>()
 if (!host) throw new Error('资产拆解 Agent 只能在 Utility Process 中启动')
@@ -27,7 +31,8 @@ async function run(jobId: string, unitIds: string[]) {
   if (!setup) throw new Error('Agent 尚未初始化模型')
   const { model, faux } = setup
   const job = await core('get', jobId)
-  const stream = faux ? fauxStream : tansyStream(model, bridge.forJob(job, model.model))
+  const wait = (ms: number) => delay(Math.min(ms, LONGEST_WAIT_MS))
+  const stream = faux ? fauxStream : tansyStream(model, patientFetch(bridge.forJob(job, model.model), { wait }))
   return runPackage({ core, model, stream }, job, unitIds)
 }
 

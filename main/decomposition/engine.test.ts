@@ -1,4 +1,3 @@
-import { LINE_DOWN } from '@shared/ai/line-pause'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { CoreCall } from './core/core'
 import { createEngine } from './engine'
@@ -23,28 +22,24 @@ it('tells why a step waits for a full disk, and waits no longer than the author 
   expect(await step).toContain('磁盘可用空间不足')
 })
 
-it('uses up no attempt while the line takes nothing on', async () => {
-  const { core, job } = startTestJob()
+it('pauses when the line breaks off one package after the other, and leaves the others their attempts', async () => {
+  const chapters = Array.from({ length: 40 }, (_, at) => ({
+    id: `c${at}`,
+    title: '',
+    order: at + 1,
+    text: '正文'.repeat(9000),
+  }))
+  const { core, job } = startTestJob({ chapters })
   const call: CoreCall = async (method, ...args) => Reflect.apply(core[method], core, args)
   const { runNextPackage } = createEngine(call, ({ id }, unitIds) => {
     core.openPackage(id, unitIds)
-    const outcome = { ok: false, error: '砚舟写作写作模型请求失败（503）：服务繁忙' } as const
-    return { outcome: Promise.resolve(outcome), refusal: () => '', kill() {} }
+    return { outcome: Promise.resolve({ ok: false, error: 'terminated' }), refusal: () => '', kill() {} }
   })
-  for (let step = 0; step < 5; step++)
-    expect(await runNextPackage(job.id)).toMatchObject({ retrying: { message: LINE_DOWN } })
-  expect(core.get(job.id).units['chunk:1']).toMatchObject({ status: 'pending', attempts: 0 })
-})
-
-it('gives up after three attempts that were paid for in part', async () => {
-  const { core, job } = startTestJob()
-  const call: CoreCall = async (method, ...args) => Reflect.apply(core[method], core, args)
-  const { runNextPackage } = createEngine(call, ({ id }, unitIds) => {
-    core.openPackage(id, unitIds)
-    core.recordUsage(id, { attempts: 1 })
-    const outcome = { ok: false, error: '砚舟写作写作模型请求失败（429）：请求过多' } as const
-    return { outcome: Promise.resolve(outcome), refusal: () => '', kill() {} }
-  })
-  for (let step = 0; step < 3; step++) await runNextPackage(job.id).catch(() => {})
-  expect(core.get(job.id).units['chunk:1']).toMatchObject({ status: 'failed', attempts: 3 })
+  const untouched = () => Object.values(core.get(job.id).units).filter(({ attempts }) => attempts === 0).length
+  await runNextPackage(job.id)
+  const left = untouched()
+  await runNextPackage(job.id)
+  await expect(runNextPackage(job.id)).rejects.toThrow('线路连续中断，任务已暂停')
+  expect([core.get(job.id).status, untouched()]).toEqual(['stopped', left])
+  expect(left).toBeGreaterThan(0)
 })

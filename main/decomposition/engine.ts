@@ -1,6 +1,5 @@
 // A page drives a job step by step. A step advances the job's phase or runs exactly one work package.
-import { tellsOfUntaken } from '@shared/ai/line-faults'
-import { LINE_DOWN } from '@shared/ai/line-pause'
+import { isLineFault } from '@shared/ai/line-faults'
 import { delay } from '@shared/async/waits'
 import { decompositionFailure, decompositionRetryDelay } from '@shared/decomposition/failure'
 import type { DecompositionJob, DecompositionStepResult, JobControl, JobHead } from '@shared/decomposition/types'
@@ -10,13 +9,16 @@ import type { CoreCall } from './core/core'
 import { DISK_PAUSE_MS, type RunningPackage } from './package-runner'
 
 const MAX_PACKAGE_UNITS = 5
-const LINE_PAUSE_MS = 60_000
+/** In a row. The next ones would use up the attempts of the whole book, and may each be paid for. */
+const MAX_BROKEN_PACKAGES = 3
 const DONE = { ran: false, done: true } as const
 const STANDING = { ran: false, advanced: false } as const
 
 export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitIds: string[]) => RunningPackage) {
   const packages = new Map<string, RunningPackage>()
   const steps = new Map<string, Promise<DecompositionStepResult>>()
+  /** By job id how many packages the line has broken off since one was finished. */
+  const brokenOff = new Map<string, number>()
   /** By job id why its step waits for the disk. */
   const hindrances = new Map<string, string>()
 
@@ -62,7 +64,12 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
       await control(id, { action: 'stop' })
       throw new Error(`${reason}。${action}`)
     }
-    if (tellsOfUntaken(error)) return { ran: true, retrying: { message: LINE_DOWN, delayMs: LINE_PAUSE_MS } }
+    const broken = isLineFault(error) ? (brokenOff.get(id) ?? 0) + 1 : 0
+    brokenOff.set(id, broken % MAX_BROKEN_PACKAGES)
+    if (broken === MAX_BROKEN_PACKAGES) {
+      await control(id, { action: 'stop' })
+      throw new Error(`线路连续中断，任务已暂停：${reason}。已保存成果保留，请在线路恢复后继续未完成项。`)
+    }
     if (units.every((unit) => unit.attempts <= (before.units[unit.id]?.attempts ?? 0))) {
       throw new Error(`工作包未开始：${reason}。已保存成果保留，请继续运行。`)
     }
@@ -83,7 +90,9 @@ export function createEngine(core: CoreCall, startPackage: (job: JobHead, unitId
       // A stop that came while the package was chosen has found nothing to end.
       if ((await core('head', job.id)).status === 'stopped') running.kill()
       const outcome = await running.outcome
-      return outcome.ok ? { ran: true, result: outcome.result } : await afterFailure(job, unitIds, outcome.error)
+      if (!outcome.ok) return await afterFailure(job, unitIds, outcome.error)
+      brokenOff.delete(job.id)
+      return { ran: true, result: outcome.result }
     } finally {
       running.kill()
       packages.delete(job.id)

@@ -1,3 +1,4 @@
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { expect, it, vi } from 'vitest'
 import { startPackage } from './package-runner'
 import { startTestJob } from './testing'
@@ -11,4 +12,19 @@ it('keeps a result that was paid for while the disk is full, and has the model m
   expect(await outcome).toMatchObject({ ok: true })
   expect(submit.mock.calls[0]).toEqual(submit.mock.calls[1])
   expect(submit).toHaveBeenCalledTimes(2)
+})
+
+it('waits for a line that is down within the package, which costs it nothing', async () => {
+  const { core, job, call } = startTestJob()
+  const unreached = Object.assign(new Error('fetch failed', { cause: { code: 'ECONNREFUSED' } }), { retryAfterMs: 1 })
+  const told: string[] = []
+  const gateway = vi.fn(async () => {
+    told.push(running.refusal())
+    throw told.length < 5 ? unreached : Object.assign(new Error('余额不足'), { status: 402 })
+  })
+  const payer = { userId: 'u', organizationId: null, teamId: null }
+  const running = startPackage({ core: call, gateway, payerOf: async () => payer }, job, ['chunk:1'])
+  expect(await running.outcome).toEqual({ ok: false, error: '余额不足' })
+  expect(told).toEqual(['', ...Array(4).fill(LINE_DOWN)])
+  expect(core.get(job.id).units['chunk:1']?.attempts).toBe(1)
 })

@@ -1,8 +1,10 @@
 // One work package, seen from the host: a process of its own, a grant, a time limit and a way to the model.
 import { createModelRelay } from '@main/ai/model/relay/host-relay'
-import { isRelayMessage, type RelayRequest } from '@main/ai/model/relay/messages'
+import { isRelayMessage, type RelayAnswer, type RelayRequest } from '@main/ai/model/relay/messages'
+import { judgeRefusal } from '@main/ai/model/relay/patient-fetch'
 import type { WritingGatewayFetch } from '@main/cloud/writing/gateway'
 import { startUtilityProcess } from '@main/support/utility-process'
+import { LINE_DOWN } from '@shared/ai/line-pause'
 import { deferred, delay } from '@shared/async/waits'
 import type { CloudScope } from '@shared/cloud/types'
 import type { DecompositionModel, JobHead, PackageResult } from '@shared/decomposition/types'
@@ -29,7 +31,7 @@ export type PackageOutcome = { ok: true; result: PackageResult } | { ok: false; 
 export interface RunningPackage {
   /** Never rejects. */
   outcome: Promise<PackageOutcome>
-  /** Why the job database takes nothing just now, if so. */
+  /** Why the line or the job database takes nothing just now, if so. */
   refusal(): string
   kill(): void
 }
@@ -61,6 +63,7 @@ export function startPackage(
   const outcome = deferred<PackageOutcome>()
   let isOver = false
   let refusal = ''
+  let isLineDown = false
 
   // The job and the project that is billed are those of this package, whatever the request says.
   async function authorize({ model }: RelayRequest) {
@@ -68,7 +71,18 @@ export function startPackage(
     if (job.faux || (model !== reading.modelId && model !== integration.modelId)) throw new Error('模型不属于当前任务')
     return { projectId: job.projectId, expectedScope: await payerOf(job.id) }
   }
-  const relay = createModelRelay({ gateway, authorize, send: agent.send })
+
+  /** The agent repeats what the line does not take on. Its time stands still, or what it was paid for would be lost. */
+  function answer(message: RelayAnswer): void {
+    if (message.type === 'http-head') isLineDown = false
+    if (message.type === 'http-error') {
+      const { isUnpaid, needsUser } = judgeRefusal(message)
+      isLineDown = isUnpaid && !needsUser
+      if (isLineDown && !isOver) timer.refresh()
+    }
+    agent.send(message)
+  }
+  const relay = createModelRelay({ gateway, authorize, send: answer })
 
   function settle(result: PackageOutcome): void {
     isOver = true
@@ -119,5 +133,9 @@ export function startPackage(
   agent.send({ type: 'init', model: snapshotOf(job.phase === 'read' ? reading : integration), faux: job.faux === true })
   agent.send({ type: 'run', id: 1, jobId: job.id, unitIds })
 
-  return { outcome: outcome.promise, refusal: () => refusal, kill: () => fail('工作包已停止，任务状态已保留') }
+  return {
+    outcome: outcome.promise,
+    refusal: () => refusal || (isLineDown ? LINE_DOWN : ''),
+    kill: () => fail('工作包已停止，任务状态已保留'),
+  }
 }

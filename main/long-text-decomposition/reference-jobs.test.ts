@@ -68,6 +68,19 @@ describe('a job over a reference work', () => {
     expect(requests(READING)).toHaveLength(3)
   })
 
+  it('stops when the line breaks off one request after the other, and leaves the rest of the book unsent', async () => {
+    const { start, cloud, requests, writeReference } = await startTestLongText()
+    writeReference(book(40))
+    let isUp = false
+    const answer = (request: RecordedRequest) => (isUp ? { json: sampleOf(request) } : { close: 'in-body' as const })
+    cloud.queueReply(READING, ...Array.from({ length: 80 }, () => answer))
+    const job = await start({ referenceWorkId: 'work', goals: ['full-book'] })
+    expect(await job.atRest()).toMatchObject({ status: 'blocked', error: expect.stringContaining('线路连续中断') })
+    expect(requests(READING).length).toBeLessThanOrEqual(10)
+    isUp = true
+    expect((await job.resume(true)).status).toBe('awaiting_review')
+  })
+
   it('asks a new job for the refused chapter only', async () => {
     const { start, cloud, requests, writeReference } = await startTestLongText()
     writeReference(book(4))

@@ -1,6 +1,9 @@
+import { AiTaskError } from '@main/ai/runner/task-run'
+import { hasBeenAnswered, isLineFault } from '@shared/ai/line-faults'
 import type { AiContextOf, AiResultOf } from '@shared/ai/tasks/table'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import type { MarketAnalysis, MarketChapterOutline, MarketNovelCandidate } from '@shared/market/types'
-import { errorMessage } from '@shared/values'
+import { errorMessage, isOneOf } from '@shared/values'
 import { getDownloadedMarketChapters, type MarketDownloadedChapter } from './library'
 import type { OpenRun } from './runs'
 import {
@@ -23,6 +26,8 @@ export interface MarketNovelWork extends OpenRun {
   novelId: number
   candidate: MarketNovelCandidate
   chapterLimit: number
+  /** The last attempt has failed: what it brought is not paid for again. */
+  goesOn: boolean
   /** For the record only: `ask` knows its model. */
   model: string
   ask: AskAi
@@ -55,23 +60,49 @@ async function downloadChapters(work: MarketNovelWork): Promise<MarketDownloaded
   return held.sort((a, b) => a.index - b.index)
 }
 
-async function deconstruct(work: MarketNovelWork, chapters: MarketDownloadedChapter[]): Promise<MarketAnalysis> {
-  const { projectId, candidate, ask, withDb } = work
+/** The line does its work, and the model gives nothing of use for this text: the others need not wait for it. */
+function isRefusalOfText(error: unknown): boolean {
+  if (!(error instanceof AiTaskError) || isLineFault(errorMessage(error)) || tellsOfBalance(error)) return false
+  const { aiRunMeta: run } = error
+  const status = run.diagnostic?.statusCode
+  return status === undefined ? hasBeenAnswered(run) : isOneOf(status, [400, 422, 451])
+}
+
+async function deconstruct(work: MarketNovelWork, chapters: MarketDownloadedChapter[]) {
+  const { projectId, candidate, goesOn, ask, withDb } = work
   const { platform, title, author, tags, description } = candidate
   const book = { projectId, platform, novelTitle: title, novelAuthor: author, novelTags: tags }
   const outlines: MarketChapterOutline[] = []
-  for (const { chapterId, index: chapterIndex, title: chapterTitle, content } of chapters) {
+  const refused: string[] = []
+  let refusal: unknown
+
+  for (const { chapterId, index: chapterIndex, title: chapterTitle, content, outline: stored } of chapters) {
     const chapterContent = content.slice(0, MAX_CHAPTER_LENGTH)
-    const outline = await ask('market-chapter-deconstruct', { ...book, chapterIndex, chapterTitle, chapterContent })
-    await withDb((db) => updateMarketChapterOutline(db, chapterId, outline))
-    outlines.push({ chapterIndex, chapterTitle, outline })
+    const context = { ...book, chapterIndex, chapterTitle, chapterContent }
+    try {
+      const outline = (goesOn && stored) || (await ask('market-chapter-deconstruct', context))
+      if (outline !== stored) await withDb((db) => updateMarketChapterOutline(db, chapterId, outline))
+      outlines.push({ chapterIndex, chapterTitle, outline })
+    } catch (error) {
+      if (!goesOn || !isRefusalOfText(error)) throw error
+      refused.push(chapterTitle)
+      refusal = error
+    }
   }
+  if (outlines.length === 0) throw refusal
   const opening = { description, chapterLimit: outlines.length, chapterOutlines: outlines }
-  return { novel: await ask('market-novel-deconstruct', { ...book, ...opening }), chapters: outlines }
+  const result: MarketAnalysis = {
+    novel: await ask('market-novel-deconstruct', { ...book, ...opening }),
+    chapters: outlines,
+  }
+  return { result, refused }
 }
 
-/** Downloads the first chapters of a stored book and takes its opening apart. A failure carries the text to be shown. */
-export async function processMarketNovel(work: MarketNovelWork): Promise<void> {
+/**
+ * Downloads the first chapters of a stored book and takes its opening apart. Answers the titles of those that the model
+ * refuses. A failure carries the text to be shown.
+ */
+export async function processMarketNovel(work: MarketNovelWork): Promise<string[]> {
   const { runId, novelId, candidate, chapterLimit, model, withDb } = work
   const { title } = candidate
   const report = (phase: 'chapters' | 'ai', status: 'running' | 'success' | 'error', message: string, error?: string) =>
@@ -93,15 +124,16 @@ export async function processMarketNovel(work: MarketNovelWork): Promise<void> {
   const analysis = { novelId, runId, chapterLimit, model }
   const deconstructionId = await withDb((db) => createMarketDeconstruction(db, analysis))
   try {
-    const result = await deconstruct(work, chapters)
+    const { result, refused } = await deconstruct(work, chapters)
     await withDb((db) => {
       finishMarketDeconstruction(db, deconstructionId, { result })
       updateMarketNovelStatus(db, novelId, 'analyzed')
     })
+    report('ai', 'success', `《${title}》拆书完成`)
+    return refused
   } catch (error) {
     const reason = errorMessage(error, 'AI 拆书失败')
     await withDb((db) => finishMarketDeconstruction(db, deconstructionId, { error: reason }))
     return fail('ai', error, reason)
   }
-  report('ai', 'success', `《${title}》拆书完成`)
 }

@@ -1,5 +1,6 @@
 // What the scan has stored, as pages and the pipeline read it.
 import type { SqliteDatabase } from '@main/support/sqlite'
+import type { MarketChapterDeconstruction } from '@shared/ai/tasks/market'
 import type { MarketListRequest } from '@shared/channels/market'
 import {
   MARKET_PLATFORMS,
@@ -79,6 +80,8 @@ export function getMarketNovelDetail(db: SqliteDatabase, id: unknown): MarketNov
 
 export interface MarketDownloadedChapter extends MarketChapterContent {
   chapterId: number
+  /** Of this very text. */
+  outline?: MarketChapterDeconstruction | null
 }
 
 /** The chapters up to `limit` that need not be downloaded again. */
@@ -88,10 +91,11 @@ export function getDownloadedMarketChapters(
   limit: number,
 ): MarketDownloadedChapter[] {
   return db
-    .prepare<[number, number], MarketDownloadedChapter>(
-      `SELECT id AS chapterId, chapter_index AS "index", title, source_url AS url, content
+    .prepare<[number, number], MarketDownloadedChapter & { outline: string }>(
+      `SELECT id AS chapterId, chapter_index AS "index", title, source_url AS url, content, outline_json AS outline
       FROM market_chapters WHERE novel_id = ? AND chapter_index <= ? ORDER BY chapter_index`,
     )
     .all(novelId, Math.max(1, limit))
     .filter(({ index, content }) => index > 0 && content.trim())
+    .map((chapter) => ({ ...chapter, outline: readStored<MarketChapterDeconstruction>(chapter.outline) }))
 }

@@ -196,6 +196,34 @@ test('an analysis goes on without a chapter, and a retry fetches only that one',
   expect(sites.requests).toEqual([])
 })
 
+test('a retry pays for no outline again, and passes over a chapter that the model refuses, but not a failing line', async () => {
+  const { invoke, model, asked, progress } = await open()
+  const failed = (error: string, meta: object) => new AiTaskError(new Error(error), { error, ...meta } as never)
+  const refusal = failed('AI 返回结果未通过校验', { responsePreview: '抱歉，我无法处理这段内容。' })
+  let failure = refusal
+  model.answer = async ({ context }) => {
+    if (context.chapterIndex === 2) throw failure
+    return CHAPTER
+  }
+  const request = { projectId, novelUrl: sites.bookUrl('qidian', '11') }
+  expect(await invoke('analyzeMarketNovel', request)).toMatchObject({ success: false })
+  const [{ id: novelId } = { id: 0 }] = accepted(await invoke('listMarketNovels', { projectId })).result
+  const places = () => asked.splice(0).map(({ context }) => context.chapterIndex)
+  expect(places()).toEqual([1, 2])
+
+  failure = failed('写作模型请求失败（502）：模型服务暂时不能回答', { diagnostic: { statusCode: 502 } })
+  expect(await invoke('retryMarketAnalysis', { novelId })).toMatchObject({ success: false })
+  expect(places()).toEqual([2])
+  failure = refusal
+  expect(accepted(await invoke('retryMarketAnalysis', { novelId })).result).toMatchObject({ status: 'analyzed' })
+  expect(progress().at(-1)?.message).toMatch(/^重试拆书完成，模型没有拆出“.+”$/)
+  expect(places()).toEqual([2, 3, undefined])
+
+  model.answer = async () => CHAPTER
+  accepted(await invoke('analyzeMarketNovel', request))
+  expect(places()).toEqual([1, 2, 3, undefined])
+})
+
 test('a failed outline keeps the earlier one and all texts; a book without text asks no AI', async () => {
   const { invoke, model, asked, recorded, progress } = await open()
   model.answer = async ({ context }) => {

@@ -24,7 +24,7 @@ export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPip
     const { title } = candidate
     // Another window, or this one after a reload, does not know of the run that it began.
     if (beingAnalysed.has(novelId)) throw new Error(`《${title}》正在拆解，请等它结束`)
-    const { chapterLimit } = request
+    const { chapterLimit, goesOn } = request
     const settings = isRecord(request.settings) ? request.settings : {}
     const model = trimmedText(settings.model)
     const ask = askWith(settings, run.signal, (isWaiting) => {
@@ -33,7 +33,8 @@ export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPip
     })
     beingAnalysed.add(novelId)
     try {
-      await processMarketNovel({ ...run, novelId, candidate, chapterLimit, model, ask })
+      const refused = await processMarketNovel({ ...run, novelId, candidate, chapterLimit, goesOn, model, ask })
+      return refused.length > 0 ? `，模型没有拆出${refused.map((chapter) => `“${chapter}”`).join('、')}` : ''
     } finally {
       beingAnalysed.delete(novelId)
     }
@@ -95,13 +96,15 @@ export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPip
         const novelId = await withDb((db) => upsertMarketNovel(db, projectId, book))
         const subject = { novelId, title: book.title }
         run.report({ ...metadata, status: 'success', message: `已入库《${book.title}》`, current: 1, ...subject })
-        await analyse(run, novelId, book, { chapterLimit, settings: request.settings })
-        return { found: novelId, ending: { message: '单本拆书完成', ...subject } }
+        const { latestAnalysisStatus } = await withDb((db) => getMarketNovelDetail(db, novelId))
+        const goesOn = latestAnalysisStatus === 'error'
+        const gaps = await analyse(run, novelId, book, { chapterLimit, goesOn, settings: request.settings })
+        return { found: novelId, ending: { message: `单本拆书完成${gaps}`, ...subject } }
       })
       return { runId, novel: await withDb((db) => getMarketNovelDetail(db, found)) }
     },
 
-    /** Reads neither the book's page again nor a chapter that is stored. */
+    /** Reads neither the book's page again nor a chapter that is stored, and pays for no outline that is there. */
     async retryMarketNovelAnalysis(request: Partial<RequestOf<'retryMarketAnalysis'>>): Promise<MarketNovelDetail> {
       const novel = await withDb((db) => getMarketNovelDetail(db, request.novelId))
       const { id, projectId, platform, title } = novel
@@ -110,8 +113,9 @@ export function createMarketPipeline({ sites, runs, withDb, askWith }: MarketPip
       const subject = { novelId: id, title }
       const plan = { ...SINGLE, projectId, platform, sourceUrl, chapterLimit, failure: '重试拆书失败', subject }
       await runs.run(plan, async (run) => {
-        await analyse(run, id, { ...novel, url: sourceUrl }, { chapterLimit, settings: request.settings })
-        return { found: id, ending: { message: '重试拆书完成', ...subject } }
+        const analysis = { chapterLimit, goesOn: true, settings: request.settings }
+        const gaps = await analyse(run, id, { ...novel, url: sourceUrl }, analysis)
+        return { found: id, ending: { message: `重试拆书完成${gaps}`, ...subject } }
       })
       return withDb((db) => getMarketNovelDetail(db, id))
     },
@@ -122,5 +126,6 @@ const SINGLE = { mode: 'single' as const, bookLimit: 1 }
 
 interface AnalysisRequest {
   chapterLimit: number
+  goesOn: boolean
   settings?: AiSettingsInput
 }

@@ -1,10 +1,12 @@
 // The state is kept by the places of the chapters in the book. They change whenever a chapter is added, moved or deleted.
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import type { Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { asRecord, finiteNumber, isSameValue } from '@shared/values'
+import { redraftCharacters, retellCharacters } from './characters'
 import { relationshipAfter, relationshipSteps } from './relationships'
 import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
-import { withdrawChapter } from './withdraw-chapter'
+import { withdrawEvents } from './withdraw-events'
 
 const PLACES = `SELECT id, row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters WHERE project_id = :projectId`
 
@@ -95,7 +97,12 @@ function renumberThreads(rows: Rows, placeOf: <Chapter>(chapter: Chapter) => Cha
 export function withdrawReplacedText(db: SqliteDatabase, projectId: string, chapterId: string): void {
   followChapters(db, projectId)
   const place = findPlace(db, projectId, chapterId)
-  if (place !== undefined) inTransaction(db, () => withdrawChapter(projectRows(db, projectId), place))
+  if (place === undefined) return
+  inTransaction(db, () => {
+    const rows = projectRows(db, projectId)
+    withdrawEvents(rows, place)
+    redraftCharacters(rows, place)
+  })
 }
 
 /** Before the state is read or written: brings its numbers in line with the book, and drops what deleted chapters told. */
@@ -107,14 +114,16 @@ export function followChapters(db: SqliteDatabase, projectId: string): void {
   if (moves.size === 0) return
   inTransaction(db, () => {
     const rows = projectRows(db, projectId)
-    for (const [chapter, place] of moves) if (place === undefined) withdrawChapter(rows, chapter)
-    for (const table of BY_CHAPTER) {
-      const moved = rows.all(table).filter((row) => row.chapter_id && places.get(row.chapter_id) !== row.chapter_index)
-      // All leave their places before the first takes its new one: no two rows may stand at one.
-      for (const row of moved) rows.remove(table, row)
-      for (const { updated_at: _before, ...row } of moved)
-        rows.replace(table, { ...row, chapter_index: places.get(row.chapter_id) })
-    }
+    const placeOfRow = ({ chapter_id, chapter_index }: Row) =>
+      chapter_id ? places.get(chapter_id) : Number(chapter_index)
+    for (const [chapter, place] of moves) if (place === undefined) withdrawEvents(rows, chapter)
+    retellCharacters(rows, placeOfRow)
+    const moved = rows.all(TIMELINE).filter((row) => placeOfRow(row) !== row.chapter_index)
+    rows.exchange(
+      TIMELINE,
+      moved,
+      moved.map((row) => ({ ...row, chapter_index: placeOfRow(row) })),
+    )
     renumberThreads(rows, (chapter) => moves.get(Number(chapter)) ?? chapter)
   })
 }

@@ -13,10 +13,10 @@ import type {
   TimelineEntry,
   WorldRule,
 } from '@shared/story-state/types'
-import { asRecord, finiteNumber, parseJson, scalarTextList } from '@shared/values'
+import { asRecord, finiteNumber } from '@shared/values'
 import { findUntoldChapters, followChapters } from './follow-chapters'
 import { relationshipAfter, relationshipSteps } from './relationships'
-import { storedList } from './rows'
+import { storedList, storedTexts } from './rows'
 
 const MAX_ACTIVE_THREADS = 30
 const RECENT_TIMELINE_LENGTH = 5
@@ -25,7 +25,6 @@ const IS_PLANTED = `(planted_chapter < ? OR planted_chapter = ? AND EXISTS (
   SELECT 1 FROM json_each(iif(json_valid(clues_json), clues_json, '[]')) WHERE value ->> 'chapter' <> ?))`
 const AFTER_THE_LAST_CHAPTER = Number.MAX_SAFE_INTEGER
 
-const storedTexts = (cell: unknown) => scalarTextList(parseJson(cell))
 const optionalChapter = (cell: unknown) => finiteNumber(cell) ?? null
 
 const toCharacterState = (row: Row): CharacterState => ({

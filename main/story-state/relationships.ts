@@ -1,7 +1,7 @@
 // A relationship is what the chapters have told of it, one after the other. Its row says where it stands after the last.
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { asRecord, asText, finiteNumber, isSameValue, parseJson, scalarTextList } from '@shared/values'
-import { storedList } from './rows'
+import { storedList, storedTexts } from './rows'
 
 export interface RelationshipStep {
   /** 0 for what no known chapter has told. */
@@ -31,7 +31,7 @@ export function relationshipSteps(row: Row): RelationshipStep[] {
       tensions: scalarTextList(tensions),
     }))
   const { current_status, tension_points_json } = relationshipAfter(steps)
-  const tensions = scalarTextList(parseJson(row.tension_points_json))
+  const tensions = storedTexts(row.tension_points_json)
   const leadThere = current_status === row.current_status && isSameValue(parseJson(tension_points_json), tensions)
   // Another machine sends where a relationship stands, and not how it got there.
   return steps.length > 0 && leadThere ? steps : [{ chapter: 0, status: cellText(row.current_status), tensions }]

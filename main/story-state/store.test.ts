@@ -136,7 +136,28 @@ describe('the story state', () => {
     apply(1, { characters_updated: finds('干粮') })
     for (const _draft of [1, 2]) apply(2, { characters_updated: [...finds('青霜剑'), ...finds('剑鞘')] })
     apply(1, { characters_updated: finds('火折子') })
-    expect(read().characterStates).toMatchObject([{ chapterIndex: 2, inventory: ['干粮', '青霜剑', '剑鞘'] }])
+    expect(read().characterStates).toMatchObject([{ chapterIndex: 2, inventory: ['火折子', '青霜剑', '剑鞘'] }])
+  })
+
+  it('tells of a character what the chapters tell that are still there, in their order', () => {
+    const { apply, arrange, read } = openState()
+    const latest = () => {
+      const { characterStates } = read()
+      return characterStates.map(({ location, physicalState, inventory }) => [location, physicalState, ...inventory])
+    }
+    arrange('桥洞', '断臂', '渡口', '桥上')
+    apply(1, change({ location: { to: '桥洞' }, inventory_delta: { added: ['干粮', '火折子'] } }))
+    apply(2, change({ physical_state: '断了右臂', inventory_delta: { added: ['青铜镜'], removed: ['干粮'] } }))
+    apply(3, change({ location: { to: '渡口' }, inventory_delta: { added: ['船票'], removed: ['火折子'] } }))
+    apply(4, change({ mental_state: '平静' }))
+    expect(latest()).toEqual([['渡口', '断了右臂', '青铜镜', '船票']])
+
+    apply(2, change({ location: { to: '城门' }, physical_state: '发热', inventory_delta: { added: ['玉佩'] } }))
+    expect(latest()).toEqual([['渡口', '发热', '干粮', '玉佩', '船票']])
+    arrange('桥洞', '渡口', '桥上', '断臂')
+    expect(latest()).toEqual([['城门', '发热', '干粮', '船票', '玉佩']])
+    arrange('桥洞', '渡口', '桥上')
+    expect(latest()).toEqual([['渡口', '正常', '干粮', '船票']])
   })
 
   it('forgets what an earlier draft of a chapter has told', () => {

@@ -6,8 +6,9 @@ import type { WorkspaceStore } from '@main/workspace/store'
 import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { serializeStoryboardMarkdown } from '@shared/markdown/storyboard-html'
+import { inStoryboardForm } from '@shared/storyboard/heading-forms'
 import {
-  assertIsRemake,
+  assertHasSegments,
   copyOfChanged,
   isCopyFor,
   keptTextNote,
@@ -83,7 +84,7 @@ export function createEpisodeDocuments(
       const storyboardSoftCheck = createFinalStaticReport({ source: source.text, output, options, modelKey })
       const { stored, isOutdated } = await change((held) => {
         const { documentId: id, title, replaced } = targetOf(held, modelKey)
-        assertIsRemake(replaced, output)
+        assertHasSegments(skill, output, replaced !== undefined)
         const createdAt = replaced?.createdAt
         const stored = documentOf(author, { id, title, content, storyboardSoftCheck, createdAt })
         const copies = held.filter((document) => document.id !== id && isCopyFor(document, stored))
@@ -96,7 +97,7 @@ export function createEpisodeDocuments(
     async keepReceived(reason: string, text: string, author: SplitAuthor): Promise<string> {
       const { stored } = await change((held) => {
         const title = unfinishedTitle(targetOf(held, author.modelKey).title)
-        const content = serializeStoryboardMarkdown(buildRecoveryCopy(text))
+        const content = serializeStoryboardMarkdown(buildRecoveryCopy(inStoryboardForm(text)))
         return { stored: documentOf(author, { id: uniqueId('parallel'), title, content }) }
       })
       return keptTextNote(reason, text, stored.title)

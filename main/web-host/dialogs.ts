@@ -1,16 +1,24 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { mkdtemp } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import type { Dialogs } from '@desktop/types'
+import type { Dialogs, MessageOptions } from '@desktop/types'
+import type { HostQuestion } from '@shared/web-edition/host-question'
 
-interface Answers {
-  chosenFiles: string[]
+interface Prepared {
+  chosenFiles?: string[]
+  /** The text of the question to which the author has said yes already. */
+  agreedTo?: string
+}
+
+interface Answers extends Prepared {
   savedFiles: string[]
+  question?: HostQuestion
 }
 
 /**
  * Dialogs that are answered before they come up: by the files that the browser has uploaded with its request, and by a
- * place in `exportFolder` for what the browser will download. Whatever else is asked counts as canceled.
+ * place in `exportFolder` for what the browser will download. A question is canceled, and told to whoever has sent the
+ * request: it comes again with the author's consent.
  */
 export function createPreparedDialogs(exportFolder: string) {
   const current = new AsyncLocalStorage<Answers>()
@@ -23,19 +31,31 @@ export function createPreparedDialogs(exportFolder: string) {
     return path
   }
 
+  function ask({ title, message, detail, buttons, cancelId = buttons.length - 1 }: MessageOptions): number {
+    const answers = current.getStore()
+    const text = [message, detail].filter(Boolean).join('\n\n')
+    const goOnId = buttons.findIndex((_, id) => id !== cancelId)
+    const goOn = buttons[goOnId]
+    if (!answers || !goOn) return cancelId
+    if (answers.agreedTo === text) return goOnId
+    answers.question = { title, text, goOn }
+    return cancelId
+  }
+
   const dialogs: Dialogs = {
-    openFiles: async ({ multiple }) => current.getStore()?.chosenFiles.slice(0, multiple ? undefined : 1) ?? [],
+    openFiles: async ({ multiple }) => current.getStore()?.chosenFiles?.slice(0, multiple ? undefined : 1) ?? [],
     saveFile: ({ defaultPath }) => place(basename(defaultPath)),
     pickFolder: async () => place('files'),
-    message: async ({ buttons, cancelId = buttons.length - 1 }) => cancelId,
+    message: async (options) => ask(options),
   }
 
   return {
     dialogs,
-    /** Runs a request whose dialogs get these answers, and tells where it has saved. */
-    async answering<Result>(chosenFiles: string[], work: () => Promise<Result>) {
-      const answers: Answers = { chosenFiles, savedFiles: [] }
-      return { result: await current.run(answers, work), savedFiles: answers.savedFiles }
+    /** Runs a request whose dialogs get these answers, and tells where it has saved and what it wanted to ask. */
+    async answering<Result>(prepared: Prepared, work: () => Promise<Result>) {
+      const answers: Answers = { ...prepared, savedFiles: [] }
+      const result = await current.run(answers, work)
+      return { result, savedFiles: answers.savedFiles, question: answers.question }
     },
   }
 }

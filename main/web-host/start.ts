@@ -12,7 +12,7 @@ import { surviveStrayErrors } from '@main/app/process-guards'
 import { createWindowPair } from '@main/app/window-pair'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { APP_VERSION } from '@main/support/installation'
-import { asRecord } from '@shared/values'
+import { asRecord, asText } from '@shared/values'
 import { createPreparedDialogs } from './dialogs'
 import type { PageAnswer, PageCall, PageEvent, ToWebHost } from './messages'
 import { createHostPages } from './pages'
@@ -86,7 +86,7 @@ export async function startWebHost(
   lifecycle.start()
 
   return {
-    async call({ pageId, member, request, loadId, chosenFiles = [] }: PageCall): Promise<PageAnswer> {
+    async call({ pageId, member, request, loadId, chosenFiles }: PageCall): Promise<PageAnswer> {
       const page = await pages.of(pageId)
       // Noted on arrival: a save that comes while the load is under way is older than what that answers.
       if (member === 'loadWorkspace' && loadId) page.loadId = loadId
@@ -96,11 +96,15 @@ export async function startWebHost(
         return { json: skipped, savedFiles: [], changesBefore: changes.count() }
       }
       const heldChanges = changes.for(pageId)
-      const { result, savedFiles } = await answering(chosenFiles, () => channels.answer(member, request, page.windowId))
+      const agreedTo = asText(asRecord(request).agreedTo)
+      const { result, savedFiles, question } = await answering({ chosenFiles, agreedTo }, () =>
+        channels.answer(member, request, page.windowId),
+      )
       const changesBefore = changes.count()
       if (member === 'loadWorkspace')
         return { json: toJson({ ...asRecord(result), workspaceChanges: heldChanges }), savedFiles, changesBefore }
-      const answer = member === 'saveWorkspace' ? { ...asRecord(result), takesAbridged: true } : result
+      const more = { ...(member === 'saveWorkspace' && { takesAbridged: true }), ...(question && { question }) }
+      const answer = Object.keys(more).length > 0 ? { ...asRecord(result), ...more } : result
       return { json: toJson(answer), savedFiles, workspaceChanges: changes.for(pageId), changesBefore }
     },
     closePage: pages.close,

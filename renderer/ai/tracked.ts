@@ -12,9 +12,9 @@ export interface TrackedRun {
 /** Runs work of any number of requests or streams as one task that the author sees and can stop. */
 export function trackAi<Result>(input: AiTaskInput, work: (run: TrackedRun) => Promise<Result>): Promise<Result> {
   const controller = new AbortController()
-  const onCancel = () => {
+  const onCancel = (reason?: string) => {
     controller.abort()
-    return input.onCancel?.()
+    return input.onCancel?.(reason)
   }
   return useAppStore().runTrackedAiTask({ ...input, onCancel }, ({ clientTaskId }) =>
     work({ clientTaskId, signal: controller.signal }),

@@ -60,7 +60,7 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
   const followed = followRecord(form, () => (visible.value ? record.value : undefined), rules.formOf)
 
   /** Writes the form without a word, and creates its record when there is none. */
-  function save(): ImageOwner {
+  function write(): ImageOwner {
     const [held, count] = [record.value, kit.records().length]
     // A record that went while its form was open is made again: what was typed must not be lost.
     if (held) rules.update(held.id, form.value)
@@ -70,10 +70,22 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     return kit.ownerOf(record.value?.id ?? '')
   }
 
+  /**
+   * Writes the form, which stays open. Where somebody else has written the same texts the author is asked first, and
+   * nothing is answered when he goes back. `complete` changes the form once it may be written.
+   */
+  async function save(complete = () => {}): Promise<ImageOwner | undefined> {
+    const opened = session.value
+    const confirm = (question: Question) => kit.confirm({ ...question, danger: false })
+    if (!(await followed.mayReplace(confirm)) || !visible.value || session.value !== opened) return undefined
+    complete()
+    return write()
+  }
+
   /** The record that images and voices go to. A new one is created first, and the author is told. */
   function ensureRecord(draftMessage: string): ImageOwner {
     if (record.value) return kit.ownerOf(record.value.id)
-    const created = save()
+    const created = write()
     message.success(draftMessage)
     return created
   }
@@ -91,10 +103,8 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     if (!visible.value) return
     const problem = rules.problem?.(form.value)
     if (problem) return refuse(message, problem)
-    const confirm = (question: Question) => kit.confirm({ ...question, danger: false })
-    if (!((await followed.mayReplace(confirm)) && visible.value)) return
     const [isNew, before] = [!record.value, saves.value]
-    save()
+    if (!(await save())) return
     if (saves.value === before)
       return void message.warning(`已有同一${kit.label}，现在编辑的是它；再次保存会写入刚才填写的内容`)
     message.success(isNew ? kit.wording.created : kit.wording.updated)

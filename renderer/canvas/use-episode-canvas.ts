@@ -6,6 +6,7 @@ import { currentSplitDocument, isUnfinishedSplit } from '@renderer/storyboard/pu
 import type { CanvasStoryboardRequest } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { isRecoveryCopy } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -122,6 +123,8 @@ export function useEpisodeCanvas() {
     const shownId = store.selectedChapterParallelDocument?.id
     const document = findStoryboard(chapterParallelDocuments, episode.chapterId, shownId)
     if (!document) return void message.warning('请先生成本集自动分镜')
+    if (isRecoveryCopy(document.content))
+      return void message.warning('这份分镜还没有完成。改好后删去顶部“拆分未完成”那一行，就可以注入画布')
     if (isUnfinishedSplit(document)) return void message.warning('请等待自动分镜完整生成后再注入画布')
     const text = getScriptSplitTextFromEditorContent(document.content)
     await inject({ ...episode, documentId: document.id, text }, document)

@@ -12,7 +12,7 @@ import { aWorkspace } from '@shared/testing/builders'
 import { createBuiltInVisualStyleProfile } from '@shared/visual-style/built-in-presets'
 import { findCanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createApp, h, nextTick } from 'vue'
 import { useCompliance } from './compliance/compliance'
 import { useCharacterEditor } from './editor/character-editor'
@@ -28,7 +28,7 @@ const ANSWER = '三十岁上下，黑发束起，身形清瘦，腰间悬一柄�
 
 /** The open form of a swordsman, and a model that answers when it is told to. */
 async function start(api: Partial<PlatformApi> = {}) {
-  const library = libraryOf(0)
+  const library = libraryOf(0, 0)
   library.workspaces.p1 = aWorkspace({
     characters: [{ id: 'c', name: '沈砚', description: '剑客', appearanceDescription: OLD }],
   })
@@ -69,36 +69,54 @@ async function start(api: Partial<PlatformApi> = {}) {
   return { ...started, orders, reply, editor, text, looks, editing, compliance, stored }
 }
 
-it('an answer takes the place of the text that it was asked about', async () => {
+it('an answer fills a blank, and stands beside a text that is there', async () => {
   const { reply, editor, text, stored } = await start()
-  const work = text.handleGenerateAppearance()
   reply.resolve()
-  await work
+  await text.handleGenerateAppearance()
+  await nextTick()
+  expect([stored(), editor.form.appearanceDescription]).toEqual([OLD, OLD])
+  expect(text.offer).toMatchObject({ show: true, fields: [{ original: OLD, suggested: ANSWER }] })
+  text.takeOffer({ [text.offer.fields[0]!.key]: ANSWER })
+  expect([stored(), editor.form.appearanceDescription, text.offer.show]).toEqual([OLD, ANSWER, false])
+
+  editor.form.appearanceDescription = ''
+  await text.handleGenerateAppearance()
   expect([stored(), editor.form.appearanceDescription, text.offer.show]).toEqual([ANSWER, ANSWER, false])
 })
 
-it('what is typed meanwhile stands, with the answer offered beside it', async () => {
+it('an answer that comes after its form was left waits there, beside what was typed meanwhile', async () => {
   const { reply, editor, text, stored } = await start()
+  editor.form.appearanceDescription = ''
   const work = text.handleGenerateAppearance()
-  editor.form.appearanceDescription = '我写的。'
-  reply.resolve()
-  await work
-  expect([stored(), editor.form.appearanceDescription]).toEqual([OLD, '我写的。'])
-  expect(text.offer).toMatchObject({ show: true, fields: [{ original: '我写的。', suggested: ANSWER }] })
-  text.takeOffer({ [text.offer.fields[0]!.key]: ANSWER })
-  expect([editor.form.appearanceDescription, text.offer.show]).toEqual([ANSWER, false])
-})
-
-it('what is saved meanwhile stands, and a message says where the answer is', async () => {
-  const { reply, editor, text, stored } = await start()
-  const work = text.handleGenerateAppearance()
+  await nextTick()
   editor.form.appearanceDescription = '我写的。'
   await editor.submit()
   reply.resolve()
   await work
   await nextTick()
   expect([stored(), text.offer.show]).toEqual(['我写的。', false])
-  expect(document.body.textContent).toContain('AI 调用记录')
+  expect(document.body.textContent).toContain('已保留现有的外型描述')
+  editor.open('c')
+  await nextTick()
+  expect(text.offer).toMatchObject({ show: true, fields: [{ original: '我写的。', suggested: ANSWER }] })
+  text.takeOffer({})
+  editor.close()
+  editor.open('c')
+  await nextTick()
+  expect([editor.form.appearanceDescription, text.offer.show]).toEqual(['我写的。', false])
+})
+
+it('a button in the form asks before it writes over what somebody else has written', async () => {
+  const { store, orders, editor, text, stored } = await start()
+  editor.form.appearanceDescription = '我写的。'
+  store.updateCharacter('c', { appearanceDescription: '同事写的。' })
+  const work = text.handleGenerateAppearance()
+  const back = await vi.waitUntil(() =>
+    [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.includes('返回修改')),
+  )
+  back.click()
+  await work
+  expect([stored(), editor.form.appearanceDescription, orders.length]).toEqual(['同事写的。', '我写的。', 0])
 })
 
 it('the step before a picture only adds to what is written, and refuses when that was changed', async () => {
@@ -112,8 +130,17 @@ it('the step before a picture only adds to what is written, and refuses when tha
 
   const second = text.generateAppearanceForCharacter(editor.owner!, payload)
   store.updateCharacter('c', { appearanceDescription: '我写的。' })
-  await expect(second).rejects.toThrow('已保留改过的文字')
+  await expect(second).rejects.toThrow('已保留现有的外型描述')
   expect(stored()).toBe('我写的。')
+})
+
+it('a batch goes on when another work is opened, and writes to its own', async () => {
+  const { store, reply, editor, text } = await start()
+  const [owner, character] = [editor.owner!, store.characters[0]!]
+  await store.openProject('p2')
+  reply.resolve()
+  await text.generateAppearanceForCharacter(owner, character)
+  expect(store.getProjectWorkspace('p1').characters[0]?.appearanceDescription).toContain(ANSWER)
 })
 
 it('a batch that comes to a character keeps what stands unsaved in its form', async () => {
@@ -167,13 +194,13 @@ it('what is typed while the looks of a character are drawn counts for the next, 
 it('the other looks take on the face of a new base, but for what the author has written there', async () => {
   const { store, editor, editing } = await start()
   store.updateCharacter('c', { characterImages: ['a.png'] })
-  editing.setCurrentAppearanceAsBase()
+  await editing.setCurrentAppearanceAsBase()
   for (const traits of [OLD, '蒙面。']) {
     editing.addAppearanceVariant()
     editor.form.appearanceVariants.at(-1)!.stableTraits = traits
   }
   editor.form.appearanceDescription = ANSWER
-  editing.setCurrentAppearanceAsBase()
+  await editing.setCurrentAppearanceAsBase()
   const traits = store.characters[0]?.appearanceVariants.map(({ stableTraits }) => stableTraits)
   expect(traits).toEqual([ANSWER, ANSWER, '蒙面。'])
 })

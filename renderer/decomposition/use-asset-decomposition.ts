@@ -1,4 +1,4 @@
-// The jobs of one project, and the one of them that is shown and driven.
+// The jobs of one project, and the one of them that is shown and driven. It is driven on while its author works elsewhere.
 import { saveFirst } from '@renderer/archives/save-first'
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
@@ -15,11 +15,13 @@ import type {
 import { collectWrittenAssetIds, selectedAssetTopics, skippedChapterIds, unitsOf } from '@shared/decomposition/units'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
 import { errorMessage } from '@shared/values'
-import { onScopeDispose, shallowReactive } from 'vue'
+import { defineStore } from 'pinia'
+import { shallowReactive } from 'vue'
 import { sendDecomposition as send } from './client'
 import { driveDecomposition } from './drive'
 import { forgetNameList, keepNameList, withKeptEdits } from './kept-name-lists'
-import { readableError } from './labels'
+import { decompositionProgress, phaseLabel, readableError } from './labels'
+import { decompositionTaskKey } from './task-key'
 
 const POLL_MS = 2000
 const STALLED = '任务暂未完成，已保存成果保留。请查看失败或冲突项后继续未完成项。'
@@ -32,17 +34,26 @@ interface State {
   issues: ReviewIssue[]
   /** An operation or a drive is under way. */
   running: boolean
+  /** The author sees it, and need not be told how it ends. */
+  isShown: boolean
   error: string
   recovery: string
 }
 
-export type AssetDecomposition = ReturnType<typeof useAssetDecomposition>
+export type AssetDecomposition = ReturnType<typeof createAssetDecomposition>
 
-export function useAssetDecomposition(projectId: string) {
+function createAssetDecomposition(projectId: string) {
   const store = useAppStore()
-  const state = shallowReactive<State>({ jobs: [], cards: [], issues: [], running: false, error: '', recovery: '' })
-  /** By job id: what to do when a job that was started here has written its cards. */
-  const onDelivered = new Map<string, (job: DecompositionJob) => void>()
+  const taskKey = decompositionTaskKey(projectId)
+  const state = shallowReactive<State>({
+    jobs: [],
+    cards: [],
+    issues: [],
+    running: false,
+    isShown: false,
+    error: '',
+    recovery: '',
+  })
   /** The shown job's name list without the author's edits. */
   let savedRegistry: AssetRegistry | undefined
   let stop = new AbortController()
@@ -52,7 +63,11 @@ export function useAssetDecomposition(projectId: string) {
   const tell = (error: unknown) => void (state.error = readableError(errorMessage(error, '资产拆解操作失败')))
 
   function updateJob(job: DecompositionJob): void {
-    if (job.id === state.job?.id && job.updatedAt >= state.job.updatedAt) state.job = job
+    if (job.id !== state.job?.id || job.updatedAt < state.job.updatedAt) return
+    state.job = job
+    const { saved, total } = decompositionProgress(job)
+    store.updateAiTaskProgress(taskKey, { completed: saved, total })
+    store.updateAiTaskDescription(taskKey, job.lastError || phaseLabel(job))
   }
 
   function show(job?: DecompositionJob): void {
@@ -86,8 +101,32 @@ export function useAssetDecomposition(projectId: string) {
     await store.refreshProjectAssets(projectId, collectWrittenAssetIds(state.job))
   }
 
+  /** Whoever has begun the job, and however long ago: what it has read is not to be paid for again. */
+  async function markChapters(job: DecompositionJob): Promise<void> {
+    if (job.dryRun || job.extractionMode === 'gap-fill') return
+    const skipped = skippedChapterIds(job)
+    const chapters = await send({ operation: 'chapters', jobId: job.id })
+    const records = chapters.filter(({ id }) => !skipped.has(id)).map((chapter) => buildAssetExtractionRecord(chapter))
+    for (const topic of selectedAssetTopics(job)) store.markAssetExtractionChapters(topic, records, projectId)
+  }
+
+  /** `reason`: it was not the author. */
+  async function pause(reason = ''): Promise<void> {
+    stop.abort()
+    if (state.job) await control(state.job.id, { action: 'stop' }).catch(tell)
+    if (reason) state.error = reason
+  }
+
   async function drive(jobId: string): Promise<void> {
     const { signal } = stop
+    store.registerManualTask({
+      key: taskKey,
+      kind: 'asset-decomposition',
+      label: '资产拆解',
+      projectId,
+      timeoutMs: 0,
+      onCancel: pause,
+    })
     // The job waits for a disk that is away, and cannot be read meanwhile.
     const showWaiting = (error: unknown) => state.job && updateJob({ ...state.job, lastError: errorMessage(error) })
     const poll = setInterval(() => send({ operation: 'get', jobId }).then(updateJob, showWaiting), POLL_MS)
@@ -101,7 +140,7 @@ export function useAssetDecomposition(projectId: string) {
         onRecovery,
         beforeDelivery: saveEdits,
       })
-      if (outcome === 'done') onDelivered.get(jobId)?.(await send({ operation: 'get', jobId }))
+      if (outcome === 'done') await markChapters(await send({ operation: 'get', jobId }))
       await refresh(jobId)
       if (outcome === 'stalled' && !signal.aborted && state.job?.status !== 'stopped') state.error = STALLED
     } catch (error) {
@@ -109,6 +148,8 @@ export function useAssetDecomposition(projectId: string) {
       await refresh(jobId).then(takeOverWrittenAssets, () => {})
     } finally {
       clearInterval(poll)
+      const ending = state.error ? 'error' : 'done'
+      store.finalizeAiTask(taskKey, signal.aborted ? 'canceled' : ending, state.error)
     }
   }
 
@@ -119,6 +160,10 @@ export function useAssetDecomposition(projectId: string) {
     Object.assign(state, { running: true, error: '' })
     await operation().catch(tell)
     Object.assign(state, { running: false, recovery: '' })
+    const { job, error, isShown } = state
+    const hasEnded = job && (error || job.status !== 'stopped')
+    const isKept = store.projects.some(({ id }) => id === projectId)
+    if (hasEnded && isKept && !isShown) store.notifyAuthor(`资产拆解：${error || phaseLabel(job)}`)
   }
 
   /** Changes the shown job, and drives it on. */
@@ -130,23 +175,11 @@ export function useAssetDecomposition(projectId: string) {
       await drive(jobId)
     })
 
-  function markChaptersOnDelivery(jobId: string, input: JobInput): void {
-    const records = input.chapters.map((chapter) => buildAssetExtractionRecord(chapter))
-    onDelivered.set(jobId, (job) => {
-      const skipped = skippedChapterIds(job)
-      const read = records.filter(({ chapterId }) => !skipped.has(chapterId))
-      for (const topic of selectedAssetTopics(input)) store.markAssetExtractionChapters(topic, read, projectId)
-    })
-  }
-
   const unsubscribe = getPlatformBridgeOrNull()?.onDecompositionProgress?.(updateJob)
-  onScopeDispose(() => {
-    stop.abort()
-    unsubscribe?.()
-  })
 
   return {
     state,
+    close: () => unsubscribe?.(),
     loadJobs,
     showSetup: () => show(),
     /** Only shows: nothing is paid for before the author says so. */
@@ -159,16 +192,12 @@ export function useAssetDecomposition(projectId: string) {
       operate(async () => {
         await saveEdits()
         const job = await send({ operation: 'create', input })
-        if (!input.dryRun && input.extractionMode !== 'gap-fill') markChaptersOnDelivery(job.id, input)
         show(job)
         await control(job.id, { action: 'start' })
         await loadJobs()
         await drive(job.id)
       }),
-    async pause(): Promise<void> {
-      stop.abort()
-      if (state.job) await control(state.job.id, { action: 'stop' }).catch(tell)
-    },
+    pause: () => pause(),
     /** Goes on with all that is unfinished; failed units get new attempts. */
     resume: () =>
       proceed(async (jobId) => {
@@ -209,4 +238,17 @@ export function useAssetDecomposition(projectId: string) {
       return skipped
     },
   }
+}
+
+const useHeldJobs = defineStore('asset-decompositions', () => ({ held: new Map<string, AssetDecomposition>() }))
+
+/** Each panel begins anew, but goes on with a job that is under way. */
+export function useAssetDecomposition(projectId: string): AssetDecomposition {
+  const { held } = useHeldJobs()
+  const earlier = held.get(projectId)
+  if (earlier?.state.running) return earlier
+  earlier?.close()
+  const jobs = createAssetDecomposition(projectId)
+  held.set(projectId, jobs)
+  return jobs
 }

@@ -1,4 +1,5 @@
 // What the author chooses for a new job.
+import { useConfirm } from '@renderer/design/confirm'
 import { pendingChapters } from '@renderer/extraction/use-asset-extraction'
 import { useTargetSearch } from '@renderer/extraction/use-target-search'
 import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/project-chapters'
@@ -6,6 +7,7 @@ import { useAppStore } from '@renderer/store'
 import type { AssetTopic, DecompositionModel, JobInput } from '@shared/decomposition/types'
 import { ASSET_TOPICS, isFinished } from '@shared/decomposition/units'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
+import { unitWordsOf } from '@shared/projects/unit-words'
 import { errorMessage } from '@shared/values'
 import { computed, reactive, shallowRef, watch } from 'vue'
 import { sendDecomposition } from './client'
@@ -31,6 +33,7 @@ export type JobSetup = ReturnType<typeof useJobSetup>
 
 export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
   const store = useAppStore()
+  const confirm = useConfirm()
   const form = reactive<SetupForm>({
     mode: 'full',
     topics: [...ASSET_TOPICS],
@@ -93,6 +96,8 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
     else await jobs.repairAssets()
     chapters.value = await readLongTextProjectChapters(store, projectId)
     Object.assign(form, { from: 1, to: Math.max(1, chapters.value.length) })
+    const { length } = pendingChapters(store, form.topics, chapters.value)
+    if (form.mode === 'full' && length > 0 && length < chapters.value.length) form.mode = 'incremental'
     await loadModels()
   }
 
@@ -124,6 +129,19 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
     }
   }
 
+  /** One click must not pay for a whole book again. */
+  async function mayRepeat(): Promise<boolean> {
+    const { length } = chosen.value
+    const known = length - pendingChapters(store, topics.value, chosen.value).length
+    if (form.isTest || form.mode !== 'full' || known === 0) return true
+    const { counter } = unitWordsOf(store.currentProject?.projectKind)
+    return confirm({
+      title: '重新拆解',
+      content: `所选 ${length} ${counter}中有 ${known} ${counter}已经提取过，正文没有改动。重新拆解会让 AI 再读一遍，并再次计费。`,
+      positiveText: '重新拆解',
+    })
+  }
+
   return {
     form,
     chapters,
@@ -140,6 +158,7 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
     async start(): Promise<void> {
       form.notice = ''
       try {
+        if (!(await mayRepeat())) return
         await jobs.start(input())
       } catch (error) {
         tell(error)

@@ -1,21 +1,8 @@
 // The two messages between the page and the worker that audits an episode's assets.
-import type { AssetKind, EpisodeTexts, NamedAsset } from '@shared/episodes/types'
+import type { EpisodeAssetInventoryItem } from '@shared/episodes/inventory'
+import type { AssetKind, EpisodeTexts } from '@shared/episodes/types'
 import type { ScriptSplitAssetBinding, ScriptSplitUnresolvedAssetMention } from '@shared/storyboard/units/bindings'
 import type { ScriptSplitProductionDocumentInput, ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
-
-export interface EpisodeAssetInventoryAppearance {
-  id: string
-  name: string
-  isBaseAppearance: boolean
-  hasImage: boolean
-}
-
-/** Images stay on the page: the worker only learns whether there is one. */
-export interface EpisodeAssetInventoryItem extends NamedAsset {
-  kind: AssetKind
-  hasImage: boolean
-  appearances?: readonly EpisodeAssetInventoryAppearance[]
-}
 
 export type EpisodeAssetAuditEpisode = Omit<EpisodeTexts, 'overrides'>
 

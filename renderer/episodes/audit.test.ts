@@ -1,3 +1,4 @@
+import type { EpisodeAssetInventoryItem } from '@shared/episodes/inventory'
 import type { AssetKind } from '@shared/episodes/types'
 import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
 import { shotlistUnit } from '@shared/storyboard/units/testing'
@@ -5,7 +6,6 @@ import { aParallelDocument } from '@shared/testing/builders'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { auditEpisodeStoryboard } from './audit'
 import { requestEpisodeAssetAudit } from './audit-client'
-import type { EpisodeAssetInventoryItem } from './audit-types'
 import { auditedDocument } from './panel/audit-input'
 import { countFindings } from './panel/count-findings'
 

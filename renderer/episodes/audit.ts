@@ -1,8 +1,9 @@
 // Do the assets that an episode and its split document name exist, and which image would each unit use?
+import { bindableAsset, type EpisodeAssetInventoryItem } from '@shared/episodes/inventory'
 import { buildAssetNameIndex, episodeAssetGroups, normalizeSearchValue } from '@shared/episodes/name-index'
 import { readScriptLine } from '@shared/episodes/script-line'
 import type { AssetKind, NamedAsset } from '@shared/episodes/types'
-import { type BindableAsset, createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
+import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import type { ScriptSplitProductionUnit as Unit } from '@shared/storyboard/units/types'
 import { uniqueBy } from '@shared/values'
@@ -11,7 +12,6 @@ import type {
   EpisodeAssetAuditRequest,
   EpisodeAssetAuditResult,
   EpisodeAssetAuditSegment,
-  EpisodeAssetInventoryItem,
   EpisodeAssetReferenceIssue,
 } from './audit-types'
 
@@ -31,12 +31,6 @@ function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLis
     if (ids.length === 1) return []
     return { kind, name, evidence, reason: ids.length ? 'ambiguous' : 'not-found', candidateAssetIds: ids }
   })
-}
-
-function bindableAsset(item: EpisodeAssetInventoryItem): BindableAsset {
-  const mark = ({ hasImage }: { hasImage: boolean }) => (hasImage ? 'available' : undefined)
-  const appearances = item.appearances?.map((appearance) => ({ ...appearance, imageUrl: mark(appearance) }))
-  return { ...item, imageUrl: mark(item), appearances }
 }
 
 /** The longest name of an appearance that stands in the block. */

@@ -1,4 +1,4 @@
-import { startStore } from '@renderer/testing/store-fixture'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useChapterHumanizeBatch } from './use-humanize-batch'
@@ -16,6 +16,20 @@ test('a text that was changed while it was rewritten gets no de-AI version of it
   expect(store.chapters.map(({ humanizedContent }) => humanizedContent)).toEqual(['', '改写的旧句'])
   expect(batch.failures).toMatchObject([{ chapterId: 'c1', reason: expect.stringContaining('正文在处理期间有改动') }])
   expect(store.currentWorkspace.aiRuns).toMatchObject([{ output: { text: '改写的旧句' } }])
+})
+
+test('the batch goes on in its own work while another one is open', async () => {
+  const { store } = await startStore(libraryOf(3, 1), {
+    async humanizeTextCloud({ text }) {
+      store.selectProject('p2')
+      return { success: true, result: { text: `改写的${text}`, provider: '' } }
+    },
+  })
+  const batch = useChapterHumanizeBatch()
+  await batch.start({ targetMode: 'all', rangeStart: 1, rangeEnd: 3, concurrency: 1 })
+  expect(batch.progress).toMatchObject({ succeeded: 3, stopped: false })
+  const versions = store.getProjectWorkspace('p1').chapters.map(({ humanizedContent }) => humanizedContent)
+  expect(versions).toEqual(['改写的正文1', '改写的正文2', '改写的正文3'])
 })
 
 test('a question in place of a de-AI version is kept for the author, and not written', async () => {

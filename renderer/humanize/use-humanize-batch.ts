@@ -57,12 +57,10 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
 
   async function saveChapterResult(projectId: string, chapterId: string, source: string, text: string): Promise<void> {
     store.flushEditorContent()
-    const present = await store.readChapterWithBody(chapterId, projectId)
-    if (store.selectedProjectId !== projectId) throw new Error('处理期间已切换项目，未写入该集结果')
-    const chapter = store.chapters.find(({ id }) => id === chapterId)
+    const chapter = await store.readChapterWithBody(chapterId, projectId)
     if (!chapter) throw new Error('对应章节已不存在，未写入结果')
     if (isVersionChanged(chapter)) throw new Error(KEPT_VERSION)
-    if (getPlainTextFromEditorContent(present?.content) !== source) throw new Error(SOURCE_CHANGED)
+    if (getPlainTextFromEditorContent(chapter.content) !== source) throw new Error(SOURCE_CHANGED)
     const doubt = doubtAbout(text, { given: source })
     if (doubt) throw new Error(`${doubt}，没有写入去 AI 版`)
     const error = await storeHumanizedText(store, projectId, chapterId, text)
@@ -95,7 +93,8 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     return true
   }
 
-  const shouldStopIn = (project: ProjectRecord) => () => isStopping.value || store.selectedProjectId !== project.id
+  const shouldStopIn = (project: ProjectRecord) => () =>
+    isStopping.value || !store.projects.some(({ id }) => id === project.id)
 
   async function runTarget(project: ProjectRecord, target: Target, line: LinePause): Promise<void> {
     const repeating = { isFree: isFreeToRepeat, isStopped: shouldStopIn(project), patienceMs: ITEM_PATIENCE_MS }

@@ -46,13 +46,13 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
   async function handleGeneratePropImage(): Promise<void> {
     if (!editor.name) return void message.warning('请先填写道具名称')
     if (!kit.requireImageLine()) return
-    const { projectId, entityId } = editor.record
-      ? editor.save()
+    const owner = editor.record
+      ? await editor.save()
       : editor.ensureRecord('已先创建道具草稿，图片会自动保存到这个道具')
-    const prop = store.propItems.find(({ id }) => id === entityId)
-    if (!prop) return
+    const prop = store.propItems.find(({ id }) => id === owner?.entityId)
+    if (!prop || !owner) return
     try {
-      await generatePropImageForItem(kit, prop, projectId)
+      await generatePropImageForItem(kit, prop, owner.projectId)
       message.success('道具图片已生成')
     } catch (error) {
       if (isStopped(error)) message.info('道具图片生成已停止')

@@ -17,14 +17,15 @@ import { computed, proxyRefs, ref } from 'vue'
 import type { SceneDescriptions } from './description'
 import type { SceneFamilies } from './families'
 import { generateSceneImage, type SceneImageOrder } from './generation'
-import { captureSceneGenerationInput, findScene, requireOpenProject } from './generation-input'
+import { captureSceneGenerationInput, findScene } from './generation-input'
 
 export type SceneBatch = ReturnType<typeof useSceneBatch>
 
 /** The scene as it was at the start of the run; it is read again when its turn comes. */
 interface Job extends Pick<SceneImageOrder, 'scene' | 'mode' | 'art' | 'input'> {
-  /** Also what exists is made anew. */
+  /** Also a picture that exists is made anew, and a description where the author wants it. */
   isForced: boolean
+  isRewritten: boolean
 }
 
 /**
@@ -32,7 +33,7 @@ interface Job extends Pick<SceneImageOrder, 'scene' | 'mode' | 'art' | 'input'> 
  * host would refuse it, and the scene follows the project as it is now.
  */
 function inForce(kit: AssetKit, job: Job, scene: SceneLocationRecord): Pick<Job, 'art' | 'input'> {
-  const input = captureSceneGenerationInput(kit, scene)
+  const input = captureSceneGenerationInput(kit, scene, job.input.projectId)
   const inUse = [...enabledVisualStyleReferencePaths(input.profile, 'scene'), input.palette.imagePath]
   if (job.input.styleReferencePaths.every((path) => inUse.includes(path))) return job
   return { input, art: sceneArtGenerationContext(scene, input) }
@@ -49,7 +50,6 @@ async function runSceneBatchJob(
   const { mode, isForced } = job
   function current(): SceneLocationRecord {
     token.throwIfCanceled()
-    requireOpenProject(kit, projectId)
     const scene = findScene(kit, kit.ownerOf(job.scene.id, projectId))
     if (!scene) throw new Error(`${job.scene.name}不存在，无法生成`)
     return scene
@@ -58,17 +58,16 @@ async function runSceneBatchJob(
   /** The base may have got its description in this very run. */
   function styleOf(scene: SceneLocationRecord): Pick<Job, 'art' | 'input'> {
     const { art, input } = inForce(kit, job, scene)
-    const baseText = baseSceneOf(scene, kit.store.sceneLocations)?.visualDescription
+    const baseText = baseSceneOf(scene, kit.store.getProjectWorkspace(projectId).sceneLocations)?.visualDescription
     return { input, art: { ...art, sceneBaseVisualDescription: baseText || art.sceneBaseVisualDescription } }
   }
 
   const before = current()
   const { art, input } = styleOf(before)
+  // What was written since the start of the run stays.
   const isRewritten =
-    isForced &&
-    art.sceneArtDirection &&
+    job.isRewritten &&
     !isReferenceOnlyStyleMode(input.family) &&
-    // What was written since the start of the run stays.
     before.visualDescription === job.scene.visualDescription
   if (isRewritten || sceneLacksVisualDescription(before, input.family))
     await descriptions.generateVisualForScene(before, art, input, token)
@@ -85,6 +84,8 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
   const scopeFamilyId = ref('')
   const checkedFamilyIds = ref<string[]>([])
   const imageMode = ref<SceneImageMode>('single')
+  /** Whether the descriptions that are there are written anew. */
+  const rewrites = ref(false)
   /** The job that got its turn last. */
   const phase = ref('')
   const choice = computed(() => ({
@@ -94,6 +95,13 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
   }))
   const plans = computed(() => buildSceneBatchFamilyPlans(store, choice.value))
   const targets = computed(() => plans.value.flatMap(({ bases, derived }) => [...bases, ...derived]))
+  /** Only then is there anything to choose. */
+  const hasDescriptions = computed(() =>
+    plans.value.some(
+      ({ family, bases, derived }) =>
+        !isReferenceOnlyStyleMode(family) && [...bases, ...derived].some((scene) => scene.visualDescription.trim()),
+    ),
+  )
 
   function open(): void {
     const { opened } = families
@@ -101,13 +109,15 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
     scopeFamilyId.value = opened?.id ?? ''
     checkedFamilyIds.value = opened ? [opened.id] : []
     imageMode.value = 'single'
+    rewrites.value = false
     dialog.open()
   }
 
   function jobOf(scene: SceneLocationRecord): Job {
     const input = captureSceneGenerationInput(kit, scene)
     const art = sceneArtGenerationContext(scene, input)
-    return { scene, input, art, mode: imageMode.value, isForced: dialog.mode !== 'missing' }
+    const isForced = dialog.mode !== 'missing'
+    return { scene, input, art, mode: imageMode.value, isForced, isRewritten: isForced && rewrites.value }
   }
 
   /** All families go side by side through one gate. In each the bases come first. */
@@ -168,5 +178,16 @@ export function useSceneBatch(kit: AssetKit, families: SceneFamilies, descriptio
     )
   }
 
-  return proxyRefs({ dialog, scopeFamilyId, checkedFamilyIds, imageMode, phase, targets, open, start })
+  return proxyRefs({
+    dialog,
+    scopeFamilyId,
+    checkedFamilyIds,
+    imageMode,
+    rewrites,
+    hasDescriptions,
+    phase,
+    targets,
+    open,
+    start,
+  })
 }

@@ -76,7 +76,8 @@ export function useSceneDescriptions(kit: AssetKit, editor: SceneEditor) {
   async function generateForEditor(): Promise<void> {
     if (state.isRunning.value) return
     if (lacksNameOrDescription(editor.form)) return void message.warning('请先填写场景名称和说明，再生成视觉描述')
-    const scene = findScene(kit, editor.save())
+    const owner = await editor.save()
+    const scene = owner && findScene(kit, owner)
     if (!scene) return
     const requirement = editor.form.visualGenerationRequirement
     const input = captureSceneGenerationInput(kit, scene)

@@ -14,34 +14,36 @@ export function findScene({ store }: AssetKit, { projectId, entityId }: ImageOwn
   return store.getProjectWorkspace(projectId).sceneLocations.find(({ id }) => id === entityId)
 }
 
-export function requireOpenProject({ store }: AssetKit, projectId: string): void {
-  if (store.selectedProjectId !== projectId) throw new Error('项目已切换，已停止提交后续场景生成任务')
-}
-
-/** All that a scene's generation takes from the open project. Records are never changed, so later edits do not reach it. */
-export function captureSceneGenerationInput(kit: AssetKit, scene: SceneLocationRecord) {
+/** All that a scene's generation takes from its project. Records are never changed, so later edits do not reach it. */
+export function captureSceneGenerationInput(
+  kit: AssetKit,
+  scene: SceneLocationRecord,
+  projectId = kit.store.selectedProjectId,
+) {
   const { store } = kit
-  const { currentProject: project, appSettings: settings } = store
-  const profile = store.visualStyleProfile ?? null
-  const family = store.sceneFamilies.find(({ id }) => id === scene.familyId)
+  const { appSettings: settings } = store
+  const project = store.projects.find(({ id }) => id === projectId)
+  const workspace = store.getProjectWorkspace(projectId)
+  const { visualStyleProfile: profile, sceneLocations: scenes, worldviewEntries } = workspace
+  const family = workspace.sceneFamilies.find(({ id }) => id === scene.familyId)
   const palette = resolveEffectiveScenePalette(scene, family, profile)
-  const references = [...activeStyleReferencePaths(kit), palette.imagePath]
+  const references = [...activeStyleReferencePaths(kit, projectId), palette.imagePath]
   return {
-    projectId: store.selectedProjectId,
+    projectId,
     projectTitle: project?.title ?? '',
     projectGenre: project?.genre ?? '',
     projectKind: project?.projectKind,
     family,
     profile,
-    scenes: store.sceneLocations,
-    unifiedStylePrefix: store.sceneUnifiedPrefix.trim(),
+    scenes,
+    unifiedStylePrefix: workspace.sceneUnifiedPrefix.trim(),
     styleReferencePaths: getImageProviderPreset(settings.imageProvider).supportsImageReferences
       ? uniqueTrimmedList(references)
       : [],
     palette,
     settings: { ...settings },
-    autoMode: store.sceneGraphAutoModeEnabled,
-    worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-    worldviewEntries: pickFields(store.worldviewEntries.slice(0, MAX_WORLDVIEW_ENTRIES), 'type', 'title', 'content'),
+    autoMode: workspace.sceneGraphAutoModeEnabled,
+    worldviewTitles: worldviewEntries.map(({ title }) => title),
+    worldviewEntries: pickFields(worldviewEntries.slice(0, MAX_WORLDVIEW_ENTRIES), 'type', 'title', 'content'),
   }
 }

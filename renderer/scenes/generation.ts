@@ -18,7 +18,7 @@ import { buildSceneImagePromptFromVisual } from '@shared/scenes/image-prompt'
 import { isReferenceOnlyStyleMode } from '@shared/scenes/reference-only'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { errorMessage, finiteNumber, trimmedText } from '@shared/values'
-import { captureSceneGenerationInput, type GenerationInput, requireOpenProject } from './generation-input'
+import { captureSceneGenerationInput, type GenerationInput } from './generation-input'
 import { lacksNameOrDescription, type SceneEditor } from './scene-editor'
 import { buildSceneFormPayload } from './scene-form'
 
@@ -56,7 +56,7 @@ function requestOf({ scene, mode, art, input }: SceneImageOrder, base: { image?:
 /** One picture or one board of a scene, as a task of its own. Throws. */
 export function generateSceneImage(kit: AssetKit, order: SceneImageOrder): Promise<SceneGenerationOutcome> {
   const { scene, mode, input, form, parent } = order
-  const baseScene = baseSceneOf(scene, kit.store.sceneLocations)
+  const baseScene = baseSceneOf(scene, kit.store.getProjectWorkspace(input.projectId).sceneLocations)
   // The picture that a batch has made of the base may have been deleted since.
   const made = baseScene?.sceneImages.find((image) => image === order.baseImagePath)
   const base = baseScene && { image: made ?? baseScene.sceneImages[0] }
@@ -67,7 +67,6 @@ export function generateSceneImage(kit: AssetKit, order: SceneImageOrder): Promi
 
   async function request(task: ImageTask) {
     try {
-      requireOpenProject(kit, input.projectId)
       return { ...(await generateImage(kit, task, requestOf(order, base))), referenceSource }
     } catch (cause) {
       if (!task.token.canceled) console.warn('[scenes] scene image generation failed:', errorMessage(cause))
@@ -104,7 +103,7 @@ export async function handleGenerateSceneImage(kit: AssetKit, editor: SceneEdito
   if (!kit.requireImageLine()) return
   editor.ensureRecord('已先创建场景草稿，图片会生成后自动保存')
   // The host accepts references only from the family in which the scene is stored.
-  if (editor.record?.familyId !== form.familyId) editor.save()
+  if (editor.record?.familyId !== form.familyId && !(await editor.save())) return
   if (!editor.record) return
 
   const payload = buildSceneFormPayload(form, editor.id)

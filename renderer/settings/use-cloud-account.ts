@@ -9,7 +9,7 @@ import {
   setSharedCloudSession,
   sharedCloudSession,
 } from '@renderer/store/cloud-session'
-import { switchActiveTeam } from '@renderer/store/cloud-team'
+import { mayLeaveWork, switchActiveTeam } from '@renderer/store/cloud-team'
 import { supportedLines } from '@shared/cloud/supported-lines'
 import type { CloudModelCatalog } from '@shared/cloud/types'
 import { errorMessage } from '@shared/values'
@@ -70,21 +70,9 @@ export function useCloudAccount() {
       if (!catalog.value) await fetchLines({ silent: true })
     })
 
-  /** What the AI has begun was paid for, and its next step needs the login. */
-  async function mayLeaveWork(): Promise<boolean> {
-    const labels = new Set(store.runningAiTasks.map(({ label }) => `“${label}”`))
-    if (labels.size === 0) return true
-    return ask({
-      title: '退出登录？',
-      content: `${[...labels].join('、')}正在进行，现在退出可能收不到结果。`,
-      positiveText: '仍要退出',
-      danger: true,
-    })
-  }
-
   const signOut = () =>
     run('signOut', '退出云账号失败', async () => {
-      if (!(await mayLeaveWork())) return
+      if (!(await mayLeaveWork(store, ask, { title: '退出登录？', leave: '退出' }))) return
       await store.saveBeforeAccountChange()
       const answer = await platformApi.logoutDuskmere()
       if (!answer.success) throw new Error(answer.error)
@@ -94,7 +82,7 @@ export function useCloudAccount() {
 
   const switchTeam = (choice: string) =>
     run('team', '切换组织失败', async () => {
-      await switchActiveTeam(store, choice)
+      if (!(await switchActiveTeam(store, choice, ask))) return
       message.success('组织团队已切换')
       void fetchLines({ silent: true })
     })

@@ -1,9 +1,11 @@
 import { platformApi } from '@renderer/platform/api'
 import { whenAuthorIsThere } from '@renderer/platform/presence'
 import { withTimeLimit } from '@shared/async/waits'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { errorMessage, uniqueId } from '@shared/values'
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { payerChanges } from './account-resets'
+import { sharedCloudSession } from './cloud-session'
 import type { StoreCore } from './core'
 
 const DEFAULT_TIMEOUT_MS = 180_000
@@ -37,8 +39,8 @@ export interface AiTaskInput {
   isOneOrder?: boolean
   /** The page orders one item after the other. Once it has gone, nobody orders the rest. */
   isBatch?: boolean
-  /** Stops the work. Without it the task cannot be canceled. */
-  onCancel?: () => unknown
+  /** Stops the work. Without it the task cannot be canceled. It hears why, if the author has not asked for it. */
+  onCancel?: (reason?: string) => unknown
 }
 
 export interface AiTaskRun extends AiTaskInput {
@@ -53,11 +55,14 @@ export interface AiTaskRun extends AiTaskInput {
 export type AiTasks = ReturnType<typeof createAiTasks>
 
 const seconds = (ms: number) => Math.round(ms / 1000)
+/** Each label once: a batch has many tasks of one. */
+export const namesOfTasks = (tasks: Pick<AiTaskInput, 'label'>[]) =>
+  [...new Set(tasks.map(({ label }) => `“${label}”`))].join('、')
 const wholeCount = (value: number) => Math.max(0, Math.trunc(value) || 0)
 
-async function callCancelHandler({ onCancel }: AiTaskInput, failureLabel: string): Promise<void> {
+async function callCancelHandler({ onCancel }: AiTaskInput, failureLabel: string, reason?: string): Promise<void> {
   try {
-    await onCancel?.()
+    await onCancel?.(reason)
   } catch (error) {
     console.error(`[aiTasks] ${failureLabel}`, error)
   }
@@ -101,18 +106,24 @@ function createRegister() {
 }
 
 /** The AI work that the interface is doing or has just done. It lives in memory only. */
-export function createAiTasks({ state, resets }: StoreCore) {
+export function createAiTasks({ state, resets, notices }: StoreCore) {
   const register = createRegister()
   onScopeDispose(register.clear)
 
   const all = computed(() => [...register.runs.value.values()].sort((a, b) => b.startedAt - a.startedAt))
   const runningAiTasks = computed(() => all.value.filter(({ stage }) => stage === 'running'))
 
-  // Work of several steps would take its next one for the account that comes after.
+  /** Work of several steps would take its next one for the account or team that comes after. */
+  function endForPayer(runs: AiTaskRun[]): void {
+    for (const run of runs) void callCancelHandler(run, 'cancel handler failed:', PAYER_CHANGED)
+    // Whoever has signed out was asked, and the next author is not told of it.
+    if (runs.length > 0 && sharedCloudSession.value) notices.call(`${namesOfTasks(runs)}：${PAYER_CHANGED}`)
+  }
+
   resets.add(() => {
     const running = runningAiTasks.value
     register.clear()
-    for (const run of running) void callCancelHandler(run, 'cancel handler failed:')
+    endForPayer(running)
   })
 
   function begin(input: AiTaskInput) {
@@ -187,7 +198,9 @@ export function createAiTasks({ state, resets }: StoreCore) {
 
   onScopeDispose(
     payerChanges.add(() => {
-      for (const { key, isOneOrder } of runningAiTasks.value) if (!isOneOrder) cancelAiTask(key)
+      const ending = runningAiTasks.value.filter((run) => !run.isOneOrder && run.onCancel && !run.cancelRequested)
+      for (const run of ending) register.put({ ...run, cancelRequested: true })
+      endForPayer(ending)
     }),
   )
 

@@ -2,8 +2,10 @@ import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { PlatformApi } from '@shared/channels'
 import { type CloudProjectPreview, filterProjectsForActiveTeam } from '@shared/cloud/project-sync'
+import { PAYER_CHANGED } from '@shared/cloud/scope'
 import type { PublicSession } from '@shared/cloud/types'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { payerChanges } from './account-resets'
 import { loadWorkspaceCloudProjectPreviews, sharedCloudProjectPreviews } from './cloud-projects'
 import { loadSharedCloudSession, setSharedCloudSession, sharedCloudSession } from './cloud-session'
 import { switchActiveTeam } from './cloud-team'
@@ -69,12 +71,25 @@ it("hides only what is synced with the copy of another of the account's teams", 
   expect(shownIn(' ')).toEqual(projects)
 })
 
-it('sends what the open work could not send under the old team', async () => {
+it('asks before a change of the team ends running work, tells why it ended, and sends what the old team could not', async () => {
   const schedule = vi.fn<PlatformApi['scheduleWorkspaceCloudSync']>(async () => ({ success: true }))
   const { store } = await startStore(libraryOf(1), {
     setDuskmereScope: async () => ({ success: true, result: inTeam('other') }),
     scheduleWorkspaceCloudSync: schedule,
   })
-  await switchActiveTeam(store, 'organization::other')
+  const ask = vi.fn<(question: unknown) => Promise<boolean>>().mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  const told = vi.fn()
+  const onCancel = vi.fn()
+  store.onNotice(told)
+  store.registerManualTask({ key: 'draft', kind: 'chapter-draft', label: 'AI 生成初稿', onCancel })
+
+  expect(await switchActiveTeam(store, 'organization::other', ask)).toBe(false)
+  expect(sharedCloudSession.value?.activeTeamId).toBe('held')
+  await switchActiveTeam(store, 'organization::other', ask)
+  expect(ask).toHaveBeenCalledWith(expect.objectContaining({ content: expect.stringContaining('“AI 生成初稿”') }))
   expect(schedule).toHaveBeenCalledExactlyOnceWith({ reason: 'team-switched', projectId: 'p1', immediate: true })
+
+  payerChanges.call()
+  expect(onCancel).toHaveBeenCalledExactlyOnceWith(PAYER_CHANGED)
+  expect(told).toHaveBeenCalledExactlyOnceWith(`“AI 生成初稿”：${PAYER_CHANGED}`)
 })

@@ -1,8 +1,10 @@
 // The choice of the active team. A choice is one text: organization id and team id.
+import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { isTeamMembership } from '@shared/cloud/scope'
 import { uniqueBy } from '@shared/values'
 import { computed } from 'vue'
+import { namesOfTasks } from './ai-tasks'
 import { loadWorkspaceCloudProjectPreviews, refreshCloudSyncOverview } from './cloud-projects'
 import { setSharedCloudSession, sharedCloudSession } from './cloud-session'
 import type { AppStore } from './index'
@@ -23,8 +25,29 @@ export const activeTeamChoice = computed(() => {
   return session?.activeTeamId ? [session.activeOrganizationId, session.activeTeamId].join(SEPARATOR) : ''
 })
 
-/** Rejects with the host's text. What is cached for the old team goes with its session; the new one's is read. */
-export async function switchActiveTeam(store: AppStore, choice: string): Promise<void> {
+type Ask = (question: Question) => Promise<boolean>
+
+/** What the AI has begun was paid for, and its next step needs the login and the team. */
+export async function mayLeaveWork(
+  { runningAiTasks }: AppStore,
+  ask: Ask,
+  { title, leave }: { title: string; leave: string },
+): Promise<boolean> {
+  if (runningAiTasks.length === 0) return true
+  return ask({
+    title,
+    content: `${namesOfTasks(runningAiTasks)}正在进行，现在${leave}可能收不到结果。`,
+    positiveText: `仍要${leave}`,
+    danger: true,
+  })
+}
+
+/**
+ * False when the author would rather stay. Rejects with the host's text. What is cached for the old team goes with its
+ * session; the new one's is read.
+ */
+export async function switchActiveTeam(store: AppStore, choice: string, ask: Ask): Promise<boolean> {
+  if (!(await mayLeaveWork(store, ask, { title: '切换团队？', leave: '切换' }))) return false
   const [organizationId, teamId] = choice.split(SEPARATOR)
   await store.saveBeforeAccountChange()
   const answer = await platformApi.setDuskmereScope({
@@ -38,4 +61,5 @@ export async function switchActiveTeam(store: AppStore, choice: string): Promise
   const projectId = store.selectedProjectId
   if (projectId) void platformApi.scheduleWorkspaceCloudSync({ reason: 'team-switched', projectId, immediate: true })
   if (store.persistenceError) await store.persistWorkspace()
+  return true
 }

@@ -1,6 +1,7 @@
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
+import type { AskToContinue } from './kept-run'
 
 export interface ScriptSplitRunOptions {
   /** By default the open one. */
@@ -23,6 +24,7 @@ export interface ScriptSplitRunOptions {
   repairSegmentVideo?: number
   /** The documents as they were when the author ordered a run that begins later. What has changed since is kept. */
   orderedDocuments?: readonly ChapterParallelDocument[]
+  askToContinue?: AskToContinue
   resumeFineStoryboardDocument?: ChapterParallelDocument
   /** The words with which the author asked the assistant for the continuation. */
   userContinuationPrompt?: string

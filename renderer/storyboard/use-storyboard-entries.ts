@@ -1,4 +1,5 @@
 // What the studio's controls start for the storyboards of an episode.
+import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
@@ -10,6 +11,7 @@ import { useMessage } from 'naive-ui'
 import type { SplitConfigConfirmPayload } from './dialog/confirm'
 import { configOpening } from './dialog/opening'
 import { isScreenplayWorkflow } from './dialog/skills'
+import type { AskToContinue } from './kept-run'
 import { useDirectorScript } from './use-director-script'
 import { useScriptSplit } from './use-script-split'
 import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'
@@ -17,6 +19,7 @@ import { useScreenplayWorkflowEntry } from './workflow/use-screenplay-workflow'
 export function useStoryboardEntries() {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
   const { runScriptSplitForChapter, runScriptSplitBatch, repairStoryboardSegment } = useScriptSplit()
   const { runDirectorScriptForChapter, runDirectorScriptBatch } = useDirectorScript()
   const { handleScreenplayWorkflowConfirm } = useScreenplayWorkflowEntry()
@@ -27,6 +30,18 @@ export function useStoryboardEntries() {
     return chapterIds.flatMap((id) => store.chapters.find((chapter) => chapter.id === id) ?? [])
   }
 
+  const askToContinue: AskToContinue = async (results) => {
+    let isAnew = false
+    const isOrdered = await confirm({
+      title: '上次没有写完，接着写吗？',
+      content: `剧本、设置和补充要求都没有变，已收到的 ${results} 个部分可以直接接上，不再计费。从头开始会全部重新生成。`,
+      positiveText: '接着写',
+      negativeText: '从头开始',
+      acceptOther: () => (isAnew = true),
+    })
+    return isOrdered ? !isAnew : undefined
+  }
+
   function handleSplitConfigConfirm(config: SplitConfigConfirmPayload): void {
     const { mode, skill, modelKey, userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled } = config
     const chapters = takeTargets(config)
@@ -34,10 +49,11 @@ export function useStoryboardEntries() {
     if (!first) return
     const choices = { userPrompt, storyboardOptions, storyboardAutoSoftCheckEnabled }
     if (isScreenplayWorkflow(mode)) {
-      handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt).catch((error) =>
+      handleScreenplayWorkflowConfirm(mode, first, skill, modelKey, userPrompt, askToContinue).catch((error) =>
         message.error(errorMessage(error, '剧本全流程执行失败')),
       )
-    } else if (config.targetMode === 'current') void runScriptSplitForChapter(first, skill, modelKey, choices)
+    } else if (config.targetMode === 'current')
+      void runScriptSplitForChapter(first, skill, modelKey, { ...choices, askToContinue })
     else void runScriptSplitBatch(chapters, skill, modelKey, config.concurrency, choices)
   }
 

@@ -1,4 +1,5 @@
 import { whileAwaited } from '@renderer/ai/awaited'
+import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
@@ -6,16 +7,24 @@ import { createKeptList } from '@renderer/store/kept-list'
 import { asText, errorMessage, trimmedText } from '@shared/values'
 import { applyVisualStyleAnalysis } from '@shared/visual-style/analysis'
 import { normalizeVisualStyleProfile } from '@shared/visual-style/normalize-profile'
-import { adoptAnalyzedVisualStyle, MAX_STYLE_CONSTRAINT_LENGTH } from '@shared/visual-style/profile-changes'
+import {
+  adoptAnalyzedVisualStyle,
+  editVisualStyleTexts,
+  MAX_STYLE_CONSTRAINT_LENGTH,
+  type VisualStyleTextEdits,
+} from '@shared/visual-style/profile-changes'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed, ref, shallowRef, watch } from 'vue'
+import { changedTexts, profileTexts, textsWrittenSince } from './profile-texts'
 import { NO_PROJECT } from './wording'
 
 export interface AnalysisDraft {
   /** The project's. */
   id: string
   profile: VisualStyleProfile
+  /** The project's, as the analysis began with it. */
+  before: VisualStyleProfile
   modelLabel: string
 }
 
@@ -24,7 +33,10 @@ const taskKeyOf = (projectId: string) => `visual-style-analysis:${projectId}`
 // An analysis is paid for and takes a while: its result waits for the author, whatever is open by then.
 const keptDrafts = createKeptList('plotvane:unsaved-style-analyses', (stored): AnalysisDraft | undefined => {
   const profile = normalizeVisualStyleProfile(stored.profile)
-  return profile ? { id: asText(stored.id), profile, modelLabel: asText(stored.modelLabel) } : undefined
+  if (!profile) return undefined
+  // One of an earlier version does not say: there, whatever differs may be the author's.
+  const before = normalizeVisualStyleProfile(stored.before) ?? profile
+  return { id: asText(stored.id), profile, before, modelLabel: asText(stored.modelLabel) }
 })
 const drafts = shallowRef<readonly AnalysisDraft[]>()
 const isDraftShown = ref(false)
@@ -48,6 +60,7 @@ function forgetDraft(projectId: string): void {
 export function useStyleAnalysis() {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
   const customProfile = computed(() =>
     store.visualStyleProfile?.presetId === CUSTOM_VISUAL_STYLE_PRESET_ID ? store.visualStyleProfile : null,
   )
@@ -83,7 +96,7 @@ export function useStyleAnalysis() {
     )
     if (!answer.success) throw new Error(answer.error || '视觉圣经分析失败')
     const profile = applyVisualStyleAnalysis(current, answer.analysis, styleConstraint)
-    return { id, profile, modelLabel: answer.modelLabel || answer.model || 'GPT 多图视觉模型' }
+    return { id, profile, before: current, modelLabel: answer.modelLabel || answer.model || 'GPT 多图视觉模型' }
   }
 
   async function analyzeCustomVisualStyle(): Promise<void> {
@@ -105,14 +118,30 @@ export function useStyleAnalysis() {
     }
   }
 
-  function saveAnalysisDraft(): void {
-    if (!draft.value) return
-    const { id, profile, modelLabel } = draft.value
-    const analyzed = { ...profile, styleConstraint: writtenConstraint() }
-    store.updateVisualStyleProfile(adoptAnalyzedVisualStyle(analyzed, customProfile.value))
-    forgetDraft(id)
+  /** Asks where the author has written a text himself since the analysis began. */
+  async function saveAnalysisDraft(): Promise<void> {
+    const [shown, current] = [draft.value, customProfile.value]
+    if (!shown || !current) return
+    const own = textsWrittenSince(shown.before, current, shown.profile)
+    let kept: VisualStyleTextEdits | undefined
+    const question = {
+      title: '这些内容在分析之后改过',
+      content: own.map(({ label, now, late }) => `${label}\n现在的内容：${now}\n分析写的：${late}`).join('\n\n'),
+      positiveText: '换成分析写的',
+      negativeText: '保留我写的',
+      acceptOther() {
+        kept = changedTexts(profileTexts(shown.before), profileTexts(current))
+        return true
+      },
+    }
+    if (own.length > 0 && !(await confirm(question))) return
+    if (draft.value !== shown) return
+    const analyzed = { ...shown.profile, styleConstraint: writtenConstraint() }
+    const adopted = adoptAnalyzedVisualStyle(analyzed, customProfile.value)
+    store.updateVisualStyleProfile(kept ? editVisualStyleTexts(adopted, kept) : adopted)
+    forgetDraft(shown.id)
     isDraftShown.value = false
-    message.success(`已保存由 ${modelLabel} 分析生成的视觉圣经`)
+    message.success(`已保存由 ${shown.modelLabel} 分析生成的视觉圣经`)
   }
 
   return {

@@ -5,8 +5,8 @@ import type { VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/
 export interface ProfileText {
   label: string
   text: string
-  /** Without one, it holds for every kind of asset. */
-  scope?: VisualStyleScope
+  /** The kinds of asset whose pictures or descriptions read it. */
+  scopes: readonly VisualStyleScope[]
   writeTo(edits: VisualStyleTextEdits, text: string): void
 }
 
@@ -25,17 +25,22 @@ const CHARACTER_LABELS = [
 ] as const
 
 export function profileTexts(profile: VisualStyleProfile): ProfileText[] {
-  const own = (field: 'sharedPrompt' | 'negativePrompt' | 'propPrompt', label: string): ProfileText => ({
+  const own = (
+    field: 'sharedPrompt' | 'negativePrompt' | 'propPrompt',
+    label: string,
+    scopes: readonly VisualStyleScope[],
+  ): ProfileText => ({
     label,
+    scopes,
     text: profile[field],
     writeTo: (edits, text) => (edits[field] = text),
   })
   return [
-    own('sharedPrompt', '共享视觉风格'),
+    own('sharedPrompt', '共享视觉风格', ['scene', 'prop']),
     ...CHARACTER_LABELS.map(
       ([field, label]): ProfileText => ({
         label,
-        scope: 'character',
+        scopes: ['character'],
         text: profile.character[field],
         writeTo: (edits, text) => (edits.character = { ...edits.character, [field]: text }),
       }),
@@ -43,13 +48,13 @@ export function profileTexts(profile: VisualStyleProfile): ProfileText[] {
     ...SCENE_LABELS.map(
       ([field, label]): ProfileText => ({
         label,
-        scope: 'scene',
+        scopes: ['scene'],
         text: profile.scene[field],
         writeTo: (edits, text) => (edits.scene = { ...edits.scene, [field]: text }),
       }),
     ),
-    { ...own('propPrompt', '道具风格'), scope: 'prop' },
-    own('negativePrompt', '负面约束'),
+    own('propPrompt', '道具风格', ['prop']),
+    own('negativePrompt', '负面约束', ['scene', 'prop']),
   ]
 }
 
@@ -58,4 +63,14 @@ export function changedTexts(opened: readonly ProfileText[], form: readonly Prof
   const edits: VisualStyleTextEdits = {}
   for (const [index, { text, writeTo }] of form.entries()) if (text !== opened[index]?.text) writeTo(edits, text)
   return edits
+}
+
+/** The texts that the author has written since `before`, and that `late` would replace. */
+export function textsWrittenSince(before: VisualStyleProfile, now: VisualStyleProfile, late: VisualStyleProfile) {
+  const [old, answer] = [profileTexts(before), profileTexts(late)]
+  return profileTexts(now).flatMap(({ label, text }, at) => {
+    const lateText = answer[at]?.text ?? ''
+    const isOwn = text.trim() && text !== old[at]?.text && text !== lateText
+    return isOwn ? [{ label, now: text, late: lateText }] : []
+  })
 }

@@ -3,6 +3,7 @@ import { type TrackedRun, trackAi } from '@renderer/ai/tracked'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { errorMessage, nowIso } from '@shared/values'
+import { withPalettePicture } from '@shared/visual-style/profile-changes'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleRenderMode } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
 import { computed } from 'vue'
@@ -25,9 +26,11 @@ export function useProjectPalette() {
     signal.addEventListener('abort', () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined))
     const order = { settings: store.appSettings, projectId, prompt, renderMode, clientTaskId }
     const paletteOf = { entityType: 'visual_style_profile', entityId: '' } as const
-    await drawPalette({ ...order, paletteOf }, '图片模型没有返回色卡图片').finally(() => {
+    const imagePath = await drawPalette({ ...order, paletteOf }, '图片模型没有返回色卡图片').finally(() => {
       if (signal.aborted) throw new AiCanceledError()
     })
+    // The host has listed it, but a style that this page is about to save does not know it yet.
+    store.updateVisualStyleProfileInProject(projectId, (profile) => withPalettePicture(profile, prompt, imagePath))
   }
 
   async function generateProjectPalette(): Promise<void> {

@@ -10,7 +10,7 @@ const STAGES = [
   '- 他说：走，于是众人散去',
   '* 3年后重逢',
   'Evidence Refs：',
-  '- 第3章：他拒绝了提亲',
+  '- 第3章：他拒绝了提亲；她、他都没有回头',
   '</STAGE>',
   '<stage id="2">',
   'TITLE: “归来”',
@@ -41,7 +41,7 @@ it.each<[string, AdaptationTaskName, string, object]>([
           ...{ id: 'stage-1', title: '阶段 1', sourceChapterStart: 12, sourceChapterEnd: 30 },
           ...{ targetEpisodeStart: 105, targetEpisodeEnd: 120 },
           protagonistEvents: ['他说：走，于是众人散去', '3年后重逢'],
-          evidenceRefs: ['第3章：他拒绝了提亲'],
+          evidenceRefs: ['第3章：他拒绝了提亲；她、他都没有回头'],
         },
         {
           ...{ index: 2, title: '归来', goal: '夺回账本\n还要让对方认账' },

@@ -5,7 +5,7 @@ import type { ADAPTATION_TASK_NAMES } from '../ai/task-kinds'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 import { finiteNumber, type UnknownRecord } from '../values'
 import { type DraftFields, draftBlocks, parseDraftFields } from './draft-fields'
-import { clean, evidence, list } from './draft-values'
+import { clean, evidence, list, sentences } from './draft-values'
 import { protagonistRelationOf } from './result-compilers'
 import { ADAPTATION_CARD_FUNCTION_LABELS } from './run-labels'
 import { ADAPTATION_CARD_FUNCTIONS, type AdaptationCardFunction } from './run-types'
@@ -51,6 +51,7 @@ const members = <T>(read: (value: unknown) => T, fields: DraftFields, names: rea
 
 const texts = (fields: DraftFields, ...names: string[]) => members(clean, fields, names)
 const lists = (fields: DraftFields, ...names: string[]) => members(list, fields, names)
+const events = (fields: DraftFields, ...names: string[]) => members(sentences, fields, names)
 const evidenceOf = (fields: DraftFields) => evidence(fields.get('EVIDENCE_REFS'))
 
 function range(fields: DraftFields, label: string, fallback: [number, number]): [number, number] {
@@ -86,7 +87,7 @@ const stageOf = (fields: DraftFields, at: number) => ({
   ...ranges(fields, 80),
   ...texts(fields, 'startState', 'endState', 'goal', 'obstacle', 'personality', 'emotionalNeed'),
   ...texts(fields, 'turningPoint', 'stagePayoff', 'transitionHook'),
-  ...lists(fields, 'protagonistEvents', 'evidenceRefs'),
+  ...events(fields, 'protagonistEvents', 'evidenceRefs'),
 })
 
 const cardOf = (fields: DraftFields, at: number) => ({
@@ -104,7 +105,8 @@ const cardOf = (fields: DraftFields, at: number) => ({
   protagonistObstacle: text(fields, 'PROTAGONIST_OBSTACLE', 'CONFLICT'),
   protagonistResult: text(fields, 'PROTAGONIST_RESULT', 'RESULT'),
   result: text(fields, 'RESULT', 'PROTAGONIST_RESULT'),
-  ...lists(fields, 'storyBeats', 'dependencies', 'dependentCards', 'mergeCandidates'),
+  ...events(fields, 'storyBeats'),
+  ...lists(fields, 'dependencies', 'dependentCards', 'mergeCandidates'),
 })
 
 const characterOf = (fields: DraftFields, at: number) => ({
@@ -139,13 +141,14 @@ const toneOf = (fields: DraftFields) => ({
   humorLevel: number(fields, 'HUMOR_LEVEL', 0),
   romanceLevel: number(fields, 'ROMANCE_LEVEL', 0),
   darknessLevel: number(fields, 'DARKNESS_LEVEL', 0),
-  ...lists(fields, 'emotionalPalette', 'mustKeepRules', 'avoidRules', 'deviationWarnings'),
+  ...lists(fields, 'emotionalPalette'),
+  ...events(fields, 'mustKeepRules', 'avoidRules', 'deviationWarnings'),
   evidenceRefs: evidenceOf(fields),
 })
 
 const bookOf = (fields: DraftFields) => ({
   ...texts(fields, 'wholeBookSummary', 'protagonistArc', 'coverageNote'),
-  ...lists(fields, 'majorStoryLines', 'keyTurningPoints'),
+  ...events(fields, 'majorStoryLines', 'keyTurningPoints'),
   evidenceRefs: evidenceOf(fields),
 })
 

@@ -82,7 +82,9 @@ export function parseDraftFields(text: string): DraftFields {
       open = fieldKey(label)
       fields.set(open, value)
     } else if (open && line) {
-      fields.set(open, `${clean(fields.get(open))}\n${line.replace(LIST_ITEM, '')}`.trim())
+      const told = `${clean(fields.get(open))}\n${line.replace(LIST_ITEM, '')}`
+      // Also the only item of a list is a line of its own.
+      fields.set(open, LIST_ITEM.test(line) ? told : told.trim())
     }
   }
   return fields

@@ -11,6 +11,7 @@ export interface AdaptationEvidenceRef {
 const OUTER_QUOTES = /^['"“”]+|(?<!['"“”])['"“”]+$/g
 // Digits are a list mark only with a mark behind them: 3年后 and 1.5倍 keep theirs.
 const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
+const LINE_BREAK = /\r?\n/
 const MARKS_ONLY = /^[-*•\d.、)）\s]*$/
 const NUMBER = `(${UNIT_NUMBER_TOKEN_PATTERN})`
 const CHAPTER_MARKS = [`第\\s*${NUMBER}\\s*章`, 'chapter-(\\d+)', `^${NUMBER}\\s*(?:章|(?=[:：|-]|$))`].map(
@@ -19,18 +20,29 @@ const CHAPTER_MARKS = [`第\\s*${NUMBER}\\s*章`, 'chapter-(\\d+)', `^${NUMBER}\
 
 export function clean(value: unknown): string {
   return String(value ?? '')
+    .trim()
     .replace(OUTER_QUOTES, '')
     .trim()
 }
 
 export const withoutListMarks = (item: string): string => item.trim().replace(LIST_MARKS, '')
 
-export function list(value: unknown): string[] {
-  if (Array.isArray(value)) return value.flatMap(list)
-  return clean(value)
-    .split(/\r?\n|[；;、]/)
+const itemsOf = (text: string, separators: RegExp): string[] =>
+  text
+    .split(separators)
     .map(withoutListMarks)
     .filter((item) => !MARKS_ONLY.test(item))
+
+/** Names and ids: models write several in one line. */
+export function list(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap(list)
+  return itemsOf(clean(value), /\r?\n|[；;、]/)
+}
+
+/** Events and the like: in a list, each is told whole, with all its marks. */
+export function sentences(value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap((item) => itemsOf(clean(item), LINE_BREAK))
+  return itemsOf(clean(value), LINE_BREAK.test(String(value)) ? LINE_BREAK : /[；;]/)
 }
 
 function evidenceOf(item: string): AdaptationEvidenceRef {
@@ -42,7 +54,7 @@ function evidenceOf(item: string): AdaptationEvidenceRef {
 }
 
 export function evidence(value: unknown): AdaptationEvidenceRef[] {
-  return list(value)
+  return sentences(value)
     .map(evidenceOf)
     .filter(({ chapterId, reason }) => chapterId && reason)
 }

@@ -6,7 +6,7 @@ import {
   normalizeStoryBeats,
 } from './plot-cards'
 import { normalizeCandidate, normalizeStageCandidate } from './stages'
-import { normalizeBookUnderstanding, normalizeToneProfile, toneInstruction } from './tone'
+import { answeredToneProfile, normalizeBookUnderstanding, normalizeToneProfile, toneInstruction } from './tone'
 
 const stage = normalizeStageCandidate(
   { id: 's', sourceChapterStart: 101, sourceChapterEnd: 110, targetEpisodeStart: 11, targetEpisodeEnd: 20 },
@@ -91,6 +91,9 @@ it('links the main line past branches and omitted cards, in the order of the sta
 })
 
 it('has a tone for any record, a book memory only for one that says something', () => {
+  const mustKeepRules = Array.from({ length: 12 }, (_, at) => `规则${at + 1}`)
+  expect(normalizeToneProfile({ mustKeepRules })?.mustKeepRules).toEqual(mustKeepRules)
+  expect(answeredToneProfile({ mustKeepRules })?.mustKeepRules).toHaveLength(8)
   const tone = normalizeToneProfile({})
   expect(tone).toMatchObject({ coreTone: '', humorLevel: 0, version: 1, status: 'candidate' })
   expect(toneInstruction(tone)).toContain('\n必须遵守：\n避免跑偏：\n')

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { evidence, list } from './draft-values'
+import { evidence, list, sentences } from './draft-values'
 import { compileCardResult, compileCharacterResult, compileStageResult } from './result-compilers'
 
 it('takes list marks and chapter numbers off, but no number that belongs to the text', () => {
@@ -8,6 +8,21 @@ it('takes list marks and chapter numbers off, but no number that belongs to the 
     { chapterId: 'chapter-105', chapterNumber: 105, reason: '拒婚' },
     { chapterId: '他一怒拒婚', reason: '他一怒拒婚' },
     { chapterId: 'chapter-7', chapterNumber: 7, reason: '重逢' },
+  ])
+})
+
+it('leaves what happens in a list whole, and tells names and inline events apart', () => {
+  const event = '大屏幕放出秦立成倒废液、伪造借条的证据；众人哗然'
+  const { cards } = compileCardResult({ cards: [{ storyBeats: [`1. ${event}`, '他走了'] }] }, {})
+  const { stages } = compileStageResult({ stages: [{ protagonistEvents: [event], evidenceRefs: [event] }] }, {})
+  expect([cards[0]?.storyBeats, stages[0]?.protagonistEvents, stages[0]?.evidenceRefs]).toEqual([
+    [event, '他走了'],
+    [event],
+    [event],
+  ])
+  expect([sentences('拒婚、离家；重逢'), list(['阿青、老六'])]).toEqual([
+    ['拒婚、离家', '重逢'],
+    ['阿青', '老六'],
   ])
 })
 

@@ -1,7 +1,7 @@
 // Brings the results of the adaptation steps into their final shape: ids, episode ranges and links.
 import { parseUnitNumberToken } from '../text/unit-numbers'
 import { finiteNumber, isRecord, recordList, type UnknownRecord } from '../values'
-import { clean, evidence, list } from './draft-values'
+import { clean, evidence, list, sentences } from './draft-values'
 import { ADAPTATION_PROTAGONIST_RELATION_LABELS } from './run-labels'
 import { ADAPTATION_PROTAGONIST_RELATIONS, type AdaptationProtagonistRelation } from './run-types'
 import { stageKey } from './stage-reference'
@@ -40,8 +40,8 @@ export function compileStageResult(result: UnknownRecord, context: UnknownRecord
     ...stage,
     id: clean(stage.id) || `stage-${at + 1}`,
     index: at + 1,
-    protagonistEvents: list(stage.protagonistEvents),
-    evidenceRefs: list(stage.evidenceRefs),
+    protagonistEvents: sentences(stage.protagonistEvents),
+    evidenceRefs: sentences(stage.evidenceRefs),
     targetEpisodeStart: finiteNumber(stage.targetEpisodeStart) || at * step + 1,
     targetEpisodeEnd: finiteNumber(stage.targetEpisodeEnd) || (at === given.length - 1 ? target : (at + 1) * step),
   }))
@@ -69,7 +69,7 @@ export function compileCardResult(result: UnknownRecord, context: UnknownRecord)
   const cards = recordList(result.cards).map((card, at) => {
     const stage = isRecord(context.focusStage) ? context.focusStage : stageOfCard(card, at, stages)
     const stageId = clean(stage?.id) || clean(card.stageId) || 'stage-unknown'
-    const beats = list(card.storyBeats)
+    const beats = sentences(card.storyBeats)
     return {
       ...card,
       stageId,

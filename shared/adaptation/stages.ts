@@ -12,7 +12,7 @@ import {
 import { evidenceRefs } from './draft-values'
 import { ADAPTATION_ITEM_STATUSES, type AdaptationLeadCandidate, type AdaptationStage } from './run-types'
 
-const MAX_PROTAGONIST_EVENTS = 8
+const MAX_ANSWERED_EVENTS = 8
 
 /** A count from 1. */
 export const ordinal = (value: unknown, fallback = 1): number => Math.max(1, finiteNumber(value) ?? fallback)
@@ -58,10 +58,16 @@ export function normalizeStageCandidate(value: unknown, position: number): Adapt
     stagePayoff: scalarText(stage.stagePayoff),
     transitionHook: scalarText(stage.transitionHook),
     protagonistEvents: Array.isArray(stage.protagonistEvents)
-      ? scalarTextList(stage.protagonistEvents, MAX_PROTAGONIST_EVENTS)
+      ? scalarTextList(stage.protagonistEvents)
       : [goal || turningPoint].filter(Boolean),
     evidenceRefs: idTextList(stage.evidenceRefs),
     status: choice(stage.status, ADAPTATION_ITEM_STATUSES, 'candidate'),
     userNote: scalarText(stage.userNote),
   }
+}
+
+/** As a model has answered it. What the author adds is not counted. */
+export function answeredStage(value: unknown, position: number): AdaptationStage {
+  const stage = normalizeStageCandidate(value, position)
+  return { ...stage, protagonistEvents: stage.protagonistEvents.slice(0, MAX_ANSWERED_EVENTS) }
 }

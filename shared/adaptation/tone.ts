@@ -12,7 +12,7 @@ export function normalizeToneProfile(value: unknown): AdaptationToneProfile | un
     coreTone: scalarText(value.coreTone),
     genrePromise: scalarText(value.genrePromise),
     audiencePromise: scalarText(value.audiencePromise),
-    emotionalPalette: scalarTextList(value.emotionalPalette, 8),
+    emotionalPalette: scalarTextList(value.emotionalPalette),
     narrativeVoice: scalarText(value.narrativeVoice),
     pacing: scalarText(value.pacing),
     conflictTemperature: scalarText(value.conflictTemperature),
@@ -20,14 +20,28 @@ export function normalizeToneProfile(value: unknown): AdaptationToneProfile | un
     humorLevel: level(value.humorLevel),
     romanceLevel: level(value.romanceLevel),
     darknessLevel: level(value.darknessLevel),
-    mustKeepRules: scalarTextList(value.mustKeepRules, 8),
-    avoidRules: scalarTextList(value.avoidRules, 8),
-    deviationWarnings: scalarTextList(value.deviationWarnings, 6),
+    mustKeepRules: scalarTextList(value.mustKeepRules),
+    avoidRules: scalarTextList(value.avoidRules),
+    deviationWarnings: scalarTextList(value.deviationWarnings),
     evidenceRefs: completeEvidenceRefs(value.evidenceRefs),
     userNote: scalarText(value.userNote),
     version: ordinal(value.version),
     status: choice(value.status, ADAPTATION_ITEM_STATUSES, 'candidate'),
   }
+}
+
+/** As a model has answered it. What the author adds is not counted. */
+export function answeredToneProfile(value: unknown): AdaptationToneProfile | undefined {
+  const tone = normalizeToneProfile(value)
+  return (
+    tone && {
+      ...tone,
+      emotionalPalette: tone.emotionalPalette.slice(0, 8),
+      mustKeepRules: tone.mustKeepRules.slice(0, 8),
+      avoidRules: tone.avoidRules.slice(0, 8),
+      deviationWarnings: tone.deviationWarnings.slice(0, 6),
+    }
+  )
 }
 
 /** Nothing when the value neither sums the book up nor proves anything of it. */

@@ -41,6 +41,7 @@ const LINE_FAULTS = [
   /超时|timeout|timed\s*out/i,
   /(?:请求|写作流|等待)超过\s*\d+\s*秒/,
   /检查网络|网络(?:连接|错误|异常|中断|不通)|network\s*(?:error|connection)|fetch failed|socket|econnreset|epipe|connection reset/i,
+  /^terminated$/,
   /(?:stream disconnected|upstream response stream ended) before completion/i,
 ]
 

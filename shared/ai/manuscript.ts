@@ -129,6 +129,11 @@ function setOffText(reply: string, own: string): string {
 const DOCUMENT_FENCE = /^(?:(?!#)[^\n`]*\n)*```[\w-]*[ \t]*\r?\n(#[\s\S]*)\n```(?:\n(?!#)[^`]*)?$/
 
 /** In prose such a line may be the author's. */
+const DOCUMENT_PREAMBLES = [
+  ...PREAMBLES,
+  /^(?:(?:Sure|Certainly|Of course|Okay)\b|Here(?:['’]s| is| are) )[^“”"]{0,160}[:.!]$/i,
+  /^(?:好的|当然|没问题|明白|收到|以下|下面|这是)[^“”"「]{0,80}(?:分镜|镜头|拆分)[^“”"「]{0,40}[：:。！!]$/,
+]
 const DOCUMENT_END_NOTES = [...END_NOTES, /^以上(?:就?是|为)[^“”]*(?:分镜|视频|镜头)[^“”]*$/]
 
 /** A document keeps its Markdown, but neither the fence around it nor what was said before and after. */
@@ -137,7 +142,7 @@ export function readDocument(reply: string): string {
   const lines = (DOCUMENT_FENCE.exec(text)?.[1] ?? text).split(/\r?\n/)
   const isChat = (patterns: readonly RegExp[]) => (line: string) =>
     /^(?:\s*|-{3,})$/.test(line) || patterns.some((pattern) => pattern.test(toSimplified(line.trim())))
-  const first = lines.findIndex((line) => !isChat(PREAMBLES)(line))
+  const first = lines.findIndex((line) => !isChat(DOCUMENT_PREAMBLES)(line))
   return lines
     .slice(Math.max(first, 0), lines.findLastIndex((line) => !isChat(DOCUMENT_END_NOTES)(line)) + 1)
     .join('\n')

@@ -1,15 +1,23 @@
 import type { CanvasAssetReference } from './asset-reference'
 
+/** Whom and what one segment of a storyboard shows. */
+export interface CanvasStoryboardSegment {
+  video: number
+  /** The ids of the characters, those without a picture too. */
+  people: string[]
+  /** One for each character, scene and prop. */
+  pictures: CanvasAssetReference[]
+  /** The names that several assets bear, so that none was taken. */
+  unclear: string[]
+}
+
 /** What the project says of a storyboard's cards, beside its text. */
 export interface CanvasStoryboardContext {
   /** Absent where the storyboard leaves it open. */
   ratio?: string
   /** Of each segment, in seconds. A segment can name its own. */
   duration?: number
-  /** The names of all characters, those without a picture too. */
-  people?: string[]
-  /** The pictures that the author has chosen for a segment, in place of an asset's first. */
-  chosenImages?: { video: number; assetId: string }[]
+  segments?: CanvasStoryboardSegment[]
 }
 
 /** What the host hands the canvas page with an automatic storyboard. */

@@ -16,7 +16,14 @@ it.each<[string, string, string, string, string?]>([
   ],
   ['the same once more', body('新', '乙', '丙', '续'), body('甲', '乙', '丙', '续'), body('新', '乙', '丙', '续')],
   ['one paragraph', body('新', '乙', '改'), body('甲', '乙', '丙一'), body('新', '乙', '丙一'), body('甲', '乙', '改')],
-  ['what was removed', body('甲'), body('甲', '乙', '丁', '丙'), body('甲', '乙', '丁', '丙'), body('甲')],
+  ['what was removed', body('甲'), body('甲', '乙', '丁', '丙'), body('甲', '乙', '丁', '丙'), body('甲', '丁')],
+  [
+    'a paragraph behind which somebody wrote on',
+    body('甲', '乙', '灯灭了。'),
+    body('新', '乙', '前', '丙一', '丁', '戊'),
+    body('新', '乙', '前', '丙一', '丁', '戊'),
+    body('新', '乙', '前', '灯灭了。', '丁', '戊'),
+  ],
   ['a list', `${body('甲', '乙')}${LIST}`, body('甲<br>一', '乙', '丙'), `${body('甲<br>一', '乙')}${LIST}`],
 ])('merges edits of %s', (_what, own, now, text, contested) => {
   const merged = mergedBody({ base, own }, now)

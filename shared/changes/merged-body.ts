@@ -56,7 +56,7 @@ interface EditedText {
 }
 
 export interface MergedBody extends EditedText {
-  /** The base with those of the changes that have no place: somebody else has changed these paragraphs, too. */
+  /** The text as it stands now, with those changes that would replace a paragraph that somebody else has changed, too. */
   contested?: EditedText
 }
 
@@ -69,6 +69,48 @@ function withEdits(base: string[], edits: Edit[]): string {
     place = edit.end
   }
   return [...blocks, ...base.slice(place)].join('')
+}
+
+/** How many letters two paragraphs have in common at their beginning and their end. */
+function likeness(one: string, other: string): number {
+  const shorter = Math.min(one.length, other.length)
+  let start = 0
+  while (start < shorter && one[start] === other[start]) start++
+  let end = 0
+  while (end < shorter - start && one.at(-1 - end) === other.at(-1 - end)) end++
+  return start + end
+}
+
+/** The edit of each single paragraph, apart from new ones around it. Where some were joined, it stays whole. */
+function byParagraph(edit: Edit, before: string[]): Edit[] {
+  const { start, end, blocks } = edit
+  if (blocks.length < end - start) return [edit]
+  let next = 0
+  const edits = before.slice(start, end).flatMap((paragraph, index): Edit[] => {
+    const place = start + index
+    const candidates = blocks.slice(next, blocks.length - (end - place) + 1)
+    const alike = candidates.map((block) => likeness(paragraph, block))
+    const at = next + alike.indexOf(Math.max(...alike))
+    const added = blocks.slice(next, at)
+    next = at + 1
+    return [
+      { start: place, end: place, blocks: added },
+      { start: place, end: place + 1, blocks: blocks.slice(at, next) },
+    ]
+  })
+  return [...edits, { start: end, end, blocks: blocks.slice(next) }]
+}
+
+/** Only the paragraphs themselves are replaced: what was written between them follows. */
+function withReplacements(before: string[], written: Edit[], contested: Edit[]): string {
+  const kept = written
+    .flatMap((edit) => byParagraph(edit, before))
+    .flatMap((edit) => {
+      const replacing = contested.find((other) => overlap(edit, other))
+      if (!replacing) return edit
+      return edit.start === edit.end ? { ...edit, start: replacing.end, end: replacing.end } : []
+    })
+  return withEdits(before, [...kept, ...contested])
 }
 
 /** The text of a chapter as it stands now, with a change made to an earlier one. Nothing where they are too far apart. */
@@ -84,7 +126,7 @@ export function mergedBody({ base, own }: Change<string>, now: string): MergedBo
     text: withEdits(before, [...written, ...fitting]),
     editCount: fitting.length,
     ...(contested.length > 0 && {
-      contested: { text: withEdits(before, contested), editCount: contested.length },
+      contested: { text: withReplacements(before, written, contested), editCount: contested.length },
     }),
   }
 }

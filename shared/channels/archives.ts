@@ -2,16 +2,18 @@ import type { ImportMeta } from '@shared/archives/json-envelope'
 import type { ProjectArchiveModule } from '@shared/archives/modules'
 import type { ArchiveImportRequest, ProjectArchivePreview } from '@shared/archives/types'
 import type { UnknownRecord } from '@shared/values'
+import type { HostQuestion } from '@shared/web-edition/host-question'
 import { request } from './define'
 
 type AtPath = { filePath: string }
 
 /** All but the backup and the import of an archive ask for a file, and answer a closed dialog as a failure with `canceled`. */
 export const archivesRequests = {
-  exportProjectArchive: request<{ projectId: string; projectTitle?: string }, AtPath>(
-    'plotvane:export-project-archive',
-    '导出项目归档失败',
-  ),
+  exportProjectArchive: request<
+    { projectId: string; projectTitle?: string; agreedTo?: string },
+    AtPath,
+    { question: HostQuestion }
+  >('plotvane:export-project-archive', '导出项目归档失败'),
   inspectProjectArchive: request<{ modules?: ProjectArchiveModule[] }, AtPath & { preview: ProjectArchivePreview }>(
     'plotvane:inspect-project-archive',
     '无法读取项目归档包',

@@ -3,6 +3,8 @@ import { asRecord, isOneOf, trimmedText } from '@shared/values'
 import { mergeProfileGrounds, rankProfiles, readProfileGrounds } from './profile-grounds'
 import { type CharacterAgeProfile, type CharacterLifeStage, LIFE_STAGES } from './types'
 
+export const MAX_AGE_DESCRIPTION_LENGTH = 160
+
 // The first match wins: 未成年少年 is a teen, not an adult.
 const LIFE_STAGE_WORDS: readonly [RegExp, CharacterLifeStage][] = [
   [/幼儿|儿童|孩童|小孩/, 'child'],
@@ -26,7 +28,7 @@ export function createEmptyCharacterAgeProfile(): CharacterAgeProfile {
 export function normalizeCharacterAgeProfile(value: unknown): CharacterAgeProfile {
   const stored = asRecord(value)
   const lifeStage = normalizeLifeStage(stored.lifeStage)
-  const ageDescription = trimmedText(stored.ageDescription, 160)
+  const ageDescription = trimmedText(stored.ageDescription, MAX_AGE_DESCRIPTION_LENGTH)
   if (lifeStage === 'unknown' && !ageDescription) return createEmptyCharacterAgeProfile()
   return { lifeStage, ageDescription, ...readProfileGrounds(stored) }
 }

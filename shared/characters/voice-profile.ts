@@ -8,7 +8,7 @@ type VoiceTraits = Omit<CharacterVoiceProfile, keyof CharacterProfileGrounds>
 export const CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS = 21
 export const DEFAULT_VOICE_SAMPLE = '你好，我已经准备好了，接下来我会保持冷静。'
 
-const MAX_DESCRIPTION_LENGTH = 600
+export const MAX_VOICE_DESCRIPTION_LENGTH = 600
 const MAX_MERGED_TEXT_LENGTH = 240
 
 /** The fields that describe the sound, each with the words that lead it in a sentence. */
@@ -28,7 +28,7 @@ const TEXT_FIELDS = ['description', ...SOUND_PHRASES.map(([field]) => field), 's
 function readTraits(value: unknown): VoiceTraits {
   const stored = asRecord(value)
   return {
-    description: trimmedText(stored.description, MAX_DESCRIPTION_LENGTH),
+    description: trimmedText(stored.description, MAX_VOICE_DESCRIPTION_LENGTH),
     voiceAge: trimmedText(stored.voiceAge, 120),
     language: trimmedText(stored.language, 120),
     accent: trimmedText(stored.accent, 160),
@@ -66,7 +66,7 @@ export function normalizeCharacterVoiceProfile(value: unknown): CharacterVoicePr
   const grounds: CharacterProfileGrounds = saysAnything(traits)
     ? readProfileGrounds(asRecord(value))
     : { basis: 'unspecified', evidence: [], confidence: 0 }
-  traits.description ||= trimmedText(formatLegacyCharacterVoiceProfile(traits), MAX_DESCRIPTION_LENGTH)
+  traits.description ||= trimmedText(formatLegacyCharacterVoiceProfile(traits), MAX_VOICE_DESCRIPTION_LENGTH)
   return Object.assign(traits, grounds)
 }
 

@@ -226,7 +226,7 @@ export const DecompositionCommandSchema = z.discriminatedUnion(
     z.object({ operation: z.literal('create'), input: JobInputSchema }),
     z.object({ operation: z.literal('list'), projectId: id }),
     z.object({ operation: z.literal('repair-assets'), projectId: id }),
-    z.object({ operation: z.enum(['get', 'registry', 'records', 'issues', 'delete', 'run']), jobId: id }),
+    z.object({ operation: z.enum(['get', 'chapters', 'registry', 'records', 'issues', 'delete', 'run']), jobId: id }),
     z.object({ operation: z.literal('cards'), jobId: id, topic: topic.optional() }),
     z.object({ operation: z.literal('save-registry'), jobId: id, registry: AssetRegistrySchema }),
     JobControlSchema.extend({ operation: z.literal('control'), jobId: id }),

@@ -108,8 +108,6 @@ export interface JobHead extends Omit<JobInput, 'chapters' | 'range'> {
     baseRevision: number
   }
   activeAttemptId?: string
-  /** How often the model had answered when the latest package was opened. */
-  answersBefore?: number
   lastError?: string
   usage?: JobUsage
   /** Only jobs of an earlier version have one. */
@@ -184,6 +182,8 @@ export interface DecompositionResults {
   list: DecompositionJobSummary[]
   'repair-assets': AssetRepairResult
   get: DecompositionJob
+  /** As the job has read them. */
+  chapters: JobChapter[]
   registry: AssetRegistry
   records: DecompositionRecord[]
   issues: ReviewIssue[]

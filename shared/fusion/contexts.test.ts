@@ -1,6 +1,7 @@
 import { normalizeCharacter, normalizeRelationship } from '@shared/adaptation/characters'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import { normalizeStageCandidate } from '@shared/adaptation/stages'
+import { normalizeToneProfile } from '@shared/adaptation/tone'
 import { expect, test } from 'vitest'
 import { changeEpisode, changeGroup, ensureGroupAllocation, resolveFusionGroup } from './board'
 import { boardBefore, buildFusionContinuitySnapshot, withLedger } from './continuity'
@@ -58,6 +59,26 @@ test.each([
   [31, []],
 ])('episode %i gets the stages %j', (episode, expected) => {
   expect(compactFusionOutlineStages([...stages].reverse(), episode).map(({ id }) => id)).toEqual(expected)
+})
+
+test('what the author has written of a stage and of the tone is told whole', () => {
+  const wish = '灯船不能沉，'.repeat(60)
+  const mustKeepRules = [...'一二三四五六七八九', wish]
+  const board: FusionWorkspaceState = {
+    ...aBoard(),
+    adaptationStageContract: stages.map((stage) => ({ ...stage, goal: wish, protagonistEvents: mustKeepRules })),
+    adaptationToneProfile: normalizeToneProfile({ mustKeepRules }),
+  }
+  const evidence = episodeEvidenceOf(board, [])
+  const request = { projectId: 'p', board, episode: board.episodes[1]!, evidence, instruction: '' }
+  expect(buildFusionOutlinePromptContext(request)).toMatchObject({
+    adaptationStageContract: [{ goal: wish, protagonistEvents: mustKeepRules }],
+    adaptationToneProfile: { mustKeepRules },
+  })
+  expect(buildCompactFusionScriptContext({ ...request, current: board, episodeNumber: 2 })).toMatchObject({
+    adaptationStageContract: [{ goal: wish }],
+    adaptationToneProfile: { mustKeepRules },
+  })
 })
 
 test('chapters share the budget until it is used up, and a line is quoted once', () => {
@@ -257,10 +278,7 @@ test('the script context of episode 200 is hardly longer than that of episode 20
   let board: FusionWorkspaceState = {
     ...aBoard(200),
     adaptationStageContract: Array.from({ length: 20 }, (_, at) =>
-      normalizeStageCandidate(
-        { id: `s${at}`, targetEpisodeStart: at * 10 + 1, targetEpisodeEnd: at * 10 + 10, goal: text },
-        at,
-      ),
+      normalizeStageCandidate({ id: `s${at}`, targetEpisodeStart: at * 10 + 1, targetEpisodeEnd: at * 10 + 10 }, at),
     ),
     adaptationCharacterLedger: cast,
     adaptationRelationshipLedger: cast.slice(1).map(({ id }) => bond(cast[0]!.id, id, { description: text })),

@@ -1,7 +1,8 @@
 // Chooses from a project of any length what matters for one episode, and cuts it to a size that a prompt can hold.
 import type { AdaptationCharacter, AdaptationRelationship, AdaptationStage } from '@shared/adaptation/run-types'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
-import { compactExcerpt, compactFields, compactTail, compactText, compactTexts, mentionsCharacter } from './compact'
+import { pickFields } from '@shared/values'
+import { compactExcerpt, compactFields, compactTail, compactText, mentionsCharacter } from './compact'
 import { isWritten } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import type { FusionEpisodeSlot } from './types'
@@ -13,30 +14,14 @@ const DIALOGUE_QUOTE_LIMIT = 12
 const RELATIONSHIP_LIMIT = 16
 const PREVIOUS_EPISODES = 3
 
-const STAGE_LIMITS = {
-  title: 100,
-  startState: 240,
-  endState: 240,
-  goal: 240,
-  obstacle: 240,
-  personality: 160,
-  emotionalNeed: 180,
-  turningPoint: 240,
-  stagePayoff: 240,
-  transitionHook: 200,
-  userNote: 240,
-}
-
-function compactStage(stage: AdaptationStage) {
-  const { id, targetEpisodeStart, targetEpisodeEnd, protagonistEvents } = stage
-  return {
-    id,
-    targetEpisodeStart,
-    targetEpisodeEnd,
-    ...compactFields(stage, STAGE_LIMITS),
-    protagonistEvents: compactTexts(protagonistEvents, 220, 8),
-  }
-}
+/** Whole, as the author may have written it. */
+const told = (stages: readonly AdaptationStage[]) =>
+  pickFields(
+    stages,
+    ...(['id', 'title', 'targetEpisodeStart', 'targetEpisodeEnd', 'startState', 'endState', 'goal'] as const),
+    ...(['obstacle', 'personality', 'emotionalNeed', 'turningPoint', 'stagePayoff', 'transitionHook'] as const),
+    ...(['protagonistEvents', 'userNote'] as const),
+  )
 
 /** The stage of the episode; at its first and last episode also the stage beyond. */
 export function compactFusionOutlineStages(stages: readonly AdaptationStage[], episodeNumber: number) {
@@ -49,7 +34,7 @@ export function compactFusionOutlineStages(stages: readonly AdaptationStage[], e
   if (!current) return []
   const from = episodeNumber === current.targetEpisodeStart ? Math.max(0, at - 1) : at
   const to = episodeNumber === current.targetEpisodeEnd ? at + 1 : at
-  return ordered.slice(from, to + 1).map(compactStage)
+  return told(ordered.slice(from, to + 1))
 }
 
 export function compactFusionOutlineRelationships(

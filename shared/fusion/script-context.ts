@@ -24,17 +24,6 @@ const SCRIPT_DIALOGUE_LIMIT = 12
 const MERGE_LIMIT = 6
 const LIST_LIMIT = 8
 
-const STAGE_LIMITS = {
-  startState: 180,
-  endState: 180,
-  goal: 180,
-  obstacle: 180,
-  turningPoint: 180,
-  stagePayoff: 180,
-  transitionHook: 150,
-  userNote: 160,
-}
-
 /** Members that are no texts pass as they are. */
 export function compactSource(source: FusionSourceSnapshot, maxContent = 1000) {
   const { id, unitLabel, startUnit, endUnit, stageId, cardId, sourceChapterStart, sourceChapterEnd } = source
@@ -163,27 +152,11 @@ export function compactMerges(
     }))
 }
 
+/** Whole, as the author may have written it, without its evidence. */
 export function compactTone(tone: AdaptationToneProfile | null | undefined) {
   if (!tone) return null
-  const { humorLevel, romanceLevel, darknessLevel } = tone
-  return {
-    ...compactFields(tone, {
-      coreTone: 140,
-      genrePromise: 180,
-      audiencePromise: 180,
-      narrativeVoice: 180,
-      pacing: 160,
-      conflictTemperature: 100,
-      dialogueStyle: 160,
-      userNote: 160,
-    }),
-    emotionalPalette: compactTexts(tone.emotionalPalette, 80, 6),
-    humorLevel,
-    romanceLevel,
-    darknessLevel,
-    mustKeepRules: compactTexts(tone.mustKeepRules, 140, 6),
-    avoidRules: compactTexts(tone.avoidRules, 140, 6),
-  }
+  const { evidenceRefs, version, status, ...told } = tone
+  return told
 }
 
 /** What the episode takes up, and the line that it must not cross. */
@@ -279,13 +252,7 @@ export function buildCompactFusionScriptContext(request: FusionScriptRequest) {
   const wishes = slot?.draft?.instruction ?? ''
   const ownWishes = wishes.trim() === board.globalInstruction.trim() ? '' : wishes
   const stages = compactFusionOutlineStages(board.adaptationStageContract, episodeNumber).map(
-    ({ id, title, targetEpisodeStart, targetEpisodeEnd, ...texts }) => ({
-      id,
-      title,
-      targetEpisodeStart,
-      targetEpisodeEnd,
-      ...compactFields(texts, STAGE_LIMITS),
-    }),
+    ({ personality, emotionalNeed, protagonistEvents, ...stage }) => stage,
   )
   const stageIds = stages.flatMap(({ id }) => id || [])
   const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(

@@ -90,3 +90,11 @@ export function buildProjectWritingStyleContext(
   const { id, prompt, ...preset } = resolveWritingStylePreset(project?.writingStylePresetId)
   return { presetId: id, ...preset, prompt: [prompt, project?.writingStylePrompt?.trim()].filter(Boolean).join('\n') }
 }
+
+/** The preset, which a project has also if nobody has chosen it, apart from what its author asks for. */
+export function splitWritingStyle(
+  project?: Partial<Pick<ProjectRecord, 'writingStylePresetId' | 'writingStylePrompt'>>,
+) {
+  const { label, prompt } = resolveWritingStylePreset(project?.writingStylePresetId)
+  return { writingStyleLabel: label, writingStylePrompt: prompt, writingWishes: project?.writingStylePrompt?.trim() }
+}

@@ -10,6 +10,12 @@ function reviewerEntry({ roleId, position, evidenceRefs }: UnknownRecord): strin
   return `- ${asText(roleId) || '未命名视角'}｜${asText(position)}${references}`
 }
 
+export function evidenceText({ sourceText, isUnplaced }: { sourceText?: unknown; isUnplaced?: unknown }): string {
+  const quotation = trimmedText(sourceText)
+  if (!quotation) return '未提供'
+  return isUnplaced ? `${quotation}（正文里没有找到这一句，请自行核对）` : quotation
+}
+
 function findingEntry(finding: UnknownRecord, index: number): string {
   const advice =
     trimmedText(finding.replacementText ?? finding.suggestion) || asText(finding.explanation ?? finding.reason)
@@ -17,7 +23,7 @@ function findingEntry(finding: UnknownRecord, index: number): string {
     `${index + 1}. ${asText(finding.title) || '未命名问题'}`,
     labelled('｜优先级：', asText(finding.priority)),
     labelled('｜分歧：', asText(finding.disagreementLevel)),
-    `\n   证据：${trimmedText(finding.sourceText) || '未提供'}`,
+    `\n   证据：${evidenceText(finding)}`,
     `\n   建议：${advice}`,
     labelled('\n   参与视角：', trimmedList(finding.reviewerRoleIds).join('、')),
   ].join('')

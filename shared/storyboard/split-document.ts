@@ -5,13 +5,19 @@ import type { AiRunRecord } from '@shared/knowledge/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { choice } from '@shared/values'
 import type { EpisodeText } from './episode-context'
+import { extractFenweiSegmentNumbers } from './fenwei-batches'
 import { resolveAutomaticStoryboardDuration } from './source-context'
 import { isRecoveryCopy } from './split-notices'
+import {
+  AUTO_STORYBOARD_SKILL_ID,
+  isAutomaticStoryboardSkillId,
+  knownSplitSkill,
+  stagedSplitKindOf,
+} from './split-profiles'
 import type { SplitSkill } from './split-target'
 import type { StoryboardOptions } from './types'
 import { isIncompleteScriptSplitDocument } from './unfinished'
 import { compileScriptSplitProductionDocument } from './units/compile'
-import { productionInput } from './units/document-input'
 
 /** Who wrote a text. */
 export interface SplitAuthor {
@@ -39,7 +45,7 @@ export function splitDocumentFields(
     skillVersion: skill.version || undefined,
     skillScope: skill.scope,
     ...(options && { storyboardDuration: options.duration, storyboardOptions: options }),
-    ...(options && userPrompt && { storyboardUserPrompt: userPrompt }),
+    ...(userPrompt && { storyboardUserPrompt: userPrompt }),
     storyboardContinuitySource: previousEpisode,
     modelKey,
     modelProtocol: choice(meta?.modelProtocol, ['responses', 'chat-completions'], undefined),
@@ -48,10 +54,11 @@ export function splitDocumentFields(
   }
 }
 
-/** Whether it keeps text that was received for what the other document holds as a whole. */
+/** Whether it keeps text that was received for what the other document holds as a whole, and nothing of the author's. */
 export function isCopyFor(copy: ChapterParallelDocument, finished: ChapterParallelDocument): boolean {
   return (
     isRecoveryCopy(copy.content) &&
+    !copy.isEdited &&
     copy.chapterId === finished.chapterId &&
     copy.skillId === finished.skillId &&
     copy.modelKey === finished.modelKey &&
@@ -60,7 +67,10 @@ export function isCopyFor(copy: ChapterParallelDocument, finished: ChapterParall
   )
 }
 
-/** Whether a run that began at `startedAt` has found it as what an earlier one had left of the same storyboard. */
+/**
+ * Whether a run that began at `startedAt` has found it as what an earlier one had left of the same storyboard, and the
+ * author has not worked on it.
+ */
 export function isAbandonedCheckpoint(
   document: ChapterParallelDocument,
   finished: ChapterParallelDocument,
@@ -73,19 +83,22 @@ export function isAbandonedCheckpoint(
     resolveAutomaticStoryboardDuration(document) === duration &&
     (!duration || document.modelKey === finished.modelKey) &&
     document.generatedAt <= startedAt &&
+    !document.isEdited &&
     !isRecoveryCopy(document.content) &&
     !isConflictCopy(document) &&
     isIncompleteScriptSplitDocument(document.content)
   )
 }
 
-/** A refusal, or an answer to something else, takes no finished document's place. */
-export function assertIsRemake(replaced: ChapterParallelDocument | undefined, text: string): void {
-  if (!replaced) return
-  const [held, made] = [replaced.content, text].map(
-    (contentText) => compileScriptSplitProductionDocument({ ...productionInput(replaced), contentText }).units.length,
-  )
-  if (held && !made) throw new Error('AI 的回答里没有分镜，原来的拆分稿保持不变。')
+/** A refusal, or an answer to something else, is no document, and takes no finished one's place. */
+export function assertHasSegments({ id: skillId }: Pick<SplitSkill, 'id'>, text: string, isRemade: boolean): void {
+  if (!knownSplitSkill(skillId)) return
+  // An automatic storyboard is read by its video segments, whichever skill has written it.
+  if (stagedSplitKindOf(skillId) === 'fenwei' && extractFenweiSegmentNumbers(text).length) return
+  const readers = isAutomaticStoryboardSkillId(skillId) ? [skillId, AUTO_STORYBOARD_SKILL_ID] : [skillId]
+  const input = { documentId: 'answer', sourceHash: 'answer', contentText: text }
+  if (readers.some((reader) => compileScriptSplitProductionDocument({ ...input, skillId: reader }).units.length)) return
+  throw new Error(`AI 的回答里没有分镜${isRemade ? '，原来的拆分稿保持不变' : ''}。`)
 }
 
 /**

@@ -47,7 +47,7 @@ export const stripFineStoryboardCheckpointNotice = (text: string) => stripSplitN
 export const stripShotlistCheckpointNotice = (text: string) => stripSplitNotices(text, 'shotlist', 'recovery')
 
 export function buildRecoveryCopy(received: string): string {
-  return `${splitNotice('recovery', '，尚未通过完整拆解验收。')}\n\n${received}`
+  return `${splitNotice('recovery', '，尚未通过完整拆解验收。改好后删去这一行，就能照常使用。')}\n\n${received}`
 }
 
 export function buildStagedSkillCheckpoint(output: string): string {

@@ -30,9 +30,9 @@ export type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unit
 /** Around a heading or its number, as many models write it. */
 const BOLD = String.raw`(?:\*\* )?`
 const unitHeading = (letters: string) =>
-  linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:-] (.*?) ${BOLD}$`)
+  linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:｜|-] (.*?) ${BOLD}$`)
 const indexEntry = (letters: string) =>
-  linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–-]|$)`)
+  linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-]|$)`)
 const indexHeading = (names: string) => linePattern(`#{1,6} ${BOLD}(?:完整 )?(?:${names}) 索引 ${BOLD}$`)
 
 /** For `matchAll`; the groups are number and title. Whatever cuts a document into units must use these two. */

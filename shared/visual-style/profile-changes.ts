@@ -1,5 +1,5 @@
 // How a project's style moves between a preset and a custom profile. Each change gives a whole new profile.
-import { isSameValue, trimmedText } from '@shared/values'
+import { isSameValue, nowIso, trimmedText } from '@shared/values'
 import { BUILT_IN_VISUAL_STYLE_PRESETS, createBuiltInVisualStyleProfile } from './built-in-presets'
 import { customVisualStyleName } from './custom-profile'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile, type VisualStyleReference } from './types'
@@ -86,4 +86,18 @@ export function adoptAnalyzedVisualStyle(
     characterCanvasStyle,
     references: references.map(copyReference),
   }
+}
+
+/** A palette that was drawn from the plan `prompt`. The author switches it on once he has seen it. */
+export function withPalettePicture(profile: VisualStyleProfile, prompt: string, imagePath: string): VisualStyleProfile {
+  if (profile.projectPalette?.imagePath === imagePath) return profile
+  const projectPalette = {
+    // A plan that was made anew meanwhile stays.
+    prompt: profile.projectPalette?.prompt || prompt,
+    imagePath,
+    enabled: false,
+    sourceReferenceCount: profile.references.filter(({ enabled }) => enabled).length,
+    updatedAt: nowIso(),
+  }
+  return { ...profile, projectPalette }
 }

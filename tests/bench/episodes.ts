@@ -1,6 +1,6 @@
 // Whether the audit of an episode's assets grows faster than its storyboard.
 import { auditEpisodeStoryboard } from '@renderer/episodes/audit'
-import type { EpisodeAssetInventoryItem } from '@renderer/episodes/audit-types'
+import type { EpisodeAssetInventoryItem } from '@shared/episodes/inventory'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import type { Figure } from './table'
 import { sideBySide, timed } from './timing'

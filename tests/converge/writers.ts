@@ -3,7 +3,7 @@ import { promptOf } from '@local-cloud/writing/request'
 import { sampleAnswer } from '@local-cloud/writing/sample'
 import { serveModel } from '@local-cloud/writing/testing'
 import { deferred, delay } from '@shared/async/waits'
-import { openRecord } from '../harness/assets'
+import { openRecordAsItIs } from '../harness/assets'
 import { button, field } from '../harness/home'
 import { APP_STORE } from '../harness/interface'
 import { choosePanel } from '../harness/workbench'
@@ -47,7 +47,7 @@ async function openForm(desk: Desk, { id }: Entry, text: Text) {
   const { page } = desk.studio
   await showWorkbench(desk)
   await choosePanel(page, '角色图鉴')
-  await openRecord(page, id)
+  await openRecordAsItIs(page, id)
   if (text === 'appearanceDescription') await page.getByRole('tab', { name: '外型', exact: true }).click()
   return page.getByRole('dialog', { name: '编辑角色', exact: true })
 }

@@ -38,6 +38,16 @@ export function storedImages(studio: Studio, { table, column }: AssetKind, name:
 export const openRecord = (page: Page, name: string) =>
   card(page, name).getByRole('button', { name, exact: true }).click()
 
+/** Opens its form, and keeps the text that is there where the AI has written another one meanwhile. */
+export async function openRecordAsItIs(page: Page, name: string): Promise<void> {
+  await openRecord(page, name)
+  await page.getByRole('dialog', { name: /^编辑/ }).first().waitFor()
+  const decline = button(page, '放弃')
+  if (!(await decline.isVisible())) return
+  await decline.click()
+  await decline.waitFor({ state: 'hidden' })
+}
+
 export const imageTiles = (page: Page, { label }: AssetKind) =>
   page.getByRole('region', { name: `${label}图片`, exact: true }).getByRole('figure')
 

@@ -1,6 +1,6 @@
 // The cards of characters and scenes: their forms, and who else writes on them meanwhile.
 import { ASSET_KINDS } from '@shared/assets/kinds'
-import { openRecord } from '../harness/assets'
+import { openRecord, openRecordAsItIs } from '../harness/assets'
 import { button, field } from '../harness/home'
 import { closeReview, reviewDialog } from '../harness/reviews'
 import { card, choosePanel, discard } from '../harness/workbench'
@@ -56,7 +56,7 @@ export async function openCard(desk: Desk, { kind, book, name }: Card): Promise<
   await page.addLocatorHandler(review, () => closeReview(page, '稍后审核'))
   await choosePanel(page, CARDS[kind].panel)
   if (kind === 'scene') await openFamilyOf(desk, book, name)
-  await openRecord(page, name)
+  await openRecordAsItIs(page, name)
   await page.removeLocatorHandler(review)
 }
 

@@ -1,5 +1,5 @@
-// What the model is asked for, and answers when the author has done other things. An answer takes the place of the text
-// that it was asked about. Where that was changed meanwhile it stands in the log of the AI's runs.
+// What the model is asked for, and answers when the author has done other things. An answer fills a blank, or takes the
+// place of the text that it was asked about. Where that may not go it stands in the log of the AI's runs.
 import type { RecordedRequest } from '@local-cloud/recorder'
 import { deferred, delay } from '@shared/async/waits'
 import { isDefaultSummary } from '@shared/outline/placeholders'
@@ -159,7 +159,7 @@ async function untilAnswered(desk: Desk, key: string, asks = false): Promise<voi
   if (asks || (key === 'chapter-summary' && (await keepOwn.isVisible()))) await keepOwn.click()
 }
 
-/** The form that the order was given in offers the answer beside what was typed. One that was opened anew asks later. */
+/** The open form offers the answer beside a text that is there. Only a blank is filled unasked. */
 async function answerOpenForm(desk: Desk, answer: LateAnswer, card: Card, now: string): Promise<void> {
   const { ledger, random, studio } = desk
   const { label, before, text, release, recordId } = answer
@@ -168,18 +168,17 @@ async function answerOpenForm(desk: Desk, answer: LateAnswer, card: Card, now: s
   const input = await fieldFor(desk, label)
   const typed = random.chance(0.5) ? random.text(12) : ''
   if (typed) await input.fill(typed)
-  if (now === before) ledger.begin([place, text])
+  if (!before && now === before) ledger.begin([place, text])
   release()
   await untilAnswered(desk, KINDS[label as Answered].key(recordId))
 
   const stored = (await findRecord(desk, answer))?.now ?? ''
   if (stored !== text) ledger.begin([place, stored])
   let shown = typed || stored
-  const offer = button(studio.page, '全部采纳')
-  if (await offer.isVisible()) {
+  if (stored !== text) {
     const isTaken = random.chance(0.5)
     if (isTaken) shown = text
-    await (isTaken ? offer : button(studio.page, '放弃')).click()
+    await button(studio.page, isTaken ? '全部采纳' : '放弃').click()
   }
   if ((await input.inputValue()) !== shown) throw new Error(`${place} shows ${await input.inputValue()}, not ${shown}`)
   await saveForm(desk, card, label, shown, stored === text && shown !== text)
@@ -200,7 +199,7 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
       (kind ? cardTextPlace({ kind, ...record }, label) : formTextPlace(placeOf(record.book, record.name), label))
     // A batch writes only into the book that is open.
     const asks = label === '章节摘要' && !!record && !isDefaultSummary(record.now)
-    const isTaken = !asks && record?.now === before && (label !== '去 AI 版正文' || record.isOpen)
+    const isTaken = !asks && record?.now === before && !(kind && before) && (label !== '去 AI 版正文' || record.isOpen)
     if (place && isTaken) ledger.begin([place, text])
     // Where the question about the outline can be seen.
     if (record && label === '章节摘要') await openChapter(desk, { book: record.book, title: record.name })

@@ -3,10 +3,15 @@ import { sessionChangedError, type WebResult } from '../transport/http-error'
 
 export const ok = <Result>(result: Result) => ({ success: true as const, result })
 
-export const failed = (error: unknown) => ({
-  success: false as const,
-  error: typeof error === 'string' ? error : errorMessage(error),
-})
+/** What the host has refused keeps its code, by which pages know whether they may ask again. */
+export function failed(error: unknown) {
+  const code = refusingRecord(asRecord(error).details)?.code
+  return {
+    success: false as const,
+    error: typeof error === 'string' ? error : errorMessage(error),
+    ...(typeof code === 'string' && { code }),
+  }
+}
 
 export const failure = ({ error }: WebResult & { ok: false }) => failed(error)
 

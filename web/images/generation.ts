@@ -89,7 +89,7 @@ function historyItemOf(task: UnknownRecord) {
 
 /** Pictures that the cloud draws. Those of an entity are stored by the backend as soon as they are made. */
 export function createImageGenerationMembers(context: WebContext): Members {
-  const { request, rawRequest, readRawJson, runLong, captureFence, isFenceValid } = context
+  const { request, rawRequest, readRawJson, runPicture, captureFence, isFenceValid } = context
   const { ok, failed, failure, staleResult, dataOf, notify } = context
 
   const projectOf = (fields: UnknownRecord) => (typeof fields.projectId === 'string' ? fields.projectId : undefined)
@@ -101,8 +101,8 @@ export function createImageGenerationMembers(context: WebContext): Members {
     return answer.ok ? answer : failedResult(orderError(answer.error, '图片'), answer.data)
   }
   const postLong = (path: string, fields: UnknownRecord, fence: Fence) =>
-    runLong(trimmedText(fields.requestId ?? fields.clientTaskId), () => postOrder(path, fields, fence)).catch((error) =>
-      failedResult(orderError(error, '图片')),
+    runPicture(trimmedText(fields.requestId ?? fields.clientTaskId), () => postOrder(path, fields, fence)).catch(
+      (error) => failedResult(orderError(error, '图片')),
     )
 
   function imageResult(body: unknown) {
@@ -138,7 +138,7 @@ export function createImageGenerationMembers(context: WebContext): Members {
     async (payload: object): Promise<AnswerOf<typeof member>> => {
       const fence = captureFence()
       const fields = withSelectedImageModel(payload)
-      return runLong(trimmedText(fields.requestId), async () => {
+      return runPicture(trimmedText(fields.requestId), async () => {
         try {
           const body = formOf(fields)
           const options = { method: 'POST', body, projectId: projectOf(fields) }

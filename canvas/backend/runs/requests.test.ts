@@ -2,11 +2,11 @@ import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { ProjectedCatalog, ProjectedMode } from '@shared/canvas/catalog/projected'
 import { expect, test } from 'vitest'
 import type { CanvasCard } from '../../board/card'
-import { chooseFor } from '../../board/choices'
+import { chooseFor, openFrames, withFrame } from '../../board/choices'
 import { newCard } from '../../board/new-card'
 import { videoRequest } from './requests'
 
-const mode = (value: string, image = 0, audio = 0): ProjectedMode => ({ value, allowedInputs: { image, audio } })
+const modeOf = (value: string, image = 0, audio = 0): ProjectedMode => ({ value, allowedInputs: { image, audio } })
 const POST_PROCESSING: ProjectedMode = { value: 'video-upscale', allowedInputs: { video: 1 } }
 
 function catalogWith(...videoModes: ProjectedMode[]): ProjectedCatalog {
@@ -15,8 +15,8 @@ function catalogWith(...videoModes: ProjectedMode[]): ProjectedCatalog {
   return { success: true, updatedAt: null, mediaTools: {}, modelsByType }
 }
 
-const FRAMES = catalogWith(mode('text-to-video'), mode('first-frame', 1), mode('i2v-first-last-frame', 2))
-const EVERYTHING = catalogWith(mode('multimodal', 9, 1), mode('text-to-video'))
+const FRAMES = catalogWith(modeOf('text-to-video'), modeOf('first-frame', 1), modeOf('i2v-first-last-frame', 2))
+const EVERYTHING = catalogWith(modeOf('multimodal', 9, 1), modeOf('text-to-video'))
 
 const picture = (id: string) => ({ kind: 'image' as const, url: `/api/vq/assets/${id}`, label: id })
 const assetOf = (id: string, more: Partial<CanvasAssetReference>): CanvasAssetReference => ({
@@ -57,6 +57,34 @@ test('the references decide on the kind of video where the author did not', () =
   for (const [catalog, given, path, body] of cases) {
     expect(requestFor(catalog, given)).toMatchObject({ path: `/api/v2/dreamina/${path}`, body })
   }
+})
+
+test('the frames are the pictures that the author has chosen, and none is taken unasked', () => {
+  const references = ['sheet', 'dock', 'first', 'last'].map(picture)
+  const mode = 'i2v-first-last-frame'
+  const card = newCard('video', { mode, references })
+  const frames = (...names: string[]) => names.reduce((made, name) => withFrame(made, mode, picture(name).url), card)
+  expect([card, frames('first'), frames('first', 'last')].map((made) => openFrames(made, mode))).toEqual([
+    ['首帧', '尾帧'],
+    ['尾帧'],
+    [],
+  ])
+  const sent = { first: 'tidewren-asset:first', last: 'tidewren-asset:last' }
+  for (const chosen of [
+    frames('first', 'last'),
+    frames('first', 'dock', 'last'),
+    frames('sheet', 'first', 'sheet', 'last'),
+  ])
+    expect(requestFor(FRAMES, chosen).body).toMatchObject(sent)
+  expect(requestFor(FRAMES, { ...frames('first', 'last'), mode: 'first-frame' }).body).toMatchObject({
+    image: sent.first,
+  })
+
+  // A character sheet that came with the storyboard is no first frame either.
+  const brought = { title: '', prompt: '', ratio: '', references: [picture('sheet')] }
+  const segment = { documentId: 'd1', video: 1, brought }
+  const catalog = catalogWith(modeOf('first-frame', 1), modeOf('multimodal', 9))
+  expect(requestFor(catalog, { references: [picture('sheet')], segment }).path).toMatch(/multimodal2video$/)
 })
 
 test('the prompt names the pictures that the author has not named', () => {

@@ -1,6 +1,6 @@
 import { type CanvasAssetReference, MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
 import type { CanvasCard } from '../../board/card'
-import type { CardChoices } from '../../board/choices'
+import { type CardChoices, picturesSent } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { presentReferences } from '../../board/new-card'
 import { voicesOf } from '../../board/voices'
@@ -64,7 +64,7 @@ export function videoRequest(
 ) {
   const { modelValue: model, mode, ratio, resolution, duration, params } = choices
   const taskType = TASK_TYPES[mode] ?? 'video-tools'
-  const images = sourcesOf(card, 'image', sourceOf)
+  const images = picturesSent(card, mode).map(sourceOf)
   const videos = sourcesOf(card, 'video', sourceOf)
   const bindings = voicesOf(card, choices, assets).map(({ imageUrl, audioUrl, ...character }) => ({
     ...character,

@@ -4,7 +4,7 @@ import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asText, errorMessage } from '@shared/values'
 import { withStorageAdvice } from '@shared/workspace/storage-error'
 import type { CanvasCard } from '../../board/card'
-import { type CardChoices, chooseFor } from '../../board/choices'
+import { type CardChoices, chooseFor, openFrames } from '../../board/choices'
 import type { CardResult, CardRun } from '../../board/outputs'
 import { type GatewayClient, GatewayError } from '../gateway'
 import type { MediaLibrary } from '../library/media'
@@ -52,6 +52,8 @@ export async function prepare({ gateway, record }: GenerationTask, card: CanvasC
   if (!choices.model && isJimengLocalModelId(choices.modelValue)) {
     throw new Error('即梦本地还没有通过验证，请在设置的“本地服务”里检测 SessionID。')
   }
+  const [open] = openFrames(card, choices.mode)
+  if (open) throw new Error(`还没有生成：请先在参考素材里点选一张图片作${open}。`)
   record({ model: choices.modelValue, account: gateway.account() || undefined })
   return choices
 }

@@ -1,6 +1,7 @@
 import { errorMessage } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
 import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
+import { openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { newCard } from '../../board/new-card'
 import { inFilmOrder } from '../../board/storyboard-import'
@@ -108,7 +109,9 @@ export function createCanvas() {
     store.editCard(chosen.value.id, (card) => {
       const others = card.references.filter(({ url }) => url !== reference.url)
       const isNew = others.length === card.references.length
-      return { ...card, references: isNew ? [...others, reference] : others }
+      const next = { ...card, references: isNew ? [...others, reference] : others }
+      const isFrame = isNew && reference.kind === 'image' && openFrames({ ...next, frames: [] }, card.mode).length > 0
+      return isFrame ? withFrame(next, card.mode, reference.url) : next
     })
   }
 

@@ -1,7 +1,7 @@
 import { createTimer } from '@shared/async/timer'
 import { canvasErrorMessage } from '@shared/canvas/errors/message'
 import { asList, asRecord, asText, errorMessage, parseJson } from '@shared/values'
-import { computed, ref } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import type { ChatMessage } from '../../board/card'
 import { askBackendFor } from '../backend'
 import type { Canvas } from './canvas'
@@ -80,7 +80,16 @@ export function createChat({ board, catalog, chapterId, edit }: Canvas) {
     running.value = undefined
   }
 
-  const clear = () => edit((content) => ({ ...content, chat: [] }), { keep: true })
+  /** What was cleared can come back until the next question. */
+  const cleared = shallowRef<{ chapter: string; chat: ChatMessage[] }>()
+  const isCleared = computed(() => messages.value.length === 0 && cleared.value?.chapter === chapterId.value)
 
-  return { messages, draft, failure, running, isAnswering, ask, clear }
+  function clear(): void {
+    cleared.value = { chapter: chapterId.value, chat: messages.value }
+    edit((content) => ({ ...content, chat: [] }), { keep: true })
+  }
+
+  const bringBack = () => edit((content) => ({ ...content, chat: cleared.value?.chat ?? [] }))
+
+  return { messages, draft, failure, running, isAnswering, ask, isCleared, clear, bringBack }
 }

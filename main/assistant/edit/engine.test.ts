@@ -99,6 +99,54 @@ describe('an edit of a script', () => {
     expect(edited(edit)).toBe(paragraphs(...expected))
   })
 
+  const cast = '人物：林晚、船夫'
+  it.each<[string, Partial<ChapterEditRequest>, string[]]>([
+    [
+      'a heading replaces the heading',
+      { content: '1-1 日 外 码头' },
+      ['1-1 日 外 码头', '时间：腊月', '人物：林晚', '△ 船动。'],
+    ],
+    ['a cast list replaces the cast list', { content: cast }, ['1-1 夜 外 渡口', '时间：腊月', cast, '△ 船动。']],
+    [
+      'the cast list is named itself',
+      { target: '人物：林晚', content: cast },
+      ['1-1 夜 外 渡口', '时间：腊月', cast, '△ 船动。'],
+    ],
+    ['both', { content: `1-1 日 外 码头\n时间：初三` }, ['1-1 日 外 码头', '时间：初三', '人物：林晚', '△ 船动。']],
+    [
+      'props follow the heading',
+      { operation: 'insert', position: 'after', content: '道具：灯' },
+      ['1-1 夜 外 渡口', '道具：灯', '时间：腊月', '人物：林晚', '△ 船动。'],
+    ],
+    [
+      'props in place of the heading',
+      { content: '道具：灯' },
+      ['1-1 夜 外 渡口', '道具：灯', '时间：腊月', '人物：林晚', '△ 船动。'],
+    ],
+    [
+      'a heading after the scene',
+      { operation: 'insert', position: 'after', content: '1-3 夜 内 船舱' },
+      ['1-1 夜 外 渡口', '时间：腊月', '人物：林晚', '△ 船动。', '1-3 夜 内 船舱'],
+    ],
+    [
+      'a caption after the scene',
+      { operation: 'insert', position: 'after', content: '字幕：三年后' },
+      ['1-1 夜 外 渡口', '时间：腊月', '人物：林晚', '△ 船动。', '字幕：三年后'],
+    ],
+    ['a whole scene', { content: '1-1 日 外 码头\n△ 雨停。' }, ['1-1 日 外 码头', '△ 雨停。']],
+  ])('at the head of a scene: %s', (_name, edit, scene) => {
+    const text = paragraphs('1-1 夜 外 渡口', '时间：腊月', '人物：林晚', '△ 船动。', ...second)
+    const request = { operation: 'replace', content: '', target: '1-1 夜 外 渡口', targetType: 'scene', ...edit }
+    expect(computeChapterEdit(text, request, 'short-drama').newContent).toBe(paragraphs(...scene, ...second))
+  })
+
+  it.each(['场景一：渡口 夜 外', '场景：渡口'])('ends the scene %s where the next one begins', (target) => {
+    const next = [target.replace('一', '二').replace('渡口', '江心'), '△ 灯亮了。']
+    const request = { operation: 'replace', content: `${target}\n△ 雨停。`, target, targetType: 'scene' }
+    const { newContent } = computeChapterEdit(paragraphs(target, '△ 船动。', ...next), request, 'short-drama')
+    expect(newContent).toBe(paragraphs(target, '△ 雨停。', ...next))
+  })
+
   it.each<[Partial<ChapterEditRequest>, string]>([
     [{ search: '灯灭了。' }, '△ 新'],
     [{ search: '灯灭了', targetType: 'dialogue' }, '新'],

@@ -1,6 +1,8 @@
 // Finds the scene, shot or line of a script that a model names.
+import { CAST_LABEL } from '@shared/episodes/speaker'
 import { DOMESTIC_SCENE_NUMBER_RE } from '@shared/short-drama/script-lines'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
+import { toSimplified } from '@shared/text/script'
 import { toAsciiDigits } from '@shared/text/unit-numbers'
 import type { TextRange } from './request'
 import { findAtSelection, rangeAtSelection } from './selected-place'
@@ -12,22 +14,32 @@ interface Line extends TextRange {
   text: string
 }
 
-const OTHER_SCENE_HEADING = /^(?:(?:\d[\d.-]*\s*)?(?:INT|EXT|I\/E)[./\s]|(?:场景?|scene)\s*\d|第\s*\S{1,6}\s*场)/i
+const OTHER_SCENE_HEADING =
+  /^(?:(?:\d[\d.-]*\s*)?(?:INT|EXT|I\/E)[./\s]|(?:场景?|scene)\s*\d|第\s*\S{1,6}\s*场|场景\s*[一二三四五六七八九十]+(?:[\s:：.、]|$))/i
+/** Below a numbered heading it only names the place. */
+const PLAIN_SCENE_HEADING = /^场景\s*[:：]/
 const SHOT_NUMBER = /^(?:△\s*)?(?:分?镜头?|shot)\s*(\d+)/i
+const HEAD_FIELD = new RegExp(`^(${CAST_LABEL}|时间|地点|道具|服装)\\s*[:：]`)
 
 const bare = (line: string) => toAsciiDigits(line).replace(/^[#*【\s]+/, '')
 const shotNumberOf = (line: string) => SHOT_NUMBER.exec(bare(line))?.[1]
 const isShotHeading = ({ text }: Line) => shotNumberOf(text) !== undefined
-const isSceneHeading = ({ text }: Line) =>
+const isNumberedHeading = ({ text }: Line) =>
   [DOMESTIC_SCENE_NUMBER_RE, OTHER_SCENE_HEADING].some((form) => form.test(bare(text)))
 
 function splitTextLines(source: string): Line[] {
   return [...source.matchAll(/[^\n]+/g)].map(({ 0: text, index }) => ({ text, start: index, end: index + text.length }))
 }
 
+/** In the form that this script has. */
+function headingsIn(lines: Line[]): Line[] {
+  const numbered = lines.filter(isNumberedHeading)
+  return numbered.length > 0 ? numbered : lines.filter(({ text }) => PLAIN_SCENE_HEADING.test(bare(text)))
+}
+
 function findStructuredLines(lines: Line[], target: string, type: TargetType): Line[] {
   const holdsTarget = ({ text }: Line) => findFlexibleTextRange(text, target) !== undefined
-  if (type === 'scene') return lines.filter(isSceneHeading).filter(holdsTarget)
+  if (type === 'scene') return headingsIn(lines).filter(holdsTarget)
   if (type === 'dialogue') return lines.filter(holdsTarget)
   if (type === 'text') return []
   const number = Number(shotNumberOf(target) ?? toAsciiDigits(target))
@@ -43,12 +55,13 @@ export function findScreenplayRange(
   selected?: TextRange,
 ): TextRange | undefined {
   const lines = splitTextLines(source)
+  const headings = new Set(headingsIn(lines))
 
   function widened(found: TextRange): TextRange {
     const first = lines.find(({ end }) => end > found.start)
     if (!first || type === 'text') return found
     if (type === 'dialogue') return first
-    const endsIt = (line: Line) => isSceneHeading(line) || (type === 'shot' && isShotHeading(line))
+    const endsIt = (line: Line) => headings.has(line) || (type === 'shot' && isShotHeading(line))
     const next = lines.find((line) => line.start > first.start && endsIt(line))
     return { start: first.start, end: next ? next.start - 1 : source.length }
   }
@@ -57,4 +70,30 @@ export function findScreenplayRange(
   if (named.length > 0) return rangeAtSelection(named, selected) ?? named[0]
   const found = findAtSelection(source, target, selected) ?? findFlexibleTextRange(source, target)
   return found && widened(found)
+}
+
+/** The label of a line that belongs to the scene's heading. */
+const fieldOf = ({ text }: Line) => HEAD_FIELD.exec(toSimplified(bare(text)))?.[1]
+
+/**
+ * A new heading or cast list is no new scene: it takes the place of the lines at the scene's head that say the same. An
+ * empty range is the place behind the heading. Nothing when `content` is more than that.
+ */
+export function findSceneHead(source: string, scene: TextRange, content: string): TextRange | undefined {
+  const given = splitTextLines(content)
+  const [newHeading] = headingsIn(given)
+  const labels = given.filter((line) => line !== newHeading).map(fieldOf)
+  if (labels.includes(undefined)) return undefined
+  const lines = splitTextLines(source.slice(0, scene.end)).filter(({ start }) => start >= scene.start)
+  const [heading] = lines
+  if (!heading) return undefined
+  // The model may have named the cast list in place of the heading.
+  const others = fieldOf(heading) ? lines : lines.slice(1)
+  const body = others.findIndex((line) => !fieldOf(line))
+  const fields = others.slice(0, body < 0 ? others.length : body)
+  const isSaidAnew = (line: Line) => labels.includes(fieldOf(line))
+  const from = newHeading ? 0 : Math.max(0, fields.findIndex(isSaidAnew))
+  const to = fields.findIndex((line, index) => index >= from && !isSaidAnew(line))
+  const replaced = [...(newHeading ? [heading] : []), ...fields.slice(from, to < 0 ? fields.length : to)]
+  return { start: replaced[0]?.start ?? heading.end, end: replaced.at(-1)?.end ?? heading.end }
 }

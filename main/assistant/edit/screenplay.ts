@@ -4,7 +4,7 @@ import { htmlTablesToMarkdown, plainTextOfTag, replaceTags } from '@shared/text/
 import { choice } from '@shared/values'
 import { parseBody, renderParagraphs, sourceOf } from './parsed-body'
 import { type ChapterEditRequest, type EditedBody, linesOf, quoted, type TextRange } from './request'
-import { findScreenplayRange, TARGET_TYPES, type TargetType } from './screenplay-ranges'
+import { findSceneHead, findScreenplayRange, TARGET_TYPES, type TargetType } from './screenplay-ranges'
 
 const BLOCK_END_TAG = /^<\/(?:p|div|h[1-6]|blockquote)>$/i
 const NAMED_REFERENCES = new Map(Object.entries({ nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }))
@@ -82,10 +82,16 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
     return range
   }
 
+  const headOf = (scene: TextRange) => (type === 'scene' ? findSceneHead(text, scene, content) : undefined)
+
   function insertionOffset(): number {
     if (position === 'start') return 0
     if (position === 'end' || !target) return text.length
-    return find(target)[position === 'before' ? 'start' : 'end']
+    const range = find(target)
+    if (position === 'before') return range.start
+    const head = headOf(range)
+    // A heading begins a scene of its own.
+    return head && head.start > range.start ? head.end : range.end
   }
 
   const size = `screenplay block (${content.length} chars)`
@@ -93,7 +99,8 @@ export function computeShortDramaContentEdit(body: string, edit: ChapterEditRequ
   if (operation === 'insert') return edited(insertedAt(insertionOffset()), `Inserted ${size}`)
   if (operation !== 'replace') throw new Error(`Unsupported operation: ${operation}`)
   if (!target) throw new Error('replace requires search or target')
-  const { start, end } = find(target)
+  const range = find(target)
+  const { start, end } = headOf(range) ?? range
   const preview = `Replaced screenplay ${type} ${quoted(target, 30)} -> ${quoted(content, 30)}`
-  return edited(text.slice(0, start) + content + text.slice(end), preview)
+  return edited(start === end ? insertedAt(end) : text.slice(0, start) + content + text.slice(end), preview)
 }

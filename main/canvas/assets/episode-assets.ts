@@ -1,4 +1,5 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import { excludedAssetIds } from '@shared/episodes/inventory'
 import { resolveEpisodeAssetAssociations } from '@shared/episodes/resolve'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { pickFields, trimmedList } from '@shared/values'
@@ -45,10 +46,14 @@ export function managedAssetsForChapter(
     other: { ids: new Set(overrides.temporaryImages.map(({ id }) => id)), names: [] },
   }
 
+  const excluded = new Set(Object.values(excludedAssetIds(overrides)).flat())
   return index.assets.filter(({ assetId, category, label }) => {
     const { ids, names } = selected[category ?? 'other']
     if (ids.size === 0) return false
-    if ([...index.byId.get(assetId)!.entityIds].some((id) => ids.has(id))) return true
+    const entityIds = [...index.byId.get(assetId)!.entityIds]
+    if (entityIds.some((id) => ids.has(id))) return true
+    // A namesake that the author has taken out of the episode stays out.
+    if (entityIds.some((id) => excluded.has(id))) return false
     const tail = labelTail(label).trim()
     return names.some((name) => tail === name || tail.startsWith(`${name} ·`))
   })

@@ -89,6 +89,7 @@ it('picks the media of an episode by entity, by name and by what was added to it
       { id: 'zhao', name: '赵九', tags: [{ label: '别名：九爷' }], characterImages: [image('zhao')] },
     ],
     propItems: props,
+    sceneLocations: ['own', 'other'].map((id) => ({ id, name: '卧室', sceneImages: [image(id)] })),
     chapters: [
       aChapter({
         assetAssociationOverrides: {
@@ -97,6 +98,7 @@ it('picks the media of an episode by entity, by name and by what was added to it
         } as never,
       }),
       aChapter({ id: 'c2', assetAssociationOverrides: {} as never }),
+      aChapter({ id: 'c3', assetAssociationOverrides: { excludedSceneLocationIds: ['other'] } as never }),
     ],
   })
   const labelsOf = (chapterId: string, text: string) =>
@@ -106,5 +108,6 @@ it('picks the media of an episode by entity, by name and by what was added to it
   // The picture names 128 of its props, and this is the last one.
   expect(labelsOf('c2', '赵九拿起杂物129号。')).toEqual(['角色 · 赵九', '道具 · 杂物0号'])
   expect(labelsOf('c2', '九爷不说话。')).toEqual(['角色 · 赵九'])
+  expect(labelsOf('c3', '卧室里没有灯。')).toEqual(['场景 · 卧室'])
   expect(labelsOf('gone', '')).toEqual([])
 })

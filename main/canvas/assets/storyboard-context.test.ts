@@ -1,43 +1,123 @@
+import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { aChapter, aWorkspace } from '@shared/testing/builders'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, it } from 'vitest'
+import { videoRequest } from '../../../canvas/backend/runs/requests'
+import { chooseFor } from '../../../canvas/board/choices'
+import { EMPTY_BOARD } from '../../../canvas/board/new-card'
+import { importStoryboard } from '../../../canvas/board/storyboard-import'
+import { describeOrder } from '../../../canvas/board/storyboard-wish'
+import { managedAssetsForChapter } from './episode-assets'
 import { createManagedAssetIndexes } from './managed-index'
 import { storyboardContext } from './storyboard-context'
 
-const image = (name: string) => `assets/projects/p1/characters/lin/${name}.png`
+const image = (name: string) => `assets/projects/p1/pictures/${name}.png`
+const MULTIMODAL = {
+  modelsByType: {
+    ...{ agent: [], text: [], image: [], audio: [], lipsync: [] },
+    video: [{ value: 'model', label: '', videoModes: [{ value: 'multimodal', allowedInputs: { image: 9 } }] }],
+  },
+}
 
-it('names the pictures that the author has chosen for the episode, or for one of its segments', () => {
-  const content = ['01', '03']
-    .map((number) => `## 视频编号 ${number}｜第${number}段\n\n林晚走过第${number}级石阶。`)
-    .join('\n\n')
-  const document = {
-    ...{ id: 'd1', chapterId: 'c1', title: '分镜', content, skillId: AUTO_STORYBOARD_SKILL_ID },
-    ...{
-      sourceChapterContentHash: 'hash',
-      storyboardOptions: normalizeStoryboardOptions({
-        ...{ scriptSplitStoryboardAspectRatio: '9:16', scriptSplitStoryboardDuration: '15' },
+const storyboardOf = (...segments: string[]) => ({
+  ...{ id: 'd1', chapterId: 'c1', title: '分镜', content: segments.join('\n\n'), skillId: AUTO_STORYBOARD_SKILL_ID },
+  ...{
+    sourceChapterContentHash: 'hash',
+    storyboardOptions: normalizeStoryboardOptions({
+      ...{ scriptSplitStoryboardAspectRatio: '9:16', scriptSplitStoryboardDuration: '15' },
+    }),
+  },
+})
+
+/** The cards that the storyboard brings to the canvas, each with the pictures that its order sends. */
+function orderAll(workspace: ProjectWorkspace) {
+  const index = createManagedAssetIndexes()('p1', workspace)
+  const context = storyboardContext(index, workspace, 'd1')
+  const { videos } = parseStoryboardVideos(workspace.chapterParallelDocuments[0]!.content)
+  const episodeAssets = managedAssetsForChapter(index, workspace, 'c1', '')
+  const source = { projectId: 'p1', chapterId: 'c1', documentId: 'd1' }
+  const { content, result } = importStoryboard(EMPTY_BOARD, {}, { ...context, videos, source, episodeAssets })
+  const orders = content.cards.map((card) => {
+    const { body } = videoRequest(card, chooseFor(card, MULTIMODAL), 'request', index.assets)
+    return body.images?.map((url) => /(\w+)\.png$/.exec(index.byId.get(url.split(':')[1]!)?.source ?? '')?.[1])
+  })
+  return { cards: content.cards, orders, warnings: result.warnings, assets: index.assets }
+}
+
+it('orders each segment with those whom it shows, and nobody for a name that is alike or only spoken', () => {
+  const person = (id: string, name: string, more = {}) => ({ id, name, characterImages: [image(id)], ...more })
+  const place = (id: string, name: string, more = {}) => ({ id, name, sceneImages: [image(id)], ...more })
+  const workspace = aWorkspace({
+    characters: [
+      person('lin', '林晚'),
+      person('linqing', '林晚晴'),
+      person('zhou', '周屿'),
+      person('su', '苏然', { tags: [{ label: '别名：苏老板' }] }),
+      person('maid', '小翠'),
+      person('cook', '小翠'),
+    ],
+    sceneLocations: [
+      place('dock', '旧码头'),
+      place('mud', '旧码头-退潮后的泥滩'),
+      place('shop', '然记书店', { formerNames: ['旧书店'] }),
+      place('room', '卧室'),
+      place('otherRoom', '卧室'),
+    ],
+    chapters: [
+      aChapter({
+        assetAssociationOverrides: { excludedSceneLocationIds: ['otherRoom'], excludedCharacterIds: ['zhou'] } as never,
       }),
-    },
-  }
+    ],
+    chapterParallelDocuments: [
+      storyboardOf(
+        '## 视频编号 01｜泥滩\n- **人物**：林晚晴\n- **场景**：旧码头-退潮后的泥滩\n\n林晚晴走过旧码头，说：“林晚在卧室里。”\n苏然：旧书店见。',
+        '## 视频编号 02｜书店\n- 人物：苏老板、周屿\n- 场景：旧书店\n\n- 0–3秒｜苏老板开门。对白：林晚走了。',
+        '## 视频编号 03｜夜\n- 人物：林晚、小翠\n- 场景：卧室\n\n林晚关灯。',
+      ),
+    ] as never,
+  })
+  const { cards, orders, warnings, assets } = orderAll(workspace)
+  expect(orders).toEqual([
+    ['linqing', 'su', 'mud'],
+    ['su', 'shop'],
+    ['lin', 'room'],
+  ])
+  expect(warnings).toEqual(['“小翠”有同名资产，没有带入图片，请在卡片里选择'])
+
+  // The person on the attached picture is called otherwise by now.
+  const renamed = assets.map((asset) => ({
+    ...asset,
+    characterAppearances: asset.characterAppearances?.map((look) => ({ ...look, characterName: '苏青' })),
+  }))
+  const earlier = { ...cards[1]!, segment: { ...cards[1]!.segment!, people: ['苏然'] } }
+  for (const card of [cards[1]!, earlier])
+    expect(describeOrder(card, chooseFor(card, MULTIMODAL), renamed)).toBe('9:16 · 15 秒')
+})
+
+it('orders the pictures that the author has chosen for the episode, or for one of its segments', () => {
+  const document = storyboardOf(
+    ...['01', '03', '03'].map((number, at) => `## 视频编号 ${number}｜第${at}段\n\n林晚走过第${at}级石阶。`),
+  )
   const bare = aWorkspace({ chapterParallelDocuments: [document] as never })
   const { units } = compileScriptSplitProductionDocument(productionInput(bare.chapterParallelDocuments[0]!))
-  const imageOverrides = [
-    { assetKey: 'character:lin', imagePath: image('blue') },
-    { assetKey: 'character:lin', imagePath: image('red'), segmentText: units[1]!.rawBlock, documentId: 'd1' },
-  ]
-  const workspace = aWorkspace({
-    characters: [{ id: 'lin', name: '林晚', characterImages: ['grey', 'blue', 'red'].map(image) }],
-    chapters: [aChapter({ assetAssociationOverrides: { imageOverrides } as never })],
-    chapterParallelDocuments: [document] as never,
+  const chosenFor = (name: string, at: number) => ({
+    ...{ assetKey: 'character:lin', imagePath: image(name) },
+    ...{ segmentText: units[at]!.rawBlock, documentId: 'd1' },
   })
-  const index = createManagedAssetIndexes()('p1', workspace)
-  const { chosenImages = [], ...rest } = storyboardContext(index, workspace, 'd1')
-  expect(chosenImages.map(({ video, assetId }) => [video, index.byId.get(assetId)?.source])).toEqual([
-    [1, image('blue')],
-    [3, image('red')],
-  ])
-  expect(rest).toEqual({ people: ['林晚'], ratio: '9:16', duration: 15 })
+  const imageOverrides = [{ assetKey: 'character:lin', imagePath: image('blue') }, chosenFor('red', 1)]
+  const ordersWith = (...more: object[]) =>
+    orderAll(
+      aWorkspace({
+        characters: [{ id: 'lin', name: '林晚', characterImages: ['grey', 'blue', 'red', 'green'].map(image) }],
+        chapters: [aChapter({ assetAssociationOverrides: { imageOverrides: [...imageOverrides, ...more] } as never })],
+        chapterParallelDocuments: [document] as never,
+      }),
+    ).orders
+  expect(ordersWith()).toEqual([['blue'], ['red']])
+  // The model has numbered two segments alike, and the canvas takes the first.
+  expect(ordersWith(chosenFor('green', 2))).toEqual([['blue'], ['red']])
 })

@@ -1,43 +1,103 @@
-import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import type { CanvasStoryboardContext, CanvasStoryboardSegment } from '@shared/canvas/page-hooks'
+import {
+  assetInventory,
+  bindableAsset,
+  type EpisodeAssetInventoryItem,
+  excludedAssetIds,
+  meantInEpisode,
+} from '@shared/episodes/inventory'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
+import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
+import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
+import { comparableAssetName } from '@shared/storyboard/units/mentions'
+import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
+import { groupBy, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ManagedAsset, ManagedAssetIndex } from './managed-index'
+
+/** As many as any model takes. */
+const MAX_PICTURES = 9
+
+/** The segments as the canvas reads them: of a number that occurs twice, the first. */
+function numberedUnits(units: readonly ScriptSplitProductionUnit[]) {
+  const numbered = units.flatMap((unit) => {
+    // A deleted segment leaves a gap: the third one may be video 4.
+    const video = parseStoryboardSegmentHeading(unit.title)?.videoNumber
+    return video ? [{ video, unit }] : []
+  })
+  return uniqueBy(numbered, ({ video }) => video)
+}
+
+/** Whom and what a segment names, one for each name and kind. A name of two tells nothing. */
+function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
+  const byId = new Map(inventory.map((asset) => [asset.id, asset]))
+  const suggestBindings = createAssetBindingSuggester(inventory.map(bindableAsset))
+  return (unit: ScriptSplitProductionUnit) => {
+    const { suggestedAssetBindings, unresolvedAssetMentions } = suggestBindings(unit)
+    const unclear = new Set<string>()
+    const left = unresolvedAssetMentions.flatMap(({ mentionName, candidateAssetIds }) => {
+      const candidates = candidateAssetIds.flatMap((id) => byId.get(id) ?? [])
+      const own = candidates.filter(({ name }) => comparableAssetName(name) === comparableAssetName(mentionName))
+      return [...groupBy(own.length ? own : candidates, ({ kind }) => kind).values()].flatMap((namesakes) => {
+        const pictured = namesakes.length > 1 ? namesakes.filter(({ hasImage }) => hasImage) : namesakes
+        if (pictured.length > 1) unclear.add(mentionName)
+        return pictured.length === 1 ? pictured : []
+      })
+    })
+    const bound = suggestedAssetBindings.flatMap(({ assetId }) => byId.get(assetId) ?? [])
+    return { named: uniqueBy([...bound, ...left], ({ id }) => id), unclear: [...unclear] }
+  }
+}
 
 /** What the project says of a storyboard's cards, beside its text. */
 export function storyboardContext(
   index: ManagedAssetIndex,
-  { characters, chapters, chapterParallelDocuments }: ProjectWorkspace,
+  workspace: ProjectWorkspace,
   documentId: string,
 ): CanvasStoryboardContext {
-  const people = characters.map(({ name }) => name.trim()).filter(Boolean)
+  const { characters, sceneLocations, propItems, chapters, chapterParallelDocuments } = workspace
   const document = chapterParallelDocuments.find(({ id }) => id === documentId)
-  if (!document) return { people, chosenImages: [] }
+  if (!document) return { segments: [] }
   const { aspectRatio: ratio, duration } = document.storyboardOptions ?? {}
   const overrides = chapters.find(({ id }) => id === document.chapterId)?.assetAssociationOverrides
-  const assetKeys = [...new Set(overrides?.imageOverrides?.map(({ assetKey }) => assetKey))]
-  const { units } = assetKeys.length ? compileScriptSplitProductionDocument(productionInput(document)) : { units: [] }
+  const excluded = excludedAssetIds(overrides)
+  const inventory = meantInEpisode(assetInventory(characters, sceneLocations, propItems), overrides)
+  const read = createSegmentReader(inventory)
+  const input = { ...productionInput(document), skillId: AUTO_STORYBOARD_SKILL_ID }
+  const { units } = compileScriptSplitProductionDocument(input)
   const episodeSegments = units.map(({ rawBlock }) => rawBlock)
 
-  const assets = [...index.byId.values()].filter(({ reference }) => reference.kind === 'image')
-  const chosenImages = assetKeys.flatMap((assetKey) => {
-    const entityId = assetKey.slice(assetKey.indexOf(':') + 1)
-    const bySource = new Map<string, ManagedAsset>()
-    for (const asset of assets) if (asset.entityIds.has(entityId)) bySource.set(asset.source, asset)
-    const images = [...bySource.keys()]
-    return units.flatMap(({ title, rawBlock: segmentText }) => {
-      // A deleted segment leaves a gap: the third one may be video 4.
-      const video = parseStoryboardSegmentHeading(title)?.videoNumber
-      const query = { assetKey, images, segmentText, documentId, episodeSegments }
-      const chosen = bySource.get(resolveEpisodeImageOverride(overrides, query) ?? '')
-      return chosen && video ? [{ video, assetId: chosen.reference.assetId }] : []
-    })
-  })
-  return {
-    ...{ people, chosenImages },
-    ...(ratio && ratio !== 'auto' && { ratio }),
-    ...(duration && { duration: Number(duration) }),
+  const byEntity = new Map<string, Map<string, ManagedAsset>>()
+  for (const asset of index.byId.values()) {
+    if (asset.reference.kind !== 'image') continue
+    for (const id of asset.entityIds) byEntity.set(id, (byEntity.get(id) ?? new Map()).set(asset.source, asset))
   }
+  const places = new Map([...index.byId.keys()].map((assetId, place) => [assetId, place]))
+  const placeOf = ({ assetId }: CanvasAssetReference) => places.get(assetId) ?? 0
+
+  /** The one that the author has chosen for the segment or the episode, else the first. */
+  function pictureOf({ kind, id }: EpisodeAssetInventoryItem, segmentText: string): CanvasAssetReference[] {
+    const bySource = byEntity.get(id) ?? new Map<string, ManagedAsset>()
+    const query = { assetKey: `${kind}:${id}`, images: [...bySource.keys()], segmentText, documentId, episodeSegments }
+    const chosen = bySource.get(resolveEpisodeImageOverride(overrides, query) ?? '') ?? [...bySource.values()][0]
+    return chosen ? [chosen.reference] : []
+  }
+
+  const segments = numberedUnits(units).map(({ video, unit }): CanvasStoryboardSegment => {
+    const { named, unclear } = read(unit)
+    const shown = named.filter(({ kind, id }) => !excluded[kind].includes(id))
+    const ownImages = overrides?.temporaryImages.filter(({ name }) => unit.rawBlock.includes(name)) ?? []
+    const pictures = [
+      ...shown.flatMap((asset) => pictureOf(asset, unit.rawBlock)),
+      ...ownImages.flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
+    ]
+    const people = shown.filter(({ kind }) => kind === 'character').map(({ id }) => id)
+    const taken = uniqueBy(pictures, ({ assetId }) => assetId).slice(0, MAX_PICTURES)
+    return { video, people, unclear, pictures: taken.toSorted((a, b) => placeOf(a) - placeOf(b)) }
+  })
+  return { segments, ...(ratio && ratio !== 'auto' && { ratio }), ...(duration && { duration: Number(duration) }) }
 }

@@ -13,7 +13,7 @@ import {
 } from '@shared/canvas/scope-storage'
 import type { VqCanvasEvent, VqCanvasSession } from '@shared/canvas/session'
 import { HOST_EVENTS } from '@shared/channels'
-import { asRecord, asText, errorMessage, recordList, type UnknownRecord } from '@shared/values'
+import { asRecord, asText, errorMessage, recordList, type UnknownRecord, uniqueBy } from '@shared/values'
 import { assertVqCanvasComponent } from '../component/check'
 import { readCanvasOrders } from '../orders'
 import { VqCanvasHost } from '../process/host'
@@ -93,7 +93,11 @@ export class VqCanvasWindowHost {
 
     const source = { ...scope, documentId }
     const context = this.#options.assets.getStoryboardContext(scope.projectId, documentId)
-    const payload: CanvasStoryboardImport = { ...context, requestId: randomUUID(), videos, source, episodeAssets }
+    // The storyboard can name what the episode's own text does not.
+    const pictures = context.segments?.flatMap((segment) => segment.pictures) ?? []
+    const assets = uniqueBy([...episodeAssets, ...pictures], ({ assetId }) => assetId)
+    const request = { requestId: randomUUID(), videos, source, episodeAssets: assets }
+    const payload: CanvasStoryboardImport = { ...context, ...request }
     const deadline = Date.now() + IMPORT_TIMEOUT_MS
     while (Date.now() < deadline) {
       if (this.#window !== window) throw new Error('画布已切换或关闭，未注入分镜')

@@ -1,5 +1,4 @@
 // Units are claimed into work packages under an attempt, and given back. The caller holds the transaction.
-import { tellsOfUntaken } from '@shared/ai/line-faults'
 import { decompositionFailure } from '@shared/decomposition/failure'
 import type { DecompositionUnit, JobPhase, PackageFailure } from '@shared/decomposition/types'
 import { DECOMPOSITION_MAX_ATTEMPTS, isActive, isSettled, REPAIR_MARK } from '@shared/decomposition/units'
@@ -52,7 +51,7 @@ function claimableUnit(store: DecompositionStore, jobId: string, phase: JobPhase
 
 /** Claims the units in the job's current phase, and answers the id of the new attempt. */
 export function openPackage(store: DecompositionStore, jobId: string, unitIds: readonly string[]): string {
-  const { status, phase, usage } = store.head(jobId)
+  const { status, phase } = store.head(jobId)
   if (status === 'completed') throw new Error('任务已完成')
   if (status === 'stopped' || status === 'failed') throw new Error('任务已停止，请先恢复后再运行')
   const attemptId = uniqueId('attempt')
@@ -74,7 +73,6 @@ export function openPackage(store: DecompositionStore, jobId: string, unitIds: r
   store.updateJob(jobId, {
     status: 'running',
     activeAttemptId: attemptId,
-    answersBefore: usage?.attempts,
     lastError: undefined,
   })
   store.emit(jobId, 'package.opened', { unitIds, attemptId })
@@ -85,16 +83,13 @@ export function openPackage(store: DecompositionStore, jobId: string, unitIds: r
 export function finishPackage(store: DecompositionStore, jobId: string, attemptId: string, failure?: PackageFailure) {
   const job = store.head(jobId)
   if (job.activeAttemptId !== attemptId) return
-  const isPaid = job.usage?.attempts !== job.answersBefore
   for (const unit of store.units(jobId)) {
     if (unit.attemptId !== attemptId || !isActive(unit)) continue
     const error = failure?.unitErrors?.[unit.id] || failure?.error || '本单元未取得持久化回执'
-    // What nobody has taken on is no attempt. One that was paid for in part is, or it would be paid for without end.
-    const attempts = unit.attempts - (!isPaid && tellsOfUntaken(error) ? 1 : 0)
-    const mayRetry = hasAttemptsLeft({ ...unit, attempts }) && decompositionFailure(error).retryable
+    const mayRetry = hasAttemptsLeft(unit) && decompositionFailure(error).retryable
     const status = mayRetry ? 'pending' : 'failed'
     const lastError = error.slice(0, MAX_ERROR_LENGTH)
-    store.writeUnit(jobId, unit, { ...RELEASED, status, attempts, lastError, finishedAt: nowIso() })
+    store.writeUnit(jobId, unit, { ...RELEASED, status, lastError, finishedAt: nowIso() })
     endAttempt(store, unit, 'failed', lastError)
   }
 

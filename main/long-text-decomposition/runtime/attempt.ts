@@ -1,4 +1,6 @@
 // One claimed unit: its requests to the model, and the fenced writes that tell the store of them.
+
+import { patientFetch } from '@main/ai/model/relay/patient-fetch'
 import { tansyStream } from '@main/ai/model/tool-agent/tansy-stream'
 import type { StreamFunction } from '@main/ai/model/tool-agent/types'
 import type { RunUsage } from '@main/ai/model/tool-agent/usage'
@@ -13,10 +15,9 @@ import { type Dispatch, type ModelRequest, type Submission, TansyPersistenceErro
 import { executeTansyModel } from '../agent/tansy-run'
 import type { LongTextFence, LongTextStoreInput } from '../store/api'
 import { assertLongTextModelBudget, plainPromptFits } from './budget'
-import { accessOf, type RuntimeContext } from './context'
+import { accessOf, type JobContext } from './context'
 import { type Deadline, startDeadline } from './deadline'
 import { type AttemptFacts, describeFailure } from './failure'
-import { patientFetch } from './patient-fetch'
 
 const RUN_TIME_LIMIT_MS = 15 * 60_000
 const USAGE_COUNTS = ['inputTokens', 'cachedInputTokens', 'outputTokens', 'reasoningTokens'] as const
@@ -46,7 +47,7 @@ export class UnrecordedError extends Error {}
 
 export type Attempt = ReturnType<typeof createAttempt>
 
-export function createAttempt(context: RuntimeContext, claim: LongTextClaim, signal: AbortSignal) {
+export function createAttempt(context: JobContext, claim: LongTextClaim, signal: AbortSignal) {
   const { store, report } = context
   const { job, unit, model } = claim
   const access = accessOf(job)

@@ -18,6 +18,15 @@ export interface RuntimeContext extends RuntimeSources {
   report(job: LongTextJobSummary): void
 }
 
+/** As many requests as the host relays at once, over all jobs. */
+export const CONCURRENCY = 5
+
+/** What the attempts of one job share. */
+export interface JobContext extends RuntimeContext {
+  /** The line takes requests and breaks them off. Each one more may be paid for in vain. */
+  isCutOff(): boolean
+}
+
 export const accessOf = ({ projectId, id }: LongTextJobSummary): LongTextAccess => ({ projectId, jobId: id })
 
 /** By its stored status, which outlives the process that ran it. */

@@ -1,4 +1,6 @@
 // How an attempt that did not succeed is ended, and with that whether its unit runs again unasked.
+
+import { NotAcceptedError } from '@main/ai/model/relay/patient-fetch'
 import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { ContentValidationError, PromptBudgetError } from '@shared/long-text-decomposition/content-errors'
@@ -8,7 +10,6 @@ import { asRecord, errorCode, errorMessage, isOneOf } from '@shared/values'
 import { z } from 'zod'
 import type { LongTextDiagnosticInput, LongTextFailure } from '../store/api'
 import { ModelBudgetError } from './budget'
-import { NotAcceptedError } from './patient-fetch'
 
 // A diagnostic comes back in the next attempt's prompt.
 const MAX_DETAILS = 8

@@ -6,7 +6,7 @@ import { ACTIVE_UNIT_STATUSES, isTansyWorkflow } from '@shared/long-text-decompo
 import { isOneOf } from '@shared/values'
 import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { LongTextStoreCall } from '../store/api'
-import type { RuntimeContext } from './context'
+import { CONCURRENCY, type JobContext, type RuntimeContext } from './context'
 import { failureMessage } from './failure'
 import { planNext } from './planning'
 import { runUnit } from './run-unit'
@@ -16,6 +16,9 @@ const LEASE_MS = 15 * 60_000
 const DISPATCH_LIMIT = 20
 const DISK_PAUSE_MS = 1000
 const MAX_DISK_PAUSES = 5
+/** A single fault of the line breaks off all that are under way. Those after them show that it lasts. */
+const MAX_BROKEN_OFF = CONCURRENCY + 1
+const CUT_OFF = '线路连续中断多个请求，任务已停下，其余部分没有再发出。请在线路恢复后继续。'
 
 export interface Pump {
   access: LongTextAccess
@@ -28,15 +31,18 @@ export interface Pump {
 }
 
 /** Replies that are paid for wait with their job until the disk can take them, and the job tells so. */
-function patientContext(shared: RuntimeContext, access: LongTextAccess, signal: AbortSignal): RuntimeContext {
+function patientContext(shared: RuntimeContext, access: LongTextAccess, signal: AbortSignal): JobContext {
   let latest: LongTextJobSummary | undefined
+  let brokenOff = 0
 
   function report(job: LongTextJobSummary): void {
     latest = job
     shared.report(job)
   }
-  const store = ((method, input) =>
-    whenDiskAllows(
+  const store = ((method, input) => {
+    if (method === 'commitResult') brokenOff = 0
+    if (method === 'failAttempt' && 'submissionUnknown' in input && input.submissionUnknown) brokenOff++
+    return whenDiskAllows(
       () => shared.store(method, input),
       async (error, attempt) => {
         signal.throwIfAborted()
@@ -45,8 +51,9 @@ function patientContext(shared: RuntimeContext, access: LongTextAccess, signal: 
         if (job) shared.report({ ...job, error })
         await delay(DISK_PAUSE_MS * Math.min(attempt, MAX_DISK_PAUSES), signal)
       },
-    )) as LongTextStoreCall
-  return { ...shared, store, report }
+    )
+  }) as LongTextStoreCall
+  return { ...shared, store, report, isCutOff: () => brokenOff >= MAX_BROKEN_OFF }
 }
 
 export function startPump(
@@ -72,6 +79,11 @@ export function startPump(
 
   async function claimNext(): Promise<boolean> {
     const release = await slots.acquire(signal)
+    // Those under way may still be answered, and then it goes on.
+    if (context.isCutOff()) {
+      release()
+      return false
+    }
     const claim = await store('claim', { ...access, scope, leaseMs: LEASE_MS }).catch((error) => {
       release()
       throw error
@@ -94,6 +106,7 @@ export function startPump(
 
   /** Nothing runs and nothing can be claimed. Answers the job when it has come to rest. */
   async function decide(job: LongTextJobSummary, isCurrent: () => boolean): Promise<LongTextJobSummary | undefined> {
+    if (context.isCutOff()) return store('block', { ...access, error: CUT_OFF })
     const units = await allUnits(store, access)
     if (!isCurrent()) return undefined
     const some = (...statuses: string[]) => units.some(({ status }) => isOneOf(status, statuses))

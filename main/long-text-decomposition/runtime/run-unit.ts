@@ -1,6 +1,6 @@
 import type { LongTextClaim } from '@shared/long-text-decomposition/records'
 import { type Attempt, createAttempt } from './attempt'
-import type { RuntimeContext } from './context'
+import type { JobContext } from './context'
 import { runCoordinator } from './units/coordinator'
 import { runIntegration } from './units/integration'
 import { runCoverage, runReading } from './units/reading'
@@ -22,7 +22,7 @@ function work(attempt: Attempt): Promise<void> {
 }
 
 /** Ends with the result committed or the failure recorded. Rejects only when the store took neither. */
-export function runUnit(context: RuntimeContext, claim: LongTextClaim, signal: AbortSignal): Promise<void> {
+export function runUnit(context: JobContext, claim: LongTextClaim, signal: AbortSignal): Promise<void> {
   const attempt = createAttempt(context, claim, signal)
   return work(attempt).catch(attempt.fail)
 }

@@ -4,14 +4,11 @@ import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import type { LongTextAccess, LongTextJobSummary, LongTextScope } from '@shared/long-text-decomposition/records'
 import { isOneOf } from '@shared/values'
 import type { LongTextJobDefinition } from '../store/api'
-import { accessOf, isUnderWay, type RuntimeContext, type RuntimeSources } from './context'
+import { accessOf, CONCURRENCY, isUnderWay, type RuntimeContext, type RuntimeSources } from './context'
 import { replanBlockedAssetIntegrations } from './planning'
 import { type Pump, startPump } from './pump'
 import { createReporter } from './reporter'
 import { allUnits } from './saved'
-
-/** As many as the host relays at once. */
-const CONCURRENCY = 5
 
 type Summary = LongTextJobSummary
 

@@ -148,6 +148,7 @@ test('an author without a project gets one, and the cards go into that', async (
   await driver.load()
   await driver.start('沈舟')
   expect([store.projects.length, store.currentView]).toEqual([1, 'deconstruction-adaptation'])
+  store.updateFusionWorkspace({ ...store.fusionWorkspace!, globalInstruction: '不写梦境' })
   end('job-1', { stages: [stageAnswer('入局')] })
   await expect.poll(() => driver.run.value?.status).toBe('waiting-user')
   const card = normalizePlotCardCandidate({ id: 'card', title: '上船' }, 0, driver.run.value!.stages)
@@ -170,6 +171,7 @@ test('an author without a project gets one, and the cards go into that', async (
     { name: '阿青' },
   ])
   expect(store.fusionWorkspace?.adaptationOmittedCharacters).toEqual(['老六'])
+  expect(store.fusionWorkspace?.globalInstruction).toMatch(/^不写梦境\n\n来源于《灯船》/)
   expect(store.fusionWorkspace?.stagedSources).toMatchObject([{ label: '上船' }])
 })
 
@@ -245,8 +247,10 @@ test('a project that waits for another book is not filled with this one', async 
   runs.set(STAGED.id, { ...STAGED, longTextProjectId: waiting })
   const { driver } = visit()
   await driver.load()
+  expect(await driver.findFusionProject()).toBeUndefined()
   await driver.enterFusion()
   expect(store.currentProject?.title).toBe('灯船｜80集改编')
+  expect(await driver.findFusionProject()).toBe(store.currentProject)
   expect(store.projectWorkspaces[waiting]?.fusionWorkspace?.stagedSources).toEqual([])
 })
 

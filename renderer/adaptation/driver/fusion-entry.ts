@@ -10,6 +10,7 @@ import type {
 import { toneInstruction } from '@shared/adaptation/tone'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
+import type { ProjectRecord } from '@shared/projects/types'
 import { isOneOf } from '@shared/values'
 
 const isUsed = ({ userDecision }: AdaptationCharacter) => isOneOf(userDecision, ['keep', 'split'])
@@ -114,6 +115,18 @@ export async function awaitProjectOf(store: AppStore, { longTextProjectId = '' }
   return !isThere || store.awaitProject(longTextProjectId)
 }
 
+/** The project that was made from the run before, the newest of several. */
+export async function findAdaptedProject(store: AppStore, run: AdaptationRun): Promise<ProjectRecord | undefined> {
+  for (const project of store.projects) {
+    const { id, selectedReferenceWorkIds } = project
+    const isCandidate = id === run.longTextProjectId || selectedReferenceWorkIds.includes(run.referenceWorkId)
+    // Only its board names the run, and that is read with the book.
+    if (!isCandidate || !(await store.awaitProject(id))) continue
+    if (store.projectWorkspaces[id]?.fusionWorkspace?.adaptationRunId === run.id) return project
+  }
+  return undefined
+}
+
 /** Opens the project, whose book must be there, and answers the run as it was handed over. */
 export function createAdaptedProject(store: AppStore, run: AdaptationRun, sourceFileName = ''): AdaptationRun {
   if (isProjectWaiting(store, run)) void store.openFusionStudio(run.longTextProjectId)
@@ -138,7 +151,7 @@ export function createAdaptedProject(store: AppStore, run: AdaptationRun, source
       ),
       adaptationSourceContentHash: run.sourceContentHash,
       adaptationRunId: run.id,
-      globalInstruction: fusionInstruction(run),
+      globalInstruction: [board.globalInstruction.trim(), fusionInstruction(run)].filter(Boolean).join('\n\n'),
     })
   return { ...run, fusionImport: buildAdaptationFusionImport(run) }
 }

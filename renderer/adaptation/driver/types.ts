@@ -7,6 +7,7 @@ import type {
 } from '@shared/adaptation/run-types'
 import type { ReferenceWork } from '@shared/knowledge/types'
 import type { LongTextJobSummary } from '@shared/long-text-decomposition/records'
+import type { ProjectRecord } from '@shared/projects/types'
 import type { Ref } from 'vue'
 
 export type AdaptationMessages = Record<'success' | 'info' | 'warning' | 'error', (text: string) => unknown>
@@ -73,6 +74,8 @@ export interface AdaptationDriver {
   generateCharacters(): Promise<void>
   confirmCharacters(characters: readonly AdaptationCharacter[], options?: { silent?: boolean }): Promise<void>
 
+  /** The project that has been made from the run already. */
+  findFusionProject(): Promise<ProjectRecord | undefined>
   /** Opens a new project with what was retained. */
   enterFusion(): Promise<void>
   exportAssetPackage(): void

@@ -14,7 +14,7 @@ import { isOtherLead, withConfirmedStages, withLead } from '../steps/stages'
 import { downloadAssetPackage, uploadRun } from './asset-package'
 import { createBackgroundEngine } from './background/background-engine'
 import type { BackgroundStep } from './background/job-request'
-import { awaitProjectOf, createAdaptedProject } from './fusion-entry'
+import { awaitProjectOf, createAdaptedProject, findAdaptedProject } from './fusion-entry'
 import { saveAdaptationDocuments } from './knowledge-documents'
 import { readEarlierRuns, readRun } from './load-run'
 import { createAdaptationSession } from './session'
@@ -168,6 +168,7 @@ export function useAdaptationDeconstruction(referenceWorkId: string, messages: A
       if (!silent) messages.success('80 集改编拆书完成，所有未舍弃卡片都已进入最终选择池。')
     },
 
+    findFusionProject: async () => run.value && findAdaptedProject(store, run.value),
     async enterFusion() {
       const isOpen = run.value?.characters.some(({ userDecision }) =>
         ['pending', 'merge', 'omit'].includes(userDecision),

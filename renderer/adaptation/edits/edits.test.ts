@@ -1,4 +1,5 @@
 import { normalizePlotCardCandidate } from '@shared/adaptation/plot-cards'
+import { readableRun } from '@shared/adaptation/readable-run'
 import { expect, test } from 'vitest'
 import { aRun } from '../testing'
 import { updateCardRelation, updateCardReuseMode, updateStoryBeat } from './card-edits'
@@ -27,8 +28,9 @@ test('a changed stage makes what was built on it out of date', () => {
   expect(run.plotCards.map(({ status }) => status)).toEqual(['stale', 'stale', 'stale'])
   expect(run.stageStates.map(({ status }) => status)).toEqual(['confirmed', 'stale', 'stale', 'stale'])
 
-  const events = updateStageEvents(RUN, 's1', '一\n二\n\n三\n甲；乙;丙\n七\n八\n九')
-  expect(events.stages[0]?.protagonistEvents).toEqual(['一', '二', '三', '甲', '乙', '丙', '七', '八'])
+  const written = ['他认输了；她、他都松了口气', ...'二三四五六七八九十']
+  const events = updateStageEvents(RUN, 's1', written.join('\n\n'))
+  expect(readableRun(events).stages[0]?.protagonistEvents).toEqual(written)
   expect(events.stageStates).toBe(RUN.stageStates)
 })
 

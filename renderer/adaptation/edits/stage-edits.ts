@@ -3,9 +3,6 @@ import type { AdaptationRun, AdaptationStage, AdaptationToneProfile } from '@sha
 import { withStageStates } from '../steps/stage-states'
 import { staleCards } from '../steps/stages'
 
-const EVENT_LIMIT = 8
-const EVENT_SEPARATORS = /[\n；;]/
-
 export const withToneVersion = (
   tone: AdaptationToneProfile | null,
   status: AdaptationToneProfile['status'],
@@ -35,6 +32,6 @@ export function updateStage(run: AdaptationRun, stageId: string, edit: Partial<A
 }
 
 export function updateStageEvents(run: AdaptationRun, stageId: string, text: string): AdaptationRun {
-  const events = text.split(EVENT_SEPARATORS).map((event) => event.trim())
-  return editStage(run, stageId, { protagonistEvents: events.filter(Boolean).slice(0, EVENT_LIMIT) })
+  const events = text.split('\n').map((event) => event.trim())
+  return editStage(run, stageId, { protagonistEvents: events.filter(Boolean) })
 }

@@ -5,8 +5,8 @@ import type {
   AdaptationRun,
   AdaptationStage,
 } from '@shared/adaptation/run-types'
-import { normalizeStageCandidate } from '@shared/adaptation/stages'
-import { normalizeBookUnderstanding, normalizeToneProfile } from '@shared/adaptation/tone'
+import { answeredStage } from '@shared/adaptation/stages'
+import { answeredToneProfile, normalizeBookUnderstanding } from '@shared/adaptation/tone'
 import { recordList, type UnknownRecord } from '@shared/values'
 import { withEditsSince } from './edits'
 import { isPartialAiResult, partialNotice } from './partial'
@@ -51,7 +51,7 @@ export function withLead(run: AdaptationRun, selection: AdaptationLeadSelection)
 
 /** With `keepsEdited`, stages that the author has edited stay as they are. */
 export function takeStages(run: AdaptationRun, result: UnknownRecord, keepsEdited = false): AdaptationRun {
-  const answered = recordList(result.stages).map(normalizeStageCandidate)
+  const answered = recordList(result.stages).map(answeredStage)
   if (answered.length === 0) throw new Error('AI 没有返回可用的阶段，原有阶段已保留')
   const edited = keepsEdited ? run.stages.filter(({ status }) => status === 'edited') : []
   const editedIds = new Set(edited.map(({ id }) => id))
@@ -60,7 +60,7 @@ export function takeStages(run: AdaptationRun, result: UnknownRecord, keepsEdite
   const taken: AdaptationRun = {
     ...run,
     stages,
-    toneProfile: normalizeToneProfile(result.toneProfile) ?? run.toneProfile,
+    toneProfile: answeredToneProfile(result.toneProfile) ?? run.toneProfile,
     bookUnderstanding: normalizeBookUnderstanding(result.bookUnderstanding) ?? run.bookUnderstanding,
     error,
     status: 'waiting-user',
@@ -78,7 +78,7 @@ export function takeStage(
   const held = run.stages.find(({ id }) => id === stageId)
   const [answered] = recordList(result.stages)
   if (!held || !answered) throw new Error('AI 没有返回该阶段的可用结果')
-  const candidate = normalizeStageCandidate(answered, held.index - 1)
+  const candidate = answeredStage(answered, held.index - 1)
   const stage: AdaptationStage = {
     ...withEditsSince(candidate, held, asked),
     id: stageId,
@@ -97,7 +97,7 @@ export function takeStage(
 
 /** The tone alone, from a stage map or from a task of its own. */
 export function takeTone(run: AdaptationRun, result: UnknownRecord): AdaptationRun {
-  const toneProfile = normalizeToneProfile(result.profile ?? result.toneProfile)
+  const toneProfile = answeredToneProfile(result.profile ?? result.toneProfile)
   if (!toneProfile) throw new Error('AI 未返回可用的全书基调')
   return {
     ...run,

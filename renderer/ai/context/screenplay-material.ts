@@ -4,6 +4,7 @@ import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { splitWritingStyle } from '@shared/projects/writing-styles'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { cutText, pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -39,6 +40,7 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const { characters, characterRelationships, worldviewEntries } = storyMaterialAround(workspace, work)
   return {
+    ...splitWritingStyle(store.projects.find(({ id }) => id === projectId)),
     characters: characters.slice(0, MAX_CHARACTERS).map(({ defaultVoiceProfile, ageProfile, ...character }) => ({
       ...character,
       ageProfile: characterAgeProfileLabel({ ageProfile }) ? ageProfile : undefined,

@@ -5,6 +5,16 @@ import type { CloudModelCatalog } from '@shared/cloud/types'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 
+const writingLabels = shallowRef<ReadonlyMap<string, string>>(new Map())
+
+/** What the account calls a writing line, by its key or by the model that it names; else the model. */
+export function writingLineLabel(modelKey: string): string {
+  const modelOf = (key: string) => key.trim().split('::').at(-1) ?? ''
+  const model = modelOf(modelKey)
+  const sameModel = () => [...writingLabels.value].find(([key]) => modelOf(key) === model)?.[1]
+  return writingLabels.value.get(modelKey.trim()) ?? sameModel() ?? model
+}
+
 /** The account's writing and image lines. Every refresh moves the settings off a line that is gone. */
 export function useModelLines(warn: (text: string) => unknown) {
   const store = useAppStore()
@@ -51,6 +61,7 @@ export function useModelLines(warn: (text: string) => unknown) {
     isFetchingModels.value = false
     catalog.value = answer?.success ? answer.result : null
     if (!catalog.value) return
+    writingLabels.value = new Map(writingLines.value.map(({ value, label }) => [value, label]))
     correctWritingModel(catalog.value.preferredModel)
     correctImageModel(catalog.value.preferredImageModel ?? '')
   }

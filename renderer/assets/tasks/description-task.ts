@@ -1,8 +1,10 @@
 // The AI writes the text from which a record's pictures are drawn.
 import { type AiAnswer, type AiRequest, isAiCanceled, requestAi } from '@renderer/ai/client'
 import { requestTrackedAi } from '@renderer/ai/tracked'
+import { accountResets } from '@renderer/store/account-resets'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
-import type { AiEnhanceField, AiEnhanceValue } from '@renderer/workbench/ai-enhance'
+import type { AiEnhanceValue } from '@renderer/workbench/ai-enhance'
+import { useTextOffer } from '@renderer/workbench/text-offer'
 import type { AiResultOf } from '@shared/ai/tasks/table'
 import type { Change, ContestedField } from '@shared/changes/types'
 import { errorMessage } from '@shared/values'
@@ -39,6 +41,10 @@ interface DescriptionOrder<Kind extends DescriptionKind> extends Omit<AiRequest<
   name: string
 }
 
+/** By task: what the AI has written for a record that has a text. Its form offers it, now or when it is opened. */
+const waitingTexts = shallowReactive(new Map<string, string>())
+accountResets.add(() => waitingTexts.clear())
+
 export function useDescriptionTask<Kind extends DescriptionKind>(
   kit: AssetKit,
   editor: AssetEditor,
@@ -46,9 +52,8 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
 ) {
   const { store, message, panel } = kit
   const { task, taskKind, label, noun, typed } = rules
-  const keptOwn = `${noun}在生成时改过，已保留改过的文字；AI 写的在“AI 调用记录”里`
-  /** An answer that came after the author had changed the text in the open form. */
-  const offer = shallowReactive({ show: false, fields: [] as AiEnhanceField[] })
+  const keptOwn = `已保留现有的${noun}；打开这个${kit.label}，可与 AI 写的对照`
+  const { offer, propose, takeOffer } = useTextOffer(noun, typed)
   const keyOf = (id: string) => `${task}:${id}`
   const isBeingWritten = (id: string) => store.isAiTaskRunning(keyOf(id))
   const entryOf = ({ entityId }: ImageOwner, name: string) => ({
@@ -62,17 +67,16 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
     typed: editor.shows(owner) ? typed.value : undefined,
   })
 
-  /** Writes record and form, unless the text was changed since the order: then it stands, and this answers false. */
-  function replace(owner: ImageOwner, before: ReturnType<typeof textsOf>, text: string): boolean {
+  /**
+   * Writes record and form. Where the text was changed since the order, or may not go, it stands: this answers false, and
+   * the new one waits for the form.
+   */
+  function replace(owner: ImageOwner, before: ReturnType<typeof textsOf>, text: string, mayGo = true): boolean {
     const now = textsOf(owner)
     const isRetyped = now.typed !== undefined && now.typed !== before.typed && now.typed !== before.stored
-    const contested = isRetyped ? undefined : rules.keep(owner, { base: before.stored, own: text })
-    const isKept = contested?.length === 0
+    const isKept = mayGo && !isRetyped && rules.keep(owner, { base: before.stored, own: text })?.length === 0
     if (isKept && now.typed !== undefined) typed.value = text
-    if (!isKept && now.typed !== undefined) {
-      offer.fields = [{ key: task, label: noun, type: 'textarea', original: now.typed, suggested: text, changed: true }]
-      offer.show = true
-    }
+    if (!isKept) waitingTexts.set(keyOf(owner.entityId), text)
     return isKept
   }
 
@@ -96,10 +100,10 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
     try {
       const text = read(await requestTrackedAi(entry, { ...request, task, failureText }))
       requireRecord(owner)
-      if (replace(owner, before, text)) {
+      if (replace(owner, before, text, !before.stored.trim())) {
         store.flushWorkspaceSync()
         message.success(rules.success)
-      } else if (!offer.show) message.warning(keptOwn, { duration: 8000 })
+      } else if (!editor.shows(owner)) message.warning(keptOwn, { duration: 8000 })
     } catch (error) {
       if (!isAiCanceled(error)) message.error(errorMessage(error, failureText))
     }
@@ -128,7 +132,15 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
     })
   }
 
-  watch([() => editor.visible, () => editor.session], () => (offer.show = false))
+  watch(
+    [() => editor.visible && waitingTexts.get(keyOf(editor.id)), () => editor.session],
+    ([text]) => {
+      if (text) propose(text)
+      else offer.show = false
+    },
+    // Not before the form itself is there, which would cover it.
+    { flush: 'post', immediate: true },
+  )
 
   return {
     isBeingWritten,
@@ -137,9 +149,8 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
     stop: () => store.cancelAiTask(keyOf(editor.id)),
     offer,
     takeOffer(values: Record<string, AiEnhanceValue>): void {
-      const text = values[task]
-      if (typeof text === 'string') typed.value = text
-      offer.show = false
+      takeOffer(values)
+      waitingTexts.delete(keyOf(editor.id))
     },
     writeForEditor,
     writeAsStep,

@@ -29,30 +29,41 @@ it('edits that wait for the author are there after a restart, and only the newes
   expect(localStorage.getItem('plotvane:proposed-edits')).not.toContain('deleted project')
 })
 
-it('a refused edit follows the text, but for the paragraphs that the author has changed, too', async () => {
+it('a refused edit follows the text, and replaces what was changed since only by itself', async () => {
   const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
-  const { store } = await startStore(libraryOf(1), {
-    commitChapterEdit: async () => ({ success: false, error: '正文已变化' }),
+  const { store, host } = await startStore(libraryOf(2), {
+    async commitChapterEdit({ projectId, chapterId, oldContent, newContent }) {
+      const stored = host.chapter(projectId, chapterId)
+      if (stored?.content !== oldContent) return { success: false, error: '正文已变化' }
+      stored.content = newContent
+      return { success: true, result: { versionId: 'v' } }
+    },
+    readChapterVersionFromDb: async () => ({ success: false, error: '' }),
   })
-  const { receiveProposal, acceptAllEditProposals, pendingEditProposals } = createProposals(store)
-  const edit = {
-    proposalId: 'e',
-    chapterId: 'p1-c1',
-    documentId: '',
-    editType: 'replace',
-    preview: '',
-    oldContent: body('甲', '乙', '丙'),
-  }
-  receiveProposal({ ...edit, newContent: body('新', '乙', '改') }, 'p1', 'reply')
-  store.updateChapter('p1-c1', { content: body('甲', '乙', '丙一') })
+  const { receiveProposal, acceptEditProposal, acceptAllEditProposals, pendingEditProposals } = createProposals(store)
+  const edit = { chapterId: 'p1-c1', documentId: '', editType: 'replace', preview: '' }
+  const oldContent = body('甲', '乙', '丙')
+  receiveProposal({ ...edit, proposalId: 'e', oldContent, newContent: body('新', '乙', '改') }, 'p1', 'reply')
+  const other = { ...edit, proposalId: 'f', chapterId: 'p1-c2', oldContent: '<p>正文2</p>', newContent: '<p>新2</p>' }
+  receiveProposal(other, 'p1', 'other reply')
+  store.updateChapter('p1-c1', { content: body('甲', '乙', '丙一', '丁') })
+  const texts = () => Promise.all(['p1-c1', 'p1-c2'].map(async (id) => (await store.readChapterWithBody(id))?.content))
 
-  const left = { ...edit, newContent: body('甲', '乙', '改'), isContested: true }
-  const followed = { oldContent: body('甲', '乙', '丙一'), newContent: body('新', '乙', '丙一'), isContested: false }
-  for (const _again of [1, 2]) {
-    await expect(acceptAllEditProposals()).rejects.toThrow('正文已变化')
-    expect(pendingEditProposals.value).toMatchObject([left, followed])
-    expect(createProposals(store).pendingEditProposals.value).toMatchObject([left, followed])
-  }
+  await expect(acceptAllEditProposals()).rejects.toThrow('正文已变化')
+  const written = body('甲', '乙', '丙一', '丁')
+  expect(await texts()).toEqual([written, '<p>新2</p>'])
+  const looks = [
+    { proposalId: 'e', oldContent: written, newContent: body('甲', '乙', '改', '丁'), isContested: true },
+    { oldContent: written, newContent: body('新', '乙', '丙一', '丁') },
+  ]
+  expect(pendingEditProposals.value).toMatchObject(looks)
+  expect(createProposals(store).pendingEditProposals.value).toMatchObject(looks)
+
+  for (const _again of [1, 2]) await acceptAllEditProposals()
+  expect(await texts()).toEqual([body('新', '乙', '丙一', '丁'), '<p>新2</p>'])
+  await acceptEditProposal('e')
+  expect(await texts()).toEqual([body('新', '乙', '改', '丁'), '<p>新2</p>'])
+  expect(pendingEditProposals.value).toEqual([])
 })
 
 it('an edit of a document beside a chapter goes over nothing that was written since', async () => {
@@ -61,7 +72,7 @@ it('an edit of a document beside a chapter goes over nothing that was written si
     aParallelDocument({ id: 'd1', chapterId: 'p1-c1', content: '<p>甲</p><p>乙</p>' }),
   ]
   const { store } = await startStore(library)
-  const { receiveProposal, acceptAllEditProposals, pendingEditProposals } = createProposals(store)
+  const { receiveProposal, acceptEditProposal, acceptAllEditProposals, pendingEditProposals } = createProposals(store)
   const edit = { proposalId: 'e', chapterId: 'p1-c1', documentId: 'd1', editType: 'replace', preview: '' }
   receiveProposal({ ...edit, oldContent: '<p>甲</p><p>乙</p>', newContent: '<p>新</p><p>乙</p>' }, 'p1', 'reply')
   store.updateChapterParallelDocument('d1', { content: '<p>甲</p><p>乙丙</p>' })
@@ -70,4 +81,12 @@ it('an edit of a document beside a chapter goes over nothing that was written si
   await acceptAllEditProposals()
   expect(store.chapterParallelDocuments).toMatchObject([{ content: '<p>新</p><p>乙丙</p>' }])
   expect(pendingEditProposals.value).toEqual([])
+
+  // Documents have no versions.
+  const late = { ...edit, proposalId: 'late', oldContent: '<p>甲</p><p>乙</p>', newContent: '<p>甲</p><p>改</p>' }
+  receiveProposal(late, 'p1', 'reply')
+  await expect(acceptEditProposal('late')).rejects.toThrow('发生变化')
+  await acceptEditProposal('late')
+  const contents = store.chapterParallelDocuments.map(({ content }) => content)
+  expect(contents).toEqual(['<p>新</p><p>改</p>', '<p>新</p><p>乙丙</p>'])
 })

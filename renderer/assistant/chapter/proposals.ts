@@ -6,6 +6,7 @@ import { createKeptList } from '@renderer/store/kept-list'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ProposedEdit } from '@shared/ai/edits'
 import { mergedBody } from '@shared/changes/merged-body'
+import { conflictCopyOf } from '@shared/chapters/conflict-copy'
 import { asText, finiteNumber, uniqueBy, uniqueId } from '@shared/values'
 import { computed, ref, shallowRef, watch } from 'vue'
 import { persistOrFail } from './request'
@@ -16,7 +17,7 @@ export interface ChapterEditProposal extends ProposedEdit {
   replyId: string
   /** How many of that reply's edits it holds. */
   editCount: number
-  /** The author has changed the same paragraphs since. */
+  /** It would replace paragraphs that were changed since. */
   isContested?: boolean
 }
 
@@ -85,7 +86,7 @@ export function createProposals(store: AppStore) {
 
   /**
    * Lays a proposal over what was written since, so that the author can look at it again and accept it then. Its edits of
-   * paragraphs that the author has changed, too, stay as they are in a card of their own.
+   * paragraphs that were changed, too, get a card of their own, which shows what they would replace.
    */
   async function followText(proposal: ChapterEditProposal): Promise<void> {
     const { proposalId, oldContent: base, newContent: own } = proposal
@@ -98,11 +99,12 @@ export function createProposals(store: AppStore) {
     const { text: newContent, editCount, contested } = merged
     const next: ChapterEditProposal[] = []
     if (contested) {
-      next.push({ ...proposal, newContent: contested.text, editCount: contested.editCount, isContested: true })
+      const { text: newContent, editCount } = contested
+      next.push({ ...proposal, oldContent, newContent, editCount, isContested: true })
     }
     if (editCount > 0) {
       const names = contested && { proposalId: uniqueId('edit'), replyId: uniqueId('edit') }
-      next.push({ ...proposal, ...names, oldContent, newContent, editCount, isContested: false })
+      next.push({ ...proposal, ...names, oldContent, newContent, editCount })
     }
     // All of it has got into the text meanwhile.
     if (next.length === 0) return dismissEditProposal(proposalId)
@@ -112,14 +114,16 @@ export function createProposals(store: AppStore) {
 
   /** As the editor writes it: the host keeps no versions of these documents. */
   async function commitToDocument(proposal: ChapterEditProposal): Promise<void> {
-    const { proposalId, documentId, oldContent, newContent } = proposal
+    const { proposalId, projectId, documentId, oldContent, newContent, isContested } = proposal
     if (findActiveScriptSplitRun((run) => run.documentId === documentId))
       throw new Error('正在生成拆分稿，请稍后再采纳')
     store.flushEditorContent()
-    if (documentOf(documentId)?.content !== oldContent) {
+    const document = documentOf(documentId)
+    if (document?.content !== oldContent) {
       await followText(proposal)
       throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
     }
+    if (isContested) store.upsertChapterParallelDocument(projectId, conflictCopyOf(document))
     store.updateChapterParallelDocument(documentId, { content: newContent })
     dismissEditProposal(proposalId)
   }
@@ -141,17 +145,26 @@ export function createProposals(store: AppStore) {
     await store.reloadChapterVersionFromDb(answer.result.versionId, projectId)
   }
 
-  /** Ends at the first that is refused; those before it are in their chapters. */
+  /** The others for the same text are shown as they would change it now. */
+  async function followAccepted(accepted: ChapterEditProposal): Promise<void> {
+    const others = all.value.filter((one) => textKeyOf(one) === textKeyOf(accepted))
+    for (const other of others) await followText(other).catch(() => undefined)
+  }
+
+  /** One that is refused holds up no others. */
   async function accept(proposals: ChapterEditProposal[]): Promise<void> {
     if (isAccepting.value) return
     isAccepting.value = true
-    try {
-      for (const proposal of proposals) {
-        await whileReadOnly(proposal.projectId, proposal.chapterId, () => commit(proposal))
-      }
-    } finally {
-      isAccepting.value = false
+    const failures: unknown[] = []
+    for (const proposal of proposals) {
+      const { projectId, chapterId } = proposal
+      await whileReadOnly(projectId, chapterId, () => commit(proposal)).then(
+        () => followAccepted(proposal),
+        (error) => failures.push(error),
+      )
     }
+    isAccepting.value = false
+    if (failures.length > 0) throw failures[0]
   }
 
   return {
@@ -161,7 +174,13 @@ export function createProposals(store: AppStore) {
     dismissEditProposal,
     acceptEditProposal: (id: string) =>
       accept(pendingEditProposals.value.filter(({ proposalId }) => proposalId === id)),
-    /** The newest of each text: once that is in, the author has to see the others on the new text. */
-    acceptAllEditProposals: () => accept(uniqueBy([...pendingEditProposals.value].reverse(), textKeyOf).reverse()),
+    /**
+     * The newest of each text: once that is in, the author has to see the others on the new text. What would replace
+     * somebody's words is only accepted by itself.
+     */
+    acceptAllEditProposals() {
+      const fitting = pendingEditProposals.value.filter(({ isContested }) => !isContested)
+      return accept(uniqueBy(fitting.reverse(), textKeyOf).reverse())
+    },
   }
 }

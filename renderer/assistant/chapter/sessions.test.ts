@@ -16,22 +16,23 @@ it('what is said in two windows stands in one conversation', async () => {
       return { success: true, result: stored }
     },
   })
-  const sessions = createSessions(store, { end: async () => {} })
+  const sessions = createSessions(store)
+  const { current } = sessions
   await sessions.syncSessionToActiveDocument()
   await sessions.loadSession('s')
 
   stored = { ...stored, messages: [...stored.messages, newMessage('assistant', '二')], updated_at: '1b' }
   await sessions.refreshConversation()
-  expect(sessions.messages.value).toMatchObject([{ content: '一' }, { content: '二' }])
+  expect(current.value.messages).toMatchObject([{ content: '一' }, { content: '二' }])
 
   stored = { ...stored, messages: [...stored.messages, newMessage('user', '那边问')], updated_at: '2' }
-  sessions.messages.value = [...sessions.messages.value, newMessage('user', '这边问')]
-  await sessions.saveCurrentSession()
+  current.value.messages = [...current.value.messages, newMessage('user', '这边问')]
+  await sessions.saveConversation(current.value)
   expect(stored.messages).toMatchObject([
     { content: '一' },
     { content: '二' },
     { content: '那边问' },
     { content: '这边问' },
   ])
-  expect(sessions.messages.value).toEqual(stored.messages)
+  expect(current.value.messages).toEqual(stored.messages)
 })

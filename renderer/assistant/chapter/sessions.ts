@@ -1,5 +1,6 @@
 // The conversation on screen and where it is stored: one for a project's main texts, one for each document beside them.
 import {
+  CHAPTER_CHAT_TASK_KEY,
   isListedInScope,
   matchesChapterAssistantSessionScope,
   resolveChapterAssistantSessionScope,
@@ -14,35 +15,48 @@ import {
   SESSION_NOT_FOUND,
   SESSION_OUTDATED,
 } from '@shared/assistant/chapter-sessions'
+import { withBrokenOffCalls } from '@shared/assistant/reply'
 import { resolveGlobalAssistantSessionTitle } from '@shared/assistant/sessions'
 import { createGate } from '@shared/async/gate'
 import { applyChange } from '@shared/changes/apply-change'
 import { uniqueId } from '@shared/values'
-import { computed, ref, shallowRef } from 'vue'
-import { newMessage, readStoredMessages } from './replies'
+import { computed, shallowReactive, shallowRef } from 'vue'
+import { breakOffReply, newMessage, readStoredMessages } from './replies'
 import { persistOrFail } from './request'
 
 const LOAD_FAILED = '加载历史会话失败'
 
-interface CurrentTurn {
-  /** Resolves when no reply is being written any more. */
-  end(): Promise<void>
-  /** The reply that is being written, as it is to stand when nothing follows. */
-  reply?(): Message | undefined
+/** A turn belongs to its conversation, not to the view: it goes on, and is stored there, whatever is shown. */
+export interface Conversation {
+  /** None before the first, and once it is deleted. */
+  scope?: SessionScope
+  id: string
+  messages: readonly Message[]
+  /** The reply being written, apart from the finished messages, so that a piece of it redraws nothing else. */
+  reply?: Message
+  agentStatus: string
+  turn?: Promise<void>
+  /** The messages as they are stored, and since when. */
+  stored: readonly Message[]
+  storedAt: string
 }
 
-export function createSessions(store: AppStore, turn: CurrentTurn) {
-  const messages = shallowRef<readonly Message[]>([])
+export const taskKeyOf = ({ id }: Conversation) => `${CHAPTER_CHAT_TASK_KEY}:${id}`
+
+function aConversation(scope?: SessionScope, id = '', messages: readonly Message[] = [], storedAt = ''): Conversation {
+  return shallowReactive({ scope, id, messages, agentStatus: '', stored: messages, storedAt })
+}
+
+export function createSessions(store: AppStore) {
+  const current = shallowRef(aConversation())
+  /** Those that are not only in storage: with a turn under way, or with words that could not be saved yet. */
+  const open = shallowReactive(new Set<Conversation>())
   const sessions = shallowRef<AssistantSessionRow[]>([])
-  const currentSessionId = ref('')
   /** A stored conversation that could not be read. Nothing is saved under its id; what is said meanwhile gets its own. */
   const unread = shallowRef<{ id: string; error: string }>()
   const mainSessionIds = new Map<string, string>()
   const inOrder = createGate(1)
   let scope: SessionScope | undefined
-  let stored = messages.value
-  /** When the conversation was stored as `stored` has it. */
-  let storedAt = ''
 
   const wantedScope = computed(() =>
     resolveChapterAssistantSessionScope(
@@ -53,18 +67,39 @@ export function createSessions(store: AppStore, turn: CurrentTurn) {
   )
 
   function show(id: string, shown: readonly Message[], updatedAt = ''): void {
-    currentSessionId.value = id
-    messages.value = stored = shown
-    storedAt = updatedAt
+    current.value = aConversation(scope, id, shown, updatedAt)
     unread.value = undefined
   }
 
-  function withGeneratedContext(loaded: Message[]): Message[] {
-    const document = store.chapterParallelDocuments.find(({ id }) => id === scope?.documentId)
-    if (!scope || !document) return loaded
-    const opening = newMessage('assistant', `已载入拆分稿生成记录 · ${document.skillName.trim() || scope.title}`, {
+  const findOpen = (id: string) => [...open].find((one) => one.id === id)
+
+  /** False when the conversation has to be read. */
+  function showOpen(id: string): boolean {
+    const held = findOpen(id)
+    if (!held) return false
+    current.value = held
+    unread.value = undefined
+    return true
+  }
+
+  /** `work` may go on for long after another conversation is shown. */
+  function runTurn(conversation: Conversation, work: () => Promise<void>): Promise<void> {
+    conversation.id ||= uniqueId('chapter-session')
+    open.add(conversation)
+    return (conversation.turn = work().finally(() => (conversation.turn = undefined)))
+  }
+
+  async function endTurn(conversation: Conversation): Promise<void> {
+    if (conversation.turn) store.cancelAiTask(taskKeyOf(conversation))
+    await conversation.turn
+  }
+
+  function withGeneratedContext(loaded: Message[], place = scope): Message[] {
+    const document = store.chapterParallelDocuments.find(({ id }) => id === place?.documentId)
+    if (!place || !document) return loaded
+    const opening = newMessage('assistant', `已载入拆分稿生成记录 · ${document.skillName.trim() || place.title}`, {
       createdAt: Date.parse(document.generatedAt) || Date.now(),
-      chapterId: scope.chapterId,
+      chapterId: place.chapterId,
       modelKey: document.modelKey.trim(),
       isGeneratedContext: true,
     })
@@ -78,46 +113,53 @@ export function createSessions(store: AppStore, turn: CurrentTurn) {
     if (answer?.success) sessions.value = answer.result.filter((row) => isListedInScope(row.scope, listed))
   }
 
-  async function save(): Promise<void> {
-    const reply = turn.reply?.()
-    const saved = reply ? [...messages.value, reply] : messages.value
-    if (!scope || saved === stored || !store.projects.some(({ id }) => id === scope?.projectId)) return
-    await persistOrFail(store)
-    const answer = await platformApi.saveSession({
-      id: (currentSessionId.value ||= uniqueId('chapter-session')),
-      projectId: scope.projectId,
-      title: scope.kind === 'parallel' ? `拆分稿 · ${scope.title}` : resolveGlobalAssistantSessionTitle(saved),
-      messages: saved,
-      scope: toChapterAssistantSessionScopeMetadata(scope),
-      replaces: storedAt,
-    })
-    if (!answer.success && answer.code === SESSION_OUTDATED) {
-      await takeInNewer()
-      return save()
+  async function save(conversation = current.value): Promise<void> {
+    const { messages, reply, scope: place } = conversation
+    // As it is to stand when nothing follows.
+    const saved = reply ? [...messages, withBrokenOffCalls(breakOffReply(reply))] : messages
+    if (!place || !store.projects.some(({ id }) => id === place.projectId)) return void open.delete(conversation)
+    if (saved !== conversation.stored) {
+      await persistOrFail(store)
+      const answer = await platformApi.saveSession({
+        id: (conversation.id ||= uniqueId('chapter-session')),
+        projectId: place.projectId,
+        title: place.kind === 'parallel' ? `拆分稿 · ${place.title}` : resolveGlobalAssistantSessionTitle(saved),
+        messages: saved,
+        scope: toChapterAssistantSessionScopeMetadata(place),
+        replaces: conversation.storedAt,
+      })
+      if (!answer.success && answer.code === SESSION_OUTDATED) {
+        await takeInNewer(conversation)
+        return save(conversation)
+      }
+      if (!answer.success) throw new Error(answer.error || '保存历史会话失败')
+      conversation.stored = saved
+      conversation.storedAt = answer.result.updated_at
+      await refreshSessions()
     }
-    if (!answer.success) throw new Error(answer.error || '保存历史会话失败')
-    stored = saved
-    storedAt = answer.result.updated_at
-    await refreshSessions()
+    if (!conversation.turn && conversation.messages === conversation.stored) open.delete(conversation)
   }
 
   /** The conversation has gone on in another window. What was said here follows. */
-  async function takeInNewer(): Promise<void> {
-    const answer = await platformApi.loadSession(currentSessionId.value)
+  async function takeInNewer(conversation: Conversation): Promise<void> {
+    const answer = await platformApi.loadSession(conversation.id)
     if (!answer.success) throw new Error(answer.error || LOAD_FAILED)
     const spoken = (list: readonly Message[]) => ({ messages: list.filter((one) => !one.isGeneratedContext) })
-    const change = { base: spoken(stored), own: spoken(messages.value) }
-    stored = readStoredMessages(answer.result.messages)
-    storedAt = answer.result.updated_at
-    messages.value = withGeneratedContext(applyChange(spoken(stored), change, { late: 'stands' }).value.messages)
+    const change = { base: spoken(conversation.stored), own: spoken(conversation.messages) }
+    const stored = readStoredMessages(answer.result.messages)
+    const { value } = applyChange(spoken(stored), change, { late: 'stands' })
+    conversation.messages = withGeneratedContext(value.messages, conversation.scope)
+    conversation.stored = stored
+    conversation.storedAt = answer.result.updated_at
   }
 
   async function enter(next: SessionScope): Promise<void> {
     const id = next.sessionId ?? mainSessionIds.get(next.key)
-    const answer = id ? await platformApi.loadSession(id) : undefined
+    const answer = id && !findOpen(id) ? await platformApi.loadSession(id) : undefined
     scope = next
     sessions.value = []
-    if (!id || !answer) show('', [])
+    if (!id) show('', [])
+    else if (!answer) showOpen(id)
     else if (answer.success) {
       const { scope: itsScope, messages: loaded, updated_at } = answer.result
       const belongsHere = !itsScope || matchesChapterAssistantSessionScope(itsScope, next)
@@ -131,22 +173,18 @@ export function createSessions(store: AppStore, turn: CurrentTurn) {
     await refreshSessions()
   }
 
-  async function leave(): Promise<void> {
-    await turn.end()
-    await save()
-  }
-
   /** When the conversation that is left cannot be saved, it stays. */
   async function syncSessionToActiveDocument(): Promise<void> {
     while (wantedScope.value.key !== scope?.key) {
-      await leave()
-      if (scope?.kind === 'chapter') mainSessionIds.set(scope.key, currentSessionId.value)
+      await save()
+      if (scope?.kind === 'chapter') mainSessionIds.set(scope.key, current.value.id)
       if (wantedScope.value.key !== scope?.key) await enter(wantedScope.value)
     }
   }
 
   async function loadSession(id: string): Promise<void> {
-    await leave()
+    await save()
+    if (showOpen(id)) return
     const answer = await platformApi.loadSession(id)
     if (!answer.success) throw new Error(answer.error || LOAD_FAILED)
     show(id, withGeneratedContext(readStoredMessages(answer.result.messages)), answer.result.updated_at)
@@ -155,37 +193,41 @@ export function createSessions(store: AppStore, turn: CurrentTurn) {
   /** Shows what was said in another window meanwhile. What is said here is saved beside it in any case. */
   async function refresh(): Promise<void> {
     await refreshSessions()
-    const row = sessions.value.find(({ id }) => id === currentSessionId.value)
-    const isBehind = () => !!row && row.id === currentSessionId.value && messages.value === stored
-    if (!row || row.updated_at <= storedAt || !isBehind()) return
+    const shown = current.value
+    const row = sessions.value.find(({ id }) => id === shown.id)
+    const isBehind = () => !shown.turn && shown.messages === shown.stored
+    if (!row || row.updated_at <= shown.storedAt || !isBehind()) return
     const answer = await platformApi.loadSession(row.id)
     if (answer.success && isBehind())
       show(row.id, withGeneratedContext(readStoredMessages(answer.result.messages)), answer.result.updated_at)
   }
 
   async function newSession(): Promise<void> {
-    await leave()
+    await save()
     show('', [])
   }
 
   async function deleteSession(id: string): Promise<void> {
-    const isCurrent = id === currentSessionId.value
-    if (isCurrent) await turn.end()
+    const held = current.value.id === id ? current.value : findOpen(id)
+    if (held) await endTurn(held)
     const answer = await platformApi.deleteSession(id)
     if (!answer.success) throw new Error(answer.error || '删除历史会话失败')
-    if (isCurrent) show(id === scope?.sessionId ? id : '', [])
+    if (held) held.scope = undefined
+    if (held === current.value) show(id === scope?.sessionId ? id : '', [])
     if (id === unread.value?.id) unread.value = undefined
     await refreshSessions()
   }
 
   return {
-    messages,
+    current,
+    open,
     sessions,
-    currentSessionId,
     unread,
     scopeKey: computed(() => wantedScope.value.key),
+    runTurn,
+    endTurn,
     syncSessionToActiveDocument: () => inOrder.run(syncSessionToActiveDocument),
-    saveCurrentSession: () => inOrder.run(save),
+    saveConversation: (conversation: Conversation) => inOrder.run(() => save(conversation)),
     loadSession: (id: string) => inOrder.run(() => loadSession(id)),
     refreshConversation: () => inOrder.run(refresh).catch(() => undefined),
     newSession: () => inOrder.run(newSession),

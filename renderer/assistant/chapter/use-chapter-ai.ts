@@ -1,5 +1,4 @@
 import { type AiStreamProgress, isAiCanceled, streamAi } from '@renderer/ai/client'
-import { CHAPTER_CHAT_TASK_KEY } from '@renderer/ai/context/assistant-vocabulary'
 import { trackAi } from '@renderer/ai/tracked'
 import { announce } from '@renderer/design/announcements'
 import { useChapterHumanize } from '@renderer/humanize/use-chapter-humanize'
@@ -12,12 +11,12 @@ import { createTimer } from '@shared/async/timer'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
-import { computed, ref, shallowRef, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { createProposals } from './proposals'
 import { breakOffReply, completeAssistantReply, newMessage } from './replies'
 import { buildTurnRequest, persistOrFail, readTurnMaterial, type Turn, type TurnMaterial } from './request'
 import { type Diversions, routeMessage } from './routing'
-import { createSessions } from './sessions'
+import { type Conversation, createSessions, taskKeyOf } from './sessions'
 
 const SAVE_INTERVAL_MS = 2000
 
@@ -25,62 +24,61 @@ const SAVE_INTERVAL_MS = 2000
 export const useChapterAi = defineStore('chapter-assistant', () => {
   const store = useAppStore()
   const humanize = useChapterHumanize()
-  const conversation = createSessions(store, {
-    end: stop,
-    reply: () => streamingReply.value && withBrokenOffCalls(breakOffReply(streamingReply.value)),
-  })
+  const { current, open, runTurn, endTurn, saveConversation, ...conversations } = createSessions(store)
   const { receiveProposal, ...proposals } = createProposals(store)
-  const { messages } = conversation
   const diversions: Diversions = { runShortDramaHumanize: humanize.run, continueFineStoryboard }
 
-  /** Apart from the finished messages, so that a piece of it redraws nothing else. */
-  const streamingReply = shallowRef<Message>()
-  const isSending = ref(false)
-  const agentStatus = ref('')
+  /** Before its turn begins. */
+  const isStarting = ref(false)
+  const isSending = computed(() => isStarting.value || !!current.value.turn)
   const switchError = ref('')
   const enabledContextModules = ref<string[]>([...ALL_CONTEXT_MODULES])
-  let running: Promise<void> | undefined
 
   const unit = () => unitWordsOf(store.currentProject?.projectKind).unit
-  const push = (message: Message) => void (messages.value = [...messages.value, message])
-  const say = (text: string) => push(newMessage('assistant', text))
 
-  async function stop(): Promise<void> {
-    if (running) store.cancelAiTask(CHAPTER_CHAT_TASK_KEY)
-    await running
+  function push(message: Message, conversation: Conversation): void {
+    conversation.messages = [...conversation.messages, message]
   }
+  const say = (text: string, conversation = current.value) => push(newMessage('assistant', text), conversation)
 
-  function saveAfterSend(): void {
-    conversation.saveCurrentSession().catch((error) => {
+  function saveAfterTurn(conversation: Conversation): void {
+    saveConversation(conversation).catch((error) => {
       const text = `会话保存失败：${errorMessage(error, '保存历史会话失败')}`
-      if (!messages.value.some(({ content }) => content === text))
-        push(newMessage('assistant', text, { isError: true }))
+      if (!conversation.messages.some(({ content }) => content === text))
+        push(newMessage('assistant', text, { isError: true }), conversation)
     })
   }
 
   /** What is asked and answered so far outlasts a window that closes. A save that fails is told of when the turn ends. */
-  const saveMeanwhile = () => void conversation.saveCurrentSession().catch(() => undefined)
-  const saving = createTimer(saveMeanwhile)
+  const saveMeanwhile = (conversation: Conversation) => void saveConversation(conversation).catch(() => undefined)
 
-  async function answer(material: TurnMaterial, turn: Turn): Promise<void> {
+  async function answer(material: TurnMaterial, turn: Turn, conversation: Conversation): Promise<void> {
     const request = buildTurnRequest(store, material, turn)
     const chapterId = material.around.chapter.id
+    const saving = createTimer(() => saveMeanwhile(conversation))
     let reply = newMessage('assistant', '', { turns: [], modelKey: request.settings?.model, chapterId })
-    streamingReply.value = reply
+    conversation.reply = reply
 
     function onProgress(event: AiStreamProgress): void {
-      if (event.type === 'agent_status') agentStatus.value = event.message
+      if (event.type === 'agent_status') conversation.agentStatus = event.message
       else if (event.type === 'edit_proposed') receiveProposal(event, material.project.id, reply.id)
       else {
-        streamingReply.value = reply = withReplyProgress(reply, event)
+        conversation.reply = reply = withReplyProgress(reply, event)
         saving.startWithin(SAVE_INTERVAL_MS)
       }
     }
 
-    const label = `AI ${unit()}助手`
-    const task = { key: CHAPTER_CHAT_TASK_KEY, kind: 'chapter-assistant', label, description: '与创作助理对话' }
+    const task = {
+      key: taskKeyOf(conversation),
+      kind: 'chapter-assistant',
+      label: `AI ${unit()}助手`,
+      description: '与创作助理对话',
+      projectId: material.project.id,
+      panel: 'chapters',
+      timeoutMs: 0,
+    }
     try {
-      const { text, result, meta } = await trackAi({ ...task, panel: 'chapters', timeoutMs: 0 }, async ({ signal }) => {
+      const { text, result, meta } = await trackAi(task, async ({ signal }) => {
         await persistOrFail(store)
         return streamAi(request, { agent: true, signal, onProgress })
       })
@@ -89,64 +87,74 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
       reply = breakOffReply(reply, isAiCanceled(error) ? undefined : errorMessage(error, '未知错误'))
     }
     saving.cancel()
-    push(withBrokenOffCalls(reply))
+    push(withBrokenOffCalls(reply), conversation)
     announce(reply.isError ? '助手没能答完' : '助手已回复')
-    streamingReply.value = undefined
-    agentStatus.value = ''
+    conversation.reply = undefined
+    conversation.agentStatus = ''
   }
 
-  async function sendNow(prompt: string, templateId?: string): Promise<void> {
-    if (!store.selectedChapter) return say(`请先在左侧选择或新建一个${unit()}，再使用 AI 助手。`)
-    const askedIn = conversation.scopeKey.value
+  /** Answers the turn to begin, if there is one. */
+  async function prepareTurn(prompt: string, templateId?: string): Promise<(() => Promise<void>) | undefined> {
+    if (!store.selectedChapter) return void say(`请先在左侧选择或新建一个${unit()}，再使用 AI 助手。`)
+    const askedIn = conversations.scopeKey.value
     const { selection } = humanize
     const material = await readTurnMaterial(store)
-    await conversation.syncSessionToActiveDocument()
-    if (askedIn !== conversation.scopeKey.value) throw new Error('已切换到其他文档，消息未发送')
-    if (!material) return say(`当前${unit()}已经不存在，请重新选择。`)
+    await conversations.syncSessionToActiveDocument()
+    if (askedIn !== conversations.scopeKey.value) throw new Error('已切换到其他文档，消息未发送')
+    if (!material) return void say(`当前${unit()}已经不存在，请重新选择。`)
 
+    const conversation = current.value
     const route = routeMessage({ prompt, templateId, hasSelection: !!selection }, material.project, diversions)
-    const history = messages.value
-    push(newMessage('user', prompt, { templateId }))
-    if (route.kind === 'refusal') return say(route.text)
-    running =
-      route.kind === 'diversion'
-        ? route.run().then(say)
-        : answer(material, {
-            prompt,
-            template: route.template,
-            selection,
-            history,
-            enabledContextModules: enabledContextModules.value,
-          })
-    saveMeanwhile()
-    await running.finally(() => (running = undefined))
-    saveAfterSend()
+    const history = conversation.messages
+    push(newMessage('user', prompt, { templateId }), conversation)
+    if (route.kind === 'refusal') return void say(route.text)
+    return async () => {
+      const turn = runTurn(conversation, () => {
+        if (route.kind === 'diversion') return route.run().then((text) => say(text, conversation))
+        const modules = { enabledContextModules: enabledContextModules.value }
+        return answer(material, { prompt, template: route.template, selection, history, ...modules }, conversation)
+      })
+      saveMeanwhile(conversation)
+      await turn
+      saveAfterTurn(conversation)
+    }
   }
 
   /** Rejects only when nothing was sent; what goes wrong later stands in the conversation. */
   async function send(text: string, templateId?: string): Promise<void> {
     if (!text.trim() || isSending.value) return
-    isSending.value = true
-    await sendNow(text.trim(), templateId).finally(() => (isSending.value = false))
+    isStarting.value = true
+    let turn: Promise<void> | undefined
+    try {
+      turn = (await prepareTurn(text.trim(), templateId))?.()
+    } finally {
+      isStarting.value = false
+    }
+    await turn
   }
 
   async function followDocument(): Promise<void> {
-    switchError.value = await conversation.syncSessionToActiveDocument().then(() => '', errorMessage)
+    switchError.value = await conversations.syncSessionToActiveDocument().then(() => '', errorMessage)
   }
 
-  watch(conversation.scopeKey, followDocument, { immediate: true })
+  watch(conversations.scopeKey, followDocument, { immediate: true })
 
   return {
-    ...conversation,
+    ...conversations,
     ...proposals,
-    streamingReply,
+    messages: computed(() => current.value.messages),
+    currentSessionId: computed(() => current.value.id),
+    streamingReply: computed(() => current.value.reply),
+    agentStatus: computed(() => current.value.agentStatus),
     isSending,
-    isResponding: computed(() => !!streamingReply.value),
-    agentStatus,
+    /** A reply that is still being written may add to its proposal, which then would no longer fit the text. */
+    isProposing: computed(() =>
+      proposals.pendingEditProposals.value.some(({ replyId }) => [...open].some(({ reply }) => reply?.id === replyId)),
+    ),
     switchError,
     enabledContextModules,
     send,
-    stop,
+    stop: () => endTurn(current.value),
     followDocument,
   }
 })

@@ -26,6 +26,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
   const minimized = ref(false)
   const elapsedSeconds = ref(0)
   let taskKey = ''
+  let stopReason = ''
   let lastStart: Parameters<typeof start> | undefined
   let clock: ReturnType<typeof setInterval> | undefined
   onScopeDispose(() => clearInterval(clock))
@@ -34,7 +35,11 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
     taskKey = task.key
     elapsedSeconds.value = 0
     clock = setInterval(() => elapsedSeconds.value++, 1000)
-    const onCancel = () => (isStopping.value = true)
+    stopReason = ''
+    const onCancel = (reason = '') => {
+      isStopping.value = true
+      stopReason = reason
+    }
     const input = { ...task, projectId, kind: 'chapter-draft', panel: 'chapters', timeoutMs: 0, onCancel }
     return trackAi(input, ({ signal }) => work(signal))
   }
@@ -59,6 +64,7 @@ export const useChapterFirstDraft = defineStore('first-draft', () => {
       const begun = beginRun(target, config)
       await runDraft(store, begun, config, signal).catch((error) => {
         if (begun.outcome !== 'stopped') throw error
+        begun.executionLabel = stopReason
       })
     })
   }

@@ -1,3 +1,4 @@
+import { writingLineLabel } from '@renderer/ai/strip/use-model-lines'
 import type { ScriptSplitRun } from '@renderer/store/split-runs'
 import { resolveScriptSplitPublicationState } from '@renderer/storyboard/publication-state'
 import { isConflictCopy } from '@shared/chapters/conflict-copy'
@@ -17,14 +18,12 @@ export function parallelDocumentSkillLabel({ skillId, skillName, title }: Chapte
   return skillName.trim() || knownSplitSkill(skillId)?.label || title.trim() || '未命名 Skill'
 }
 
-const modelLabel = (modelKey: string) => modelKey.trim().split('::').at(-1) ?? ''
-
 export function pendingScriptSplitLabel({ skillId, skillName, storyboardDuration, modelKey }: ScriptSplitRun): string {
   if (!isAutomaticStoryboardSkillId(skillId)) {
     const label = knownSplitSkill(skillId)?.label
     return label ? `${label}生成中` : `拆分中 · ${skillName}`
   }
-  const model = modelLabel(modelKey)
+  const model = writingLineLabel(modelKey)
   return `${AUTOMATIC_LABEL} · ${storyboardDuration || '30'}秒${model && ` · ${model}`}生成中`
 }
 
@@ -55,7 +54,7 @@ export function parallelDocumentTags(
   document: ChapterParallelDocument,
   waits?: WaitingDocument['state'],
 ): DocumentTag[] {
-  const model = modelLabel(document.modelKey)
+  const model = writingLineLabel(document.modelKey)
   const origin = [durationTag(document) ?? [], model ? { text: model } : []].flat()
   const state = resolveScriptSplitPublicationState(document, waits)
   const tag = isConflictCopy(document) ? COPY_TAG : state && PUBLICATION_TAGS[state]

@@ -96,12 +96,12 @@ export function useAppearanceText(kit: AssetKit, editor: CharacterEditor) {
     if (state.isRunning.value) return
     if (lacksBasics(form)) return void message.warning('请先填写角色名称和角色简介，再生成外型描述')
     const source = buildCharacterFormPayload(form)
-    await writeForEditor(orderOf(kit, editor.save(), source, form.appearanceGenerationRequirement))
+    const owner = await editor.save()
+    if (owner) await writeForEditor(orderOf(kit, owner, source, form.appearanceGenerationRequirement))
   }
 
   /** What is written already stays, and the answer stands behind it. Throws, also when no picture could be drawn from it. */
   async function generateAppearanceForCharacter(owner: ImageOwner, source: Source, parent?: AiTaskCancellation) {
-    if (store.selectedProjectId !== owner.projectId) throw new Error('当前项目已切换，返回原项目后可继续生成')
     const { appearanceDescription } = source
     return writeAsStep(orderOf(kit, owner, source), appearanceDescription, parent, (answer) => {
       const text = completedAppearance(appearanceDescription, answer)

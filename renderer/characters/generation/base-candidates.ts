@@ -52,8 +52,6 @@ export function useBaseCandidates(
   async function withAppearance({ owner, token }: ImageTask, payload: CharacterPayload): Promise<CharacterSubject> {
     if (hasCompleteAppearance(payload)) return payload
     const appearanceDescription = await appearance.generateAppearanceForCharacter(owner, payload, token)
-    if (store.selectedProjectId !== owner.projectId)
-      throw new Error('当前项目已切换，外型已保存到原项目；返回后可继续生成图片')
     return { ...payload, appearanceDescription }
   }
 
@@ -96,7 +94,6 @@ export function useBaseCandidates(
   ) {
     const name = subject.name.trim() || '该角色'
     parent?.throwIfCanceled()
-    if (store.selectedProjectId !== owner.projectId) throw new Error('当前项目已切换，已完成的结果保存在原项目')
     if (!subject.appearanceDescription.trim()) throw new Error(`${name}缺少基础外型描述，请先生成或填写`)
     requireCompleteAppearance(subject.appearanceDescription, `${name}：`)
     const busy = `${name}已有图片正在生成`

@@ -34,9 +34,7 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
     return base
   }
 
-  function setCurrentAppearanceAsBase(): void {
-    const cover = editor.record?.characterImages[0]
-    if (!cover) return void message.warning('请先生成或上传候选图，并将要采用的图片设为封面')
+  function confirmBase(): void {
     const base = ensureBase()
     const description = editor.form.appearanceDescription.trim()
     base.name = base.name.trim() || '基础形象'
@@ -48,7 +46,14 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
         if (traits && look.stableTraits === traits) look.stableTraits = description
       base.stableTraits = base.generationPrompt = description
     }
-    changeVariantImages(kit, editor.save(), base.id, () => [cover])
+  }
+
+  async function setCurrentAppearanceAsBase(): Promise<void> {
+    const cover = editor.record?.characterImages[0]
+    if (!cover) return void message.warning('请先生成或上传候选图，并将要采用的图片设为封面')
+    const owner = await editor.save(confirmBase)
+    if (!owner) return
+    changeVariantImages(kit, owner, editor.form.baseAppearanceId, () => [cover])
     store.flushWorkspaceSync()
     message.success('当前封面已确认为基础形象；其他状态将以它为角色一致性参考')
   }
@@ -75,16 +80,24 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
     })
   }
 
-  function deleteAppearanceVariant(variantId: string): void {
+  async function deleteAppearanceVariant({ id, name }: VariantForm): Promise<void> {
     const { form } = editor
-    if (variantId === form.baseAppearanceId) message.warning('基础形象不能直接删除；请先把另一个形象设为基础')
-    else form.appearanceVariants = form.appearanceVariants.filter(({ id }) => id !== variantId)
+    if (id === form.baseAppearanceId) return void message.warning('基础形象不能直接删除；请先把另一个形象设为基础')
+    const accepted = await kit.confirm({
+      title: '删除状态版本',
+      content: `确定删除“${name.trim() || '未命名'}”吗？保存角色后，其中的描述不能恢复。`,
+      positiveText: '删除',
+    })
+    if (accepted) form.appearanceVariants = form.appearanceVariants.filter((variant) => variant.id !== id)
   }
 
-  function setBaseAppearance(variantId: string): void {
-    editor.form.baseAppearanceId = variantId
-    for (const variant of editor.form.appearanceVariants) variant.isBase = variant.id === variantId
-    if (editor.record) editor.save()
+  async function setBaseAppearance(variantId: string): Promise<void> {
+    function choose(): void {
+      editor.form.baseAppearanceId = variantId
+      for (const variant of editor.form.appearanceVariants) variant.isBase = variant.id === variantId
+    }
+    if (editor.record) await editor.save(choose)
+    else choose()
   }
 
   return { setCurrentAppearanceAsBase, addAppearanceVariant, deleteAppearanceVariant, setBaseAppearance }

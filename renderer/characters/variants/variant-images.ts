@@ -99,14 +99,14 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
    * The character in the editor, unless nothing can be drawn for it now. Its form is saved, since a new look needs a
    * place for its picture. What is typed later is drawn too, but waits for the author to save it.
    */
-  function readyOwner(): ImageOwner | undefined {
+  async function readyOwner(): Promise<ImageOwner | undefined> {
     if (isBusy.value) return undefined
     if (!hasBaseImage.value) return void message.warning(NO_BASE_IMAGE)
     return kit.requireImageLine() ? editor.save() : undefined
   }
 
   async function generateAppearanceVariantImage(variantId: string): Promise<void> {
-    const owner = readyOwner()
+    const owner = await readyOwner()
     if (!owner) return
     try {
       const { name, warning } = await generate(owner, variantId)
@@ -119,7 +119,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
   }
 
   async function generateAllAppearanceVariantImages(): Promise<void> {
-    const owner = readyOwner()
+    const owner = await readyOwner()
     if (!owner) return
     const others = editor.form.appearanceVariants.filter(({ id }) => id !== editor.form.baseAppearanceId)
     const targets = others.filter(({ id }) => imagesOf(id).length === 0)

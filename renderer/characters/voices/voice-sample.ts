@@ -1,5 +1,6 @@
 // What a generated voice says, and how it is described to the voice model.
 import type { AppStore } from '@renderer/store'
+import type { ChapterRecord } from '@shared/chapters/types'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
 import { CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS, formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
@@ -7,7 +8,8 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueTrimmedList } from '@shared/values'
 
 export const DEFAULT_SAMPLE_LINE = '你好，我已经准备好了。'
-const SEARCHED_CHAPTERS = 3
+/** As many as a whole short drama has. In the prose of a novel nobody speaks with the name in front. */
+const SEARCHED_CHAPTERS = 100
 const AFTER_NAME = /^\s*(?:(?:（[^）]*）|\([^)]*\))\s*)?[：:]\s*[“‘「『"']?([^”’」』"']*)/
 
 export function normalizeVoiceSample(text: string): string {
@@ -51,14 +53,19 @@ export function findSpokenLine(text: string, name: string): string | undefined {
   return undefined
 }
 
-/** Reads only a few chapters that the character is known to appear in. */
-export async function findSpokenLineInChapters(store: AppStore, character: CharacterRecord) {
-  const name = character.name.trim()
+/** Those that the character is known to appear in come first. A chapter may have got another title since. */
+export async function findSpokenLineInChapters(store: AppStore, character: CharacterRecord, isWanted: () => boolean) {
+  const [name, projectId] = [character.name.trim(), store.selectedProjectId]
   const titles = new Set(uniqueTrimmedList([character.firstSeenTitle, ...character.chapterTitles]))
-  const ids = store.chapters.filter(({ title }) => titles.has(title.trim())).map(({ id }) => id)
-  if (!name || ids.length === 0) return undefined
-  const chapters = await store.ensureChapterBodiesLoaded(ids.slice(0, SEARCHED_CHAPTERS))
-  return findSpokenLine(chapters.map(({ content }) => getPlainTextFromEditorContent(content)).join('\n'), name)
+  const isKnown = ({ title }: ChapterRecord) => titles.has(title.trim())
+  const chapters = store.chapters.toSorted((a, b) => Number(isKnown(b)) - Number(isKnown(a)))
+  for (const chapter of name ? chapters.slice(0, SEARCHED_CHAPTERS) : []) {
+    if (!isWanted()) break
+    const content = (await store.peekChapterBody(chapter, projectId)) ?? ''
+    const line = findSpokenLine(getPlainTextFromEditorContent(content), name)
+    if (line) return line
+  }
+  return undefined
 }
 
 export function buildEffectiveCharacterVoiceDescription(

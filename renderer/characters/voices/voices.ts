@@ -7,7 +7,7 @@ import type { ImageOwner } from '@renderer/store/images/image-lists'
 import type { StoredVoices } from '@shared/channels/voices'
 import type { CharacterVoiceReference } from '@shared/characters/types'
 import { errorMessage } from '@shared/values'
-import { computed, proxyRefs, ref, watch } from 'vue'
+import { computed, proxyRefs, ref } from 'vue'
 import type { CharacterEditor } from '../editor/character-editor'
 import { buildCharacterFormPayload, lacksBasics } from '../editor/character-form'
 import { characterVoiceTaskKey } from '../task-keys'
@@ -16,26 +16,12 @@ import {
   buildEffectiveCharacterVoiceDescription,
   findSpokenLineInChapters,
   normalizeVoiceSample,
-  storedVoiceSample,
+  ownSampleLine,
 } from './voice-sample'
 
 export type CharacterVoices = ReturnType<typeof useCharacterVoices>
 
 const targetOf = ({ projectId, entityId }: ImageOwner) => ({ projectId, characterId: entityId })
-
-/** A line from the chapters replaces the fixed one that a form opens with, unless the author was faster. */
-function proposeSpokenLine({ store }: AssetKit, editor: CharacterEditor): void {
-  watch(
-    () => editor.session,
-    async () => {
-      const { form, record } = editor
-      if (!record || storedVoiceSample(record)) return
-      const proposed = form.voiceSampleText
-      const line = await findSpokenLineInChapters(store, record).catch(() => undefined)
-      if (line && form.voiceSampleText === proposed) form.voiceSampleText = line
-    },
-  )
-}
 
 export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
   const { store, message } = kit
@@ -43,7 +29,16 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
   const isUploading = ref(false)
   const downloadingId = ref('')
   const isGenerating = computed(() => store.isAiTaskRunning(characterVoiceTaskKey(editor.id)))
-  proposeSpokenLine(kit, editor)
+
+  /** A line from the chapters replaces the fixed one that a form opens with, unless the author was faster. */
+  async function proposeSpokenLine(): Promise<void> {
+    const { form, record, session } = editor
+    const proposed = form.voiceSampleText
+    if (!record || !proposed || ownSampleLine(proposed)) return
+    const isWanted = () => editor.visible && editor.session === session && form.voiceSampleText === proposed
+    const line = await findSpokenLineInChapters(store, record, isWanted).catch(() => undefined)
+    if (line && isWanted()) form.voiceSampleText = line
+  }
 
   function mirror({ projectId, entityId }: ImageOwner, { voiceReference, voiceReferenceHistory }: StoredVoices): void {
     store.updateCharacterInProject(projectId, entityId, { voiceReference, voiceReferenceHistory })
@@ -67,7 +62,7 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     }
   }
 
-  const saveForm = (action: string) =>
+  const saveForm = async (action: string) =>
     editor.record ? editor.save() : editor.ensureRecord(`已先创建角色草稿，${action}后会自动保存`)
 
   async function handleGenerateCharacterVoice(): Promise<void> {
@@ -75,7 +70,8 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     if (isGenerating.value) return
     if (!editor.record && lacksBasics(form)) return void message.warning('请先填写角色名称和简介，再生成角色声音')
     // Saved first: a proposed line follows the name.
-    const owner = saveForm('生成角色声音')
+    const owner = await saveForm('生成角色声音')
+    if (!owner) return
     const order = {
       sampleText: normalizeVoiceSample(form.voiceSampleText),
       voiceDescription: buildEffectiveCharacterVoiceDescription(buildCharacterFormPayload(form)),
@@ -93,9 +89,9 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
 
     async function generate(): Promise<void> {
       await kit.ensureSaved()
-      const answer = await platformApi.generateCharacterVoice({ ...targetOf(owner), ...order })
+      const answer = await platformApi.generateCharacterVoice({ ...targetOf(entry.owner), ...order })
       if (!answer.success) throw new Error(answer.error)
-      mirror(owner, answer)
+      mirror(entry.owner, answer)
       if (!editor.visible || editor.form !== form) return
       const voice = answer.generatedVoiceReference
       const isCandidate = voice.id !== answer.voiceReference?.id
@@ -110,7 +106,8 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
   async function handleUploadCharacterVoice(): Promise<void> {
     if (isUploading.value) return
     if (!editor.record && !editor.name) return void message.warning('请先填写角色名称，再上传角色声音')
-    const owner = saveForm('上传角色声音')
+    const owner = await saveForm('上传角色声音')
+    if (!owner) return
     const former = editor.record?.voiceReference
     isUploading.value = true
     await attempt('角色声音上传失败', async () => {
@@ -176,6 +173,7 @@ export function useCharacterVoices(kit: AssetKit, editor: CharacterEditor) {
     isGenerating,
     isUploading,
     downloadingId,
+    proposeSpokenLine,
     handleGenerateCharacterVoice,
     handleUploadCharacterVoice,
     downloadCharacterVoice,

@@ -1,4 +1,5 @@
 import { useAppStore } from '@renderer/store'
+import { assetInventory, meantInEpisode } from '@shared/episodes/inventory'
 import type { EpisodeTexts } from '@shared/episodes/types'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
 import type { ScriptSplitAssetBinding } from '@shared/storyboard/units/bindings'
@@ -7,7 +8,7 @@ import { errorMessage } from '@shared/values'
 import { computed, onWatcherCleanup, proxyRefs, type Ref, ref, shallowRef, watch } from 'vue'
 import { requestEpisodeAssetAudit } from '../audit-client'
 import type { EpisodeAssetAuditResult } from '../audit-types'
-import { assetInventory, auditedDocument, meantInEpisode } from './audit-input'
+import { auditedDocument } from './audit-input'
 import type { SegmentContext } from './use-episode-assets'
 
 const AUDIT_DELAY_MS = 400

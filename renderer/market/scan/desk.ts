@@ -1,12 +1,13 @@
 // What the author does with the market, per project. Runs go on while the panel is closed, so no component owns this.
 import { whileAwaited } from '@renderer/ai/awaited'
+import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { Envelope } from '@shared/channels'
 import { MARKET_BOOK_LIMIT, MARKET_CHAPTER_LIMIT } from '@shared/market/limits'
-import { looksLikeBookAddress } from '@shared/market/sites'
+import { looksLikeBookAddress, parseWebAddress } from '@shared/market/sites'
 import type { MarketNovelRecord, MarketPipelineProgress, MarketPlatform } from '@shared/market/types'
 import { errorMessage } from '@shared/values'
 import { reactive } from 'vue'
@@ -123,30 +124,53 @@ function analyse(desk: MarketDesk, subject: string | number, send: (order: Analy
     timeoutMs: 0,
   }
   const order = { chapterLimit, settings: { ...store.appSettings } }
-  // The host ends it with the window, and the next attempt asks for every chapter anew.
+  // The host ends it with the window.
   const request = { task: 'market-novel-deconstruct', context: { projectId } }
   return ask(desk, subject, () => store.runTrackedAiTask(task, () => whileAwaited(request, settled(send(order)))))
 }
 
+type Confirm = (question: Question) => Promise<boolean>
+
+/** One click must not pay for a whole book again. */
+async function mayRepeat(desk: MarketDesk, book: MarketNovelRecord, confirm: Confirm): Promise<boolean> {
+  if (book.status !== 'analyzed') return true
+  return confirm({
+    title: '重新拆书',
+    content: `《${book.title}》已经拆完，点它的书名就能看到结果。重新拆书会再向 AI 发出 ${desk.chapterLimit + 1} 次请求，并替换现有的细纲。`,
+    positiveText: '重新拆书',
+  })
+}
+
+async function findStoredBook({ projectId }: MarketDesk, address: string): Promise<MarketNovelRecord | undefined> {
+  const path = parseWebAddress(address)?.pathname.split('/')
+  const answer = await platformApi.listMarketNovels({ projectId })
+  return answer.success ? answer.result.find(({ bookId }) => path?.includes(bookId)) : undefined
+}
+
 /** A rank list is scanned, a book taken apart; the host tells what is neither. */
-export function readAddress(desk: MarketDesk): Promise<void> {
+export async function readAddress(desk: MarketDesk, confirm: Confirm): Promise<void> {
   const { projectId, bookLimit, chapterLimit } = desk
   const address = desk.address.trim()
-  desk.awaitsBook = looksLikeBookAddress(address)
-  return desk.awaitsBook
-    ? analyse(desk, address, (order) => platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: address }))
-    : ask(desk, address, () =>
-        settled(platformApi.scanMarketRank({ projectId, rankUrl: address, bookLimit, chapterLimit })),
-      )
+  desk.awaitsBook = false
+  if (!looksLikeBookAddress(address)) {
+    const request = { projectId, rankUrl: address, bookLimit, chapterLimit }
+    return ask(desk, address, () => settled(platformApi.scanMarketRank(request)))
+  }
+  const book = await findStoredBook(desk, address)
+  if (book && !(await mayRepeat(desk, book, confirm))) return
+  desk.awaitsBook = true
+  return analyse(desk, address, (order) => platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: address }))
 }
 
 /** Reads the book's page first, which a scan may have failed to do. */
-export function analyseBook(desk: MarketDesk, { id, sourceUrl }: MarketNovelRecord): Promise<void> {
+export async function analyseBook(desk: MarketDesk, book: MarketNovelRecord, confirm: Confirm): Promise<void> {
   const { projectId } = desk
+  const { id, sourceUrl } = book
+  if (!(await mayRepeat(desk, book, confirm))) return
   return analyse(desk, id, (order) => platformApi.analyzeMarketNovel({ ...order, projectId, novelUrl: sourceUrl }))
 }
 
-/** Downloads only what is missing. */
+/** Downloads and pays for only what is missing. */
 export function retryBook(desk: MarketDesk, { id: novelId }: MarketNovelRecord): Promise<void> {
   return analyse(desk, novelId, (order) => platformApi.retryMarketAnalysis({ ...order, novelId }))
 }

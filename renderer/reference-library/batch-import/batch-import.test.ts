@@ -36,8 +36,8 @@ async function open(members: Partial<PlatformApi> = {}) {
   const messages: ImportMessages = { success: showAs('success'), info: showAs('info'), error: showAs('error') }
   const batch = useBatchImport()
   batch.openModal()
-  await batch.handlePickFiles()
-  await batch.handlePickFiles()
+  await batch.handlePickFiles(messages)
+  await batch.handlePickFiles(messages)
   const tell = (bookId: string, progress: Partial<ReferenceImportProgress>) =>
     bridge.emit('onReferenceImportProgress', { ...EVENT, bookId, ...progress })
   const statuses = () => batch.bookList.map(({ status }) => status)
@@ -110,7 +110,7 @@ test.each([
   expect([batch.stage, toasts]).toEqual(['picker', ['info: 批量导入已停止。']])
   expect(worksOf(opened)).toEqual(works)
 
-  await batch.handlePickFiles()
+  await batch.handlePickFiles(messages)
   const next = batch.startBatch(messages)
   tell('b', { status: 'canceled', phase: 'done' })
   tell('d', { status: 'success', phase: 'done' })

@@ -136,8 +136,9 @@ export const useBatchImport = defineStore('reference-batch-import', () => {
     closeModal()
   }
 
-  async function handlePickFiles(): Promise<void> {
+  async function handlePickFiles(messages: Pick<ImportMessages, 'error'>): Promise<void> {
     const answer = await platformApi.pickReferenceNovelFiles()
+    if (!answer.success && !answer.canceled) messages.error(answer.error || '读取所选文件失败', { duration: 3600 })
     if (answer.success) pickedFiles.value = uniqueBy([...pickedFiles.value, ...answer.files], (file) => file.filePath)
   }
 

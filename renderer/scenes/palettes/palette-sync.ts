@@ -3,15 +3,27 @@ import type { AssetImageList } from '@renderer/assets/images/image-list'
 import type { AssetKit } from '@renderer/assets/kit'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
 import { type ImageTask, runImageTask } from '@renderer/assets/tasks/image-task'
+import { accountResets } from '@renderer/store/account-resets'
 import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
 import { createGate } from '@shared/async/gate'
+import type { SceneLocationRecord } from '@shared/scenes/types'
 import { errorMessage } from '@shared/values'
-import { proxyRefs, ref, watch } from 'vue'
+import { computed, proxyRefs, ref, shallowReactive, watch } from 'vue'
 import type { SceneEditor } from '../scene-editor'
 
 export type PaletteSync = ReturnType<typeof usePaletteSync>
 
 const SYNC_ALL = 'palette-sync-all'
+
+/** By scene, what a run has failed to redraw. The next one takes only that, unless there is a newer palette. */
+const leftOver = shallowReactive(new Map<string, { palette: string; images: readonly string[] }>())
+accountResets.add(() => leftOver.clear())
+
+function imagesToSync({ id, colorPaletteImages: [palette], sceneImages }: SceneLocationRecord): readonly string[] {
+  const left = leftOver.get(id)
+  const images = left?.palette === palette ? sceneImages.filter((image) => left?.images.includes(image)) : []
+  return images.length > 0 ? images : sceneImages
+}
 
 const redrawOf = (palette: string, imagePath: string) => ({
   imagePath,
@@ -24,7 +36,7 @@ async function syncImages(
   kit: AssetKit,
   { owner, token }: ImageTask,
   palette: string,
-  images: string[],
+  images: readonly string[],
   limit: number,
 ) {
   const gate = createGate(limit)
@@ -36,6 +48,9 @@ async function syncImages(
   const failures = outcomes.flatMap((outcome) =>
     outcome.status === 'rejected' ? errorMessage(outcome.reason, '同步色卡失败') : [],
   )
+  const failed = images.filter((_, at) => outcomes[at]?.status === 'rejected')
+  if (failed.length > 0) leftOver.set(owner.entityId, { palette, images: failed })
+  else leftOver.delete(owner.entityId)
   const warning = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' && outcome.value.warning) || [])[0]
   const saved = images.length - failures.length
   return { saved, warning, flaw: failures[0] && `已完成 ${saved} 张，失败 ${failures.length} 张：${failures[0]}` }
@@ -84,21 +99,37 @@ export function usePaletteSync(kit: AssetKit, editor: SceneEditor, { preview }: 
     const scene = visible.value && subject()
     if (!scene || !kit.requireImageLine()) return
     visible.value = false
-    const [owner, limit] = [kit.ownerOf(scene.id), concurrency.value]
+    const [owner, limit, images] = [kit.ownerOf(scene.id), concurrency.value, imagesToSync(scene)]
     const entry = {
       owner,
       key: createImageTaskKey(kit.kind, scene.id, SYNC_ALL),
       label: '批量同步色卡',
-      description: `正在按 ${limit} 个并发为 ${scene.name} 的 ${scene.sceneImages.length} 张图片同步色卡`,
+      description: `正在按 ${limit} 个并发为 ${scene.name} 的 ${images.length} 张图片同步色卡`,
       failure: '批量同步色卡失败',
       isStoppable: false,
     }
-    const sync = (task: ImageTask) => syncImages(kit, task, scene.palette, scene.sceneImages, limit)
+    const sync = (task: ImageTask) => syncImages(kit, task, scene.palette, images, limit)
     const { saved, warning, flaw } = await runImageTask(kit, entry, sync, (outcome) => outcome.flaw)
     if (flaw) message[saved > 0 ? 'warning' : 'error'](flaw)
     else if (warning) message.warning(warning)
     else message.success(`已按色卡同步 ${saved} 张场景图`)
   }
 
-  return proxyRefs({ visible, concurrency, syncPreviewed, ask: () => void (visible.value = !!subject()), syncAll })
+  /** What the question says. */
+  const scope = computed(() => {
+    const { record } = editor
+    const images = record ? imagesToSync(record) : []
+    return images.length === record?.sceneImages.length
+      ? `全部 ${images.length} 张图片`
+      : `上次失败的 ${images.length} 张图片`
+  })
+
+  return proxyRefs({
+    visible,
+    concurrency,
+    scope,
+    syncPreviewed,
+    ask: () => void (visible.value = !!subject()),
+    syncAll,
+  })
 }

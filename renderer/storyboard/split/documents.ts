@@ -5,8 +5,9 @@ import { persistResults } from '@renderer/store/persist-results'
 import { updateActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
+import { inStoryboardForm } from '@shared/storyboard/heading-forms'
 import {
-  assertIsRemake,
+  assertHasSegments,
   copyOfChanged,
   isAbandonedCheckpoint,
   isCopyFor,
@@ -118,7 +119,8 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   }
 
   async function saveReceived(text: string, author: SplitAuthor): Promise<void> {
-    write(recoveryId, buildRecoveryCopy(text), author, { title: recoveryTitle })
+    const received = run.options ? inStoryboardForm(text) : text
+    write(recoveryId, buildRecoveryCopy(received), author, { title: recoveryTitle })
     await persistResults(NOT_SAVED)
   }
 
@@ -162,7 +164,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
       author: SplitAuthor,
       report?: StoryboardSoftCheckReport,
     ): Promise<ChapterParallelDocument> {
-      assertIsRemake(target.replaced, text)
+      assertHasSegments(run.skill, text, target.replaced !== undefined)
       const saved = write(target.documentId, text, author, {
         report,
         aiRunId: author.meta?.id ?? target.replaced?.aiRunId,

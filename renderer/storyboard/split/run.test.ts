@@ -69,16 +69,21 @@ async function startDrama(...replies: Reply[]) {
   return { ...started, requests, messages, split, texts }
 }
 
-test('a refusal replaces no finished storyboard, and is kept beside it', async () => {
+test('a refusal is no storyboard and replaces none, and what its author has made of it outlasts the next run', async () => {
   const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
   const refusal = '抱歉，我只能写到这里。'
-  const drama = await startDrama(storyboard, refusal)
+  const drama = await startDrama(refusal, storyboard, refusal)
   const options = { storyboardAutoSoftCheckEnabled: false }
+  expect(await drama.split(AUTO, options)).toBeNull()
+  expect(drama.messages.at(-1)).toMatch(/^AI 的回答里没有分镜；已收到的 11 字已保存到/)
+  const [copy] = drama.store.chapterParallelDocuments
+  drama.store.updateChapterParallelDocument(copy!.id, { content: copy!.content.replace(refusal, '我补写的镜头') })
+
   const text = await drama.split(AUTO, options)
   await drama.split(AUTO, options)
   expect(drama.messages.at(-1)).toMatch(/^AI 的回答里没有分镜，原来的拆分稿保持不变；/)
-  expect(drama.texts()[0]).toBe(text)
-  expect(drama.texts()[1]).toContain(refusal)
+  const kept = [expect.stringContaining('我补写的镜头'), text, expect.stringContaining(refusal)]
+  expect(drama.texts()).toEqual(kept)
 })
 
 test('the checks of storyboards that were finished while another project was open follow when theirs is opened', async () => {
@@ -201,7 +206,7 @@ test('repairs take the picture of a segment along, and leave what the author wro
 
 const units = (from: number, to: number) =>
   range(from, to)
-    .map((unit) => `## B${two(unit)} — 段落\n\n画面`)
+    .map((unit) => `## B${two(unit)}${unit % 2 ? ' — ' : '｜'}段落\n\n画面`)
     .join('\n\n')
 const index = (count: number) =>
   `## B段索引\n\n${range(1, count)
@@ -230,18 +235,25 @@ test('a fine storyboard is asked for batch by batch, and a fragment never replac
   })
 
   const [finished] = drama.store.chapterParallelDocuments
-  await drama.split('fine-storyboard-v1')
-  const kept = '已收到的 66 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。'
+  await drama.split('fine-storyboard-v1', { userPrompt: '不写梦境' })
+  const kept = '已收到的 62 字已保存到“拆分稿 · 分镜 · 未完成”，本次不自动重新计费生成。'
   expect(drama.messages.at(-1)).toBe(`精细分镜续批应从 B05 开始，实际从 B06 开始；${kept}`)
   const [held, checkpoint, copy] = drama.store.chapterParallelDocuments
   expect(held).toEqual(finished)
   expect([checkpoint, copy].map((document) => isIncompleteScriptSplitDocument(document!.content))).toEqual([true, true])
 
-  await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: checkpoint })
-  expect(drama.requests.at(-1)?.context.scriptSplitFineStoryboardNextUnit).toBe(5)
+  const userContinuationPrompt = '继续精细分镜'
+  await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument: checkpoint, userContinuationPrompt })
+  expect(drama.requests.at(-1)?.context).toMatchObject({
+    scriptSplitFineStoryboardNextUnit: 5,
+    scriptSplitUserPrompt: '不写梦境\n\n继续精细分镜',
+  })
   expect(drama.messages.at(-1)).toBe('精细分镜稿已更新（自动完成 2 批）')
   expect(drama.store.chapterParallelDocuments.map(({ id }) => id)).toEqual([finished?.id])
 })
+
+/** The author does not want to go on from what an earlier run has left. */
+const ANEW = { askToContinue: async () => false }
 
 test('a finished fine storyboard ends the checkpoints of earlier runs, and none is continued over later work', async () => {
   const whole = `${index(4)}\n\n${units(1, 4)}\n\n${marker('complete')}`
@@ -249,18 +261,18 @@ test('a finished fine storyboard ends the checkpoints of earlier runs, and none 
   const drama = await startDrama(whole, ...broken, whole, ...broken, `${units(5, 12)}\n${marker('complete')}`)
   const { store } = drama
   const checkpoint = () => findFineStoryboardCheckpoint(store.chapterParallelDocuments, 'p1-c1')
-  await drama.split('fine-storyboard-v1')
-  await drama.split('fine-storyboard-v1')
+  await drama.split('fine-storyboard-v1', ANEW)
+  await drama.split('fine-storyboard-v1', ANEW)
   expect(checkpoint()).toBeDefined()
   // The author looks at another work when the next one is finished.
-  const made = drama.split('fine-storyboard-v1')
+  const made = drama.split('fine-storyboard-v1', ANEW)
   store.selectedProjectId = 'p2'
   await made
   const [finished, ...others] = store.getProjectWorkspace('p1').chapterParallelDocuments
   expect(others).toEqual([])
 
   store.selectedProjectId = 'p1'
-  await drama.split('fine-storyboard-v1')
+  await drama.split('fine-storyboard-v1', ANEW)
   store.updateChapterParallelDocument(finished!.id, {
     content: '<p>我的修改</p>',
     updatedAt: '2999-01-01T00:00:00.000Z',
@@ -276,7 +288,7 @@ test('a second run that fails earlier than the first leaves what the first had b
   const last = `${units(9, 12)}\n${marker('complete')}`
   const drama = await startDrama(firstOfTwelve, more, '', '', firstOfTwelve, '', '', last)
   const unitCounts = () => drama.texts().map((text) => text.match(/^## B\d+/gm)?.length)
-  for (const _ of '12') await drama.split('fine-storyboard-v1')
+  for (const _ of '12') await drama.split('fine-storyboard-v1', ANEW)
   expect(unitCounts()).toEqual([8, 4])
   const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(drama.store.chapterParallelDocuments, 'p1-c1')
   await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })
@@ -358,10 +370,13 @@ test('a focused storyboard is planned, made batch by batch, and survives a cance
   expect(checkpoint).toContain('已完成 1/3 段')
 })
 
+const PROMPTS = '## 视频提示词基础列表\n| 镜头1 | 5秒 | 推门 |'
+const SCENES = '## 阶段B按场次出稿\n第1镜\n她推门。'
+
 test.each([
-  ['storyboard-shots', ['## 分镜图生成列表', '## 视频提示词基础列表'], '## 分镜图生成列表\n\n## 视频提示词基础列表'],
-  ['storyboard-shots', ['## 分镜图生成列表\n\n## 视频提示词基础列表'], '## 分镜图生成列表\n\n## 视频提示词基础列表'],
-  ['tarvik-director', ['## 阶段A总控', '好的\n\n## 阶段B按场次出稿'], '## 阶段B按场次出稿'],
+  ['storyboard-shots', ['## 分镜图生成列表', PROMPTS], `## 分镜图生成列表\n\n${PROMPTS}`],
+  ['storyboard-shots', [`## 分镜图生成列表\n\n${PROMPTS}`], `## 分镜图生成列表\n\n${PROMPTS}`],
+  ['tarvik-director', ['## 阶段A总控', `好的\n\n${SCENES}`], SCENES],
 ])('%s delivers in two stages when it stops after the first (%#)', async (skillId, replies, text) => {
   const drama = await startDrama(...replies)
   expect(await drama.split(skillId)).toBe(text)
@@ -446,6 +461,36 @@ test.each<[string, string[], string]>([
   expect(drama.messages.at(-1)?.split('；', 1)[0]).toBe(message)
   const isWhole = drama.store.chapterParallelDocuments.map(({ content }) => !isIncompleteScriptSplitDocument(content))
   expect(isWhole.includes(true)).toBe(message.includes('已生成'))
+})
+
+test('a run whose last batch fails is continued where it stood, unless the author wants something else', async () => {
+  const failure = { broken: '', error: '余额不足' }
+  const last = `${shot(3, 4)}\n<!-- VQ_SHOTLIST status=complete -->`
+  const first = shot(1, 2) + nextShot(3, 4)
+  const drama = await startDrama(first, failure, last, first, failure, first, last)
+  const shotlist = (options?: ScriptSplitRunOptions) => drama.split('industrial-shotlist-seedance-v1', options)
+  const asked: number[] = []
+  const askToContinue = async (answers: number) => asked.push(answers) > 0
+  await shotlist()
+  expect((await shotlist({ askToContinue }))?.match(/^## SL\d+/gm)).toHaveLength(4)
+  expect([drama.requests.length, asked]).toEqual([3, [1]])
+  await shotlist({ askToContinue })
+  await shotlist({ askToContinue, userPrompt: '多给反应镜头' })
+  expect([drama.requests.length, asked, drama.texts().length]).toEqual([7, [1], 1])
+
+  const options = {
+    storyboardAutoSoftCheckEnabled: false,
+    storyboardOptions: normalizeStoryboardOptions({
+      scriptSplitStoryboardFocusedRoutingEnabled: true,
+      scriptSplitStoryboardSegmentCount: 'unlimited',
+      scriptSplitStoryboardCreative: { modules: ['action-montage'] },
+    }),
+  }
+  const rest = [segment(2), segment(3)].join('\n\n')
+  const focused = await startDrama(plan, segment(1), failure, rest)
+  expect(await focused.split(AUTO, options)).toBeNull()
+  expect((await focused.split(AUTO, options))?.match(/^## 视频编号/gm)).toHaveLength(3)
+  expect(focused.requests).toHaveLength(4)
 })
 
 test.each([

@@ -12,15 +12,17 @@ import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/ty
 import type { ProjectRecord } from '@shared/projects/types'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { assertSkillSupports45Seconds } from '@shared/storyboard/skill-version'
+import { joinSections } from '@shared/storyboard/split-notices'
 import { isAutomaticStoryboardSkillId } from '@shared/storyboard/split-profiles'
 import type { SplitSkill } from '@shared/storyboard/split-target'
 import { resolveSplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardOptions } from '@shared/storyboard/types'
 import { errorMessage, trimmedText } from '@shared/values'
+import { openKeptRun } from '../kept-run'
 import type { ScriptSplitRunOptions } from '../run-options'
 import { startBackgroundStoryboardCheck } from '../soft-check'
 import { createDockText } from './dock-text'
-import { createSplitDocuments } from './documents'
+import { createSplitDocuments, type SplitAnswer } from './documents'
 import { runSplitPhases } from './phases'
 import type { SplitMessages } from './phases/types'
 import { createSplitRequests, SPLIT_CANCELED } from './requests'
@@ -40,6 +42,9 @@ interface Split extends SplitRunRequest {
   options?: StoryboardOptions
 }
 
+/** The author was asked and has left it at that. */
+class SplitDeclined extends Error {}
+
 const ALREADY_UNDER_WAY = '这份拆分稿正在准备或生成，请等待完成后再启动。'
 
 function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): StoryboardOptions | undefined {
@@ -47,12 +52,18 @@ function resolveOptions(skill: SplitSkill, given: ScriptSplitRunOptions): Storyb
   return given.storyboardOptions ?? given.softCheckDocument?.storyboardOptions ?? normalizeStoryboardOptions({})
 }
 
+/** A continued run still follows what its author had asked of the first one. */
+function wishesOf({ userPrompt, userContinuationPrompt, resumeFineStoryboardDocument: resumed }: Split): string {
+  const [first = '', words = ''] = [resumed?.storyboardUserPrompt, userPrompt || userContinuationPrompt]
+  return trimmedText(first.includes(words) ? first : joinSections(first, words), MAX_STORYBOARD_USER_PROMPT_LENGTH)
+}
+
 /** What every request says, and what a check of the finished storyboard starts with. */
 async function prepare(split: Split, project: ProjectRecord) {
   const { chapterId, options, skill, modelKey, message } = split
   const source = await readSplitSource(project.id, chapterId, split.sourceTextOverride)
   const previousEpisode = options && (await readPreviousEpisode(project.id, chapterId))
-  const userPrompt = trimmedText(split.userPrompt || split.userContinuationPrompt, MAX_STORYBOARD_USER_PROMPT_LENGTH)
+  const userPrompt = wishesOf(split)
   const context = buildSplitContext(project, source, { options, userPrompt, previousEpisode })
   const texts = { source: source.text, formalSourceHash: source.formalHash }
   const check = { projectId: project.id, ...texts, context, modelKey, skill, message }
@@ -66,6 +77,9 @@ async function generate(
 ): Promise<ChapterParallelDocument> {
   const { taskKey, chapterId, skill, modelKey, options, message, resumeFineStoryboardDocument: resumed } = split
   const projectId = project.id
+  const kept = openKeptRun(taskKey, [source.hash, skill.id, skill.version, options, userPrompt])
+  if (!resumed && !(await kept.begin(split.askToContinue))) throw new SplitDeclined()
+
   const target = resolveSplitTarget(useAppStore().getProjectWorkspace(projectId).chapterParallelDocuments, {
     chapterId,
     skill,
@@ -102,8 +116,12 @@ async function generate(
     dock.describe(`正在按“${skill.name}”生成`)
     dock.watch()
     split.onStart?.()
+    if (!resumed && kept.isContinued()) message?.info('正在接着上次的进度生成，已收到的部分不再计费。')
+    /** A phase may refuse its answer, and ask once more. What it accepts is followed by a checkpoint. */
+    let latest: SplitAnswer | undefined
+    let accepted = 0
     try {
-      return await runSplitPhases({
+      const saved = await runSplitPhases({
         skill,
         modelKey,
         sourceText: source.text,
@@ -111,16 +129,26 @@ async function generate(
         autoSoftCheck: split.storyboardAutoSoftCheckEnabled !== false,
         isRemade: target.replaced !== undefined,
         resumed,
-        documents,
+        documents: {
+          ...documents,
+          saveCheckpoint(text, author) {
+            documents.saveCheckpoint(text, author)
+            if (latest && !resumed) kept.keep(accepted++, latest)
+            latest = undefined
+          },
+        },
         message,
         describe: dock.describe,
         async ask(phase) {
           documents.noteAnswer()
-          const answer = await ask(phase)
-          documents.noteAnswer(answer)
-          return answer
+          if (latest) kept.drop(accepted)
+          latest = (resumed ? undefined : (kept.get(accepted) as SplitAnswer | undefined)) ?? (await ask(phase))
+          documents.noteAnswer(latest)
+          return latest
         },
       })
+      kept.forget()
+      return saved
     } catch (error) {
       throw new Error(await documents.explainFailure(errorMessage(error)), { cause: error })
     } finally {
@@ -189,6 +217,7 @@ export async function runScriptSplit(
       startingScriptSplitRuns.delete(taskKey),
     )
   } catch (error) {
+    if (error instanceof SplitDeclined) return null
     message?.error(errorMessage(error))
     onError?.(error)
     return null

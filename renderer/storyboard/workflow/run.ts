@@ -5,6 +5,7 @@ import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import type { ScreenplayReview, ScreenplaySpecialty } from '@shared/ai/tasks/screenplay'
 import type { AiSettingsInput } from '@shared/ai/types'
 import { errorMessage, trimmedText } from '@shared/values'
+import type { KeptRun } from '../kept-run'
 import { initialStages, persistCheckpoint, type WorkflowMode, type WorkflowStage, type WorkflowStageId } from './stages'
 
 const MAX_REQUEST_LENGTH = 4000
@@ -23,6 +24,8 @@ export interface WorkflowInput {
   userPrompt: string
   settings: AiSettingsInput
   signal?: AbortSignal
+  /** What an earlier run for the same order has brought, by stage. */
+  kept?: Pick<KeptRun, 'get' | 'keep'>
   onStages(stages: readonly WorkflowStage[], changed?: WorkflowStage): void
   /** Is handed the new screenplay as soon as it is written: whatever comes next may fail or be stopped. */
   keepDraft(draftText: string): void
@@ -32,7 +35,7 @@ export interface WorkflowInput {
   runFineStoryboard(draftText?: string): Promise<void>
 }
 
-function createStageList({ workflowRunId, mode, projectId, chapterId, onStages }: WorkflowInput) {
+function createStageList({ workflowRunId, mode, projectId, chapterId, kept, onStages }: WorkflowInput) {
   let stages: readonly WorkflowStage[] = initialStages(mode)
 
   function publish(next: readonly WorkflowStage[], changedId?: WorkflowStageId): void {
@@ -77,14 +80,23 @@ function createStageList({ workflowRunId, mode, projectId, chapterId, onStages }
     return attempt(id, () => work(skillId))
   }
 
+  /** Each is paid for once, whatever fails after it. */
+  async function askSkill<Result>(id: WorkflowStageId, work: (skillId: string) => Promise<Result>): Promise<Result> {
+    const held = kept?.get(id) as Result | undefined
+    if (held !== undefined) return held
+    const result = await callSkill(id, work)
+    kept?.keep(id, result)
+    return result
+  }
+
   publish(stages)
-  return { change, attempt, callSkill }
+  return { change, attempt, callSkill, askSkill }
 }
 
 /** Answers false when the author has stopped at the gate. */
 export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boolean> {
   const { projectId, projectTitle, projectGenre, chapterId, settings, signal } = input
-  const { change, attempt, callSkill } = createStageList(input)
+  const { change, attempt, callSkill, askSkill } = createStageList(input)
   const request = trimmedText(input.userPrompt, MAX_REQUEST_LENGTH)
   const orderOf = (skillId: string, sourceText: string, instruction: string) => ({
     projectId,
@@ -99,12 +111,12 @@ export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boole
   })
 
   const create = (id: 'project-bible' | 'writer', instruction: string) =>
-    callSkill(id, (skillId) =>
+    askSkill(id, (skillId) =>
       runScreenplayTask('screenplay-create', orderOf(skillId, input.sourceText, instruction), { signal }),
     )
 
   const review = (specialty: ScreenplaySpecialty, sourceText: string, instruction: string, both: AbortSignal) =>
-    callSkill(specialty, (skillId) => {
+    askSkill(specialty, (skillId) => {
       const order = { ...orderOf(skillId, sourceText, instruction), specialty }
       return runScreenplayTask('screenplay-review', order, { signal: both })
     })
@@ -113,8 +125,9 @@ export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boole
     const bible = await create('project-bible', '建立项目档案，所有不确定信息标记待确认。')
     change('project-bible', 'completed', '项目档案候选已保存')
     const instruction = `根据已确认项目档案生成当前分集候选剧本。项目档案：${JSON.stringify(bible)}`
+    const isKnown = input.kept?.get('writer') !== undefined
     const draft = (await create('writer', instruction)).draftText.trim()
-    if (draft) input.keepDraft(draft)
+    if (draft && !isKnown) input.keepDraft(draft)
     change('writer', 'completed', draft ? '候选分集剧本已保存' : '已保存 Markdown 候选')
     return draft
   }

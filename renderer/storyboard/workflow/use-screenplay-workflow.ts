@@ -9,6 +9,7 @@ import { formatScreenplayResult } from '@shared/review/screenplay-text'
 import type { SplitSkill } from '@shared/storyboard/split-target'
 import { uniqueId } from '@shared/values'
 import { useMessage } from 'naive-ui'
+import { type AskToContinue, openKeptRun } from '../kept-run'
 import { runScriptSplit } from '../split/run'
 import { runScreenplayWorkflow, type WorkflowReports } from './run'
 import type { WorkflowMode, WorkflowStage } from './stages'
@@ -24,6 +25,7 @@ interface WorkflowOrder {
   modelKey: string
   userPrompt: string
   orderedDocuments: readonly ChapterParallelDocument[]
+  askToContinue?: AskToContinue
 }
 
 const gateMessage = (reports: WorkflowReports) =>
@@ -84,6 +86,9 @@ export function useScreenplayWorkflowEntry() {
     const { title: chapterTitle, sourceText } = await readEpisode(store, episode)
     if (!sourceText) return void message.warning('当前分集正文为空，无法运行剧本全流程。')
 
+    const kept = openKeptRun(`workflow:${project.id}:${chapterId}`, [mode, sourceText, userPrompt])
+    if (!(await kept.begin(order.askToContinue))) return
+
     const workflowRunId = uniqueId('workflow')
     function showStages(stages: readonly WorkflowStage[], changed?: WorkflowStage): void {
       view.workflow = { workflowRunId, projectId: project.id, chapterTitle, stages }
@@ -114,6 +119,7 @@ export function useScreenplayWorkflowEntry() {
         userPrompt,
         settings: { model: modelKey, modelSelectionMode: 'manual' },
         signal,
+        kept,
         onStages: showStages,
         keepDraft: (draftText) =>
           store.pushAssistantMessage(`【剧本全流程 · 候选剧本】\n\n${draftText}`, { projectId: project.id }),
@@ -121,7 +127,9 @@ export function useScreenplayWorkflowEntry() {
         runFineStoryboard: (draftText) => splitFine(order, sourceText, draftText, signal),
       }),
     )
-    if (isComplete) message.success('剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
+    if (!isComplete) return
+    kept.forget()
+    message.success('剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
   }
 
   /** Tells the outcome itself. */
@@ -131,10 +139,11 @@ export function useScreenplayWorkflowEntry() {
     skill: SplitSkill,
     modelKey: string,
     userPrompt = '',
+    askToContinue?: AskToContinue,
   ): Promise<void> {
     const { currentProject: project, chapterParallelDocuments: orderedDocuments } = store
     if (!project) return
-    const order = { mode, project, chapterId, skill, modelKey, userPrompt, orderedDocuments }
+    const order = { mode, project, chapterId, skill, modelKey, userPrompt, orderedDocuments, askToContinue }
     await tell(start(order), '剧本全流程执行失败')
   }
 

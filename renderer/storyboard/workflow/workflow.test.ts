@@ -1,5 +1,6 @@
 import { runScreenplayTask } from '@renderer/ai/screenplay-task'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { openKeptRun } from '../kept-run'
 import { runScreenplayWorkflow, type WorkflowInput } from './run'
 import type { WorkflowStage } from './stages'
 
@@ -51,11 +52,19 @@ test('a new screenplay is what the reviews read and the storyboard is made from'
   expect([outcome, new Set(Object.values(statuses))]).toEqual([true, new Set(['completed'])])
 })
 
-test('a new screenplay is kept even when its reviews fail', async () => {
+test('a new screenplay is kept even when its reviews fail, and not written again', async () => {
   task.mockResolvedValueOnce({} as never).mockResolvedValueOnce({ draftText: '新稿' } as never)
   task.mockRejectedValue(new Error('线路中断'))
-  const { outcome, keepDraft } = await run('full-screenplay')
+  const { outcome, keepDraft } = await run('full-screenplay', { kept: openKeptRun('w1', '原稿') })
   expect([outcome, keepDraft.mock.calls]).toEqual(['线路中断', [['新稿']]])
+
+  task.mockReset().mockResolvedValue({} as never)
+  const next = await run('full-screenplay', { kept: openKeptRun('w1', '原稿') })
+  expect(task.mock.calls.map(([kind, { sourceText }]) => `${kind} ${sourceText}`)).toEqual([
+    'screenplay-review 新稿',
+    'screenplay-review 新稿',
+  ])
+  expect([next.outcome, next.keepDraft.mock.calls]).toEqual([true, []])
 })
 
 test('a pause at the gate is an end like any other, without a storyboard', async () => {

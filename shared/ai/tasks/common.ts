@@ -38,6 +38,8 @@ export interface ProjectContext {
   dramaLanguage?: string
   writingStyleLabel?: string
   writingStylePrompt?: string
+  /** The author's own, where `writingStylePrompt` holds the preset alone. */
+  writingWishes?: string
   chapterId?: string
   /** From 1. */
   chapterIndex?: number

@@ -28,8 +28,6 @@ interface FusionMaterial extends FusionSettings {
   /** Who was merged away, and into whom. */
   forbiddenCharacters?: readonly string[]
   continuityLedger?: string
-  /** The author's own, beside the preset of the writing style. */
-  writingWishes?: string
   projectConstraints?: Excerpts<KnowledgeDocument>
   /** Each with the former and the present name. */
   renamedCharacters?: readonly string[]

@@ -39,11 +39,17 @@ export interface ScreenplayCreation {
   reportMarkdown: string
 }
 
-export interface ScriptDoctorFinding {
+interface QuotingFinding {
+  /** As the script has it, where it stands there. */
+  sourceText: string
+  /** The script does not have the quotation. */
+  isUnplaced?: true
+}
+
+export interface ScriptDoctorFinding extends QuotingFinding {
   priority: 'must-fix' | 'recommended' | 'debatable'
   title: string
   explanation: string
-  sourceText: string
   suggestion: string
   reviewerRoleIds: string[]
   disagreementLevel: 'high' | 'medium' | 'low'
@@ -56,9 +62,8 @@ export interface ScriptDoctorReport {
   synthesisMarkdown: string
 }
 
-export interface DialogueFinding {
+export interface DialogueFinding extends QuotingFinding {
   title: string
-  sourceText: string
   replacementText: string
   reason: string
   characterId?: string

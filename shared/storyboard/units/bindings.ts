@@ -5,6 +5,7 @@ import { toSimplified } from '@shared/text/script'
 import { groupBy, uniqueBy } from '@shared/values'
 import { comparableAssetName, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
+import { withoutSpeech } from './speech'
 import type { ScriptSplitAssetMention, ScriptSplitProductionUnit } from './types'
 
 export interface BindableAsset extends NamedAsset {
@@ -81,14 +82,35 @@ function namesIn(block: string, longestFirst: readonly AssetName[]): AssetName[]
   })
 }
 
-function allMentions(
-  { rawBlock, assetMentions }: BindableUnit,
-  names: readonly AssetName[],
-): ScriptSplitAssetMention[] {
+/** Where a segment says who and what it shows, nobody is shown for being talked about. */
+function shownNames({ rawBlock, assetMentions }: BindableUnit, names: readonly AssetName[]): AssetName[] {
+  const declared = assetMentions.filter(({ evidence }) => evidence === 'typed-field')
+  if (!declared.some(({ kind }) => kind !== 'prop')) return namesIn(rawBlock, names)
+  const people = namesIn(rawBlock, names).filter(({ asset }) => asset.kind === 'character')
+  const cast = assetMentions.filter(({ kind }) => kind === 'character')
+  const shown = namesIn(
+    withoutSpeech(
+      rawBlock,
+      [...people, ...cast].map(({ rawName }) => rawName),
+    ),
+    names,
+  )
+  // 旧码头 is short for the 旧码头-退潮后的泥滩 in the fields.
+  const inFields = namesIn(declared.map(({ rawName }) => rawName).join('\n'), names)
+  const isShort = ({ asset, searched }: AssetName) =>
+    asset.kind !== 'character' &&
+    inFields.some(
+      (name) => name.asset.kind === asset.kind && name.searched !== searched && name.searched.includes(searched),
+    )
+  return shown.filter((name) => inFields.includes(name) || !isShort(name))
+}
+
+function allMentions(unit: BindableUnit, names: readonly AssetName[]): ScriptSplitAssetMention[] {
+  const { rawBlock, assetMentions } = unit
   // A declared asset list is the last word.
   if (bracketLines(rawBlock).some(({ label }) => label === '资产' || label === '资产引用')) return assetMentions
   const keys = new Set(assetMentions.map(mentionKey))
-  const exact = namesIn(rawBlock, names)
+  const exact = shownNames(unit, names)
     .filter(({ rawName }) => !keys.has(mentionKey({ rawName })))
     .map(({ rawName, asset }) => mentionOf(rawName, 'exact-name', asset.kind))
   return uniqueBy([...assetMentions, ...exact], mentionKey)

@@ -4,6 +4,7 @@ import type { PromptInput } from '@shared/ai/handler'
 import { field, isOverseasMode, lines, optionalBlock, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asList } from '@shared/values'
+import { writingRules } from '../prompt/references'
 
 export const isNovel = ({ projectKind }: AiTaskContext): boolean => projectKind === 'novel'
 
@@ -23,12 +24,11 @@ export function modeRule(context: AiTaskContext, novelRule: string): string {
   return isOverseasMode(context.dramaMode) ? '海外平台短剧规则，中文输出' : '国内短剧规则，中文输出'
 }
 
-/** Settled for the whole project. Each has a preset of the style, also if nobody has chosen it. */
+/** Settled for the whole project. */
 export const projectRules = (context: AiTaskContext): string =>
   lines(
     optionalBlock('项目约束', formatProjectConstraints(context.projectConstraints, 'opening')),
-    optionalField('作者的写作要求', context.writingWishes),
-    optionalField('默认写作风格（与全书基调或创作要求不一致的地方，以它们为准）', context.writingStylePrompt),
+    writingRules(context, '全书基调或创作要求'),
     optionalField(
       '已改名的人物（一律写现名；素材、证据和旧稿里的旧名是同一个人）',
       asList(context.renamedCharacters).join('、'),

@@ -13,6 +13,13 @@ export function resolveWritingStyleInstruction(context: AiTaskContext): string {
   return prompt ? `输出必须遵循以下风格要求：${prompt}` : '使用最贴合作品题材的自然表达。'
 }
 
+/** For work under rules of its own: the author's wishes bind it, the preset only where `above` says nothing else. */
+export const writingRules = ({ writingWishes, writingStylePrompt }: AiTaskContext, above: string): string =>
+  lines(
+    optionalField('作者的写作要求', writingWishes),
+    optionalField(`默认写作风格（与${above}不一致的地方，以它们为准）`, writingStylePrompt),
+  )
+
 /** For the stages around a draft, which would otherwise plan, fault and mend against what the author asked of it. */
 export function authorWishesBlock({ authorWishes }: AiTaskContext): string {
   return optionalBlock('作者对本稿的要求（照此写的内容不算问题，也不得改掉）', textOf(authorWishes))

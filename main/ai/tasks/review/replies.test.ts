@@ -222,6 +222,7 @@ describe('a range', () => {
       ]),
       planned('编的', [target(1, 'setup')]),
       { title: '别的专项', category: 'hook', chapterId: 'e1' },
+      { title: '自己的说法', category: '主线情绪', severity: 'critical', chapterId: 'e1' },
       { title: '没有分集' },
     ]
     const result = await ask('short-drama-review-character-motivation', { scopeChapters }, { findings })
@@ -233,8 +234,11 @@ describe('a range', () => {
       { chapterTitle: '第3集', role: 'consequence' },
     ])
     expect(second).not.toHaveProperty('causalRepair')
-    expect(others).toEqual([])
-    expect(result.auditEvents).toMatchObject([{ title: '没有分集', channel: 'global' }])
+    expect(others).toMatchObject([{ title: '自己的说法', category: 'continuity', severity: 'critical' }])
+    expect(result.auditEvents).toMatchObject([
+      { title: '没有分集', channel: 'global' },
+      { detail: expect.stringContaining('有 1 条问题属于其他专项') },
+    ])
   })
 
   test('episodes named by title, number or range, terms with their labels and quotations with other marks are found', async () => {
@@ -305,10 +309,11 @@ describe('a range', () => {
 })
 
 describe('screenplays', () => {
-  test('a new one is written for the people and the outline of the book', async () => {
+  test('a new one is written for the people and the outline of the book, as its author wants it', async () => {
     const outlineItems = [{ title: '第4集：码头', summary: '两人对峙。', isCurrent: true }]
-    const { prompts } = await ask('screenplay-create', { characters: [{ name: '林晚' }], outlineItems }, TEXT)
-    expect(prompts[0]).toMatch(/姓名：林晚[\s\S]*【当前】第4集：码头：两人对峙。/)
+    const context = { characters: [{ name: '林晚' }], outlineItems, writingWishes: '不写梦境' }
+    const { prompts } = await ask('screenplay-create', context, TEXT)
+    expect(prompts[0]).toMatch(/姓名：林晚[\s\S]*【当前】第4集：码头：两人对峙。[\s\S]*写作要求：不写梦境/)
   })
 
   const REPORT = '## 诊断\n台词偏多，[音效] {雷声} 也多。'
@@ -337,8 +342,8 @@ describe('screenplays', () => {
     [
       'screenplay-review',
       {},
-      closing({ findings: [{ sourceText: '编的' }] }),
-      { error: expect.stringContaining('sourceText 不存在于当前剧本：编的'), prompts: { length: 2 } },
+      closing({ findings: [{ sourceText: '编的' }, { sourceText: LAMP }] }),
+      { findings: [{ sourceText: '编的', isUnplaced: true }, { sourceText: LAMP }], prompts: { length: 1 } },
     ],
     [
       'screenplay-review',
@@ -347,6 +352,7 @@ describe('screenplays', () => {
       { ...DIALOGUE, reportMarkdown: REPORT, dimensions: { length: 7 }, findings: [{ replacementText: '改' }] },
     ],
     ['screenplay-review', {}, { dimensions: [{ id: 'subtext', status: 'issue' }] }, DIALOGUE],
+    ['screenplay-review', DIALOGUE, { findings: [{ sourceText: QUESTION, replacementText: '改' }] }, DIALOGUE],
     ['screenplay-review', DIALOGUE, { foo: 1 }, { error: expect.stringContaining('没有任何内容') }],
     [
       'screenplay-repair',

@@ -7,6 +7,7 @@ import { blocks, field, lines, optionalBlock, withPreamble } from '@shared/ai/pr
 import type { ScreenplayCreation, ScreenplayProfile } from '@shared/ai/tasks/screenplay'
 import { asRecord, choice, isRecord, scalarText, trimmedText } from '@shared/values'
 import { formatCharacterRelationships, formatCharacters } from '../prompt/cast'
+import { writingRules } from '../prompt/references'
 import { formatOutlineItems, formatWorkflowDocuments, formatWorldviewEntries } from '../prompt/story'
 import { splitScreenplayReply } from './reply'
 
@@ -51,6 +52,7 @@ function buildPrompt(input: Input) {
       field('已有资料', context.sourceText),
     ),
     bookBlocks(input),
+    writingRules(context, '剧本格式或用户要求'),
     field('项目 skills', input.skillsBlock, '无'),
     '优先返回完整 Markdown 剧本正文（含场景、动作和对白，不能写成小说散文）。如确需结构化返回，可使用 profile、projectBrief、outline、draftText、reportMarkdown 字段。',
   )

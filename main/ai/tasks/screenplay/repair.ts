@@ -39,6 +39,7 @@ function buildPrompt(input: Input) {
     context.specialty === 'dialogue-diagnostic' && '这些意见来自台词诊断：只改台词和它的状态括号，不动情节与场次。',
     block('项目 skills', input.skillsBlock, '无'),
     block('作者勾选的问题', numbered(...findings), '无。只按用户要求修订。'),
+    optionalField('作者的写作要求', context.writingWishes),
     optionalField('用户要求', context.userPrompt),
     block('待修订剧本', textOf(context.sourceText)),
     block('严格按下面两段输出，不要代码围栏', FORMAT),

@@ -21,6 +21,7 @@ import {
   trimmedText,
   type UnknownRecord,
 } from '@shared/values'
+import { writingRules } from '../prompt/references'
 import { type ScreenplayReply, splitScreenplayReply } from './reply'
 
 type Input = PromptInput<'screenplay-review'>
@@ -61,6 +62,7 @@ function buildPrompt(input: Input) {
       field('人物关系', JSON.stringify(context.relationships ?? [])),
       field('项目资料', JSON.stringify(context.workflowDocuments ?? [])),
       field('项目硬约束', JSON.stringify(context.projectConstraints ?? [])),
+      writingRules(context, '剧本格式或用户要求'),
       field('用户要求', context.userPrompt),
       field('项目 skills', input.skillsBlock, '无'),
     ),
@@ -81,6 +83,7 @@ function readDialogueDiagnosis(json: UnknownRecord, markdown: string): DialogueD
         sourceText: trimmedText(finding.sourceText),
         replacementText: trimmedText(finding.replacementText),
         reason: trimmedText(finding.reason),
+        isUnplaced: finding.isUnplaced === true || undefined,
         characterId: trimmedText(finding.characterId) || undefined,
         sceneId: trimmedText(finding.sceneId) || undefined,
       }),
@@ -97,23 +100,26 @@ function readScriptDoctorReport(json: UnknownRecord, markdown: string): ScriptDo
       position: trimmedText(position),
       evidenceRefs: trimmedList(evidenceRefs),
     })),
-    findings: recordList(json.findings).map((finding) => ({
-      priority: choice(finding.priority, ['must-fix', 'debatable'], 'recommended'),
-      title: trimmedText(finding.title),
-      explanation: trimmedText(finding.explanation),
-      sourceText: trimmedText(finding.sourceText),
-      suggestion: trimmedText(finding.suggestion),
-      reviewerRoleIds: trimmedList(finding.reviewerRoleIds),
-      disagreementLevel: choice(finding.disagreementLevel, ['high', 'medium'], 'low'),
-    })),
+    findings: recordList(json.findings).map((finding) =>
+      dropUndefined({
+        priority: choice(finding.priority, ['must-fix', 'debatable'], 'recommended'),
+        title: trimmedText(finding.title),
+        explanation: trimmedText(finding.explanation),
+        sourceText: trimmedText(finding.sourceText),
+        suggestion: trimmedText(finding.suggestion),
+        reviewerRoleIds: trimmedList(finding.reviewerRoleIds),
+        disagreementLevel: choice(finding.disagreementLevel, ['high', 'medium'], 'low'),
+        isUnplaced: finding.isUnplaced === true || undefined,
+      }),
+    ),
     synthesisMarkdown: trimmedText(json.synthesisMarkdown) || markdown,
   }
 }
 
 /** JSON decides for itself. A report that does not say what it is, is what was asked for. */
-function specialtyOf({ json = {}, markdown }: ScreenplayReply, input: Input): ScreenplaySpecialty {
+function specialtyOf({ json = {} }: ScreenplayReply, input: Input): ScreenplaySpecialty {
   if (json.specialty === 'dialogue-diagnostic' || Array.isArray(json.dimensions)) return 'dialogue-diagnostic'
-  return markdown && !json.specialty && !json.reviewers ? requestedSpecialty(input) : 'script-doctor'
+  return json.specialty || json.reviewers ? 'script-doctor' : requestedSpecialty(input)
 }
 
 function normalize(text: string, input: Input): ScreenplayReview {
@@ -122,11 +128,11 @@ function normalize(text: string, input: Input): ScreenplayReview {
   const script = asText(input.context.sourceText)
   const asWritten = createQuotationReader(script)
   const plain = (value: unknown) => withoutMarkdown(trimmedText(value), script)
-  const findings = recordList(json.findings).map((finding) => ({
-    ...finding,
-    sourceText: asWritten(plain(finding.sourceText)),
-    replacementText: plain(finding.replacementText),
-  }))
+  const findings = recordList(json.findings).map((finding) => {
+    const sourceText = asWritten(plain(finding.sourceText))
+    const isPlaced = sourceText !== '' && script.includes(sourceText)
+    return { ...finding, sourceText, replacementText: plain(finding.replacementText), isUnplaced: !isPlaced }
+  })
   const read = { ...json, findings }
   if (specialtyOf(reply, input) === 'script-doctor') return readScriptDoctorReport(read, reply.markdown)
   const diagnosis = readDialogueDiagnosis(read, reply.markdown)
@@ -140,22 +146,11 @@ function saysSomething(result: ScreenplayReview): boolean {
   return result.reportMarkdown !== '' || result.dimensions.some(({ status, note }) => status !== 'uncertain' || note)
 }
 
-function misquotations({ findings }: ScreenplayReview, { context }: Input): string[] {
-  const script = asText(context.sourceText)
-  return findings
-    .filter(({ sourceText }) => !sourceText || !script.includes(sourceText))
-    .map(({ sourceText }) => `sourceText 不存在于当前剧本：${sourceText}`)
-}
-
 export const screenplayReviewHandler: AiTaskHandler<'screenplay-review'> = {
   ...DOCTOR_TASK,
   name: 'screenplay-review',
   buildPrompt,
   normalize,
   validate: saysSomething,
-  // A dialogue suggestion that cannot be placed is turned down one by one, when the cards are made.
-  validateWithInput: (result, input) =>
-    result.specialty === 'dialogue-diagnostic' || misquotations(result, input).length === 0,
-  describeValidationErrorsWithInput: (result, input) =>
-    saysSomething(result) ? misquotations(result, input) : ['审阅报告没有任何内容'],
+  describeValidationErrors: () => ['审阅报告没有任何内容'],
 }

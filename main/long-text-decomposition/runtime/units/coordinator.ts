@@ -1,9 +1,9 @@
+import { NotAcceptedError } from '@main/ai/model/relay/patient-fetch'
 import { createGate, type Gate } from '@shared/async/gate'
 import type { LongTextClaim } from '@shared/long-text-decomposition/records'
 import { errorMessage } from '@shared/values'
 import { FinalDispatchError } from '../../agent/request'
 import { type Attempt, UnrecordedError } from '../attempt'
-import { NotAcceptedError } from '../patient-fetch'
 
 /** Takes a slot of whichever gate has one first, and answers the function that gives it back. */
 async function acquireEither(gates: Gate[], signal: AbortSignal): Promise<() => void> {
@@ -25,6 +25,7 @@ export async function runCoordinator(attempt: Attempt, runChild: (claim: LongTex
   let obstacle: NotAcceptedError | UnrecordedError | undefined
 
   async function claimAndRun(childId: string): Promise<void> {
+    if (context.isCutOff()) obstacle ??= new NotAcceptedError('线路连续中断多个请求')
     if (obstacle) throw new FinalDispatchError(obstacle.message)
     const claim = await store('claimDispatchedUnit', { ...fence, childId }).catch((error) => {
       throw new FinalDispatchError(errorMessage(error))

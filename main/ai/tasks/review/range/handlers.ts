@@ -7,6 +7,7 @@ import { RANGE_SPECIALTIES, type RangeSpecialty } from '@shared/review/checks'
 import type { RangeReviewResult } from '@shared/review/results'
 import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { REVIEW_TASK } from '../basis'
+import { auditEvent } from '../episode/reply'
 import { withEpisodeIds } from './episode-ids'
 import { buildRangePrompt, CAUSAL_RULE_CODE, type RangeInput } from './prompt'
 import { normalizeRangeReview, parseRangeReply } from './reply'
@@ -50,23 +51,38 @@ const rangeReviewHandler: AiTaskHandler<'short-drama-review-global'> = {
   finalizeWithInput: sanitizeGlobalReviewWithInput,
 }
 
-function readEvidencePacket(packet: UnknownRecord, { label }: RangeSpecialty): RangeReviewResult {
+function readEvidencePacket(packet: UnknownRecord, { id, label }: RangeSpecialty): RangeReviewResult {
   if (!packet.findings) throw new Error('语义证据包缺少 findings 列表')
-  return normalizeRangeReview({
+  const whole = {
     ...packet,
     summary: trimmedText(packet.summary) || `“${label}”专项已返回证据，结论见各条问题与台账。`,
     storyContract: trimmedText(packet.storyContract) || '以用户确认的项目审阅依据为准。',
-  })
+  }
+  return normalizeRangeReview(whole, SPECIALTY_RULES[id].allowedCategories)
+}
+
+function foreignEvent(count: number) {
+  return auditEvent(
+    { title: '其他专项的问题', sourceText: '' },
+    {
+      id: 'review-audit-global-foreign',
+      reason: 'invalid-output',
+      channel: 'global',
+      detail: `有 ${count} 条问题属于其他专项，由那些专项负责，没有列入。`,
+    },
+  )
 }
 
 function resultWithSpecialty({ globalReview, auditEvents }: RangeReviewResult, { id }: RangeSpecialty) {
   const findings = globalReview.findings
     .filter(({ category }) => SPECIALTY_RULES[id].allowedCategories.includes(category))
     .map((finding) => ({ ...finding, specialtyId: id }))
+  const foreign = globalReview.findings.length - findings.length
+  const events = foreign > 0 ? [...auditEvents, foreignEvent(foreign)] : auditEvents
   return {
     globalReview: { ...globalReview, findings },
     // All five number their events from 1, and meet in one report.
-    auditEvents: auditEvents.map((event) => ({ ...event, id: `${event.id}-${id}` })),
+    auditEvents: events.map((event) => ({ ...event, id: `${event.id}-${id}` })),
   }
 }
 

@@ -17,6 +17,7 @@ import {
   MAX_EMOTION_LEDGER_ENTRIES,
   REPAIR_ROLE_LABELS,
   REWARD_STRENGTHS,
+  type ReviewCategory,
 } from '@shared/review/vocabulary'
 import {
   asList,
@@ -103,7 +104,14 @@ export function episodesOfPlan(plan: CausalRepair | undefined): string[] {
   return [plan.eventChapterId, ...[...plan.existingEvidence, ...plan.repairTargets].map(({ chapterId }) => chapterId)]
 }
 
-function normalizeRangeFinding(given: unknown): RangeFinding | undefined {
+/** A word of the model's own belongs to what it was asked for, and only a category that is one can lie outside. */
+function categoryOf(value: unknown, allowed: readonly ReviewCategory[]): ReviewCategory {
+  const [usual = 'continuity'] = allowed
+  const category = normalizeCategory(value, usual)
+  return allowed.length === 0 || allowed.includes(category) || category === trimmedText(value) ? category : usual
+}
+
+function normalizeRangeFinding(given: unknown, allowed: readonly ReviewCategory[]): RangeFinding | undefined {
   if (!isRecord(given)) return undefined
   const severity = readSeverity(given.severity)
   const reason = trimmedText(given.explanation) || trimmedText(given.reason) || trimmedText(given.analysis)
@@ -119,7 +127,7 @@ function normalizeRangeFinding(given: unknown): RangeFinding | undefined {
   return {
     id: `range-${digestOf(seed)}`,
     severity,
-    category: normalizeCategory(given.category, 'continuity'),
+    category: categoryOf(given.category, allowed),
     title,
     explanation,
     chapterIds,
@@ -217,9 +225,13 @@ export function parseRangeReply(reply: string): UnknownRecord {
   return { ...review, findings: listed ?? (review.findings === null ? [] : undefined) }
 }
 
-export function normalizeRangeReview(review: UnknownRecord): RangeReviewResult {
+/** `allowed`: the categories of a specialty. */
+export function normalizeRangeReview(
+  review: UnknownRecord,
+  allowed: readonly ReviewCategory[] = [],
+): RangeReviewResult {
   const candidates = asList(review.findings)
-  const read = candidates.map(normalizeRangeFinding)
+  const read = candidates.map((candidate) => normalizeRangeFinding(candidate, allowed))
   const findings = read.filter((finding) => finding !== undefined).slice(0, MAX_GLOBAL_FINDINGS)
   const unlessCritical = findings.length > 0 ? 'needs-revision' : 'pass'
   const derived = findings.some(({ severity }) => severity === 'critical') ? 'fail' : unlessCritical

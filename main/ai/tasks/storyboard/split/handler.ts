@@ -1,4 +1,5 @@
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { inStoryboardForm } from '@shared/storyboard/heading-forms'
 import { withPlainLabels } from '@shared/storyboard/markdown'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
@@ -19,8 +20,10 @@ export const scriptSplitHandler: AiTaskHandler<typeof SCRIPT_SPLIT_TASK> = {
     const options = resolveStoryboardSoftCheckPhase(context) ? undefined : readSplitOptions(context)
     // Pages have a message of their own for an empty reply, and ask again.
     if (!options || !result.content) return result
-    const content = withPlainLabels(withoutSplitBlockTags(result.content).trim())
-    assertStoryboardDelivery(content, options, resolveSplitStep(context), context)
+    const step = resolveSplitStep(context)
+    const reply = withoutSplitBlockTags(result.content).trim()
+    const content = step === 'plan' ? withPlainLabels(reply) : inStoryboardForm(reply)
+    assertStoryboardDelivery(content, options, step, context)
     return { ...result, content }
   },
 }

@@ -1,12 +1,10 @@
 import { asRecord, isOneOf } from '@shared/values'
 import { relationshipAfter, relationshipSteps } from './relationships'
-import { CHARACTERS, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
+import { RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
 
-/** What a chapter has told is no longer in the book: it was deleted, or another text has taken its place. */
-export function withdrawChapter(rows: Rows, chapter: number): void {
-  for (const table of [CHARACTERS, TIMELINE]) {
-    for (const row of rows.all(table)) if (row.chapter_index === chapter) rows.remove(table, row)
-  }
+/** What a chapter has told of all but the characters goes: it was deleted, or another text has taken its place. */
+export function withdrawEvents(rows: Rows, chapter: number): void {
+  rows.remove(TIMELINE, { chapter_index: chapter })
   for (const relationship of rows.all(RELATIONSHIPS)) {
     const steps = relationshipSteps(relationship)
     const kept = steps.filter((step) => step.chapter !== chapter)

@@ -1,10 +1,10 @@
 // A request that the cloud did not accept has cost nothing, so it is repeated here and uses up no attempt.
-import { MAX_REQUEST_BYTES } from '@main/ai/model/relay/messages'
-import type { Fetch } from '@main/ai/model/request-rewrite'
-import { CONTEXT_BUDGET_EXCEEDED } from '@main/ai/model/tool-agent/request-size'
 import { isUntakenStatus } from '@shared/ai/line-faults'
 import { tellsOfBalance } from '@shared/cloud/balance'
 import { asRecord, errorCode, errorMessage, finiteNumber, isOneOf } from '@shared/values'
+import type { Fetch } from '../request-rewrite'
+import { CONTEXT_BUDGET_EXCEEDED } from '../tool-agent/request-size'
+import { MAX_REQUEST_BYTES } from './messages'
 
 const FIRST_WAIT_MS = 2000
 const LONGEST_WAIT_MS = 60_000
@@ -16,10 +16,18 @@ export class NotAcceptedError extends Error {}
 
 export interface RequestWatch {
   /** Right before the request goes to the host. */
-  onSend(): Promise<unknown>
+  onSend?(): Promise<unknown>
   /** `isUnpaid`: the cloud surely did not take it on. Otherwise it answered with another failure. */
-  onRefusal(isUnpaid: boolean): Promise<unknown>
+  onRefusal?(isUnpaid: boolean): Promise<unknown>
   wait(ms: number): Promise<unknown>
+}
+
+/** Of a failed request: whether it has cost nothing, and whether the author has to do something before the next one. */
+export function judgeRefusal(error: unknown): { isUnpaid: boolean; needsUser: boolean } {
+  const { statusCode, requestNotSent } = asRecord(error)
+  const needsUser =
+    errorCode(error) === 'RELAY_REFUSED' || isOneOf(statusCode, [401, 402, 403]) || tellsOfBalance(error)
+  return { isUnpaid: needsUser || requestNotSent === true || isUntakenStatus(statusCode), needsUser }
 }
 
 export function patientFetch(relay: Fetch, watch: RequestWatch): Fetch {
@@ -27,15 +35,13 @@ export function patientFetch(relay: Fetch, watch: RequestWatch): Fetch {
     if (Buffer.byteLength(String(init?.body)) > MAX_REQUEST_BYTES) throw new Error(CONTEXT_BUDGET_EXCEEDED)
     let waitedMs = 0
     for (let backoffMs = FIRST_WAIT_MS; ; backoffMs = Math.min(backoffMs * 2, LONGEST_WAIT_MS)) {
-      await watch.onSend()
+      await watch.onSend?.()
       try {
         return await relay(address, init)
       } catch (error) {
-        const { statusCode, requestNotSent, retryAfterMs } = asRecord(error)
-        const needsUser =
-          errorCode(error) === 'RELAY_REFUSED' || isOneOf(statusCode, [401, 402, 403]) || tellsOfBalance(error)
-        const isUnpaid = needsUser || requestNotSent === true || isUntakenStatus(statusCode)
-        if (isUnpaid || statusCode !== undefined) await watch.onRefusal(isUnpaid)
+        const { statusCode, retryAfterMs } = asRecord(error)
+        const { isUnpaid, needsUser } = judgeRefusal(error)
+        if (isUnpaid || statusCode !== undefined) await watch.onRefusal?.(isUnpaid)
         if (!isUnpaid) throw error
         if (needsUser || waitedMs >= PATIENCE_MS) throw new NotAcceptedError(errorMessage(error), { cause: error })
         const waitMs = Math.min(finiteNumber(retryAfterMs) || backoffMs, PATIENCE_MS - waitedMs)

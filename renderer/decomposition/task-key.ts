@@ -1,0 +1,1 @@
+export const decompositionTaskKey = (projectId: string): string => `asset-decomposition:${projectId}`

@@ -1,0 +1,28 @@
+// Whom somebody talks about is not on screen for that.
+import { findBalancedQuotedSpans } from '../shot-dialogue'
+
+/** What stands before a quotation that is said, or shown as text: a colon, or 林晚低声道. */
+const BEFORE_SPEECH = /(?:[：:]|(?<!知)[说道问喊答][，,]?)[\s*]*$/
+const VOICE_LABEL = String.raw`(?:对白|台词|旁白|画外音|独白|OS|VO)(?:[ \t]*[/／][ \t]*\p{Script=Han}{1,4})?`
+const STATES = String.raw`(?:[ \t]*(?:（[^（）\n]*）|\([^()\n]*\)|OS|VO))*`
+
+const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+
+function withoutQuotations(line: string): string {
+  const said = findBalancedQuotedSpans(line).filter(({ index }) => BEFORE_SPEECH.test(line.slice(0, index)))
+  return said.reduceRight((text, { index, content }) => {
+    return text.slice(0, index + 1) + text.slice(index + 1 + content.length)
+  }, line)
+}
+
+/** The text of a segment with those who speak, but without what they say. */
+export function withoutSpeech(text: string, speakers: readonly string[]): string {
+  const names = speakers.toSorted((a, b) => b.length - a.length).map(literal)
+  const label = `(?:${[...names, VOICE_LABEL].join('|')})${STATES}${String.raw`\**[ \t]*[：:]`}`
+  // Up to the next speaker or the end of a table's cell. Words in quotation marks are gone already.
+  const spoken = new RegExp(
+    String.raw`(?<=^|[|｜。；;：:、\s*-])(${label})(?!\**[ \t]*["“「『])(?:(?!${label})[^|｜\n])*`,
+    'gimu',
+  )
+  return text.split('\n').map(withoutQuotations).join('\n').replace(spoken, '$1')
+}
