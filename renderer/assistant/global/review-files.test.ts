@@ -126,6 +126,9 @@ test('a numbered chapter follows the one before it, wherever the author writes',
   const [known] = buildReviewFiles(store, normalizeGlobalAssistantProposal(again)!, {})
   expect(known).toMatchObject({ action: 'update', replaced: [{ field: 'summary', now: '船回来了' }] })
   expect(known?.texts.title).toBe('第31章：归途')
+  const renumbered = { outlineUpdates: [{ matchTitle: '第31章 归途', title: '第三十一章 归途', reason: '统一写法' }] }
+  const [renamed] = buildReviewFiles(store, normalizeGlobalAssistantProposal(renumbered)!, {})
+  expect(renamed?.texts.title).toBe('第三十一章 归途')
   await settle()
 })
 
