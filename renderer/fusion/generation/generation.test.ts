@@ -286,7 +286,7 @@ test('an older board does not take its own outlines for the words of others', as
   })
   studio.redo()
   sync([1, 2, 3], true)
-  expect(store.outlineVolumes[0]?.summary).toMatch(/过江。[^]*作者重写的[^]*过江。/)
+  expect(store.outlineVolumes[0]?.summary).toMatch(/过江。.*作者重写的.*过江。/s)
   expect(told.join()).not.toContain('剧情合集里有改过的内容')
 })
 
