@@ -61,6 +61,18 @@ test('the assistant checks a file with the pack, may not set up a browser, and a
     expect(last?.prompt).toContain(text)
   }
 
+  // Nobody needs an answer once the conversation has been stopped.
+  cloud.queueReply('chapter-assistant', { toolCalls: [run('story-deslop', 'check-ai-patterns')] })
+  await field(page, '给创作助理的消息').fill('再查一次')
+  await page.keyboard.press('Enter')
+  const question = page.getByRole('dialog', { name: '允许 AI 运行这个脚本吗？' })
+  await question.waitFor()
+  await page.keyboard.press('Escape')
+  const sign = page.locator('.waiting-sign')
+  await sign.waitFor()
+  await button(page, '停止生成').click()
+  await sign.waitFor({ state: 'detached' })
+
   await button(page, '生成初稿').click()
   await button(page, '开始生成').click()
   const draft = await cloud.waitForRequest(({ taskType }) => taskType === 'chapter-first-draft')

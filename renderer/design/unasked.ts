@@ -55,6 +55,9 @@ const isPausing = () => performance.now() - lastInputAt >= PAUSE_MS
 const hasJustAsked = () => !isInText() || (wasCommand && !isPausing())
 
 function show(turn: Turn, isBeside = false): void {
+  // Its keys would go to the one underneath.
+  const other = besideTurn()
+  if (other && other !== turn) putAside(other)
   Object.assign(turn, { isBeside, isSigned: false, isShown: true })
   if (isBeside) void nextTick(() => letTextKeepKeyboard(turn)).then(() => announce(turn.title))
 }
@@ -154,5 +157,7 @@ function onPress(event: MouseEvent): void {
 
 document.addEventListener('keydown', onKey, true)
 document.addEventListener('mousedown', onPress, true)
+// A step through the history comes from the browser's own buttons and keys.
+window.addEventListener('popstate', () => note(true))
 // Words also come by voice, or out of the list of an input method.
 document.addEventListener('input', ({ target, isTrusted }) => isTrusted && isText(target) && note(false), true)

@@ -1,6 +1,7 @@
 import { useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
-import { onScopeDispose } from 'vue'
+import { isOneOf } from '@shared/values'
+import { onScopeDispose, shallowReactive } from 'vue'
 
 /** With a line break, or a mark that turns the direction of a text, an argument could read like another one. */
 const withVisibleMarks = (text: string) =>
@@ -9,9 +10,13 @@ const withVisibleMarks = (text: string) =>
 /** A conversation may run a skill's script only when the author has read what it would run. */
 export function useScriptApproval(): void {
   const confirm = useConfirm()
+  /** Streams that have asked. One that has ended needs no answer. */
+  const asking = shallowReactive(new Set<string>())
   const unsubscribe = platformApi.onAiStreamEvent(async (event) => {
+    if (isOneOf(event.type, ['done', 'error', 'canceled'])) asking.delete(event.streamId)
     if (event.type !== 'script_proposed') return
-    const { approvalId, skillId, script, args } = event
+    const { streamId, approvalId, skillId, script, args } = event
+    asking.add(streamId)
     const isAllowed = await confirm({
       title: '允许 AI 运行这个脚本吗？',
       content: [
@@ -24,6 +29,7 @@ export function useScriptApproval(): void {
       positiveText: '允许运行',
       negativeText: '不允许',
       unasked: true,
+      holds: () => asking.has(streamId),
     })
     await platformApi.answerSkillScript({ approvalId, isAllowed }).catch(() => undefined)
   })

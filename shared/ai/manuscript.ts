@@ -24,18 +24,26 @@ const WORK =
   '(?:修[改复订正稿]|改[动写编]|重写|精修|润色|优化|调整|打磨|扩写|缩写|精简|压缩|续写|补写|仿写|翻译|创作|写作|撰写|(?:去除?掉?|降低?|减少)\\s*[Aa][Ii](?:GC)?\\s*(?:味|腔|感|化|率|痕迹)?(?:处理|改写)?)'
 const DONE = `(?:${WORK}|处理)[后过]`
 const PROSE =
-  '(?:正文|初稿|剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|文字|文本|段落|片段|第[^，。\\s]{1,8}[章集回])'
+  '(?:正文|初稿|(?:导演|短剧|分集|拍摄)?剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|文字|文本|段落|片段|第[^，。\\s]{1,8}[章集回])'
 const REPORTED = '(?<![写说念问道着])'
 const LABEL = new RegExp(
-  `^[（(]?(?:(?:(?:完整|${DONE}|本[章集])的?(?:完整)?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)|${DONE}的?(?:完整)?${PROSE}?|${WORK}(?:版本?|稿|结果))[）)]?\\s*[：:]?$`,
+  `^[（(]?(?:(?:(?:完整|${DONE}|本[章集])的?(?:完整)?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)|${DONE}的?(?:完整)?${PROSE}?|${WORK}(?:版本?|稿|结果|如下))[）)]?\\s*[：:]?$`,
 )
+const UNIT = '(?:第[^，。\\s]{1,8}|本)[章集回]'
+/** A text that is handed over: 以下是改写后的版本. In 这是我找到的最后一段文字 a story goes on. */
+const PRESENTED = `(?:[是为了，,。！!《]|的(?=正文|初稿|摘要|集纲|.稿|改写|润色|.写[：:])|完整的?|(?:后的|${DONE}|${WORK})[^，。一]{0,6}|${UNIT}(?:《[^》]*》)?的?|》的?)(?:${PROSE}|结果|润色|改写|[扩缩续]写)+(?:[^“”"「：:，。》]{0,20}》)?(?:如下)?(?:[，,（(][^“”"「：:]{0,40})?`
+const BY_ORDER = '(?:根据|按照?)(?=[^“”"「]{0,40}(?:[您你]|要求|意见|大纲|细纲))'
 const PREAMBLES = [
   LABEL,
   new RegExp(
-    `^(?:好的?|当然|没问题|明白|收到|以下|下面|这是|根据|按照?|我?已|${DONE})[^“”"「]{0,80}${PROSE}[^“”"「]{0,40}${REPORTED}[：:]$`,
+    `^(?:(?:好的?|当然|没问题|明白|收到|以下|下面|这是|${BY_ORDER}|我?已)[^“”"「]{0,80}|(?=${DONE}))${PRESENTED}${REPORTED}[：:]$`,
   ),
-  new RegExp(`^[^“”"「]{0,12}为[您你][^“”"「]{0,12}${WORK}[^“”"「]{0,12}${REPORTED}[：:]$`),
-  /^(?:好的|当然|没问题|明白|收到)[^“”"「]{0,60}(?:您|以下|如下|为你|按要求|创作|撰写|修复|开始写作)[^“”"「]{0,40}[。！!]$/,
+  new RegExp(
+    `^[^“”"「]{0,12}为[您你](?:重新)?${WORK}(?:的?(?:结果|文[字本]|下一段)?(?:如下)?|好了?|完[成毕]?了?)(?:[，,][^“”"「：:]{0,12})?[：:]$`,
+  ),
+  new RegExp(
+    `^(?:好的|当然(?:可以)?|没问题|明白了?|收到)[，,。！!][^“”"「]{0,60}(?:[按据][^“”"「，。]{0,12}要求|您的(?:要求|需求|意见)|为您|(?:下面|现在)开始${WORK}|如下(?=[。！!])|(?:以下是|写|${WORK})[^“”"「，。一]{0,8}${PROSE})[^“”"「]{0,40}[。！!：:]$`,
+  ),
   /^(?:正文开始|[（(]以下[是为]正文[）)]|第[^，。\s]{1,8}[章集回]的?(?:正文|初稿|剧本)如下[：:])$/,
   /^(?:(?:Sure|Certainly|Of course|Okay)[!,.]\s*)?Here(?:['’]s| is) [^“”"]{0,40}\b(?:chapter|episode|script|draft|version|text)\b[^“”"]{0,40}:$/i,
 ]
@@ -49,24 +57,41 @@ const END_NOTES = [
   /^[（(]?[完终][）)]?$/,
   new RegExp(`^[（(【[]?(?:${LENGTH}|未完待续|字数[：:]\\s*\\d[\\d,]*)[。]?[）)】\\]]?$`),
   new RegExp(
-    `^以上(?:就?是|为)[^“”]*(?:正文|初稿|剧本|第[^，。\\s]{1,8}[章集回]|(?:${DONE}|${WORK})的?${PROSE})[^“”]*$`,
+    `^以上(?:就?是|为)[^“”]*(?:正文|初稿|剧本|${UNIT}|(?:${DONE}|${WORK})的?${PROSE})(?:的?(?:全部|完整)?${PROSE})?(?=[，,。！!~～（(]|$)[^“”]*$`,
   ),
-  /^(?:希望[^“”，。]{0,12}对您有所?帮助|您(?:看|觉得)(?:这样|这个|如此)[^“”，。]{0,12}(?:可以|行|合适|满意|如何|怎么?样)[吗么]?)[^“”\w]{0,3}$/,
+  /^(?:希望[^“”，。]{0,12}对您有所?帮助|您对这[^“”，。]{0,8}满意吗|您(?:看|觉得)(?:这样|这个|如此)[^“”，。]{0,12}(?:可以|行|合适|满意|如何|怎么?样)[吗么]?)[^“”\w]{0,3}$/,
   /^如果?[^“”"]{0,12}(?:需[要求]|要求|问题|想法|建议|不满意)[^“”"]{0,12}随时(?:告诉我|告知|提出)[^“”"]{0,3}$/,
-  /^[（(【[][^“”]*\d\s*字[^“”]*[）)】\]]$/,
+  /^[（(【[][^“”]*(?:[完终约共]|(?<!剩余)字数|全文|正文|本[章集])[^“”]*\d\s*字[^“”]*[）)】\]]$/,
   /^(?:[（(][^）)]*字[）)]\s*|[您你]觉得[^“”"？?]{0,8}[？?]\s*)?需要我(?:继续|接着)[^“”"]*[？?]$/,
   /^如果您[^“”"]*我(?:可以|会|能|很乐意)[^“”"]*(?:续写|润色|修改|[这下]一[章集]|本[章集])[^“”"]*$/,
   /^(?:正文|全文)(?:到此)?结束$/,
-  new RegExp(`^(?:备注|注|说明)[：:][^“”"]*(?:以上内容|大纲|字数|${WORK}[了时])[^“”"]*$`),
+  new RegExp(
+    `^(?:备注|注|说明)[：:](?:以上内容|${UNIT}|[本全正]文|字数|已(?:保留|[去删按])|我?在?${WORK}[了时])[^“”"]*$`,
+  ),
   /^Let me know if you['’]?d? [^“”"]*$/i,
-  /^(?:希望|如果?需要?|如有|若需|需要我|是否需要)[^“”"]*(?:修改|调整|润色|续写|下一[章集]|版本|要求)[^“”"]*$/,
+  new RegExp(
+    `^(?:希望|如果?[您需有要]|若[需有要])(?=[^“”"]*(?:[您]|告诉我|告知|我(?:可以|会|再)))[^“”"]*(?:${WORK}|${PROSE}|下一[章集]|要求|意见|建议)[^“”"]*$`,
+  ),
+  new RegExp(`^(?:是否)?需要(?:我[^“”"，。？?]{0,12})?(?:${WORK}|下一[章集])[^“”"，。？?]{0,8}[？?]$`),
 ]
-const REMARKS = new RegExp(
+const REMARK = new RegExp(
   `^(?:(?:主要|本次|具体|以上)?的?${WORK}的?(?:说明|要点|清单|总结|思路|记录|重点|细节|之处|点)|(?:主要|本次|具体)的?${WORK}(?:内容|如下|包括|有)?|(?:本章|章节)(?:亮点|分析)|下一?章预告|自检(?:发现|结果|说明))(?=[：:*】\\s]|$)`,
 )
 /** Of a list, a table or a list in bold print. */
 const LISTED = /^\s*(?:[-*•·|>#]|[（(]?[\d一二三四五六七八九十]{1,3}[.、)）])/
 const LONGEST_REMARKS = 5
+const IS_MARKED = /^(?:[#*>]|\p{Extended_Pictographic})/u
+const ABOUT_A_TEXT =
+  /旁白|人称|语[气言序]|对[白话]|情节|节奏|描写|原文|行文|结尾|重复|保留|[删补句段]|去[除掉]|用词|AI/i
+
+/** Papers of the story have such labels, too: 自检结果：左臂失灵。 */
+function isRemark(line: string): boolean {
+  const bare = bareForm(line)
+  const label = REMARK.exec(bare)?.[0]
+  if (label === undefined) return false
+  const told = bare.slice(label.length).replace(/^[\s：:*】]+/, '')
+  return told === '' || IS_MARKED.test(line.trim()) || LISTED.test(told) || ABOUT_A_TEXT.test(told)
+}
 const GIVEN_TEXT = /^(?:原文|原稿|(?:修改|改写|润色)前)(?:[：:]|$)/
 
 const NUMBERED = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章回节集](?=[\\s：:·《]|$)`)
@@ -86,11 +111,11 @@ function isTitle(line: string, title: string): boolean {
  * The first half of the text may speak of changes only when what follows is set off from it. Behind more than some
  * paragraphs, the story itself has spoken of them.
  */
-function withoutRemarks(lines: string[], isRemark: (line: string) => boolean, isOpening: (line: string) => boolean) {
+function withoutRemarks(lines: string[], isOwn: (line: string) => boolean, isOpening: (line: string) => boolean) {
   const isLabel = (line: string) => LABEL.test(bareForm(line))
   const opening = lines.findIndex((line) => !isOpening(line))
   const repeatsGiven = GIVEN_TEXT.test(bareForm(lines[opening] ?? '')) && lines.slice(opening).some(isLabel)
-  const start = repeatsGiven ? opening : lines.findIndex(isRemark)
+  const start = repeatsGiven ? opening : lines.findIndex((line) => isRemark(line) && !isOwn(line))
   if (start < 0) return lines
   const [before, rest] = [lines.slice(0, start), lines.slice(start)]
   const body = rest.findIndex((line) => isLabel(line) || (!repeatsGiven && SEPARATOR.test(line.trim())))
@@ -128,9 +153,12 @@ function setOffText(reply: string, own: string): string {
 
 const DOCUMENT_FENCE = /^(?:(?!#)[^\n`]*\n)*```[\w-]*[ \t]*\r?\n(#[\s\S]*)\n```(?:\n(?!#)[^`]*)?$/
 
-/** In prose such a line may be the author's. */
+/** In prose such lines may be the author's. */
 const DOCUMENT_PREAMBLES = [
   ...PREAMBLES,
+  new RegExp(
+    `^(?:好的?|当然|没问题|明白|收到|以下|下面|这是|根据|按照?|我?已)[^“”"「]{0,80}${PROSE}[^“”"「]{0,40}[：:]$`,
+  ),
   /^(?:(?:Sure|Certainly|Of course|Okay)\b|Here(?:['’]s| is| are) )[^“”"]{0,160}[:.!]$/i,
   /^(?:好的|当然|没问题|明白|收到|以下|下面|这是)[^“”"「]{0,80}(?:分镜|镜头|拆分)[^“”"「]{0,40}[：:。！!]$/,
 ]
@@ -159,10 +187,13 @@ function withoutOuterQuotes(text: string): string {
   return isOuter ? text.slice(1, -1) : text
 }
 
-const BOLD = /\*\*([^*\n]+)\*\*/g
-/** Around words. In a curse an asterisk stands for one, and in a row they part two scenes. */
+const BOLD = /(?<!\*)\*\*([^*\n]+)\*\*(?!\*)/g
+/**
+ * Around words. In a curse or a number an asterisk stands for a character, in 30*20*15 it multiplies, and in a row they
+ * part two scenes.
+ */
 const ITALIC =
-  /(?<!\*)\*([\p{L}\p{N}]{2,20})\*(?!\*)|(?<![*\p{L}\p{N}])\*([^\s*](?:[^*\n]*[^\s*])?)\*(?![*\p{L}\p{N}])/gu
+  /(?<![*\d])\*([\p{L}\p{N}]{2,20})\*(?![*\d])|(?<![*\p{L}\p{N}])\*([^\s*](?:[^*\n]*[^\s*])?)\*(?![*\p{L}\p{N}])/gu
 
 /** A manuscript knows no Markdown, unless its author does. */
 export function withoutMarkdown(text: string, own: string): string {
@@ -172,21 +203,21 @@ export function withoutMarkdown(text: string, own: string): string {
 
 export function readManuscript(reply: string, { own = '', title = '' }: ManuscriptOptions = {}): string {
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))
+  const isOwn = (line: string) => ownLines.has(line.trim())
   const isChat = (patterns: readonly RegExp[]) => (line: string) => {
     const text = line.trim()
-    if (ownLines.has(text)) return text === ''
+    if (isOwn(text)) return text === ''
     return text === '' || SEPARATOR.test(text) || patterns.some((pattern) => pattern.test(bareForm(text)))
   }
-  const isRemark = (line: string) => isChat([REMARKS])(line) && REMARKS.test(bareForm(line))
 
   const isOpening = isChat(PREAMBLES)
-  const isTitleLine = (line: string) => !ownLines.has(line.trim()) && isTitle(line.trim(), title)
-  const lines = withoutRemarks(setOffText(reply, own).split(/\r?\n/), isRemark, isOpening)
+  const isTitleLine = (line: string) => !isOwn(line) && isTitle(line.trim(), title)
+  const lines = withoutRemarks(setOffText(reply, own).split(/\r?\n/), isOwn, isOpening)
   const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
   const last = lines.findLastIndex((line) => !isChat(END_NOTES)(line))
 
   const [opening = '', ...others] = lines.slice(first < 0 ? lines.length : first, last + 1)
-  const told = [ownLines.has(opening.trim()) ? opening : withoutLabel(opening), ...others]
+  const told = [isOwn(opening) ? opening : withoutLabel(opening), ...others]
   const isBlockquote = told.every((line) => /^\s*(?:>|$)/.test(line))
   const whole = (isBlockquote ? told.map((line) => line.replace(/^\s*> ?/, '')) : told).join('\n').trim()
   const text = withoutOuterQuotes(own.trim()) === own.trim() ? withoutOuterQuotes(whole) : whole

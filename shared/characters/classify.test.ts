@@ -16,6 +16,9 @@ test.each([
   [{ name: '三名长老' }, 'crowd'],
   [{ name: '周兄弟' }, 'individual'],
   [{ name: '周家兄弟' }, 'crowd'],
+  [{ name: '师徒四人' }, 'crowd'],
+  [{ name: '夫妻店老板' }, 'individual'],
+  [{ name: '人群中的男人' }, 'individual'],
   [{ name: '村民', tags: ['村民若干'] }, 'crowd'],
   [{ name: '村民', role: '老村长' }, 'individual'],
   [{ name: '弟子们' }, 'crowd'],
@@ -45,9 +48,12 @@ test.each([
   [{ name: '沈砚', appearanceDescription: '月白长袍，袖口绣着展翅的仙鹤' }, 'human', 'human'],
   [{ name: '龙哥', appearanceDescription: '光头，左臂纹着一条巨龙，右臂白虎' }, 'human', 'unknown'],
   [{ name: '白狐', role: '杀手', appearanceDescription: '二十五岁，黑色皮衣' }, 'human', 'human'],
+  [{ name: '老狗', description: '退休刑警，喜欢喝酒' }, 'human', 'human'],
   [{ name: '白狐', appearanceDescription: '通体雪白，九条尾巴' }, 'non-human', 'animal'],
   [{ name: '阿蛮', role: '灵兽宗弟子', description: '身边跟着一只白狐' }, 'human', 'human'],
   [{ name: '团子', role: '女主的猫' }, 'non-human', 'animal'],
+  [{ name: '团子', role: '主播的宠物狗' }, 'non-human', 'animal'],
+  [{ name: '可乐', description: '邻居家的柯基' }, 'non-human', 'animal'],
   [{ name: '雪球', description: '被女主救下的白狐' }, 'non-human', 'animal'],
 ])('%j is drawn as %s and registered as %s', (input, visual, entity) => {
   expect(inferCharacterVisualForm(input)).toBe(visual)

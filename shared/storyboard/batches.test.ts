@@ -77,6 +77,8 @@ describe('atmosphere storyboards', () => {
     ['无后续批次，片段001至012已交付', undefined, false],
     ['下一批：005\n<!-- VQ_FENWEI_BATCH status=complete -->', 5, false],
     ['> 本批已交付001–004，下一批从片段005开始。\n老周：这是最后一批货。', 5, true],
+    ['以上为第1批，下一批将从片段 005 继续', 5, true],
+    ['回复“继续”生成下一批（005-008）', 5, true],
     ['老周：下一批货走3号码头。\n下一批货12号到港。\n△ 下一批从3号码头上岸', undefined, false],
     ['最后一批\n<!-- VQ_FENWEI_BATCH status=continue next=007 -->', 7, true],
   ])('reads whether "%s" asks for more', (text, nextSegmentNumber, requestsContinuation) => {

@@ -32,9 +32,9 @@ const INDEX_ENTRY = linePattern(`[-*|] (?:片段 )?P?${UNIT_NUMBER} (?:[：:|]|$
 
 // In "下一批（第2批，共4个）从片段005开始" only the last number is a segment's. 下一批货走3号码头 announces none.
 const NEXT_IN_WORDS = new RegExp(
-  String.raw`^[^\w\u4e00-\u9fff\n]*(?:(?:本批|本次|以上|当前|已)[^：:“”「」\n]*)?` +
+  String.raw`^[^\w\u4e00-\u9fff\n]*(?:(?:本批|本次|以上|当前|已|请?(?:回复|输入|发送)[“”「」]*继续[“”「」]*)[^：:“”「」\n]*)?` +
     String.raw`(?:下一批|后续批次|待续批|剩余片段范围)[*】 ]*(?:[：:（(]|(?=\d)|片段|将?(?:从|自|为|是|继续|交付|输出|生成))` +
-    String.raw`.*?(?<!\d)${UNIT_NUMBER}(?![^\S\n]*(?!开始|[续起至到及和])${WORD_CHARACTER})`,
+    String.raw`.*?(?<!\d)${UNIT_NUMBER}(?![^\S\n]*(?!开始|继续|[续起至到及和])${WORD_CHARACTER})`,
   'im',
 )
 const NOTHING_LEFT = /剩余片段范围\s*[：:]\s*(?:无|0(?!\d))/

@@ -15,11 +15,11 @@ export const SELECTION_ACTION_ID = 'selection'
 // Both intents start other paid work, so a message must plainly ask for it: between its words stand only such as belong to
 // a request. 让林舟说他要去AI公司 and 继续写他们在B2车库的对峙 have people and places there, and ask for a scene.
 const REQUEST_WORDS =
-  '请麻烦帮我把将给想要能再还都这那本当前上次刚才选中全部所有剩余下后面第一二三四五六七八九十集场段份个的文本内容没未写完停在断了从自到至往继续接着补齐生成输出拆做去掉降低减少消除出来吧'
+  '请麻烦你您帮我把将给想要能再还都这那本当前上次刚才只选中全部所有剩余下后面第一二三四五六七八九十集场段份个的文本内容没未写完成停在中断了从自到至往以处面开始继续接着补齐生成输出拆做去掉降低减少消除出来吧'
 const ASKING = String.raw`(?:[^a-z\u4e00-\u9fff]|[${REQUEST_WORDS}]|b(?=\s*\d))*`
 const REDUCE = '(?:去|降低?|减少|消除)'
 const AI = '(?:ai|人工智能)'
-const AI_TASTE = String.raw`${AI}\s*(?:味|感(?![知应染情受官])|痕迹|率(?!先))`
+const AI_TASTE = String.raw`${AI}\s*(?:写作|创作|生成|检测)?(?:味|化(?=处理|$|[，。！])|感(?![知应染情受官])|痕迹|率(?!先))`
 export const SHORT_DRAMA_HUMANIZE_INTENT_RE = new RegExp(
   `${REDUCE}.{0,6}${AI_TASTE}|${AI_TASTE}.{0,6}${REDUCE}|^${ASKING}${REDUCE}${ASKING}${AI}${ASKING}$|人化改写|humanize`,
   'i',

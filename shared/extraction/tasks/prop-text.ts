@@ -8,13 +8,16 @@ import type { PropExtractionResult } from '../candidates'
 import { sectionsOf } from '../headings'
 
 /** Also in a sentence, such as 本片段没有需要单独建卡的新增道具。 */
-const NONE =
-  /^(?:无|[^：:\n。]{0,30}(?:无|没有|未发现|未出现|不存在)(?:任何|其他|需要?|值得|可以?|单独|建卡|提取|收录|符合|达到|要求|门槛|新增?|重要|关键|出现|的)*道具[^：:\n]{0,40})[。.!！]?$/
+const NONE = /^(?:无|[^：:\n。]{0,30}(?:无|没有?|未|不存在|不涉及)[^，,：:\n。是]{0,20}道具[^：:\n]{0,40})[。.!！]?$/
 const DESCRIPTION_LABEL = /^描述[：:]\s*/
-const INTRODUCTION = /^(?:#{1,6}\s+)?(?:以下|道具提取|提取[结結]果|好的)|^[^#\d*-].*[：:]$/
+const INTRODUCTION =
+  /^(?:#{1,6}\s+)?(?:以下|道具提取|提取[结結]果|好的|.{0,6}道具(?:清[单單]|列表)?$)|^[^#\d*-].*[：:]$/
 /** What a model says about its choice, once it has made it. */
 const CLOSING =
   /^(?:#{1,6}\s+)?[（(]?(?:(?:[补補]充)?[说說]明|[备備][注註]|[注註]|[总總][结結])(?:[：:]|$)|^以上(?:[为為]|是|道具)/
+
+/** A name in bold on a line of its own heads its prop. */
+const BOLD_NAME = /^\s*\*\*([^*：:。]{1,30})\*\*\s*$/
 
 const LABELLED = /^(?:(?:#{1,6}|[-*])\s+)?(?:\d+[.、)）]\s*)?(?:道具名[称稱]|道具|名[称稱])\s*\d*[：:]\s*(.+)$/
 /** The first group is the name, a second the beginning of the description. */
@@ -67,7 +70,7 @@ export function parsePropText(reply: string): PropExtractionResult {
   const issues: string[] = []
   let followsBlank = true
   let isClosing = false
-  for (const line of text.split('\n').map((raw) => raw.replaceAll('**', '').trim())) {
+  for (const line of text.split('\n').map((raw) => raw.replace(BOLD_NAME, '### $1').replaceAll('**', '').trim())) {
     const current = entries.at(-1)
     const isDescribed = followsBlank && current?.lines.some(Boolean)
     isClosing = CLOSING.test(line) ? !current || isDescribed === true : isClosing && !LABELLED.test(line)
