@@ -47,15 +47,20 @@ export function createHandover(dataDir?: string) {
       return made
     },
 
-    /** What the cloud before this one was making. Answers nothing when that has ended without an outcome. */
+    /**
+     * What the cloud before this one was making. Answers nothing when that has ended without an outcome. Once this one ends,
+     * too, it could no longer keep what comes, and waits for its stop.
+     */
     async take<Outcome extends object>(id: string, signal: AbortSignal): Promise<Outcome | undefined> {
       for (;;) {
         const { pid, until } = await read(id)
         const mayCome = Number(until) > Date.now() && isRunning(pid)
         // Once more, since the process may have left it and ended in between.
         const { outcome } = await read(id)
-        if (isRecord(outcome)) return outcome as Outcome
-        if (!mayCome) return undefined
+        if (!announced) {
+          if (isRecord(outcome)) return outcome as Outcome
+          if (!mayCome) return undefined
+        }
         await delay(LOOK_AGAIN_MS, signal)
       }
     },

@@ -4,6 +4,7 @@ import { chmodSync, cpSync, mkdirSync, readFileSync, statfsSync, statSync, write
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { acquireInstanceLock } from '@desktop/system/single-instance'
+import { builtPath } from '@main/support/installation'
 import { temporaryDirectory } from '@main/support/testing'
 import { aChapter, aPayload, aProject } from '@shared/testing/builders'
 import { expect, onTestFinished, test } from 'vitest'
@@ -75,6 +76,13 @@ test('the start script brings a local cloud, which ends with it; a start during 
   next.child.kill('SIGTERM')
   await next.exited()
   await expect.poll(cloudAnswers).toBe(false)
+})
+
+test('a local cloud whose studio has ended before it was up does not stay', async () => {
+  const cloud = fork(builtPath('host', 'local-cloud.js'), ['--data-dir', temporaryDirectory()], { silent: true })
+  onTestFinished(() => void cloud.kill('SIGKILL'))
+  cloud.disconnect()
+  await once(cloud, 'exit')
 })
 
 test.skipIf(process.platform === 'win32')('a start closes the file with the keys of the models to other users', () => {

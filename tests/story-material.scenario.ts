@@ -2,7 +2,7 @@ import { aChapter, aPayload, aProject, aVolume, aWorkspace } from '@shared/testi
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openStudio } from './harness'
-import { clickChapter, expectText } from './harness/chapter-studio'
+import { clickChapter } from './harness/chapter-studio'
 import { button, field } from './harness/home'
 import { card, choosePanel, discard, openPanel, save, shows } from './harness/workbench'
 
@@ -126,7 +126,9 @@ test('the search finds a word in a chapter that has not been opened', async () =
     aChapter({
       id: `c${index + 1}`,
       title: `第${index + 1}章`,
-      content: `<p>潮声不断。${index === 36 ? '他捡到鲛珠。' : ''}</p>`,
+      content:
+        `<p>潮声不断。</p>`.repeat(index === 36 ? 80 : 1) +
+        (index === 36 ? '<p>他捡到<strong>鲛</strong>珠。</p>' : ''),
     }),
   )
   const worldviewEntries = [{ id: 'w1', type: '法则', title: '灯禁', content: '入夜不得点灯。' }]
@@ -140,7 +142,13 @@ test('the search finds a word in a chapter that has not been opened', async () =
   await shows(page, '“鲛珠”的搜索结果')
   await shows(page, '1 条命中结果')
   await page.getByRole('button', { name: '第37章' }).click()
-  await expectText(studio, '潮声不断。他捡到鲛珠。')
+  const selected = () =>
+    page.evaluate(() => {
+      const selection = getSelection()
+      const top = selection?.rangeCount ? selection.getRangeAt(0).getBoundingClientRect().top : -1
+      return { text: String(selection), isInView: top > 0 && top < innerHeight }
+    })
+  await expect.poll(selected).toEqual({ text: '鲛珠', isInView: true })
   await button(page, '返回工作台').click()
 
   await box.fill('无处可寻')

@@ -19,11 +19,13 @@ const SAME_KEY_PRESS_MS = 1000
 /** A signal, or the loss of the parent that forked us, quits in order. Another one while that is going on ends the process at once. */
 export function quitOnSignals(quit: () => Promise<void>): void {
   let askedAt: number | undefined
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) {
-    process.on(signal, () => {
-      if (askedAt !== undefined && Date.now() - askedAt > SAME_KEY_PRESS_MS) process.exit(1)
-      askedAt ??= Date.now()
+  function ask(): void {
+    if (askedAt === undefined) {
+      askedAt = Date.now()
       void quit().then(() => (askedAt = undefined))
-    })
+    } else if (Date.now() - askedAt > SAME_KEY_PRESS_MS) process.exit(1)
   }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(signal, ask)
+  // A parent that has ended while we were getting ready is told of only once, and nobody was listening yet.
+  if (process.connected === false) ask()
 }

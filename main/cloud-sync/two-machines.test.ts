@@ -4,6 +4,7 @@ import type { CloudOwnerType } from '@shared/cloud/project-sync'
 import { newSceneLocation } from '@shared/scenes/editing'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aProject } from '@shared/testing/builders'
 import { textFingerprint } from '@shared/text/fingerprint'
+import { EMPTIED_PREFIX } from '@shared/workspace/picture-prefixes'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { readWorkspaceCloudSyncLogs } from './state/logs'
@@ -372,4 +373,14 @@ it('a text that a teammate has written stands in the sync log when the page save
   await a.save(page)
   expect(cast(await a.stored())).toMatchObject([{ description: '我的简介' }, { description: '队友的另一个简介' }])
   expect(logOf(a)).toEqual(['“林晚”在两处同时改过，已留下其中一份。未采用的内容：队友的简介'])
+})
+
+it('a picture prefix that was emptied on one machine does not come back from another', async () => {
+  const { a, b } = await openOnTwoMachines('personal', aPayload({ characterUnifiedPrefix: '水墨' }))
+  await edit(a, (page) => (page.workspaces.p1!.characterUnifiedPrefix = EMPTIED_PREFIX))
+  for (const machine of [a, b]) await retrySync(machine)
+  await edit(b, (page) => (page.projects[0]!.title = '改名'))
+  for (const machine of [b, a]) await retrySync(machine)
+  const { projects, workspaces } = await a.stored()
+  expect([projects[0]!.title, workspaces.p1!.characterUnifiedPrefix.trim()]).toEqual(['改名', ''])
 })

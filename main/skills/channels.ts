@@ -41,10 +41,13 @@ function toContextEntry({ id, name, description, content }: SkillDefinition): Sk
 type CloudSkills = Pick<CloudSkillService, 'syncCloudSkills' | 'readCloudSkillState'>
 
 async function listCloudSkills(cloud: CloudSkills) {
+  const readStored = () => cloud.readCloudSkillState().catch(() => [])
   try {
-    return { items: await syncWithinLimit(cloud) }
+    // Before the first sync has ended, there is nothing else to show.
+    const hasCopy = (await readStored()).length > 0
+    return { items: await (hasCopy ? syncWithinLimit(cloud) : cloud.syncCloudSkills()) }
   } catch (error) {
-    const stored = await cloud.readCloudSkillState().catch(() => [])
+    const stored = await readStored()
     const warning = errorMessage(error, '云 Skill 同步失败，已使用本机缓存。')
     return { items: stored.filter(({ status }) => status !== 'unauthorized'), warning }
   }

@@ -21,7 +21,8 @@ function withFormalLinks(episode: FusionEpisodeSlot, present: FusionEpisodeSlot)
   const linked = { ...episode, outlineItemId, chapterId, written }
   if (episode.draft?.generatedAt === present.draft?.generatedAt) return { ...linked, appliedAt }
   // Another outline comes back. It is the project's only if none has been applied since.
-  if (!appliedAt || (written && isSameValue(written, episode.written))) return linked
+  const isSame = appliedAt === episode.appliedAt || (written && isSameValue(written, episode.written))
+  if (!appliedAt || isSame) return linked
   return { ...linked, appliedAt: '', draft: episode.draft && { ...episode.draft, status: 'candidate' } }
 }
 

@@ -1,4 +1,5 @@
 import type { AssetKit } from '@renderer/assets/kit'
+import { shownSceneFamilies } from '@shared/scenes/automatic-family'
 import { computed, proxyRefs, ref } from 'vue'
 import { sceneFamiliesForDisplay } from './listing'
 
@@ -7,8 +8,11 @@ export type SceneFamilies = ReturnType<typeof useSceneFamilies>
 /** The families of the open project, and the one whose atlas is open. */
 export function useSceneFamilies({ store }: AssetKit) {
   const openId = ref('')
-  const entries = computed(() => sceneFamiliesForDisplay(store.sceneFamilies, store.sceneLocations))
-  const byId = computed(() => new Map(entries.value.map((entry) => [entry.id, entry])))
+  const all = computed(() => sceneFamiliesForDisplay(store.sceneFamilies, store.sceneLocations))
+  const byId = computed(() => new Map(all.value.map((entry) => [entry.id, entry])))
+  const entries = computed(() =>
+    shownSceneFamilies(store.sceneFamilies, store.sceneLocations).flatMap(({ id }) => byId.value.get(id) ?? []),
+  )
   const opened = computed(() => byId.value.get(openId.value))
 
   function setReferenceOnly(isOn: boolean): void {

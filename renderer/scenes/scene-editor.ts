@@ -16,7 +16,7 @@ function typedFields(form: SceneForm) {
   return Object.fromEntries(Object.entries(form).filter(([field, value]) => isTyped(field, value)))
 }
 
-export function useSceneEditor(kit: AssetKit, openFamilyId: () => string | undefined) {
+export function useSceneEditor(kit: AssetKit, likelyFamilyId: () => string | undefined) {
   const { store } = kit
   const find = (id: string) => store.sceneLocations.find((scene) => scene.id === id)
 
@@ -32,7 +32,7 @@ export function useSceneEditor(kit: AssetKit, openFamilyId: () => string | undef
 
   return useAssetEditor(kit, {
     find,
-    formOf: (scene) => sceneFormOf(scene, openFamilyId() ?? store.sceneFamilies[0]?.id),
+    formOf: (scene) => sceneFormOf(scene, likelyFamilyId()),
     create,
     update: (id, form) => store.updateSceneLocation(id, buildSceneFormPayload(form, id)),
     problem: (form) => (lacksNameOrDescription(form) ? '请填写场景名称和说明' : undefined),

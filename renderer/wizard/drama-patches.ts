@@ -3,6 +3,7 @@ import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles
 import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
 import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
+import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import {
   asRecord,
   isRecord,
@@ -28,10 +29,11 @@ const MAX_TAGS = 8
 const CONFLICT_LENGTH = 120
 const DEFAULT_ROLE = '短剧角色'
 const DEFAULT_CONFLICT = '本集主事件'
-const EPISODE = '((?:第[\\d一二三四五六七八九十百千万]+集|Episode\\s+\\d+)[：:、.\\-\\s].+)'
-const EPISODE_LINE = new RegExp(`(?:^|\\s)${EPISODE}`, 'i')
+const EPISODE = `(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集|Episode\\s+\\d+)`
+const NAMED_EPISODE = `${EPISODE}[：:、.\\-—｜|《（(\\s].+`
+const EPISODE_LINE = new RegExp(`(?:^|\\s)(${NAMED_EPISODE})`, 'i')
 /** Where episodes are headed so, 承接 第2集：… is a line of their text. */
-const EPISODE_HEADING = new RegExp(`^[#\\s]*${EPISODE}`, 'i')
+const EPISODE_HEADING = new RegExp(`^(?:[#\\s]*(${NAMED_EPISODE})|#+\\s*(${EPISODE})\\s*$)`, 'i')
 const PERSON_HEADING = /^(#+)\s*(?:\d+[.、]\s*)?(角色[：:])?\s*([^（(：:]+)(?:[（(]([^）)]+)[）)])?/
 /** Many models set a heading, or its number, in bold. */
 const BOLD_START = /^([#\s]*)\*\*(.+?)\*\*/
@@ -113,8 +115,8 @@ function onePerName<Named extends { name: string }>(records: Named[]): Named[] {
 /** A title that is numbered already stays as it is. */
 export function normalizeEpisodeTitle(title: string, index: number): string {
   if (/^第\d+集[：:]/.test(title)) return title
-  // A draft may also part number and name by a full stop or an enumeration comma.
-  return normalizeShortDramaEpisodeTitle(title, index + 1).replace(/：[、.]\s*(?=\S)/, '：')
+  // A draft may also part number and name by a full stop, an enumeration comma, a bar or quotation marks.
+  return normalizeShortDramaEpisodeTitle(title, index + 1).replace(/：(?:[、.｜|]\s*(?=\S)|《(.+)》$)/, '：$1')
 }
 
 export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
@@ -159,7 +161,10 @@ function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>
 export function extractOutlineItemsFromMarkdown(markdown: string): OpeningOutlineItem[] {
   const episodes: { title: string; body: string[] }[] = []
   const lines = markdown.split(/\r?\n/)
-  const titleOf = (pattern: RegExp) => (line: string) => pattern.exec(line.replace(BOLD_START, '$1$2'))?.[1]
+  const titleOf = (pattern: RegExp) => (line: string) => {
+    const [, named, numbered] = pattern.exec(line.replace(BOLD_START, '$1$2')) ?? []
+    return named ?? numbered
+  }
   const titled = titleOf(lines.some(titleOf(EPISODE_HEADING)) ? EPISODE_HEADING : EPISODE_LINE)
   for (const line of lines) {
     const title = titled(line)

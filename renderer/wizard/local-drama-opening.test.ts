@@ -38,6 +38,13 @@ test('a draft gives the episodes that have a body', () => {
     { title: '第1集：开端', summary: '退婚' },
     { title: '第2集：夜查', summary: '**账本**不见了' },
   ])
+  const loose = '## 第 1 集：开端\n退婚\n## 第2集《夜查》\n承接 第1集：账本\n## 第3集｜真相\n船沉了\n## 第4集\n灯灭'
+  expect(extractOutlineItemsFromMarkdown(loose).map(({ title }) => title)).toEqual([
+    '第1集：开端',
+    '第2集：夜查',
+    '第3集：真相',
+    '第4集：剧情节点',
+  ])
 })
 
 test('the cast is read under any of its names, once per person', () => {
@@ -81,6 +88,12 @@ test('what a list leaves out or tells otherwise is as the draft has it', () => {
     { title: '第1集：雨夜', summary: '剧情0' },
     { title: '第2集：旧账', summary: '列出的剧情' },
     { title: '第3集：真相', summary: '剧情2' },
+  ])
+  const unnamed = build({ 'drama-outline': { episodeOutlines } }, '## 第1集\n草案\n## 第2集\n草案')
+  expect(unnamed.outlineItems).toMatchObject([
+    { title: '第1集：旧账', summary: '列出的剧情' },
+    { title: '第2集：剧情节点', summary: '草案' },
+    { title: '第3集：船票', summary: '改掉了' },
   ])
 })
 

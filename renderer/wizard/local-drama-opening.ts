@@ -52,7 +52,10 @@ function readOutline(stages: Stages): OpeningOutlineItem[] {
   const drafted = extractOutlineItemsFromMarkdown(stage?.draftMarkdown ?? '')
   const listed = collectEpisodeOutlines(stages).flatMap((episode) => {
     const headed = drafted.filter((draft) => isHeadedBy(draft, episode))
-    const own = headed.find((draft) => isSameNumber(draft, episode)) ?? headed[0]
+    const own =
+      headed.find((draft) => isSameNumber(draft, episode)) ??
+      headed[0] ??
+      drafted.find((draft) => isSameNumber(draft, episode) && !hasOwnName(draft.title))
     if (own) return { ...episode, title: normalizeShortDramaEpisodeTitle(episode.title, numberOf(own)) }
     return drafted.some((draft) => isSameNumber(draft, episode)) ? [] : episode
   })

@@ -11,7 +11,7 @@ import type { PromptPair } from './types'
 const OTHER_NAMES: Record<string, readonly string[]> = {
   title: ['标题', '名称', 'name'],
   name: ['姓名', '名称', '名字', 'title'],
-  type: ['类型', '分类'],
+  type: ['类型', '分类', 'relation'],
   role: ['定位', '身份'],
   description: ['描述', '简介', '人设', '说明', 'content'],
   content: ['内容', 'description'],
@@ -23,6 +23,8 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   fromName: ['from', 'source'],
   toName: ['to', 'target'],
   relationships: ['relations', 'characterRelationships'],
+  characterRelationships: ['relationships', 'relations', '人物关系'],
+  volumeTitle: ['volume', '所属分卷', '分卷'],
   nodes: ['节点', '关键节点'],
   event: ['事件'],
   purpose: ['作用', '目的'],

@@ -1,3 +1,4 @@
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { asText } from '@shared/values'
@@ -7,11 +8,11 @@ const BEFORE_NUMBER = /^(?:《[^》]*》|[^\p{L}\p{N}])*(?=第|Episode)/iu
 /** That of 第2集（上）, also where it is written 第2集：（上）. */
 const PART = /集[】\s：:]*(?:[（(【]\s*([上中下一二三四\d])\s*[集篇部]?\s*[）)】]|([上中下])(?![\p{L}\p{N}]))/u
 
-/** Equal for two titles of one outline item: 第十二集：重逢 and Episode 12 both give `episode:12`. */
+/** Equal for two titles of one outline item: 第十二集：重逢 and Episode 12 both give `episode:12`, 第二章 雪夜 is 第2章：雪夜. */
 export function extractEpisodeKey(title: unknown): string {
   const text = asText(title)
   const number = BEFORE_NUMBER.test(text) && extractNumberedUnit(text, '集')
-  if (!number) return withoutWhitespace(text).toLowerCase()
+  if (!number) return normalizeLookupKey(text)
   const [, marked, part = marked] = PART.exec(text) ?? []
   return part ? `episode:${number}:${part}` : `episode:${number}`
 }

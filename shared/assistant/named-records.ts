@@ -13,7 +13,7 @@ export interface Named extends Titled {
 }
 
 /** 沈舟（船夫） */
-const ADDED_NOTE = /(?<!\s)\s*[（(][^（()）]*[）)]$/
+export const ADDED_NOTE = /(?<!\s)\s*[（(][^（()）]*[）)]$/
 
 export const comparableName = (name: string) => toSimplified(name.trim().toLowerCase())
 
@@ -39,10 +39,9 @@ const BARE_CHAPTER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章$`)
 /** The first item of that title, or of that episode. A chapter's number names it where no other has the same. */
 export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], title: string): Item | undefined {
   const key = extractEpisodeKey(title)
-  const isEpisode = key.startsWith('episode:')
-  const titled = items.find((item) =>
-    isEpisode ? extractEpisodeKey(item.title) === key : item.title.trim() === title.trim(),
-  )
+  const titled =
+    items.find((item) => item.title.trim() === title.trim()) ??
+    items.find((item) => extractEpisodeKey(item.title) === key)
   if (titled || !BARE_CHAPTER.test(title.trim())) return titled
   const [only, ...others] = items.filter(
     (item) => extractNumberedUnit(item.title, '章') === extractNumberedUnit(title, '章'),

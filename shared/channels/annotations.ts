@@ -3,11 +3,11 @@ import { request } from './define'
 
 /** Both answer a PNG and store nothing. */
 export const annotationsRequests = {
-  /** `source` takes any image value. */
-  renderAnnotatedAssetImage: request<{ source: string; annotations: AnnotationMark[] }, { dataUrl: string }>(
-    'plotvane:render-annotated-asset-image',
-    '合成标注图片失败',
-  ),
+  /** `source` takes any image value. The marks get the sizes that they had on a preview of `shownWidth` pixels. */
+  renderAnnotatedAssetImage: request<
+    { source: string; annotations: AnnotationMark[]; shownWidth?: number },
+    { dataUrl: string }
+  >('plotvane:render-annotated-asset-image', '合成标注图片失败'),
   renderBlockingMapImage: request<
     { text: string; sceneName: string; baseImageDataUrl?: string },
     { dataUrl: string; fileName: string; metadata: { kind: 'generic' } }

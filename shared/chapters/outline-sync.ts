@@ -2,7 +2,7 @@ import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
-import { extractNumberedUnit } from '@shared/text/unit-numbers'
+import { extractNumberedUnit, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
 import type { ChapterRecord } from './types'
@@ -13,9 +13,13 @@ export interface ChapterContext {
   storedCharacterCount: (chapterId: string) => number
 }
 
-/** Titles that differ only in width, case or white space have the same key. */
+const NUMBERED_UNIT = new RegExp(`^第(${UNIT_NUMBER_TOKEN_PATTERN})([章节集])[:、.—-]*`)
+
+/** Titles that differ only in width, case, white space or the way they are numbered have the same key. */
 export function normalizeLookupKey(title: string): string {
-  return withoutWhitespace(title.normalize('NFKC')).toLowerCase()
+  return withoutWhitespace(title.normalize('NFKC'))
+    .toLowerCase()
+    .replace(NUMBERED_UNIT, (_, number: string, unit: string) => `第${parseUnitNumberToken(number) ?? number}${unit}`)
 }
 
 export function hasWrittenContent(chapter: ChapterRecord, { storedCharacterCount }: ChapterContext): boolean {

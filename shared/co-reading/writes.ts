@@ -52,10 +52,11 @@ function withScenes(held: ProjectWorkspace, candidates: CoReadingRows['scenes'])
         const { sceneFamilies, sceneLocations } = workspace
         const scene = newSceneLocation(fields, id, sceneLocations.length)
         const identityKey = sceneIdentityKeyIn(sceneFamilies, scene)
+        const hasScene = (sceneId: string) => sceneLocations.some((one) => one.id === sceneId)
         change({
           sceneLocations: [...sceneLocations, { ...scene, identityKey }],
           sceneFamilies: sceneFamilies.map((family) =>
-            family.id === scene.familyId && !family.baseSceneId && scene.assetState.isBaseState
+            family.id === scene.familyId && !hasScene(family.baseSceneId) && scene.assetState.isBaseState
               ? { ...family, baseSceneId: id }
               : family,
           ),

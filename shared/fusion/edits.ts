@@ -10,6 +10,7 @@ import {
   resolveFusionGroup,
   staleScript,
 } from './board'
+import { writtenBefore } from './formal-outline'
 import {
   clampAdaptationRange,
   episodeNumbersOfGroup,
@@ -96,6 +97,7 @@ export function editOutline(
       isEdited: true,
       ...(seen && { seen }),
     },
+    written: writtenBefore(episode),
     dirty: false,
     appliedAt: '',
     scriptDraft: staleScript(episode.scriptDraft),

@@ -4,6 +4,7 @@ import { validateOriginalDialogueAnchors } from '@shared/adaptation/source-evide
 import { nowIso } from '@shared/values'
 import { type BoardChange, changeEpisode, changeGroup, hasCleanOutlines, staleScript } from './board'
 import { withLedger } from './continuity'
+import { writtenBefore } from './formal-outline'
 import { currentInputFingerprint, type FusionEpisodeEvidence, materialFingerprint } from './source-material'
 import type {
   FusionEpisodeOutline,
@@ -63,6 +64,7 @@ export function storeOutline(
       instruction,
       status: 'candidate',
     },
+    written: writtenBefore(episode),
     dirty: materialFingerprint(board, episodeNumber, evidence) !== material,
     scriptDraft: staleScript(episode.scriptDraft),
   }))

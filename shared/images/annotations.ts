@@ -19,6 +19,22 @@ export interface AnnotationMark {
   text?: string
 }
 
+/** In pixels, on a picture that is shown this wide. */
+export const markSizesAt = (width: number) => ({
+  stroke: clamp(width / 240, 2, 5),
+  font: clamp(width / 34, 14, 28),
+})
+
+/** The outer ends of the two strokes that start at the tip. Points are pixels here, `pixel` the size of a shown one. */
+export function arrowheadEnds(tail: MarkPoint, tip: MarkPoint, pixel = 1): MarkPoint[] {
+  const length = clamp(0.16 * Math.hypot(tip.x - tail.x, tip.y - tail.y), 10 * pixel, 26 * pixel)
+  const shaft = Math.atan2(tip.y - tail.y, tip.x - tail.x)
+  return [shaft - Math.PI / 6, shaft + Math.PI / 6].map((angle) => ({
+    x: tip.x - length * Math.cos(angle),
+    y: tip.y - length * Math.sin(angle),
+  }))
+}
+
 const isCoordinate = (value: unknown): value is number => Number.isFinite(value)
 
 function readPoint(value: unknown): MarkPoint | undefined {

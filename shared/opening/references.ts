@@ -1,5 +1,5 @@
 // An opening refers to people, volumes and chapters by what they are called, and a model calls them by more than one name.
-import { findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
+import { ADDED_NOTE, findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { aliasesInTags } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -40,11 +40,16 @@ export function bindRelationships<Tie extends Pick<OpeningRelationship, 'fromNam
   characters: readonly CharacterRecord[],
 ) {
   const personNamed = createPersonFinder(characters)
+  // A list may say 林晚（女主）, of whom the ties speak as 林晚.
+  const personNoted = createPersonFinder(characters.map((one) => ({ ...one, name: one.name.replace(ADDED_NOTE, '') })))
+  const idOf = (name: string) => (personNamed(name) ?? personNoted(name))?.id
   const open: string[] = []
   const bound = relationships.flatMap(({ fromName, toName, ...fields }) => {
-    const [from, to] = [personNamed(fromName), personNamed(toName)]
-    if (!from || !to) open.push(`${fromName} → ${toName}`)
-    return from && to && from !== to ? { ...fields, fromCharacterId: from.id, toCharacterId: to.id } : []
+    const [fromCharacterId, toCharacterId] = [idOf(fromName), idOf(toName)]
+    if (!fromCharacterId || !toCharacterId) open.push(`${fromName} → ${toName}`)
+    return fromCharacterId && toCharacterId && fromCharacterId !== toCharacterId
+      ? { ...fields, fromCharacterId, toCharacterId }
+      : []
   })
   return { bound, open }
 }

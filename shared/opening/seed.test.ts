@@ -91,16 +91,18 @@ describe('a project from an opening', () => {
 
   test('knows volumes, people and chapters by their short names too', () => {
     const { seed, openEnds } = seedOf(NOVEL, {
-      characters: [person('闻度', '别名：秤子'), person('顾九')],
+      characters: [person('闻度', '别名：秤子'), person('顾九（船匠）')],
       characterRelationships: [tie('闻度（主角）', '顾九'), tie('顾九', '秤子')],
       outlineVolumes: ['第一卷：南汊场', '第二卷：北境风雪'].map((title) => ({ title, wordTarget: '', summary: '' })),
       outlineItems: [item('第1章：出关', '第二卷'), item('第2章：旧账', '北境'), item('第3章：雪夜', '北境风雪')],
+      chapters: [chapter('第一章 出关')],
       plotThreads: [{ title: '秤砣', description: '', openedInChapterTitle: '第1章', tags: [] }],
     })
     const [first, second] = seed.outlineVolumes
     expect(seed.characterRelationships).toHaveLength(2)
     expect(seed.outlineItems.map(({ volumeId }) => volumeId)).toEqual([second?.id, first?.id, second?.id])
     expect(seed.plotThreads[0]?.openedInChapterId).toBe(seed.chapters[0]?.id)
+    expect(seed.chapters[0]?.outlineItemId).toBe(seed.outlineItems[0]?.id)
     expect(openEnds).toEqual({ relationships: [], outlineItems: ['第2章：旧账'] })
   })
 

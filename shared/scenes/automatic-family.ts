@@ -35,20 +35,27 @@ function isDefaultBlueprint(blueprint: unknown): boolean {
   )
 }
 
+/** Without rules, palettes and a blueprint. */
+function isUnshaped(family: FamilyLike): boolean {
+  const images = family.colorPaletteImages
+  return (
+    !family.sharedVisualRules &&
+    !family.colorPalettePrompt &&
+    (!family.colorPaletteMode || family.colorPaletteMode === 'inherit') &&
+    (images === undefined || (Array.isArray(images) && images.length === 0)) &&
+    isDefaultBlueprint(family.spatialBlueprint)
+  )
+}
+
 /** True when the family is the scene's automatic one and nobody has put anything into it. */
 export function isAutomaticSceneFamily(family: FamilyLike, scene: SceneLike): boolean {
-  const images = family.colorPaletteImages
   return (
     family.id === automaticSceneFamilyId(scene.id) &&
     family.name === scene.name &&
     family.description === scene.description &&
     (!family.baseSceneId || family.baseSceneId === scene.id) &&
-    !family.sharedVisualRules &&
-    !family.colorPalettePrompt &&
-    (!family.colorPaletteMode || family.colorPaletteMode === 'inherit') &&
-    (images === undefined || (Array.isArray(images) && images.length === 0)) &&
     JSON.stringify(family.sourceRefs ?? []) === JSON.stringify(scene.sourceRefs ?? []) &&
-    isDefaultBlueprint(family.spatialBlueprint)
+    isUnshaped(family)
   )
 }
 
@@ -64,4 +71,20 @@ export function omitSupersededSceneFamilies<Family extends FamilyLike>(
     const owner = owners.get(family.id)
     return !owner || usedIds.has(family.id) || !isAutomaticSceneFamily(family, owner)
   })
+}
+
+/** Its base still names the scene that is gone, while a family that the author has just made waits for its first one. */
+function isLeftBehind(family: SceneFamilyRecord): boolean {
+  const { id, description, baseSceneId, createdAt, updatedAt } = family
+  const hasOwnDescription = description && !(id === automaticSceneFamilyId(baseSceneId) && updatedAt === createdAt)
+  return !!baseSceneId && !hasOwnDescription && isUnshaped(family)
+}
+
+/** Without those that have lost all their scenes and hold nothing but a name. They stay in the library. */
+export function shownSceneFamilies(
+  families: readonly SceneFamilyRecord[],
+  scenes: readonly Pick<SceneLike, 'familyId'>[],
+): SceneFamilyRecord[] {
+  const usedIds = new Set(scenes.map(({ familyId }) => familyId))
+  return families.filter((family) => usedIds.has(family.id) || !isLeftBehind(family))
 }

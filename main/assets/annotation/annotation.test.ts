@@ -43,6 +43,18 @@ describe.each(['svg', 'filters'] as const)('the %s renderer', (renderer) => {
     expect(onFrame.toString('hex')).toBe('ff3b30')
   })
 
+  test('a label takes the share of a large picture that it has in the preview', async () => {
+    const labelled = async (width: number, shownWidth: number) => {
+      const source = ground.clone().resize(width, width / 2)
+      const text = { tool: 'text', points: points([0.1, 0.5]), color: '#ffffff', text: '林岚' }
+      const dataUrl = `data:image/png;base64,${(await source.png().toBuffer()).toString('base64')}`
+      const drawn = await rasterizeAnnotatedImageBytes(dataUrl, [text], { ...tools, renderer, shownWidth })
+      const { info } = await sharp(drawn).trim({ background: '#000080' }).toBuffer({ resolveWithObject: true })
+      return info.width / width
+    }
+    expect(await labelled(2400, 300)).toBeCloseTo(await labelled(300, 300), 1)
+  })
+
   test('writes Chinese as characters, not as boxes, whatever else the label holds', async () => {
     const source = await aPicture('png')
     const label = (name: string) =>

@@ -3,7 +3,7 @@ import type { AssetFiles } from '@main/asset-files/files'
 import type { HostChannels } from '@main/channels/types'
 import type { FfmpegTools } from '@main/support/ffmpeg'
 import { parseStoryboardBlockingMap } from '@shared/storyboard/blocking-map'
-import { asList, asRecord, isRecord, trimmedText } from '@shared/values'
+import { asList, asRecord, finiteNumber, isRecord, trimmedText } from '@shared/values'
 import { resolveWorkspaceImageValueToDataUrl } from '../image-values'
 import { buildBlockingMapMarks } from './blocking-marks'
 
@@ -33,9 +33,10 @@ export function registerAnnotationChannels(options: {
 }): void {
   const { channels, assets, findMediaTools } = options
 
-  async function render(source: string | undefined, marks: readonly unknown[]): Promise<Buffer> {
+  async function render(source: string | undefined, marks: readonly unknown[], shownWidth?: number): Promise<Buffer> {
     const { rasterizeAnnotatedImageBytes } = await import('./rasterize')
-    return rasterizeAnnotatedImageBytes(source, marks, { ...(await findMediaTools()), timeoutMs: RENDER_TIMEOUT_MS })
+    const options = { ...(await findMediaTools()), timeoutMs: RENDER_TIMEOUT_MS, shownWidth }
+    return rasterizeAnnotatedImageBytes(source, marks, options)
   }
 
   channels.handle('renderAnnotatedAssetImage', async (request) => {
@@ -43,7 +44,8 @@ export function registerAnnotationChannels(options: {
     const source = trimmedText(fields.source)
     const marks = asList(fields.annotations)
     if (!source || !marks.length) return { success: false, error: '缺少原图或标注内容' }
-    const png = await render(await resolveWorkspaceImageValueToDataUrl(assets, source), marks)
+    const shownWidth = finiteNumber(fields.shownWidth)
+    const png = await render(await resolveWorkspaceImageValueToDataUrl(assets, source), marks, shownWidth)
     return { success: true, dataUrl: pngDataUrl(png) }
   })
 

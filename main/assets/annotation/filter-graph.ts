@@ -1,7 +1,7 @@
 // The marks as box and text filters, for an ffmpeg that cannot read SVG.
-import { type MarkPoint, normalizeAnnotationMarks } from '@shared/images/annotations'
+import { arrowheadEnds, type MarkPoint, normalizeAnnotationMarks } from '@shared/images/annotations'
 import { clamp } from '@shared/values'
-import { arrowheadEnds, fontSizeFor, labelLines, rectangleBetween, strokeWidthFor } from './geometry'
+import { labelLines, markSizes, rectangleBetween } from './geometry'
 
 const MAX_LINE_BOXES = 2500
 const TOO_DENSE = '站位图标注过密，请减少坐标标记'
@@ -33,10 +33,12 @@ export function buildFilterAnnotationGraph(
   width: number,
   height: number,
   marks: readonly unknown[],
-  fontFile?: string,
+  { fontFile, shownWidth }: { fontFile?: string; shownWidth?: number } = {},
 ) {
-  const stroke = Math.round(strokeWidthFor(width))
-  const size = Math.round(fontSizeFor(width))
+  const sizes = markSizes(width, shownWidth)
+  const stroke = Math.round(sizes.stroke)
+  const size = Math.round(sizes.font)
+  const edge = Math.round(2 * sizes.pixel)
   const font = fontFile ? `fontfile=${escapeOption(fontFile)}` : 'font=sans-serif'
   const boxes: string[] = []
   const textFiles: { name: string; text: string; filter: string }[] = []
@@ -51,7 +53,7 @@ export function buildFilterAnnotationGraph(
 
   function drawText(text: string, { x, y }: MarkPoint, color: string): void {
     const name = `label-${textFiles.length}.txt`
-    const look = `fontcolor=${color}:fontsize=${size}:borderw=2:bordercolor=black@0.6:line_spacing=2:expansion=none`
+    const look = `fontcolor=${color}:fontsize=${size}:borderw=${edge}:bordercolor=black@0.6:line_spacing=${edge}:expansion=none`
     if (text)
       textFiles.push({
         name,
@@ -69,7 +71,7 @@ export function buildFilterAnnotationGraph(
     else if (mark.tool === 'rectangle') boxes.push(drawbox(rectangleBetween(first, last), color, stroke))
     else if (mark.tool === 'arrow') {
       drawLine(first, last, color)
-      for (const end of arrowheadEnds(first, last)) drawLine(last, rounded(end), color)
+      for (const end of arrowheadEnds(first, last, sizes.pixel)) drawLine(last, rounded(end), color)
     } else {
       for (const [index, to] of points.slice(1).entries()) drawLine(points[index]!, to, color)
       if (boxesLeft <= 0) throw new Error(TOO_DENSE)

@@ -1,21 +1,19 @@
 // What both renderers draw alike. Points are pixels here.
-import type { AnnotationMark, MarkPoint } from '@shared/images/annotations'
+import { type AnnotationMark, type MarkPoint, markSizesAt } from '@shared/images/annotations'
 import { clamp, trimmedText } from '@shared/values'
 
 const MAX_LABEL_LENGTH = 500
 const MAX_LABEL_LINES = 8
 
-export const strokeWidthFor = (width: number) => clamp(width / 240, 2, 8)
-export const fontSizeFor = (width: number) => clamp(width / 34, 14, 28)
+/** What nobody has seen yet, as a blocking map, is drawn as for a preview of this width. */
+const USUAL_PREVIEW_WIDTH = 960
+const LARGEST_PIXEL = 64
 
-/** The outer ends of the two strokes that start at the tip. */
-export function arrowheadEnds(tail: MarkPoint, tip: MarkPoint): MarkPoint[] {
-  const length = clamp(0.16 * Math.hypot(tip.x - tail.x, tip.y - tail.y), 10, 26)
-  const shaft = Math.atan2(tip.y - tail.y, tip.x - tail.x)
-  return [shaft - Math.PI / 6, shaft + Math.PI / 6].map((angle) => ({
-    x: tip.x - length * Math.cos(angle),
-    y: tip.y - length * Math.sin(angle),
-  }))
+/** Marks take the share of the picture that they have in its preview, whatever its own size. */
+export function markSizes(width: number, shownWidth = USUAL_PREVIEW_WIDTH) {
+  const pixel = clamp(width / shownWidth, 1, LARGEST_PIXEL)
+  const { stroke, font } = markSizesAt(width / pixel)
+  return { pixel, stroke: stroke * pixel, font: font * pixel }
 }
 
 export function rectangleBetween(a: MarkPoint, b: MarkPoint) {

@@ -29,6 +29,8 @@ const BLOCKING_MAP_BACKGROUND: Ground = {
 
 export interface RasterizeOptions extends FfmpegTools {
   timeoutMs?: number
+  /** How wide the author saw the picture while marking it. */
+  shownWidth?: number
   /** By default SVG, where this ffmpeg reads it. */
   renderer?: 'svg' | 'filters'
 }
@@ -122,14 +124,15 @@ async function chineseFontFile(): Promise<string | undefined> {
   return match?.stdout.trim() || undefined
 }
 
-async function writeSvg({ width, height }: Ground, marks: readonly unknown[], folder: string): Promise<string[]> {
+async function writeSvg({ width, height }: Ground, marks: readonly unknown[], folder: string, shownWidth?: number) {
   const file = join(folder, 'annotations.svg')
-  await writeFile(file, buildAnnotationSvg(width, height, marks))
+  await writeFile(file, buildAnnotationSvg(width, height, marks, shownWidth))
   return ['-i', file, '-filter_complex', '[0:v][1:v]overlay=0:0:format=auto']
 }
 
-async function writeFilters({ width, height }: Ground, marks: readonly unknown[], folder: string): Promise<string[]> {
-  const { graph, textFiles } = buildFilterAnnotationGraph(width, height, marks, await chineseFontFile())
+async function writeFilters({ width, height }: Ground, marks: readonly unknown[], folder: string, shownWidth?: number) {
+  const fontFile = await chineseFontFile()
+  const { graph, textFiles } = buildFilterAnnotationGraph(width, height, marks, { fontFile, shownWidth })
   for (const { name, text } of textFiles) await writeFile(join(folder, name), text)
   await writeFile(join(folder, 'filtergraph.txt'), graph)
   return ['-filter_script:v', 'filtergraph.txt']
@@ -153,14 +156,14 @@ export async function rasterizeAnnotatedImageBytes(
   marks: readonly unknown[],
   options: RasterizeOptions,
 ): Promise<Buffer> {
-  const { ffmpeg, ffprobe, timeoutMs, renderer } = options
+  const { ffmpeg, ffprobe, timeoutMs, renderer, shownWidth } = options
   if (source !== undefined) assertNativeImageEncodedInputSize(source)
   return inRenderSlot(async () => {
     const folder = await mkdtemp(join(tmpdir(), 'plotvane-annotated-'))
     try {
       const ground = source ? await writeSource(source, folder, ffprobe) : BLOCKING_MAP_BACKGROUND
       const asSvg = renderer ? renderer === 'svg' : await supportsSvgDecoder(ffmpeg)
-      const overlay = await (asSvg ? writeSvg : writeFilters)(ground, marks, folder)
+      const overlay = await (asSvg ? writeSvg : writeFilters)(ground, marks, folder, shownWidth)
       const file = join(folder, 'output.png')
       const output = ['-frames:v', '1', '-fs', String(MAX_ANNOTATED_PNG_BYTES + 1), '-f', 'image2', file]
       const args = ['-y', '-v', 'error', ...ground.input, ...overlay, ...output]

@@ -1,9 +1,14 @@
-import { type AnnotationMark, type MarkPoint, normalizeAnnotationMarks } from '@shared/images/annotations'
-import { arrowheadEnds, fontSizeFor, labelLines, rectangleBetween, strokeWidthFor } from './geometry'
+import {
+  type AnnotationMark,
+  arrowheadEnds,
+  type MarkPoint,
+  normalizeAnnotationMarks,
+} from '@shared/images/annotations'
+import { labelLines, markSizes, rectangleBetween } from './geometry'
 
 const MAX_PEN_POINTS = 20_000
 const ROUND = { 'stroke-linecap': 'round', 'stroke-linejoin': 'round' }
-const HALO = { stroke: '#000', 'stroke-opacity': '.45', 'stroke-width': 2, 'paint-order': 'stroke' }
+const HALO = { stroke: '#000', 'stroke-opacity': '.45', 'paint-order': 'stroke' }
 
 const escapeXml = (text: string) => text.replace(/[<>&"']/g, (character) => `&#${character.charCodeAt(0)};`)
 const pair = ({ x, y }: MarkPoint) => `${x},${y}`
@@ -13,27 +18,34 @@ function element(name: string, attributes: Record<string, string | number>, cont
   return `<${name}${written.join('')}>${content}</${name}>`
 }
 
-function label(mark: AnnotationMark, { x, y }: MarkPoint, size: number): string {
+function label(mark: AnnotationMark, { x, y }: MarkPoint, { font: size, pixel }: ReturnType<typeof markSizes>): string {
   const lines = labelLines(mark).map((line, index) => element('tspan', { x, dy: index && 1.2 * size }, escapeXml(line)))
   // The language chooses the font behind the generic name, and with it the Chinese forms of the characters.
   const font = { 'font-family': 'sans-serif', 'font-size': size, 'font-weight': 600, 'xml:lang': 'zh-CN' }
-  return lines.length ? element('text', { x, y, fill: mark.color, ...font, ...HALO }, lines.join('')) : ''
+  const look = { fill: mark.color, ...font, ...HALO, 'stroke-width': 2 * pixel }
+  return lines.length ? element('text', { x, y, ...look }, lines.join('')) : ''
 }
 
-export function buildAnnotationSvg(width: number, height: number, marks: readonly unknown[]): string {
+export function buildAnnotationSvg(
+  width: number,
+  height: number,
+  marks: readonly unknown[],
+  shownWidth?: number,
+): string {
+  const sizes = markSizes(width, shownWidth)
   let penPointsLeft = MAX_PEN_POINTS
 
   function draw(mark: AnnotationMark): string {
     const points = mark.points.map(({ x, y }) => ({ x: x * width, y: y * height }))
     const [first, last] = [points[0]!, points.at(-1)!]
-    const stroke = { fill: 'none', stroke: mark.color, 'stroke-width': strokeWidthFor(width) }
+    const stroke = { fill: 'none', stroke: mark.color, 'stroke-width': sizes.stroke }
     const shape = points.length > 1 && mark.tool
     if (shape === 'rectangle') return element('rect', { ...rectangleBetween(first, last), ...stroke })
     if (shape === 'arrow') {
-      const strokes = [first, ...arrowheadEnds(first, last)].map((end) => `M${pair(end)} L${pair(last)}`)
+      const strokes = [first, ...arrowheadEnds(first, last, sizes.pixel)].map((end) => `M${pair(end)} L${pair(last)}`)
       return element('path', { d: strokes.join(' '), ...stroke, ...ROUND })
     }
-    if (shape !== 'pen' || penPointsLeft < 2) return label(mark, first, fontSizeFor(width))
+    if (shape !== 'pen' || penPointsLeft < 2) return label(mark, first, sizes)
     const path = points.slice(0, penPointsLeft)
     penPointsLeft -= path.length
     return element('polyline', { points: path.map(pair).join(' '), ...stroke, ...ROUND })

@@ -5,7 +5,7 @@ import { isConflictCopy } from '@shared/chapters/conflict-copy'
 import { payloadRecord, type WorkspaceCloudEntity } from '@shared/cloud-sync/entities'
 import { WORKSPACE_CLOUD_SYNC_ENTITY_TYPES } from '@shared/cloud-sync/entity-types'
 import type { UnsharedWork } from '@shared/cloud-sync/unshared-work'
-import { isSameValue } from '@shared/values'
+import { asText, isSameValue } from '@shared/values'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { semanticHashOf } from '../entities/model'
 import { countLoggedTexts } from '../pull/replaced-record'
@@ -43,7 +43,7 @@ const SETTINGS = Object.entries({
   propUnifiedPrefix: '生图前缀',
 })
 
-const isBlank = (value: unknown) => !value || (Array.isArray(value) && value.length === 0)
+const isBlank = (value: unknown) => (Array.isArray(value) ? value.length === 0 : !asText(value).trim())
 
 /** Of a work that was shared by an earlier version nobody knows what the cloud has: there, what is set counts. */
 function readUnsharedSettings(db: SqliteDatabase, projectId: string): string[] {

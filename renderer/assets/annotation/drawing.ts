@@ -1,8 +1,7 @@
-import type { AnnotationMark, MarkPoint } from '@shared/images/annotations'
+import { type AnnotationMark, arrowheadEnds, type MarkPoint, markSizesAt } from '@shared/images/annotations'
 import { clamp } from '@shared/values'
 import { handlesOf, rectangleCorners } from './geometry'
 
-const HEAD_ANGLE = Math.PI / 6
 const HANDLE_RADIUS = 5
 
 interface Surface {
@@ -29,22 +28,19 @@ function drawDot({ context, width, height }: Surface, { x, y }: MarkPoint, radiu
 }
 
 function drawArrow({ context, width, height }: Surface, from: MarkPoint, to: MarkPoint): void {
-  const [x1, y1, x2, y2] = [from.x * width, from.y * height, to.x * width, to.y * height]
-  const angle = Math.atan2(y2 - y1, x2 - x1)
-  const head = clamp(0.16 * Math.hypot(x2 - x1, y2 - y1), 10, 26)
+  const tail = { x: from.x * width, y: from.y * height }
+  const tip = { x: to.x * width, y: to.y * height }
   context.beginPath()
-  context.moveTo(x1, y1)
-  context.lineTo(x2, y2)
-  for (const side of [angle - HEAD_ANGLE, angle + HEAD_ANGLE]) {
-    context.moveTo(x2, y2)
-    context.lineTo(x2 - head * Math.cos(side), y2 - head * Math.sin(side))
+  for (const end of [tail, ...arrowheadEnds(tail, tip)]) {
+    context.moveTo(end.x, end.y)
+    context.lineTo(tip.x, tip.y)
   }
   context.stroke()
 }
 
 function drawLabel({ context, width, height }: Surface, { x, y }: MarkPoint, text: string): void {
   context.save()
-  context.font = `600 ${clamp(width / 34, 14, 28)}px sans-serif`
+  context.font = `600 ${markSizesAt(width).font}px sans-serif`
   context.shadowColor = 'rgb(0 0 0 / 60%)'
   context.shadowBlur = 3
   context.fillText(text, x * width, y * height)
@@ -107,7 +103,7 @@ export function drawMarks(
   if (!surface) return
   const { context, width } = surface
   context.lineCap = context.lineJoin = 'round'
-  context.lineWidth = clamp(width / 240, 2, 5)
+  context.lineWidth = markSizesAt(width).stroke
   for (const mark of marks) drawMark(surface, mark)
   if (selected) drawSelection(surface, selected)
 }

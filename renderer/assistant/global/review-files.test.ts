@@ -121,6 +121,14 @@ test('a numbered chapter follows the one before it, wherever the author writes',
   expect(files[0]?.texts).toMatchObject({ volume: '第二卷：潮落' })
   writeBack(store, files, {})
   expect(store.outlineItems.map(({ title }) => title.slice(1, 3))).toEqual(['15', '30', '31', '32'])
+
+  const again = { outlineCreates: [{ title: '第三十一章 归途', summary: '船没有回来' }] }
+  const [known] = buildReviewFiles(store, normalizeGlobalAssistantProposal(again)!, {})
+  expect(known).toMatchObject({ action: 'update', replaced: [{ field: 'summary', now: '船回来了' }] })
+  expect(known?.texts.title).toBe('第31章：归途')
+  const renumbered = { outlineUpdates: [{ matchTitle: '第31章 归途', title: '第三十一章 归途', reason: '统一写法' }] }
+  const [renamed] = buildReviewFiles(store, normalizeGlobalAssistantProposal(renumbered)!, {})
+  expect(renamed?.texts.title).toBe('第三十一章 归途')
   await settle()
 })
 

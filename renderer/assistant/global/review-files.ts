@@ -7,6 +7,7 @@ import { applyChange } from '@shared/changes/apply-change'
 import { reportedChange } from '@shared/changes/reported-change'
 import type { Change } from '@shared/changes/types'
 import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { toSimplified } from '@shared/text/script'
 import {
   asRecord,
@@ -87,10 +88,17 @@ function labeledText({ labels }: Category, texts: FieldTexts): string {
 
 const nameIn = (texts: FieldTexts) => texts.title ?? texts.name
 
-/** The name by which a record was found renames nothing, nor does its name in the other script or a bare number. */
+/**
+ * The name by which a record was found renames nothing, nor does its name in the other script or a bare number. What was
+ * proposed as new, with `called` blank, did not mean to number 第2章：雪夜 as 第二章 雪夜.
+ */
 function withKeptName(texts: FieldTexts, target: Target, called: string): FieldTexts {
   const isSame = (text?: string) =>
-    !!text && (text === called || toSimplified(text) === toSimplified(target.title) || !cleanEpisodeTitleBody(text))
+    !!text &&
+    (text === called ||
+      toSimplified(text) === toSimplified(target.title) ||
+      (!called && normalizeLookupKey(text) === normalizeLookupKey(target.title)) ||
+      !cleanEpisodeTitleBody(text))
   if (isSame(texts.name)) return { ...texts, name: target.title }
   return isSame(texts.title) ? { ...texts, title: target.title } : texts
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { EMIT_DEBOUNCE_MS, LONGEST_HOLD_MS } from './content-reports'
 import { parseHtml, toHtml } from './schema'
-import { searchStateOf } from './search'
+import { findPassage, searchStateOf } from './search'
 import { describeSelection } from './selection'
 import { chapterDocument, openEditor } from './testing'
 
@@ -208,6 +208,16 @@ describe('search', () => {
     const { editor } = openEditor(body)
     editor.commands.setSearchTerm(term, caseSensitive)
     expect(searchStateOf(editor.state).matches.map(({ from }) => from)).toEqual(starts)
+  })
+
+  it.each([
+    ['<p>雨夜</p><p>是<strong>潜</strong>龙，也是潜龙</p>', '潜龙', '潜龙'],
+    ['<p>Mr.&nbsp;<em>L</em>in</p>', 'mr. lin', 'Mr.\u00a0Lin'],
+    ['<p>潜</p><p>龙</p>', '潜龙', undefined],
+  ])('a hit of the project search leads in %s to its place', (body, text, found) => {
+    const { doc } = openEditor(body).editor.state
+    const place = findPassage(doc, text)
+    expect(place && doc.textBetween(place.from, place.to)).toBe(found)
   })
 
   it('replaces in the formatting it finds, and goes on behind a replacement that holds the term', () => {

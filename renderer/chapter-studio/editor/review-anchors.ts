@@ -48,7 +48,7 @@ interface TextBlock {
 
 const textsByDocument = new WeakMap<Node, { blocks: TextBlock[]; whole: string }>()
 
-function textsOf(doc: Node) {
+export function textsOf(doc: Node) {
   const known = textsByDocument.get(doc)
   if (known) return known
   const blocks: TextBlock[] = []

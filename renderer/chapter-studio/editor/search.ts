@@ -6,6 +6,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { findOccurrences, mapRanges, type TextRange } from './ranges'
+import { textsOf } from './review-anchors'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -55,6 +56,17 @@ export function findMatches(doc: Node, term: string, caseSensitive: boolean): Te
     }
   })
   return matches
+}
+
+/** Where a text stands first, also across changes of the formatting. Any blank is like another. */
+export function findPassage(doc: Node, text: string): TextRange | undefined {
+  const comparable = (part: string) => foldCase(part).replace(/\s/g, ' ')
+  const sought = comparable(text)
+  for (const block of textsOf(doc).blocks) {
+    const offset = comparable(block.text).indexOf(sought)
+    if (offset >= 0) return { from: block.start + offset, to: block.start + offset + sought.length }
+  }
+  return undefined
 }
 
 function highlight(doc: Node, matches: TextRange[], currentIndex: number): DecorationSet {

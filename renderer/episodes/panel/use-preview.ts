@@ -42,13 +42,13 @@ export function useEpisodePreview(assets: EpisodeAssets) {
     message.success('标注图片已保存并切换到新的备用图')
   }
 
-  async function savePreviewAsAlternate(annotations: AnnotationMark[]): Promise<void> {
+  async function savePreviewAsAlternate(annotations: AnnotationMark[], shownWidth?: number): Promise<void> {
     const [shown, source] = [card.value, image.value]
     const { selectedProjectId: projectId, selectedChapterId: chapterId } = store
     if (!shown || !source || annotations.length === 0 || saving.value || assets.isReadonly) return
     saving.value = true
     try {
-      const rendered = await platformApi.renderAnnotatedAssetImage({ source, annotations })
+      const rendered = await platformApi.renderAnnotatedAssetImage({ source, annotations, shownWidth })
       if (!rendered.success) throw new Error(rendered.error || '标注图片合成失败')
       if (shown.kind === 'temporary') await saveTemporary(rendered.dataUrl, shown, projectId, chapterId)
       else await saveAlternate(rendered.dataUrl, shown, projectId)

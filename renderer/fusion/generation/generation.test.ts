@@ -2,7 +2,7 @@ import { payerChanges } from '@renderer/store/account-resets'
 import { startStore } from '@renderer/testing/store-fixture'
 import { normalizeCharacter } from '@shared/adaptation/characters'
 import type { AiTaskPayload } from '@shared/ai/types'
-import { changeEpisode, findEpisode } from '@shared/fusion/board'
+import { changeEpisode, changeGroup, findEpisode } from '@shared/fusion/board'
 import { editOutline } from '@shared/fusion/edits'
 import { addSingleSource, placeAdaptationCard } from '@shared/fusion/placement'
 import { aBlock, aCard, aDraft, aScript } from '@shared/fusion/testing'
@@ -268,6 +268,26 @@ test('what the author has rewritten in the project is replaced only when he says
   sync([3])
   expect(store.outlineVolumes[0]?.summary).toContain('作者的总述')
   expect(told.at(-1)).toContain('剧情合集里有改过的内容')
+})
+
+test('an older board does not take its own outlines for the words of others', async () => {
+  const { store, studio, sync, put, slot, outlines, told } = await openBoard()
+  for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '旧' }) })
+  sync([1, 2, 3])
+  for (const number of [1, 2, 3]) put(number, { written: undefined })
+  studio.updateState((board) => changeGroup(board, 'fusion-group-1-10', ({ writtenCollection: _, ...group }) => group))
+  store.updateOutlineItem(slot(2)!.outlineItemId, { summary: '作者重写的' })
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 3, isRewrite: true })
+  expect(contestedItems(store, studio.board!.episodes).map(({ id }) => id)).toEqual([slot(2)?.outlineItemId])
+  studio.undo()
+  expect(slot(1)).toMatchObject({
+    appliedAt: expect.stringMatching(/./),
+    draft: { summary: '旧', status: 'confirmed' },
+  })
+  studio.redo()
+  sync([1, 2, 3], true)
+  expect(store.outlineVolumes[0]?.summary).toMatch(/过江。.*作者重写的.*过江。/s)
+  expect(told.join()).not.toContain('剧情合集里有改过的内容')
 })
 
 test('only what is missing is ordered; a rewrite can be taken back', async () => {

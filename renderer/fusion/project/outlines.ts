@@ -13,7 +13,7 @@ import {
   markReverseStagesStale,
   resolveFusionGroup,
 } from '@shared/fusion/board'
-import { contestedTexts } from '@shared/fusion/formal-outline'
+import { contestedTexts, writtenBefore } from '@shared/fusion/formal-outline'
 import { findGroupVolume } from '@shared/fusion/outline-volumes'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
@@ -137,15 +137,25 @@ export function applyEpisodeToFormal(
     }))
 }
 
-function collectionOf(store: AppStore, board: FusionWorkspaceState, group: FusionEpisodeGroup): string {
+/** `isFormer` gives it as it was before anybody has rewritten an outline in the project. */
+function collectionOf(
+  store: AppStore,
+  board: FusionWorkspaceState,
+  group: FusionEpisodeGroup,
+  isFormer = false,
+): string {
   const items = new Map(store.outlineItems.map((item) => [item.id, item]))
   return buildOutlineCollection({
     startUnit: group.startEpisode,
     endUnit: group.endEpisode,
     unitLabel: fusionWords(board.projectKind).unit,
-    units: groupEpisodes(group, board).flatMap(({ episodeNumber, draft, appliedAt, outlineItemId }) =>
-      draft && appliedAt ? { unitNumber: episodeNumber, ...(items.get(outlineItemId) ?? draft) } : [],
-    ),
+    units: groupEpisodes(group, board).flatMap((episode) => {
+      const { episodeNumber, draft, appliedAt, outlineItemId } = episode
+      const written = isFormer ? writtenBefore(episode) : undefined
+      if (!draft || !(appliedAt || written)) return []
+      const present = items.get(outlineItemId) ?? draft
+      return { unitNumber: episodeNumber, ...present, ...written, conflict: written?.conflict || present.conflict }
+    }),
   })
 }
 
@@ -163,7 +173,8 @@ export function applyEpisodes(
     volume &&
     (awaitsCollection(volume) ||
       textFingerprint(volume.summary) === group.writtenCollection ||
-      volume.summary === collectionOf(store, board, group))
+      // Older boards do not know it.
+      [false, true].some((isFormer) => volume.summary === collectionOf(store, board, group, isFormer)))
 
   const applied = episodes.reduce(
     (held, { episodeNumber }) => applyEpisodeToFormal(store, held, episodeNumber, applying)?.(held) ?? held,

@@ -1,7 +1,8 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { shownSceneFamilies } from '@shared/scenes/automatic-family'
 import { normalizeSceneAssetState } from '@shared/scenes/normalize'
 import { expect, it } from 'vitest'
-import { settle, useFakeClock } from '../testing'
+import { pass, settle, useFakeClock } from '../testing'
 
 useFakeClock()
 
@@ -67,6 +68,23 @@ it('a family follows its scenes: one made for a scene alone goes when that moves
   store.deleteSceneLocation(hall)
   const well = store.createSceneLocation({ name: '水井', familyId: inn })
   expect(store.sceneFamilies).toMatchObject([{ baseSceneId: well }])
+})
+
+it('of the families that lose their scenes, those are shown on that hold something themselves', async () => {
+  const { store } = await startStore()
+  const shown = () => shownSceneFamilies(store.sceneFamilies, store.sceneLocations).map(({ name }) => name)
+  store.createSceneLocation({ name: '渡口', description: '石阶入水' })
+  store.createSceneLocation({ name: '大堂', familyId: store.createSceneFamily({ name: '客栈' }) })
+  const sharedVisualRules = '黛瓦白墙'
+  store.createSceneLocation({ name: '正厅', familyId: store.createSceneFamily({ name: '祠堂', sharedVisualRules }) })
+  const hut = store.createSceneLocation({ name: '草庐', description: '三间' })
+  await pass(1)
+  store.updateSceneFamily(`family-${hut}`, { description: '隐士的住处' })
+  store.createSceneFamily({ name: '新城' })
+  expect(shown()).toEqual(['渡口', '客栈', '祠堂', '草庐', '新城'])
+  for (const { id } of store.sceneLocations) store.deleteSceneLocation(id)
+  expect(shown()).toEqual(['祠堂', '草庐', '新城'])
+  expect(store.sceneFamilies).toHaveLength(5)
 })
 
 it('writes a prop into its own project, keeps what an edit leaves out, and saves only when asked to', async () => {

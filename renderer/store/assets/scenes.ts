@@ -109,18 +109,17 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
     return count
   }
 
-  /** Its family stays, with another base if there is one, and so does whatever names the scene. */
+  /** Its family stays, with another base if there is one, and so does whatever else names the scene. */
   function deleteSceneLocationInProject(projectId: string, id: string): void {
     if (!projectId || !id) return
     core.persistence.queueExplicitCloudDelete(projectId, 'scene_location', id)
     unread.clearWorkspaceImageUnread(projectId, 'scene_location', id)
     core.changeProject(projectId, (held) => {
       const sceneLocations = removeById(held.sceneLocations, id)
-      const sceneFamilies = held.sceneFamilies.map((family) =>
-        family.baseSceneId === id
-          ? { ...family, baseSceneId: resolveFamilyBaseScene(family, sceneLocations)?.id ?? '', updatedAt: nowIso() }
-          : family,
-      )
+      const sceneFamilies = held.sceneFamilies.map((family) => {
+        const base = family.baseSceneId === id && resolveFamilyBaseScene(family, sceneLocations)
+        return base ? { ...family, baseSceneId: base.id, updatedAt: nowIso() } : family
+      })
       return { ...held, sceneLocations, sceneFamilies }
     })
   }

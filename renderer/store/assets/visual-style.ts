@@ -1,4 +1,5 @@
 import type { VisualStyleProfile, VisualStyleScope } from '@shared/visual-style/types'
+import { EMPTIED_PREFIX } from '@shared/workspace/picture-prefixes'
 import type { StoreCore } from '../core'
 
 export function createVisualStyle({ state, workspaces, changeProject }: StoreCore) {
@@ -13,7 +14,8 @@ export function createVisualStyle({ state, workspaces, changeProject }: StoreCor
   }
 
   function updateUnifiedPrefix(scope: VisualStyleScope, prefix: string): void {
-    changeProject(state.selectedProjectId.value, (held) => ({ ...held, [`${scope}UnifiedPrefix`]: prefix }))
+    const written = prefix || EMPTIED_PREFIX
+    changeProject(state.selectedProjectId.value, (held) => ({ ...held, [`${scope}UnifiedPrefix`]: written }))
   }
 
   return { updateVisualStyleProfileInProject, updateUnifiedPrefix }

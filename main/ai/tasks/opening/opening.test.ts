@@ -67,6 +67,18 @@ describe('a reply', () => {
     expect((await run('short-drama-opening-finalize', context, JSON.stringify(DOCUMENTS))).answer.success).toBe(true)
   })
 
+  it('may call relationships and volumes otherwise', async () => {
+    const reply = {
+      ...DOCUMENTS,
+      relationships: [{ from: '沈砚', to: '林晚', relation: '同船' }],
+      outlineItems: [{ title: '第1章：夜渡', volume: '第二卷' }],
+    }
+    expect((await run('story-opening', {}, JSON.stringify(reply))).answer.result).toMatchObject({
+      characterRelationships: [{ fromName: '沈砚', toName: '林晚', type: '同船' }],
+      outlineItems: [{ volumeTitle: '第二卷' }],
+    })
+  })
+
   it('keeps only relationships and threads that say something', () => {
     const tie = (intensity: unknown, description = '旧怨') => ({ fromName: '甲', toName: '乙', description, intensity })
     const result = readStoryOpeningResult({
