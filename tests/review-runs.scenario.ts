@@ -349,13 +349,15 @@ test('a review that is under way in one tab cannot be continued in another, and 
   await shows(page, '3 条建议待处理')
   await shows(other, '3 条建议待处理')
 
-  const accept = (tab: Page, at: number) =>
-    card(tab, `补一笔${at}`).getByRole('button', { name: '采纳', exact: true }).click()
-  await accept(other, 0)
+  const acceptance = (tab: Page, at: number) =>
+    card(tab, `补一笔${at}`).getByRole('button', { name: '采纳', exact: true })
+  await acceptance(other, 0).click()
   await shows(page, '2 条建议待处理')
-  await accept(page, 1)
+  await acceptance(page, 1).click()
   await shows(other, '1 条建议待处理')
-  await Promise.all([accept(page, 2), accept(other, 2)])
+  // Found first: the one that comes later may be taken off the page by the other.
+  const both = await Promise.all([page, other].map((tab) => acceptance(tab, 2).elementHandle()))
+  await Promise.all(both.map((found) => found?.evaluate((element) => (element as HTMLElement).click())))
   for (const tab of [page, other]) {
     await expect.poll(() => tab.getByText('已采纳', { exact: true }).count()).toBe(3)
     await expect
