@@ -98,12 +98,15 @@ test('whoever writes on finds every letter where it was typed', async () => {
   await page.keyboard.press('Control+End')
   const question = await writeThrough(page, manuscript(studio), '大纲里已有剧情描述', summarize)
   // A click meant for the page answers nothing, nor does Escape.
+  const sign = button(page, '“大纲里已有剧情描述”等你查看')
   await page.mouse.click(500, 700)
   await question.waitFor({ state: 'hidden' })
-  await button(page, '“大纲里已有剧情描述”等你查看').click()
+  await sign.click()
   await page.keyboard.press('Escape')
   await question.waitFor({ state: 'hidden' })
-  await button(page, '“大纲里已有剧情描述”等你查看').click()
+  // The last one may still be fading.
+  await expect.poll(() => sign.count()).toBe(1)
+  await sign.click()
   await question.getByRole('button', { name: '换成新的' }).click()
   await expect.poll(() => studio.query('SELECT summary FROM outline_items')).toEqual([{ summary: '她连夜过了江。' }])
 
