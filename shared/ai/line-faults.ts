@@ -1,5 +1,4 @@
 // What a failure says of the line, read from its words: little else of it reaches a page.
-import { tellsOfBalance } from '../cloud/balance'
 import { asRecord, isOneOf } from '../values'
 
 /** Codes of a request that reached nobody: nothing was ordered, and nothing can have been paid. */
@@ -50,10 +49,6 @@ export function statusInWords(message: string): number | undefined {
   const [status] = STATUS_IN_WORDS.flatMap((pattern) => pattern.exec(message)?.[0] ?? [])
   return status === undefined ? undefined : Number(status)
 }
-
-/** The same of a failure of which only the words are left. */
-export const tellsOfUntaken = (message: string): boolean =>
-  (isUntakenStatus(statusInWords(message)) || NEVER_CONNECTED.test(message)) && !tellsOfBalance(message)
 
 /** The line is down or busy, for whatever is asked. */
 export function isLineFault(message: string): boolean {

@@ -1,7 +1,5 @@
 import { isRichTextDocument } from './plain-text'
 
-export const EMPTY_EDITOR_HTML = '<p></p>'
-
 export function escapeHtml(text: string): string {
   return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
 }
