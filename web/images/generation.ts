@@ -110,7 +110,8 @@ export function createImageGenerationMembers(context: WebContext): Members {
 
   /** An order that finds the line busy was taken on by nobody, also where the host has not heard of it. */
   function notDrawn(error: VqWebHttpError) {
-    const isUntaken = error.status === TOO_MANY_REQUESTS && !tellsOfBalance(JSON.stringify([error.message, error.details]))
+    const isUntaken =
+      error.status === TOO_MANY_REQUESTS && !tellsOfBalance(JSON.stringify([error.message, error.details]))
     return { ...failed(error), ...(isUntaken && { code: ORDER_STAYS_FREE }) }
   }
 
