@@ -97,6 +97,32 @@ test('what a list leaves out or tells otherwise is as the draft has it', () => {
   ])
 })
 
+test.each([
+  [
+    'a table',
+    '| 集数 | 集名 | 主事件 |\n|---|---|---|\n| 第1集 | 雨夜 | 退婚 |\n| 第2集 | 旧账 | 夜查 |\n\n## 参考落实\n无',
+  ],
+  ['a line each', '- 第1集：雨夜——退婚\n- 第2集：旧账——夜查\n\n## 参考落实\n无'],
+  ['dots', '### 第 1 集 · 雨夜\n退婚\n### 第 2 集 · 「旧账」\n夜查'],
+])('a draft that tells its episodes in %s gives all of them, listed or not', (_, draft) => {
+  const episodeOutlines = [
+    { title: '第1集：雨夜', summary: '退婚' },
+    { title: '第2集：旧账', summary: '夜查' },
+  ]
+  for (const patch of [{ episodeOutlines }, {}])
+    expect(build({ 'drama-outline': patch }, draft).outlineItems).toMatchObject(episodeOutlines)
+})
+
+test.each(['林晚——酱园少东家', '林晚 / 女主', '林晚，女主', '“林晚”', '林晚【女主】'])(
+  'the heading 角色：%s is about one person, listed or not',
+  (heading) => {
+    const draft = `## 角色：${heading}\n拿回酱园\n## 角色：林晚的母亲\n病重`
+    const people = [{ name: '林晚' }, { name: '林晚的母亲' }]
+    for (const characters of [people, people.slice(0, 1), []])
+      expect(build({ 'drama-characters': { characters } }, draft).characters).toMatchObject(people)
+  },
+)
+
 test('an answer that was cut in its list still gives everybody of its draft', () => {
   const draft = '## 角色：林晚（主角）\n### 欲望\n拿回酱园\n## 角色：老高\n掌柜，知道账本在哪\n## 参考落实\n无'
   const characters = [
