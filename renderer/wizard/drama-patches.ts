@@ -91,13 +91,16 @@ export function collectCast(stages: Stages) {
     description: describe(item),
     motto: scalarText(item.motto),
   }))
-  const ties = collectPatchArrays(stages, ['characterRelationships', 'relationships', 'relations']).map((item) => ({
-    fromName: scalarText(item.fromName ?? item.from ?? item.source),
-    toName: scalarText(item.toName ?? item.to ?? item.target),
-    type: scalarText(item.type) || '关系',
-    description: describe(item),
-    intensity: typeof item.intensity === 'number' ? item.intensity : 70,
-  }))
+  const ties = collectPatchArrays(stages, ['characterRelationships', 'relationships', 'relations']).map((item) => {
+    const { fromName, from, source, toName, to, target, type, intensity, ...told } = item
+    return {
+      fromName: scalarText(fromName ?? from ?? source),
+      toName: scalarText(toName ?? to ?? target),
+      type: scalarText(type) || '关系',
+      description: describe(told),
+      intensity: typeof intensity === 'number' ? intensity : 70,
+    }
+  })
   const listed = onePerName(characters)
   const { draftMarkdown = '', isCut = false } = stages.find(({ id }) => id === CAST_STAGE) ?? {}
   const drafted = extractPeopleFromMarkdown(draftMarkdown, new Set(isCut ? listed.map(({ name }) => name) : []))

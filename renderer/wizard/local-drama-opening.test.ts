@@ -58,7 +58,7 @@ test('the cast is read under any of its names, once per person', () => {
   })
   expect(result).toMatchObject({
     characters: [{ name: '林晚', role: '短剧角色', description: '- characterName: 林晚\n- 欲望: 拿回酱园' }],
-    characterRelationships: [{ toName: '沈砚', intensity: 70 }],
+    characterRelationships: [{ toName: '沈砚', intensity: 70, description: '' }],
     worldviewEntries: [{ content: '沈家酱园' }, { content: '- 第1集: 退婚' }],
     plotThreads: [{ openedInChapterTitle: '' }],
     outlineItems: [],

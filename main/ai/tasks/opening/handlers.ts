@@ -66,20 +66,22 @@ function dramaResultHandler(prompted: Prompted): ResultHandler {
   }
 }
 
-const novelStageHandler: AiTaskHandler<'story-opening-stage'> = {
+/** A draft is enough: which stage it is for is known to whoever has asked. */
+const STAGE = {
   ...OPENING,
+  validate: ({ draftMarkdown }: OpeningStageDraft) => draftMarkdown !== '',
+  describeValidationErrors: ({ draftMarkdown }: OpeningStageDraft) => (draftMarkdown ? [] : ['draftMarkdown 缺失']),
+}
+
+const novelStageHandler: AiTaskHandler<'story-opening-stage'> = {
+  ...STAGE,
   name: 'story-opening-stage',
   buildPrompt: buildNovelStagePrompt,
   normalize: (reply) => readOpeningStageDraft(extractJsonObject(reply)),
-  validate: ({ draftMarkdown }) => draftMarkdown !== '',
-  describeValidationErrors: ({ draftMarkdown }) => (draftMarkdown ? [] : ['draftMarkdown 缺失']),
 }
 
-const describeStageErrors = (draft: OpeningStageDraft) =>
-  (['stageId', 'draftMarkdown'] as const).filter((key) => !draft[key]).map((key) => `${key} 缺失`)
-
 const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
-  ...OPENING,
+  ...STAGE,
   name: 'short-drama-opening-stage',
   buildPrompt: buildDramaStagePrompt,
   normalize(reply) {
@@ -91,8 +93,6 @@ const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
       confirmationQuestion: draft.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
     }
   },
-  validate: (draft) => describeStageErrors(draft).length === 0,
-  describeValidationErrors: describeStageErrors,
 }
 
 export const openingHandlers: AiTaskHandler[] = [

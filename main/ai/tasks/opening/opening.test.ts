@@ -53,7 +53,6 @@ describe('a reply', () => {
   it.each([
     ['story-opening', {}, { ...DOCUMENTS, outlineItems: [{}] }, '：chapters 至少需要 1 条'],
     ['story-opening-stage', {}, { stageId: 'long-core' }, 'draftMarkdown 缺失'],
-    ['short-drama-opening-stage', {}, { draftMarkdown: '草案' }, 'stageId 缺失'],
     ['short-drama-opening-stage', {}, { stageId: 'drama-plan' }, 'draftMarkdown 缺失'],
     ['short-drama-opening', {}, DOCUMENTS, '不能跳过生成；chapters 至少需要 1 条分集草稿'],
     ['short-drama-opening-finalize', { allowManualEpisodeOutlineImport: true }, { notes: [] }, 'novel_setting 缺失'],
