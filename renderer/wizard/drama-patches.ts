@@ -172,7 +172,7 @@ function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>
 /** Of a table or a list with a line for each: the name of an episode, and what its line goes on to tell. */
 function readEpisodeLine(line: string, index: number) {
   const [name = '', ...told] = cleanEpisodeTitleBody(line)
-    .split(/[｜|：:]|——/)
+    .split(/[｜|：:—]+/)
     .map((part) => part.trim())
     .filter(Boolean)
   const title = normalizeShortDramaEpisodeTitle(name, extractShortDramaEpisodeNumber(line) ?? index + 1)
