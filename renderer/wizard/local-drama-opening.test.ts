@@ -157,6 +157,14 @@ test('a revision that lists only its changes keeps whom its draft still tells', 
   })
 })
 
+test('a revision keeps the episodes that its draft still tells, however it sets them', () => {
+  const told = ['第1集：雨夜', '第2集：旧账', '第3集：船票'].map((title) => ({ title, summary: '原来的剧情' }))
+  const settled = { episodeOutlines: [...told, { title: '第4集：删去', summary: '' }] }
+  const revised = { episodeOutlines: [{ title: '第5集：真相', summary: '新的剧情' }] }
+  const draft = '| 第1集 | 雨夜 | 退婚 |\n## 第2集《旧账》\n### 第 3 集 · 船票\n## 第5集：真相'
+  expect(reviseSettled(settled, revised, draft)).toEqual({ episodeOutlines: [...told, ...revised.episodeOutlines] })
+})
+
 test.each([
   ['short-drama', '抖音'],
   ['novel', ''],

@@ -23,7 +23,8 @@ export const beginsWithName = (text: string, name: string): boolean =>
 function isTold(name: string, draft: string): boolean {
   const leadsLine = (line: string) => {
     const words = line.replaceAll('*', '').replace(/^[\s#>\-•|\d.、)）【]+/, '')
-    const unlabelled = [words, words.replace(/^\S{1,8}?[：:]\s*/, ''), cleanEpisodeTitleBody(words)]
+    const episode = cleanEpisodeTitleBody(words).replace(/^[\s|｜·、《「“]+/, '')
+    const unlabelled = [words, words.replace(/^\S{1,8}?[：:]\s*/, ''), episode]
     return unlabelled.some((text) => beginsWithName(text, name))
   }
   return name !== '' && draft.split('\n').some(leadsLine)

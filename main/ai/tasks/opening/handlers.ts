@@ -1,5 +1,6 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { withoutFence } from '@shared/ai/manuscript'
 import type { WholeOpeningKind } from '@shared/ai/tasks/opening'
 import { readStoryOpeningResult } from '@shared/opening/read-opening'
 import {
@@ -66,6 +67,11 @@ function dramaResultHandler(prompted: Prompted): ResultHandler {
   }
 }
 
+function readDraft(reply: string): OpeningStageDraft {
+  const draft = readOpeningStageDraft(extractJsonObject(reply))
+  return { ...draft, draftMarkdown: withoutFence(draft.draftMarkdown) }
+}
+
 /** A draft is enough: which stage it is for is known to whoever has asked. */
 const STAGE = {
   ...OPENING,
@@ -77,7 +83,7 @@ const novelStageHandler: AiTaskHandler<'story-opening-stage'> = {
   ...STAGE,
   name: 'story-opening-stage',
   buildPrompt: buildNovelStagePrompt,
-  normalize: (reply) => readOpeningStageDraft(extractJsonObject(reply)),
+  normalize: readDraft,
 }
 
 const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
@@ -85,7 +91,7 @@ const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
   name: 'short-drama-opening-stage',
   buildPrompt: buildDramaStagePrompt,
   normalize(reply) {
-    const draft = readOpeningStageDraft(extractJsonObject(reply))
+    const draft = readDraft(reply)
     return {
       ...draft,
       title: draft.title || DRAMA_STAGE_TITLE,

@@ -61,6 +61,12 @@ describe('a reply', () => {
     expect(answer).toMatchObject({ success: false, error: expect.stringContaining(lack) })
   })
 
+  it('may set off the draft of a stage in a fence', async () => {
+    const reply = JSON.stringify({ draftMarkdown: '```markdown\n## 主角\n林晚\n```' })
+    for (const task of ['story-opening-stage', 'short-drama-opening-stage'] as const)
+      expect((await run(task, {}, reply)).answer.result).toMatchObject({ draftMarkdown: '## 主角\n林晚' })
+  })
+
   it('may lack episodes when the author will import them', async () => {
     const context = { allowManualEpisodeOutlineImport: true }
     expect((await run('short-drama-opening-finalize', context, JSON.stringify(DOCUMENTS))).answer.success).toBe(true)
