@@ -39,11 +39,13 @@ const LABEL = new RegExp(
   'i',
 )
 const NOTE = /\n\s*[（(【]?(?:说明|备注|注)[：:][^\n]*(?:提示词|原文|改写|保留了|补充了)[^\n]*$/
+const FENCED = /```[^\n]*\n([\s\S]*?)\n?```/
 const WHOLE_QUOTE = /^["“]([^"“”]+)["”]$/
 
 /** The new prompt out of a reply. A video model would take the label above it, or the remark below, for part of the scene. */
 export function readImprovedPrompt(reply: string, prompt: string): string {
-  const text = readManuscript(reply, { own: prompt })
+  const fenced = prompt.includes('```') ? undefined : FENCED.exec(reply)?.[1]
+  const text = readManuscript(fenced ?? reply, { own: prompt })
   const bare = LABEL.test(prompt) ? text : text.replace(LABEL, '').replace(NOTE, '').trim()
   return WHOLE_QUOTE.test(prompt.trim()) ? bare : bare.replace(WHOLE_QUOTE, '$1')
 }

@@ -148,7 +148,7 @@ test.each([
 
 const IMPROVED = '渡口，雨夜。@林舟 在船头缓缓回头。\n光线：左侧油灯，暖黄。'
 test.each([
-  `\`\`\`\n${IMPROVED}\n\`\`\``,
+  `好的，改写如下：\n\`\`\`text\n${IMPROVED}\n\`\`\`\n\n说明：补上了动作、镜头和光线，原文里 @林舟 这样的名字都没有改动，可以直接交给视频模型。`,
   `好的，以下是改写后的提示词：\n\n${IMPROVED}`,
   `**视频提示词：**\n${IMPROVED}\n\n（说明：保留了@林舟的名字。）`,
   `Here is the improved prompt:\n${IMPROVED}`,
