@@ -13,6 +13,7 @@ import {
   asList,
   asRecord,
   clamp,
+  finiteNumber,
   isOneOf,
   recordList,
   scalarTextList,
@@ -74,8 +75,7 @@ export function mediaVideoExecution(model: MediaModel, provider: MediaProvider):
 }
 
 const numbersOf = (value: unknown) => asList(value).filter((entry) => typeof entry === 'number')
-const numberOf = (...values: unknown[]) =>
-  values.find((value) => typeof value === 'number' && Number.isFinite(value)) as number | undefined
+const numberOf = (...values: unknown[]) => values.map(finiteNumber).find((value) => value !== undefined)
 
 /** In seconds. Nothing when neither a range nor single durations are known. */
 function durationRangeOf(capabilities: UnknownRecord, legacyLine: UnknownRecord, known: ModelCapabilities) {
