@@ -42,7 +42,7 @@ const NOTE = /\n\s*[（(【]?(?:说明|备注|注)[：:][^\n]*(?:提示词|原�
 const FENCED = /```[^\n]*\n([\s\S]*?)\n?```/
 const WHOLE_QUOTE = /^["“]([^"“”]+)["”]$/
 
-/** The new prompt out of a reply. A video model would take the label above it, or the remark below, for part of the scene. */
+/** The new prompt alone: a video model would take the label above it, or the remark below, for part of the scene. */
 export function readImprovedPrompt(reply: string, prompt: string): string {
   const fenced = prompt.includes('```') ? undefined : FENCED.exec(reply)?.[1]
   const text = readManuscript(fenced ?? reply, { own: prompt })
