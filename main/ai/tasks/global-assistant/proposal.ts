@@ -113,7 +113,7 @@ function normalize(text: string): GlobalAssistantProposal {
     worldviewUpdates: capped(updates(reply.worldviewUpdates, byTitle, readWorldview)),
     characterCreates: capped(complete(reply.characterCreates, readCharacter, 'name', 'description')),
     characterUpdates: capped(updates(reply.characterUpdates, byName, readCharacter)),
-    characterDeletes: capped(recordList(reply.characterDeletes).map(byName).filter(({ matchName }) => matchName)),
+    characterDeletes: capped(complete(reply.characterDeletes, byName, 'matchName')),
     organizationCreates: capped(complete(reply.organizationCreates, readOrganization, 'name', 'type', 'description')),
     organizationUpdates: capped(updates(reply.organizationUpdates, byName, readOrganization)),
     outlineCreates: complete(reply.outlineCreates, readNewOutline, 'title', 'summary'),
