@@ -2,6 +2,7 @@ import { readJson } from '@main/cloud/answers'
 import { toDataUrl } from '@main/cloud/images/image-data'
 import { requiredText } from '@main/support/required-text'
 import { extractJsonObject } from '@shared/ai/extract-json'
+import { readManuscript } from '@shared/ai/manuscript'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import { selectPreferredDuskmereWritingModel } from '@shared/cloud/model-choice'
@@ -56,12 +57,13 @@ async function write(exchange: GatewayExchange, prompt: string, references: read
 const brainstorm: Step = async (exchange, { genre, characters, references: given }) => {
   const references = normalizeTidewrenStoryboardReferences(given)
   const prompt = buildTidewrenBrainstormPrompt(trimmedText(genre) || '不限', readCharacters(characters), references)
-  return write(exchange, prompt, references)
+  return readManuscript(await write(exchange, prompt, references))
 }
 
 const optimizeStory: Step = async (exchange, { story, characters }) => {
   const names = readCharacters(characters).map(({ name }) => name)
-  return write(exchange, buildTidewrenOptimizePrompt(requiredText(story, 'TIDEWREN_STORY_REQUIRED'), names))
+  const own = requiredText(story, 'TIDEWREN_STORY_REQUIRED')
+  return readManuscript(await write(exchange, buildTidewrenOptimizePrompt(own, names)), { own })
 }
 
 const writeScenes: Step = async (exchange, input) => {
