@@ -9,7 +9,8 @@ export type MembershipFields = FieldsOf<OrganizationMembership>
 
 export const NEW_ORGANIZATION_DESCRIPTION =
   '这里记录组织定位、资源边界和它在故事中的作用，方便后续接入关系图与章节推进。'
-const NEW_ORGANIZATION_COLOR = 'linear-gradient(135deg, #eff6ff 0%, #dbeafe 100%)'
+/** Stands for none. */
+export const NEW_ORGANIZATION_COLOR = 'linear-gradient(135deg, #eff6ff 0%, #dbeafe 100%)'
 
 export function createOrganizations({ state, workspaces, persistence, changeProject }: StoreCore) {
   const { selectedProjectId } = state
