@@ -44,6 +44,7 @@ const PREAMBLES = [
   new RegExp(
     `^(?:好的|当然(?:可以)?|没问题|明白了?|收到)[，,。！!][^“”"「]{0,60}(?:[按据][^“”"「，。]{0,12}要求|您的(?:要求|需求|意见)|为您|(?:下面|现在)开始${WORK}|如下(?=[。！!])|(?:以下是|写|${WORK})[^“”"「，。一]{0,8}${PROSE})[^“”"「]{0,40}[。！!：:]$`,
   ),
+  /^(?:[您你]?(?:也?可以|不妨|试试|建议)){1,2}(?:(?:改[成为]|写成)|(?:这[样么]|如下)(?:改|写|表达|处理)?)[：:]$/,
   /^(?:正文开始|[（(]以下[是为]正文[）)]|第[^，。\s]{1,8}[章集回]的?(?:正文|初稿|剧本)如下[：:])$/,
   /^(?:(?:Sure|Certainly|Of course|Okay)[!,.]\s*)?Here(?:['’]s| is) [^“”"]{0,40}\b(?:chapter|episode|script|draft|version|text)\b[^“”"]{0,40}:$/i,
 ]
@@ -64,6 +65,7 @@ const END_NOTES = [
   /^[（(【[][^“”]*(?:[完终约共]|(?<!剩余)字数|全文|正文|本[章集])[^“”]*\d\s*字[^“”]*[）)】\]]$/,
   /^(?:[（(][^）)]*字[）)]\s*|[您你]觉得[^“”"？?]{0,8}[？?]\s*)?需要我(?:继续|接着)[^“”"]*[？?]$/,
   /^如果您[^“”"]*我(?:可以|会|能|很乐意)[^“”"]*(?:续写|润色|修改|[这下]一[章集]|本[章集])[^“”"]*$/,
+  new RegExp(`^这(?:样|一?版)[^“”"]+[。！]\\s*需要我[^“”"，。？?]{0,6}${WORK}[^“”"，。？?]{0,6}[？?]$`),
   /^(?:正文|全文)(?:到此)?结束$/,
   new RegExp(
     `^(?:备注|注|说明)[：:](?:以上内容|${UNIT}|[本全正]文|字数|已(?:保留|[去删按])|我?在?${WORK}[了时])[^“”"]*$`,
@@ -129,8 +131,8 @@ function withoutRemarks(lines: string[], isOwn: (line: string) => boolean, isOpe
 
 /** A label may stand on the line that it speaks of. */
 function withoutLabel(line: string): string {
-  const end = line.search(/[：:]/) + 1
-  return end > 0 && LABEL.test(bareForm(line.slice(0, end))) ? line.slice(end).replace(/^[\s*_】]+/, '') : line
+  const [label] = /^【[^】]*】|^[^：:]*[：:]/.exec(line) ?? []
+  return label && LABEL.test(bareForm(label)) ? line.slice(label.length).replace(/^[\s*_】：:]+/, '') : line
 }
 
 /** The text without a code fence that wraps all of it. */
