@@ -49,6 +49,15 @@ describe('a manuscript', () => {
   })
 
   it.each([
+    `根据你的要求，我把这段改得更紧张了：\n\n${BODY}\n\n如果觉得合适，可以直接替换。`,
+    `没问题！这是更紧张的版本：\n\n${BODY}\n\n---\n\n需要更冷一点的版本吗？`,
+    `（接上文）\n\n${BODY}`,
+    `修改建议：\n\n${BODY}\n\n如需我再压短一些，告诉我即可。`,
+  ])('of a conversation loses more of it (%#)', (reply) => {
+    expect(readManuscript(reply, { isTalk: true })).toBe(BODY)
+  })
+
+  it.each([
     '好的，他想，那就过江。\n船离了岸。',
     '改写的内容他一个字没看：\n“走。”',
     '以下是他留下的信：\n“别等我。”',
@@ -78,8 +87,9 @@ describe('a manuscript', () => {
     '修改记录：昨天23:47，用户“妈妈”。\n可妈妈三年前就死了。',
     '箱子是30*20*15，刚好放得下一只手。\n尾号****1234的账户向****5678转了账。',
     `他翻开账本。\n修改记录：三月初五，墨迹未干。\n${'他又翻过一页。\n'.repeat(9)}没有人说话。`,
+    '按照你的吩咐，我改了城门的告示：\n宵禁。\n\n如果你来了，记得告诉我一声。',
   ])('keeps prose that resembles it: %j', (text) => {
-    expect(readManuscript(text, TITLE)).toBe(text)
+    expect([readManuscript(text, TITLE), readManuscript(text, { isTalk: true })]).toEqual([text, text])
   })
 
   it('keeps what the author wrote, whatever it looks like', () => {
