@@ -21,6 +21,19 @@ describe('characters', () => {
     expect(read({ characters: [{ name: '林晚', ...given }, {}, 7] }).characters).toMatchObject([expected])
   })
 
+  it.each([
+    { 角色: [{ 姓名: '林晚', 证据: '林晚把铜钥匙藏进木匣。' }], 形象: [] },
+    { characters: ['林晚（船娘）'] },
+    { name: '林晚', tags: ['船'] },
+  ])('finds who is named in %j', (reply) => {
+    expect(read(reply).characters).toMatchObject([{ name: '林晚' }])
+  })
+
+  it('takes no list that it does not know for an empty chunk', () => {
+    expect(read({ complete: true }).characters).toEqual([])
+    expect(() => read({ people: [{ who: '林晚' }], looks: [{}] })).toThrow('缺少 characters 数组')
+  })
+
   it('guesses no chapter in a chunk of two, and drops an appearance without proof', () => {
     const appearances = [{ characterName: '林晚', name: '夜行', evidence: [{ chapterTitle: '渡口' }] }]
     expect(read({ characters: many(1), appearances }, 'primary', TWO_CHAPTERS)).toMatchObject({
