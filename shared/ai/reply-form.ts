@@ -27,7 +27,7 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   sceneFamilies: ['families', '族组', '场景族', '场景族组'],
   evidence: ['证据'],
   snippet: ['原文', '引文', '原句', 'quote'],
-  chapterTitle: ['章节', '章节名', '章节标题', 'chapter'],
+  chapterTitle: ['章节', '章节名', '章节标题'],
   reason: ['理由', '原因'],
   fromName: ['from', 'source'],
   toName: ['to', 'target'],
