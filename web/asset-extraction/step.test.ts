@@ -59,15 +59,19 @@ it('asks for no scene description without the skill that says how', async () => 
   expect(prompts).toEqual([])
 })
 
+const roster = {
+  id: '1',
+  task: 'fulltext-character-extract',
+  context: { chunkText: '林晚上了船。' },
+} as AssetExtractionStep
+
 it('asks a model that refuses no second time', async () => {
-  const refused = { id: '1', task: 'fulltext-character-extract', context: { chunkText: '林晚上了船。' } } as const
-  const { result, prompts } = runStep({ skills: [], answers: ['抱歉，我无法提供这类内容。'] }, refused)
+  const { result, prompts } = runStep({ skills: [], answers: ['抱歉，我无法提供这类内容。'] }, roster)
   await expect(result).rejects.toThrow('模型拒绝了这次请求：抱歉')
   expect(prompts).toHaveLength(1)
 })
 
 it('finds people whom the model lists under names of its own', async () => {
-  const roster = { task: 'fulltext-character-extract', context: { chunkText: '林晚上了船。' } } as const
-  const { result } = runStep({ skills: [], answers: ['{"角色":[{"姓名":"林晚"}],"形象":[]}'] }, { id: '1', ...roster })
+  const { result } = runStep({ skills: [], answers: ['{"角色":[{"姓名":"林晚"}],"形象":[]}'] }, roster)
   expect(await result).toMatchObject({ characters: [{ name: '林晚' }] })
 })
