@@ -62,8 +62,11 @@ const TITLE_FIELDS = ['chapterTitle', 'chapterTitles', 'firstSeenTitle']
 
 /** What a text means that stands in one of these lists in place of a record. */
 const BARE_TEXTS: Record<string, string> = {
-  ...{ characters: 'name', scenes: 'name', sceneFamilies: 'name' },
-  ...{ evidence: 'snippet', sourceRefs: 'snippet' },
+  characters: 'name',
+  scenes: 'name',
+  sceneFamilies: 'name',
+  evidence: 'snippet',
+  sourceRefs: 'snippet',
 }
 
 function recordOfText(text: string, list: string): unknown {
