@@ -36,6 +36,15 @@ function readCast({ characters, organizations, characterRelationships }: Unknown
   }
 }
 
+/** Some replies tell each volume's outline within the volume. */
+function withFlatOutline(opening: UnknownRecord): UnknownRecord {
+  if (readRecords(opening.outlineItems, 'title', 'summary').length > 0) return opening
+  const outlineItems = recordList(opening.outlineVolumes).flatMap(({ title, outlineItems, chapters }) =>
+    recordList(outlineItems ?? chapters).map((item) => ({ volumeTitle: title, ...item })),
+  )
+  return outlineItems.length > 0 ? { ...opening, outlineItems } : opening
+}
+
 /** The drafts follow the outline one by one, so a reply that leaves them out has still told them. */
 function chaptersOf({ chapters, outlineItems }: UnknownRecord): UnknownRecord[] {
   const given = readRecords(chapters, 'title', 'summary')
@@ -90,7 +99,7 @@ function readOutline(opening: UnknownRecord) {
 
 /** Gives a model's opening its shape, with a novel's placeholders in blank fields. A second pass changes nothing. */
 export function readStoryOpeningResult(value: unknown): StoryOpeningResult {
-  const opening = asRecord(value)
+  const opening = withFlatOutline(asRecord(value))
   return {
     workflowDocuments: normalizeWorkflowDocumentTexts(opening.workflowDocuments),
     worldviewEntries: readRecords(opening.worldviewEntries, 'title', 'content').map(({ type, title, content }) => ({
