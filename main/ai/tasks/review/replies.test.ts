@@ -87,6 +87,17 @@ describe('the channels of an episode', () => {
     expect(isChapterReviewSession({ ...result.review, ...stamps, projectId: 'p1', chapterId: 'e1' })).toBe(true)
   })
 
+  test.each<[TypedTaskKind, string[], string[]]>([
+    ['short-drama-review-story', ['人物动机', '镜头衔接', '结尾'], ['continuity', 'continuity', 'hook']],
+    ['short-drama-review-filmability', ['认知边界', '信息释放链'], ['filmable', 'filmable']],
+    ['short-drama-review-language', ['信息重复', '错字'], ['dialogue', 'typo']],
+  ])('%s keeps cards under categories of the model’s own', async (task, categories, read) => {
+    const candidates = categories.map((category) => card(QUESTION, category, { explanation: '' }))
+    const { review, auditEvents } = await ask(task, EPISODE, reviewOf(candidates))
+    expect(review.findings.map(({ category }) => category)).toEqual(read)
+    expect(auditEvents).toEqual([])
+  })
+
   test('a line that stands twice can be mended at either place, once its surroundings name one', async () => {
     const first = card(TWICE, 'dialogue', { prefixText: QUESTION })
     const second = card(TWICE, 'dialogue', { prefixText: TWICE, suffixText: LAMP })
@@ -96,6 +107,8 @@ describe('the channels of an episode', () => {
     const film = reviewOf([card(LAMP, 'filmable')])
     const merged = await ask('short-drama-review-filmability', { ...EPISODE, storyReview: result }, film)
     expect(merged.review.findings).toHaveLength(3)
+    const unscored = await ask('short-drama-review-filmability', { ...EPISODE, storyReview: result }, reviewOf([], []))
+    expect(unscored.review.dimensionScores).toEqual(result.review.dimensionScores)
   })
 
   test.each<[TypedTaskKind, string]>([

@@ -6,6 +6,7 @@ import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review
 import {
   isShortDramaReviewCategory,
   isShortDramaReviewRepairRole,
+  REVIEW_CATEGORIES,
   type ReviewCategory,
 } from '@shared/review/vocabulary'
 import { quotedAsWritten } from '@shared/text/flexible-range'
@@ -38,11 +39,19 @@ const CATEGORY_BY_WORD: readonly [RegExp, ReviewCategory][] = [
   [/连贯|因果|转场|时空|continuity/i, 'continuity'],
 ]
 
-export function normalizeCategory(value: unknown, fallback: ReviewCategory = 'format'): ReviewCategory {
+/** What a task may answer with. The first stands for what no other fits. */
+export type OwnCategories = readonly [ReviewCategory, ...ReviewCategory[]]
+
+/** A word of the model's own belongs to what it was asked for, and only a category that is one can lie outside. */
+export function normalizeCategory(
+  value: unknown,
+  own: OwnCategories = ['format', ...REVIEW_CATEGORIES],
+): ReviewCategory {
   const text = trimmedText(value)
   if (isShortDramaReviewCategory(text)) return text
   const words = toSimplified(text)
-  return CATEGORY_BY_WORD.find(([pattern]) => pattern.test(words))?.[1] ?? fallback
+  const meant = CATEGORY_BY_WORD.find(([pattern]) => pattern.test(words))?.[1]
+  return meant && own.includes(meant) ? meant : own[0]
 }
 
 export const digestOf = (seed: string): string => sha256Hex(seed).slice(0, 12)
@@ -75,11 +84,12 @@ export function normalizeFinding(
   candidate: unknown,
   index: number,
   episode: string,
+  own?: OwnCategories,
 ): ShortDramaReviewFinding | undefined {
   if (!isRecord(candidate)) return undefined
   const severity = readSeverity(candidate.severity)
   const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
-  const explanation = trimmedText(candidate.explanation)
+  const explanation = trimmedText(candidate.explanation) || trimmedText(candidate.title)
   const sourceText = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
   const replacementText = withoutMarkdown(asText(candidate.replacementText), episode)
   if (kind !== 'replace' || !explanation) return undefined
@@ -96,7 +106,7 @@ export function normalizeFinding(
   return {
     id: stableFindingId(seed.join('|'), index),
     severity,
-    category: normalizeCategory(candidate.category),
+    category: normalizeCategory(candidate.category, own),
     kind,
     status: 'pending',
     title,
