@@ -104,6 +104,11 @@ describe('the channels of an episode', () => {
     const result = await ask('short-drama-review-language', EPISODE, reviewOf([first, second]))
     const places = result.review.findings.map((finding) => quotedPassage(TEXT, finding)?.from)
     expect(places).toEqual([TEXT.indexOf(TWICE), TEXT.lastIndexOf(TWICE)])
+    const exchange = card(`${QUESTION}\n${TWICE}`, 'dialogue', { replacementText: `${QUESTION}\n林晚（抬头）：过。` })
+    const narrowed = await ask('short-drama-review-language', EPISODE, reviewOf([exchange]))
+    const [oneLine] = narrowed.review.findings
+    expect(oneLine).toMatchObject({ sourceText: TWICE, replacementText: '林晚（抬头）：过。' })
+    expect(oneLine && quotedPassage(TEXT, oneLine)?.from).toBe(places[0])
     const film = reviewOf([card(LAMP, 'filmable')])
     const merged = await ask('short-drama-review-filmability', { ...EPISODE, storyReview: result }, film)
     expect(merged.review.findings).toHaveLength(3)

@@ -2,6 +2,7 @@
 import { readSeverity } from '@shared/ai/audit'
 import { withoutMarkdown } from '@shared/ai/manuscript'
 import { readFlag } from '@shared/ai/reply-values'
+import { narrowedToLine } from '@shared/review/quotations'
 import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
 import {
   isShortDramaReviewCategory,
@@ -90,16 +91,17 @@ export function normalizeFinding(
   const severity = readSeverity(candidate.severity)
   const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
   const explanation = trimmedText(candidate.explanation) || trimmedText(candidate.title)
-  const sourceText = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
-  const replacementText = withoutMarkdown(asText(candidate.replacementText), episode)
+  const quote = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
+  const rewrite = withoutMarkdown(asText(candidate.replacementText), episode)
   if (kind !== 'replace' || !explanation) return undefined
-  if (!isSafeRewrite(sourceText, replacementText, readFlag(candidate.deleteSuggestion))) return undefined
+  if (!isSafeRewrite(quote, rewrite, readFlag(candidate.deleteSuggestion))) return undefined
+  const { sourceText, replacementText, before, after } = narrowedToLine(quote, rewrite)
 
   const crossChapter = normalizeCrossChapter(candidate.crossChapter)
   const givenTitle = trimmedText(candidate.title) || '审阅建议'
   const title = crossChapter && !CROSS_EPISODE_TITLE.test(givenTitle) ? `全本逻辑｜${givenTitle}` : givenTitle
-  const prefixText = asText(candidate.prefixText).slice(-ANCHOR_LENGTH)
-  const suffixText = asText(candidate.suffixText).slice(0, ANCHOR_LENGTH)
+  const prefixText = (asText(candidate.prefixText) + before).slice(-ANCHOR_LENGTH)
+  const suffixText = (after + asText(candidate.suffixText)).slice(0, ANCHOR_LENGTH)
   const locationHint = trimmedText(candidate.locationHint)
   const place = [sourceText, prefixText, suffixText, locationHint]
   const seed = [severity, trimmedText(candidate.category), kind, title, ...place, crossChapter?.globalFindingId]
