@@ -42,3 +42,10 @@ test('what is derived anew takes the place of what was derived before, not of wh
   writeStage(store, 'story', { synopsis: '再改的梗概' }, { synopsis: '新梗概' })
   expect(status()).toMatch(/^写到第三十章\n\n## 反推故事梗概\n再改的梗概/)
 })
+
+test('somebody who is only called 师父 gets a card of his own, beside the one whom others call so', async () => {
+  const { store } = await startStore()
+  store.createCharacter({ name: '沈舟', tags: [{ label: '别名：师父' }] })
+  writeStage(store, 'characters', { characters: [{ name: '师父', role: '木匠', description: '左手缺一指。' }] })
+  expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['师父', '沈舟'])
+})
