@@ -493,6 +493,15 @@ test('a run whose last batch fails is continued where it stood, unless the autho
   expect(focused.requests).toHaveLength(4)
 })
 
+test('parts that never fit together are not kept for ever', async () => {
+  const first = shot(1, 2) + nextShot(3, 4)
+  const last = (end: number) => `${shot(3, end)}\n<!-- VQ_SHOTLIST status=complete -->`
+  // The index of the first answer has forgotten the fifth unit.
+  const drama = await startDrama(first, last(5), last(5), shot(1, 2) + nextShot(3, 5), last(5))
+  for (const _ of '12') expect(await drama.split('industrial-shotlist-seedance-v1')).toBeNull()
+  expect((await drama.split('industrial-shotlist-seedance-v1'))?.match(/^## SL\d+/gm)).toHaveLength(5)
+})
+
 test.each([
   ['HTTP 503', true],
   ['共 5030 字', false],
