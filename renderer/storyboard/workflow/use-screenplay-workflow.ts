@@ -2,6 +2,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
 import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
+import { inItsWork } from '@renderer/store/other-work'
 import { abortable, deferred } from '@shared/async/waits'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -128,12 +129,14 @@ export function useScreenplayWorkflowEntry() {
         keepDraft: (draftText) =>
           store.pushAssistantMessage(`【剧本全流程 · 候选剧本】\n\n${draftText}`, { projectId: project.id }),
         waitForHumanGate: (reports, draftText) => waitForHumanGate(project.id, reports, draftText, signal),
-        runFineStoryboard: (draftText) => splitFine({ ...order, askToContinue: async () => answer }, sourceText, draftText, signal),
+        runFineStoryboard: (draftText) =>
+          splitFine({ ...order, askToContinue: async () => answer }, sourceText, draftText, signal),
       }),
     )
     if (!isComplete) return
     kept.forget()
-    message.success('剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
+    const text = '剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。'
+    message.success(inItsWork(store, project.id, text))
   }
 
   /** Tells the outcome itself. */
