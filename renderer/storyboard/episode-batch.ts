@@ -57,8 +57,8 @@ type Closing = Pick<MessageApi, 'success' | 'warning'>
 
 /** A batch may end while its author is in another work. */
 export const closingOf = (store: AppStore, projectId: string, message: Closing): Closing => ({
-  success: (text, options) => message.success(inItsWork(store, projectId, String(text)), options),
-  warning: (text, options) => message.warning(inItsWork(store, projectId, String(text)), options),
+  success: (text, ...options) => message.success(inItsWork(store, projectId, String(text)), ...options),
+  warning: (text, ...options) => message.warning(inItsWork(store, projectId, String(text)), ...options),
 })
 
 /** Fills the summary. The caller ends the task, which says how it went. */
