@@ -7,7 +7,7 @@ import type { FusionCharacter, FusionWorkspaceState } from './types'
 type Card = Pick<CharacterRecord, 'id' | 'name' | 'tags'>
 
 /** A renamed card keeps the former name as an alias while the book uses it. Many are called 师父 by somebody. */
-export function findRenamed<T extends Card>(name: string, cards: readonly T[]): T | undefined {
+function findRenamed<T extends Card>(name: string, cards: readonly T[]): T | undefined {
   if (isFormOfAddress(name) || cards.some((card) => card.name.trim() === name)) return undefined
   const [renamed, ...others] = cards.filter(({ tags }) => aliasesInTags(tags).includes(name))
   return others.length === 0 ? renamed : undefined

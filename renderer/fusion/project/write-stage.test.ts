@@ -49,3 +49,14 @@ test('somebody who is only called 师父 gets a card of his own, beside the one 
   writeStage(store, 'characters', { characters: [{ name: '师父', role: '木匠', description: '左手缺一指。' }] })
   expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['师父', '沈舟'])
 })
+
+test('somebody whom the list names with a note is one with his card, and keeps his ties', async () => {
+  const { store } = await startStore()
+  store.createCharacter({ name: '林晚', description: '作者写的' })
+  writeStage(store, 'characters', {
+    characters: ['林晚（女主）', '沈舟（船夫）'].map((name) => ({ name, role: '主角', description: '反推的' })),
+    relationships: [{ fromName: '林晚', toName: '沈舟', type: '旧识', description: '有旧账', intensity: 60 }],
+  })
+  expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['林晚', '沈舟（船夫）'])
+  expect(store.characterRelationships).toMatchObject([{ type: '旧识', description: '有旧账', intensity: 60 }])
+})
