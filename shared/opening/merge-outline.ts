@@ -205,8 +205,8 @@ export function mergeOutline(
   // The opening's own titles come first: a drama's episodes may bear other numbers in the project.
   const toldChapters = [...result.outlineItems, ...result.chapters].flatMap(({ title }, index) => {
     const item = index < told.length ? told[index] : itemOf[index - told.length]
-    const own = findTelling(chapters, item, title)
-    const chapter = own ?? chapters.find(({ outlineItemId }) => outlineItemId === item?.id)
+    const chapter =
+      item && (findTelling(chapters, item, title) ?? chapters.find(({ outlineItemId }) => outlineItemId === item.id))
     return chapter ? { title, chapter } : []
   })
   const threads = result.plotThreads.map(({ openedInChapterTitle: title, ...thread }) => {
