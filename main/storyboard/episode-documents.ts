@@ -15,9 +15,8 @@ import {
   type SplitAuthor,
   type SplitFacts,
   splitDocumentFields,
-  unfinishedTitle,
 } from '@shared/storyboard/split-document'
-import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
+import { buildRecoveryCopy, unfinishedTitle } from '@shared/storyboard/split-notices'
 import { resolveSplitTarget } from '@shared/storyboard/split-target'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
 import type { StoryboardOptions } from '@shared/storyboard/types'

@@ -122,8 +122,6 @@ export function copyOfRepaired(document: ChapterParallelDocument): ChapterParall
   return originalOutput === undefined || repairedHash === outputHash ? undefined : conflictCopyOf(document)
 }
 
-export const unfinishedTitle = (title: string) => `${title} · 未完成`
-
 /** Ends a message of failure with the place where the author finds the text. */
 export const keptTextNote = (reason: string, text: string, title: string) =>
   `${reason.replace(/。$/, '')}；已收到的 ${text.length} 字已保存到“${title}”，本次不自动重新计费生成。`

@@ -77,6 +77,9 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
         '## 视频编号 01｜泥滩\n- **人物**：林晚晴\n- **场景**：旧码头-退潮后的泥滩\n\n林晚晴走过旧码头，说：“林晚在卧室里。”\n苏然：旧书店见。',
         '## 视频编号 02｜书店\n- 人物：苏老板、周屿\n- 场景：旧书店\n\n- 0–3秒｜苏老板开门。对白：林晚走了。',
         '## 视频编号 03｜夜\n- 人物：林晚、小翠\n- 场景：卧室\n\n林晚关灯。',
+        // As models write it, too.
+        '## 视频编号 04｜灯\n人物：@林晚晴\n场景：@旧码头\n\n“@林晚 在卧室里。”林晚晴说。',
+        '## 视频编号 05｜灯\n【人物】林晚晴\n【场景】旧码头\n\n| 画面 | 台词 |\n| --- | --- |\n| 苏然抬头 | 林晚在卧室里 |',
       ),
     ] as never,
   })
@@ -85,6 +88,8 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
     ['linqing', 'su', 'mud'],
     ['su', 'shop'],
     ['lin', 'room'],
+    ['linqing', 'dock'],
+    ['linqing', 'su', 'dock'],
   ])
   expect(warnings).toEqual(['“小翠”有同名资产，没有带入图片，请在卡片里选择'])
 

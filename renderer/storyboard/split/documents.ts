@@ -15,9 +15,8 @@ import {
   type SplitAuthor,
   type SplitFacts,
   splitDocumentFields,
-  unfinishedTitle,
 } from '@shared/storyboard/split-document'
-import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
+import { buildRecoveryCopy, unfinishedTitle } from '@shared/storyboard/split-notices'
 import type { SplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
