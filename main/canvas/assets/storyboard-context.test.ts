@@ -93,12 +93,17 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
   ])
   expect(warnings).toEqual(['“小翠”有同名资产，没有带入图片，请在卡片里选择'])
 
+  // The order calls them as the segment does, or its model could not tell who is meant.
+  const { body } = videoRequest(cards[1]!, chooseFor(cards[1]!, MULTIMODAL), 'request', assets)
+  expect(body.prompt).toMatch(/@图片1：角色 · 苏老板\n@图片2：场景 · 旧书店$/)
+
   // The person on the attached picture is called otherwise by now.
   const renamed = assets.map((asset) => ({
     ...asset,
     characterAppearances: asset.characterAppearances?.map((look) => ({ ...look, characterName: '苏青' })),
   }))
-  const earlier = { ...cards[1]!, segment: { ...cards[1]!.segment!, people: ['苏然'] } }
+  const references = cards[1]!.references.map((held) => ({ ...held, label: held.label.replace('苏老板', '苏然') }))
+  const earlier = { ...cards[1]!, references, segment: { ...cards[1]!.segment!, people: ['苏然'] } }
   for (const card of [cards[1]!, earlier])
     expect(describeOrder(card, chooseFor(card, MULTIMODAL), renamed)).toBe('9:16 · 15 秒')
 })
