@@ -64,3 +64,6 @@ export function inStoryboardForm(reply: string): string {
     markdown,
   )
 }
+
+/** For a document that was written elsewhere, or kept before its headings were brought into form. */
+export const withSegments = (text: string) => (findSegmentHeadings(text).length ? text : inStoryboardForm(text))

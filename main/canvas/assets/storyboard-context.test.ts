@@ -108,6 +108,13 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
     expect(describeOrder(card, chooseFor(card, MULTIMODAL), renamed)).toBe('9:16 · 15 秒')
 })
 
+it('orders the segments of a storyboard whose headings are not in form', () => {
+  const characters = [{ id: 'lin', name: '林晚', characterImages: [image('lin')] }]
+  const segments = ['**视频编号 01｜灯**\n\n林晚点灯。', '**视频编号 02｜夜**\n\n潮水退去。']
+  const chapterParallelDocuments = [storyboardOf(...segments)] as never
+  expect(orderAll(aWorkspace({ characters, chapterParallelDocuments })).orders).toEqual([['lin'], []])
+})
+
 it('orders the pictures that the author has chosen for the episode, or for one of its segments', () => {
   const document = storyboardOf(
     ...['01', '03', '03'].map((number, at) => `## 视频编号 ${number}｜第${at}段\n\n林晚走过第${at}级石阶。`),

@@ -8,12 +8,14 @@ import {
   meantInEpisode,
 } from '@shared/episodes/inventory'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
+import { withSegments } from '@shared/storyboard/heading-forms'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { comparableAssetName } from '@shared/storyboard/units/mentions'
+import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/source-text'
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
 import { groupBy, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -76,7 +78,8 @@ export function storyboardContext(
   const excluded = excludedAssetIds(overrides)
   const inventory = meantInEpisode(assetInventory(characters, sceneLocations, propItems), overrides)
   const read = createSegmentReader(inventory)
-  const input = { ...productionInput(document), skillId: AUTO_STORYBOARD_SKILL_ID }
+  const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
+  const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
   const episodeSegments = units.map(({ rawBlock }) => rawBlock)
 
