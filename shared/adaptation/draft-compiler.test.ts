@@ -45,7 +45,7 @@ it.each<[string, AdaptationTaskName, string, object]>([
         },
         {
           ...{ index: 2, title: '归来', goal: '夺回账本\n还要让对方认账' },
-          ...{ sourceChapterStart: 1, sourceChapterEnd: 1, targetEpisodeStart: 1, targetEpisodeEnd: 80 },
+          ...{ sourceChapterStart: 5, sourceChapterEnd: 5, targetEpisodeStart: 1, targetEpisodeEnd: 80 },
         },
       ],
       toneProfile: { coreTone: '冷峻', humorLevel: 0 },
@@ -81,6 +81,32 @@ it.each<[string, AdaptationTaskName, string, object]>([
     { __partial: true, cards: [{ protagonistRelation: 'direct-action' }] },
   ],
   [
+    'a card whose fields are a list, and a numbered list',
+    'adaptation-plot-cards',
+    card(
+      ...['- FUNCTION: 局势反转（他识破了）', '- PROTAGONIST_RELATION: 可删支线（因果弱）', '- SYNOPSIS: 退婚'],
+      ...['- CHARACTERS: 甲（账房，二十岁），乙', '- MERGE_CANDIDATES: 无', '- STORY_BEATS:'],
+      ...['  1. 他摔了账本：满堂安静', '  2. 乙捡起账本'],
+    ),
+    {
+      __partial: false,
+      cards: [
+        {
+          ...{ function: 'reversal', protagonistRelation: 'side-branch', synopsis: '退婚', mergeCandidates: [] },
+          participatingCharacterIds: ['甲（账房，二十岁）', '乙'],
+          storyBeats: ['他摔了账本：满堂安静', '乙捡起账本'],
+        },
+      ],
+    },
+  ],
+  [
+    'numbers with words around them',
+    'adaptation-character-bible',
+    '<CHARACTER>\nFIRST_APPEARANCE_CHAPTER: 第十二章\nMERGE_CONFIDENCE: 85%\n</CHARACTER>' +
+      '<RELATIONSHIP>\nINTENSITY: 约70/100\n</RELATIONSHIP>',
+    { characters: [{ firstAppearanceChapter: 12, mergeConfidence: 0.85 }], relationships: [{ intensity: 70 }] },
+  ],
+  [
     'people and what ties them',
     'adaptation-character-bible',
     '<CHARACTER>\nTITLE: 甲\n</CHARACTER><CHARACTER></CHARACTER><RELATIONSHIP>\nFROM: 甲\nINTENSITY: 0\n</RELATIONSHIP>',
@@ -104,6 +130,18 @@ it.each<[string, AdaptationTaskName, string, object]>([
   ],
 ])('reads %s', (_, task, reply, expected) => {
   expect(compileAdaptationDraft(task, reply)).toMatchObject({ ...expected, __compiled: true, __rawDraft: reply })
+})
+
+it.each([
+  ['第31章～第60章', 31, 60],
+  ['第31章——第60章（共30章）', 31, 60],
+  ['第1卷第3章至第1卷第9章', 3, 9],
+  ['第一部分：第五章', 5, 5],
+  ['60-31', 60, 60],
+  ['原文未明确', 1, 1],
+])('reads %s as a range', (written, start, end) => {
+  const { stages } = compileAdaptationDraft('adaptation-stage-map', `<STAGE>\nSOURCE_RANGE: ${written}\n</STAGE>`)
+  expect(stages).toMatchObject([{ sourceChapterStart: start, sourceChapterEnd: end }])
 })
 
 it('takes a reply in JSON as it is', () => {

@@ -2,10 +2,10 @@
 // the draft says that it is partial.
 import { findJsonObject } from '../ai/extract-json'
 import type { ADAPTATION_TASK_NAMES } from '../ai/task-kinds'
-import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { parseUnitNumberToken, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 import { finiteNumber, type UnknownRecord } from '../values'
 import { type DraftFields, draftBlocks, parseDraftFields } from './draft-fields'
-import { clean, evidence, list, sentences } from './draft-values'
+import { clean, evidence, leadingWord, list, nameList, sentences } from './draft-values'
 import { protagonistRelationOf } from './result-compilers'
 import { ADAPTATION_CARD_FUNCTION_LABELS } from './run-labels'
 import { ADAPTATION_CARD_FUNCTIONS, type AdaptationCardFunction } from './run-types'
@@ -34,7 +34,9 @@ const OTHER_FUNCTION_NAMES: Readonly<Record<AdaptationCardFunction, string[]>> =
 
 // Never from the middle of a number, or an endless one would be tried from each of its digits.
 const NUMBER = `(?<!${UNIT_NUMBER_TOKEN_PATTERN}?)(${UNIT_NUMBER_TOKEN_PATTERN})`
-const RANGE = new RegExp(`${NUMBER}\\s*(?:[章集]\\s*)?[至到~—–-]\\s*(?:第\\s*)?${NUMBER}`)
+const VOLUME = new RegExp(`第?\\s*${NUMBER}\\s*[卷部]`, 'g')
+const RANGE = new RegExp(`${NUMBER}\\s*(?:[章集回]\\s*)?[至到、~～→\\p{Pd}]+\\s*(?:第\\s*)?${NUMBER}`, 'u')
+const UNIT = new RegExp(`${NUMBER}\\s*(?:[章集回]|$)`)
 const TAG = /<(?:LEAD|STAGE|TONE|BOOK_UNDERSTANDING|CARD|CHARACTER|RELATIONSHIP)\b/i
 
 /** The label of `startState` is START_STATE. */
@@ -44,7 +46,17 @@ export const draftLabelOf = (member: string) => member.replace(/[A-Z]/g, '_$&').
 const text = (fields: DraftFields, ...labels: string[]) =>
   labels.map((label) => clean(fields.get(label))).find(Boolean) ?? ''
 
-const number = (fields: DraftFields, label: string, fallback: number) => finiteNumber(text(fields, label)) || fallback
+/** The first of a text such as 85/100 or 约20. */
+function number(fields: DraftFields, label: string, fallback: number): number {
+  const [amount] = /\d+(?:\.\d+)?/.exec(toAsciiDigits(text(fields, label))) ?? []
+  return finiteNumber(amount) || fallback
+}
+
+/** From 0 to 1, also of 85%. */
+function share(fields: DraftFields, label: string): number {
+  const amount = number(fields, label, 0)
+  return amount > 1 ? amount / 100 : amount
+}
 
 const members = <T>(read: (value: unknown) => T, fields: DraftFields, names: readonly string[]) =>
   Object.fromEntries(names.map((name) => [name, read(fields.get(draftLabelOf(name)))]))
@@ -55,9 +67,14 @@ const events = (fields: DraftFields, ...names: string[]) => members(sentences, f
 const evidenceOf = (fields: DraftFields) => evidence(fields.get('EVIDENCE_REFS'))
 
 function range(fields: DraftFields, label: string, fallback: [number, number]): [number, number] {
-  const [, first, last] = RANGE.exec(text(fields, label)) ?? []
-  return first && last ? [parseUnitNumberToken(first) ?? 0, parseUnitNumberToken(last) ?? 0] : fallback
+  const written = text(fields, label).replace(VOLUME, '')
+  const [, first, last = first] = RANGE.exec(written) ?? UNIT.exec(written) ?? []
+  if (!first || !last) return fallback
+  const start = parseUnitNumberToken(first) ?? 1
+  return [start, Math.max(start, parseUnitNumberToken(last) ?? 1)]
 }
+
+const chapter = (fields: DraftFields, label: string) => range(fields, label, [1, 1])[0]
 
 function ranges(fields: DraftFields, lastEpisode: number) {
   const [sourceChapterStart, sourceChapterEnd] = range(fields, 'SOURCE_RANGE', [1, 1])
@@ -74,8 +91,8 @@ function cardFunctionOf(name: string): AdaptationCardFunction {
 const leadOf = (fields: DraftFields, at: number) => ({
   id: text(fields, 'ID') || `lead-${at + 1}`,
   name: text(fields, 'NAME'),
-  role: text(fields, 'ROLE') || 'other',
-  confidence: number(fields, 'CONFIDENCE', 0),
+  role: leadingWord(fields.get('ROLE')) || 'other',
+  confidence: share(fields, 'CONFIDENCE'),
   reason: text(fields, 'REASON'),
   evidenceRefs: evidenceOf(fields),
 })
@@ -93,10 +110,10 @@ const stageOf = (fields: DraftFields, at: number) => ({
 const cardOf = (fields: DraftFields, at: number) => ({
   id: text(fields, 'ID') || `card-${at + 1}`,
   title: text(fields, 'TITLE') || `剧情卡 ${at + 1}`,
-  function: cardFunctionOf(text(fields, 'FUNCTION')),
+  function: cardFunctionOf(leadingWord(fields.get('FUNCTION'))),
   ...ranges(fields, 10),
   sourceRefs: evidence(fields.get('SOURCE_REFS') ?? fields.get('EVIDENCE_REFS')),
-  participatingCharacterIds: list(fields.get('CHARACTERS')),
+  participatingCharacterIds: nameList(fields.get('CHARACTERS')),
   protagonistRelation: protagonistRelationOf(fields.get('PROTAGONIST_RELATION'), fields.get('PROTAGONIST_ACTION')),
   synopsis: text(fields, 'SYNOPSIS'),
   protagonistAction: text(fields, 'PROTAGONIST_ACTION'),
@@ -115,12 +132,14 @@ const characterOf = (fields: DraftFields, at: number) => ({
   ...texts(fields, 'gender', 'age', 'identity', 'socialStatus', 'background', 'personality', 'goal', 'fearOrWeakness'),
   ...texts(fields, 'mergeReason', 'dramaticFunction', 'protagonistImpact', 'participationSummary'),
   ...texts(fields, 'mergePlan', 'mergeRisk'),
-  ...lists(fields, 'aliases', 'stageIds', 'mergeCandidates'),
+  stageIds: list(fields.get('STAGE_IDS')),
+  aliases: nameList(fields.get('ALIASES')),
+  mergeCandidates: nameList(fields.get('MERGE_CANDIDATES')),
   relationshipIds: [],
-  firstAppearanceChapter: number(fields, 'FIRST_APPEARANCE_CHAPTER', 1),
-  lastAppearanceChapter: number(fields, 'LAST_APPEARANCE_CHAPTER', 1),
+  firstAppearanceChapter: chapter(fields, 'FIRST_APPEARANCE_CHAPTER'),
+  lastAppearanceChapter: chapter(fields, 'LAST_APPEARANCE_CHAPTER'),
   evidenceRefs: evidenceOf(fields),
-  mergeConfidence: number(fields, 'MERGE_CONFIDENCE', 0),
+  mergeConfidence: share(fields, 'MERGE_CONFIDENCE'),
 })
 
 const relationshipOf = (fields: DraftFields, at: number) => ({
@@ -141,7 +160,7 @@ const toneOf = (fields: DraftFields) => ({
   humorLevel: number(fields, 'HUMOR_LEVEL', 0),
   romanceLevel: number(fields, 'ROMANCE_LEVEL', 0),
   darknessLevel: number(fields, 'DARKNESS_LEVEL', 0),
-  ...lists(fields, 'emotionalPalette'),
+  emotionalPalette: nameList(fields.get('EMOTIONAL_PALETTE')),
   ...events(fields, 'mustKeepRules', 'avoidRules', 'deviationWarnings'),
   evidenceRefs: evidenceOf(fields),
 })

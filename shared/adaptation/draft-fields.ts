@@ -5,11 +5,27 @@ import { clean } from './draft-values'
 
 export type DraftFields = ReadonlyMap<string, string>
 
-/** What models write in place of a label. */
+/** The labels, each with what models write in its place. */
 const LABEL_NAMES: Readonly<Record<string, string[]>> = {
+  ID: [],
+  INDEX: ['序号'],
+  NAME: ['姓名', '名字'],
+  ROLE: ['角色定位'],
+  CONFIDENCE: ['置信度'],
+  REASON: ['理由'],
   TITLE: ['标题', '故事标题'],
   SOURCE_RANGE: ['原书范围', '章节范围'],
   TARGET_RANGE: ['目标集数', '目标范围'],
+  START_STATE: ['起始状态'],
+  END_STATE: ['结束状态'],
+  OBSTACLE: ['阻力', '阶段阻力'],
+  EMOTIONAL_NEED: ['情感需求'],
+  TRANSITION_HOOK: ['承接钩子'],
+  STAGE_ID: ['所属阶段'],
+  STAGE_IDS: ['所在阶段'],
+  FUNCTION: ['功能', '剧情功能'],
+  STORY_BEATS: ['剧情节拍', '故事节拍'],
+  SOURCE_REFS: [],
   PROTAGONIST_RELATION: ['主角关联'],
   PROTAGONIST_GOAL: ['主角目标'],
   PROTAGONIST_ACTION: ['主角行动'],
@@ -30,6 +46,10 @@ const LABEL_NAMES: Readonly<Record<string, string[]>> = {
   CONFLICT: ['冲突'],
   RESULT: ['结果'],
   SYNOPSIS: ['摘要', '情节概括'],
+  GENDER: ['性别'],
+  AGE: ['年龄'],
+  FIRST_APPEARANCE_CHAPTER: ['首次出场章节', '首次出场'],
+  LAST_APPEARANCE_CHAPTER: ['最后出场章节', '最后出场'],
   IDENTITY: ['身份'],
   SOCIAL_STATUS: ['身份地位', '社会地位', '官职地位'],
   ALIASES: ['别名'],
@@ -37,12 +57,18 @@ const LABEL_NAMES: Readonly<Record<string, string[]>> = {
   PERSONALITY: ['性格'],
   FEAR_OR_WEAKNESS: ['弱点'],
   RELATIONSHIPS: ['关系'],
+  FROM: [],
+  FROM_CHARACTER_ID: [],
+  TO: [],
+  TO_CHARACTER_ID: [],
   TYPE: ['关系类型'],
   DESCRIPTION: ['关系描述'],
+  INTENSITY: ['强度', '关系强度'],
   EVIDENCE_REFS: ['证据', '原文证据'],
   DRAMATIC_FUNCTION: ['戏剧功能', '主线功能'],
   PROTAGONIST_IMPACT: ['对主角作用'],
   PARTICIPATION_SUMMARY: ['参与概括'],
+  MERGE_REASON: ['合并理由'],
   MERGE_PLAN: ['合并方案'],
   MERGE_RISK: ['合并风险'],
   MERGE_CONFIDENCE: ['合并置信度'],
@@ -54,6 +80,9 @@ const LABEL_NAMES: Readonly<Record<string, string[]>> = {
   PACING: ['节奏'],
   CONFLICT_TEMPERATURE: ['冲突温度'],
   DIALOGUE_STYLE: ['对白风格'],
+  HUMOR_LEVEL: ['幽默程度'],
+  ROMANCE_LEVEL: ['浪漫程度'],
+  DARKNESS_LEVEL: ['黑暗程度'],
   MUST_KEEP_RULES: ['必须保留'],
   AVOID_RULES: ['避免跑偏'],
   DEVIATION_WARNINGS: ['偏离警告'],
@@ -65,8 +94,8 @@ const LABEL_NAMES: Readonly<Record<string, string[]>> = {
 }
 const KEY_OF_NAME = new Map(Object.entries(LABEL_NAMES).flatMap(([key, names]) => names.map((name) => [name, key])))
 
-const LIST_ITEM = /^[-*•]\s*/
-const FIELD = /^(?:[-*]\s*)?([a-z_][\w ]*|[^:：]{1,16})[:：]\s*(.*)$/i
+const LIST_ITEM = /^(?:[-*•]|\d+[.、)）](?!\d))\s*/
+const FIELD = /^([a-z_][\w ]*|[^:：]{1,16})[:：]\s*(.*)$/i
 
 function fieldKey(label: string): string {
   const name = label.trim()
@@ -77,14 +106,16 @@ export function parseDraftFields(text: string): DraftFields {
   const fields = new Map<string, string>()
   let open = ''
   for (const line of text.split(/\r?\n/).map((it) => unmarkedLine(it).trim())) {
-    const [, label = '', value = ''] = (open && LIST_ITEM.test(line) ? undefined : FIELD.exec(line)) ?? []
-    if (label) {
+    const item = line.replace(LIST_ITEM, '')
+    const [, label = '', value = ''] = FIELD.exec(item) ?? []
+    // Some models write the fields themselves as a list. What an item says before its colon is else no label.
+    if (label && (!open || item === line || Object.hasOwn(LABEL_NAMES, label.trim()))) {
       open = fieldKey(label)
       fields.set(open, value)
-    } else if (open && line) {
-      const told = `${clean(fields.get(open))}\n${line.replace(LIST_ITEM, '')}`
+    } else if (open && item) {
+      const told = `${clean(fields.get(open))}\n${item}`
       // Also the only item of a list is a line of its own.
-      fields.set(open, LIST_ITEM.test(line) ? told : told.trim())
+      fields.set(open, item === line ? told.trim() : told)
     }
   }
   return fields

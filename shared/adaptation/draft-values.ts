@@ -12,7 +12,8 @@ const OUTER_QUOTES = /^['"“”]+|(?<!['"“”])['"“”]+$/g
 // Digits are a list mark only with a mark behind them: 3年后 and 1.5倍 keep theirs.
 const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
 const LINE_BREAK = /\r?\n/
-const MARKS_ONLY = /^[-*•\d.、)）\s]*$/
+/** Marks alone, or 无: as a name, two people would share it. */
+const NOTHING = /^(?:[-*•\d.、)）\s]*|(?:无|没有|暂无|none)[。.]?)$/i
 const NUMBER = `(${UNIT_NUMBER_TOKEN_PATTERN})`
 const CHAPTER_MARKS = [`第\\s*${NUMBER}\\s*章`, 'chapter-(\\d+)', `^${NUMBER}\\s*(?:章|(?=[:：|-]|$))`].map(
   (mark) => new RegExp(`${mark}\\s*[:：|-]?\\s*(.*)`, 'i'),
@@ -31,13 +32,20 @@ const itemsOf = (text: string, separators: RegExp): string[] =>
   text
     .split(separators)
     .map(withoutListMarks)
-    .filter((item) => !MARKS_ONLY.test(item))
+    .filter((item) => !NOTHING.test(item))
 
 /** Names and ids: models write several in one line. */
 export function list(value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap(list)
   return itemsOf(clean(value), /\r?\n|[；;、]/)
 }
+
+/** Names are also parted by commas, but not within brackets. */
+export const nameList = (value: unknown): string[] =>
+  list(value).flatMap((item) => itemsOf(item, /[，,](?![^（(]*[）)])/))
+
+/** 局势反转 of "局势反转（主角识破）". */
+export const leadingWord = (value: unknown): string => /^[\p{L}\d_-]*/u.exec(clean(value))?.[0] ?? ''
 
 /** Events and the like: in a list, each is told whole, with all its marks. */
 export function sentences(value: unknown): string[] {

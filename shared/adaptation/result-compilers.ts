@@ -1,7 +1,7 @@
 // Brings the results of the adaptation steps into their final shape: ids, episode ranges and links.
 import { parseUnitNumberToken } from '../text/unit-numbers'
 import { finiteNumber, isRecord, recordList, type UnknownRecord } from '../values'
-import { clean, evidence, list, sentences } from './draft-values'
+import { clean, evidence, leadingWord, list, nameList, sentences } from './draft-values'
 import { ADAPTATION_PROTAGONIST_RELATION_LABELS } from './run-labels'
 import { ADAPTATION_PROTAGONIST_RELATIONS, type AdaptationProtagonistRelation } from './run-types'
 import { stageKey } from './stage-reference'
@@ -18,7 +18,7 @@ const OTHER_RELATION_NAMES: Readonly<Record<AdaptationProtagonistRelation, strin
 }
 
 export function protagonistRelationOf(relation: unknown, action: unknown): AdaptationProtagonistRelation {
-  const name = clean(relation)
+  const name = leadingWord(relation)
   const known = ADAPTATION_PROTAGONIST_RELATIONS.find((value) =>
     [value, ADAPTATION_PROTAGONIST_RELATION_LABELS[value], ...OTHER_RELATION_NAMES[value]].includes(name),
   )
@@ -95,8 +95,8 @@ export function compileCharacterResult(result: UnknownRecord) {
   const characters = recordList(result.characters).map((character, at): UnknownRecord & { id: string } => ({
     ...character,
     id: clean(character.id) || `character-${at + 1}`,
-    aliases: list(character.aliases),
-    mergeCandidates: list(character.mergeCandidates),
+    aliases: nameList(character.aliases),
+    mergeCandidates: nameList(character.mergeCandidates),
     relationshipIds: list(character.relationshipIds),
     stageIds: list(character.stageIds),
     evidenceRefs: evidenceList(character.evidenceRefs),

@@ -105,6 +105,7 @@ describe('a document', () => {
     `好的，以下是第1集的自动分镜稿：\n\n\`\`\`markdown\n${DOCUMENT}\n\`\`\`\n\n如需调整节奏，请告诉我！`,
     `以下是第1集的自动分镜：\n\n${DOCUMENT}\n\n---\n希望这个版本符合您的要求。`,
     `Sure, here is the fine storyboard for episode 1:\n\n${DOCUMENT}`,
+    `好的，以下是本书的一致性审计报告：\n\n${DOCUMENT}`,
     `好的，以下是精细分镜：\n\n${DOCUMENT}`,
     `${DOCUMENT}\n\n以上为重修后的视频 01，其余镜头未动。`,
     DOCUMENT,

@@ -10,7 +10,7 @@ const INPUT = {
 }
 const read = (reply: object) => handler.normalize(JSON.stringify(reply), INPUT)
 
-test('incomplete items are dropped before the caps apply, what goes over them is named, and blank fields change nothing', () => {
+test('incomplete items are left out before the caps apply, and named with what goes over them, and blank fields change nothing', () => {
   const eleven = Array.from({ length: 11 }, (_, index) => ({
     name: `${index}`,
     description: '人',
@@ -28,7 +28,7 @@ test('incomplete items are dropped before the caps apply, what goes over them is
     ],
   })
   expect(proposal.characterCreates.map(({ name }) => name).join('')).toBe('012345')
-  expect(proposal.omitted?.join(' ')).toBe('6 7 8 9 10')
+  expect(proposal.omitted?.join(' ')).toBe('6 7 8 9 10 无简介')
   expect(proposal.outlineCreates).toHaveLength(11)
   expect(proposal.characterUpdates).toEqual([
     { matchName: '乙', reason: '因', tags: ['狠'] },

@@ -65,14 +65,9 @@ const readNewOutline = (item: UnknownRecord) => ({
 })
 
 const readMatchVolume = ({ matchVolume }: UnknownRecord) => withoutEmptyFields({ matchVolume: textOf(matchVolume) })
-const byTitle = ({ matchTitle, reason }: UnknownRecord) => ({ matchTitle: textOf(matchTitle), reason: textOf(reason) })
-const byName = ({ matchName, reason }: UnknownRecord) => ({ matchName: textOf(matchName), reason: textOf(reason) })
-
-function complete<Item>(list: unknown, read: (item: UnknownRecord) => Item, ...required: (keyof Item)[]): Item[] {
-  return recordList(list)
-    .map(read)
-    .filter((item) => required.every((name) => item[name]))
-}
+const readReason = ({ reason }: UnknownRecord) => ({ reason: textOf(reason) || NO_REASON })
+const byTitle = (item: UnknownRecord) => ({ matchTitle: textOf(item.matchTitle), ...readReason(item) })
+const byName = (item: UnknownRecord) => ({ matchName: textOf(item.matchName), ...readReason(item) })
 
 /** An update stays when it names its target and changes something. */
 function updates<Match extends object, Fields extends Record<string, string | string[] | undefined>>(
@@ -82,7 +77,7 @@ function updates<Match extends object, Fields extends Record<string, string | st
   readPlace: (item: UnknownRecord) => object = () => ({}),
 ) {
   return recordList(list).flatMap((item) => {
-    const match = readMatch({ ...item, reason: textOf(item.reason) || NO_REASON })
+    const match = readMatch(item)
     const changed = withoutEmptyFields(readFields(item))
     return Object.values(match).every(Boolean) && Object.keys(changed).length > 0
       ? [{ ...match, ...readPlace(item), ...changed }]
@@ -93,6 +88,17 @@ function updates<Match extends object, Fields extends Record<string, string | st
 function normalize(text: string): GlobalAssistantProposal {
   const reply = extractJsonObject(text)
   const omitted = readTexts(reply.omitted, MAX_OMITTED)
+  const incomplete: string[] = []
+  function complete<Item extends object>(
+    list: unknown,
+    read: (item: UnknownRecord) => Item,
+    ...required: (keyof Item)[]
+  ): Item[] {
+    const items = recordList(list).map(read)
+    const isComplete = (item: Item) => required.every((name) => item[name])
+    incomplete.push(...items.filter((item) => !isComplete(item)).map(nameOfItem))
+    return items.filter(isComplete)
+  }
   function capped<Item extends object>(items: Item[], max = MAX_ITEMS): Item[] {
     omitted.push(...items.slice(max).map(nameOfItem))
     return items.slice(0, max)
@@ -107,13 +113,15 @@ function normalize(text: string): GlobalAssistantProposal {
     worldviewUpdates: capped(updates(reply.worldviewUpdates, byTitle, readWorldview)),
     characterCreates: capped(complete(reply.characterCreates, readCharacter, 'name', 'description')),
     characterUpdates: capped(updates(reply.characterUpdates, byName, readCharacter)),
-    characterDeletes: capped(complete(reply.characterDeletes, byName, 'matchName', 'reason')),
+    characterDeletes: capped(complete(reply.characterDeletes, byName, 'matchName')),
     organizationCreates: capped(complete(reply.organizationCreates, readOrganization, 'name', 'type', 'description')),
     organizationUpdates: capped(updates(reply.organizationUpdates, byName, readOrganization)),
     outlineCreates: complete(reply.outlineCreates, readNewOutline, 'title', 'summary'),
     outlineUpdates: updates(reply.outlineUpdates, byTitle, readOutline, readMatchVolume),
     notes: readTexts(reply.notes, MAX_NOTES),
   }
+  // Beside nothing else, they are for the repair pass.
+  if (hasProposalContent(proposal)) omitted.push(...incomplete.filter(Boolean))
   return omitted.length > 0 ? { ...proposal, omitted } : proposal
 }
 

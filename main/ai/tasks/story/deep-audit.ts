@@ -12,7 +12,7 @@ import {
 } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { finiteNumber, recordList, trimmedList } from '@shared/values'
-import { TEXT_REPLY } from '../text-reply'
+import { DOCUMENT_REPLY } from '../text-reply'
 
 type Rows = [name: string, text: string][]
 
@@ -90,7 +90,7 @@ function bookBlocks({ outlineItems, characters }: AiTaskContext): string {
 }
 
 export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
-  ...TEXT_REPLY,
+  ...DOCUMENT_REPLY,
   name: 'story-deep-audit',
   defaultCapabilities: ['settings', 'analysis'],
   buildPrompt(input) {
