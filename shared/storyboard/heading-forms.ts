@@ -35,25 +35,42 @@ function readHeading(line: string): { level: number; words: string } | undefined
   return isHeading ? { level: marks.length || 7, words } : undefined
 }
 
-function withHeadings(markdown: string, form: RegExp): string {
+interface FoundHeading {
+  video: number
+  title: string
+  level: number
+  offset: number
+  end: number
+}
+
+const SHOT = /镜头[ \t]*\d/
+
+function findHeadings(markdown: string, form: RegExp): FoundHeading[] {
   const held = new Set(findSegmentHeadings(markdown).map(({ video }) => video))
-  const found = new Map<number, { level: number; offset: number; length: number; title: string }>()
-  for (const { text: line, offset } of unfencedLines(markdown.slice(0, findStoryboardSelfCheckOffset(markdown)))) {
+  const lines = unfencedLines(markdown.slice(0, findStoryboardSelfCheckOffset(markdown)))
+  const found = lines.flatMap(({ text: line, offset }): FoundHeading[] => {
     const { level = 0, words = '' } = readHeading(line) ?? {}
     const [, token = '', rest = ''] = form.exec(words) ?? []
     const video = token && numberOf(token)
-    if (!isVideoNumber(video) || held.has(video)) continue
-    // An outline before them may list the same segments, and parts of a segment may repeat its number.
-    if (level > (found.get(video)?.level ?? level)) continue
-    found.set(video, { level, offset, length: line.length, title: rest.replace(/^[\s｜|：:—–·-]+/, '') })
-  }
-  return [...found]
-    .toSorted(([, a], [, b]) => b.offset - a.offset)
-    .reduce((text, [video, { offset, length, title }]) => {
-      const own = `## 视频编号 ${twoDigits(video)}${title && `｜${title}`}`
-      return text.slice(0, offset) + own + text.slice(offset + length)
-    }, markdown)
+    if (!isVideoNumber(video) || held.has(video)) return []
+    return [{ video, title: rest.replace(/^[\s｜|：:—–·-]+/, ''), level, offset, end: offset + line.length }]
+  })
+  // Parts of a segment may repeat its number under headings of their own.
+  const levels = new Map<number, number>()
+  for (const { video, level } of found) levels.set(video, Math.min(level, levels.get(video) ?? level))
+  const own = found.filter(({ video, level }) => level === levels.get(video))
+  // So may an outline before them. Two segments that are numbered alike both have shots.
+  const last = new Map(own.map((heading) => [heading.video, heading]))
+  return own.filter(
+    (heading, at) => last.get(heading.video) === heading || SHOT.test(markdown.slice(heading.end, own[at + 1]?.offset)),
+  )
 }
+
+const withHeadings = (markdown: string, form: RegExp) =>
+  findHeadings(markdown, form).reduceRight((text, { video, title, offset, end }) => {
+    const own = `## 视频编号 ${twoDigits(video)}${title && `｜${title}`}`
+    return text.slice(0, offset) + own + text.slice(end)
+  }, markdown)
 
 /** An automatic storyboard with the headings and labels that it means. */
 export function inStoryboardForm(reply: string): string {

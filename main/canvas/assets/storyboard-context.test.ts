@@ -110,7 +110,12 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
 
 it('orders the segments of a storyboard whose headings are not in form', () => {
   const characters = [{ id: 'lin', name: '林晚', characterImages: [image('lin')] }]
-  const segments = ['**视频编号 01｜灯**\n\n林晚点灯。', '**视频编号 02｜夜**\n\n潮水退去。']
+  // Two are numbered alike, and the canvas takes the first.
+  const segments = [
+    '视频编号 01｜灯**\n\n镜头1：林晚点灯。',
+    '视频编号 02｜夜**\n\n镜头1：潮水退去。',
+    '视频编号 02**\n\n林晚走了。',
+  ].map((segment) => `**${segment}`)
   const chapterParallelDocuments = [storyboardOf(...segments)] as never
   expect(orderAll(aWorkspace({ characters, chapterParallelDocuments })).orders).toEqual([['lin'], []])
 })
