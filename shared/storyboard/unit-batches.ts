@@ -33,7 +33,7 @@ const unitHeading = (letters: string) =>
   linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:｜|-] (.*?) ${BOLD}$`)
 /** "## B01 雨夜", "# **B01**（15秒）". */
 const looseHeading = (letters: string) =>
-  linePattern(`#{1,6} ${BOLD}【? ${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z])(.*)`)
+  linePattern(`#{1,6} ${BOLD}(?:【 )?${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z])(.*)`)
 const indexEntry = (letters: string) =>
   linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-]|$)`)
 const indexHeading = (names: string) => linePattern(`#{1,6} ${BOLD}(?:完整 )?(?:${names}) 索引 ${BOLD}$`)
