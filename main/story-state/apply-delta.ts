@@ -1,5 +1,7 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { readCast } from '@main/workspace/cast'
 import type { Row } from '@main/workspace/rows/codec'
+import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
 import type { ForeshadowingDelta, RelationshipUpdate, StoryStateDelta } from '@shared/story-state/delta'
 import { isOneOf, uniqueId } from '@shared/values'
 import { redraftCharacters } from './characters'
@@ -58,6 +60,14 @@ function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, re
   }
 }
 
+/** The state knows a character by the name on its card. A chapter may call it otherwise. */
+function cardNames(db: SqliteDatabase, projectId: string) {
+  const cast = readCast(db, projectId)
+  const find = buildCharacterAppearanceLookup(cast, [])
+  const names = new Map(cast.map(({ id, name }) => [id, name]))
+  return (told: string): string => names.get(find({ characterName: told })) ?? told
+}
+
 /** All or nothing. The state goes on from the chapters before this one, so nothing is left of an earlier draft of it. */
 export function applyStateDelta(
   db: SqliteDatabase,
@@ -73,9 +83,17 @@ export function applyStateDelta(
     followChapters(db, projectId)
     const rows = projectRows(db, projectId)
     withdrawEvents(rows, chapterIndex)
-    redraftCharacters(rows, chapterIndex, delta.characters_updated)
+    const nameOf = cardNames(db, projectId)
+    const updates = delta.characters_updated.map((update) => ({
+      ...update,
+      character_id: update.character_id && nameOf(update.character_id),
+    }))
+    redraftCharacters(rows, chapterIndex, updates)
     const known = rows.all(RELATIONSHIPS)
-    for (const update of delta.relationships_delta) applyRelationship(rows, chapterIndex, update, known)
+    for (const update of delta.relationships_delta) {
+      const participants = update.participants?.map(nameOf)
+      applyRelationship(rows, chapterIndex, { ...update, participants }, known)
+    }
     applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta)
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,

@@ -19,6 +19,7 @@ function openState() {
   ensureRelationshipSteps(db)
   ensureStoryStateTexts(db)
   db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0)')
+  db.exec('CREATE TABLE characters (id TEXT, project_id TEXT, name TEXT, tags_json TEXT)')
   return {
     db,
     /** The book's chapters, in this order. */
