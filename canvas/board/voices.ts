@@ -11,7 +11,7 @@ export interface CharacterVoice {
 
 /**
  * The voices of the characters whose pictures a video is made from, as many as the mode takes beside the sounds that
- * the author chose. Each picture brings one.
+ * the author chose. Each picture brings one. Where the model takes no sound beside a video, the author's video counts.
  */
 export function voicesOf(
   { kind, references }: CanvasCard,
@@ -20,7 +20,8 @@ export function voicesOf(
 ): CharacterVoice[] {
   const inputs = modesOf(kind, model).find(({ value }) => value === mode)?.allowedInputs
   const room = (inputs?.audio ?? 0) - references.filter((reference) => reference.kind === 'audio').length
-  if (kind !== 'video' || room <= 0) return []
+  const isMute = model?.audioVisual === false && references.some((reference) => reference.kind === 'video')
+  if (kind !== 'video' || room <= 0 || isMute) return []
   const samples = assets.filter((asset) => asset.kind === 'audio' && asset.category === 'character')
   const voices = references.flatMap(({ url }) => {
     const { characterAppearances = [] } = assets.find(({ referenceUrl }) => referenceUrl === url) ?? {}

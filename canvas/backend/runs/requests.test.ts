@@ -115,4 +115,10 @@ test('characters bring their voices, as many as the model takes', () => {
     ],
   })
   expect(requestFor(FRAMES, { references }).body).toMatchObject({ audios: [], characterVoiceBindings: [] })
+
+  // A model that takes no sound beside a video would refuse both.
+  const [model] = EVERYTHING.modelsByType.video
+  const modelsByType = { ...EVERYTHING.modelsByType, video: [{ ...model!, audioVisual: false }] }
+  const withClip = [...references, { kind: 'video' as const, url: '/output/clip.mp4', label: '' }]
+  expect(requestFor({ ...EVERYTHING, modelsByType }, { references: withClip }).body).toMatchObject({ audios: [] })
 })

@@ -182,6 +182,22 @@ it('offers the video models whose line and protocol fit together', () => {
   })
 })
 
+it('offers no more than a request may ask of a model about which the cloud says nothing', () => {
+  const of = (provider: string, modelId: string) => ({ provider, modelId, type: 'video' })
+  const config = aCatalog([
+    of('desktop-meaicc-seedance-api', 'sd-2-c6'),
+    of('desktop-globalai-seedance-api', 'wan3.0-r2v'),
+  ])
+  expect(projectMediaCatalogModels(config).video).toMatchObject([
+    {
+      ...{ durationRange: { min: 5, max: 30, default: 5 }, allowedDurations: [5, 10, 15, 30] },
+      ...{ aspectRatios: ['16:9', '9:16', '1:1', '4:3', '3:4'] },
+      videoModes: [{ value: 'multimodal', allowedInputs: { image: 4, video: 3, audio: 1 } }, {}, {}, {}],
+    },
+    { resolutions: ['480p', '720p', '1080p'], defaultResolution: '480p', audioVisual: false },
+  ])
+})
+
 it('offers speech where the account has its gateway, and the separation tool from its own service only', () => {
   const provider = 'desktop-line:speech'
   const audio = (modelId: string, more: object = {}): Given => ({

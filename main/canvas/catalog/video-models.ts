@@ -1,4 +1,5 @@
 import { allowedDurationsOf, knownVideoCapabilities } from '@main/canvas/gateway/video/capabilities'
+import type { ModelCapabilities } from '@main/canvas/gateway/video/model-tables'
 import type {
   CanvasModelMode,
   CanvasVideoModel,
@@ -12,6 +13,7 @@ import {
   asList,
   asRecord,
   clamp,
+  finiteNumber,
   isOneOf,
   recordList,
   scalarTextList,
@@ -73,17 +75,16 @@ export function mediaVideoExecution(model: MediaModel, provider: MediaProvider):
 }
 
 const numbersOf = (value: unknown) => asList(value).filter((entry) => typeof entry === 'number')
-const numberOf = (...values: unknown[]) =>
-  values.find((value) => typeof value === 'number' && Number.isFinite(value)) as number | undefined
+const numberOf = (...values: unknown[]) => values.map(finiteNumber).find((value) => value !== undefined)
 
-/** In seconds. Nothing when the cloud names neither a range nor single durations. */
-function durationRangeOf(capabilities: UnknownRecord, legacyLine: UnknownRecord) {
+/** In seconds. Nothing when neither a range nor single durations are known. */
+function durationRangeOf(capabilities: UnknownRecord, legacyLine: UnknownRecord, known: ModelCapabilities) {
   const durations =
     [capabilities.allowedDurations, capabilities.durations, legacyLine.durations]
       .map(numbersOf)
       .find(({ length }) => length) ?? []
-  const min = numberOf(capabilities.minDuration, Math.min(...durations))
-  const max = numberOf(capabilities.maxDuration, Math.max(...durations))
+  const min = numberOf(capabilities.minDuration, Math.min(...durations), known.minDuration)
+  const max = numberOf(capabilities.maxDuration, Math.max(...durations), known.maxDuration)
   if (min === undefined || max === undefined) return undefined
   const wanted = numberOf(capabilities.defaultDuration, Math.min(...durations), min)!
   const isAllowed = wanted >= min && wanted <= max && (!durations.length || durations.includes(wanted))
@@ -116,10 +117,11 @@ function capabilitiesOf({ line, modelId, capabilities }: ManagedVideoExecution, 
   return known && { supportsFrameMode: false, supportsGenerateAudio: false, ...known, ...all }
 }
 
-function resolutionsOf(capabilities: UnknownRecord, legacyLine: UnknownRecord) {
-  const named = scalarTextList(capabilities.resolutions)
-  const resolutions = named.length ? named : scalarTextList([legacyLine.resolution])
-  const wanted = trimmedText(capabilities.defaultResolution) || trimmedText(capabilities.default_resolution)
+function resolutionsOf(capabilities: UnknownRecord, legacyLine: UnknownRecord, known: ModelCapabilities) {
+  const lists = [capabilities.resolutions, [legacyLine.resolution], known.resolutions]
+  const resolutions = lists.map((list) => scalarTextList(list)).find(({ length }) => length) ?? []
+  const named = trimmedText(capabilities.defaultResolution) || trimmedText(capabilities.default_resolution)
+  const wanted = named || (known.defaultResolution ?? '')
   const isWanted = (resolution: string) => resolution.toLowerCase() === wanted.toLowerCase()
   const defaultResolution = resolutions.find(isWanted) ?? resolutions[0]
   return { resolutions, ...(defaultResolution && { defaultResolution }) }
@@ -140,8 +142,10 @@ export function projectMediaVideoModel(
 
   const isWorkflow = protocol === 'autodl-comfyui'
   const isLegacy = legacyLineOf(model.provider) !== ''
-  const countOf = (field: string, ofLegacyProvider: number) =>
-    numberOf(capabilities[field], legacyLine[field], isLegacy ? ofLegacyProvider : 0)!
+  // The requests are checked against it, so nothing else may be offered.
+  const known = knownVideoCapabilities(line, modelId)
+  const countOf = (field: 'maxImages' | 'maxVideos' | 'maxAudios', ofLegacyProvider: number) =>
+    numberOf(capabilities[field], known[field], legacyLine[field], isLegacy ? ofLegacyProvider : 0)!
   const inputs: Record<ReferenceKind, number> = {
     text: TEXT_INPUTS,
     image: countOf('maxImages', 9),
@@ -150,7 +154,7 @@ export function projectMediaVideoModel(
   }
 
   const { supportsTextToVideo } = capabilities
-  const supportsFrameMode = capabilities.supportsFrameMode ?? knownVideoCapabilities(line, modelId).supportsFrameMode
+  const supportsFrameMode = capabilities.supportsFrameMode ?? known.supportsFrameMode
   const takesFrames = !isWorkflow && (isLegacy ? supportsFrameMode !== false : supportsFrameMode === true)
   const mode = (label: string, value: string, allowedInputs: CanvasModelMode['allowedInputs']) => ({
     label,
@@ -165,7 +169,7 @@ export function projectMediaVideoModel(
     mode('全素材参考', 'multimodal', inputs),
   ]
 
-  const durationRange = durationRangeOf(capabilities, legacyLine)
+  const durationRange = durationRangeOf(capabilities, legacyLine, known)
   const isFixed = durationRange?.min === durationRange?.max
   const allowedDurations = allowedDurationsOf({ ...execution, capabilities })
   const requestProvider = requestProviderOf(model.provider)
@@ -179,9 +183,10 @@ export function projectMediaVideoModel(
     pricing: model.pricing,
     video: { isDefault: value === defaultValue || legacyLine.defaultModel === modelId },
     managedVideo: { ...execution, capabilities },
-    aspectRatios: scalarTextList(capabilities.ratios ?? legacyLine.ratios),
-    ...resolutionsOf(capabilities, legacyLine),
+    aspectRatios: scalarTextList(capabilities.ratios ?? legacyLine.ratios ?? known.ratios),
+    ...resolutionsOf(capabilities, legacyLine, known),
     supportsGenerateAudio: capabilities.supportsGenerateAudio === true,
+    ...(known.audioVisual === false && { audioVisual: false }),
     ...(durationRange && { durationRange }),
     ...(allowedDurations && { allowedDurations }),
     ...(durationRange && isFixed && { fixedDuration: durationRange.min }),

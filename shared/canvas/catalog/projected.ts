@@ -65,6 +65,8 @@ export interface ProjectedModel {
   durationRange?: { default?: number; min?: number; max?: number }
   /** In seconds; absent where every length of the range is made. */
   allowedDurations?: number[]
+  /** False where one request takes videos or sounds, but not both. */
+  audioVisual?: boolean
 }
 
 export interface ProjectedCatalog {

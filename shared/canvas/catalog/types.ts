@@ -77,6 +77,8 @@ export interface CanvasVideoModel extends CanvasMediaModel {
   managedVideo: ManagedVideoExecution
   defaultResolution?: string
   supportsGenerateAudio: boolean
+  /** False where one request takes videos or sounds, but not both. */
+  audioVisual?: boolean
   /** In seconds. */
   durationRange?: { min: number; max: number; default: number }
   /** Where the model makes no length between them. */

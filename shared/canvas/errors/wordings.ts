@@ -45,6 +45,7 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/^MANAGED_VIDEO_FRAMES_UNSUPPORTED$/, '参数无效：所选模型不支持首帧和尾帧，请改用全素材参考。'],
   [/^MANAGED_VIDEO_OPERATION_INVALID$/, '参数无效：所选模型不支持这种视频处理。'],
   [/^MANAGED_VIDEO_SOURCE_REQUIRED$/, '参数不完整：请先添加要处理的视频。'],
+  [/^MANAGED_VIDEO_SOUND_BESIDE_VIDEO$/, '参数无效：所选模型不能同时参考视频和音频，请移除其中一种。'],
   [/TOO_MANY_(?:IMAGES|REFERENCES)$/, '参考图片、视频或音频的数量超过所选模型的上限。'],
 
   [/(?:TOTAL|IMAGES)_TOO_LARGE$/, '参考素材的总大小超过上限。'],

@@ -30,7 +30,7 @@ const CAPABILITIES = [
   'maxPromptChars',
   'maxDurationSeconds',
 ]
-const SAFE_MODEL_METADATA_SCALARS = ['defaultResolution', 'timeEstimate', 'maxInputs', 'fixedDuration']
+const SAFE_MODEL_METADATA_SCALARS = ['defaultResolution', 'timeEstimate', 'maxInputs', 'fixedDuration', 'audioVisual']
 const SAFE_MODEL_METADATA_ARRAYS = ['aspectRatios', 'resolutions', 'supportedReferenceTypes', 'supportedAudioFormats']
 const SAFE_MODEL_METADATA_MODES = ['imageModes', 'videoModes', 'audioModes', 'advancedParams']
 const MODE_SCALARS = ['key', 'label', 'value', 'type', 'default', 'min', 'max', 'step']

@@ -1,3 +1,5 @@
+import { readManuscript } from '@shared/ai/manuscript'
+
 const VIDEO_LINES = [
   '- 动作：按先后写清每个人从什么姿态开始、做了什么、停在哪里；一段时长里只放演得完的动作，原文标了秒数就沿用。',
   '- 镜头：景别、机位和一种主要的运镜，以及画面从哪里起、落在哪里；原文分了镜头就逐个写，不增减镜头。',
@@ -28,4 +30,22 @@ export function buildPromptAssistantPrompt(prompt: string, kind: string): string
     '',
     `原文：\n${prompt}`,
   ].join('\n')
+}
+
+const HERALD =
+  '(?:好的|当然|没问题|以下|下面|这是|改写|优化|润色|修改|改进|新|完整|最终|视频|图[片像]|画面|sure|here|improved|revised|final)'
+const LABEL = new RegExp(
+  `^[\\s#*【]*(?:${HERALD}[^\\n：:]{0,40})?(?:提示词|\\bprompt\\b)[^\\n：:]{0,12}(?:[：:][\\s*】]*|\\n\\s*)`,
+  'i',
+)
+const NOTE = /\n\s*[（(【]?(?:说明|备注|注)[：:][^\n]*(?:提示词|原文|改写|保留了|补充了)[^\n]*$/
+const FENCED = /```[^\n]*\n([\s\S]*?)\n?```/
+const WHOLE_QUOTE = /^["“]([^"“”]+)["”]$/
+
+/** The new prompt alone: a video model would take the label above it, or the remark below, for part of the scene. */
+export function readImprovedPrompt(reply: string, prompt: string): string {
+  const fenced = prompt.includes('```') ? undefined : FENCED.exec(reply)?.[1]
+  const text = readManuscript(fenced ?? reply, { own: prompt })
+  const bare = LABEL.test(prompt) ? text : text.replace(LABEL, '').replace(NOTE, '').trim()
+  return WHOLE_QUOTE.test(prompt.trim()) ? bare : bare.replace(WHOLE_QUOTE, '$1')
 }

@@ -2,19 +2,21 @@ import { readJson } from '@main/cloud/answers'
 import { toDataUrl } from '@main/cloud/images/image-data'
 import { requiredText } from '@main/support/required-text'
 import { extractJsonObject } from '@shared/ai/extract-json'
+import { readManuscript } from '@shared/ai/manuscript'
+import { replyInForm } from '@shared/ai/reply-form'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import { selectPreferredDuskmereWritingModel } from '@shared/cloud/model-choice'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import { supportsWritingModelImageInput } from '@shared/cloud/writing-runtime'
 import { getErrorMessage } from '@shared/logging/error-message'
 import { isProjectId } from '@shared/projects/id'
-import { asRecord, parseJson, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { resolveManagedAgentImageModel, writingModelsOf } from '../chat/models'
 import type { GatewayExchange } from '../exchange'
 import { decodeManagedImageOutputPayload } from '../images/decode'
 import { loadImageReferences } from '../images/references'
 import { requestStoryboardImage } from './image-request'
-import { buildPromptAssistantPrompt } from './prompt-assistant'
+import { buildPromptAssistantPrompt, readImprovedPrompt } from './prompt-assistant'
 import {
   buildTidewrenBrainstormPrompt,
   buildTidewrenCompositePrompt,
@@ -55,12 +57,13 @@ async function write(exchange: GatewayExchange, prompt: string, references: read
 const brainstorm: Step = async (exchange, { genre, characters, references: given }) => {
   const references = normalizeTidewrenStoryboardReferences(given)
   const prompt = buildTidewrenBrainstormPrompt(trimmedText(genre) || '不限', readCharacters(characters), references)
-  return write(exchange, prompt, references)
+  return readManuscript(await write(exchange, prompt, references))
 }
 
 const optimizeStory: Step = async (exchange, { story, characters }) => {
   const names = readCharacters(characters).map(({ name }) => name)
-  return write(exchange, buildTidewrenOptimizePrompt(requiredText(story, 'TIDEWREN_STORY_REQUIRED'), names))
+  const own = requiredText(story, 'TIDEWREN_STORY_REQUIRED')
+  return readManuscript(await write(exchange, buildTidewrenOptimizePrompt(own, names)), { own })
 }
 
 const writeScenes: Step = async (exchange, input) => {
@@ -72,7 +75,7 @@ const writeScenes: Step = async (exchange, input) => {
   }
   const prompt = buildTidewrenScriptsPrompt(story, readCharacters(input.characters), references, count)
   const text = await write(exchange, prompt, references)
-  const reply = parseJson(text) ?? extractJsonObject(text)
+  const reply = extractJsonObject(replyInForm(text, { system: '', user: prompt }))
   const { styleAnchor, characterDNA } = asRecord(reply)
   return {
     styleAnchor: trimmedText(styleAnchor),
@@ -128,9 +131,10 @@ const improvePrompt: Step = async (exchange, { prompt: given, kind, cardId }) =>
   const { gateway, projectId } = exchange
   const prompt = requiredText(given, 'TIDEWREN_PROMPT_REQUIRED')
   const task = buildPromptAssistantPrompt(prompt, trimmedText(kind))
-  if (!isProjectId(cardId)) return write(exchange, task)
+  const improve = async (asked: GatewayExchange) => readImprovedPrompt(await write(asked, task), prompt)
+  if (!isProjectId(cardId)) return improve(exchange)
   const patient = { ...exchange, hungUp: new AbortController().signal }
-  return gateway.options.improvedPrompts.order({ projectId, cardId, prompt }, () => write(patient, task))
+  return gateway.options.improvedPrompts.order({ projectId, cardId, prompt }, () => improve(patient))
 }
 
 const findImprovedPrompt: Step = async ({ gateway, projectId }, { prompt: given, cardId }) => {

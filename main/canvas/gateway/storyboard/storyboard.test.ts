@@ -3,6 +3,7 @@ import { asRecord, type UnknownRecord } from '@shared/values'
 import { expect, test } from 'vitest'
 import type { StoryboardComposite } from '../options'
 import { startTestGateway, TEST_SCOPE, type TestGatewayOptions } from '../testing'
+import { readImprovedPrompt } from './prompt-assistant'
 import {
   normalizeTidewrenCharacterDNA,
   normalizeTidewrenScripts,
@@ -143,4 +144,32 @@ test.each([
   [{ message: '雨' }, ''],
 ])('the text of %j is %j', (answer, text) => {
   expect(extractWritingText(answer)).toBe(text)
+})
+
+const IMPROVED = '渡口，雨夜。@林舟 在船头缓缓回头。\n光线：左侧油灯，暖黄。'
+test.each([
+  `好的，改写如下：\n\`\`\`text\n${IMPROVED}\n\`\`\`\n\n说明：补上了动作、镜头和光线，原文里 @林舟 这样的名字都没有改动，可以直接交给视频模型。`,
+  `好的，以下是改写后的提示词：\n\n${IMPROVED}`,
+  `**视频提示词：**\n${IMPROVED}\n\n（说明：保留了@林舟的名字。）`,
+  `Here is the improved prompt:\n${IMPROVED}`,
+  JSON.stringify({ prompt: IMPROVED }),
+])('a card gets the new prompt alone out of %j', (reply) => {
+  expect(readImprovedPrompt(reply, '@林舟 回头')).toBe(IMPROVED)
+})
+
+test('an improved prompt keeps what the author had written so', () => {
+  const own = '提示词：三个字浮在水面\n说明：原文照录'
+  expect(readImprovedPrompt(own, own)).toBe(own)
+  const scene = '林舟盯着屏幕，上面跳出一行提示词：“请输入口令”'
+  expect(readImprovedPrompt(scene, '林舟看屏幕')).toBe(scene)
+})
+
+test('scenes are read out of a list in a fence, with the names that the model gave', async () => {
+  const { cloud, ask } = await startFeatures()
+  const scene = { scene_number: '7', description: '雨', camera_angle: '中景', lighting: '冷', mood: '静' }
+  const reply = `分镜如下：\n\`\`\`json\n${JSON.stringify([scene, scene])}\n\`\`\``
+  cloud.fault({ path: WRITING, status: 200, body: { choices: [{ message: { content: reply } }] } })
+  expect((await ask('storyboard/scripts', { story: '雨', sceneCount: 2 })).result).toMatchObject({
+    scenes: [{ sceneNumber: 1, cameraAngle: '中景' }, { sceneNumber: 2 }],
+  })
 })

@@ -1,3 +1,4 @@
+import { withoutUnopenedThoughts } from '@main/ai/model/reasoning-recovery'
 import type { CloudModelEntry } from '@shared/cloud/types'
 import { asList, isRecord, parseJson, trimmedList, trimmedText } from '@shared/values'
 import { requestWritingLine } from '../chat/writing-line'
@@ -34,7 +35,7 @@ export async function requestManagedTidewrenWriting(
   })
   const body = await answer.text()
   if (answer.status === 401) throw new Error('CANVAS_LOGIN_REQUIRED')
-  const text = extractWritingText(parseJson(body) ?? body)
+  const text = withoutUnopenedThoughts(extractWritingText(parseJson(body) ?? body))
   if (!answer.ok) throw new Error(`CANVAS_TIDEWREN_WRITING_FAILED: ${text || `写作请求失败 (${answer.status})`}`)
   if (!text) throw new Error('CANVAS_TIDEWREN_WRITING_RESPONSE_INVALID')
   return text

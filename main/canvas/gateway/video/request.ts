@@ -81,9 +81,9 @@ function checkReferences(media: ManagedMediaSources, taskType: string, capabilit
     images.length > maxImages ||
     videos.length > maxVideos ||
     audios.length > maxAudios ||
-    (frames !== undefined && frameExclusive && images.length + videos.length + audios.length > frames) ||
-    (audioVisual === false && videos.length > 0 && audios.length > 0)
+    (frames !== undefined && frameExclusive && images.length + videos.length + audios.length > frames)
   if (isTooMany) refuse('TOO_MANY_REFERENCES')
+  if (audioVisual === false && videos.length > 0 && audios.length > 0) refuse('SOUND_BESIDE_VIDEO')
 }
 
 function operationOf({ mode }: UnknownRecord, { videoModes }: CanvasVideoModel): string {

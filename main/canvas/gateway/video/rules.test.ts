@@ -129,7 +129,7 @@ describe('a request', () => {
     [{ audios: ['a'] }, 'TOO_MANY_REFERENCES'],
     [{ duration: 6 }, 'DURATION_INVALID', known('meaicc', 'sd-2-c1')],
     [{ images: ['a', 'b'] }, 'TOO_MANY_REFERENCES', discount, 'image2video'],
-    [{ videos: ['a'], audios: ['b'] }, 'TOO_MANY_REFERENCES', known('globalai', 'wan3.0-r2v')],
+    [{ videos: ['a'], audios: ['b'] }, 'SOUND_BESIDE_VIDEO', known('globalai', 'wan3.0-r2v')],
     [{ image: 'a' }, 'FRAMES_UNSUPPORTED', known('globalai', 'wan3.0-r2v'), 'image2video'],
   ] as const)('with %o is refused: %s', (body, code, model?: CanvasVideoModel, task?: string) => {
     expect(() => ask(body, model, task)).toThrow(`MANAGED_VIDEO_${code}`)
