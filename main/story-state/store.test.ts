@@ -20,6 +20,8 @@ function openState() {
   ensureStoryStateTexts(db)
   db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0)')
   db.exec('CREATE TABLE characters (id TEXT, project_id TEXT, name TEXT, tags_json TEXT)')
+  for (const name of ['沈砚', '林晚'])
+    db.prepare("INSERT INTO characters VALUES (@name, 'p1', @name, '[]')").run({ name })
   return {
     db,
     /** The book's chapters, in this order. */
