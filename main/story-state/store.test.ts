@@ -77,6 +77,7 @@ describe('the story state', () => {
       },
       timeline: { events: ['入城'] },
     })
+    apply(3, {})
     apply(3, change({ location: { to: '别处' } }), 'p2')
     addRule('凡人不能御剑')
     db.exec(
