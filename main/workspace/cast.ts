@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
+import { aliasesInTags, tellingAliases } from '@shared/characters/aliases'
 import type { AppearanceOwner } from '@shared/characters/name-index'
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import { parseJson } from '@shared/values'
@@ -13,6 +13,6 @@ export function readCast(db: SqliteDatabase, projectId: string): AppearanceOwner
     .map(({ id, name, tags_json }) => ({
       id: cellText(id),
       name: cellText(name),
-      aliases: aliasesInTags(normalizeCharacterTags(parseJson(tags_json))).filter((alias) => !isFormOfAddress(alias)),
+      aliases: tellingAliases(aliasesInTags(normalizeCharacterTags(parseJson(tags_json)))),
     }))
 }
