@@ -77,6 +77,8 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   dimension: ['维度'],
   score: ['评分', '分数', '得分'],
   comment: ['评语', '点评', '说明'],
+  character_id: ['name', 'character', '角色', '角色名', '姓名', '人物'],
+  participants: ['characters', '双方', '人物', '角色'],
 }
 
 /** "word_target" and "WordTarget" mean wordTarget, and 標題 means 标题. */
@@ -113,7 +115,7 @@ function entriesOf(value: unknown, form: UnknownRecord): unknown {
 const withoutBold = (value: unknown) =>
   typeof value === 'string' ? value.replace(/^\s*\*\*([^*\n]+)\*\*\s*$/, '$1') : value
 
-const SAYS_NONE = /^(?:无|没有|暂无|none|null)?[。.]?$/i
+export const SAYS_NONE = /^(?:无|没有|暂无|none|null)?[。.]?$/i
 
 /** Of a list whose form is empty, a record may be what belongs there, unless it merely names a text. */
 function textOrRecord(entry: unknown): unknown {
