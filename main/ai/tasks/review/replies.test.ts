@@ -87,7 +87,7 @@ describe('the channels of an episode', () => {
     expect(isChapterReviewSession({ ...result.review, ...stamps, projectId: 'p1', chapterId: 'e1' })).toBe(true)
   })
 
-  test.each<[TypedTaskKind, string[], string[]]>([
+  test.each<[`short-drama-review-${'story' | 'language' | 'filmability'}`, string[], string[]]>([
     ['short-drama-review-story', ['人物动机', '镜头衔接', '结尾'], ['continuity', 'continuity', 'hook']],
     ['short-drama-review-filmability', ['认知边界', '信息释放链'], ['filmable', 'filmable']],
     ['short-drama-review-language', ['信息重复', '错字'], ['dialogue', 'typo']],
@@ -312,13 +312,13 @@ describe('a range', () => {
     const proposal = {
       objective: '目标',
       rationale: '理由',
-      newFacts: [{ fact: '甲', type: 'secret' }, ...Array(25).fill({ fact: '乙', type: 'backstory' })],
+      newFacts: [{ type: '前史' }, { fact: '甲', type: '秘密' }, ...Array(25).fill({ fact: '乙', type: 'backstory' })],
       changedExistingFacts: [{ before: '同', after: '同' }],
       plannedEdits: [{ chapterId: 'e1' }, { chapterId: 'e9', purpose: '补' }, { chapterId: 'e2', purpose: '补' }],
     }
     expect((await ask('short-drama-review-creative-proposal', { scopeChapters }, { proposal })).proposal).toMatchObject(
       {
-        newFacts: Array(20).fill({ fact: '乙' }),
+        newFacts: [{ fact: '甲', type: 'plot-event' }, ...Array(19).fill({ fact: '乙', type: 'backstory' })],
         changedExistingFacts: [],
         plannedEdits: [{ chapterId: 'e2' }],
       },
