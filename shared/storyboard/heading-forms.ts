@@ -1,7 +1,14 @@
 // Models head the segments of a storyboard in ways of their own. Every reader knows one: "## 视频编号 01｜雨夜".
 import { parseChineseInteger, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { unfencedLines, withPlainLabels } from './markdown'
-import { findSegmentHeadings, findStoryboardSelfCheckOffset, isVideoNumber, twoDigits } from './segments'
+import {
+  findSegmentHeadings,
+  findStoryboardSelfCheckOffset,
+  isVideoNumber,
+  splitStoryboardVideoBlocks,
+  twoDigits,
+} from './segments'
+import { withReadableShots } from './shot-forms'
 
 /** A heading of any level, or a line in bold print. */
 const heading = (label: string) =>
@@ -32,10 +39,19 @@ function withHeadings(markdown: string, form: RegExp): string {
   }, markdown)
 }
 
+function withSegmentHeadings(markdown: string): string {
+  const labelled = withHeadings(markdown, BY_LABEL)
+  return findSegmentHeadings(labelled).length ? labelled : withHeadings(labelled, BY_ORDER)
+}
+
 /** An automatic storyboard with the headings and labels that it means. */
 export function inStoryboardForm(reply: string): string {
   const markdown = withPlainLabels(reply)
   if (LISTS.test(markdown)) return markdown
-  const labelled = withHeadings(markdown, BY_LABEL)
-  return findSegmentHeadings(labelled).length ? labelled : withHeadings(labelled, BY_ORDER)
+  const document = withSegmentHeadings(markdown)
+  return splitStoryboardVideoBlocks(document).reduceRight(
+    (text, { offset, block }) =>
+      text.slice(0, offset) + withReadableShots(block) + text.slice(offset + block.length),
+    document,
+  )
 }
