@@ -115,12 +115,15 @@ test('the team, the settings and the information of a work are changed and survi
   await button(page, '保存').click()
   await shown(page, '请完整填写项目标题和题材分类')
   await field(page, '项目标题').fill('雾港旧事')
+  // As from another machine.
+  await page.evaluate(`${APP_STORE}.updateProject('p1', { genre: '年代' })`)
   await field(page, '目标平台').fill('晋江')
   await page.getByText('晋江文学城').click()
   await button(page, '清除封面').click()
   await button(page, '保存').click()
   await shown(page, '项目信息已更新')
   expect(await titles()).toEqual(['雾港旧事', '新书'])
+  await page.getByRole('article', { name: '雾港旧事' }).getByText('年代').waitFor()
 
   await button(page, '设置').click()
   await chooseSetting(page, '组织团队', '短剧组')

@@ -69,7 +69,7 @@ export function startCloudSync(deps: CloudSyncDeps) {
   registerRealtimeChannels(context, realtime)
   const { releaseLeases } = startTeamProduction(context)
   startAssetLibrary(context)
-  startImagePublication(context)
+  startImagePublication({ ...context, runAutoSync: autoSync.runWorkspaceCloudAutoSyncSerialized })
   channels.handle('scheduleWorkspaceCloudSync', (request) => {
     schedule(request)
     return { success: true }

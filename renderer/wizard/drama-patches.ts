@@ -1,5 +1,9 @@
 // Reads cast and episodes out of a short drama's confirmed stages. A model names the same thing in several ways.
-import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import {
+  cleanEpisodeTitleBody,
+  extractShortDramaEpisodeNumber,
+  normalizeShortDramaEpisodeTitle,
+} from '@shared/chapters/episode-titles'
 import type { OpeningCharacter, OpeningOutlineItem } from '@shared/opening/types'
 import { SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -14,6 +18,7 @@ import {
   uniqueBy,
 } from '@shared/values'
 import { CAST_STAGE } from './opening-stages'
+import { beginsWithName } from './revise-settled'
 
 /** Its draft is what the author has read and confirmed. */
 export interface ConfirmedStage {
@@ -30,11 +35,11 @@ const CONFLICT_LENGTH = 120
 const DEFAULT_ROLE = '短剧角色'
 const DEFAULT_CONFLICT = '本集主事件'
 const EPISODE = `(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集|Episode\\s+\\d+)`
-const NAMED_EPISODE = `${EPISODE}[：:、.\\-—｜|《（(\\s].+`
+const NAMED_EPISODE = `${EPISODE}[：:、.·\\-—｜|《「“（(\\s].+`
 const EPISODE_LINE = new RegExp(`(?:^|\\s)(${NAMED_EPISODE})`, 'i')
 /** Where episodes are headed so, 承接 第2集：… is a line of their text. */
 const EPISODE_HEADING = new RegExp(`^(?:[#\\s]*(${NAMED_EPISODE})|#+\\s*(${EPISODE})\\s*$)`, 'i')
-const PERSON_HEADING = /^(#+)\s*(?:\d+[.、]\s*)?(角色[：:])?\s*([^（(：:]+)(?:[（(]([^）)]+)[）)])?/
+const PERSON_HEADING = /^(#+)\s*(?:\d+[.、]\s*)?(角色[：:])?\s*([^（(【：:｜|/，,—]+)(?:[（(【]([^）)】]+)[）)】])?/
 /** Many models set a heading, or its number, in bold. */
 const BOLD_START = /^([#\s]*)\*\*(.+?)\*\*/
 
@@ -86,17 +91,22 @@ export function collectCast(stages: Stages) {
     description: describe(item),
     motto: scalarText(item.motto),
   }))
-  const ties = collectPatchArrays(stages, ['characterRelationships', 'relationships', 'relations']).map((item) => ({
-    fromName: scalarText(item.fromName ?? item.from ?? item.source),
-    toName: scalarText(item.toName ?? item.to ?? item.target),
-    type: scalarText(item.type) || '关系',
-    description: describe(item),
-    intensity: typeof item.intensity === 'number' ? item.intensity : 70,
-  }))
+  const ties = collectPatchArrays(stages, ['characterRelationships', 'relationships', 'relations']).map((item) => {
+    const { fromName, from, source, toName, to, target, type, intensity, ...told } = item
+    return {
+      fromName: scalarText(fromName ?? from ?? source),
+      toName: scalarText(toName ?? to ?? target),
+      type: scalarText(type) || '关系',
+      description: describe(told),
+      intensity: typeof intensity === 'number' ? intensity : 70,
+    }
+  })
   const listed = onePerName(characters)
   const { draftMarkdown = '', isCut = false } = stages.find(({ id }) => id === CAST_STAGE) ?? {}
   const drafted = extractPeopleFromMarkdown(draftMarkdown, new Set(isCut ? listed.map(({ name }) => name) : []))
-  const isSame = (one: OpeningCharacter, other: OpeningCharacter) => one.name === other.name
+  // A heading may say more than the name.
+  const isSame = (one: OpeningCharacter, other: OpeningCharacter) =>
+    beginsWithName(one.name, other.name) || beginsWithName(other.name, one.name)
   return {
     characters: completeFromDraft(listed, onePerName(drafted), isCut, isSame),
     organizations: onePerName(organizations),
@@ -115,8 +125,10 @@ function onePerName<Named extends { name: string }>(records: Named[]): Named[] {
 /** A title that is numbered already stays as it is. */
 export function normalizeEpisodeTitle(title: string, index: number): string {
   if (/^第\d+集[：:]/.test(title)) return title
-  // A draft may also part number and name by a full stop, an enumeration comma, a bar or quotation marks.
-  return normalizeShortDramaEpisodeTitle(title, index + 1).replace(/：(?:[、.｜|]\s*(?=\S)|《(.+)》$)/, '：$1')
+  // A draft may also part number and name by a full stop, an enumeration comma, a dot, a bar or quotation marks.
+  return normalizeShortDramaEpisodeTitle(title, index + 1)
+    .replace(/：[、.·｜|]\s*(?=\S)/, '：')
+    .replace(/：[《「“](.+)[》」”]$/, '：$1')
 }
 
 export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
@@ -143,7 +155,7 @@ export function collectEpisodeOutlines(stages: Stages): OpeningOutlineItem[] {
 function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>): OpeningCharacter[] {
   const lines = markdown.split(/\r?\n/)
   const headings = lines.flatMap((line, position) => {
-    const [, marks = '', mark, name = '', role = ''] = PERSON_HEADING.exec(line.replaceAll('**', '')) ?? []
+    const [, marks = '', mark, name = '', role = ''] = PERSON_HEADING.exec(line.replace(/\*\*|[“”「」]/g, '')) ?? []
     return name ? { position, level: marks.length, isMarked: mark !== undefined, name: name.trim(), role } : []
   })
   const levels = new Set(headings.filter(({ name }) => listed.has(name)).map(({ level }) => level))
@@ -155,6 +167,16 @@ function extractPeopleFromMarkdown(markdown: string, listed: ReadonlySet<string>
       const description = lines.slice(position + 1, next?.position).join('\n')
       return { name, role: role.trim() || DEFAULT_ROLE, description: description.trim(), tags: [] }
     })
+}
+
+/** Of a table or a list with a line for each: the name of an episode, and what its line goes on to tell. */
+function readEpisodeLine(line: string, index: number) {
+  const [name = '', ...told] = cleanEpisodeTitleBody(line)
+    .split(/[｜|：:—]+/)
+    .map((part) => part.trim())
+    .filter(Boolean)
+  const title = normalizeShortDramaEpisodeTitle(name, extractShortDramaEpisodeNumber(line) ?? index + 1)
+  return { title, summary: told.join('\n') }
 }
 
 /** An episode without a body is dropped and takes no number. */
@@ -171,8 +193,10 @@ export function extractOutlineItemsFromMarkdown(markdown: string): OpeningOutlin
     if (title) episodes.push({ title: title.trim(), body: [] })
     else episodes.at(-1)?.body.push(line)
   }
-  return episodes
-    .map(({ title, body }) => ({ title, summary: body.join('\n').trim() }))
+  const written = episodes.map(({ title, body }) => ({ title, summary: body.join('\n').trim() }))
+  // Behind the last one stands whatever the draft tells next.
+  const isOneLineEach = written.length > 1 && written.slice(0, -1).every(({ summary }) => !summary)
+  return (isOneLineEach ? episodes.map(({ title }, index) => readEpisodeLine(title, index)) : written)
     .filter(({ summary }) => summary)
     .map(({ title, summary }, index) => {
       const [firstLine = ''] = summary.split('\n')

@@ -58,7 +58,7 @@ test('the cast is read under any of its names, once per person', () => {
   })
   expect(result).toMatchObject({
     characters: [{ name: '林晚', role: '短剧角色', description: '- characterName: 林晚\n- 欲望: 拿回酱园' }],
-    characterRelationships: [{ toName: '沈砚', intensity: 70 }],
+    characterRelationships: [{ toName: '沈砚', intensity: 70, description: '' }],
     worldviewEntries: [{ content: '沈家酱园' }, { content: '- 第1集: 退婚' }],
     plotThreads: [{ openedInChapterTitle: '' }],
     outlineItems: [],
@@ -97,6 +97,32 @@ test('what a list leaves out or tells otherwise is as the draft has it', () => {
   ])
 })
 
+test.each([
+  [
+    'a table',
+    '| 集数 | 集名 | 主事件 |\n|---|---|---|\n| 第1集 | 雨夜 | 退婚 |\n| 第2集 | 旧账 | 夜查 |\n\n## 参考落实\n无',
+  ],
+  ['a line each', '- 第1集：雨夜——退婚\n- 第2集：旧账——夜查\n\n## 参考落实\n无'],
+  ['dots', '### 第 1 集 · 雨夜\n退婚\n### 第 2 集 · 「旧账」\n夜查'],
+])('a draft that tells its episodes in %s gives all of them, listed or not', (_, draft) => {
+  const episodeOutlines = [
+    { title: '第1集：雨夜', summary: '退婚' },
+    { title: '第2集：旧账', summary: '夜查' },
+  ]
+  for (const patch of [{ episodeOutlines }, {}])
+    expect(build({ 'drama-outline': patch }, draft).outlineItems).toMatchObject(episodeOutlines)
+})
+
+test.each(['林晚——酱园少东家', '林晚 / 女主', '林晚，女主', '“林晚”', '林晚【女主】'])(
+  'the heading 角色：%s is about one person, listed or not',
+  (heading) => {
+    const draft = `## 角色：${heading}\n拿回酱园\n## 角色：林晚的母亲\n病重`
+    const people = [{ name: '林晚' }, { name: '林晚的母亲' }]
+    for (const characters of [people, people.slice(0, 1), []])
+      expect(build({ 'drama-characters': { characters } }, draft).characters).toMatchObject(people)
+  },
+)
+
 test('an answer that was cut in its list still gives everybody of its draft', () => {
   const draft = '## 角色：林晚（主角）\n### 欲望\n拿回酱园\n## 角色：老高\n掌柜，知道账本在哪\n## 参考落实\n无'
   const characters = [
@@ -129,6 +155,14 @@ test('a revision that lists only its changes keeps whom its draft still tells', 
     coreRules: ['账不过夜'],
     characters: [person('林晚'), person('周屿'), person('沈砚', '改成账房'), person('陈默')],
   })
+})
+
+test('a revision keeps the episodes that its draft still tells, however it sets them', () => {
+  const told = ['第1集：雨夜', '第2集：旧账', '第3集：船票'].map((title) => ({ title, summary: '原来的剧情' }))
+  const settled = { episodeOutlines: [...told, { title: '第4集：删去', summary: '' }] }
+  const revised = { episodeOutlines: [{ title: '第5集：真相', summary: '新的剧情' }] }
+  const draft = '| 第1集 | 雨夜 | 退婚 |\n## 第2集《旧账》\n### 第 3 集 · 船票\n## 第5集：真相'
+  expect(reviseSettled(settled, revised, draft)).toEqual({ episodeOutlines: [...told, ...revised.episodeOutlines] })
 })
 
 test.each([

@@ -64,9 +64,13 @@ function readOutline(stages: Stages): OpeningOutlineItem[] {
 }
 
 /** The stages that may have settled more than the project gets. */
-export function findIncompleteStages(stages: Stages, { characters }: StoryOpeningResult): ConfirmedStage[] {
+export function findIncompleteStages(
+  stages: Stages,
+  { characters, outlineItems }: StoryOpeningResult,
+): ConfirmedStage[] {
   return stages.filter(({ id, isCut, draftMarkdown }) => {
-    if (id === EPISODE_OUTLINE_STAGE) return isCut && extractOutlineItemsFromMarkdown(draftMarkdown).length === 0
+    if (id === EPISODE_OUTLINE_STAGE)
+      return outlineItems.length === 0 || (isCut && extractOutlineItemsFromMarkdown(draftMarkdown).length === 0)
     return (isCut && [PLAN_STAGE, CAST_STAGE].includes(id)) || (id === CAST_STAGE && characters.length === 0)
   })
 }

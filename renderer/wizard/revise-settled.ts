@@ -15,12 +15,17 @@ function keyOf(entry: UnknownRecord): string {
   return String(extractShortDramaEpisodeNumber(entry.title ?? entry.episodeTitle) ?? namesOf(entry).join('\n'))
 }
 
+/** 林晚，女主 begins with 林晚, and 林晚的母亲 does not. */
+export const beginsWithName = (text: string, name: string): boolean =>
+  text.startsWith(name) && !/^[\p{L}\p{N}]/u.test(text.slice(name.length))
+
 /** A draft tells of somebody where a line begins with the name alone: 老高的戏份并入陈默 tells that he is gone. */
 function isTold(name: string, draft: string): boolean {
   const leadsLine = (line: string) => {
     const words = line.replaceAll('*', '').replace(/^[\s#>\-•|\d.、)）【]+/, '')
-    const unlabelled = [words, words.replace(/^\S{1,8}?[：:]\s*/, ''), cleanEpisodeTitleBody(words)]
-    return unlabelled.some((text) => text.startsWith(name) && !/^[\p{L}\p{N}]/u.test(text.slice(name.length)))
+    const episode = cleanEpisodeTitleBody(words).replace(/^[\s|｜·、《「“]+/, '')
+    const unlabelled = [words, words.replace(/^\S{1,8}?[：:]\s*/, ''), episode]
+    return unlabelled.some((text) => beginsWithName(text, name))
   }
   return name !== '' && draft.split('\n').some(leadsLine)
 }

@@ -2,6 +2,7 @@ import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
+import { UNSET_ROLE } from '@shared/workspace/stand-ins'
 import type { StoryOpeningResult } from './types'
 
 const DEFAULT_INTENSITY = 60
@@ -14,7 +15,7 @@ function readCast({ characters, organizations, characterRelationships }: Unknown
   return {
     characters: readRecords(characters, 'name', 'description').map(({ name, role, description, tags }) => ({
       name: text(name, '角色'),
-      role: text(role, '待设定'),
+      role: text(role, UNSET_ROLE),
       description: text(description, '待补充角色设定。'),
       tags: readTags(tags),
     })),
@@ -34,6 +35,15 @@ function readCast({ characters, organizations, characterRelationships }: Unknown
       }))
       .filter(({ fromName, toName, type, description }) => fromName && toName && (description || type !== UNNAMED_TIE)),
   }
+}
+
+/** Some replies tell each volume's outline within the volume. */
+function withFlatOutline(opening: UnknownRecord): UnknownRecord {
+  if (readRecords(opening.outlineItems, 'title', 'summary').length > 0) return opening
+  const outlineItems = recordList(opening.outlineVolumes).flatMap(({ title, outlineItems, chapters }) =>
+    recordList(outlineItems ?? chapters).map((item) => ({ volumeTitle: title, ...item })),
+  )
+  return outlineItems.length > 0 ? { ...opening, outlineItems } : opening
 }
 
 /** The drafts follow the outline one by one, so a reply that leaves them out has still told them. */
@@ -90,7 +100,7 @@ function readOutline(opening: UnknownRecord) {
 
 /** Gives a model's opening its shape, with a novel's placeholders in blank fields. A second pass changes nothing. */
 export function readStoryOpeningResult(value: unknown): StoryOpeningResult {
-  const opening = asRecord(value)
+  const opening = withFlatOutline(asRecord(value))
   return {
     workflowDocuments: normalizeWorkflowDocumentTexts(opening.workflowDocuments),
     worldviewEntries: readRecords(opening.worldviewEntries, 'title', 'content').map(({ type, title, content }) => ({

@@ -112,9 +112,10 @@ it('tells of pictures that do not reach the team, until they have', async () => 
   expect(await statuses()).toMatchObject([{ ...HERO, state: 'pending', requiresAttention: false }])
   for (let attempt = 0; attempt < 3; attempt++) await retrySync(a)
   expect(await statuses()).toMatchObject([{ ...HERO, state: 'error', retryable: true, requiresAttention: true }])
-  expect(await a.channels.invoke('publishWorkspaceImageCandidate', HERO)).toEqual({ success: true })
+  const publishAgain = () => a.channels.invoke('publishWorkspaceImageCandidate', HERO)
+  expect(await publishAgain()).toMatchObject({ success: false })
   fault.release()
-  await retrySync(a)
+  expect(await publishAgain()).toEqual({ success: true })
   expect(await statuses()).toEqual([])
 })
 

@@ -3,15 +3,20 @@ import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding
 import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
 import { isOneOf, trimmedText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
+import type { AutoSyncRequest } from '../run/auto-sync'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
+import { readSyncRow } from '../state/dirty'
 import { readDurableWorkspaceImageOperations } from './operations'
 import { readWorkspaceImagePublicationStatuses, renewImagePublication } from './publications'
 import { noteSavedImageLists } from './saved-lists'
 
 const CANDIDATE_TYPES = IMAGE_ENTITY_TYPES.filter((type) => type !== 'scene_family')
+const NOT_PUBLISHED = '图片候选未能切换为团队正式版；本机候选已保留'
+
+type Context = CloudSyncContext & { runAutoSync(request: AutoSyncRequest): Promise<unknown> }
 
 /** Follows the pictures of characters, scenes and props on their way to the team. */
-export function startImagePublication({ channels, guards, workspace, schedule }: CloudSyncContext): void {
+export function startImagePublication({ channels, guards, workspace, runAutoSync }: Context): void {
   channels.handle('listWorkspaceImagePublicationStatuses', async (request) => {
     const projectId = trimmedText(request.projectId)
     if (!projectId) throw new Error('缺少本地项目 ID')
@@ -32,10 +37,15 @@ export function startImagePublication({ channels, guards, workspace, schedule }:
       return { success: true, skipped: true }
     }
     await guards.assertCanUseBoundWorkspaceCloudProject(db, projectId, '发布图片候选')
-    renewImagePublication(db, { projectId, entityType, entityId })
+    const entity = { projectId, entityType, entityId }
+    renewImagePublication(db, entity)
     // What waits for its next attempt goes out now, too.
-    schedule({ reason: 'user-retry', projectId, immediate: true })
-    return { success: true }
+    await runAutoSync({ reason: 'user-retry', projectId })
+    const status = readWorkspaceImagePublicationStatuses(db, projectId).find(
+      (waiting) => waiting.entityType === entityType && waiting.entityId === entityId,
+    )
+    if (!status && !readSyncRow(db, projectId, entity)?.dirty) return { success: true }
+    return { success: false, error: (status?.state === 'error' && status.message) || NOT_PUBLISHED }
   })
 
   workspace.steps.add('image-publication', {

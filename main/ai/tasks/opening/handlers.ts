@@ -1,5 +1,6 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
+import { withoutFence } from '@shared/ai/manuscript'
 import type { WholeOpeningKind } from '@shared/ai/tasks/opening'
 import { readStoryOpeningResult } from '@shared/opening/read-opening'
 import {
@@ -66,24 +67,31 @@ function dramaResultHandler(prompted: Prompted): ResultHandler {
   }
 }
 
-const novelStageHandler: AiTaskHandler<'story-opening-stage'> = {
-  ...OPENING,
-  name: 'story-opening-stage',
-  buildPrompt: buildNovelStagePrompt,
-  normalize: (reply) => readOpeningStageDraft(extractJsonObject(reply)),
-  validate: ({ draftMarkdown }) => draftMarkdown !== '',
-  describeValidationErrors: ({ draftMarkdown }) => (draftMarkdown ? [] : ['draftMarkdown 缺失']),
+function readDraft(reply: string): OpeningStageDraft {
+  const draft = readOpeningStageDraft(extractJsonObject(reply))
+  return { ...draft, draftMarkdown: withoutFence(draft.draftMarkdown) }
 }
 
-const describeStageErrors = (draft: OpeningStageDraft) =>
-  (['stageId', 'draftMarkdown'] as const).filter((key) => !draft[key]).map((key) => `${key} 缺失`)
+/** A draft is enough: which stage it is for is known to whoever has asked. */
+const STAGE = {
+  ...OPENING,
+  validate: ({ draftMarkdown }: OpeningStageDraft) => draftMarkdown !== '',
+  describeValidationErrors: ({ draftMarkdown }: OpeningStageDraft) => (draftMarkdown ? [] : ['draftMarkdown 缺失']),
+}
+
+const novelStageHandler: AiTaskHandler<'story-opening-stage'> = {
+  ...STAGE,
+  name: 'story-opening-stage',
+  buildPrompt: buildNovelStagePrompt,
+  normalize: readDraft,
+}
 
 const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
-  ...OPENING,
+  ...STAGE,
   name: 'short-drama-opening-stage',
   buildPrompt: buildDramaStagePrompt,
   normalize(reply) {
-    const draft = readOpeningStageDraft(extractJsonObject(reply))
+    const draft = readDraft(reply)
     return {
       ...draft,
       title: draft.title || DRAMA_STAGE_TITLE,
@@ -91,8 +99,6 @@ const dramaStageHandler: AiTaskHandler<'short-drama-opening-stage'> = {
       confirmationQuestion: draft.confirmationQuestion || DEFAULT_CONFIRMATION_QUESTION,
     }
   },
-  validate: (draft) => describeStageErrors(draft).length === 0,
-  describeValidationErrors: describeStageErrors,
 }
 
 export const openingHandlers: AiTaskHandler[] = [
