@@ -50,7 +50,9 @@ function placeBesideMarks(text: string, isNumbered: boolean): string | undefined
 function headingPlace(text: string): string | undefined {
   const number = SCENE_NUMBER.exec(text)?.[0]
   const rest = number ? text.slice(number.length) : text.replace(OTHER_NUMBER, '')
-  return placeBesideMarks(rest, number !== undefined)?.replace(TRAILING_TIME, '').trim()
+  return placeBesideMarks(rest, number !== undefined)
+    ?.replace(TRAILING_TIME, '')
+    .trim()
 }
 
 function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {

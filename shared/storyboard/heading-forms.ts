@@ -50,8 +50,7 @@ export function inStoryboardForm(reply: string): string {
   if (LISTS.test(markdown)) return markdown
   const document = withSegmentHeadings(markdown)
   return splitStoryboardVideoBlocks(document).reduceRight(
-    (text, { offset, block }) =>
-      text.slice(0, offset) + withReadableShots(block) + text.slice(offset + block.length),
+    (text, { offset, block }) => text.slice(0, offset) + withReadableShots(block) + text.slice(offset + block.length),
     document,
   )
 }

@@ -6,8 +6,9 @@ import { parseStoryboardPlanAShots } from './shots'
 const CLOCK = String.raw`(?:(\d{1,2})[:：])?(\d+(?:\.\d+)?)[ \t]*(?:秒|s)?[ \t]*`
 const TIMES = String.raw`${CLOCK}[-–—~～至到][ \t]*${CLOCK}`
 const TIME_RANGE = new RegExp(TIMES, 'i')
-/** A heading, a line in bold print, an item of a list, or a bare 镜头01, with a mark behind the number. */
-const SHOT_LINE = /^[ \t]*(?:(?:#{1,6}[ \t]*|[-*+][ \t]+)?\*\*镜头?|(?:#{1,6}[ \t]*|[-*+][ \t]+)镜头?|镜头)[ \t]*(\d+)[ \t]*(?=[｜|（(：:*]|\d+[:.–-]?\d)(.*)$/
+/** As a heading, in bold print, in a list or bare, but with a mark or the times behind its number. */
+const SHOT_LINE =
+  /^[ \t]*(?:#{1,6}|[-*+](?=[ \t]))?[ \t]*(?:\*\*)?镜头?[ \t]*(\d+)[ \t]*(?=[｜|（(：:*]|\d+[:.–-]?\d)(.*)$/
 const NODE_LINE = new RegExp(String.raw`^([ \t]*[-*+][ \t]+)(?:\*\*)?${TIMES}(?:\*\*)?[｜|：:，,](?:\*\*)?[ \t]*`, 'i')
 
 function rangeOf([minutes = '0', seconds, endMinutes = '0', endSeconds]: (string | undefined)[]): string {

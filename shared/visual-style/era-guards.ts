@@ -29,7 +29,8 @@ const PREMODERN_CHARACTER = /古代|王朝|朝代|仙侠|修仙|侯府|王府|�
 /** These are said of people today as well: a 师兄 at the hospital, 江湖气, a 宫廷风 dress. */
 const OFTEN_PREMODERN = /古风|宫廷|武侠|江湖|玄幻|弟子|师兄|师姐/
 const MODERN_CHARACTER = /现代|当代|T恤|卫衣|运动鞋|牛仔|夹克|手机|电商|直播/
-const PREMODERN_PROJECT = /古代|古风|古言|古装|宫斗|宅斗|架空历史|王朝|朝代|宫廷|武侠|江湖|玄幻|仙侠|修仙|侯府|王府|宗门/
+const PREMODERN_PROJECT =
+  /古代|古风|古言|古装|宫斗|宅斗|架空历史|王朝|朝代|宫廷|武侠|江湖|玄幻|仙侠|修仙|侯府|王府|宗门/
 const MODERN_PROJECT = /现代|当代|都市|职场|校园|乡村振兴|新农村|电商|直播/
 
 /** The worldview as a block that bounds descriptions. `subject` is what the prompt is about. */
