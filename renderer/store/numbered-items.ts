@@ -42,7 +42,7 @@ export function createNumberedItem(store: AppStore, fields: OutlineItemFields, n
   const chapter = store.chapters.find(({ id, outlineItemId }) => outlineItemId === itemId && !earlierChapters.has(id))
   const nextChapter = chapter && successorOf(store.chapters, chapter, number)
   // Most stand there from the start, and would be moved behind it.
-  const isLate = nextChapter && store.chapters.indexOf(nextChapter) < store.chapters.indexOf(chapter)
-  if (isLate) store.moveChapter(chapter.id, nextChapter.id)
+  const placeOf = (wanted: Placed) => store.chapters.findIndex(({ id }) => id === wanted.id)
+  if (nextChapter && placeOf(nextChapter) < placeOf(chapter)) store.moveChapter(chapter.id, nextChapter.id)
   return itemId
 }
