@@ -15,6 +15,8 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   role: ['定位', '身份'],
   description: ['描述', '简介', '人设', '说明', 'content'],
   content: ['内容', 'description'],
+  visualDescription: ['视觉描述', '场景视觉描述', '描述', 'description'],
+  appearanceDescription: ['外型描述', '外貌描述', '描述', 'description'],
   summary: ['摘要', '剧情', '梗概', 'content', 'description'],
   conflict: ['冲突', '核心冲突'],
   wordTarget: ['字数', '预估字数', '目标字数'],
