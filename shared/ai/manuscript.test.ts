@@ -36,6 +36,9 @@ describe('a manuscript', () => {
     `改写版本：\n${BODY}\n\n主要改动：\n把旁白改成了动作。\n\n说明：润色时保留了人称。`,
     `去AI味后的正文：\n\n${BODY}\n\n以上是改写后的内容，希望对您有帮助！`,
     `扩写后：${BODY}\n\n您看这样可以吗？`,
+    `【改写后】${BODY}`,
+    `可以这样写：\n\n${BODY}\n\n这样更紧，也留住了灯。需要我继续调整吗？`,
+    `你可以试试改成：\n${BODY}`,
     `好的，已为您润色如下：\n\n${BODY.replace('灯灭', '*灯灭*')}\n\n如有其他需要，请随时告诉我！`,
     `好的，我将为您创作第一章。\n\n${BODY}\n\n希望您喜欢这个版本！`,
     `以下是根据您提供的大纲创作的第1章初稿，约3000字：\n\n${BODY}\n\n以上就是第1章的全部内容，如有需要，我可以继续调整。`,
@@ -43,6 +46,15 @@ describe('a manuscript', () => {
     `**原文：**\n船到江心，灯像是灭了一样，四下里一片死寂，仿佛连风也停了下来。她不禁按住了船舷，问是谁。\n\n**改写后：**\n${BODY}`,
   ])('loses what was said around it (%#)', (reply) => {
     expect(readManuscript(reply, TITLE)).toBe(BODY)
+  })
+
+  it.each([
+    `根据你的要求，我把这段改得更紧张了：\n\n${BODY}\n\n如果觉得合适，可以直接替换。`,
+    `没问题！这是更紧张的版本：\n\n${BODY}\n\n---\n\n需要更冷一点的版本吗？`,
+    `（接上文）\n\n${BODY}`,
+    `修改建议：\n\n${BODY}\n\n如需我再压短一些，告诉我即可。`,
+  ])('of a conversation loses more of it (%#)', (reply) => {
+    expect(readManuscript(reply, { isTalk: true })).toBe(BODY)
   })
 
   it.each([
@@ -63,6 +75,7 @@ describe('a manuscript', () => {
     '收到法院传票那天，我正在创作新书。\n雨下了一夜。',
     '收到。老周冲了出去，如下山的猛虎。\n门没关。',
     '这是我在旧手机里找到的最后一段文字：\n“别回家。”',
+    '可以这样活着：\n不问，不看。\n\n这样下去，还需要我吗？',
     '好的剧本都有一个共同点：\n没有人是清白的。',
     '我为你修改过一百次结局：\n每一次，你都会死。',
     '她关了灯。\n\n希望他能调整好自己。',
@@ -74,8 +87,9 @@ describe('a manuscript', () => {
     '修改记录：昨天23:47，用户“妈妈”。\n可妈妈三年前就死了。',
     '箱子是30*20*15，刚好放得下一只手。\n尾号****1234的账户向****5678转了账。',
     `他翻开账本。\n修改记录：三月初五，墨迹未干。\n${'他又翻过一页。\n'.repeat(9)}没有人说话。`,
+    '按照你的吩咐，我改了城门的告示：\n宵禁。\n\n如果你来了，记得告诉我一声。',
   ])('keeps prose that resembles it: %j', (text) => {
-    expect(readManuscript(text, TITLE)).toBe(text)
+    expect([readManuscript(text, TITLE), readManuscript(text, { isTalk: true })]).toEqual([text, text])
   })
 
   it('keeps what the author wrote, whatever it looks like', () => {

@@ -9,6 +9,8 @@ interface ManuscriptOptions {
   own?: string
   /** Of a chapter whose title stands above its text. Without one, a title line stays. */
   title?: string
+  /** The reply was given in a conversation, where a model talks more. */
+  isTalk?: boolean
 }
 
 const WHOLE_FENCE = /^```[\w-]*[ \t]*\r?\n((?:(?!```)[\s\S])*)```$/
@@ -44,6 +46,7 @@ const PREAMBLES = [
   new RegExp(
     `^(?:好的|当然(?:可以)?|没问题|明白了?|收到)[，,。！!][^“”"「]{0,60}(?:[按据][^“”"「，。]{0,12}要求|您的(?:要求|需求|意见)|为您|(?:下面|现在)开始${WORK}|如下(?=[。！!])|(?:以下是|写|${WORK})[^“”"「，。一]{0,8}${PROSE})[^“”"「]{0,40}[。！!：:]$`,
   ),
+  /^(?:[您你]?(?:也?可以|不妨|试试|建议)){1,2}(?:(?:改[成为]|写成)|(?:这[样么]|如下)(?:改|写|表达|处理)?)[：:]$/,
   /^(?:正文开始|[（(]以下[是为]正文[）)]|第[^，。\s]{1,8}[章集回]的?(?:正文|初稿|剧本)如下[：:])$/,
   /^(?:(?:Sure|Certainly|Of course|Okay)[!,.]\s*)?Here(?:['’]s| is) [^“”"]{0,40}\b(?:chapter|episode|script|draft|version|text)\b[^“”"]{0,40}:$/i,
 ]
@@ -64,6 +67,7 @@ const END_NOTES = [
   /^[（(【[][^“”]*(?:[完终约共]|(?<!剩余)字数|全文|正文|本[章集])[^“”]*\d\s*字[^“”]*[）)】\]]$/,
   /^(?:[（(][^）)]*字[）)]\s*|[您你]觉得[^“”"？?]{0,8}[？?]\s*)?需要我(?:继续|接着)[^“”"]*[？?]$/,
   /^如果您[^“”"]*我(?:可以|会|能|很乐意)[^“”"]*(?:续写|润色|修改|[这下]一[章集]|本[章集])[^“”"]*$/,
+  new RegExp(`^这(?:样|一?版)[^“”"]+[。！]\\s*需要我[^“”"，。？?]{0,6}${WORK}[^“”"，。？?]{0,6}[？?]$`),
   /^(?:正文|全文)(?:到此)?结束$/,
   new RegExp(
     `^(?:备注|注|说明)[：:](?:以上内容|${UNIT}|[本全正]文|字数|已(?:保留|[去删按])|我?在?${WORK}[了时])[^“”"]*$`,
@@ -74,6 +78,20 @@ const END_NOTES = [
   ),
   new RegExp(`^(?:是否)?需要(?:我[^“”"，。？?]{0,12})?(?:${WORK}|下一[章集])[^“”"，。？?]{0,8}[？?]$`),
 ]
+const TALK_PREAMBLES = [
+  ...PREAMBLES,
+  /^[（(]接上文[）)]$/,
+  new RegExp(
+    `^(?:(?:好的[，,])?(?:接上文|接着写|往下写)|(?:建议|参考)?${WORK}(?:建议)?(?:如下)?|(?:参考|示例)(?:写法|版本)?|(?:版本|方案)[一二三四五\\d]+)[：:]$`,
+  ),
+  /^(?:好的[，,]|当然[，,])?(?:根据|按照?)[您你]的?(?:要求|意思|想法|意见|思路)[^“”"「]{0,24}(?:版本?|写法|段落|片段|改[得成写])[^“”"「]{0,16}(?<![写说念问道着])[：:]$/,
+  /^(?:[^“”"「，。！]{2,4}[，,。！!])?(?:这里?是|以下是?|下面是?)[^“”"「]{0,12}(?:更|一版|后的|新的)[^“”"「]{0,12}(?:版本?|写法|段落|片段)[：:]$/,
+]
+const TALK_END_NOTES = [
+  ...END_NOTES,
+  /^(?:如果?|若|需要|要不要|觉得)[^“”"]{0,40}(?:直接替换|版本吗|[再更][^“”"，。]{0,10}[，,]告诉我(?:即可|就行))[。！？!?]*$/,
+]
+
 const REMARK = new RegExp(
   `^(?:(?:主要|本次|具体|以上)?的?${WORK}的?(?:说明|要点|清单|总结|思路|记录|重点|细节|之处|点)|(?:主要|本次|具体)的?${WORK}(?:内容|如下|包括|有)?|(?:本章|章节)(?:亮点|分析)|下一?章预告|自检(?:发现|结果|说明))(?=[：:*】\\s]|$)`,
 )
@@ -129,8 +147,8 @@ function withoutRemarks(lines: string[], isOwn: (line: string) => boolean, isOpe
 
 /** A label may stand on the line that it speaks of. */
 function withoutLabel(line: string): string {
-  const end = line.search(/[：:]/) + 1
-  return end > 0 && LABEL.test(bareForm(line.slice(0, end))) ? line.slice(end).replace(/^[\s*_】]+/, '') : line
+  const [label] = /^【[^】]*】|^[^：:]*[：:]/.exec(line) ?? []
+  return label && LABEL.test(bareForm(label)) ? line.slice(label.length).replace(/^[\s*_】：:]+/, '') : line
 }
 
 /** The text without a code fence that wraps all of it. */
@@ -201,7 +219,7 @@ export function withoutMarkdown(text: string, own: string): string {
   return /[^\s*]\*|\*[^\s*]/.test(own) ? plain : plain.replace(ITALIC, '$1$2')
 }
 
-export function readManuscript(reply: string, { own = '', title = '' }: ManuscriptOptions = {}): string {
+export function readManuscript(reply: string, { own = '', title = '', isTalk }: ManuscriptOptions = {}): string {
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))
   const isOwn = (line: string) => ownLines.has(line.trim())
   const isChat = (patterns: readonly RegExp[]) => (line: string) => {
@@ -210,11 +228,12 @@ export function readManuscript(reply: string, { own = '', title = '' }: Manuscri
     return text === '' || SEPARATOR.test(text) || patterns.some((pattern) => pattern.test(bareForm(text)))
   }
 
-  const isOpening = isChat(PREAMBLES)
+  const isOpening = isChat(isTalk ? TALK_PREAMBLES : PREAMBLES)
+  const isEnd = isChat(isTalk ? TALK_END_NOTES : END_NOTES)
   const isTitleLine = (line: string) => !isOwn(line) && isTitle(line.trim(), title)
   const lines = withoutRemarks(setOffText(reply, own).split(/\r?\n/), isOwn, isOpening)
   const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
-  const last = lines.findLastIndex((line) => !isChat(END_NOTES)(line))
+  const last = lines.findLastIndex((line) => !isEnd(line))
 
   const [opening = '', ...others] = lines.slice(first < 0 ? lines.length : first, last + 1)
   const told = [isOwn(opening) ? opening : withoutLabel(opening), ...others]

@@ -4,23 +4,34 @@ import { toSimplified } from '@shared/text/script'
 import { withDigits } from '@shared/text/unit-numbers'
 import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from '@shared/values'
 import { findWholeRecord, findWholeReplies } from './extract-json'
+import type { AiTaskHandler } from './handler'
 import { readLines } from './reply-values'
 import type { PromptPair } from './types'
 
 /** What hurried models call the members of a form. */
 const OTHER_NAMES: Record<string, readonly string[]> = {
-  title: ['标题', '名称', 'name'],
-  name: ['姓名', '名称', '名字', 'title'],
-  type: ['类型', '分类', 'relation'],
-  role: ['定位', '身份'],
-  description: ['描述', '简介', '人设', '说明', 'content'],
-  content: ['内容', 'description'],
+  title: ['标题', '名称', 'name', '词条标题', '节点标题'],
+  name: ['姓名', '名称', '名字', 'title', '组织名称'],
+  type: ['类型', '分类', 'relation', '词条分类', '组织类型', '关系类型'],
+  role: ['定位', '身份', '组织身份', '职位'],
+  description: ['描述', '简介', '人设', '说明', 'content', 'desc', '组织说明', '关系描述'],
+  motto: ['口号', '精神标识', 'slogan'],
+  notes: ['备注', '归属备注', '说明', 'description'],
   visualDescription: ['视觉描述', '场景视觉描述', '描述', 'description'],
-  appearanceDescription: ['外型描述', '外貌描述', '描述', 'description'],
-  summary: ['摘要', '剧情', '梗概', 'content', 'description'],
+  appearanceDescription: ['外型描述', '外貌描述', '外形描述', '外貌', 'appearance', 'description'],
+  content: ['内容', '描述', 'description', '词条内容'],
+  summary: ['摘要', '剧情', '剧情描述', '梗概', 'content', 'description'],
   conflict: ['冲突', '核心冲突'],
   wordTarget: ['字数', '预估字数', '目标字数'],
   tags: ['标签'],
+  aliases: ['别名'],
+  characters: ['角色', '人物'],
+  appearances: ['形象', '造型'],
+  scenes: ['场景'],
+  sceneFamilies: ['families', '族组', '场景族', '场景族组'],
+  evidence: ['证据'],
+  snippet: ['原文', '引文', '原句', 'quote'],
+  chapterTitle: ['章节', '章节名', '章节标题'],
   reason: ['理由', '原因'],
   fromName: ['from', 'source'],
   toName: ['to', 'target'],
@@ -198,4 +209,9 @@ export function replyInForm(text: string, prompt: PromptPair): string {
   const form = formShownIn(prompt)
   const answer = form && answerIn(text, form)
   return answer ? JSON.stringify(answer) : text
+}
+
+/** The same for a task whose reader expects a record. Others read the text as it is. */
+export function replyForReader({ handler, prompt }: { handler: AiTaskHandler; prompt: PromptPair }, text: string) {
+  return handler.outputType === 'json' ? replyInForm(text, prompt) : text
 }

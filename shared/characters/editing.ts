@@ -2,6 +2,7 @@
 import { givenFields } from '@shared/assets/given-fields'
 import { updatePropCharacterLinks } from '@shared/images/associations'
 import { uniqueId, uniqueTrimmedList } from '@shared/values'
+import { NEW_CHARACTER_DESCRIPTION, UNFINISHED_TAG, UNSET_ROLE } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { normalizeCharacter, normalizeCharacterOrder } from './normalize'
 import type { CharacterRecord } from './types'
@@ -9,7 +10,6 @@ import type { CharacterRecord } from './types'
 export type CharacterFields = Partial<CharacterRecord>
 
 const NEW_CHARACTER_AVATAR = 'linear-gradient(135deg, #9be15d 0%, #00e3ae 100%)'
-export const NEW_CHARACTER_DESCRIPTION = '这是一名新加入项目的角色草稿。你可以继续补充身份、背景、动机与冲突。'
 
 /** Stands before all others without renumbering them. */
 export function characterSortOrderAtFront(characters: readonly { sortOrder: number }[]): number {
@@ -34,12 +34,12 @@ export function newCharacter(fields: CharacterFields, others: readonly Character
     id: uniqueId('char'),
     assetCode: `CHAR-${String(number).padStart(2, '0')}`,
     name: `新角色 ${number}`,
-    role: '待设定',
+    role: UNSET_ROLE,
     avatar: NEW_CHARACTER_AVATAR,
     description: NEW_CHARACTER_DESCRIPTION,
     ...given,
     sortOrder: characterSortOrderAtFront(others),
-    tags: fields.tags?.length ? fields.tags : [{ label: '待完善', tone: 'warning' }],
+    tags: fields.tags?.length ? fields.tags : [{ label: UNFINISHED_TAG, tone: 'warning' }],
   })
 }
 

@@ -12,16 +12,11 @@ import { uniqueEvidence } from '@shared/scenes/lists'
 import type { EvidenceSnippet } from '@shared/scenes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
+import { NEW_CHARACTER_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
 import { ALIAS_TAG_PREFIX, aliasesInTags } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
-import {
-  type CharacterFields,
-  NEW_CHARACTER_DESCRIPTION,
-  newCharacter,
-  prependCharacters,
-  updatedCharacter,
-} from './editing'
+import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from './editing'
 import { buildCharacterAppearanceLookup } from './name-index'
 import {
   type AppearanceReviewCandidate,
@@ -114,7 +109,7 @@ function mergedFields(
   return {
     description: mergeCharacterDescription(held, candidate),
     tags: buildMergedTags(held, candidate, replaced),
-    role: held.role && held.role !== '待设定' ? held.role : foundRole(candidate) || held.role,
+    role: held.role && held.role !== UNSET_ROLE ? held.role : foundRole(candidate) || held.role,
     importance: held.importance ?? candidate.importance,
     firstSeenTitle: held.firstSeenTitle || candidate.firstSeenTitle,
     chapterTitles: [...held.chapterTitles, ...candidate.chapterTitles],

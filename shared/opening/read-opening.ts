@@ -2,6 +2,7 @@ import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
+import { UNSET_ROLE } from '@shared/workspace/stand-ins'
 import type { StoryOpeningResult } from './types'
 
 const DEFAULT_INTENSITY = 60
@@ -14,7 +15,7 @@ function readCast({ characters, organizations, characterRelationships }: Unknown
   return {
     characters: readRecords(characters, 'name', 'description').map(({ name, role, description, tags }) => ({
       name: text(name, '角色'),
-      role: text(role, '待设定'),
+      role: text(role, UNSET_ROLE),
       description: text(description, '待补充角色设定。'),
       tags: readTags(tags),
     })),

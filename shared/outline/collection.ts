@@ -1,3 +1,4 @@
+import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { trimmedText } from '@shared/values'
 
 export interface OutlineCollectionUnit {
@@ -14,7 +15,10 @@ export interface OutlineCollectionInput {
   units: readonly OutlineCollectionUnit[]
 }
 
-const UNIT_PREFIX = /^(?:第\s*\d+\s*[集章]|(?:Episode|Chapter)\s*\d+)\s*[:：\-—]?\s*/i
+const UNIT_PREFIX = new RegExp(
+  `^(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[集章]|(?:Episode|Chapter)\\s*\\d+)\\s*[:：\\-—]?\\s*`,
+  'i',
+)
 
 function unitText(unit: OutlineCollectionUnit, label: string): string {
   const title = trimmedText(unit.title).replace(UNIT_PREFIX, '') || '未命名'

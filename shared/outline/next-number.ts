@@ -1,5 +1,6 @@
-import { extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
+import { formatChineseNumber } from '@shared/text/unit-numbers'
 import { insertIntoVolumeSection } from './items'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
@@ -54,4 +55,31 @@ export function nextUnitNumber(
   // Where the second volume began with 第31章, the third goes on as well.
   const runsOn = before.slice(1).some((volumeNumbers) => Math.min(...volumeNumbers) > 1 && volumeNumbers.length > 0)
   return runsOn ? Math.max(...before.flat()) + 1 : 1
+}
+
+/** 第九章 where the book counts so, else 第9章. */
+export function numberedChapterTitle(number: number, name: string, others: readonly Pick<Unit, 'title'>[]): string {
+  const last = others.findLast(({ title }) => /^第.+章/.test(title))
+  const isInWords = last && /^第\s*[一二三四五六七八九十百]/.test(last.title)
+  return `第${isInWords ? formatChineseNumber(number) : number}章：${name}`
+}
+
+const STANDS_APART = /^(?:楔子|引子|序[章幕]|尾声|终章|后记|番外)/
+
+/**
+ * The titles of plots that go on from a volume's last one. Where its plots are numbered, these are, too, and a number of
+ * their own does not count: it would put their chapters before those that are there.
+ */
+export function followingTitles(
+  titles: readonly string[],
+  volumes: readonly NamedVolume[],
+  volumeId: string,
+  items: readonly Unit[],
+): string[] {
+  const own = items.filter((item) => item.volumeId === volumeId)
+  if (unitNumbers(own.length > 0 ? own : items).length === 0) return [...titles]
+  let number = nextUnitNumber(volumes, volumeId, items, 'novel')
+  return titles.map((title) =>
+    STANDS_APART.test(title) ? title : numberedChapterTitle(number++, cleanEpisodeTitleBody(title) || title, items),
+  )
 }

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { buildOutlineCollection } from './collection'
 import { findVolume } from './find-volume'
 import { insertIntoVolumeSection, moveItemWithinVolume } from './items'
-import { nextUnitNumber } from './next-number'
+import { followingTitles, nextUnitNumber } from './next-number'
 import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from './placeholders'
 import { findLegacyGeneratedEmptyVolumeIds, formatVolumeLabel } from './volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from './word-targets'
@@ -99,7 +99,7 @@ describe('volumes', () => {
 
 it('collects the plots of a range', () => {
   const units = [
-    { unitNumber: 3, title: '第3集：', summary: ' 决裂 ' },
+    { unitNumber: 3, title: '第三集：', summary: ' 决裂 ' },
     { unitNumber: 1, title: 'Episode 1 - 重逢', conflict: '旧账', summary: '相见' },
     { unitNumber: 2, title: '空', summary: ' ' },
     { unitNumber: 6, summary: '在外' },
@@ -117,4 +117,18 @@ it.each([
   const volumes = ['v1', 'v2', 'v3'].map((id) => aVolume({ id }))
   const chapters = numbers.map((number, at) => ({ title: `第${number}章：雨`, volumeId: at < 2 ? 'v1' : 'v2' }))
   expect(nextUnitNumber(volumes, 'v3', chapters, 'novel')).toBe(next)
+})
+
+it.each([
+  [
+    'with numbers of their own',
+    ['第1章：夺船', '尾声', '对质'],
+    ['第9章 新官', '第10章 堤坝'],
+    ['第11章：夺船', '尾声', '第12章：对质'],
+  ],
+  ['in a book that counts in words', ['夺船'], ['第九章 新官'], ['第十章：夺船']],
+  ['in a book that does not count', ['夺船'], ['新官'], ['夺船']],
+])('plots go on from the last one %s', (_, titles, before, expected) => {
+  const items = before.map((title) => ({ title, volumeId: 'v2' }))
+  expect(followingTitles(titles, [aVolume({ id: 'v1' }), aVolume({ id: 'v2' })], 'v2', items)).toEqual(expected)
 })

@@ -1,7 +1,6 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
 import { createNumberedItem, volumeFinder } from '@renderer/store/numbered-items'
-import { NEW_ORGANIZATION_DESCRIPTION } from '@renderer/store/story/organizations'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@renderer/store/story/outline'
 import { NEW_ENTRY_CONTENT } from '@renderer/store/story/worldview'
 import { highestFirst } from '@shared/ai/context-budget'
@@ -11,7 +10,6 @@ import { type SettingProposalDraft, withoutEmptyFields } from '@shared/assistant
 import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { aliasesInTags } from '@shared/characters/aliases'
-import { NEW_CHARACTER_DESCRIPTION } from '@shared/characters/editing'
 import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import { findVolume } from '@shared/outline/find-volume'
@@ -21,6 +19,7 @@ import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { asRecord, choice, cutText, groupBy, trimmedList, type UnknownRecord } from '@shared/values'
+import { NEW_CHARACTER_DESCRIPTION, NEW_ORGANIZATION_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
 
 /** Fields as the author reads them. Only one that he has emptied is blank. */
 export type FieldTexts = Partial<Record<string, string>>
@@ -68,7 +67,7 @@ const PROGRAM_TEXTS = [
   NEW_CHARACTER_DESCRIPTION,
   DEFAULT_CHARACTER_DESCRIPTION,
   UNCONFIRMED_ROLE,
-  '待设定',
+  UNSET_ROLE,
   NEW_ENTRY_CONTENT,
   NEW_ORGANIZATION_DESCRIPTION,
   NEW_ITEM_SUMMARY,

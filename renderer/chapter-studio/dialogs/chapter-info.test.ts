@@ -20,6 +20,13 @@ it.each([
   expect([read().summary, store.outlineItems[0]?.summary]).toEqual(['新写', itemSummary])
 })
 
+it('has an empty field for a chapter that nobody has summed up, and saves no blank', async () => {
+  const { store } = await startStore(aPayload({ chapters: [aChapter()] }))
+  const [standIn, form] = [store.chapters[0]!.summary, readChapterInfo(store, store.chapters[0]!)]
+  saveChapterInfo(store, 'c1', { ...form, title: '夜渡', summaryTyped: true })
+  expect([form.summary, store.chapters[0]]).toEqual(['', expect.objectContaining({ title: '夜渡', summary: standIn })])
+})
+
 it('writes no summary that was not typed, and none into an item that merely has the same title', async () => {
   const items = [anOutlineItem({ title: '番外', summary: '大纲' })]
   const chapters = [bound('c1', '生成的'), aChapter({ id: 'c2', title: '番外', summary: '自己' })]

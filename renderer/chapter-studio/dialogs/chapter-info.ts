@@ -7,6 +7,7 @@ import {
 } from '@shared/chapters/outline-summary'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -35,11 +36,13 @@ export const blankChapterInfo = (): ChapterInfoForm => ({
 
 export function readChapterInfo(store: AppStore, chapter: ChapterRecord): ChapterInfoForm {
   const { volumeId, outlineItemId, title } = chapter
+  const summary = resolveChapterOutlineSummaryFromItems(chapter, store.outlineItems, store.chapters)
   return {
     volumeId,
     outlineItemId: store.outlineItems.some(({ id }) => id === outlineItemId) ? outlineItemId : '',
     title,
-    summary: resolveChapterOutlineSummaryFromItems(chapter, store.outlineItems, store.chapters),
+    // The author would have to delete the stand-in before he writes.
+    summary: isDefaultSummary(summary) ? '' : summary,
     summaryTyped: false,
     status: knownChapterStatus(chapter.status),
     wordTarget: normalizeOutlineWordTarget(chapter.wordTarget, store.currentProject?.projectKind),
@@ -64,7 +67,7 @@ export function outlineBindingOptions(
 /** A written summary is never replaced. */
 export function bindOutlineItem(form: ChapterInfoForm, item: OutlineItem | undefined): void {
   form.outlineItemId = item?.id ?? ''
-  if (!item?.summary.trim() || !isPlaceholderSummary(form.summary)) return
+  if (!item || isDefaultSummary(item.summary) || !isPlaceholderSummary(form.summary)) return
   form.summary = item.summary.trim()
   form.summaryTyped = false
 }

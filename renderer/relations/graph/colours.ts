@@ -1,3 +1,6 @@
+import { NEW_ORGANIZATION_COLOR } from '@renderer/store/story/organizations'
+import type { OrganizationRecord } from '@shared/workspace/types'
+
 export const ACCENT_PALETTE = ['#4f7cac', '#3f8f83', '#b5763a', '#a9566b', '#7668ad', '#6b8a3f', '#b25d45', '#4a8ba3']
 
 type Rgb = [red: number, green: number, blue: number]
@@ -15,6 +18,11 @@ export function resolveAccentColor(source: string, seed: string): string {
   const parts = /rgba?\(([^)]+)\)/i.exec(source)?.[1]
   if (parts) return `rgb(${parts.split(',').slice(0, 3).join(',')})`
   return ACCENT_PALETTE[Math.abs(hashString(seed)) % ACCENT_PALETTE.length]!
+}
+
+/** Until its author chooses one, it goes by the organization's name. */
+export function emblemColorOf({ color, name }: Pick<OrganizationRecord, 'color' | 'name'>): string {
+  return resolveAccentColor(color === NEW_ORGANIZATION_COLOR ? '' : color, name)
 }
 
 export function parseColorToRgb(color: string): Rgb | undefined {

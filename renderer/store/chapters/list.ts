@@ -5,18 +5,10 @@ import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import { type ChapterSource, createChapterDraftFromOutlineItem, findBlankStarter } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
-import { insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
-import { formatChineseNumber } from '@shared/text/unit-numbers'
+import { insertByNumber, nextUnitNumber, numberedChapterTitle } from '@shared/outline/next-number'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
-
-/** 第九章 where the book counts so, else 第9章. */
-function newChapterTitle(number: number, chapters: readonly ChapterRecord[]): string {
-  const last = chapters.findLast(({ title }) => /^第.+章/.test(title))
-  const isInWords = last && /^第\s*[一二三四五六七八九十百]/.test(last.title)
-  return `第${isInWords ? formatChineseNumber(number) : number}章：新章节`
-}
 
 /** Making, ordering and deleting the chapters of the open project. */
 export function createChapterList(core: StoreCore, navigation: Navigation) {
@@ -49,7 +41,7 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
     const number = nextUnitNumber(outlineVolumes, volumeId, chapters, projectKind())
     const title =
       projectKind() === 'novel'
-        ? newChapterTitle(number, chapters)
+        ? numberedChapterTitle(number, '新章节', chapters)
         : resolveShortDramaChapterFallbackTitle(number, '新分集')
     return addAndOpen({ volumeId, title })
   }

@@ -1,4 +1,5 @@
 import { toIsoTimestamp, uniqueId } from '@shared/values'
+import { NEW_MEMBERSHIP_NOTES, NEW_MOTTO, NEW_ORGANIZATION_DESCRIPTION } from '@shared/workspace/stand-ins'
 import type { OrganizationMembership, OrganizationRecord, ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
@@ -7,9 +8,8 @@ import { creationTimes, type FieldsOf, optionalText, type UpdateOptions } from '
 export type OrganizationFields = FieldsOf<OrganizationRecord>
 export type MembershipFields = FieldsOf<OrganizationMembership>
 
-export const NEW_ORGANIZATION_DESCRIPTION =
-  '这里记录组织定位、资源边界和它在故事中的作用，方便后续接入关系图与章节推进。'
-const NEW_ORGANIZATION_COLOR = 'linear-gradient(135deg, #eff6ff 0%, #dbeafe 100%)'
+/** Stands for none. */
+export const NEW_ORGANIZATION_COLOR = 'linear-gradient(135deg, #eff6ff 0%, #dbeafe 100%)'
 
 export function createOrganizations({ state, workspaces, persistence, changeProject }: StoreCore) {
   const { selectedProjectId } = state
@@ -26,7 +26,7 @@ export function createOrganizations({ state, workspaces, persistence, changeProj
         name: fields.name?.trim() || `新组织 ${organizations.length + 1}`,
         type: fields.type?.trim() || '中立势力',
         description: fields.description?.trim() || NEW_ORGANIZATION_DESCRIPTION,
-        motto: fields.motto?.trim() || '待补充组织口号',
+        motto: fields.motto?.trim() || NEW_MOTTO,
         color: fields.color || NEW_ORGANIZATION_COLOR,
         sortOrder: 0,
         ...creationTimes(fields),
@@ -80,7 +80,7 @@ export function createMemberships({ state, persistence, changeProject }: StoreCo
         characterId: fields.characterId || (characters[0]?.id ?? ''),
         organizationId: fields.organizationId || (organizations[0]?.id ?? ''),
         role: fields.role?.trim() || '普通成员',
-        notes: fields.notes?.trim() || '待补充归属说明',
+        notes: fields.notes?.trim() || NEW_MEMBERSHIP_NOTES,
         ...creationTimes(fields),
       },
       ...organizationMemberships,

@@ -1,4 +1,5 @@
 import { clamp, toIsoTimestamp, uniqueId } from '@shared/values'
+import { NEW_RELATIONSHIP_DESCRIPTION, NEW_RELATIONSHIP_TYPE } from '@shared/workspace/stand-ins'
 import { DEFAULT_RELATIONSHIP_INTENSITY } from '@shared/workspace/story-records'
 import type { CharacterRelationship, ProjectWorkspace } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
@@ -6,8 +7,6 @@ import { removeById, updateById } from '../core/lists'
 import { creationTimes, type FieldsOf } from './fields'
 
 export type RelationshipFields = FieldsOf<CharacterRelationship>
-
-const NEW_RELATIONSHIP_DESCRIPTION = '补充两人之间的合作、对立、情感张力或利益绑定，后续可直接服务章节冲突编排。'
 
 function readIntensity(value: number | undefined, fallback: number): number {
   return value !== undefined && Number.isFinite(value) ? clamp(value, 0, 100) : fallback
@@ -27,7 +26,7 @@ export function createRelationships({ state, persistence, changeProject }: Store
         id: uniqueId('relationship'),
         fromCharacterId: from,
         toCharacterId: fields.toCharacterId || (characters.find(({ id }) => id !== from)?.id ?? from),
-        type: fields.type?.trim() || '待定义关系',
+        type: fields.type?.trim() || NEW_RELATIONSHIP_TYPE,
         description: fields.description?.trim() || NEW_RELATIONSHIP_DESCRIPTION,
         intensity: readIntensity(fields.intensity, DEFAULT_RELATIONSHIP_INTENSITY),
         ...creationTimes(fields),

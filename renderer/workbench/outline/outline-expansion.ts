@@ -5,7 +5,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import type { OutlineNodeDraft } from '@shared/ai/writing-results'
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
-import { resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
+import { followingTitles, resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -21,21 +21,27 @@ export interface Expansion {
   notice: string
 }
 
-/** Answers the first new item's id. Episodes are numbered on from those that the volume has by now. */
-function addItems(store: AppStore, project: ProjectRecord, volumeId: string, entries: OutlineNodeDraft[]): string {
+interface AddedItem extends OutlineNodeDraft {
+  id: string
+}
+
+/** They are numbered on from those that the volume has by now. */
+function addItems(store: AppStore, project: ProjectRecord, volumeId: string, entries: OutlineNodeDraft[]): AddedItem[] {
   const workspace = store.projectWorkspaces[project.id]
   const volume = workspace?.outlineVolumes.find(({ id }) => id === volumeId)
   if (!workspace) throw new Error('项目已不存在，本次结果未保存')
   if (!volume) throw new Error(`${unitWordsOf(project.projectKind).volume}已不存在，本次结果未保存`)
-  const isDrama = project.projectKind === 'short-drama'
-  const firstEpisode = resolveNextShortDramaEpisodeNumber(volume, workspace.outlineItems)
-  const ids = entries.map((entry, index) => {
-    const title = isDrama
-      ? normalizeShortDramaEpisodeTitle(entry.title, firstEpisode + index, '新剧情节点')
-      : entry.title
-    return store.createOutlineItem({ ...entry, title, volumeId, status: 'planned' }, project.id)
+  const { outlineVolumes, outlineItems } = workspace
+  const given = entries.map(({ title }) => title)
+  const firstEpisode = resolveNextShortDramaEpisodeNumber(volume, outlineItems)
+  const titles =
+    project.projectKind === 'short-drama'
+      ? given.map((title, index) => normalizeShortDramaEpisodeTitle(title, firstEpisode + index, '新剧情节点'))
+      : followingTitles(given, outlineVolumes, volumeId, outlineItems)
+  return entries.map((entry, index) => {
+    const item = { ...entry, title: titles[index] ?? entry.title }
+    return { ...item, id: store.createOutlineItem({ ...item, volumeId, status: 'planned' }, project.id) }
   })
-  return ids[0] ?? ''
 }
 
 function noteInWorkflow(
@@ -74,11 +80,11 @@ export async function expandOutline(store: AppStore, project: ProjectRecord): Pr
   }
   const { result } = await trackAi(task, async (run) => requestAi(await buildItemRequest(store, volume), run))
 
-  const firstItemId = addItems(store, project, volume.id, [
+  const [item] = addItems(store, project, volume.id, [
     { ...result, summary: result.summary || 'AI 未返回有效剧情摘要' },
   ])
   return {
-    firstItemId,
+    firstItemId: item?.id ?? '',
     notice: `AI 已补充新的大纲节点${result.truncated ? '（AI 的回答没有写完，请检查它的剧情描述）' : ''}；${referenceNote(store, project)}`,
   }
 }
@@ -94,10 +100,10 @@ export async function expandVolume(store: AppStore, project: ProjectRecord, volu
 
   const { entries } = result
   if (entries.length === 0) throw new Error('AI 没有返回有效的大纲节点')
-  const firstItemId = addItems(store, project, volume.id, entries)
-  noteInWorkflow(store, project, volume, entries)
+  const items = addItems(store, project, volume.id, entries)
+  noteInWorkflow(store, project, volume, items)
   return {
-    firstItemId,
+    firstItemId: items[0]?.id ?? '',
     notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点${result.truncated ? '（AI 的回答没有写完，请检查最后一个）' : ''}；${referenceNote(store, project)}`,
   }
 }
