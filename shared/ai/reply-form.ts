@@ -17,6 +17,7 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   description: ['描述', '简介', '人设', '说明', 'content', 'desc', '组织说明', '关系描述'],
   motto: ['口号', '精神标识', 'slogan'],
   notes: ['备注', '归属备注', '说明', 'description'],
+  visualDescription: ['视觉描述', '场景视觉描述', '描述', 'description'],
   appearanceDescription: ['外型描述', '外貌描述', '外形描述', '外貌', 'appearance', 'description'],
   content: ['内容', '描述', 'description', '词条内容'],
   summary: ['摘要', '剧情', '剧情描述', '梗概', 'content', 'description'],
