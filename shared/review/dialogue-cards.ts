@@ -60,9 +60,11 @@ export function compileDialogueDoctorFindings(
     const title = suggestion.title.trim() || '台词优化'
     const quote = suggestion.sourceText.trim()
     const positions = occurrencesOf(text, quote)
-    const { before, sourceText, replacementText } = narrowedToLine(quote, suggestion.replacementText.trim())
-    const texts = { sourceText, replacementText }
-    const refusal = refusalOf({ ...suggestion, ...texts }, positions.length, [...existing, ...added])
+    const rewrite = suggestion.replacementText.trim()
+    const { before, sourceText, replacementText } = narrowedToLine(quote, rewrite)
+    // A line that goes while its neighbours stay is no missing text.
+    const judged = { ...suggestion, sourceText, replacementText: replacementText || rewrite }
+    const refusal = refusalOf(judged, positions.length, [...existing, ...added])
     if (refusal) {
       rejected.push({ title, sourceText, ...refusal })
       continue
@@ -78,7 +80,8 @@ export function compileDialogueDoctorFindings(
       patchOperation: 'replace',
       title,
       explanation: suggestion.reason.trim() || '台词专家给出的可直接采纳建议。',
-      ...texts,
+      sourceText,
+      replacementText,
       ...anchorsFor(text, (positions[0] ?? 0) + before.length, sourceText),
       candidateId: `dialogue-doctor:${artifactId || 'local'}:${fingerprint}`,
       sourceSnapshotHash: sourceContentHash,
