@@ -20,12 +20,14 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   visualDescription: ['视觉描述', '场景视觉描述', '描述', 'description'],
   appearanceDescription: ['外型描述', '外貌描述', '外形描述', '外貌', 'appearance', 'description'],
   content: ['内容', '描述', 'description', '词条内容'],
-  summary: ['摘要', '剧情', '剧情描述', '梗概', '集纲', '章纲', 'content', 'description'],
-  episodeNumber: ['集数', '集号', '章号', '序号', 'episode', 'number'],
-  endingHook: ['结尾钩子', '章末钩子', '钩子', 'hook'],
-  continuityLedger: ['连续性账本'],
-  screenplay: ['剧本', '剧本正文', '正文', 'content', 'text'],
+  summary: ['摘要', '剧情', '剧情描述', '梗概', '集纲', '章纲', '大纲', 'outline', 'content', 'description'],
   conflict: ['冲突', '核心冲突'],
+  episodeNumber: ['集数', '集号', 'episode', 'number'],
+  endingHook: ['结尾钩子', '集尾钩子', '章末钩子', '钩子', 'hook'],
+  continuityLedger: ['连续性账本', '连续性', 'ledger'],
+  dialogueAnchors: ['台词锚点', '关键台词', 'anchors'],
+  script: ['剧本', '剧本正文'],
+  screenplay: ['剧本', '剧本正文', '正文', 'content', 'text'],
   wordTarget: ['字数', '预估字数', '目标字数'],
   tags: ['标签'],
   aliases: ['别名'],
@@ -134,15 +136,9 @@ function numberOrGiven(value: unknown): unknown {
   return number === undefined ? value : Number(number)
 }
 
-/** A text in the place of a record that would have held nothing else. */
-function textInRecord(value: unknown, form: UnknownRecord): unknown {
-  const [[name = '', part] = [], ...others] = Object.entries(form)
-  return typeof value === 'string' && typeof part === 'string' && others.length === 0 ? { [name]: value } : value
-}
-
 function laidInto(value: unknown, form: unknown): unknown {
   if (typeof form === 'number') return numberOrGiven(value)
-  if (isRecord(form)) return isRecord(value) ? readInForm(value, form) : textInRecord(value, form)
+  if (isRecord(form)) return isRecord(value) ? readInForm(value, form) : value
   if (typeof form === 'string') return typeof value === 'object' ? readLines(value) : withoutBold(value)
   if (!Array.isArray(form)) return value
   const [part] = form
