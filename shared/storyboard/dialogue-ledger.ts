@@ -19,7 +19,7 @@ export function normalizeDialogueId(value: unknown): string {
 }
 
 export function normalizeDialogueIds(value: unknown): string[] {
-  if (value === undefined) return []
+  if (value === undefined || value === null) return []
   if (!Array.isArray(value)) throw new Error('阶段1 dialogueIds 必须是编号数组。')
   const ids = value.map((entry) => {
     const id = normalizeDialogueId(entry)
@@ -39,7 +39,7 @@ export function normalizeDialogueLedger(
   value: unknown,
   preserveSourceText = false,
 ): StoryboardDialogueLedgerEntry[] | undefined {
-  if (value === undefined) return undefined
+  if (value === undefined || value === null) return undefined
   if (!Array.isArray(value)) throw new Error('阶段1 dialogueLedger 必须是数组。')
   if (value.length > MAX_LEDGER_ENTRIES) throw new Error(`阶段1台词账本超过单集上限（${MAX_LEDGER_ENTRIES}条）。`)
   const seen = new Set<string>()

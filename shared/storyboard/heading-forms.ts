@@ -1,7 +1,8 @@
 // Models head the segments of a storyboard in ways of their own. Every reader knows one: "## 视频编号 01｜雨夜".
-import { parseChineseInteger, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { unfencedLines, withPlainLabels } from './markdown'
 import { findSegmentHeadings, findStoryboardSelfCheckOffset, isVideoNumber, twoDigits } from './segments'
+import { withShotForms } from './shot-forms'
 
 /** A heading of any level, or a line in bold print. */
 const heading = (label: string) =>
@@ -13,17 +14,12 @@ const LISTS = /^## (?:分镜图生成列表|视频提示词基础列表)/m
 const BY_LABEL = heading(String.raw`视频(?:编号|段)?[ \t]*${NUMBER}(?!\w)[ \t]*[｜|：:—–·-]*[ \t]*(.*?)`)
 const BY_ORDER = heading(String.raw`第[ \t]*${NUMBER}[ \t]*段(?:视频|分镜)?(?:[ \t]*[｜|：:—–·-]+[ \t]*(.*?)|[ \t]*)`)
 
-function numberOf(token: string): number | undefined {
-  const digits = toAsciiDigits(token)
-  return /^\d+$/.test(digits) ? Number(digits) : parseChineseInteger(digits)
-}
-
 function withHeadings(markdown: string, form: RegExp): string {
   const held = new Set(findSegmentHeadings(markdown).map(({ video }) => video))
   const lines = unfencedLines(markdown.slice(0, findStoryboardSelfCheckOffset(markdown)))
   return lines.reduceRight((text, { text: line, offset }) => {
     const [, token = '', title] = form.exec(line) ?? []
-    const video = token && numberOf(token)
+    const video = parseUnitNumberToken(token)
     // An outline before them may list the same segments under headings of its own.
     if (!isVideoNumber(video) || held.has(video)) return text
     held.add(video)
@@ -32,10 +28,10 @@ function withHeadings(markdown: string, form: RegExp): string {
   }, markdown)
 }
 
-/** An automatic storyboard with the headings and labels that it means. */
+/** An automatic storyboard with the headings, labels and times that it means. */
 export function inStoryboardForm(reply: string): string {
   const markdown = withPlainLabels(reply)
   if (LISTS.test(markdown)) return markdown
   const labelled = withHeadings(markdown, BY_LABEL)
-  return findSegmentHeadings(labelled).length ? labelled : withHeadings(labelled, BY_ORDER)
+  return withShotForms(findSegmentHeadings(labelled).length ? labelled : withHeadings(labelled, BY_ORDER))
 }

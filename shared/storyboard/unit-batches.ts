@@ -1,5 +1,6 @@
 // Fine storyboards (units B01, B02 …) and industrial shot lists (SL01, SL02 …), which are read alike.
 import {
+  BOLD,
   type CompleteDocumentInspection,
   declaresLastBatch,
   linePattern,
@@ -27,10 +28,11 @@ export type FineStoryboardBatchInspection = UnitBatchInspection & { nextUnitId?:
 export type ShotlistBatchInspection = UnitBatchInspection & { nextUnitNumber?: number }
 export type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unitNumbers: number[] }
 
-/** Around a heading or its number, as many models write it. */
-const BOLD = String.raw`(?:\*\* )?`
+/** "## B2 车库" is a place; only a number of two digits needs no more than a blank before the title. */
 const unitHeading = (letters: string) =>
-  linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:｜|-] (.*?) ${BOLD}$`)
+  linePattern(
+    String.raw`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER}(?: (?:段|单元)? ${BOLD}[—–：:｜|-] |(?<=\d\d)[^\S\r\n]+(?=[^\s*]))(.*?) ${BOLD}$`,
+  )
 const indexEntry = (letters: string) =>
   linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-]|$)`)
 const indexHeading = (names: string) => linePattern(`#{1,6} ${BOLD}(?:完整 )?(?:${names}) 索引 ${BOLD}$`)
