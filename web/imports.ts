@@ -62,7 +62,7 @@ export function createImportMembers(context: WebContext): Members {
     }
     const data = parseJson(await file.text())
     assertValid(fence)
-    if (data === undefined) throw new Error('Invalid JSON file')
+    if (data === undefined) throw new Error('文件不是有效的 JSON 格式。')
     const body = { action: 'importJson', fileName: file.name, data }
     const answer = await request(ARCHIVES, 'POST', body, undefined, fence)
     if (!answer.ok) throw answer.error

@@ -119,6 +119,17 @@ test('whoever loses the connection to an order is not told to order again', asyn
   for (const answer of answers) expect(answer).toMatchObject({ error: expect.stringContaining('可能还在生成') })
 })
 
+test('an order that finds the line busy can be sent again, and one whose picture was drawn cannot', async () => {
+  const retouch = { ...ORDER, entityType: 'character' as const, entityId: 'c', imagePath: A }
+  const { api } = withBackend({ [GENERATE]: 429, [EDIT]: 429 })
+  for (const answer of [await api.generateCharacterAssetImage?.(ORDER), await api.editGraphAssetImage?.(retouch)])
+    expect(answer).toMatchObject({ success: false, code: 'ORDER_STAYS_FREE' })
+  expect(await withBackend({ [ASSETS]: 429 }).api.generateCharacterAssetImage?.(ORDER)).toEqual({
+    success: false,
+    error: 'HTTP 429',
+  })
+})
+
 test('pictures leave connections for texts, keep the code of a refusal, and one that was stopped in the queue is never ordered', async () => {
   const { promise, resolve } = deferred<unknown>()
   const { api, sent } = withBackend({ [GENERATE]: promise, '/api/desktop/humanize': { result: { text: '雨' } } })

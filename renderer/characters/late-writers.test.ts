@@ -95,7 +95,7 @@ it('an answer that comes after its form was left waits there, beside what was ty
   await work
   await nextTick()
   expect([stored(), text.offer.show]).toEqual(['我写的。', false])
-  expect(document.body.textContent).toContain('已保留现有的外型描述')
+  expect(document.body.textContent).toContain('：已保留现有的外型描述')
   editor.open('c')
   await nextTick()
   expect(text.offer).toMatchObject({ show: true, fields: [{ original: '我写的。', suggested: ANSWER }] })

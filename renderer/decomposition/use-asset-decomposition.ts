@@ -2,6 +2,7 @@
 import { saveFirst } from '@renderer/archives/save-first'
 import { getPlatformBridgeOrNull } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { inItsWork } from '@renderer/store/other-work'
 import type {
   AssetCard,
   AssetRegistry,
@@ -163,7 +164,9 @@ function createAssetDecomposition(projectId: string) {
     const { job, error, isShown } = state
     const hasEnded = job && (error || job.status !== 'stopped')
     const isKept = store.projects.some(({ id }) => id === projectId)
-    if (hasEnded && isKept && !isShown) store.notifyAuthor(`资产拆解：${error || phaseLabel(job)}`)
+    if (hasEnded && isKept && !isShown) {
+      store.notifyAuthor(inItsWork(store, projectId, `资产拆解：${error || phaseLabel(job)}`))
+    }
   }
 
   /** Changes the shown job, and drives it on. */

@@ -7,6 +7,7 @@ import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountDepartures, payerChanges } from '@renderer/store/account-resets'
 import { createKeptList } from '@renderer/store/kept-list'
+import { inItsWork } from '@renderer/store/other-work'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import {
@@ -69,8 +70,9 @@ export function useStoryAudit() {
       if (!store.projects.some(({ id }) => id === project.id)) throw new Error('项目已不存在，本次结果未保存')
       const report = result.content + (result.truncated ? CUT_REPORT_NOTE : '')
       store.mergeKnowledgeDocuments([buildAuditReportDocument({ askedIn: 'panel', project, chapterCount, report })])
-      if (result.truncated) message.warning('审计报告没有写完，已归档写出的部分。')
-      else message.success('一致性审计完成，报告已归档。')
+      const told = (text: string) => inItsWork(store, project.id, text)
+      if (result.truncated) message.warning(told('审计报告没有写完，已归档写出的部分。'))
+      else message.success(told('一致性审计完成，报告已归档。'))
     } catch (error) {
       if (!isAiCanceled(error)) message.error(errorMessage(error, AUDIT_FAILED))
     } finally {
@@ -120,7 +122,7 @@ export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | un
       unfinishedBackfills.forget(projectId)
       const { processedChapters, totalChapters, skipped } = answer.result
       const outcome = `状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`
-      message[skipped > 0 ? 'warning' : 'success'](outcome)
+      message[skipped > 0 ? 'warning' : 'success'](inItsWork(store, projectId, outcome))
     } catch (error) {
       message.error(errorMessage(error, BACKFILL_FAILED))
     } finally {

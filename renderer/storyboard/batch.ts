@@ -11,6 +11,7 @@ import { uniqueBy, uniqueId } from '@shared/values'
 import type { MessageApi } from 'naive-ui'
 import {
   type BatchEpisode,
+  closingOf,
   type EpisodeBatchSummary,
   inBookOrder,
   laneCountOf,
@@ -139,16 +140,17 @@ export async function runScriptSplitBatch(
 
   const { success, failed, skipped, canceled } = summary
   const counts = `成功 ${success} 集，失败 ${failed} 集`
+  const closing = closingOf(store, projectId, message)
   if (canceled) {
     store.finalizeManualTask(key, 'error', `已取消；${counts}`)
-    message.warning(`批量拆分已取消：已完整完成 ${success} 集；各集最后成功检查点均已保留。`)
+    closing.warning(`批量拆分已取消：已完整完成 ${success} 集；各集最后成功检查点均已保留。`)
   } else if (failed > 0) {
     store.finalizeManualTask(key, 'error', `${counts}，跳过 ${skipped} 集`)
-    message.warning(`批量拆分完成：${counts}，跳过 ${skipped} 集。失败集已保留最后成功检查点。`)
+    closing.warning(`批量拆分完成：${counts}，跳过 ${skipped} 集。失败集已保留最后成功检查点。`)
   } else {
     store.finalizeManualTask(key, 'done')
-    message.success(`批量拆分完成：成功 ${success} 集${skipped ? `，跳过 ${skipped} 集` : ''}。`)
+    closing.success(`批量拆分完成：成功 ${success} 集${skipped ? `，跳过 ${skipped} 集` : ''}。`)
   }
-  tellFailures(message, summary, inOrder)
+  tellFailures(closing, summary, inOrder)
   return summary
 }

@@ -4,6 +4,7 @@ import type { MessageApi } from 'naive-ui'
 import { convertToDirectorScript, type DirectorScriptChoices } from './director-script'
 import {
   type BatchEpisode,
+  closingOf,
   type EpisodeBatchSummary,
   inBookOrder,
   laneCountOf,
@@ -65,7 +66,8 @@ export async function runDirectorScriptBatch(
     },
   })
 
-  tellFailures(message, summary, chains.flat())
+  const closing = closingOf(store, project.id, message)
+  tellFailures(closing, summary, chains.flat())
   const { success, failed, skipped, canceled } = summary
   if (canceled) {
     store.finalizeManualTask(key, 'error', `已取消；成功 ${success} 集`)
@@ -73,6 +75,6 @@ export async function runDirectorScriptBatch(
   }
   store.finalizeManualTask(key, failed ? 'error' : 'done')
   const counts = `成功 ${success} 集，失败 ${failed} 集，跳过 ${skipped} 集`
-  message[failed ? 'warning' : 'success'](`导演剧本转化完成：${counts}。`)
+  closing[failed ? 'warning' : 'success'](`导演剧本转化完成：${counts}。`)
   return summary
 }

@@ -8,6 +8,7 @@ import {
   isBecomingDirectorScript,
 } from '@renderer/store/director-script-runs'
 import type { ChapterAddress } from '@renderer/store/write-body'
+import { doubtAbout } from '@shared/ai/doubtful-text'
 import type { DirectorScriptContext } from '@shared/ai/tasks/storyboard'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { CLOUD_PROVIDER } from '@shared/settings/cloud-lines'
@@ -98,6 +99,9 @@ async function requestScript(key: string, context: ReturnType<typeof contextOf>,
   if (result?.truncated) throw new Error('导演剧本未完整返回，原正文未覆盖。')
   const script = normalizeDirectorScriptText(result?.content ?? text)
   if (!script) throw new Error('导演剧本返回为空。')
+  const { chapterContentSnapshot: given, userPrompt: wishes } = context
+  const doubt = doubtAbout(script, { length: given.length, given, wishes })
+  if (doubt) throw new Error(`${doubt}，原正文未覆盖。AI 写的在“AI 调用记录”里。`)
   return script
 }
 

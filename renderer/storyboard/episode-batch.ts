@@ -4,6 +4,7 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import type { AppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
+import { inItsWork } from '@renderer/store/other-work'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import type { ChapterRecord } from '@shared/chapters/types'
@@ -51,6 +52,14 @@ export interface EpisodeBatch {
   /** Answers whether there was anything to do. An episode that ends after a cancel without success is not counted. */
   work: (episode: BatchEpisode, signal: AbortSignal) => Promise<boolean>
 }
+
+type Closing = Pick<MessageApi, 'success' | 'warning'>
+
+/** A batch may end while its author is in another work. */
+export const closingOf = (store: AppStore, projectId: string, message: Closing): Closing => ({
+  success: (text, ...options) => message.success(inItsWork(store, projectId, String(text)), ...options),
+  warning: (text, ...options) => message.warning(inItsWork(store, projectId, String(text)), ...options),
+})
 
 /** Fills the summary. The caller ends the task, which says how it went. */
 export async function runEpisodeBatch(

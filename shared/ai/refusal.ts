@@ -47,5 +47,12 @@ export function refusalIn(reply: string, own = ''): string | undefined {
 
 const REFUSED = '模型拒绝了这次请求：'
 export const refusedBy = (refusal: string) => new Error(REFUSED + refusal)
+
+/** For a reply that its reader cannot use. A repair pass would be refused, and paid for, as well. */
+export function assertNotRefused(reply: string): void {
+  const refusal = refusalIn(reply)
+  if (refusal) throw refusedBy(refusal)
+}
+
 /** Also of one that has come from the host as its message. Another text may be taken all the same. */
 export const isRefusal = (error: unknown) => errorMessage(error).startsWith(REFUSED)

@@ -4,6 +4,7 @@ import { toSimplified } from '@shared/text/script'
 import { withDigits } from '@shared/text/unit-numbers'
 import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from '@shared/values'
 import { findWholeRecord, findWholeReplies } from './extract-json'
+import type { AiTaskHandler } from './handler'
 import { readLines } from './reply-values'
 import type { PromptPair } from './types'
 
@@ -22,6 +23,14 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   conflict: ['冲突', '核心冲突'],
   wordTarget: ['字数', '预估字数', '目标字数'],
   tags: ['标签'],
+  aliases: ['别名'],
+  characters: ['角色', '人物'],
+  appearances: ['形象', '造型'],
+  scenes: ['场景'],
+  sceneFamilies: ['families', '族组', '场景族', '场景族组'],
+  evidence: ['证据'],
+  snippet: ['原文', '引文', '原句', 'quote'],
+  chapterTitle: ['章节', '章节名', '章节标题'],
   reason: ['理由', '原因'],
   fromName: ['from', 'source'],
   toName: ['to', 'target'],
@@ -199,4 +208,9 @@ export function replyInForm(text: string, prompt: PromptPair): string {
   const form = formShownIn(prompt)
   const answer = form && answerIn(text, form)
   return answer ? JSON.stringify(answer) : text
+}
+
+/** The same for a task whose reader expects a record. Others read the text as it is. */
+export function replyForReader({ handler, prompt }: { handler: AiTaskHandler; prompt: PromptPair }, text: string) {
+  return handler.outputType === 'json' ? replyInForm(text, prompt) : text
 }

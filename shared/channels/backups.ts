@@ -8,6 +8,8 @@ export interface DataWarning {
 
 export const backupsRequests = {
   getDataWarnings: request<void, { result: DataWarning[] }>('plotvane:get-data-warnings', '读取数据状态失败'),
+  /** The author has read it. */
+  dismissDataWarning: request<Pick<DataWarning, 'text'>>('plotvane:dismiss-data-warning', '提示没有收起'),
   checkUpdate: request<void, { result: UpdateCheckResult }>('plotvane:check-update', '检查更新失败，请稍后重试'),
   getUpdateStatus: request<void, { result: UpdateEventPayload }>('plotvane:get-update-status', '读取更新状态失败'),
   /** Saves, backs up, then quits and installs. */

@@ -178,6 +178,11 @@ describe('matching outline items to episodes', () => {
     expect(sync(chapters)).toMatchObject([...chapters, { outlineItemId: 'o1', title: item.title }])
   })
 
+  it('puts the new episode of a deleted one where that was', () => {
+    const others = ['第2集', '第4集'].map((title) => aChapter({ id: title, title, content: '<p>文</p>' }))
+    expect(sync(others).map(({ title }) => title)).toEqual(['第2集', item.title, '第4集'])
+  })
+
   it('gives one episode to one item only', () => {
     const chapters = sync([aChapter({ title: item.title })], [item, { ...item, id: 'o2' }])
     expect(chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['o1', 'o2'])

@@ -1,4 +1,5 @@
-import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
+import { inVolumeOrder } from '@shared/outline/items'
+import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
@@ -140,7 +141,7 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
       free.splice(free.indexOf(found), 1)
       chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context)
     } else {
-      chapters = insertIntoVolumeSection(chapters, createChapterDraftFromOutlineItem(item, context.projectKind))
+      chapters = insertByNumber(chapters, createChapterDraftFromOutlineItem(item, context.projectKind))
     }
   }
   return { ...workspace, chapters: inVolumeOrder(chapters, workspace.outlineVolumes) }

@@ -16,3 +16,7 @@ const FORM_OF_ADDRESS = new RegExp(`^[老大二三四五六七八九十小]?(?:$
 
 /** Whom “二弟” or “师父” means depends on who says it: that two people are called so is no sign that they are one. */
 export const isFormOfAddress = (name: string) => FORM_OF_ADDRESS.test(normalizeAssetCandidateName(name))
+
+/** Those that tell who is meant. A form of address counts only as somebody's own name. */
+export const tellingAliases = (aliases: readonly string[] = []): string[] =>
+  aliases.filter((alias) => !isFormOfAddress(alias))

@@ -20,7 +20,7 @@ import { uniqueEvidence } from '@shared/scenes/lists'
 import { toSimplified } from '@shared/text/script'
 import { trimmedList, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-profile'
-import { aliasesInTags } from './aliases'
+import { aliasesInTags, tellingAliases } from './aliases'
 import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'
 import { fullerCharacterDescription } from './dossier'
 import { type AppearanceOwner, buildCharacterAliasIndex, buildCharacterAppearanceLookup } from './name-index'
@@ -133,7 +133,7 @@ function withFinding(held: CharacterReviewCandidate, found: FoundCharacter): Cha
 function withTargetsByAlias(rows: readonly CharacterReviewCandidate[], idOfName: (name: string) => string) {
   const aimed = new Set(rows.map(({ mergeTargetId }) => mergeTargetId))
   const aims = rows.map((row) => {
-    const [id = '', rival] = row.mergeTargetId ? [] : new Set(row.aliases.map(idOfName).filter(Boolean))
+    const [id = '', rival] = row.mergeTargetId ? [] : new Set(tellingAliases(row.aliases).map(idOfName).filter(Boolean))
     return rival || aimed.has(id) ? '' : id
   })
   const isShared = (id: string) => aims.indexOf(id) !== aims.lastIndexOf(id)
@@ -148,7 +148,10 @@ export function mergeExtractedCharacters(
   characters: readonly Pick<CharacterRecord, 'id' | 'name' | 'tags'>[],
 ): CharacterReviewCandidate[] {
   const keyOf = mergeKeyResolver(found)
-  const existingId = buildCharacterAppearanceLookup(characters.map(asAppearanceOwner), [])
+  const existingId = buildCharacterAppearanceLookup(
+    characters.map(asAppearanceOwner).map((owner) => ({ ...owner, aliases: tellingAliases(owner.aliases) })),
+    [],
+  )
   const namesakeId = buildCharacterAppearanceLookup(
     characters.map(({ id, name }) => ({ id, name })),
     [],

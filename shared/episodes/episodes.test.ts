@@ -18,6 +18,7 @@ it.each([
   ['EXT. 天台（夜）', ['present 天台']],
   ['人物：林晚、@苏然（VO）、无、3号', ['visible 林晚', 'voice 苏然']],
   ['登场人物：林晚（红衣 长发） 沈舟、John Smith', ['visible 林晚', 'visible 沈舟', 'visible John Smith']],
+  ['人物：林晚（女，26岁）、沈舟（男、30岁）', ['visible 林晚', 'visible 沈舟']],
   ['场景一：酒店大堂 日/内', ['present 酒店大堂']],
   ['第一场：旧码头', []],
   ['手机短信：你到了吗', []],

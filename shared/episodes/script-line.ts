@@ -18,8 +18,8 @@ const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|�
 const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|道具|物品)\s*:\s*(.*)$`)
 /** Behind a place: 酒店大堂 日 内. */
 const TRAILING_MARKS = /(?<![\s/、·,-])(?:[\s/、·,-]+[日夜晨昏内外]景?)+$/
-/** The slash of "n/a" separates nothing. */
-const LIST_SEPARATOR = /[、,;|]|(?<!\bn)\/|\/(?!a\b)/i
+/** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
+const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
 const BETWEEN_NAMES = /(?<=[\p{Script=Han})])\s+(?=\p{Script=Han})(?![^()]{0,40}\))/u
 const NO_ENTRY = /^(?:无|暂无|不涉及|none|n\/a)?$/i

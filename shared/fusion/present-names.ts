@@ -1,14 +1,14 @@
 // Who was renamed in the project is told to a model by the new name. Texts that are written keep the old one.
-import { aliasesInTags } from '@shared/characters/aliases'
+import { aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
 import { recordList, trimmedText, uniqueBy } from '@shared/values'
 import type { FusionCharacter, FusionWorkspaceState } from './types'
 
 type Card = Pick<CharacterRecord, 'id' | 'name' | 'tags'>
 
-/** A renamed card keeps the former name as an alias while the book uses it. */
-export function findRenamed<T extends Card>(name: string, cards: readonly T[]): T | undefined {
-  if (cards.some((card) => card.name.trim() === name)) return undefined
+/** A renamed card keeps the former name as an alias while the book uses it. Many are called 师父 by somebody. */
+function findRenamed<T extends Card>(name: string, cards: readonly T[]): T | undefined {
+  if (isFormOfAddress(name) || cards.some((card) => card.name.trim() === name)) return undefined
   const [renamed, ...others] = cards.filter(({ tags }) => aliasesInTags(tags).includes(name))
   return others.length === 0 ? renamed : undefined
 }

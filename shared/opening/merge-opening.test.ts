@@ -128,3 +128,14 @@ test('a second volume gets a prologue and a first chapter of its own', () => {
   expect(workspace.plotThreads.at(-1)?.openedInChapterId).toBe(chapters[2]?.id)
   expect(Object.values(merge(workspace, second).counts).filter(Boolean)).toEqual([])
 })
+
+test('chapters that tell one outline item together all come, once', () => {
+  const titles = ['第1章：登船', '第2章：江心', '第3章：上岸']
+  const result = opening('夜渡')
+  result.chapters = titles.map((title) => ({ outlineTitle: '夜渡', title, wordTarget: '', summary: `${title}的摘要` }))
+  result.plotThreads[0]!.openedInChapterTitle = '第3章：上岸'
+  const { workspace, counts } = merge(aWorkspace(), result)
+  expect([counts.chapters, workspace.chapters.map(({ title }) => title)]).toEqual([3, titles])
+  expect(workspace.plotThreads[0]?.openedInChapterId).toBe(workspace.chapters[2]?.id)
+  expect(merge(workspace, result).counts.chapters).toBe(0)
+})

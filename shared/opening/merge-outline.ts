@@ -134,6 +134,16 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
   return { items, told, astray }
 }
 
+/** Several chapters may tell one item. With another number it is another one of them. */
+function findTelling(chapters: readonly ChapterRecord[], item: OutlineItem | undefined, title: string) {
+  const telling = chapters.filter(({ outlineItemId }) => outlineItemId === item?.id)
+  const number = extractShortDramaEpisodeNumber(title)
+  return (
+    telling.find((chapter) => byTitle(chapter) === byTitle({ title })) ??
+    telling.find((chapter) => !number || (extractShortDramaEpisodeNumber(chapter.title) ?? number) === number)
+  )
+}
+
 interface Items {
   items: readonly OutlineItem[]
   /** Of each chapter that the opening tells. */
@@ -154,7 +164,7 @@ function mergeNovelChapters(
       itemOf[index] ?? findPlaced(items, { title: outlineTitle, volumeId }) ?? findPlaced(items, { title, volumeId })
     const place = { title, outlineItemId: item?.id ?? '', volumeId: item?.volumeId ?? volumeId }
     const free = chapters.filter(({ id }) => !told.has(id))
-    const match = chapters.find(({ outlineItemId }) => outlineItemId === item?.id) ?? findPlaced(free, place)
+    const match = findTelling(free, item, title) ?? findPlaced(free, place)
     const starter = findBlankStarter(chapters, context)
     const ownerless = chapters.filter(({ outlineItemId }) => !items.some(({ id }) => id === outlineItemId))
     const written = findWrittenChapterOfSameUnit(ownerless, place, context)
@@ -195,7 +205,8 @@ export function mergeOutline(
   // The opening's own titles come first: a drama's episodes may bear other numbers in the project.
   const toldChapters = [...result.outlineItems, ...result.chapters].flatMap(({ title }, index) => {
     const item = index < told.length ? told[index] : itemOf[index - told.length]
-    const chapter = item && chapters.find(({ outlineItemId }) => outlineItemId === item.id)
+    const chapter =
+      item && (findTelling(chapters, item, title) ?? chapters.find(({ outlineItemId }) => outlineItemId === item.id))
     return chapter ? { title, chapter } : []
   })
   const threads = result.plotThreads.map(({ openedInChapterTitle: title, ...thread }) => {

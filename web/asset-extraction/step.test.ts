@@ -11,7 +11,7 @@ const step: AssetExtractionStep = {
 }
 
 /** A backend with these skills, whose model gives one answer after the other. */
-function runStep({ skills, answers }: { skills: unknown[]; answers: (Response | string)[] }) {
+function runStep({ skills, answers }: { skills: unknown[]; answers: (Response | string)[] }, asked = step) {
   const prompts: Record<string, unknown>[] = []
   const context = createWebContext({
     async fetchImpl(path, { body }) {
@@ -25,7 +25,7 @@ function runStep({ skills, answers }: { skills: unknown[]; answers: (Response | 
   const { signal } = new AbortController()
   const onLine = vi.fn()
   const line = createLinePause(onLine)
-  const run = { step, projectId: 'p1', settings: {}, fence: context.captureFence(), signal, onRetry, line }
+  const run = { step: asked, projectId: 'p1', settings: {}, fence: context.captureFence(), signal, onRetry, line }
   return { result: runExtractionStep(context, run), prompts, onRetry, onLine }
 }
 
@@ -57,4 +57,21 @@ it('asks for no scene description without the skill that says how', async () => 
   const { result, prompts } = runStep({ skills, answers: [] })
   await expect(result).rejects.toThrow('场景图谱自动描述 Skill 未加载，已停止生成')
   expect(prompts).toEqual([])
+})
+
+const roster = {
+  id: '1',
+  task: 'fulltext-character-extract',
+  context: { chunkText: '林晚上了船。' },
+} as AssetExtractionStep
+
+it('asks a model that refuses no second time', async () => {
+  const { result, prompts } = runStep({ skills: [], answers: ['抱歉，我无法提供这类内容。'] }, roster)
+  await expect(result).rejects.toThrow('模型拒绝了这次请求：抱歉')
+  expect(prompts).toHaveLength(1)
+})
+
+it('finds people whom the model lists under names of its own', async () => {
+  const { result } = runStep({ skills: [], answers: ['{"角色":[{"姓名":"林晚"}],"形象":[]}'] }, roster)
+  expect(await result).toMatchObject({ characters: [{ name: '林晚' }] })
 })

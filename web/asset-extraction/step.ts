@@ -1,8 +1,10 @@
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, ReasoningEffort } from '@shared/ai/generation'
 import type { LinePause } from '@shared/ai/line-pause'
+import { assertNotRefused } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
+import { replyForReader } from '@shared/ai/reply-form'
 import type { AiSettingsInput, PromptPair } from '@shared/ai/types'
 import { delay } from '@shared/async/waits'
 import {
@@ -31,8 +33,11 @@ function generationOf(answer: unknown): AiGenerationResult {
   }
 }
 
-export function normalizeWebAssetExtraction({ handler, input }: PreparedExtraction, answer: unknown): object {
-  return normalizeAssetExtractionResult(handler, generationOf(answer), input)
+export function normalizeWebAssetExtraction(prepared: PreparedExtraction, answer: unknown): object {
+  const { handler, input } = prepared
+  const generation = generationOf(answer)
+  const text = replyForReader(prepared, generation.text)
+  return normalizeAssetExtractionResult(handler, { ...generation, text }, input)
 }
 
 interface StepRun {
@@ -105,6 +110,7 @@ export async function runExtractionStep(context: WebContext, run: StepRun): Prom
   }
   const acceptsInvalid = handler.repairOnValidationFailure === false
   if (result && (acceptsInvalid || isValidResult(prepared, result))) return result
+  assertNotRefused(reply.text)
 
   const errors = result && describeResultErrors(prepared, result)
   const repair = buildRepairPrompt(prompt.system, prompt.user, reply.text, errors)

@@ -1,18 +1,21 @@
 import type { GeneratedImageResult } from '@shared/ai/image-generation'
+import { ORDER_STAYS_FREE } from '@shared/ai/line-faults'
 import { ASSET_KINDS, type AssetKind } from '@shared/assets/kinds'
 import type { GenerateAssetImageRequest, RedrawnImage } from '@shared/assets/requests'
 import type { AnswerOf } from '@shared/channels'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { asRecord, isRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { answerTo } from '../core/actions'
 import type { WebContext } from '../core/context'
 import { orderError } from '../core/lost-orders'
 import type { Fence } from '../core/session-scope'
 import type { MembersOf } from '../members'
-import { failedResult } from '../transport/http-error'
+import { failedResult, type VqWebHttpError } from '../transport/http-error'
 import { extractImageUrl, usableImageList } from './references'
 
 export const ASSETS = '/api/vq-web/assets'
 const GATEWAY = '/api/desktop/tansy-image'
+const TOO_MANY_REQUESTS = 429
 
 const FORM_TEXTS = [
   'prompt',
@@ -105,6 +108,13 @@ export function createImageGenerationMembers(context: WebContext): Members {
       (error) => failedResult(orderError(error, '图片')),
     )
 
+  /** An order that finds the line busy was taken on by nobody, also where the host has not heard of it. */
+  function notDrawn(error: VqWebHttpError) {
+    const isUntaken =
+      error.status === TOO_MANY_REQUESTS && !tellsOfBalance(JSON.stringify([error.message, error.details]))
+    return { ...failed(error), ...(isUntaken && { code: ORDER_STAYS_FREE }) }
+  }
+
   function imageResult(body: unknown) {
     const answer = asRecord(dataOf(body))
     const dataUrl = extractImageUrl(answer)
@@ -121,7 +131,7 @@ export function createImageGenerationMembers(context: WebContext): Members {
       if (!isFenceValid(fence)) return staleResult()
       const fields = { ...withSelectedImageModel(payload), targetType: entityType }
       const drawn = await postLong(`${GATEWAY}/generate`, fields, fence)
-      if (!drawn.ok) return failure(drawn)
+      if (!drawn.ok) return notDrawn(drawn.error)
       const generated = asRecord(dataOf(drawn.data))
       const synced = await postOrder(ASSETS, { ...fields, action: 'syncGeneratedAssetImage', generated }, fence)
       if (!synced.ok) return failure(synced)
@@ -145,7 +155,7 @@ export function createImageGenerationMembers(context: WebContext): Members {
           return imageResult(await readRawJson(await rawRequest(`${GATEWAY}/${operation}`, options, fence), fence))
         } catch (error) {
           if (!UNSUPPORTED.includes(Number(asRecord(error).status)) || !isFenceValid(fence))
-            return failed(orderError(error, '图片'))
+            return notDrawn(orderError(error, '图片'))
         }
         const answer = await postOrder(ASSETS, { ...fields, action: member }, fence)
         return answer.ok ? imageResult(answer.data) : failure(answer)

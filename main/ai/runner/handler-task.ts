@@ -2,10 +2,10 @@ import type { ModelPort } from '@main/ports/model'
 import { needsSalvage } from '@shared/ai/extract-json'
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
-import { refusalIn, refusedBy } from '@shared/ai/refusal'
+import { assertNotRefused } from '@shared/ai/refusal'
 import { buildRepairPrompt } from '@shared/ai/repair-prompt'
 import { describeResultErrors, isValidResult } from '@shared/ai/reply-checks'
-import { replyInForm } from '@shared/ai/reply-form'
+import { replyForReader } from '@shared/ai/reply-form'
 import { ASSET_EXTRACTION_TASKS } from '@shared/ai/task-kinds'
 import { isOneOf } from '@shared/values'
 import { createTaskGenerator } from './generate'
@@ -20,18 +20,9 @@ const MAX_NAMED_ERRORS = 3
 
 type Reading = { result: object; isValid: boolean } | { result?: undefined; isValid?: undefined; error: unknown }
 
-/** A repair pass would be refused, and paid for, as well. */
-function assertNotRefused({ text }: AiGenerationResult): void {
-  const refusal = refusalIn(text)
-  if (refusal) throw refusedBy(refusal)
-}
-
-const inForm = ({ handler, prompt }: PreparedTask, text: string) =>
-  handler.outputType === 'json' ? replyInForm(text, prompt) : text
-
 export function normalizeReply(prepared: PreparedTask, text: string): object {
   const { handler, input } = prepared
-  const result = handler.normalize(inForm(prepared, text), input)
+  const result = handler.normalize(replyForReader(prepared, text), input)
   return handler.finalizeWithInput?.(result, input) ?? result
 }
 
@@ -43,17 +34,21 @@ function readReply(run: TaskRun, prepared: PreparedTask, generation: AiGeneratio
   let result: object
   try {
     result = isExtraction
-      ? normalizeAssetExtractionResult(handler, { ...generation, text: inForm(prepared, generation.text) }, input)
+      ? normalizeAssetExtractionResult(
+          handler,
+          { ...generation, text: replyForReader(prepared, generation.text) },
+          input,
+        )
       : normalizeReply(prepared, generation.text)
   } catch (error) {
     if (isExtraction && generation.finishReason === 'length') throw error
-    assertNotRefused(generation)
+    assertNotRefused(generation.text)
     if (packet) throw new Error(MISSING_PACKET[packet.kind], { cause: error })
     return { error }
   }
   run.lastResult = result
   const isValid = isValidResult(prepared, result)
-  if (!isValid) assertNotRefused(generation)
+  if (!isValid) assertNotRefused(generation.text)
   if (packet && !packet.isPresent(result)) throw new Error(MISSING_PACKET[packet.kind])
   return { result, isValid }
 }

@@ -98,6 +98,18 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
     expect(describeOrder(card, chooseFor(card, MULTIMODAL), renamed)).toBe('9:16 · 15 秒')
 })
 
+it('takes a picture that was added to the episode where its name stands, and not for a part of another', () => {
+  const added = ['1', '林晚', '铜铃'].map((name, at) => ({
+    ...{ id: `t${at}`, name, path: `assets/projects/p1/episodes/c1/t${at}.png`, createdAt: '' },
+  }))
+  const workspace = aWorkspace({
+    characters: [{ id: 'linqing', name: '林晚晴', characterImages: [image('linqing')] }],
+    chapters: [aChapter({ assetAssociationOverrides: { temporaryImages: added } as never })],
+    chapterParallelDocuments: [storyboardOf('## 视频编号 01｜渡口\n\n林晚晴摇响第1只铜铃。')] as never,
+  })
+  expect(orderAll(workspace).orders).toEqual([['linqing', 't2']])
+})
+
 it('orders the pictures that the author has chosen for the episode, or for one of its segments', () => {
   const document = storyboardOf(
     ...['01', '03', '03'].map((number, at) => `## 视频编号 ${number}｜第${at}段\n\n林晚走过第${at}级石阶。`),

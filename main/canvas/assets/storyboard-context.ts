@@ -7,6 +7,7 @@ import {
   excludedAssetIds,
   meantInEpisode,
 } from '@shared/episodes/inventory'
+import { buildAssetNameIndex } from '@shared/episodes/name-index'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
@@ -67,6 +68,9 @@ export function storyboardContext(
   const excluded = excludedAssetIds(overrides)
   const inventory = meantInEpisode(assetInventory(characters, sceneLocations, propItems), overrides)
   const read = createSegmentReader(inventory)
+  const added = overrides?.temporaryImages ?? []
+  // Among all names, so that one of them is not found in a longer one.
+  const names = buildAssetNameIndex({ character: [], scene: [], prop: [...inventory, ...added] })
   const input = { ...productionInput(document), skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
   const episodeSegments = units.map(({ rawBlock }) => rawBlock)
@@ -90,10 +94,12 @@ export function storyboardContext(
   const segments = numberedUnits(units).map(({ video, unit }): CanvasStoryboardSegment => {
     const { named, unclear } = read(unit)
     const shown = named.filter(({ kind, id }) => !excluded[kind].includes(id))
-    const ownImages = overrides?.temporaryImages.filter(({ name }) => unit.rawBlock.includes(name)) ?? []
+    const namedIds = new Set(names.scan(unit.rawBlock).flatMap(({ ids }) => [...ids]))
     const pictures = [
       ...shown.flatMap((asset) => pictureOf(asset, unit.rawBlock)),
-      ...ownImages.flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
+      ...added
+        .filter(({ id }) => namedIds.has(id))
+        .flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
     ]
     const people = shown.filter(({ kind }) => kind === 'character').map(({ id }) => id)
     const taken = uniqueBy(pictures, ({ assetId }) => assetId).slice(0, MAX_PICTURES)

@@ -13,7 +13,7 @@ import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
+import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress, tellingAliases } from '@shared/characters/aliases'
 import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import { isUndescribed } from '@shared/decomposition/cards'
@@ -66,10 +66,7 @@ function otherNames(db: SqliteDatabase, projectId: string) {
     statement(db, `SELECT id, name, ${columns} WHERE project_id = ? ORDER BY rowid`).all(projectId)
   const asOwner = ({ id, name }: Row, aliases: string[]) => ({ id: cellText(id), name: cellText(name), aliases })
   const cast = rows('tags_json FROM characters').map((row) =>
-    asOwner(
-      row,
-      aliasesInTags(normalizeCharacterTags(parseJson(row.tags_json))).filter((alias) => !isFormOfAddress(alias)),
-    ),
+    asOwner(row, tellingAliases(aliasesInTags(normalizeCharacterTags(parseJson(row.tags_json))))),
   )
   const places = rows('former_names_json FROM scene_locations').map((row) =>
     asOwner(row, trimmedList(parseJson(row.former_names_json))),

@@ -83,3 +83,12 @@ it('takes no heading of Ciweimao for the metric of a first place', () => {
     },
   ])
 })
+
+it('knows the figures of a new book of Qimao, which are below 万', () => {
+  const text =
+    '日榜\n1\n夜渡\n林晚\n都市\n异能\n8523字\n过江。\n9832热度\n2\n盐路\n周叔\n都市\n异能\n1.2万字\n1.5万热度'
+  expect(load('qimao-rank-scraper').extractBooksFromText(text)).toMatchObject([
+    { words: '8523字', heat: '9832', desc: '过江。' },
+    { words: '1.2万字', heat: '1.5万', desc: '' },
+  ])
+})

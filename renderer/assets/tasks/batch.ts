@@ -1,5 +1,6 @@
 import { isFreeToRepeat } from '@renderer/ai/free-repeat'
 import { platformApi } from '@renderer/platform/api'
+import { inItsWork } from '@renderer/store/other-work'
 import { createLinePause, ITEM_PATIENCE_MS } from '@shared/ai/line-pause'
 import { batchTaskKeyPrefix, createBatchTaskKey } from '@shared/assets/task-keys'
 import { runConcurrent } from '@shared/async/run-concurrent'
@@ -81,20 +82,21 @@ export function useAssetBatch(kit: AssetKit) {
   }
 
   function end(key: string, plan: BatchPlan, { projectId, token }: BatchRun, failures: readonly string[]): void {
+    const told = (text: string) => inItsWork(store, projectId, text)
     if (token.canceled) {
       store.updateAiTaskDescription(key, '任务已停止，已完成的图片已保留')
       store.finalizeManualTask(key, 'canceled')
-      message.info(plan.stopped ?? '批量生成已停止，已完成的图片已保留')
+      message.info(told(plan.stopped ?? '批量生成已停止，已完成的图片已保留'))
     } else if (failures.length > 0) {
       const { entry, warning } = plan.failed(failures)
       console.warn(`[${panel}] batch media generation failed:`, failures)
       store.finalizeManualTask(key, entry ? 'error' : 'done', entry)
-      message.warning(warning, { duration: 8000 })
+      message.warning(told(warning), { duration: 8000 })
     } else {
       const waiting = plan.waiting ? plan.waiting() : waitingForTeam(plan, projectId)
       store.finalizeManualTask(key, 'done')
-      if (waiting) message.warning(waiting)
-      else message.success(plan.success)
+      if (waiting) message.warning(told(waiting))
+      else message.success(told(plan.success))
     }
   }
 

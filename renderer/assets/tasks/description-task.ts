@@ -3,6 +3,7 @@ import { type AiAnswer, type AiRequest, isAiCanceled, requestAi } from '@rendere
 import { requestTrackedAi } from '@renderer/ai/tracked'
 import { accountResets } from '@renderer/store/account-resets'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { inItsWork } from '@renderer/store/other-work'
 import type { AiEnhanceValue } from '@renderer/workbench/ai-enhance'
 import { useTextOffer } from '@renderer/workbench/text-offer'
 import type { AiResultOf } from '@shared/ai/tasks/table'
@@ -103,7 +104,9 @@ export function useDescriptionTask<Kind extends DescriptionKind>(
       if (replace(owner, before, text, !before.stored.trim())) {
         store.flushWorkspaceSync()
         message.success(rules.success)
-      } else if (!editor.shows(owner)) message.warning(keptOwn, { duration: 8000 })
+      } else if (!editor.shows(owner)) {
+        message.warning(inItsWork(store, owner.projectId, `“${name}”：${keptOwn}`), { duration: 8000 })
+      }
     } catch (error) {
       if (!isAiCanceled(error)) message.error(errorMessage(error, failureText))
     }

@@ -4,6 +4,7 @@ import { type AssetKit, allImagesOf } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
 import { changeRecord } from '@renderer/store/change-record'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { inItsWork } from '@renderer/store/other-work'
 import { CHARACTER_MEDIA_VALIDATION, characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { ProjectValidationOutcome } from '@shared/channels/characters'
 import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
@@ -124,8 +125,7 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
       for (const [id, verdicts] of Object.entries(outcome.complianceByCharacter))
         merge(kit.ownerOf(id, projectId), verdicts, known.get(id))
       const { type, text: result } = summarizeValidation(targets, outcome)
-      const other = projectId !== store.selectedProjectId && store.projects.find(({ id }) => id === projectId)
-      const text = other ? `《${other.title}》${result}` : result
+      const text = inItsWork(store, projectId, result)
       // Forty characters take long, and their author is elsewhere.
       if (type === 'warning') showUntilRead((lasting) => message.warning(text, lasting))
       else message.success(text)

@@ -103,6 +103,12 @@ it('lets go of an asset put in by hand, which stays while the text names it', as
   expect(names()).toEqual(['陈默 automatic'])
 })
 
+it('tells the namesakes apart among whom the author chooses', async () => {
+  const { store, assets } = await openPanel()
+  store.createCharacter({ name: '陈默', role: '船工' })
+  expect(assets.cards.map(({ name }) => name).sort()).toEqual(['林晚', '陈默', expect.stringContaining('陈默（船工')])
+})
+
 it('takes a name for the one bearer whom the author has left in the episode', () => {
   const cast = ['捕快', '伙计'].map((role) => aCharacter({ id: role, name: '小李', role }))
   const inventory = assetInventory([...cast, aCharacter({ id: 'lin' })], [], [])

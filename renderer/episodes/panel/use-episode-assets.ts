@@ -1,4 +1,5 @@
 import { useAssetKit } from '@renderer/assets/kit'
+import { recordNames } from '@renderer/assets/record-names'
 import { useAppStore } from '@renderer/store'
 import { chosenImagesOf, setChosenImages } from '@renderer/storyboard/chosen-images'
 import { ASSET_KINDS, type AssetRecord } from '@shared/assets/kinds'
@@ -46,6 +47,13 @@ export function useEpisodeAssets(
 
   const recordsOf = (kind: AssetKind): readonly AssetRecord[] => kits[kind].records()
   const recordOf = (kind: AssetKind, id: string) => recordsOf(kind).find((record) => record.id === id)
+  /** Two houses may have a 卧室 each, and one of them stays out of the episode. */
+  const names = {
+    character: computed(() => recordNames(recordsOf('character'), store)),
+    scene: computed(() => recordNames(recordsOf('scene'), store)),
+    prop: computed(() => recordNames(recordsOf('prop'), store)),
+  }
+  const nameOf = (kind: AssetKind, { id, name }: AssetRecord) => names[kind].value.get(id) ?? name
   const overrides = computed(() => store.selectedChapter?.assetAssociationOverrides ?? NOTHING_CHOSEN)
 
   /** The same object until a text changes. Nothing before the body is loaded: an empty one would name nobody. */
@@ -79,7 +87,7 @@ export function useEpisodeAssets(
       const records = new Map(recordsOf(kind).map((record) => [record.id, record]))
       return effective[kind].flatMap(({ id, source }) => {
         const record = records.get(id)
-        return record ? bookCard(kind, record, source) : []
+        return record ? { ...bookCard(kind, record, source), name: nameOf(kind, record) } : []
       })
     })
     return [...ofBook, ...overrides.value.temporaryImages.map(temporaryCard)]
@@ -171,7 +179,7 @@ export function useEpisodeAssets(
 
   return proxyRefs({
     ...{ store, message, kits, isReadonly, browsed, overrides, texts, cards, retained, automaticIds },
-    ...{ recordsOf, recordOf, segment, shownImage, step, selectedImages, selectedCount, select },
+    ...{ recordsOf, recordOf, nameOf, segment, shownImage, step, selectedImages, selectedCount, select },
     ...{ toggleScriptSplitSelection, removeCard, saveAssociations },
     resetAssociations: () => putAssociations(NOTHING_CHOSEN),
   })

@@ -42,3 +42,21 @@ test('what is derived anew takes the place of what was derived before, not of wh
   writeStage(store, 'story', { synopsis: '再改的梗概' }, { synopsis: '新梗概' })
   expect(status()).toMatch(/^写到第三十章\n\n## 反推故事梗概\n再改的梗概/)
 })
+
+test('somebody who is only called 师父 gets a card of his own, beside the one whom others call so', async () => {
+  const { store } = await startStore()
+  store.createCharacter({ name: '沈舟', tags: [{ label: '别名：师父' }] })
+  writeStage(store, 'characters', { characters: [{ name: '师父', role: '木匠', description: '左手缺一指。' }] })
+  expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['师父', '沈舟'])
+})
+
+test('somebody whom the list names with a note is one with his card, and keeps his ties', async () => {
+  const { store } = await startStore()
+  store.createCharacter({ name: '林晚', description: '作者写的' })
+  writeStage(store, 'characters', {
+    characters: ['林晚（女主）', '沈舟（船夫）'].map((name) => ({ name, role: '主角', description: '反推的' })),
+    relationships: [{ fromName: '林晚', toName: '沈舟', type: '旧识', description: '有旧账', intensity: 60 }],
+  })
+  expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['林晚', '沈舟（船夫）'])
+  expect(store.characterRelationships).toMatchObject([{ type: '旧识', description: '有旧账', intensity: 60 }])
+})

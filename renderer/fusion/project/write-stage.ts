@@ -2,8 +2,8 @@
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import type { Change } from '@shared/changes/types'
-import { findRenamed } from '@shared/fusion/present-names'
 import type { FusionReverseStageId } from '@shared/fusion/types'
+import { bindRelationships, createPersonFinder } from '@shared/opening/references'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import { finiteNumber, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
@@ -53,7 +53,7 @@ const organizationFields = ({ name, type, description, motto }: UnknownRecord) =
 function writePeople(store: AppStore, { characters, relationships }: UnknownRecord, written: UnknownRecord): void {
   const { selectedProjectId: projectId, characterRelationships: present } = store
   const ids = new Map(store.characters.map(({ id, name }) => [name.trim(), id]))
-  const idOf = (name: string) => ids.get(name) ?? findRenamed(name, store.characters)?.id
+  const idOf = (name: string) => ids.get(name) ?? createPersonFinder(store.characters)(name)?.id
   const earlierPeople = recordList(written.characters).map(personFields)
   // Each new one is listed first.
   for (const person of recordList(characters).toReversed()) {
@@ -68,19 +68,14 @@ function writePeople(store: AppStore, { characters, relationships }: UnknownReco
       (held, change) => changeRecord(store, { projectId, list: 'characters', id: held }, change, { late: 'yields' }),
     )
   }
-  const earlier = recordList(written.relationships).map(relationshipFields)
-  for (const { fromName, toName, ...own } of recordList(relationships).map(relationshipFields)) {
-    const [fromCharacterId, toCharacterId] = [idOf(fromName), idOf(toName)]
-    if (!fromCharacterId || !toCharacterId) continue
-    const base = earlier.find((it) => it.fromName === fromName && it.toName === toName && it.type === own.type)
-    write(
-      present.find(
-        (it) => it.fromCharacterId === fromCharacterId && it.toCharacterId === toCharacterId && it.type === own.type,
-      ),
-      { own, base: base && { type: base.type, description: base.description, intensity: base.intensity } },
-      (fields) => store.createCharacterRelationship({ ...fields, fromCharacterId, toCharacterId }),
-      (id, change) =>
-        changeRecord(store, { projectId, list: 'characterRelationships', id }, change, { late: 'yields' }),
+  const bind = (ties: unknown) => bindRelationships(recordList(ties).map(relationshipFields), store.characters).bound
+  const earlier = bind(written.relationships)
+  for (const own of bind(relationships)) {
+    const { fromCharacterId, toCharacterId, type } = own
+    const isSame = (it: (typeof present)[number] | typeof own) =>
+      it.fromCharacterId === fromCharacterId && it.toCharacterId === toCharacterId && it.type === type
+    write(present.find(isSame), { own, base: earlier.find(isSame) }, store.createCharacterRelationship, (id, change) =>
+      changeRecord(store, { projectId, list: 'characterRelationships', id }, change, { late: 'yields' }),
     )
   }
 }

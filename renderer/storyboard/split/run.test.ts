@@ -144,6 +144,20 @@ test('a batch passes over an episode that was made by itself meanwhile, unless i
   expect(await runBatch()).toMatchObject({ success: 2, skipped: 0 })
 })
 
+test('a batch that ends while another work is open says of which work it was', async () => {
+  const drama = await startDrama(() => {
+    drama.store.selectedProjectId = ''
+    return '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
+  })
+  const { store } = drama
+  const told: string[] = []
+  const message = { success: (text: string) => told.push(text), warning() {}, error() {} } as never
+  const skill = { id: AUTO, name: '分镜', version: '1.16.0', scope: 'cloud' } as const
+  const { title } = store.currentProject!
+  await runScriptSplitBatch(store, message, { chapters: store.chapters.slice(0, 1), skill, modelKey: MODEL })
+  expect(told).toEqual([`《${title}》批量拆分完成：成功 1 集。`])
+})
+
 test('what is corrected in another window while the storyboard is made anew lives on beside it', async () => {
   const storyboard = '## 视频编号 01｜雨夜\n\n总时长：30秒\n\n林晚上船。'
   const correct = () => {
@@ -491,6 +505,15 @@ test('a run whose last batch fails is continued where it stood, unless the autho
   expect(await focused.split(AUTO, options)).toBeNull()
   expect((await focused.split(AUTO, options))?.match(/^## 视频编号/gm)).toHaveLength(3)
   expect(focused.requests).toHaveLength(4)
+})
+
+test('parts that never fit together are not kept for ever', async () => {
+  const first = shot(1, 2) + nextShot(3, 4)
+  const last = (end: number) => `${shot(3, end)}\n<!-- VQ_SHOTLIST status=complete -->`
+  // The index of the first answer has forgotten the fifth unit.
+  const drama = await startDrama(first, last(5), last(5), shot(1, 2) + nextShot(3, 5), last(5))
+  for (const _ of '12') expect(await drama.split('industrial-shotlist-seedance-v1')).toBeNull()
+  expect((await drama.split('industrial-shotlist-seedance-v1'))?.match(/^## SL\d+/gm)).toHaveLength(5)
 })
 
 test.each([

@@ -116,7 +116,8 @@ async function generate(
     dock.describe(`正在按“${skill.name}”生成`)
     dock.watch()
     split.onStart?.()
-    if (!resumed && kept.isContinued()) message?.info('正在接着上次的进度生成，已收到的部分不再计费。')
+    const isContinued = !resumed && kept.isContinued()
+    if (isContinued) message?.info('正在接着上次的进度生成，已收到的部分不再计费。')
     /** A phase may refuse its answer, and ask once more. What it accepts is followed by a checkpoint. */
     let latest: SplitAnswer | undefined
     let accepted = 0
@@ -150,6 +151,8 @@ async function generate(
       kept.forget()
       return saved
     } catch (error) {
+      // Its parts don't fit together, however often the next one is paid for. Where nobody is asked, all begins anew.
+      if (latest && isContinued && !split.askToContinue) kept.forget()
       throw new Error(await documents.explainFailure(errorMessage(error)), { cause: error })
     } finally {
       dock.stop()

@@ -2,6 +2,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import { useOutcome } from '@renderer/ai/use-outcome'
 import { useAppStore } from '@renderer/store'
 import { EPISODE_GONE, findEpisode, readEpisode } from '@renderer/store/chapters/episode-text'
+import { inItsWork } from '@renderer/store/other-work'
 import { abortable, deferred } from '@shared/async/waits'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -63,7 +64,7 @@ export function useScreenplayWorkflowEntry() {
 
   /** A text that the author has changed meanwhile counts more than the skill's draft. */
   async function splitFine(order: WorkflowOrder, sourceText: string, draftText?: string, signal?: AbortSignal) {
-    const { project, chapterId, skill, modelKey, userPrompt, orderedDocuments } = order
+    const { project, chapterId, skill, modelKey, userPrompt, orderedDocuments, askToContinue } = order
     const latest = (await readEpisode(store, { projectId: project.id, chapterId })).sourceText
     const isEdited = latest !== '' && latest !== sourceText
     let failure: unknown = new Error('精细分镜没有生成有效平行文档')
@@ -73,6 +74,7 @@ export function useScreenplayWorkflowEntry() {
       orderedDocuments,
       signal,
       sourceTextOverride: isEdited ? undefined : draftText,
+      askToContinue,
       onError: (error) => (failure = error),
     })
     if (!document) throw failure
@@ -87,7 +89,10 @@ export function useScreenplayWorkflowEntry() {
     if (!sourceText) return void message.warning('当前分集正文为空，无法运行剧本全流程。')
 
     const kept = openKeptRun(`workflow:${project.id}:${chapterId}`, [mode, sourceText, userPrompt])
-    if (!(await kept.begin(order.askToContinue))) return
+    /** Holds for the storyboard, too, which keeps its own parts. */
+    let answer: boolean | undefined = true
+    const ask = order.askToContinue
+    if (!(await kept.begin(ask && (async (results) => (answer = await ask(results)))))) return
 
     const workflowRunId = uniqueId('workflow')
     function showStages(stages: readonly WorkflowStage[], changed?: WorkflowStage): void {
@@ -124,12 +129,14 @@ export function useScreenplayWorkflowEntry() {
         keepDraft: (draftText) =>
           store.pushAssistantMessage(`【剧本全流程 · 候选剧本】\n\n${draftText}`, { projectId: project.id }),
         waitForHumanGate: (reports, draftText) => waitForHumanGate(project.id, reports, draftText, signal),
-        runFineStoryboard: (draftText) => splitFine(order, sourceText, draftText, signal),
+        runFineStoryboard: (draftText) =>
+          splitFine({ ...order, askToContinue: async () => answer }, sourceText, draftText, signal),
       }),
     )
     if (!isComplete) return
     kept.forget()
-    message.success('剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
+    const text = '剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。'
+    message.success(inItsWork(store, project.id, text))
   }
 
   /** Tells the outcome itself. */

@@ -130,6 +130,21 @@ it('knows somebody who has got a new name by the one in the book, unless that ma
   expect(targetsOf(['慕容复', '乔峰', '段誉'])).toEqual({ 慕容复: '' })
 })
 
+it('takes a form of address for nobody but him whose name it is in the text and in the book', () => {
+  const known = [
+    aCharacter({ id: 'master', name: '师父' }),
+    aCharacter({ id: 'duan', name: '段誉', tags: [{ label: '别名：二弟' }] }),
+  ]
+  const found = [aFoundCharacter('刘木匠', { aliases: ['师父'] }), aFoundCharacter('二弟')]
+  const targetsOf = (...people: typeof found) =>
+    mergeExtractedCharacters(people, known).map(({ name, mergeTargetId }) => [name, mergeTargetId])
+  expect(targetsOf(...found)).toEqual([
+    ['刘木匠', ''],
+    ['二弟', ''],
+  ])
+  expect(targetsOf(aFoundCharacter('师父'))).toEqual([['师父', 'master']])
+})
+
 it('puts further scenes into the one family of their name, unless the text has two', () => {
   const families = [newSceneFamily({ name: '张家' }, 'zhang', 0)]
   const found = (...ids: string[]) =>

@@ -65,7 +65,7 @@ export const characterExtractionHandler: AiTaskHandler<'fulltext-character-extra
   defaultCapabilities: ['characters'],
   buildPrompt: buildCharacterExtractionPrompt,
   normalize(reply, { context }) {
-    const { data, pass, marks } = readRosterReply(reply, context)
+    const { data, pass, marks } = readRosterReply(reply, context, ['characters', 'appearances'])
     const fallbackTitle = fallbackChapterTitle(context.chunkText)
     const isRoster = pass === 'roster'
     return {

@@ -4,7 +4,16 @@ import { field, isShortDrama, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AssetExtractionPass, ExtractionTasks } from '@shared/ai/tasks/extraction'
 import type { AiTaskContext } from '@shared/ai/types'
 import { inSpellingOf } from '@shared/text/flexible-range'
-import { asRecord, asText, choice, isRecord, recordList, scalarTextList, type UnknownRecord } from '@shared/values'
+import {
+  asRecord,
+  asText,
+  choice,
+  isRecord,
+  recordList,
+  scalarText,
+  scalarTextList,
+  type UnknownRecord,
+} from '@shared/values'
 import { sectionsOf } from '../headings'
 
 export type StepContext = AiTaskContext<keyof ExtractionTasks>
@@ -51,9 +60,28 @@ export const chunkBlock = ({ chunkIndex, chunkCount, chunkText }: StepContext) =
 
 const TITLE_FIELDS = ['chapterTitle', 'chapterTitles', 'firstSeenTitle']
 
+/** What a text means that stands in one of these lists in place of a record. */
+const BARE_TEXTS: Record<string, string> = {
+  characters: 'name',
+  scenes: 'name',
+  sceneFamilies: 'name',
+  evidence: 'snippet',
+  sourceRefs: 'snippet',
+}
+
+function recordOfText(text: string, list: string): unknown {
+  const member = BARE_TEXTS[list]
+  if (!member) return text
+  // 洪信（太尉） is still called 洪信.
+  return { [member]: member === 'name' ? text.split(/[（(：:]/, 1)[0] : text }
+}
+
 /** Models shorten 第一回 风起 to 第一回, or copy the mark of its line too. */
 function withWholeTitles(value: unknown, titles: readonly string[], key = ''): unknown {
-  if (Array.isArray(value)) return value.map((entry) => withWholeTitles(entry, titles, key))
+  if (Array.isArray(value))
+    return value.map((entry) =>
+      withWholeTitles(typeof entry === 'string' ? recordOfText(entry, key) : entry, titles, key),
+    )
   if (isRecord(value)) {
     const members = Object.entries(value).map(([name, member]) => [name, withWholeTitles(member, titles, name)])
     return Object.fromEntries(members)
@@ -71,11 +99,22 @@ export function asInChunk(answer: unknown, { chunkText }: StepContext): UnknownR
   return asRecord(withWholeTitles(inSpellingOf(asText(chunkText), answer), titles))
 }
 
+/** The answer with a list that was asked for. Other lists are no word that there is nothing: the model misnamed them. */
+function withAskedList(data: UnknownRecord, lists: readonly string[]): UnknownRecord {
+  const [main = ''] = lists
+  if (lists.some((name) => Array.isArray(data[name]))) return data
+  // One entry alone stands for its list.
+  if (scalarText(data.name)) return { [main]: [data] }
+  if (Object.values(data).some((value) => Array.isArray(value) && value.length > 0))
+    throw new Error(`缺少 ${main} 数组，不能视为空结果`)
+  return data
+}
+
 /** Half a profile would count as a finished one, so a cut profile answer keeps whole entries only. */
-export function readRosterReply(reply: string, context: StepContext) {
+export function readRosterReply(reply: string, context: StepContext, lists: readonly string[]) {
   const pass = passOf(context)
   const { data: answer, salvaged } = extractJsonObjectWithMeta(reply, { closedEntriesOnly: pass === 'profile' })
-  const data = asInChunk(answer, context)
+  const data = withAskedList(asInChunk(answer, context), lists)
   const marks = {
     complete: data.complete !== false,
     ...(salvaged && { truncated: true as const }),

@@ -1,5 +1,6 @@
 // A prop answer in JSON is still read. It brings its own evidence and claims, so all of that is checked.
-import { extractJsonObject } from '@shared/ai/extract-json'
+import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
+import { readInForm } from '@shared/ai/reply-form'
 import { normalizePropName } from '@shared/props/labels'
 import type { ExtractedProp } from '@shared/props/types'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '@shared/scenes/types'
@@ -16,9 +17,12 @@ import {
 } from '@shared/values'
 import { EXTRACTION_LIMITS, type PropExtractionResult } from '../candidates'
 import { asInChunk, distinctTexts, type StepContext } from './common'
-import { compactSections, withIssues } from './prop-text'
+import { compactSections, parsePropText, withIssues } from './prop-text'
 
 const MAX_QUOTES = 4
+
+/** What the prompt asks for in plain text. */
+const PLAIN_FORM = { name: '', description: '' }
 
 const quoteOf = (raw: UnknownRecord, maxLength: number): EvidenceSnippet => ({
   chapterTitle: scalarText(raw.chapterTitle),
@@ -62,6 +66,15 @@ function readProp(raw: UnknownRecord): ExtractedProp {
     importance: choice(scalarText(raw.importance), ASSET_IMPORTANCES, 'minor'),
     confidence: clampedNumber(raw.confidence, 0, 1, 0.75),
   })
+}
+
+/** Records that hold no more than the text that was asked for; nothing when they bring proofs, which are to be checked. */
+export function readPlainRecords(reply: string): PropExtractionResult | undefined {
+  const entries = recordList(extractJsonList(reply, 'props')).map((entry) => readInForm(entry, PLAIN_FORM))
+  if (!entries.length || entries.some(({ evidence, matchedPropId }) => evidence || matchedPropId)) return undefined
+  return parsePropText(
+    entries.map(({ name, description }) => `道具：${scalarText(name)}\n描述：${scalarText(description)}`).join('\n\n'),
+  )
 }
 
 export function parsePropJson(reply: string, context: StepContext): PropExtractionResult {

@@ -1,6 +1,6 @@
 // Reads the props of one chunk. A bad candidate never fails the step: it is dropped, and the result says why.
 import type { AiTaskHandler } from '@shared/ai/handler'
-import { groundPropJson, parsePropJson } from './prop-json'
+import { groundPropJson, parsePropJson, readPlainRecords } from './prop-json'
 import { buildPropExtractionPrompt } from './prop-prompt'
 import { anchorPropText, parsePropText, withIssues } from './prop-text'
 
@@ -12,7 +12,9 @@ export const propExtractionHandler: AiTaskHandler<'fulltext-prop-extract'> = {
   repairOnValidationFailure: false,
   buildPrompt: buildPropExtractionPrompt,
   normalize: (reply, { context }) =>
-    /^\s*(?:\{|```json)/i.test(reply) ? parsePropJson(reply, context) : parsePropText(reply),
+    /^\s*(?:[{[]|```json)/i.test(reply)
+      ? (readPlainRecords(reply) ?? parsePropJson(reply, context))
+      : parsePropText(reply),
   finalizeWithInput: (result, { context }) =>
     result.propText ? anchorPropText(result, context.chunkText) : groundPropJson(result, context),
   validate: ({ props }) => Array.isArray(props),

@@ -58,11 +58,22 @@ export function withIssues(result: PropExtractionResult, issues: readonly string
   return { ...result, propExtractionIssues: [...(result.propExtractionIssues ?? []), ...issues] }
 }
 
+const TABLE_HEAD = /^\|.*\|[ \t]*\n\|[\s:|-]+\|[ \t]*$/gm
+
+/** The row of a table as an entry of a list, without its number. */
+function rowAsEntry(row: string): string {
+  const cells = row.split('|').flatMap((cell) => cell.trim() || [])
+  const [name = '', ...facts] = /^\d+$/.test(cells[0] ?? '') ? cells.slice(1) : cells
+  return `- ${name}：${facts.join('；')}`
+}
+
 export function parsePropText(reply: string): PropExtractionResult {
   const text = reply
     .trim()
     .replace(/\n```\s*$/, '')
     .replace(/^```.*/, '')
+    .replace(TABLE_HEAD, '')
+    .replace(/^\|.+\|[ \t]*$/gm, rowAsEntry)
     .trim()
   const saysNone = (words: string) => NONE.test(toSimplified(words))
 

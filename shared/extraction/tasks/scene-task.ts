@@ -128,7 +128,7 @@ export const sceneExtractionHandler: AiTaskHandler<'fulltext-scene-extract'> = {
   defaultCapabilities: ['worldview'],
   buildPrompt: buildSceneExtractionPrompt,
   normalize(reply, { context }) {
-    const { data, pass, marks } = readRosterReply(reply, context)
+    const { data, pass, marks } = readRosterReply(reply, context, ['scenes', 'sceneFamilies'])
     const fallbackTitle = fallbackChapterTitle(context.chunkText)
     const kept = KEPT[pass] ?? EXTRACTION_LIMITS
     return {

@@ -21,6 +21,19 @@ describe('characters', () => {
     expect(read({ characters: [{ name: '林晚', ...given }, {}, 7] }).characters).toMatchObject([expected])
   })
 
+  it.each([
+    { 角色: [{ 姓名: '林晚', 证据: '林晚把铜钥匙藏进木匣。' }], 形象: [] },
+    { characters: ['林晚（船娘）'] },
+    { name: '林晚', tags: ['船'] },
+  ])('finds who is named in %j', (reply) => {
+    expect(read(reply).characters).toMatchObject([{ name: '林晚' }])
+  })
+
+  it('takes no list that it does not know for an empty chunk', () => {
+    expect(read({ complete: true }).characters).toEqual([])
+    expect(() => read({ people: [{ who: '林晚' }], looks: [{}] })).toThrow('缺少 characters 数组')
+  })
+
   it('guesses no chapter in a chunk of two, and drops an appearance without proof', () => {
     const appearances = [{ characterName: '林晚', name: '夜行', evidence: [{ chapterTitle: '渡口' }] }]
     expect(read({ characters: many(1), appearances }, 'primary', TWO_CHAPTERS)).toMatchObject({
@@ -109,6 +122,9 @@ describe('props', () => {
     '铜钥匙：开门',
     '好的，本片段的道具如下：\n\n### 1. 铜钥匙\n描述：开门\n\n**说明**：其余物件：茶杯、桌椅，都是背景。\n不单列。',
     '道具1：铜钥匙（开门）\n描述：开门\n\n以上为本片段的全部道具。',
+    '| 序号 | 道具 | 描述 |\n| --- | --- | --- |\n| 1 | 铜钥匙 | 开门 |',
+    '```json\n[{"名称":"铜钥匙","描述":"开门"}]\n```',
+    '{"道具":[{"名称":"铜钥匙","描述":"开门"}]}',
   ])('reads %j', (reply) => {
     expect(read(reply)).toEqual({
       propText: true,

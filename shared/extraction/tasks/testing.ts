@@ -1,5 +1,6 @@
 import { normalizeAssetExtractionResult } from '@shared/ai/extraction-result'
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { replyForReader } from '@shared/ai/reply-form'
 import type { AiTaskContext } from '@shared/ai/types'
 import type { AssetExtractionResult } from '../run/types'
 import { characterExtractionHandler } from './character-task'
@@ -17,7 +18,8 @@ export function readReply(task: string, context: AiTaskContext, reply: unknown, 
     skillsBlock: '',
     knowledgeBlock: '',
   }
-  const text = typeof reply === 'string' ? reply : JSON.stringify(reply)
   const handler = HANDLERS.find(({ name }) => name === task)!
+  const written = typeof reply === 'string' ? reply : JSON.stringify(reply)
+  const text = replyForReader({ handler, prompt: handler.buildPrompt(input) }, written)
   return normalizeAssetExtractionResult(handler, { text, finishReason: isCut ? 'length' : 'stop' }, input)
 }

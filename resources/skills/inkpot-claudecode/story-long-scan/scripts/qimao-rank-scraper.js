@@ -57,12 +57,12 @@ function switchTo(tab, text, name = text) {
 /** @param {Book} book @param {string} line */
 function takeLine(book, line) {
   if (/^(加入书架|立即阅读|蝉联|榜首)/.test(line)) return
-  const heat = /([\d.]+)\s*万\s*热度/.exec(line)?.[1]
+  const heat = /([\d.]+)\s*(万)\s*热度/.exec(line) ?? /^([\d.]+)\s*热度$/.exec(line)
   const nextField = FIELDS_IN_ORDER.find((field) => !book[field])
-  if (heat) book.heat = `${heat}万`
+  if (heat) book.heat = heat.slice(1).join('')
   else if (line.startsWith('最近更新')) book.update = line.replace(/^最近更新\s*/, '')
   else if (line === '连载中' || line === '已完结') book.status = line
-  else if (/^[\d.]+万字$/.test(line)) book.words = line
+  else if (/^[\d.]+万?字$/.test(line)) book.words = line
   else if (nextField) book[nextField] = line
   else book.desc = book.desc ? `${book.desc} ${line}` : line
 }

@@ -48,7 +48,7 @@ function storiesInPage(origin) {
     const card = cardText(firstLink)
     const tail = card.includes(desc) ? card.slice(card.indexOf(desc) + desc.length) : card
     const [, author = '', tag = '', status = '', words = ''] =
-      /([^·]{1,20})\s*·\s*([^·]{1,20})\s*·\s*(完结|完本|连载)\s*·\s*(\d+)\s*字/.exec(tail) ?? []
+      /([^·]{1,20})\s*·\s*([^·]{1,20})\s*·\s*(完结|完本|连载)\s*·\s*([\d.]+万?)\s*字/.exec(tail) ?? []
     return {
       rank: index + 1,
       bookId,

@@ -9,6 +9,9 @@ const PAUSE_MARK = /[…⋯]+|\.{3,}|—{1,2}|─{1,2}|―{1,2}|-{2,}/g
 /** What may part a mark from the word after it: blanks, emphasis and further marks. */
 const GAP = /(?:[\s*…⋯—─―]|\.{3,}|-{2,})*/y
 const PAUSES = new Set('…⋯—─―-')
+const ELLIPSIS = /[.…⋯]/
+/** A quotation that ends inside a sentence, which goes on with a mark of its own. */
+const QUOTED_WITHIN = /[”」』〞〟﹂﹄｣]+[，,。.!！?？;；:：、]/y
 const OPENERS = new Set('「『（(“‘【《〈〔［〝﹁﹃｢')
 const CLOSING_QUOTES = new Set('”」』〞〟﹂﹄｣')
 const CLOSERS = new Set([...CLOSING_QUOTES, ...'’）)】》〉〕］'])
@@ -42,12 +45,17 @@ function choosePauseReplacement(line, start, length) {
   let beforeAt = start - 1
   while (/[\s*]/.test(line.charAt(beforeAt))) beforeAt--
   const before = line.charAt(beforeAt)
-  if (!before || SENTENCE_PUNCTUATION.has(before) || PAUSES.has(before)) return ''
+  // What somebody has said brings its own full stop.
+  const ending = CLOSING_QUOTES.has(before) ? line.charAt(beforeAt - 1) : before
+  if (!before || SENTENCE_PUNCTUATION.has(ending) || PAUSES.has(ending)) return ''
   GAP.lastIndex = start + length
   const afterAt = start + length + (GAP.exec(line)?.[0].length ?? 0)
   const after = line.charAt(afterAt)
   if (OPENERS.has(before)) return CLOSERS.has(after) ? line.slice(start, start + length) : ''
-  if (/\d/.test(before) && /\d/.test(after)) return '到'
+  // An ellipsis counts down.
+  if (/\d/.test(before) && /\d/.test(after) && !ELLIPSIS.test(line.charAt(start))) return '到'
+  QUOTED_WITHIN.lastIndex = afterAt
+  if (QUOTED_WITHIN.test(line)) return ''
   if (!after || CLOSING_QUOTES.has(after)) return '。'
   if (PUNCTUATION.has(after)) return ''
   EXPLAINING_START.lastIndex = afterAt
