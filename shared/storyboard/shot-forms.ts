@@ -19,9 +19,9 @@ const HEADING = new RegExp(
 )
 const NODE = new RegExp(String.raw`^[ \t]*(?:[-+*][ \t]+)?[*【\[（(]*${TIME_RANGE}(?:[*】\]）)]|${SEPARATOR})+(?=\S)`)
 const THROUGH_BRACKET = /^[^）)]*[）)]+/
-const EMPTY_BRACKETS = new RegExp(String.raw`[（(]${SEPARATOR}*[）)]`, 'g')
+const EMPTY_BRACKETS = new RegExp(`[（(]${SEPARATOR}*[）)]`, 'g')
 const OUTER_BRACKETS = /^[（(]((?:[^（()）]|[（(][^（()）]*[）)])*)[）)]$/
-const OUTER_SEPARATORS = new RegExp(String.raw`^${SEPARATOR}+|${SEPARATOR}+$`, 'g')
+const OUTER_SEPARATORS = new RegExp(`^${SEPARATOR}+|${SEPARATOR}+$`, 'g')
 
 const trimmed = (text: string) => text.replace(OUTER_SEPARATORS, '')
 

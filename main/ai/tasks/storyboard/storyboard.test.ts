@@ -111,8 +111,8 @@ describe('the director script', () => {
   })
 
   test('the lines get the marks of the studio', () => {
-    const { content } = getTaskHandler(DIRECTOR).normalize('- △ 林晚推门\n周屿(冷): 打烊了', inputOf(DIRECTOR, {}))
-    expect(content).toBe('△ 林晚推门\n周屿（冷）：打烊了')
+    const result = getTaskHandler(DIRECTOR).normalize('- △ 林晚推门\n周屿(冷): 打烊了', inputOf(DIRECTOR))
+    expect(result).toEqual({ content: '△ 林晚推门\n周屿（冷）：打烊了' })
   })
 })
 
