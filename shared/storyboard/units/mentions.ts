@@ -17,7 +17,8 @@ const NO_SPEAKER = /^(?:无台词|旁白|画外音|VO|OS|V\.O\.?|O\.S\.?)$/i
 
 const typedField = (labels: string) =>
   new RegExp(
-    String.raw`(?:^(?:[-*+][ \t]+)?|[；;][ \t]*)(?:\*\*)?(?:${labels})(?:\*\*)?[ \t]*[：:](?:\*\*)?([^；;\n]*)`,
+    String.raw`(?:^(?:[-*+][ \t]+)?|[；;][ \t]*)(?:\*\*)?` +
+      String.raw`(?:(?:${labels})(?:\*\*)?[ \t]*[：:]|【(?:${labels})】(?:\*\*)?[：:]?)(?:\*\*)?([^；;\n]*)`,
     'gm',
   )
 const TYPED_FIELDS: [AssetKind, RegExp][] = [
@@ -77,10 +78,13 @@ function speakerMentions(text: string): ScriptSplitAssetMention[] {
     .map((speaker) => mentionOf(speaker, 'fixed-dialogue', 'character'))
 }
 
+/** Those that are written as @林晚. */
+export const explicitNames = (text: string) => [...text.matchAll(EXPLICIT_NAME)].map(([, name = '']) => name)
+
 export function extractAssetMentions(text: string): ScriptSplitAssetMention[] {
   const withKind = [...typedMentions(text), ...speakerMentions(text)]
   const kinds = new Map(withKind.map(({ rawName, kind }) => [comparableAssetName(rawName), kind]))
-  const explicit = [...text.matchAll(EXPLICIT_NAME)].map(([, name = '']) =>
+  const explicit = explicitNames(text).map((name) =>
     mentionOf(name, 'explicit-at', kinds.get(comparableAssetName(name))),
   )
   return uniqueMentions([...explicit, ...withKind])
