@@ -4,7 +4,6 @@ import {
   EMOTION_IMPACT_ROUTE,
   orderStoryboardRoutes,
   STORYBOARD_MODULE_IDS,
-  STORYBOARD_MODULES,
 } from './catalog'
 import { cleanPlanText } from './plan-text'
 import { isVideoNumber, MAX_VIDEO_NUMBER } from './segments'
@@ -18,19 +17,13 @@ export function authorizedStoryboardRoutes(options: StoryboardOptions): Storyboa
   return withEmotionRoute(options.creative?.modules ?? [], options)
 }
 
-/** A model may name a module by its label, or copy it as the catalogue lists it: `flashback`（回忆闪回）. */
-function namedModuleId(value: unknown): unknown {
-  const name = trimmedText(value)
-  const id = /^`?([\w-]+)/.exec(name)?.[1]
-  return currentStoryboardModuleId(id ?? STORYBOARD_MODULES.find(({ label }) => label === name)?.id)
-}
-
 /** The allowed modules among a plan's ids, old ids migrated, in canonical order. */
 export function sanitizePlanSegmentModules(
   ids: readonly unknown[],
   allowed: readonly StoryboardRouteId[],
 ): StoryboardRouteId[] {
-  return orderStoryboardRoutes(ids.map(namedModuleId)).filter((id) => allowed.includes(id))
+  const current = ids.map((id) => currentStoryboardModuleId(trimmedText(id)))
+  return orderStoryboardRoutes(current).filter((id) => allowed.includes(id))
 }
 
 /** The valid plans of a document, held to what its options allow; nothing when none is left. */

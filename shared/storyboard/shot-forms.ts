@@ -9,13 +9,13 @@ import { parseStoryboardPlanAShots, parseStoryboardShotLayout } from './shots'
 
 const DASH = String.raw`[ \t]*[-–—~～至到][ \t]*`
 const SECONDS = String.raw`\d+(?:\.\d+)?`
-/** 0–3秒, 0s-3s or 00:00–00:03. Without a unit, 2–3 may count people. */
-const TIME_RANGE = String.raw`(?:(${SECONDS})[ \t]*[秒sS]?${DASH}(${SECONDS})[ \t]*(?:秒|[sS](?![a-zA-Z]))|(\d+[:：]${SECONDS})${DASH}(\d+[:：]${SECONDS}))`
+/** 0–3秒, 0s-3s or 00:00–00:03. Without a unit or a bar, 2–3 may count people. */
+const TIME_RANGE = String.raw`(?:(${SECONDS})[ \t]*[秒sS]?${DASH}(${SECONDS})[ \t]*(?:秒|[sS](?![a-zA-Z])|(?=[｜|]))|(\d+[:：]${SECONDS})${DASH}(\d+[:：]${SECONDS}))`
 const SEPARATOR = String.raw`[\s｜|，,、；;：:·/]`
 
 const RANGE = new RegExp(TIME_RANGE)
 const HEADING = new RegExp(
-  String.raw`^[ \t]*(?:[-*+][ \t]+)?(?:#{1,6}[ \t]*)?[*【\[]*(?:镜头|分镜|镜号)[ \t]*(${UNIT_NUMBER_TOKEN_PATTERN})(.*)$`,
+  String.raw`^[ \t]*(?:[-*+][ \t]+)?(?:#{1,6}[ \t]*)?[*【\[]*(?:镜[头号]?|分镜)[ \t]*(${UNIT_NUMBER_TOKEN_PATTERN})(.*)$`,
 )
 const NODE = new RegExp(String.raw`^[ \t]*(?:[-+*][ \t]+)?[*【\[（(]*${TIME_RANGE}(?:[*】\]）)]|${SEPARATOR})+(?=\S)`)
 const THROUGH_BRACKET = /^[^）)]*[）)]+/
