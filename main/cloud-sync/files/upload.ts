@@ -22,6 +22,7 @@ import {
   dataFileExists,
   formatWorkspaceCloudAssetIntegrityError,
   type ImageEntityRef,
+  isOptionalFile,
   listWorkspaceImageAssetCandidatesForEntity,
 } from './candidates'
 import { type ImportState, markAssetImport, settleAssetImports } from './import-marks'
@@ -108,7 +109,8 @@ export function createAssetUploads(
     const known = readCloudAssetRecord(db, projectId, localPath)
     const digest = await unlessMissing(digestOf(file))
     // What others have uploaded need not be here.
-    if (!digest?.size) return { state: isCompleteCloudAssetRecord(known) ? 'reused' : 'missing' }
+    const isDispensable = isCompleteCloudAssetRecord(known) || isOptionalFile(candidate.kind)
+    if (!digest?.size) return { state: isDispensable ? 'reused' : 'missing' }
     const { sha256, size } = digest
     const content = { sha256, size, mime: await detectWorkspaceAssetMimeFromFile(file, localPath) }
     if (!force && known && isCompleteCloudAssetRecord(known)) {
