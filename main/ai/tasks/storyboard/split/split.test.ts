@@ -195,14 +195,15 @@ describe('a delivery', () => {
     ['ten shots of three seconds', novel, segment(1, threes(10)), 'accepted'],
     ['nine', novel, segment(1, threes(9)), '自动分镜视频01镜数须为10–10镜且编号连续。'],
     ['nine in bold print', novel, segment(1, threes(9)).replace(/^(#+ )(.*)$/gm, '$1**$2**'), '自动分镜视频01镜数'],
-    ...['### 视频编号 01｜讨债', '**视频编号 1：讨债**', '## 第一段：讨债', '### 第 1 段'].map(
-      (heading): [string, AiTaskContext, string, string] => [
-        `nine under ${heading}`,
-        novel,
-        `## 分镜大纲\n${heading}\n${segment(1, threes(9)).replace(/^.*/, heading)}`,
-        '自动分镜视频01镜数',
-      ],
-    ),
+    ...[
+      ...['### 视频编号 01｜讨债', '**视频编号 1：讨债**', '## 第一段：讨债', '### 第 1 段'],
+      ...['视频编号 01｜讨债', '## 2. 【视频编号：01】讨债', '## 第一段 讨债', '## 片段 01（30秒）'],
+    ].map((heading): [string, AiTaskContext, string, string] => [
+      `nine under ${heading}`,
+      novel,
+      `## 分镜大纲\n${heading}\n${segment(1, threes(9)).replace(/^.*/, heading)}`,
+      '自动分镜视频01镜数',
+    ]),
     [
       'wrong lengths in two segments',
       novel,
@@ -213,6 +214,20 @@ describe('a delivery', () => {
     ['anything with fights', { ...novel, scriptSplitStoryboardWuxiEnabled: true }, segment(1, [9]), 'accepted'],
     ['a plan', { ...long45, ...focused('focused-plan') }, '规划', 'accepted'],
     ['45 seconds', long45, long(tall), 'accepted'],
+    ...[
+      [/^### 镜头(\d+)（(.+)）$/gm, '**镜头$1｜$2**'],
+      [/^### 镜头(\d+)（(.+)｜近景）$/gm, '- 镜 $1：近景（$2）'],
+      [/^- (.+?秒)｜/gm, '- **$1**：'],
+      [/^总时长：(.+)$/gm, '**总时长：$1（15镜）**'],
+      [/^\| 1 \|/gm, '| **第1段** |'],
+      [/^## (?=分镜大纲|自检)/gm, '## 三、'],
+      [/\[x\]/g, '✅'],
+    ].map(([from, to]): [string, AiTaskContext, string, string] => [
+      `45 seconds with ${to}`,
+      long45,
+      long(tall).replace(from as RegExp, to as string),
+      'accepted',
+    ]),
     ['one shot too few', long45, long(segment(1, threes(14), 45)), '自动分镜视频01镜数须为15–15镜且编号连续。'],
     ['one segment too many', long45, long(tall, segment(2, threes(15), 45)), '并符合所选固定段数。'],
     ['no tick in the self-check', long45, long(tall).replace('[x] ', ''), '45秒自动分镜缺少完整的末尾自检。'],
