@@ -76,7 +76,10 @@ export const CONSTRAINT_WEIGHT_NAMES: Record<ConstraintWeight, string> = {
   important: '重要',
   supporting: '参考',
 }
-const LESSER_WEIGHTS = { important: /^(?:important|medium|重要|中)/i, supporting: /^(?:supporting|low|参考|辅助|次要|低)/i }
+const LESSER_WEIGHTS = {
+  important: /^(?:important|medium|重要|中)/i,
+  supporting: /^(?:supporting|low|参考|辅助|次要|低)/i,
+}
 
 /** By its key or in words; core when it is neither. */
 export function readConstraintWeight(value: unknown): ConstraintWeight {

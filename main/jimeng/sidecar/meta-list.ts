@@ -64,11 +64,14 @@ interface Marker {
 }
 
 function markersIn(prompt: string, materials: readonly OmniReferenceMaterial[]): Marker[] {
-  return Array.from(prompt.matchAll(MARKER), ({ index: start, 0: text, 1: word, 2: ofType, 3: counted, 4: enclosed }) => {
-    const type = word && MARKER_TYPES[word.toLowerCase()]
-    const candidates = [...materials.keys()].filter((index) => !type || materials[index]!.type === type)
-    return { start, end: start + text.length, index: candidates[Number(ofType ?? counted ?? enclosed) - 1] }
-  })
+  return Array.from(
+    prompt.matchAll(MARKER),
+    ({ index: start, 0: text, 1: word, 2: ofType, 3: counted, 4: enclosed }) => {
+      const type = word && MARKER_TYPES[word.toLowerCase()]
+      const candidates = [...materials.keys()].filter((index) => !type || materials[index]!.type === type)
+      return { start, end: start + text.length, index: candidates[Number(ofType ?? counted ?? enclosed) - 1] }
+    },
+  )
 }
 
 /** Whether the text ends with the label and a colon. */

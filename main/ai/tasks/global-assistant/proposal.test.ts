@@ -40,7 +40,11 @@ test('incomplete items are left out before the caps apply, and named with what g
 test('a constraint is locked and core unless it says otherwise, in whatever words', () => {
   const constraint = { title: '禁区', content: '不写穿越' }
   const { constraintCreates } = read({
-    constraintCreates: [constraint, { ...constraint, weight: '参考', locked: '否' }, { ...constraint, locked: 'false' }],
+    constraintCreates: [
+      constraint,
+      { ...constraint, weight: '参考', locked: '否' },
+      { ...constraint, locked: 'false' },
+    ],
   })
   expect(constraintCreates.map(({ weight, locked }) => [weight, locked])).toEqual([
     ['core', true],
