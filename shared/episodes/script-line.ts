@@ -2,26 +2,34 @@
 // parentheses, and one form of each character.
 import { spellingOf } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
+import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
-const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+|\*\*)/
+const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+)/
 const ACTION_MARK = /^[△▲]/
 
-const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
-// Writers and models part them by blanks, or by a slash as in 日/内.
-const SPACED_MARKS = /^((?:[日夜晨昏内外]+[\s/、·,]+)+)(.+)$/
-const ANY_MARKS = /^(?:[日夜晨昏内外][\s/、·,]*)+(.+)$/
+// Writers and models part time, side and place by blanks, or by a slash as in 日/内, and put them in any order.
+const TIME_OR_SIDE = String.raw`(?:(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏)(?![^\s/、·,)])|[日夜晨昏内外])`
+const SCENE_NUMBER = new RegExp(String.raw`^(?:\d+\s*[-—.]\s*\d+|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*场)\s*[.:、]?\s*`)
+const SPACED_MARKS = new RegExp(String.raw`^((?:${TIME_OR_SIDE}+[\s/、·,]+)+)(.+)$`)
+const ANY_MARKS = new RegExp(String.raw`^(?:${TIME_OR_SIDE}[\s/、·,]*)+(.+)$`)
+/** Behind a place: 酒店大堂 日 内, 酒店大堂（日/内）. */
+const TRAILING_MARKS = new RegExp(
+  String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${TIME_OR_SIDE}+)+|(?<!\s)\s*\((?:${TIME_OR_SIDE}[\s/、·,]*)+\))$`,
+)
+/** 1-2 林家客厅, but neither 1.2 米高 nor 3-5 天后，他走了。 */
+const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+([^,。.!?;:…]{1,20})$/
 const ENGLISH_HEADING = /^(?:INT\.?\/EXT|INT|EXT)\.?\s+(.+)$/i
 const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
 
 const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|道具|物品)\s*:\s*(.*)$`)
-/** Behind a place: 酒店大堂 日 内. */
-const TRAILING_MARKS = /(?<![\s/、·,-])(?:[\s/、·,-]+[日夜晨昏内外]景?)+$/
 /** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
 const BETWEEN_NAMES = /(?<=[\p{Script=Han})])\s+(?=\p{Script=Han})(?![^()]{0,40}\))/u
+/** 林晚、沈舟（齐声）：好！ */
+const BETWEEN_SPEAKERS = /[、/&](?![^()]{0,80}\))/
 const NO_ENTRY = /^(?:无|暂无|不涉及|none|n\/a)?$/i
 const DIALOGUE_LINE = /^([^:]{1,65}):\s*(.*)$/
 const REMOTE_VOICE = /(?:电话|听筒|扬声器|对讲机)(?:里|中|那头|另一端)?(?:传来|响起)([^,。.!?]{1,40}?)的声音/
@@ -37,13 +45,19 @@ export function isNonPresent(text: string): boolean {
 function placeAfterMarks(text: string): string | undefined {
   // Once time and side are both given and a blank follows, the place has begun, even if it is 夜总会 or 外滩.
   const [, marks = '', place] = SPACED_MARKS.exec(text) ?? []
-  return /[日夜晨昏]/.test(marks) && /[内外]/.test(marks) ? place : ANY_MARKS.exec(text)?.[1]
+  return /[^内外景\s/、·,]/.test(marks) && /[内外]/.test(marks) ? place : ANY_MARKS.exec(text)?.[1]
+}
+
+function numberedPlace(text: string): string | undefined {
+  const number = SCENE_NUMBER.exec(text)?.[0]
+  if (!number) return undefined
+  const rest = text.slice(number.length)
+  return placeAfterMarks(rest) ?? (TRAILING_MARKS.test(rest) ? rest : PLACE_ALONE.exec(text)?.[1])
 }
 
 function headingPlace(text: string): string | undefined {
-  const number = SCENE_NUMBER.exec(text)?.[0]
-  const place = number ? placeAfterMarks(text.slice(number.length)) : ENGLISH_HEADING.exec(text)?.[1]
-  return place?.replace(TRAILING_TIME, '').trim()
+  const place = numberedPlace(text) ?? ENGLISH_HEADING.exec(text)?.[1]
+  return place?.replace(TRAILING_TIME, '').replace(TRAILING_MARKS, '').trim()
 }
 
 function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {
@@ -64,7 +78,7 @@ function listedReferences(kind: AssetKind, list: string, evidence: string): Scri
 }
 
 function readSimplifiedLine(simplified: string, line: string): ScriptLineReading {
-  const text = simplified.trim().replace(MARKDOWN_MARK, '')
+  const text = simplified.trim().replace(MARKDOWN_MARK, '').replaceAll('**', '').trim()
 
   const place = headingPlace(text)
   if (place !== undefined) {
@@ -89,7 +103,10 @@ function readSimplifiedLine(simplified: string, line: string): ScriptLineReading
 
   const isAction = ACTION_MARK.test(text)
   const [, label, speech = ''] = (!isAction && DIALOGUE_LINE.exec(text)) || []
-  if (label) return { references: speakerReferences(label, line), body: speech, role: 'mentioned' }
+  if (label) {
+    const references = label.split(BETWEEN_SPEAKERS).flatMap((name) => speakerReferences(name, line))
+    return { references, body: speech, role: 'mentioned' }
+  }
 
   const heard = speakerReferences(REMOTE_VOICE.exec(text)?.[1] ?? '', line)
   const references = heard.map((reference): ScriptAssetReference => ({ ...reference, role: 'voice', inferred: true }))

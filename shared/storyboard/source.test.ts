@@ -31,6 +31,7 @@ describe('screenplay dialogue', () => {
       '【系统提示：三年后】',
       '雨停了。',
       'Mary Ann: hi',
+      '1-3 客厅 夜 内',
       '',
       '旁人散去。',
     ].join('\r\n')
