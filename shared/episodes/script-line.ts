@@ -10,16 +10,19 @@ const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+)/
 const ACTION_MARK = /^[△▲]/
 
 // Writers and models part time, side and place by blanks, or by a slash as in 日/内, and put them in any order.
-const TIME_OR_SIDE = String.raw`(?:(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏)(?![^\s/、·,)])|[日夜晨昏内外])`
+const LONG_MARK = String.raw`(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏)(?![^\s/、·,)])`
+/** 外婆家, 夜市 and 日料店 are places. */
+const SHORT_MARK = '(?:[晨昏]|日(?!料|本|式)|夜(?!市|店|宴|总会)|内(?!科|衣|阁|务|蒙)|外(?!婆|公家|滩|科|卖|贸))'
+const TIME_OR_SIDE = `(?:${LONG_MARK}|${SHORT_MARK})`
 const SCENE_NUMBER = new RegExp(String.raw`^(?:\d+\s*[-—.]\s*\d+|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*场)\s*[.:、]?\s*`)
 const SPACED_MARKS = new RegExp(String.raw`^((?:${TIME_OR_SIDE}+[\s/、·,]+)+)(.+)$`)
 const ANY_MARKS = new RegExp(String.raw`^(?:${TIME_OR_SIDE}[\s/、·,]*)+(.+)$`)
 /** Behind a place: 酒店大堂 日 内, 酒店大堂（日/内）. */
 const TRAILING_MARKS = new RegExp(
-  String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${TIME_OR_SIDE}+)+|(?<!\s)\s*\((?:${TIME_OR_SIDE}[\s/、·,]*)+\))$`,
+  String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${TIME_OR_SIDE}{1,2}){1,4}|(?<!\s)\s*\((?:${TIME_OR_SIDE}[\s/、·,]*){1,4}\))$`,
 )
-/** 1-2 林家客厅, but neither 1.2 米高 nor 3-5 天后，他走了。 */
-const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+([^,。.!?;:…]{1,20})$/
+/** 1-2 林家客厅, but neither 1.2 米高 nor 3-5 分钟后他走了. */
+const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+(?!分钟|小时|个|[秒天年月]后)([^,。.!?;:…]{1,20})$/
 const ENGLISH_HEADING = /^(?:INT\.?\/EXT|INT|EXT)\.?\s+(.+)$/i
 const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
 
