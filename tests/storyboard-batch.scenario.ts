@@ -124,7 +124,7 @@ test('the screenplay workflow waits at its gate; a pause there changes no text a
   await page.goBack()
   await page.getByRole('button', { name: '查看剧本全流程' }).click()
   await button(page, '进入精细分镜').click()
-  await shown(page, '剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。')
+  await shown(page, '剧本全流程完成：精细分镜稿已列在本集下方。')
   expect(storedBody(studio, 'c1')).toBe(old)
   expect(studio.pageErrors).toEqual([])
 })

@@ -1,5 +1,9 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
+import { readCast } from '@main/workspace/cast'
+import type { Row } from '@main/workspace/rows/codec'
+import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
 import type { ForeshadowingDelta, RelationshipUpdate, StoryStateDelta } from '@shared/story-state/delta'
+import { isOneOf, uniqueId } from '@shared/values'
 import { redraftCharacters } from './characters'
 import { followChapters, nameChapters } from './follow-chapters'
 import { relationshipAfter, relationshipSteps } from './relationships'
@@ -8,31 +12,60 @@ import { withdrawEvents } from './withdraw-events'
 
 const appended = (cell: unknown, more: unknown[]) => JSON.stringify([...new Set([...storedList(cell), ...more])])
 
-function applyRelationship(rows: Rows, chapter: number, update: RelationshipUpdate): void {
+const isBetween = ({ participant_a, participant_b }: Row, people: readonly unknown[]) =>
+  people.includes(participant_a) && people.includes(participant_b)
+
+/**
+ * `known` are those that earlier chapters have told of. The model is not shown their keys: it gives one key to several, or
+ * another one each time.
+ */
+function applyRelationship(rows: Rows, chapter: number, update: RelationshipUpdate, known: readonly Row[]): void {
   const { relationship_id, participants, status_change, new_tension_points } = update
-  const stored = rows.find(RELATIONSHIPS, { relationship_id })
+  const named = rows.find(RELATIONSHIPS, { relationship_id })
+  const isMeant = participants?.length !== 2 || (named && isBetween(named, participants))
+  const stored = isMeant ? named : known.find((row) => isBetween(row, participants))
   const step = { chapter, status: status_change?.to ?? '', tensions: new_tension_points }
-  const row = { relationship_id, ...relationshipAfter([...(stored ? relationshipSteps(stored) : []), step]) }
+  const row = relationshipAfter([...(stored ? relationshipSteps(stored) : []), step])
   if (stored) {
-    rows.update(RELATIONSHIPS, row)
+    rows.update(RELATIONSHIPS, { relationship_id: stored.relationship_id, ...row })
   } else if (participants) {
     const [participant_a, participant_b] = participants
-    rows.insert(RELATIONSHIPS, { ...row, participant_a, participant_b })
+    const key = named ? uniqueId('relationship') : relationship_id
+    rows.insert(RELATIONSHIPS, { relationship_id: key, ...row, participant_a, participant_b })
   }
 }
 
+/** Whether an earlier chapter has closed the thread. */
+const isOver = ({ status, resolved_chapter }: Row, chapter: number) =>
+  !isOneOf(status, ['active', 'advanced']) && Number(resolved_chapter) < chapter
+
 function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, resolved }: ForeshadowingDelta): void {
-  for (const { id: foreshadowing_id, method, ...thread } of planted) {
+  /** The model is not shown the threads that are over, and may give the number of one to a new one. */
+  const renamed = new Map<string | undefined, string>()
+  const keyOf = (id: string | undefined) => renamed.get(id) ?? id
+  for (const { id, method, ...thread } of planted) {
+    const held = rows.find(THREADS, { foreshadowing_id: id })
+    if (held && isOver(held, chapter) && held.description !== thread.description) renamed.set(id, thread.description)
+    const foreshadowing_id = keyOf(id)
     if (rows.find(THREADS, { foreshadowing_id })) continue
     rows.insert(THREADS, { foreshadowing_id, ...thread, planted_chapter: chapter, planted_method: method })
   }
-  for (const { id: foreshadowing_id, clue, method } of advanced) {
+  for (const { id, clue, method } of advanced) {
+    const foreshadowing_id = keyOf(id)
     const clues_json = appended(rows.find(THREADS, { foreshadowing_id })?.clues_json, [{ chapter, clue, method }])
     rows.update(THREADS, { foreshadowing_id, status: 'advanced', clues_json })
   }
-  for (const { id: foreshadowing_id } of resolved) {
-    rows.update(THREADS, { foreshadowing_id, status: 'resolved', resolved_chapter: chapter })
+  for (const { id } of resolved) {
+    rows.update(THREADS, { foreshadowing_id: keyOf(id), status: 'resolved', resolved_chapter: chapter })
   }
+}
+
+/** The state knows a character by the name on its card. A chapter may call it otherwise. */
+function cardNames(db: SqliteDatabase, projectId: string) {
+  const cast = readCast(db, projectId)
+  const find = buildCharacterAppearanceLookup(cast, [])
+  const names = new Map(cast.map(({ id, name }) => [id, name]))
+  return (told: string): string => names.get(find({ characterName: told })) ?? told
 }
 
 /** All or nothing. The state goes on from the chapters before this one, so nothing is left of an earlier draft of it. */
@@ -50,8 +83,17 @@ export function applyStateDelta(
     followChapters(db, projectId)
     const rows = projectRows(db, projectId)
     withdrawEvents(rows, chapterIndex)
-    redraftCharacters(rows, chapterIndex, delta.characters_updated)
-    for (const update of delta.relationships_delta) applyRelationship(rows, chapterIndex, update)
+    const nameOf = cardNames(db, projectId)
+    const updates = delta.characters_updated.map((update) => ({
+      ...update,
+      character_id: update.character_id && nameOf(update.character_id),
+    }))
+    redraftCharacters(rows, chapterIndex, updates)
+    const known = rows.all(RELATIONSHIPS)
+    for (const update of delta.relationships_delta) {
+      const participants = update.participants?.map(nameOf)
+      applyRelationship(rows, chapterIndex, { ...update, participants }, known)
+    }
     applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta)
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,

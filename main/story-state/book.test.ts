@@ -27,3 +27,25 @@ it('stays with the characters and chapters of the book when these are renamed an
     relationships: [{ participantA: '阿潮', participantB: '老周', lastInteractionChapter: 1 }],
   })
 })
+
+it('tells of a character under the name on her card, and also of who has no card', async () => {
+  const { store } = await openSeededWorkspace(
+    aPayload({
+      characters: [
+        aCharacter({ name: '林晚', tags: [{ label: '别名：晚晚' }] }),
+        aCharacter({ id: 'b', name: '沈砚' }),
+      ],
+    }),
+  )
+  const db = await store.ensureWorkspaceDb()
+  const at = (character_id: string, to: string) => ({ character_id, changes: { location: { to } } })
+  const delta = readStateDelta({
+    characters_updated: [at('沈砚', '桥洞'), at('老周', '墓地'), at('晚晚', '码头')],
+    relationships_delta: [{ relationship_id: '旧债', participants: ['晚晚', '老周'] }],
+  })
+  applyStateDelta(db, 'p1', 1, delta)
+  expect(buildStoryStateContext(db, 'p1', ['林晚'])).toMatchObject({
+    characterStates: [{ location: '码头' }, { characterId: '老周' }],
+    relationships: [{ participantA: '林晚', participantB: '老周' }],
+  })
+})

@@ -1,4 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readCast } from '@main/workspace/cast'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { highestFirst } from '@shared/ai/context-budget'
@@ -119,8 +120,9 @@ function threadsAtHand(threads: ForeshadowingState[], beforeChapter: number): Fo
 }
 
 /**
- * No names stand for all characters; of the given ones, the first come first. `beforeChapter` holds back what that chapter
- * and later ones have told.
+ * No names stand for all characters; of the given ones, the first come first. Nobody can name those without a card, who
+ * follow, the latest first: a dead one must not come back. `beforeChapter` holds back what that chapter and later ones
+ * have told.
  */
 export function buildStoryStateContext(
   db: SqliteDatabase,
@@ -132,10 +134,14 @@ export function buildStoryStateContext(
   const select = (table: string, rest: string, ...values: number[]) =>
     statement(db, `SELECT * FROM ${table} WHERE project_id = ? ${rest}`).all(projectId, ...values)
   const states = getLatestCharacterStates(db, projectId, beforeChapter)
-  const names = new Set(involvedCharacterIds.length ? involvedCharacterIds : states.map((state) => state.characterId))
-  const isInvolved = (name: string) => names.size === 0 || names.has(name)
-
   const places = new Map(involvedCharacterIds.map((name, index) => [name, index]))
+  const cast = places.size > 0 ? readCast(db, projectId).map(({ name }) => name) : []
+  const leftOut = new Set(cast.filter((name) => !places.has(name)))
+  const isInvolved = (name: string) => !leftOut.has(name)
+
+  const lastChapter = Math.max(0, ...states.map(({ chapterIndex }) => chapterIndex))
+  const placeOf = ({ characterId, chapterIndex }: CharacterState) =>
+    places.get(characterId) ?? places.size + lastChapter - chapterIndex
   const nearness = (...people: string[]) => people.reduce((sum, name) => sum - (places.get(name) ?? places.size), 0)
 
   const openThreads = `AND status IN ('active', 'advanced') AND ${IS_PLANTED} ORDER BY planted_chapter, rowid`
@@ -152,7 +158,7 @@ export function buildStoryStateContext(
   return {
     characterStates: highestFirst(
       states.filter(({ characterId }) => isInvolved(characterId)),
-      ({ characterId }) => nearness(characterId),
+      (state) => (places.size > 0 ? -placeOf(state) : 0),
     ),
     activeForeshadowing: threadsAtHand(
       select('story_foreshadowing', openThreads, ...isPlanted).map(toThread),

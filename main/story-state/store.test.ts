@@ -19,6 +19,9 @@ function openState() {
   ensureRelationshipSteps(db)
   ensureStoryStateTexts(db)
   db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0)')
+  db.exec('CREATE TABLE characters (id TEXT, project_id TEXT, name TEXT, tags_json TEXT)')
+  for (const name of ['沈砚', '林晚'])
+    db.prepare("INSERT INTO characters VALUES (@name, 'p1', @name, '[]')").run({ name })
   return {
     db,
     /** The book's chapters, in this order. */
@@ -74,6 +77,7 @@ describe('the story state', () => {
       },
       timeline: { events: ['入城'] },
     })
+    apply(3, {})
     apply(3, change({ location: { to: '别处' } }), 'p2')
     addRule('凡人不能御剑')
     db.exec(
@@ -290,6 +294,54 @@ describe('the story state', () => {
       relationships: [{ relationshipId: '沈砚-林晚', currentStatus: '设防' }],
       activeForeshadowing: [{ foreshadowingId: '剑上的刻字' }, { foreshadowingId: '脚是肿的' }],
     })
+  })
+
+  it('takes words for the records that were asked for', () => {
+    const { apply, read } = openState()
+    apply(1, {
+      relationships_delta: { relationship_id: 'r1', participants: '沈砚 ↔ 林晚', status_change: '设防' },
+      foreshadowing_delta: { planted: ['剑上的刻字', '脚印'], resolved: ['无'] },
+      timeline: ['捡剑', { time: '夜', event: '遇雪' }],
+    })
+    apply(2, { foreshadowing_delta: { planted: ['无'], resolved: ['脚印'] } })
+    expect(read()).toMatchObject({
+      relationships: [{ participantA: '沈砚', participantB: '林晚' }],
+      activeForeshadowing: [{ foreshadowingId: '剑上的刻字', description: '剑上的刻字' }],
+      recentTimeline: [{ events: ['捡剑', '夜，遇雪'] }, { events: [] }],
+    })
+  })
+
+  it('knows a relationship by its people, whatever key the model gives it', () => {
+    const { apply, read } = openState()
+    const tie = (relationship_id: string, participants: string[], to: string) => ({
+      relationships_delta: [{ relationship_id, participants, status_change: { to } }],
+    })
+    apply(1, tie('rel_1', ['沈砚', '林晚'], '师徒'))
+    apply(2, tie('rel_1', ['沈砚', '老周'], '死敌'))
+    apply(3, tie('林晚与沈砚', ['林晚', '沈砚'], '决裂'))
+    expect(read().relationships).toMatchObject([
+      { participantA: '沈砚', participantB: '林晚', currentStatus: '决裂' },
+      { participantA: '沈砚', participantB: '老周', currentStatus: '死敌' },
+    ])
+  })
+
+  it('takes a new thread that has the number of a resolved one, which the model was not shown', () => {
+    const { apply, read } = openState()
+    apply(1, { foreshadowing_delta: { planted: [aThread('F1'), aThread('F2')] } })
+    apply(2, { foreshadowing_delta: { resolved: [{ id: 'F1' }] } })
+    for (const _draft of [1, 2])
+      apply(3, {
+        foreshadowing_delta: {
+          planted: [aThread('F1', { description: '袖中的密信' }), aThread('F2', { description: '换一种说法' })],
+          advanced: [{ id: 'F1', clue: '信封有血' }],
+        },
+      })
+    expect(read().activeForeshadowing).toMatchObject([
+      { foreshadowingId: 'F2', description: '剑上的刻字', clues: [] },
+      { foreshadowingId: '袖中的密信', plantedChapter: 3, clues: [{ clue: '信封有血' }] },
+    ])
+    apply(1, { foreshadowing_delta: { planted: [aThread('F1', { description: '刻着字' }), aThread('F2')] } })
+    expect(read().activeForeshadowing).toHaveLength(2)
   })
 
   it.each([

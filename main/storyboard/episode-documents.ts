@@ -6,18 +6,17 @@ import type { WorkspaceStore } from '@main/workspace/store'
 import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { serializeStoryboardMarkdown } from '@shared/markdown/storyboard-html'
-import { inStoryboardForm } from '@shared/storyboard/heading-forms'
 import {
   assertHasSegments,
   copyOfChanged,
   isCopyFor,
   keptTextNote,
+  recoveryCopyOf,
   type SplitAuthor,
   type SplitFacts,
   splitDocumentFields,
-  unfinishedTitle,
 } from '@shared/storyboard/split-document'
-import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
+import { unfinishedTitle } from '@shared/storyboard/split-notices'
 import { resolveSplitTarget } from '@shared/storyboard/split-target'
 import { createFinalStaticReport } from '@shared/storyboard/static-report'
 import type { StoryboardOptions } from '@shared/storyboard/types'
@@ -97,7 +96,7 @@ export function createEpisodeDocuments(
     async keepReceived(reason: string, text: string, author: SplitAuthor): Promise<string> {
       const { stored } = await change((held) => {
         const title = unfinishedTitle(targetOf(held, author.modelKey).title)
-        const content = serializeStoryboardMarkdown(buildRecoveryCopy(inStoryboardForm(text)))
+        const content = serializeStoryboardMarkdown(recoveryCopyOf(text, true))
         return { stored: documentOf(author, { id: uniqueId('parallel'), title, content }) }
       })
       return keptTextNote(reason, text, stored.title)

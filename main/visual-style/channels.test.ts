@@ -74,7 +74,7 @@ test('a file outside the reference’s folder is neither deleted nor shown to th
 test('an analysis is taken in the shapes that models give it', async () => {
   const { cloud, invoke } = await start('assets/projects/p1/visual-style/r1/clean.png')
   const bible = {
-    ...{ name: '雾港', render_mode: 'live-action', shared_prompt: ['胶片颗粒', '灰蓝'], negativePrompt: '水印' },
+    ...{ name: '雾港', render_mode: 'Live_Action', shared_prompt: ['胶片颗粒', '灰蓝'], negativePrompt: '水印' },
     scene: { prompt: '石板', lighting: '侧光', palette: { 主色: '#112233' }, atmosphere: '薄雾', camera: '平视' },
     character: { prompt: '素颜', skin: '自然', hair: '短发', costume: '呢料' },
     ...{ propPrompt: '黄铜', palettePrompt: ['一、整体偏冷', '二、主色 #112233'] },
@@ -115,8 +115,13 @@ test('a palette is read from uploads and the scene’s own pictures only', async
     error: '只能从当前项目已保存的场景图或场景/共享视觉参考图提取色卡提示词',
   })
   expect(await ask(uploads(10))).toMatchObject({ error: '场景色卡每次最多综合 10 张参考图片' })
-  cloud.queueReply('*', '```text\n青与金\n```', '``````', '抱歉，我无法处理这些图片。')
-  expect(await ask()).toMatchObject({ prompt: '青与金' })
+  cloud.queueReply(
+    '*',
+    `好的，以下是色卡：\n\`\`\`text\n${plan}\n\`\`\`\n希望对您有所帮助！`,
+    '```\n```',
+    '抱歉，我无法处理这些图片。',
+  )
+  expect(await ask()).toMatchObject({ prompt: plan })
   expect(await ask()).toMatchObject({
     error: expect.stringContaining('没有返回可用的色卡提示词。请确认当前文字模型支持图片理解。'),
   })

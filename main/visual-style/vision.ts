@@ -5,6 +5,7 @@ import { resolveWorkspaceImageValueToDataUrl } from '@main/assets/image-values'
 import { assertAmong, storedImagesOf } from '@main/assets/stored-images'
 import { withBillingProject } from '@main/cloud/headers'
 import type { WorkspaceStore } from '@main/workspace/store'
+import { readManuscript } from '@shared/ai/manuscript'
 import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiSettingsInput } from '@shared/ai/types'
@@ -136,10 +137,7 @@ export async function extractPalettePrompt(sources: VisionSources, request: Unkn
       images,
       maxTokens: PALETTE_MAX_TOKENS,
     })
-    const prompt = reply
-      .trim()
-      .replace(/^```\w*|```$/g, '')
-      .trim()
+    const prompt = readManuscript(reply)
     if (!prompt) throw new Error('图片已提交，但模型没有返回可用的色卡提示词')
     return prompt
   } catch (error) {

@@ -17,6 +17,7 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   description: ['描述', '简介', '人设', '说明', 'content', 'desc', '组织说明', '关系描述'],
   motto: ['口号', '精神标识', 'slogan'],
   notes: ['备注', '归属备注', '说明', 'description'],
+  visualDescription: ['视觉描述', '场景视觉描述', '描述', 'description'],
   appearanceDescription: ['外型描述', '外貌描述', '外形描述', '外貌', 'appearance', 'description'],
   content: ['内容', '描述', 'description', '词条内容'],
   summary: ['摘要', '剧情', '剧情描述', '梗概', 'content', 'description'],
@@ -77,6 +78,8 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   dimension: ['维度'],
   score: ['评分', '分数', '得分'],
   comment: ['评语', '点评', '说明'],
+  character_id: ['name', 'character', '角色', '角色名', '姓名', '人物'],
+  participants: ['characters', '双方', '人物', '角色'],
 }
 
 /** "word_target" and "WordTarget" mean wordTarget, and 標題 means 标题. */
@@ -113,7 +116,7 @@ function entriesOf(value: unknown, form: UnknownRecord): unknown {
 const withoutBold = (value: unknown) =>
   typeof value === 'string' ? value.replace(/^\s*\*\*([^*\n]+)\*\*\s*$/, '$1') : value
 
-const SAYS_NONE = /^(?:无|没有|暂无|none|null)?[。.]?$/i
+export const SAYS_NONE = /^(?:无|没有|暂无|none|null)?[。.]?$/i
 
 /** Of a list whose form is empty, a record may be what belongs there, unless it merely names a text. */
 function textOrRecord(entry: unknown): unknown {

@@ -9,17 +9,18 @@ interface FoundAsset {
 }
 
 type BookTexts = Pick<ProjectWorkspace, 'chapters' | 'outlineItems'> &
-  Partial<Pick<ProjectWorkspace, 'fusionWorkspace'>>
+  Partial<Pick<ProjectWorkspace, 'fusionWorkspace' | 'chapterParallelDocuments'>>
 
 /** An asset that the author has made has no quotes: the outline and the chapters in memory speak for the book. */
 function textsOf(
   evidence: readonly EvidenceSnippet[],
-  { chapters, outlineItems, fusionWorkspace }: BookTexts,
+  { chapters, outlineItems, fusionWorkspace, chapterParallelDocuments = [] }: BookTexts,
 ): string[] {
   return [
     ...evidence.map(({ snippet }) => snippet),
     ...outlineItems.flatMap(({ conflict, summary }) => [conflict, summary]),
     ...chapters.map(({ content }) => content),
+    ...chapterParallelDocuments.map(({ content }) => content),
     // Outlines and scripts are still to be written from what an adaptation calls him.
     ...(fusionWorkspace?.adaptationCharacterLedger.map(({ name }) => name) ?? []),
   ]

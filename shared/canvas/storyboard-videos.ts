@@ -1,3 +1,4 @@
+import { withSegments } from '@shared/storyboard/heading-forms'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { parseStoryboardPromptHeader } from '@shared/storyboard/segment-header'
 import { splitStoryboardVideoBlocks } from '@shared/storyboard/segments'
@@ -32,7 +33,8 @@ function ratioOf(text: string): string | undefined {
 }
 
 /** One video for each number. Nothing behind the self-check is one. */
-export function parseStoryboardVideos(text: string): ParsedStoryboard {
+export function parseStoryboardVideos(storyboard: string): ParsedStoryboard {
+  const text = withSegments(storyboard)
   const blocks = splitStoryboardVideoBlocks(text)
   const common = ratioOf(text.slice(0, blocks[0]?.offset))
   const { anchors, locksFor } = readLockSection(text)

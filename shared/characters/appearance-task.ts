@@ -14,6 +14,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { refusalIn } from '@shared/ai/refusal'
 import type { AiTaskContext } from '@shared/ai/types'
 import { asRecord, scalarTextList } from '@shared/values'
 import {
@@ -157,6 +158,6 @@ export const characterAppearanceHandler: AiTaskHandler<'character-appearance'> =
     })
   },
   normalize: (reply) => ({ appearanceDescription: textOf(extractJsonObject(reply).appearanceDescription) }),
-  validate: ({ appearanceDescription }) => appearanceDescription !== '',
+  validate: ({ appearanceDescription }) => appearanceDescription !== '' && !refusalIn(appearanceDescription),
   describeValidationErrors: () => ['appearanceDescription 缺失'],
 }

@@ -20,6 +20,7 @@ import { createDefaultSceneFacts } from './normalize'
 import { resolveEffectiveScenePalette } from './palettes'
 import { normalizeContentText, sceneReferenceImagePaths } from './reference-only'
 import { truncatePromptSection } from './short-prompt'
+import { sceneStateVariantFields } from './state-variant'
 
 const SECTIONS = [
   `入口朝南${'，梁'.repeat(150)}`,
@@ -41,6 +42,14 @@ test.each([
   ['naming the board too late', `${AUTO.replace('四宫格', '')}四宫格`, false],
   ['with a thin section', AUTO.replace('主光主光', '主光'), false],
 ])('an auto description %s', (_, text, passes) => expect(hasSceneGraphAutoDescriptionFormat(text)).toBe(passes))
+
+test('a change of state is no ban', () => {
+  const [scene] = aWorkspace({ sceneLocations: [{ id: 's', name: '客栈', visualDescription: AUTO }] }).sceneLocations
+  const { visualDescription } = sceneStateVariantFields(scene!, '雨夜', [])
+  expect(sceneDescriptionForImageMode(visualDescription, 'nine-grid')).toMatch(
+    /雨夜[\s\S]*【负面提示词】禁止下雨，(现代建筑)+$/,
+  )
+})
 
 test('a nine-grid drops the four views, and the bans on boards', () => {
   expect(sceneDescriptionForImageMode(AUTO, 'nine-grid')).toMatch(
@@ -64,7 +73,7 @@ function promptOf(
         name: '客栈',
         colorPaletteMode: 'override',
         colorPaletteImages: ['assets/p.png'],
-        colorPalettePrompt: '一、主色 #112233\n四、画成色块',
+        colorPalettePrompt: '一、主色 #112233\n## **四、画成色块**',
       },
     ],
     sceneLocations: [

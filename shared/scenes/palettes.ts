@@ -49,7 +49,7 @@ export function effectivePaletteColorRule({ source, label, prompt }: EffectivePa
   // From its fourth section on, a plan describes the palette card; a scene must not turn into one.
   const colours = prompt
     .trim()
-    .replace(/\n四、[\s\S]*/, '')
+    .replace(/\n[^\p{L}\p{N}\n]*四[、.．：:][\s\S]*/u, '')
     .slice(0, MAX_COLOR_RULE_LENGTH)
     .trim()
   if (source === 'none' || !colours) return ''

@@ -1,4 +1,5 @@
 // The scene that an author derives from another by a few words: 雨夜, 被大火烧毁.
+import { hasSceneGraphAutoSections, SCENE_GRAPH_AUTO_SECTION_HEADERS } from './auto-description'
 import { normalizeSceneName, uniqueStrings } from './lists'
 import type { SceneLocationRecord } from './types'
 
@@ -21,6 +22,14 @@ export function buildUniqueSceneStateVariantName(
   return name
 }
 
+/** At the end of a description in sections it would stand among the bans. */
+function withStateChange(description: string, change: string): string {
+  const [structure] = SCENE_GRAPH_AUTO_SECTION_HEADERS
+  return hasSceneGraphAutoSections(description)
+    ? description.replace(structure, () => `${structure}${change}\n`)
+    : `${description}\n${change}`.trim()
+}
+
 /** Takes a normalized instruction. */
 export function sceneStateVariantFields(
   source: SceneLocationRecord,
@@ -34,7 +43,7 @@ export function sceneStateVariantFields(
     ...{ type, familyId, familyRole, sourceRefs, firstSeenTitle, chapterTitles, evidence, importance },
     name: buildUniqueSceneStateVariantName(source, instruction, scenes),
     description: `${source.description.trim()}\n\n状态变化版本：${instruction}`.trim(),
-    visualDescription: `${source.visualDescription.trim()}\n状态变化：${instruction}`.trim(),
+    visualDescription: withStateChange(source.visualDescription.trim(), `状态变化：${instruction}`),
     tags: uniqueStrings([...source.tags, stateLabel], 8),
     assetState: {
       ...state,

@@ -14,6 +14,7 @@ import {
   textOf,
   withPreamble,
 } from '@shared/ai/prompt-layout'
+import { refusalIn } from '@shared/ai/refusal'
 import { normalizeCharacterProfileEvidence } from '@shared/characters/profile-grounds'
 import { SCENE_BLUEPRINT_STRUCTURE_PRIORITY_RULE } from '@shared/extraction/prompt-rules'
 import { asRecord, recordList, scalarTextList, trimmedText, type UnknownRecord } from '@shared/values'
@@ -182,7 +183,7 @@ export const sceneVisualDescriptionHandler: AiTaskHandler<'scene-visual-descript
   defaultCapabilities: ['worldview'],
   buildPrompt,
   normalize: (reply) => ({ visualDescription: trimmedText(extractJsonObject(reply).visualDescription) }),
-  validate: ({ visualDescription }) => visualDescription !== '',
+  validate: ({ visualDescription }) => visualDescription !== '' && !refusalIn(visualDescription),
   validateWithInput: (result, input) => formatErrors(result, input).length === 0,
   describeValidationErrors: ({ visualDescription }) => (visualDescription ? [] : ['visualDescription 不能为空']),
   describeValidationErrorsWithInput: formatErrors,

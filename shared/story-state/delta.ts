@@ -1,6 +1,15 @@
 // What one chapter changed, under the keys in which a model reports it.
+import { SAYS_NONE } from '@shared/ai/reply-form'
 import { readTexts } from '@shared/ai/reply-values'
-import { asRecord, finiteNumber, isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
+import {
+  asRecord,
+  finiteNumber,
+  isRecord,
+  recordList,
+  scalarText,
+  scalarTextList,
+  type UnknownRecord,
+} from '@shared/values'
 
 /** A text that is absent leaves the value as it was; an empty one replaces it. */
 export interface CharacterChanges {
@@ -84,6 +93,13 @@ function transition(value: unknown): { from?: string; to?: string } | undefined 
 /** Also where one entry stands for the list. */
 const entries = (value: unknown) => (isRecord(value) ? [value] : recordList(value))
 
+/** A list of texts. Of a record that stands for one its name counts, or else all that it says. */
+function textsOf(value: unknown): string[] {
+  const textOf = (entry: UnknownRecord) => scalarText(entry.name) || scalarTextList(Object.values(entry)).join('，')
+  const texts = [value].flat().map((entry) => (isRecord(entry) ? textOf(entry) : entry))
+  return readTexts(texts).filter((text) => !SAYS_NONE.test(text))
+}
+
 /** An entry whose key is blank is the skeleton's own, copied back. */
 const keyed = (value: unknown, key: string) => entries(value).filter((entry) => givenText(entry[key]) !== '')
 
@@ -109,17 +125,29 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
     mental_state: givenText(changes.mental_state),
     arc_progression: givenText(changes.arc_progression),
     power_level: givenText(changes.power_level),
-    inventory_delta: { added: readTexts(added), removed: readTexts(removed) },
-    new_knowledge: readTexts(changes.new_knowledge),
-    goals_update: goals && { completed: readTexts(goals.completed), added: readTexts(goals.added) },
+    inventory_delta: { added: textsOf(added), removed: textsOf(removed) },
+    new_knowledge: textsOf(changes.new_knowledge),
+    goals_update: goals && { completed: textsOf(goals.completed), added: textsOf(goals.added) },
   }
 }
 
-const pairName = ({ participants }: UnknownRecord) => readTexts(participants).join('-')
+/** Also out of one text, as the prompt shows them. Nothing when nobody is named. */
+function peopleOf({ participants }: UnknownRecord): string[] | undefined {
+  const people = readTexts(participants).flatMap((text) => text.split(/\s*[、，,；;|/↔]\s*/))
+  return people.length > 0 ? people : undefined
+}
+
+const pairName = (update: UnknownRecord) => peopleOf(update)?.join('-') ?? ''
+
+/** Also where its words alone stand for a thread. */
+function threadsOf(value: unknown): UnknownRecord[] {
+  const told = [value].flat().flatMap((entry) => (isRecord(entry) ? entry : textsOf(entry).map((name) => ({ name }))))
+  return named(told, 'id', ({ name, description }) => scalarText(name) || scalarText(description))
+}
 
 function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): ForeshadowingDelta {
   return {
-    planted: named(planted, 'id', ({ description }) => scalarText(description)).map((thread) => {
+    planted: threadsOf(planted).map((thread) => {
       const payoff = finiteNumber(thread.payoff_chapter)
       return {
         id: givenText(thread.id),
@@ -129,18 +157,18 @@ function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): Fore
         payoff_chapter: Number.isSafeInteger(payoff) ? payoff : undefined,
       }
     }),
-    advanced: keyed(advanced, 'id').map(({ id, clue, method }) => ({
+    advanced: threadsOf(advanced).map(({ id, clue, method }) => ({
       id: givenText(id),
       clue: scalarText(clue),
       method: scalarText(method),
     })),
-    resolved: keyed(resolved, 'id').map(({ id }) => ({ id: givenText(id) })),
+    resolved: threadsOf(resolved).map(({ id }) => ({ id: givenText(id) })),
   }
 }
 
 /** Completes a model's answer. What only describes an entry gets a default; what names it is left missing, for the store to refuse. */
 export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
-  const timeline = asRecord(answer.timeline)
+  const timeline = Array.isArray(answer.timeline) ? { events: answer.timeline } : asRecord(answer.timeline)
   return {
     characters_updated: keyed(answer.characters_updated, 'character_id').map((update) => ({
       character_id: givenText(update.character_id),
@@ -149,15 +177,15 @@ export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
     })),
     relationships_delta: named(answer.relationships_delta, 'relationship_id', pairName).map((update) => ({
       relationship_id: givenText(update.relationship_id),
-      participants: Array.isArray(update.participants) ? readTexts(update.participants) : undefined,
+      participants: peopleOf(update),
       status_change: transition(update.status_change),
-      new_tension_points: readTexts(update.new_tension_points),
+      new_tension_points: textsOf(update.new_tension_points),
     })),
     foreshadowing_delta: readForeshadowing(asRecord(answer.foreshadowing_delta)),
     timeline: {
       current_story_date: scalarText(timeline.current_story_date),
-      events: readTexts(timeline.events),
-      world_state_changes: readTexts(timeline.world_state_changes),
+      events: textsOf(timeline.events),
+      world_state_changes: textsOf(timeline.world_state_changes),
     },
   }
 }

@@ -42,6 +42,9 @@ const relationshipLine = ({ participantA, participantB, currentStatus, tensionPo
 const timelineLine = ({ chapterIndex, storyDate, events }: TimelineEntry) =>
   `第${chapterIndex}章${tagged('', storyDate)}: ${events.join('; ')}`
 
+/** A chapter may have told nothing that the timeline keeps. */
+const tellsSomething = ({ storyDate, events }: TimelineEntry) => storyDate !== '' || events.length > 0
+
 const ruleLine = ({ ruleContent, establishedChapter }: WorldRule) => `${ruleContent} (第${establishedChapter}章确立)`
 
 const clockLine = ({ urgency, eventDescription, deadlineChapter }: CountdownClock) =>
@@ -67,7 +70,7 @@ export function formatStoryStateForPrompt(state: StoryStateContext): string {
     section('角色当前状态', state.characterStates.map(characterLine)),
     section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, MAX_SHOWN_THREADS).map(threadLine)),
     section('关系网络', state.relationships.map(relationshipLine)),
-    section('近期时间线', state.recentTimeline.map(timelineLine)),
+    section('近期时间线', state.recentTimeline.filter(tellsSomething).map(timelineLine)),
     section('世界规则', state.worldRules.map(ruleLine)),
     section('倒计时事件', state.activeClocks.map(clockLine)),
   ]

@@ -26,7 +26,7 @@ export interface FenweiBatchInspection {
 }
 
 const SEGMENT_FIELD = linePattern(String.raw`(?:[-*] )?(?:\*\*)?片段编号(?:\*\*)? [：:] (?:片段 )?P?${UNIT_NUMBER}`)
-const SEGMENT_HEADING = linePattern(`#{2,6} 片段 P?${UNIT_NUMBER}`)
+const SEGMENT_HEADING = linePattern(`#{2,6} 片段(?:编号)? P?${UNIT_NUMBER}`)
 const INDEX_HEADING = linePattern('#{1,6} 完整片段索引 $')
 const INDEX_ENTRY = linePattern(`[-*|] (?:片段 )?P?${UNIT_NUMBER} (?:[：:|]|$)`)
 

@@ -3,39 +3,84 @@ import { parseChineseInteger, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '@
 import { unfencedLines, withPlainLabels } from './markdown'
 import { findSegmentHeadings, findStoryboardSelfCheckOffset, isVideoNumber, twoDigits } from './segments'
 
-/** A heading of any level, or a line in bold print. */
-const heading = (label: string) =>
-  new RegExp(String.raw`^[ \t]{0,3}(?:#{1,6}[ \t]*(?:\*\*)?|\*\*)[ \t]*${label}(?:\*\*)?[ \t]*$`)
-/** In 视频 1–3 it names no segment. */
-const NUMBER = `(${UNIT_NUMBER_TOKEN_PATTERN})(?![ \\t]*[–—~至到-][ \\t]*\\d)`
+/** Groups are number and title. In 视频 1–3 it names no segment. */
+const heading = (before: string, after = '') =>
+  new RegExp(
+    String.raw`^(?:[\d一二三四五六七八九十]{1,3}[.．、] ?)?${before} ?(${UNIT_NUMBER_TOKEN_PATTERN})` +
+      String.raw`(?! ?[–—~至到-] ?\d|\w) ?${after}(.*)`,
+  )
+const ENDS_HERE = '(?=[ ｜|：:—–·（(-]|$)'
+/** The first that the storyboard uses counts: where a video is named, 第2段 is a part of it. */
+const FORMS = [
+  heading('[视視][频頻](?:[编編][号號]|段)? ?[：:]?'),
+  heading('第', `段(?:视频|分镜)?${ENDS_HERE}`),
+  heading('(?:片段|段落)(?:编号)? ?[：:]?', ENDS_HERE),
+]
 /** These storyboards are tables. */
 const LISTS = /^## (?:分镜图生成列表|视频提示词基础列表)/m
-const BY_LABEL = heading(String.raw`视频(?:编号|段)?[ \t]*${NUMBER}(?!\w)[ \t]*[｜|：:—–·-]*[ \t]*(.*?)`)
-const BY_ORDER = heading(String.raw`第[ \t]*${NUMBER}[ \t]*段(?:视频|分镜)?(?:[ \t]*[｜|：:—–·-]+[ \t]*(.*?)|[ \t]*)`)
 
 function numberOf(token: string): number | undefined {
   const digits = toAsciiDigits(token)
   return /^\d+$/.test(digits) ? Number(digits) : parseChineseInteger(digits)
 }
 
-function withHeadings(markdown: string, form: RegExp): string {
+/** Without any Markdown. */
+const BARE = /^[视視][频頻][编編][号號] ?\d+ ?(?:[｜|]|$)/
+
+/** The words of a heading of any level. A line that stands out in another way ranks below them all. */
+function readHeading(line: string): { level: number; words: string } | undefined {
+  const [, marks = '', text = ''] = /^[ \t]{0,3}(#{0,6})[ \t]*(.*)/.exec(line) ?? []
+  const words = text.replace(/(?:\*\*|[\s【】])+/g, ' ').trim()
+  const isHeading = marks || /^(?:\*\*.*\*\*|【.*】)[ \t]*$/.test(text) || BARE.test(words)
+  return isHeading ? { level: marks.length || 7, words } : undefined
+}
+
+interface FoundHeading {
+  video: number
+  title: string
+  level: number
+  offset: number
+  end: number
+}
+
+const SHOT = /镜头[ \t]*\d/
+
+function findHeadings(markdown: string, form: RegExp): FoundHeading[] {
   const held = new Set(findSegmentHeadings(markdown).map(({ video }) => video))
   const lines = unfencedLines(markdown.slice(0, findStoryboardSelfCheckOffset(markdown)))
-  return lines.reduceRight((text, { text: line, offset }) => {
-    const [, token = '', title] = form.exec(line) ?? []
+  const found = lines.flatMap(({ text: line, offset }): FoundHeading[] => {
+    const { level = 0, words = '' } = readHeading(line) ?? {}
+    const [, token = '', rest = ''] = form.exec(words) ?? []
     const video = token && numberOf(token)
-    // An outline before them may list the same segments under headings of its own.
-    if (!isVideoNumber(video) || held.has(video)) return text
-    held.add(video)
-    const own = `## 视频编号 ${twoDigits(video)}${title ? `｜${title}` : ''}`
-    return text.slice(0, offset) + own + text.slice(offset + line.length)
-  }, markdown)
+    if (!isVideoNumber(video) || held.has(video)) return []
+    return [{ video, title: rest.replace(/^[\s｜|：:—–·-]+/, ''), level, offset, end: offset + line.length }]
+  })
+  // Parts of a segment may repeat its number under headings of their own.
+  const levels = new Map<number, number>()
+  for (const { video, level } of found) levels.set(video, Math.min(level, levels.get(video) ?? level))
+  const own = found.filter(({ video, level }) => level === levels.get(video))
+  // So may an outline before them. Two segments that are numbered alike both have shots.
+  const last = new Map(own.map((heading) => [heading.video, heading]))
+  return own.filter(
+    (heading, at) => last.get(heading.video) === heading || SHOT.test(markdown.slice(heading.end, own[at + 1]?.offset)),
+  )
 }
+
+const withHeadings = (markdown: string, form: RegExp) =>
+  findHeadings(markdown, form).reduceRight((text, { video, title, offset, end }) => {
+    const own = `## 视频编号 ${twoDigits(video)}${title && `｜${title}`}`
+    return text.slice(0, offset) + own + text.slice(end)
+  }, markdown)
 
 /** An automatic storyboard with the headings and labels that it means. */
 export function inStoryboardForm(reply: string): string {
   const markdown = withPlainLabels(reply)
   if (LISTS.test(markdown)) return markdown
-  const labelled = withHeadings(markdown, BY_LABEL)
-  return findSegmentHeadings(labelled).length ? labelled : withHeadings(labelled, BY_ORDER)
+  return FORMS.reduce(
+    (text, form, at) => (at && findSegmentHeadings(text).length ? text : withHeadings(text, form)),
+    markdown,
+  )
 }
+
+/** For a document that was written elsewhere, or kept before its headings were brought into form. */
+export const withSegments = (text: string) => (findSegmentHeadings(text).length ? text : inStoryboardForm(text))

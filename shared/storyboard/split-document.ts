@@ -1,4 +1,5 @@
 // What the documents of a split say of their making.
+import { readDocument } from '@shared/ai/manuscript'
 import { conflictCopyOf, isConflictCopy } from '@shared/chapters/conflict-copy'
 import type { ChapterParallelDocument, StoryboardContinuityInput } from '@shared/chapters/types'
 import type { AiRunRecord } from '@shared/knowledge/types'
@@ -6,8 +7,9 @@ import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { choice } from '@shared/values'
 import type { EpisodeText } from './episode-context'
 import { extractFenweiSegmentNumbers } from './fenwei-batches'
+import { inStoryboardForm } from './heading-forms'
 import { resolveAutomaticStoryboardDuration } from './source-context'
-import { isRecoveryCopy } from './split-notices'
+import { buildRecoveryCopy, isRecoveryCopy } from './split-notices'
 import {
   AUTO_STORYBOARD_SKILL_ID,
   isAutomaticStoryboardSkillId,
@@ -122,7 +124,11 @@ export function copyOfRepaired(document: ChapterParallelDocument): ChapterParall
   return originalOutput === undefined || repairedHash === outputHash ? undefined : conflictCopyOf(document)
 }
 
-export const unfinishedTitle = (title: string) => `${title} · 未完成`
+/** Text that was cut off or refused, as its author finds it. */
+export function recoveryCopyOf(received: string, isStoryboard: boolean): string {
+  const text = readDocument(received) || received
+  return buildRecoveryCopy(isStoryboard ? inStoryboardForm(text) : text)
+}
 
 /** Ends a message of failure with the place where the author finds the text. */
 export const keptTextNote = (reason: string, text: string, title: string) =>

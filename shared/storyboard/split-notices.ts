@@ -50,6 +50,14 @@ export function buildRecoveryCopy(received: string): string {
   return `${splitNotice('recovery', '，尚未通过完整拆解验收。改好后删去这一行，就能照常使用。')}\n\n${received}`
 }
 
+const UNFINISHED = ' · 未完成'
+
+export const unfinishedTitle = (title: string) => `${title}${UNFINISHED}`
+
+/** A copy of received text is a document like others once its author has taken the notice away. */
+export const splitTitle = (title: string, content: string) =>
+  title.endsWith(UNFINISHED) && !isRecoveryCopy(content) ? title.slice(0, -UNFINISHED.length) : title
+
 export function buildStagedSkillCheckpoint(output: string): string {
   return joinSections(output, splitNotice('dual', '，正在继续生成剩余交付。'))
 }

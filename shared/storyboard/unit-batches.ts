@@ -31,6 +31,9 @@ export type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unit
 const BOLD = String.raw`(?:\*\* )?`
 const unitHeading = (letters: string) =>
   linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:｜|-] (.*?) ${BOLD}$`)
+/** "## B01 雨夜", "# **B01**（15秒）". */
+const looseHeading = (letters: string) =>
+  linePattern(`#{1,6} ${BOLD}(?:【 )?${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z])(.*)`)
 const indexEntry = (letters: string) =>
   linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-]|$)`)
 const indexHeading = (names: string) => linePattern(`#{1,6} ${BOLD}(?:完整 )?(?:${names}) 索引 ${BOLD}$`)
@@ -48,6 +51,7 @@ const FINE_STORYBOARD = {
   unit: 'B 段',
   noUnit: '没有识别到任何 B 段',
   heading: FINE_STORYBOARD_UNIT_HEADING,
+  looseHeading: looseHeading('B'),
   indexHeading: indexHeading('B 段|片段'),
   indexEntry: indexEntry('B'),
   finalWords: /全部\s*B\s*段[已均]?完成/i,
@@ -61,6 +65,7 @@ const SHOTLIST: UnitKind = {
   unit: 'SL 单元',
   noUnit: '没有识别到任何 SL 生产单元',
   heading: SHOTLIST_UNIT_HEADING,
+  looseHeading: looseHeading('SL'),
   indexHeading: indexHeading('SL(?: 单元| 段)?|Shotlist|生产单元'),
   indexEntry: indexEntry('SL'),
   finalWords: /全部\s*SL\s*单元[已均]?完成/i,
@@ -68,8 +73,22 @@ const SHOTLIST: UnitKind = {
 
 const indexNumbers = (kind: UnitKind, text: string) => readIndexNumbers(text, kind.indexHeading, kind.indexEntry)
 
+/** Where no heading is written as the skill asks. Parts of a unit may repeat its number, so the first counts. */
+function withUnitHeadings({ heading, looseHeading, idOf }: UnitKind, text: string): string {
+  if (numbersOf(text, heading).length) return text
+  const held = new Set<number>()
+  return text.replace(looseHeading, (line: string, digits: string, rest: string) => {
+    const number = Number(digits)
+    if (held.has(number)) return line
+    held.add(number)
+    const title = rest.replace(/[*】]+/g, ' ').replace(/^[\s.．、·]+/, '')
+    return `## ${idOf(number)} — ${title.trim()}`
+  })
+}
+
 function inspectBatch(kind: UnitKind, text: string): UnitBatchInspection & { next?: number } {
-  const { content, controlStatus, next, total } = readBatchMarkers(text, kind.marker)
+  const { content: received, controlStatus, next, total } = readBatchMarkers(text, kind.marker)
+  const content = withUnitHeadings(kind, received)
   return {
     content,
     controlStatus,

@@ -26,10 +26,8 @@ export function parseVisualStyleAnalysisResponse(reply: string, constraint = '')
   const root = parseJsonObjectText(reply)
   const scene = asRecord(root.scene)
   const character = asRecord(root.character)
-  const renderMode = inferVisualStyleRenderMode(
-    constraint,
-    root.renderMode === 'live-action' ? 'live-action' : 'stylized-3d',
-  )
+  const seenMode = inferVisualStyleRenderMode(scalarText(root.renderMode).replaceAll('_', '-'))
+  const renderMode = inferVisualStyleRenderMode(constraint, seenMode)
   const wishes = explicitStyleWishes(constraint)
   const positive = (record: UnknownRecord, key: string) =>
     sanitizeCustomVisualStylePositiveText(requiredAnalysisText(record, key), {

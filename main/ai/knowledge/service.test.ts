@@ -197,6 +197,7 @@ describe('after a draft', () => {
     ['in another record', { state_delta: FOUND_SWORD.json }],
     ['in the entry itself', { characters_updated: { character_id: '沈砚', inventory_delta: ['青霜剑'] } }],
     ['in another spelling', { charactersUpdated: [{ characterId: '沈砚', changes: { inventoryDelta: ['青霜剑'] } }] }],
+    ['under other names', { characters_updated: [{ name: '沈砚', inventory_delta: [{ name: '青霜剑', count: 1 }] }] }],
     ['by name', { characters_updated: { 沈砚: { changes: { inventory_delta: { added: '青霜剑' } } } } }],
   ])('a change that is told %s counts', async (_form, json) => {
     const { draft, readState } = await start()

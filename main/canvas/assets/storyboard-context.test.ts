@@ -77,6 +77,9 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
         '## 视频编号 01｜泥滩\n- **人物**：林晚晴\n- **场景**：旧码头-退潮后的泥滩\n\n林晚晴走过旧码头，说：“林晚在卧室里。”\n苏然：旧书店见。',
         '## 视频编号 02｜书店\n- 人物：苏老板、周屿\n- 场景：旧书店\n\n- 0–3秒｜苏老板开门。对白：林晚走了。',
         '## 视频编号 03｜夜\n- 人物：林晚、小翠\n- 场景：卧室\n\n林晚关灯。',
+        // As models write it, too.
+        '## 视频编号 04｜灯\n人物：@林晚晴\n场景：@旧码头\n\n“@林晚 在卧室里。”林晚晴说。',
+        '## 视频编号 05｜灯\n【人物】林晚晴\n【场景】旧码头\n\n| 画面 | 台词 |\n| --- | --- |\n| 苏然抬头 | 林晚在卧室里 |',
       ),
     ] as never,
   })
@@ -85,15 +88,22 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
     ['linqing', 'su', 'mud'],
     ['su', 'shop'],
     ['lin', 'room'],
+    ['linqing', 'dock'],
+    ['linqing', 'su', 'dock'],
   ])
   expect(warnings).toEqual(['“小翠”有同名资产，没有带入图片，请在卡片里选择'])
+
+  // The order calls them as the segment does, or its model could not tell who is meant.
+  const { body } = videoRequest(cards[1]!, chooseFor(cards[1]!, MULTIMODAL), 'request', assets)
+  expect(body.prompt).toMatch(/@图片1：角色 · 苏老板\n@图片2：场景 · 旧书店$/)
 
   // The person on the attached picture is called otherwise by now.
   const renamed = assets.map((asset) => ({
     ...asset,
     characterAppearances: asset.characterAppearances?.map((look) => ({ ...look, characterName: '苏青' })),
   }))
-  const earlier = { ...cards[1]!, segment: { ...cards[1]!.segment!, people: ['苏然'] } }
+  const references = cards[1]!.references.map((held) => ({ ...held, label: held.label.replace('苏老板', '苏然') }))
+  const earlier = { ...cards[1]!, references, segment: { ...cards[1]!.segment!, people: ['苏然'] } }
   for (const card of [cards[1]!, earlier])
     expect(describeOrder(card, chooseFor(card, MULTIMODAL), renamed)).toBe('9:16 · 15 秒')
 })
@@ -108,6 +118,18 @@ it('takes a picture that was added to the episode where its name stands, and not
     chapterParallelDocuments: [storyboardOf('## 视频编号 01｜渡口\n\n林晚晴摇响第1只铜铃。')] as never,
   })
   expect(orderAll(workspace).orders).toEqual([['linqing', 't2']])
+})
+
+it('orders the segments of a storyboard whose headings are not in form', () => {
+  const characters = [{ id: 'lin', name: '林晚', characterImages: [image('lin')] }]
+  // Two are numbered alike, and the canvas takes the first.
+  const segments = [
+    '视频编号 01｜灯**\n\n镜头1：林晚点灯。',
+    '视频编号 02｜夜**\n\n镜头1：潮水退去。',
+    '视频编号 02**\n\n林晚走了。',
+  ].map((segment) => `**${segment}`)
+  const chapterParallelDocuments = [storyboardOf(...segments)] as never
+  expect(orderAll(aWorkspace({ characters, chapterParallelDocuments })).orders).toEqual([['lin'], []])
 })
 
 it('orders the pictures that the author has chosen for the episode, or for one of its segments', () => {

@@ -9,12 +9,14 @@ import {
 } from '@shared/episodes/inventory'
 import { buildAssetNameIndex } from '@shared/episodes/name-index'
 import { resolveEpisodeImageOverride } from '@shared/images/image-overrides'
+import { withSegments } from '@shared/storyboard/heading-forms'
 import { parseStoryboardSegmentHeading } from '@shared/storyboard/segment-blocks'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { createAssetBindingSuggester } from '@shared/storyboard/units/bindings'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { comparableAssetName } from '@shared/storyboard/units/mentions'
+import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/source-text'
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
 import { groupBy, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -33,6 +35,12 @@ function numberedUnits(units: readonly ScriptSplitProductionUnit[]) {
   return uniqueBy(numbered, ({ video }) => video)
 }
 
+interface NamedInSegment {
+  asset: EpisodeAssetInventoryItem
+  /** As the segment calls it. */
+  name: string
+}
+
 /** Whom and what a segment names, one for each name and kind. A name of two tells nothing. */
 function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
   const byId = new Map(inventory.map((asset) => [asset.id, asset]))
@@ -46,11 +54,14 @@ function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
       return [...groupBy(own.length ? own : candidates, ({ kind }) => kind).values()].flatMap((namesakes) => {
         const pictured = namesakes.length > 1 ? namesakes.filter(({ hasImage }) => hasImage) : namesakes
         if (pictured.length > 1) unclear.add(mentionName)
-        return pictured.length === 1 ? pictured : []
+        return pictured.length === 1 ? pictured.map((asset) => ({ asset, name: mentionName })) : []
       })
     })
-    const bound = suggestedAssetBindings.flatMap(({ assetId }) => byId.get(assetId) ?? [])
-    return { named: uniqueBy([...bound, ...left], ({ id }) => id), unclear: [...unclear] }
+    const bound = suggestedAssetBindings.flatMap(({ assetId, mentionName: name }): NamedInSegment[] => {
+      const asset = byId.get(assetId)
+      return asset ? [{ asset, name }] : []
+    })
+    return { named: uniqueBy([...bound, ...left], ({ asset }) => asset.id), unclear: [...unclear] }
   }
 }
 
@@ -71,7 +82,8 @@ export function storyboardContext(
   const added = overrides?.temporaryImages ?? []
   // Among all names, so that one of them is not found in a longer one.
   const names = buildAssetNameIndex({ character: [], scene: [], prop: [...inventory, ...added] })
-  const input = { ...productionInput(document), skillId: AUTO_STORYBOARD_SKILL_ID }
+  const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
+  const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
   const episodeSegments = units.map(({ rawBlock }) => rawBlock)
 
@@ -84,24 +96,29 @@ export function storyboardContext(
   const placeOf = ({ assetId }: CanvasAssetReference) => places.get(assetId) ?? 0
 
   /** The one that the author has chosen for the segment or the episode, else the first. */
-  function pictureOf({ kind, id }: EpisodeAssetInventoryItem, segmentText: string): CanvasAssetReference[] {
+  function pictureOf({ asset, name }: NamedInSegment, segmentText: string): CanvasAssetReference[] {
+    const { kind, id } = asset
     const bySource = byEntity.get(id) ?? new Map<string, ManagedAsset>()
     const query = { assetKey: `${kind}:${id}`, images: [...bySource.keys()], segmentText, documentId, episodeSegments }
     const chosen = bySource.get(resolveEpisodeImageOverride(overrides, query) ?? '') ?? [...bySource.values()][0]
-    return chosen ? [chosen.reference] : []
+    if (!chosen) return []
+    // The order says of a picture whom it shows, which must be somebody of whom the segment speaks.
+    const isCalledSo = segmentText.includes(asset.name)
+    const label = isCalledSo ? chosen.reference.label : chosen.reference.label.replace(asset.name, () => name)
+    return [{ ...chosen.reference, label }]
   }
 
   const segments = numberedUnits(units).map(({ video, unit }): CanvasStoryboardSegment => {
     const { named, unclear } = read(unit)
-    const shown = named.filter(({ kind, id }) => !excluded[kind].includes(id))
+    const shown = named.filter(({ asset: { kind, id } }) => !excluded[kind].includes(id))
     const namedIds = new Set(names.scan(unit.rawBlock).flatMap(({ ids }) => [...ids]))
     const pictures = [
-      ...shown.flatMap((asset) => pictureOf(asset, unit.rawBlock)),
+      ...shown.flatMap((named) => pictureOf(named, unit.rawBlock)),
       ...added
         .filter(({ id }) => namedIds.has(id))
         .flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
     ]
-    const people = shown.filter(({ kind }) => kind === 'character').map(({ id }) => id)
+    const people = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
     const taken = uniqueBy(pictures, ({ assetId }) => assetId).slice(0, MAX_PICTURES)
     return { video, people, unclear, pictures: taken.toSorted((a, b) => placeOf(a) - placeOf(b)) }
   })

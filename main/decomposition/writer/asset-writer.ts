@@ -2,6 +2,7 @@
 import { withDatabase } from '@main/support/kept-database'
 import { hashPayload } from '@main/support/payload-hash'
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { readCast } from '@main/workspace/cast'
 import {
   ASSET_TABLES,
   assetRowSha,
@@ -11,11 +12,10 @@ import {
 } from '@main/workspace/handoff/fingerprint'
 import { clearPendingAssetsForJob } from '@main/workspace/handoff/pending'
 import { applyWorkspaceMutationBatch } from '@main/workspace/mutations/apply-batch'
-import { cellText, type Row } from '@main/workspace/rows/codec'
+import { cellText } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress, tellingAliases } from '@shared/characters/aliases'
+import { ALIAS_TAG_PREFIX, isFormOfAddress } from '@shared/characters/aliases'
 import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
-import { normalizeCharacterTags } from '@shared/characters/tags'
 import { isUndescribed } from '@shared/decomposition/cards'
 import { namesOf } from '@shared/decomposition/registry-edits'
 import type { AssetBaseline, AssetCard, AssetTopic, JobHead, OutputRef } from '@shared/decomposition/types'
@@ -62,16 +62,19 @@ function readBaseline(db: SqliteDatabase, projectId: string): AssetBaseline {
 
 /** Those whom the project calls otherwise by now, or by a second name. */
 function otherNames(db: SqliteDatabase, projectId: string) {
-  const rows = (columns: string) =>
-    statement(db, `SELECT id, name, ${columns} WHERE project_id = ? ORDER BY rowid`).all(projectId)
-  const asOwner = ({ id, name }: Row, aliases: string[]) => ({ id: cellText(id), name: cellText(name), aliases })
-  const cast = rows('tags_json FROM characters').map((row) =>
-    asOwner(row, tellingAliases(aliasesInTags(normalizeCharacterTags(parseJson(row.tags_json))))),
+  const places = statement(
+    db,
+    'SELECT id, name, former_names_json FROM scene_locations WHERE project_id = ? ORDER BY rowid',
   )
-  const places = rows('former_names_json FROM scene_locations').map((row) =>
-    asOwner(row, trimmedList(parseJson(row.former_names_json))),
+    .all(projectId)
+    .map(({ id, name, former_names_json }) => ({
+      id: cellText(id),
+      name: cellText(name),
+      aliases: trimmedList(parseJson(former_names_json)),
+    }))
+  const [castKnownAs, placeKnownAs] = [readCast(db, projectId), places].map((owners) =>
+    buildCharacterAppearanceLookup(owners, []),
   )
-  const [castKnownAs, placeKnownAs] = [cast, places].map((owners) => buildCharacterAppearanceLookup(owners, []))
   return { characters: castKnownAs, scenes: placeKnownAs, props: undefined }
 }
 

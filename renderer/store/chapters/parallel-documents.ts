@@ -1,5 +1,6 @@
 import { normalizeChapterParallelDocument } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
+import { splitTitle } from '@shared/storyboard/split-notices'
 import { nowIso } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById, updateById } from '../core/lists'
@@ -46,7 +47,8 @@ export function createParallelDocuments({ state, workspaces, persistence, editor
     if (!projectId) return
     const update = (held: ChapterParallelDocument) => {
       const isEdited = held.isEdited || (changes.content !== undefined && changes.content !== held.content)
-      return normalizeChapterParallelDocument({ ...held, isEdited, updatedAt: nowIso(), ...changes })
+      const changed = { ...held, isEdited, updatedAt: nowIso(), ...changes }
+      return normalizeChapterParallelDocument({ ...changed, title: splitTitle(changed.title, changed.content) })
     }
     workspaces.updateProjectWorkspace(projectId, (held) => ({
       ...held,

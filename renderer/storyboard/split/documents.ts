@@ -5,19 +5,18 @@ import { persistResults } from '@renderer/store/persist-results'
 import { updateActiveScriptSplitRun } from '@renderer/store/split-runs'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import { hashStoryboardCheckText } from '@shared/storyboard/check-text'
-import { inStoryboardForm } from '@shared/storyboard/heading-forms'
 import {
   assertHasSegments,
   copyOfChanged,
   isAbandonedCheckpoint,
   isCopyFor,
   keptTextNote,
+  recoveryCopyOf,
   type SplitAuthor,
   type SplitFacts,
   splitDocumentFields,
-  unfinishedTitle,
 } from '@shared/storyboard/split-document'
-import { buildRecoveryCopy } from '@shared/storyboard/split-notices'
+import { unfinishedTitle } from '@shared/storyboard/split-notices'
 import type { SplitTarget } from '@shared/storyboard/split-target'
 import type { StoryboardSegmentPlan, StoryboardSoftCheckReport } from '@shared/storyboard/types'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
@@ -119,8 +118,7 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
   }
 
   async function saveReceived(text: string, author: SplitAuthor): Promise<void> {
-    const received = run.options ? inStoryboardForm(text) : text
-    write(recoveryId, buildRecoveryCopy(received), author, { title: recoveryTitle })
+    write(recoveryId, recoveryCopyOf(text, run.options !== undefined), author, { title: recoveryTitle })
     await persistResults(NOT_SAVED)
   }
 

@@ -320,6 +320,14 @@ test('text that was paid for is kept and not asked for again; an empty answer is
   const [copy] = drama.store.chapterParallelDocuments
   expect(drama.host.storage.payload.workspaces.p1?.chapterParallelDocuments).toEqual([copy])
   expect(copy).toMatchObject({ title: '拆分稿 · 分镜 · 未完成', content: expect.stringContaining(broken) })
+  const titleWith = (content: string) => {
+    drama.store.updateChapterParallelDocument(copy!.id, { content })
+    return drama.store.chapterParallelDocuments[0]?.title
+  }
+  expect(titleWith(`${copy!.content}<p>补一句</p>`)).toBe('拆分稿 · 分镜 · 未完成')
+  // The author has repaired it, and taken the notice away.
+  expect(titleWith('<p>改好了</p>')).toBe('拆分稿 · 分镜')
+  drama.store.deleteChapterParallelDocument(copy!.id)
 
   await drama.split('other-skill')
   expect(drama.messages.slice(1)).toEqual([

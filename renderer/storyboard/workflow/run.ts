@@ -160,6 +160,6 @@ export async function runScreenplayWorkflow(input: WorkflowInput): Promise<boole
   }
   change('human-gate', 'completed', '已确认进入精细分镜')
   await callSkill('fine-storyboard', () => input.runFineStoryboard(draft || undefined))
-  change('fine-storyboard', 'completed', '精细分镜稿已写入平行文档，可从本集制作进入 砚舟画布')
+  change('fine-storyboard', 'completed', '精细分镜稿已写入平行文档')
   return true
 }

@@ -135,8 +135,7 @@ export function useScreenplayWorkflowEntry() {
     )
     if (!isComplete) return
     kept.forget()
-    const text = '剧本全流程完成：精细分镜稿已就绪，可从本集制作进入 砚舟画布。'
-    message.success(inItsWork(store, project.id, text))
+    message.success(inItsWork(store, project.id, '剧本全流程完成：精细分镜稿已列在本集下方。'))
   }
 
   /** Tells the outcome itself. */

@@ -3,7 +3,7 @@ import { assetKinds, episodeAssetNames } from '@shared/episodes/name-index'
 import type { AssetKind, NamedAsset } from '@shared/episodes/types'
 import { toSimplified } from '@shared/text/script'
 import { groupBy, uniqueBy } from '@shared/values'
-import { comparableAssetName, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
+import { comparableAssetName, explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
 import { withoutSpeech } from './speech'
 import type { ScriptSplitAssetMention, ScriptSplitProductionUnit } from './types'
@@ -82,38 +82,44 @@ function namesIn(block: string, longestFirst: readonly AssetName[]): AssetName[]
   })
 }
 
-/** Where a segment says who and what it shows, nobody is shown for being talked about. */
-function shownNames({ rawBlock, assetMentions }: BindableUnit, names: readonly AssetName[]): AssetName[] {
-  const declared = assetMentions.filter(({ evidence }) => evidence === 'typed-field')
-  if (!declared.some(({ kind }) => kind !== 'prop')) return namesIn(rawBlock, names)
+/** A segment's text; without what somebody says, where it has fields for whom and what it shows. */
+function shownText({ rawBlock, assetMentions }: BindableUnit, names: readonly AssetName[]): string {
   const people = namesIn(rawBlock, names).filter(({ asset }) => asset.kind === 'character')
   const cast = assetMentions.filter(({ kind }) => kind === 'character')
-  const shown = namesIn(
-    withoutSpeech(
-      rawBlock,
-      [...people, ...cast].map(({ rawName }) => rawName),
-    ),
-    names,
-  )
+  const speakers = [...people, ...cast].map(({ rawName }) => rawName)
+  return declaredIn(assetMentions).some(({ kind }) => kind !== 'prop') ? withoutSpeech(rawBlock, speakers) : rawBlock
+}
+
+/** A field can write its names as @林晚. */
+const declaredIn = (mentions: readonly ScriptSplitAssetMention[]) =>
+  mentions.filter(({ evidence, kind }) => evidence === 'typed-field' || (evidence === 'explicit-at' && kind))
+
+function shownNames(text: string, mentions: readonly ScriptSplitAssetMention[], names: readonly AssetName[]) {
   // 旧码头 is short for the 旧码头-退潮后的泥滩 in the fields.
-  const inFields = namesIn(declared.map(({ rawName }) => rawName).join('\n'), names)
+  const declared = declaredIn(mentions).map(({ rawName }) => rawName)
+  const inFields = namesIn(declared.join('\n'), names)
   const isShort = ({ asset, searched }: AssetName) =>
     asset.kind !== 'character' &&
     inFields.some(
       (name) => name.asset.kind === asset.kind && name.searched !== searched && name.searched.includes(searched),
     )
-  return shown.filter((name) => inFields.includes(name) || !isShort(name))
+  return namesIn(text, names).filter((name) => inFields.includes(name) || !isShort(name))
 }
 
 function allMentions(unit: BindableUnit, names: readonly AssetName[]): ScriptSplitAssetMention[] {
   const { rawBlock, assetMentions } = unit
   // A declared asset list is the last word.
   if (bracketLines(rawBlock).some(({ label }) => label === '资产' || label === '资产引用')) return assetMentions
-  const keys = new Set(assetMentions.map(mentionKey))
-  const exact = shownNames(unit, names)
+  const text = shownText(unit, names)
+  const marked = explicitNames(text)
+  const isShown = ({ rawName, evidence, kind }: ScriptSplitAssetMention) =>
+    evidence !== 'explicit-at' || kind !== undefined || marked.includes(rawName)
+  const mentions = assetMentions.filter(isShown)
+  const keys = new Set(mentions.map(mentionKey))
+  const exact = shownNames(text, mentions, names)
     .filter(({ rawName }) => !keys.has(mentionKey({ rawName })))
     .map(({ rawName, asset }) => mentionOf(rawName, 'exact-name', asset.kind))
-  return uniqueBy([...assetMentions, ...exact], mentionKey)
+  return uniqueBy([...mentions, ...exact], mentionKey)
 }
 
 /** Indexes the assets once, for any number of units. */

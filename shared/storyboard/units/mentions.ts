@@ -16,7 +16,7 @@ const SPEAKER = /^([\p{Script=Han}a-z][\p{Script=Han}a-z\d·•._-]{0,39})\s*[�
 const NO_SPEAKER = /^(?:无台词|旁白|画外音|VO|OS|V\.O\.?|O\.S\.?)$/i
 
 const typedField = (labels: string) =>
-  new RegExp(String.raw`(?:^|[；;][ \t]*)(?:${labels})[ \t]*[：:]([^；;\n]*)`, 'gm')
+  new RegExp(String.raw`(?:^|[；;][ \t]*)(?:(?:${labels})[ \t]*[：:]|【(?:${labels})】[：:]?)([^；;\n]*)`, 'gm')
 const TYPED_FIELDS: [AssetKind, RegExp][] = [
   ['character', typedField('角色|人物')],
   ['scene', typedField('场景|地点')],
@@ -74,10 +74,13 @@ function speakerMentions(text: string): ScriptSplitAssetMention[] {
     .map((speaker) => mentionOf(speaker, 'fixed-dialogue', 'character'))
 }
 
+/** Those that are written as @林晚. */
+export const explicitNames = (text: string) => [...text.matchAll(EXPLICIT_NAME)].map(([, name = '']) => name)
+
 export function extractAssetMentions(text: string): ScriptSplitAssetMention[] {
   const withKind = [...typedMentions(text), ...speakerMentions(text)]
   const kinds = new Map(withKind.map(({ rawName, kind }) => [comparableAssetName(rawName), kind]))
-  const explicit = [...text.matchAll(EXPLICIT_NAME)].map(([, name = '']) =>
+  const explicit = explicitNames(text).map((name) =>
     mentionOf(name, 'explicit-at', kinds.get(comparableAssetName(name))),
   )
   return uniqueMentions([...explicit, ...withKind])

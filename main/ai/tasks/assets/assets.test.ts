@@ -78,7 +78,18 @@ test('in auto mode a description that misses the format is repaired once, else r
     prompts: [expect.any(String), expect.stringContaining('未满足四宫格规格')],
   })
   expect((await run(true, thin, thin)).answer).toMatchObject({ success: false })
-  expect((await run(false, thin)).answer).toMatchObject({ result: thin })
+  expect(await run(false, { 视觉描述: thin.visualDescription })).toMatchObject({
+    answer: { result: thin },
+    prompts: [expect.any(String)],
+  })
+})
+
+test.each([SCENE, 'character-appearance'])('%s takes no refusal for a text to draw from', (task) => {
+  const handler = getTaskHandler(task)
+  const text = '抱歉，我无法生成这类内容。'
+  const reply = JSON.stringify({ visualDescription: text, appearanceDescription: text })
+  const input = buildPromptInput({ task: handler.name, context: {} }, [], undefined, handler)
+  expect(handler.validate(handler.normalize(reply, input))).toBe(false)
 })
 
 test('the skill of auto mode is mounted only when it is forced', async () => {

@@ -195,14 +195,15 @@ describe('a delivery', () => {
     ['ten shots of three seconds', novel, segment(1, threes(10)), 'accepted'],
     ['nine', novel, segment(1, threes(9)), '自动分镜视频01镜数须为10–10镜且编号连续。'],
     ['nine in bold print', novel, segment(1, threes(9)).replace(/^(#+ )(.*)$/gm, '$1**$2**'), '自动分镜视频01镜数'],
-    ...['### 视频编号 01｜讨债', '**视频编号 1：讨债**', '## 第一段：讨债', '### 第 1 段'].map(
-      (heading): [string, AiTaskContext, string, string] => [
-        `nine under ${heading}`,
-        novel,
-        `## 分镜大纲\n${heading}\n${segment(1, threes(9)).replace(/^.*/, heading)}`,
-        '自动分镜视频01镜数',
-      ],
-    ),
+    ...[
+      ...['### 视频编号 01｜讨债', '**视频编号 1：讨债**', '## 第一段：讨债', '### 第 1 段'],
+      ...['视频编号 01｜讨债', '## 2. 【视频编号：01】讨债', '## 第一段 讨债', '## 片段 01（30秒）'],
+    ].map((heading): [string, AiTaskContext, string, string] => [
+      `nine under ${heading}`,
+      novel,
+      `## 分镜大纲\n${heading}\n${segment(1, threes(9)).replace(/^.*/, heading)}`,
+      '自动分镜视频01镜数',
+    ]),
     [
       'wrong lengths in two segments',
       novel,
