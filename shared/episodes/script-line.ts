@@ -2,31 +2,31 @@
 // parentheses, and one form of each character.
 import { spellingOf } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
 const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+)/
 const ACTION_MARK = /^[△▲]/
 
-// Writers and models part time, side and place by blanks, or by a slash as in 日/内, and put them in any order.
+const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
+const OTHER_NUMBER = /^(?:第?\s*[\d一二三四五六七八九十]+\s*[场.、]|场次?\s*\d+)[\s.:、]*/
 const LONG_MARK = String.raw`(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏)(?![^\s/、·,)])`
 /** 外婆家, 夜市 and 日料店 are places. */
 const SHORT_MARK = '(?:[晨昏]|日(?!料|本|式)|夜(?!市|店|宴|总会)|内(?!科|衣|阁|务|蒙)|外(?!婆|公家|滩|科|卖|贸))'
-const TIME_OR_SIDE = `(?:${LONG_MARK}|${SHORT_MARK})`
-const SCENE_NUMBER = new RegExp(String.raw`^(?:\d+\s*[-—.]\s*\d+|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*场)\s*[.:、]?\s*`)
-const SPACED_MARKS = new RegExp(String.raw`^((?:${TIME_OR_SIDE}+[\s/、·,]+)+)(.+)$`)
-const ANY_MARKS = new RegExp(String.raw`^(?:${TIME_OR_SIDE}[\s/、·,]*)+(.+)$`)
-/** Behind a place: 酒店大堂 日 内, 酒店大堂（日/内）. */
-const TRAILING_MARKS = new RegExp(
-  String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${TIME_OR_SIDE}{1,2}){1,4}|(?<!\s)\s*\((?:${TIME_OR_SIDE}[\s/、·,]*){1,4}\))$`,
-)
-/** 1-2 林家客厅, but neither 1.2 米高 nor 3-5 分钟后他走了. */
-const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+(?!分钟|小时|个|[秒天年月]后)([^,。.!?;:…]{1,20})$/
-const ENGLISH_HEADING = /^(?:INT\.?\/EXT|INT|EXT)\.?\s+(.+)$/i
+const MARK = `(?:${LONG_MARK}|${SHORT_MARK})`
+// Writers and models part them by blanks, or by a slash as in 日/内.
+const SPACED_MARKS = new RegExp(String.raw`^((?:${MARK}+[\s/、·,]+)+)(.+)$`)
+const ANY_MARKS = new RegExp(String.raw`^(?:${MARK}[\s/、·,]*)+(.+)$`)
+const SIDE_HEADING = /^(?:INT\.?\/EXT|INT|EXT|[内外]景)\.?\s+(.+)$/i
 const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
 
 const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|道具|物品)\s*:\s*(.*)$`)
+/** Behind a place: 酒店大堂 日 内, 酒店大堂（日/内）. */
+const TRAILING_MARKS = new RegExp(
+  String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${MARK}{1,2}){1,4}|(?<!\s)\s*\((?:${MARK}[\s/、·,]*){1,4}\))$`,
+)
+/** 1-2 林家客厅, but not 3-5 分钟后他走了. */
+const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+(?!分钟|小时|个|[秒天年月]后)([^,。.!?;:…]{1,20})$/
 /** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
@@ -45,22 +45,23 @@ export function isNonPresent(text: string): boolean {
   return NON_PRESENT.test(toSimplified(text))
 }
 
-function placeAfterMarks(text: string): string | undefined {
-  // Once time and side are both given and a blank follows, the place has begun, even if it is 夜总会 or 外滩.
-  const [, marks = '', place] = SPACED_MARKS.exec(text) ?? []
-  return /[^内外景\s/、·,]/.test(marks) && /[内外]/.test(marks) ? place : ANY_MARKS.exec(text)?.[1]
-}
+const tellsTimeAndSide = (marks: string) => /[日夜晨昏晚午天]/.test(marks) && /[内外]/.test(marks)
 
-function numberedPlace(text: string): string | undefined {
-  const number = SCENE_NUMBER.exec(text)?.[0]
-  if (!number) return undefined
-  const rest = text.slice(number.length)
-  return placeAfterMarks(rest) ?? (TRAILING_MARKS.test(rest) ? rest : PLACE_ALONE.exec(text)?.[1])
+/** Of 日 外 街道, 街道 日 外 or 外景 街道. Without a number one mark alone may be a word of the story. */
+function placeBesideMarks(text: string, isNumbered: boolean): string | undefined {
+  // Once time and side are both given and a blank follows, the place has begun, even if it is 夜总会 or 外滩.
+  const [, lead = '', place] = SPACED_MARKS.exec(text) ?? []
+  if (tellsTimeAndSide(lead)) return place
+  const trail = /[:△▲]/.test(text) ? null : TRAILING_MARKS.exec(text)
+  if (trail && (isNumbered || tellsTimeAndSide(lead + trail[0]))) return text.slice(lead.length, trail.index)
+  return (isNumbered ? ANY_MARKS : SIDE_HEADING).exec(text)?.[1]
 }
 
 function headingPlace(text: string): string | undefined {
-  const place = numberedPlace(text) ?? ENGLISH_HEADING.exec(text)?.[1]
-  return place?.replace(TRAILING_TIME, '').replace(TRAILING_MARKS, '').trim()
+  const number = SCENE_NUMBER.exec(text)?.[0]
+  const rest = number ? text.slice(number.length) : text.replace(OTHER_NUMBER, '')
+  const place = placeBesideMarks(rest, number !== undefined) ?? PLACE_ALONE.exec(text)?.[1]
+  return place?.replace(TRAILING_TIME, '').trim()
 }
 
 function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {
