@@ -1,5 +1,6 @@
-// Names as models write them down from a text.
+// Names with a note, such as 林晚（女主）. Models write them, and so do authors.
 import { unquotedName } from '@shared/assets/candidate-name'
+import { aliasesInTags } from './aliases'
 
 interface Found {
   name: string
@@ -20,13 +21,27 @@ export function withoutNote(name: string): string {
  * answer apart.
  */
 export function withPlainNames<Row extends Found>(found: readonly Row[]): Row[] {
-  const split = found.map(({ name }) => unquotedName(name.trim()).split(/\s*[/／]\s*/).filter(Boolean))
+  const namesIn = (name: string) => unquotedName(name.trim()).match(/[^/／\s](?:[^/／]*[^/／\s])?/g) ?? []
+  const split = found.map(({ name }) => namesIn(name))
   const plain = split.map(([name = '']) => withoutNote(name))
   const isShared = (name: string) => plain.indexOf(name) !== plain.lastIndexOf(name)
   return found.map((row, at) => {
     const [given = '', ...others] = split[at] ?? []
     const name = plain[at] && !isShared(plain[at]) ? plain[at] : given
     return { ...row, name, aliases: [...new Set([...row.aliases, ...others])].filter((alias) => alias !== name) }
+  })
+}
+
+/**
+ * By character, the further names that a text has for the cast. An author's 林晚（女主） is 林晚 there, unless another card
+ * may be meant.
+ */
+export function aliasesOfCast(cast: readonly { name: string; tags?: readonly { label: string }[] }[]): string[][] {
+  const bare = cast.map(({ name }) => withoutNote(name.trim()))
+  const isOnly = (name: string) => bare.indexOf(name) === bare.lastIndexOf(name)
+  return cast.map(({ name, tags }, at) => {
+    const called = bare[at] ?? name
+    return [...aliasesInTags(tags), ...(called !== name.trim() && isOnly(called) ? [called] : [])]
   })
 }
 
