@@ -200,6 +200,29 @@ test('a match keeps the author’s words and pictures; a record of the import fo
   })
 })
 
+test('halls of two houses stay apart, whichever of them the author has', async () => {
+  const { base, importBase, book } = await start({
+    sceneFamilies: ['林宅', '沈府'].map((name, at) => ({ id: `house-${at}`, name })),
+    sceneLocations: normalizeSceneLocations([
+      { id: 'hall', name: '正厅', familyId: 'house-0' },
+      { id: 'gate', name: '大门', familyId: 'elsewhere' },
+    ]),
+  })
+  const rooms = (name: string) => ['沈府', '林宅'].map((house) => row(house + name, name, { parentSyncKey: house }))
+  base.state.rows.scene = [row('林宅', '林宅'), row('沈府', '沈府'), ...rooms('正厅'), ...rooms('大门')]
+  for (const created of [1, 0]) {
+    expect(await importBase()).toMatchObject({
+      tables: { scene: { created } },
+      unmatchedRows: [{ name: '大门' }, { name: '大门' }],
+    })
+    const halls = (await book()).sceneLocations.filter(({ name }) => name === '正厅')
+    expect(halls.map(({ id, familyId }) => [id === 'hall', familyId])).toEqual([
+      [false, 'house-1'],
+      [true, 'house-0'],
+    ])
+  }
+})
+
 test('what the author has changed in an imported record stays, and the rest of it follows its row', async () => {
   const { base, importBase, book, store } = await start()
   const rows = (description: string, notes: string) => {
