@@ -3,7 +3,7 @@ import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { expect, test } from 'vitest'
 import { buildBookExportText } from './book-text'
 import { buildOutlineTextImportPayload } from './payloads'
-import { parseOutlineUnits, parseTextUnits } from './units'
+import { findLabelledConflict, parseOutlineUnits, parseTextUnits } from './units'
 
 test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
@@ -190,6 +190,13 @@ test('an exported book is read back as it was, whatever its titles and first wor
     { title: '第4章：后补', content: '甲' },
   ])
 })
+
+test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '【核心冲突】师徒反目'])(
+  'a conflict is labelled by %s',
+  (line) => {
+    expect(findLabelledConflict(`他回来了。\n${line}\n剧情：他走了。`)).toBe('师徒反目')
+  },
+)
 
 test('an outline becomes volumes and items with a conflict each', () => {
   const plot = '林凡在宗门大比中被师兄暗算，重伤坠崖，却在谷底意外获得上古传承'
