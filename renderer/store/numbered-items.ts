@@ -41,6 +41,8 @@ export function createNumberedItem(store: AppStore, fields: OutlineItemFields, n
   if (nextItem) store.moveOutlineItem(itemId, nextItem.id)
   const chapter = store.chapters.find(({ id, outlineItemId }) => outlineItemId === itemId && !earlierChapters.has(id))
   const nextChapter = chapter && successorOf(store.chapters, chapter, number)
-  if (nextChapter) store.moveChapter(chapter.id, nextChapter.id)
+  // Most stand there from the start, and would be moved behind it.
+  const placeOf = (wanted: Placed) => store.chapters.findIndex(({ id }) => id === wanted.id)
+  if (nextChapter && placeOf(nextChapter) < placeOf(chapter)) store.moveChapter(chapter.id, nextChapter.id)
   return itemId
 }

@@ -9,15 +9,16 @@ const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+|\*\*)/
 const ACTION_MARK = /^[△▲]/
 
 const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
+const OTHER_NUMBER = /^(?:第?\s*[\d一二三四五六七八九十]+\s*[场.、]|场次?\s*\d+)[\s.:、]*/
 // Writers and models part them by blanks, or by a slash as in 日/内.
-const SPACED_MARKS = /^((?:[日夜晨昏内外]+[\s/、·,]+)+)(.+)$/
-const ANY_MARKS = /^(?:[日夜晨昏内外][\s/、·,]*)+(.+)$/
-const ENGLISH_HEADING = /^(?:INT\.?\/EXT|INT|EXT)\.?\s+(.+)$/i
+const SPACED_MARKS = /^((?:[日夜晨昏内外]+景?[\s/、·,]+)+)(.+)$/
+const ANY_MARKS = /^(?:[日夜晨昏内外]景?[\s/、·,]*)+(.+)$/
+const SIDE_HEADING = /^(?:INT\.?\/EXT|INT|EXT|[内外]景)\.?\s+(.+)$/i
 const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
 
 const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|道具|物品)\s*:\s*(.*)$`)
 /** Behind a place: 酒店大堂 日 内. */
-const TRAILING_MARKS = /(?<![\s/、·,-])(?:[\s/、·,-]+[日夜晨昏内外]景?)+$/
+const TRAILING_MARKS = /(?<![\s/、·,-])(?:[\s/、·,-]+[日夜晨昏内外]{1,2}景?)+$/
 /** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
@@ -34,16 +35,24 @@ export function isNonPresent(text: string): boolean {
   return NON_PRESENT.test(toSimplified(text))
 }
 
-function placeAfterMarks(text: string): string | undefined {
+const tellsTimeAndSide = (marks: string) => /[日夜晨昏]/.test(marks) && /[内外]/.test(marks)
+
+/** Of 日 外 街道, 街道 日 外 or 外景 街道. Without a number one mark alone may be a word of the story. */
+function placeBesideMarks(text: string, isNumbered: boolean): string | undefined {
   // Once time and side are both given and a blank follows, the place has begun, even if it is 夜总会 or 外滩.
-  const [, marks = '', place] = SPACED_MARKS.exec(text) ?? []
-  return /[日夜晨昏]/.test(marks) && /[内外]/.test(marks) ? place : ANY_MARKS.exec(text)?.[1]
+  const [, lead = '', place] = SPACED_MARKS.exec(text) ?? []
+  if (tellsTimeAndSide(lead)) return place
+  const trail = /[:△▲]/.test(text) ? null : TRAILING_MARKS.exec(text)
+  if (trail && (isNumbered || tellsTimeAndSide(lead + trail[0]))) return text.slice(lead.length, trail.index)
+  return (isNumbered ? ANY_MARKS : SIDE_HEADING).exec(text)?.[1]
 }
 
 function headingPlace(text: string): string | undefined {
   const number = SCENE_NUMBER.exec(text)?.[0]
-  const place = number ? placeAfterMarks(text.slice(number.length)) : ENGLISH_HEADING.exec(text)?.[1]
-  return place?.replace(TRAILING_TIME, '').trim()
+  const rest = number ? text.slice(number.length) : text.replace(OTHER_NUMBER, '')
+  return placeBesideMarks(rest, number !== undefined)
+    ?.replace(TRAILING_TIME, '')
+    .trim()
 }
 
 function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {

@@ -18,10 +18,21 @@ export function normalizeDialogueId(value: unknown): string {
   return number > 0 ? dialogueIdOf(number) : ''
 }
 
+/** D01–D03 stands for three. */
+function idsNamedBy(entry: unknown): unknown[] {
+  if (typeof entry === 'number') return [dialogueIdOf(entry)]
+  const [, first, last] = /^D0*(\d{1,4})\s*[-–—~～至到]\s*D?0*(\d{1,4})$/i.exec(trimmedText(entry)) ?? []
+  const count = Number(last) - Number(first) + 1
+  return count > 0 && count <= MAX_LEDGER_ENTRIES
+    ? Array.from({ length: count }, (_, index) => dialogueIdOf(Number(first) + index))
+    : [entry]
+}
+
 export function normalizeDialogueIds(value: unknown): string[] {
-  if (value === undefined) return []
-  if (!Array.isArray(value)) throw new Error('阶段1 dialogueIds 必须是编号数组。')
-  const ids = value.map((entry) => {
+  if (value === undefined || value === null) return []
+  const entries = typeof value === 'string' ? value.split(/[、，,\s]+/).filter(Boolean) : value
+  if (!Array.isArray(entries)) throw new Error('阶段1 dialogueIds 必须是编号数组。')
+  const ids = entries.flatMap(idsNamedBy).map((entry) => {
     const id = normalizeDialogueId(entry)
     if (!id) throw new Error(`阶段1台词分桶编号无效：${cleanPlanText(entry, 40) || '空编号'}，请使用 D01 格式。`)
     return id
@@ -39,7 +50,7 @@ export function normalizeDialogueLedger(
   value: unknown,
   preserveSourceText = false,
 ): StoryboardDialogueLedgerEntry[] | undefined {
-  if (value === undefined) return undefined
+  if (value === undefined || value === null) return undefined
   if (!Array.isArray(value)) throw new Error('阶段1 dialogueLedger 必须是数组。')
   if (value.length > MAX_LEDGER_ENTRIES) throw new Error(`阶段1台词账本超过单集上限（${MAX_LEDGER_ENTRIES}条）。`)
   const seen = new Set<string>()

@@ -48,8 +48,9 @@ export function resolveShortDramaDialogueLengthRisk(characters: number): ShortDr
   return characters >= SHORT_DRAMA_DIALOGUE_RISK_MIN ? 'risk' : 'normal'
 }
 
+/** Without marks of emphasis, and without the one of a list. */
 export function stripMarkdownEmphasis(text: string): string {
-  return text.replace(/\*+|__|`/g, '').trim()
+  return text.replace(/^\s*[-•]\s+|\*+|__|`/g, '').trim()
 }
 
 /** That of a time such as 08:30 or 8:30 is none, and “路人1：3块钱” is speech. */

@@ -84,7 +84,7 @@ export function readFocusedSegment(entry: UnknownRecord, route: StoryboardSegmen
     focus: cleanPlanText(entry.focus, 500),
     sourceCue: cleanPlanText(entry.sourceCue, 500),
     ...(beatBoundary && { beatBoundary }),
-    ...(Array.isArray(entry.dialogueIds) && { dialogueIds }),
+    ...(entry.dialogueIds !== undefined && entry.dialogueIds !== null && { dialogueIds }),
     ...(dialogueSpan && { dialogueSpan }),
     ...(typeof estimate === 'number' &&
       Number.isFinite(estimate) &&

@@ -1,6 +1,7 @@
 // The first stage of the focused route. The errors thrown here go back to the planning model as feedback.
 import { findWholeRecord } from '@shared/ai/extract-json'
-import { asList, asRecord, cutText, uniqueBy } from '@shared/values'
+import { asList, asRecord, cutText, isRecord, scalarText, uniqueBy } from '@shared/values'
+import { STORYBOARD_MODULES } from './catalog'
 import { validateDialogueAllocation } from './dialogue-ledger'
 import {
   groupStoryboardFocusedBatches,
@@ -41,11 +42,12 @@ export function shouldUseFocusedTwoStageRouting(options: StoryboardOptions): Sto
     : { useFocused: false, reason: 'simple-single-shot-fast-path' }
 }
 
-/** The plan comment, else the last JSON fence that lists segments. */
+/** The plan comment, else the last fence, else the record itself that lists segments. */
 export function extractPlanJsonCandidate(output: string): { jsonText: string; strippedMarkdown: string } {
   const found =
     PLAN_COMMENT_PATTERN.exec(output) ??
-    [...output.matchAll(/```json([\s\S]*?)```/gi)].findLast(([fence]) => /"segments"\s*:/.test(fence))
+    [...output.matchAll(/```[\w-]*([\s\S]*?)```/g)].findLast(([fence]) => /"segments"\s*:/.test(fence)) ??
+    /(?:VQ_STORYBOARD_PLAN_JSON\s*)?(\{\s*"segments"\s*:[\s\S]*\})/.exec(output)
   if (!found) throw new Error('阶段1规划缺少逐段模块路由清单（VQ_STORYBOARD_PLAN_JSON），无法进入分段聚焦出镜。')
   const [whole, inner = ''] = found
   const unfenced = inner.trim().replace(/^```(?:json)?|```$/gi, '')
@@ -54,6 +56,17 @@ export function extractPlanJsonCandidate(output: string): { jsonText: string; st
     strippedMarkdown: `${output.slice(0, found.index)}\n${output.slice(found.index + whole.length)}`.trim(),
   }
 }
+
+/** Some models name a module as the author sees it, or lay its id into a record. */
+function namedModules(value: unknown): string[] {
+  const entries = isRecord(value) || typeof value === 'string' ? [value] : asList(value)
+  return entries.map((entry) => {
+    const name = scalarText(isRecord(entry) ? (entry.id ?? entry.name) : entry)
+    return STORYBOARD_MODULES.find(({ label }) => label === name)?.id ?? name.replaceAll('_', '-')
+  })
+}
+
+const numberIn = (value: unknown) => parseVideoNumber(/\d+/.exec(scalarText(value))?.[0])
 
 function readSegments(value: unknown, options: StoryboardOptions): StoryboardFocusedSegment[] {
   const entries = asList(value).map(asRecord)
@@ -65,10 +78,10 @@ function readSegments(value: unknown, options: StoryboardOptions): StoryboardFoc
   const authorized = authorizedStoryboardRoutes(options)
   return entries.map((entry, index) => {
     const video = index + 1
-    if (parseVideoNumber(entry.video) !== video) {
+    if (numberIn(entry.video) !== video) {
       throw new Error(`阶段1规划的视频编号须从 1 连续递增，第 ${video} 项的 video 应为 ${video}。`)
     }
-    const modules = sanitizePlanSegmentModules(asList(entry.modules), authorized)
+    const modules = sanitizePlanSegmentModules(namedModules(entry.modules), authorized)
     return readFocusedSegment(entry, { video, modules, useWuxi: options.wuxiEnabled && entry.useWuxi === true })
   })
 }

@@ -91,6 +91,15 @@ describe('the focused plan', () => {
     expect(plan.bucketingWarnings).toEqual(warnings)
   })
 
+  it.each([
+    '```\n{"segments":[{"video":"视频01","modules":["回忆闪回"],"dialogueIds":"D01-D02"}]}\n```',
+    'VQ_STORYBOARD_PLAN_JSON\n{"segments":[{"video":1,"modules":{"id":"flashback"},"dialogueIds":[1,2]}]}',
+  ])('is read as a hurried model writes it (%#)', (output) => {
+    const { segments, planMarkdown } = parseStoryboardFocusedPlan(`## 规划\n${output}`, all)
+    expect(segments).toMatchObject([{ modules: ['flashback'], dialogueIds: ['D01', 'D02'] }])
+    expect(planMarkdown).toBe('## 规划')
+  })
+
   it('loses no line that the ledger lists', () => {
     const dialogueLedger = ['一', '二', '三', '四'].map((text) => ({ speaker: '甲', text }))
     const read = (...segments: object[]) => parseStoryboardFocusedPlan(planOf(segments, { dialogueLedger }), all)

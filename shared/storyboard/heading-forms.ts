@@ -1,7 +1,14 @@
 // Models head the segments of a storyboard in ways of their own. Every reader knows one: "## 视频编号 01｜雨夜".
 import { parseChineseInteger, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { unfencedLines, withPlainLabels } from './markdown'
-import { findSegmentHeadings, findStoryboardSelfCheckOffset, isVideoNumber, twoDigits } from './segments'
+import {
+  findSegmentHeadings,
+  findStoryboardSelfCheckOffset,
+  isVideoNumber,
+  splitStoryboardVideoBlocks,
+  twoDigits,
+} from './segments'
+import { withReadableShots } from './shot-forms'
 
 /** Groups are number and title. In 视频 1–3 it names no segment. */
 const heading = (before: string, after = '') =>
@@ -76,9 +83,13 @@ const withHeadings = (markdown: string, form: RegExp) =>
 export function inStoryboardForm(reply: string): string {
   const markdown = withPlainLabels(reply)
   if (LISTS.test(markdown)) return markdown
-  return FORMS.reduce(
+  const document = FORMS.reduce(
     (text, form, at) => (at && findSegmentHeadings(text).length ? text : withHeadings(text, form)),
     markdown,
+  )
+  return splitStoryboardVideoBlocks(document).reduceRight(
+    (text, { offset, block }) => text.slice(0, offset) + withReadableShots(block) + text.slice(offset + block.length),
+    document,
   )
 }
 

@@ -2,11 +2,13 @@
 import { readMarkdownLines } from './markdown'
 import { parseStoryboardPromptHeader } from './segment-header'
 import type { StoryboardShot } from './shots'
-import { parseStoryboardTimeline } from './timeline'
+import { parseStoryboardTimeline, storyboardDuration } from './timeline'
 
-const OUTLINE_HEADING = /^##[ \t]+分镜大纲[ \t]*$/
+/** Some models number it, as the rules of their skill are numbered. */
+const OUTLINE_HEADING = /^###?[ \t]+(?:[\d一二三四五六七八九十]{1,3}[.．、][ \t]*)?分镜大纲[ \t]*$/
 const SECTION_HEADING = /^##[ \t]/
-const OUTLINE_ROW = /^[ \t]*\|[ \t]*(?:视频(?:编号)?[ \t]*)?(\d+)[ \t]*\|/
+/** | 01 |, | 视频编号 01 |, | 第1段 | or | 视频 01｜雨夜 | */
+const OUTLINE_ROW = /^[ \t]*\|[ \t]*(?:视频(?:编号)?[ \t]*|第[ \t]*)?(\d+)[ \t]*段?[ \t]*(?:[｜：:][^|]*)?\|/
 
 function outlineSection(markdown: string) {
   const lines = readMarkdownLines(markdown)
@@ -32,7 +34,7 @@ export function assertStoryboard45OutlineMatches(
 
 export function storyboard45SecondLayoutIssue(block: string, shots: readonly StoryboardShot[]): string | undefined {
   const { totalDuration } = parseStoryboardPromptHeader(block)
-  if (!/^45(?:\.0+)?\s*(?:秒|s)?$/i.test(totalDuration)) return '每个45秒分镜段必须声明总时长45秒。'
+  if (storyboardDuration(totalDuration) !== 45) return '每个45秒分镜段必须声明总时长45秒。'
   if (shots[0]?.start === undefined) return '45秒分镜必须使用带镜头时间码及镜内节点的方案 A。'
   return parseStoryboardTimeline(block, totalDuration)?.reason
 }

@@ -113,9 +113,13 @@ export function extractGfmTables(markdown: string): GfmTable[] {
   return tables
 }
 
-/** Headings and field labels as every reader looks for them, without the bold print that some models add. */
+/**
+ * Headings, field labels and tables as every reader looks for them, without the bold print that some models add. The
+ * editor would show a table with bold cells as mere text.
+ */
 export function withPlainLabels(markdown: string): string {
   return markdown
+    .replace(/^[ \t]*\|.*\|[ \t]*$/gm, (row) => row.replaceAll('**', ''))
     .replace(/^([ \t]{0,3}#{1,6}[ \t]+)\*\*(.+?)\*\*[ \t]*$/gm, '$1$2')
     .replace(/^\*\*([^*\n：:]{1,20})(?:\*\*([：:])|([：:])\*\*)/gm, '$1$2$3')
 }

@@ -1,6 +1,7 @@
 // The spoken lines of a screenplay, numbered D01, D02 … Prompt and plan check both number them here.
 import { readScriptLine } from '@shared/episodes/script-line'
 import { parseEpisodeSpeaker } from '@shared/episodes/speaker'
+import { DOMESTIC_SCENE_NUMBER_RE } from '@shared/short-drama/script-lines'
 import {
   countShortDramaDialogueCharacters,
   dialogueColonIndex,
@@ -25,8 +26,8 @@ export interface ScreenplayDialogueSlice {
 }
 
 /** Whatever stands whole in 【】 is shown or done: 【黑屏】, 【系统提示：绑定成功】. */
-const ACTION_OR_HEADING = /^(?:[△▲]|#{1,6}(?:\s|$)|【[^】]*】$)/
-const LABEL_DECORATION = /^-\s+|[【】[\]]|(?<!（)（[^）]*）|(?<!\()\([^)]*\)/g
+const ACTION_OR_HEADING = /^(?:[△▲]|#{1,6}(?:\s|$)|【[^】]*】$|[-*—_=]{3,}$)/
+const LABEL_DECORATION = /[【】[\]]|(?<!（)（[^）]*）|(?<!\()\([^)]*\)|。$/g
 const OPENING_QUOTE = /^[“"「『]/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
@@ -40,6 +41,7 @@ export function isNonSpeechLine(line: string): boolean {
   return (
     ACTION_OR_HEADING.test(line) ||
     isNonSpeechLabel(label.trim()) ||
+    DOMESTIC_SCENE_NUMBER_RE.test(line) ||
     readScriptLine(line).references.some(({ kind }) => kind === 'scene')
   )
 }
@@ -67,6 +69,8 @@ export function numberTurns(turns: readonly Omit<ScreenplayDialogueTurn, 'id'>[]
 /** Throws a message for the user at the first line that looks like speech but names no speaker. */
 export function extractScreenplayDialogue(source: string): ScreenplayDialogueTurn[] {
   const turns: { speaker: string; text: string; line: number }[] = []
+  // Where no △ tells actions from speech that goes on, a plain line is an action.
+  const hasMarkedActions = /^\s*[△▲]/m.test(source)
   let open: (typeof turns)[number] | undefined
   for (const [index, raw] of source.split(/\r?\n/).entries()) {
     const text = raw.trim()
@@ -80,7 +84,7 @@ export function extractScreenplayDialogue(source: string): ScreenplayDialogueTur
       turns.push(open)
     } else if (isSilent) open = undefined
     else if (prefix) throw formatError(index + 1, '说话人格式无法识别')
-    else if (open) open.text += `\n${text}`
+    else if (open) open.text += hasMarkedActions || OPENING_QUOTE.test(text) ? `\n${text}` : ''
     else if (OPENING_QUOTE.test(text)) throw formatError(index + 1, '台词缺少说话人')
   }
   return numberTurns(

@@ -33,9 +33,8 @@ function readFields(block: string): Map<string, string> {
     fields.map((field, index) => {
       const [lead, boldStart, label = '', boldEnd] = field
       const value = block.slice(field.index + lead.length, fields[index + 1]?.index ?? headerEnd)
-      // In "**场景：** 客厅" the label's bold marks close after the colon.
-      const closesLate = boldStart && !boldEnd && value.startsWith(boldStart)
-      return [label, (closesLate ? value.slice(boldStart.length) : value).trim()]
+      // In "**场景：** 客厅" the label's bold marks close after the colon, and in "**场景：客厅**" after the value.
+      return [label, (boldStart && !boldEnd ? value.replace(boldStart, '') : value).trim()]
     }),
   )
 }

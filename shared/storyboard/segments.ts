@@ -11,7 +11,7 @@ export interface StoryboardVideoBlock {
 export const MAX_VIDEO_NUMBER = 999
 
 const SEGMENT_HEADING = /^##[ \t]+视频编号[ \t]*(\d+)(?!\w)/
-const SELF_CHECK_HEADING = /^[ \t]{0,3}#{1,6}[ \t]*(?:\d{1,3}[.．、][ \t]*)?自检/
+const SELF_CHECK_HEADING = /^[ \t]{0,3}#{1,6}[ \t]*(?:[\d一二三四五六七八九十]{1,3}[.．、][ \t]*)?自检/
 
 export function isVideoNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= MAX_VIDEO_NUMBER

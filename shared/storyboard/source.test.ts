@@ -22,7 +22,7 @@ describe('screenplay dialogue', () => {
       '第1集：重逢',
       '人物：林晚、苏然',
       '林晚（看表：三点）：（冷笑）“你来了”',
-      '1-2 夜 内 客厅',
+      '1-2 客厅 夜 内',
       '苏然：（沉默）',
       '△ 屏幕上写着：再见',
       '苏然（OS）：我来了',
@@ -30,7 +30,9 @@ describe('screenplay dialogue', () => {
       '【黑屏】',
       '【系统提示：三年后】',
       '雨停了。',
-      'Mary Ann: hi',
+      '- Mary Ann: hi',
+      '转场。',
+      '空镜：江面',
       '',
       '旁人散去。',
     ].join('\r\n')
@@ -39,6 +41,11 @@ describe('screenplay dialogue', () => {
       { id: 'D02', speaker: '苏然（OS）', text: '我来了\n“还带了伞”', line: 7, charCount: 7 },
       { id: 'D03', speaker: 'Mary Ann', text: 'hi', line: 12, charCount: 2 },
     ])
+  })
+
+  it('takes no plain line for speech where actions are not marked', () => {
+    const texts = extractScreenplayDialogue('林晚：走吧。\n她推开门。\n周叔：等等！').map(({ text }) => text)
+    expect(texts).toEqual(['走吧。', '等等！'])
   })
 
   it.each([

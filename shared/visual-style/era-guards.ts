@@ -25,11 +25,13 @@ const COSTUME_COMPLETION_RULE =
   '腰带、腰封、收腰、首饰与武器仍然只在资料写明或用户要求时出现；后续的通用服装规则不得覆盖已明确的事实。'
 
 const AGRICULTURE = /种田|种植|农业|农耕|耕种|农家|乡村|农村|农场|田庄|庄户|佃户|果园|菜地|育苗|养殖|水产/
-const PREMODERN_CHARACTER =
-  /古代|古风|王朝|朝代|宫廷|武侠|江湖|玄幻|仙侠|修仙|侯府|王府|宗门|道袍|弟子|师兄|师姐|灵兽|灵植/
+const PREMODERN_CHARACTER = /古代|王朝|朝代|仙侠|修仙|侯府|王府|宗门|道袍|灵兽|灵植/
+/** These are said of people today as well: a 师兄 at the hospital, 江湖气, a 宫廷风 dress. */
+const OFTEN_PREMODERN = /古风|宫廷|武侠|江湖|玄幻|弟子|师兄|师姐/
 const MODERN_CHARACTER = /现代|当代|T恤|卫衣|运动鞋|牛仔|夹克|手机|电商|直播/
-const PREMODERN_PROJECT = /古代|古风|架空历史|王朝|朝代|宫廷|武侠|江湖|玄幻|仙侠|修仙|侯府|王府|宗门/
-const MODERN_PROJECT = /现代|当代|乡村振兴|新农村|电商|直播/
+const PREMODERN_PROJECT =
+  /古代|古风|古言|古装|宫斗|宅斗|架空历史|王朝|朝代|宫廷|武侠|江湖|玄幻|仙侠|修仙|侯府|王府|宗门/
+const MODERN_PROJECT = /现代|当代|都市|职场|校园|乡村振兴|新农村|电商|直播/
 
 /** The worldview as a block that bounds descriptions. `subject` is what the prompt is about. */
 export function buildCharacterProjectEraContext(
@@ -66,5 +68,6 @@ export function buildCharacterCostumeDesignGuard(
 function costumeEra(project: string, character: string): 'premodern' | 'modern' | undefined {
   if (MODERN_CHARACTER.test(character)) return 'modern'
   if (PREMODERN_CHARACTER.test(character) || PREMODERN_PROJECT.test(project)) return 'premodern'
-  return MODERN_PROJECT.test(project) ? 'modern' : undefined
+  if (MODERN_PROJECT.test(project)) return 'modern'
+  return OFTEN_PREMODERN.test(character) ? 'premodern' : undefined
 }

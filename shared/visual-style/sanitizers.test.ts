@@ -110,6 +110,7 @@ describe('guards', () => {
     ['古代', '穿卫衣', 'preserve', ['服装设计硬约束（最高优先级）']],
     ['现代 养殖', '女主', 'design', ['角色服装补全规则', '现代乡村服装约束']],
     ['现代 养殖', '宗门弟子', 'design', ['角色服装补全规则', '前现代服装约束']],
+    ['都市', '医院里的师兄', 'design', ['角色服装补全规则']],
   ] as const)('dress a character of "%s" described as "%s"', (project, character, mode, headings) => {
     const lines = buildCharacterCostumeDesignGuard(project, character, mode).split('\n')
     expect(lines.map((line) => line.split('：')[0])).toEqual(headings)

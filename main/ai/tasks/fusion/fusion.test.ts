@@ -132,6 +132,18 @@ test.each<[string, AiTaskKind, string, object]>([
     '{"episodes":[{"title":"重逢","summary":"她回来了。"}],"continuityLedger":"账"}',
     { episode: { title: '重逢', conflict: '她回来了', dialogueAnchors: [] }, continuityLedger: '账' },
   ],
+  [
+    'numbered labels between remarks',
+    EPISODE,
+    '好的，以下是第7集的集纲：\n\n1. 【标题】欠条\n2. 【集纲】她上门。\n\n以上就是第7集的集纲，如需调整请告诉我。',
+    { episode: { title: '欠条', summary: '她上门。' } },
+  ],
+  [
+    'JSON with the labels for names',
+    EPISODE,
+    '{"标题":"欠条","集纲":"她上门。","台词锚点":["原文｜林晚｜该还了"]}',
+    { episode: { title: '欠条', summary: '她上门。', dialogueAnchors: [{ speaker: '林晚', mode: 'original' }] } },
+  ],
   ['JSON that says nothing', EPISODE, '{"note":1}', { episode: { summary: '{"note":1}' } }],
   [
     'prose under a heading',
@@ -157,6 +169,12 @@ test.each<[string, AiTaskKind, string, object]>([
     { episodes: [{ episodeNumber: 11 }, { episodeNumber: 12 }] },
   ],
   [
+    'episodes that are counted anew',
+    BATCH,
+    '{"episodes":[{"episodeNumber":1,"title":"第1集：归港"},{"episodeNumber":2}]}',
+    { episodes: [{ episodeNumber: 21 }, { episodeNumber: 24 }] },
+  ],
+  [
     'a script that was cut, behind other members',
     SCRIPT,
     '{"script":{"title":"夜渡","screenplay":"△ 他说\\"走\\"，\\n她不走',
@@ -174,6 +192,7 @@ test.each<[string, AiTaskKind, string, object]>([
     '{"script":{"screenplay":"第7集：夜渡\\n△ 门开了"}}',
     { script: { screenplay: '△ 门开了' } },
   ],
+  ['a script without the record around it', SCRIPT, '{"script":"△ 门开了"}', { script: { screenplay: '△ 门开了' } }],
   [
     'a script with measures',
     SCRIPT,
@@ -181,7 +200,8 @@ test.each<[string, AiTaskKind, string, object]>([
     { script: { durationSeconds: 96, sceneCount: 0, episodeNumber: 8, title: '第7集：未命名' } },
   ],
 ])('reads %s', (_, task, reply, expected) => {
-  expect(read(task, reply, { episodeNumber: 7 })).toMatchObject(expected)
+  const episodes = [{ episodeNumber: 21 }, { episodeNumber: 24 }]
+  expect(read(task, reply, { episodeNumber: 7, episodes })).toMatchObject(expected)
 })
 
 test('an empty result is no success', () => {

@@ -2,11 +2,14 @@
 
 import type { AdaptationDialogueAnchor } from '@shared/adaptation/source-evidence'
 import { findJsonObject } from '@shared/ai/extract-json'
+import { readDocument } from '@shared/ai/manuscript'
+import { readInForm } from '@shared/ai/reply-form'
 import { unmarkedLine } from '@shared/ai/reply-values'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { firstClause, lastSentence } from '@shared/text/clauses'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import {
+  asList,
   asRecord,
   dropUndefined,
   finiteNumber,
@@ -21,16 +24,19 @@ type Section = 'title' | 'conflict' | 'summary' | 'endingHook' | 'continuityLedg
 
 const SECTION_ALIASES = new Map<string, Section>([
   ['标题', 'title'],
+  ['集标题', 'title'],
   ['title', 'title'],
   ['核心冲突', 'conflict'],
   ['conflict', 'conflict'],
   ['集纲', 'summary'],
   ['章纲', 'summary'],
+  ['本集集纲', 'summary'],
   ['剧情大纲', 'summary'],
   ['摘要', 'summary'],
   ['summary', 'summary'],
   ['结尾钩子', 'endingHook'],
   ['章末钩子', 'endingHook'],
+  ['集尾钩子', 'endingHook'],
   ['钩子', 'endingHook'],
   ['endinghook', 'endingHook'],
   ['连续性账本', 'continuityLedger'],
@@ -46,9 +52,12 @@ const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 /** Of a heading the marks are gone by then. */
 const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
 const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
-const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）])\s*/
+const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）]|[一二三四五六七八九十]+、)\s*/
 const SPOKEN_LINE = /^([^:：]{1,24})[:：](.+)$/
+const ORIGINAL = /^(?:原文|original)$/i
 const MAX_ANCHORS = 6
+/** What the labels ask for, for who answers in JSON all the same. */
+const FORM = { title: '', conflict: '', summary: '', endingHook: '', continuityLedger: '', dialogueAnchors: [] }
 
 export interface LooseOutline {
   episode: UnknownRecord
@@ -59,7 +68,7 @@ export function readDialogueAnchor(anchor: UnknownRecord): AdaptationDialogueAnc
   return dropUndefined({
     speaker: scalarText(anchor.speaker),
     text: scalarText(anchor.text),
-    mode: anchor.mode === 'original' ? 'original' : 'adapted',
+    mode: ORIGINAL.test(scalarText(anchor.mode)) ? 'original' : 'adapted',
     sourceChapterId: scalarText(anchor.sourceChapterId) || undefined,
     sourceChapterNumber: finiteNumber(anchor.sourceChapterNumber),
     sourceQuote: scalarText(anchor.sourceQuote) || undefined,
@@ -73,7 +82,7 @@ function readAnchorLine(line: string): AdaptationDialogueAnchor[] {
   if (spoken.length > 0) {
     const words = spoken.join('｜')
     // A quoted line names no chapter, so it is its own proof that the book can be searched for.
-    return /^(?:原文|original)$/i.test(mode)
+    return ORIGINAL.test(mode)
       ? [{ speaker, text: words, mode: 'original', sourceQuote: words }]
       : [{ speaker, text: words, mode: 'adapted' }]
   }
@@ -83,13 +92,14 @@ function readAnchorLine(line: string): AdaptationDialogueAnchor[] {
 
 export function parseDialogueAnchors(value: unknown): AdaptationDialogueAnchor[] {
   if (typeof value === 'string') return value.split(/\r?\n/).flatMap(readAnchorLine).slice(0, MAX_ANCHORS)
-  return recordList(value)
+  return asList(value)
     .slice(0, MAX_ANCHORS)
-    .map(readDialogueAnchor)
+    .flatMap((anchor) => (isRecord(anchor) ? readDialogueAnchor(anchor) : readAnchorLine(scalarText(anchor))))
     .filter(({ text }) => text !== '')
 }
 
-function openedSection(line: string): { section: Section; rest: string } | undefined {
+function openedSection(written: string): { section: Section; rest: string } | undefined {
+  const line = written.replace(LIST_MARK, '')
   for (const form of [BRACKETED_LABEL, LABELLED_LINE, LABEL_ALONE]) {
     const [, label = '', rest = ''] = form.exec(line) ?? []
     const section = SECTION_ALIASES.get(label.trim().toLowerCase())
@@ -98,7 +108,8 @@ function openedSection(line: string): { section: Section; rest: string } | undef
   return undefined
 }
 
-export function parseSectionedEpisode(reply: string): LooseOutline {
+export function parseSectionedEpisode(given: string): LooseOutline {
+  const reply = readDocument(given)
   const replyLines = reply.replace(/\r\n?/g, '\n').split('\n').map(unmarkedLine)
   const sections = new Map<Section, string[]>()
   let open: string[] | undefined
@@ -131,7 +142,8 @@ export function parseSectionedEpisode(reply: string): LooseOutline {
 export function parseLooseFusionEpisode(reply: string): LooseOutline {
   const record = findJsonObject(reply)
   if (!record) return parseSectionedEpisode(reply)
-  const episode = isRecord(record.episode) ? record.episode : (recordList(record.episodes)[0] ?? record)
+  const given = isRecord(record.episode) ? record.episode : (recordList(record.episodes)[0] ?? record)
+  const episode = readInForm(given, FORM)
   const saysSomething = [episode.title, episode.conflict, episode.summary].some((text) => scalarText(text) !== '')
   if (!saysSomething) return parseSectionedEpisode(reply)
   return { episode, continuityLedger: scalarText(record.continuityLedger) || scalarText(episode.continuityLedger) }

@@ -137,7 +137,7 @@ function readScript(reply: string): UnknownRecord {
     if (!text) throw error
     return { screenplay: screenplayMember(text) || text }
   }
-  const script = isRecord(record.script) ? record.script : record
+  const script = isRecord(record.script) ? record.script : { screenplay: record.script, ...record }
   if (scalarText(script.screenplay)) return script
   // The reply was cut inside the screenplay and read up to the member before it, or it is a script with a bracket in it.
   return { ...script, screenplay: screenplayMember(text) || (text.startsWith('{') ? '' : text) }

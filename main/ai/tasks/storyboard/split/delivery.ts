@@ -25,7 +25,7 @@ import type { SplitContext, SplitStep } from './step'
 
 const TOLERANCE_SECONDS = 0.001
 const LEGACY_ROW = /^\|[ \t]*\d{2,}[ \t]*\|[ \t]*(\d+(?:\.\d+)?)[ \t]*秒[ \t]*\|/gm
-const CHECKLIST_LINE = /^[ \t]*[-*+] \[[ xX]\]\s+\S/m
+const CHECKLIST_LINE = /^[ \t]*(?:[-*+]|\d+[.、])[ \t]*(?:\[[ xX√✓✔]\]|[✅☑✓✔☐])\s*\S/mu
 const TOP_HEADING = /^[ \t]{0,3}#{1,2}[ \t]/m
 
 const sum = (durations: readonly number[]) => durations.reduce((total, seconds) => total + seconds, 0)
