@@ -71,6 +71,14 @@ test('neither a table of contents nor a line that speaks of an episode makes a s
   ])
 })
 
+test('each row of a table is an episode', () => {
+  const text = '| 集数 | 标题 | 剧情 |\n|---|---|---|\n| 第1集 | 退婚 | 她走了。 |\n| 第2集 | 反击 | 她回来了。 |'
+  expect(parseEpisodeOutlineDocument(text).map(({ content }) => content)).toEqual([
+    '第1集 退婚\n她走了。',
+    '第2集 反击\n她回来了。',
+  ])
+})
+
 test('a text without headings is the episode that its file names', () => {
   expect(parseEpisodeOutlineDocument(' 她走了。\n', '07.txt')).toMatchObject([
     { episodeNumber: 7, content: '她走了。' },

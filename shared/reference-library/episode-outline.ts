@@ -1,6 +1,7 @@
 // A finished episode outline (集纲): the plot of a short drama, told episode by episode.
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { spreadOutlineTables } from '@shared/transfer/outline-tables'
 import { extractEpisodeNumberFromFileName, parseEpisodeNumberToken } from './episode-numbers'
 
 export interface ImportedEpisodeOutline {
@@ -80,6 +81,8 @@ export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): Imp
   const headings = findHeadings(lines)
   const [first] = headings
   if (!first) {
+    const spread = spreadOutlineTables(text)
+    if (spread !== text) return parseEpisodeOutlineDocument(spread, fileName)
     const episodeNumber = extractEpisodeNumberFromFileName(fileName)
     return episodeNumber ? [episodeOf({ episodeNumber, title: `第${episodeNumber}集` }, text)] : []
   }

@@ -191,6 +191,29 @@ test('an exported book is read back as it was, whatever its titles and first wor
   ])
 })
 
+test('an outline that is a table has a unit in each row', () => {
+  const rows = [
+    '| **第一卷 风起** | | | |',
+    '| 1 | **退婚** | 师徒反目 | 她走了。<br>雨停。 |',
+    '| 第2章 | 反击 | | 她回来了。 |',
+  ]
+  const units = parseOutlineUnits(
+    `| 章节 | 标题 | 核心冲突 | 剧情 |\n|:-:|--|---|---|\n${rows.join('\n')}\n\n待续`,
+    'novel',
+  )
+  expect(units).toMatchObject([
+    {
+      volumeTitle: '第一卷 风起',
+      title: '第1章：退婚',
+      content: '核心冲突：师徒反目\n她走了。\n雨停。',
+      conflict: '师徒反目',
+    },
+    { volumeTitle: '第一卷 风起', title: '第2章：反击', content: '她回来了。\n待续' },
+  ])
+  const other = '| 人物 | 身份 |\n|--|--|\n| 阿青 | 船娘 |'
+  expect(parseOutlineUnits(other, 'novel')).toMatchObject([{ title: '第1章：导入大纲', content: other }])
+})
+
 test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '【核心冲突】师徒反目'])(
   'a conflict is labelled by %s',
   (line) => {

@@ -19,6 +19,7 @@ import {
   withoutSeparators,
 } from './headings'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
+import { spreadOutlineTables } from './outline-tables'
 
 export interface TextUnit {
   title: string
@@ -264,6 +265,8 @@ export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUn
 
   const sections = splitSections(text, kind, normalizeOutlineHeadingForImport)
   if (!sections.some(({ type }) => type === 'unit')) {
+    const spread = spreadOutlineTables(text)
+    if (spread !== text) return parseOutlineUnits(spread, kind)
     add(WORDS[kind].wholeOutline, text)
     return units
   }
