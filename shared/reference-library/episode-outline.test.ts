@@ -61,6 +61,7 @@ test('every line lands in one episode, and what stands before the first heading 
   expect(reconcileImportedEpisodeOutlines(text, '', episodes).correctedImportedResult).toBe(false)
   expect(reconcileImportedEpisodeOutlines(text, '', episodes.slice(1)).correctedImportedResult).toBe(true)
   expect(() => parseEpisodeOutlineDocument('第3集\n第4集\n第三集')).toThrow('集纲中出现重复集数：第3集。')
+  expect(() => parseEpisodeOutlineDocument('第1集 她走了。\n第2集 雨停了。\n'.repeat(2))).toThrow('第1集')
 })
 
 test('neither a table of contents nor a line that speaks of an episode makes a second one', () => {

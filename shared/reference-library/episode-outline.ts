@@ -58,6 +58,7 @@ function withoutContents(headings: FoundHeading[], lines: readonly string[]): Fo
   const end = numbers.indexOf(numbers[0] ?? 0, 1)
   const isEntry = ({ start }: FoundHeading, at: number) =>
     numbers.includes(numbers[at] ?? 0, end) &&
+    !SENTENCE_MARK.test(lines[start] ?? '') &&
     (at === end - 1 || !lines.slice(start + 1, headings[at + 1]?.start).some((line) => line.trim()))
   return end > 1 && headings.slice(0, end).every(isEntry) ? headings.slice(end) : headings
 }
