@@ -18,6 +18,8 @@ export interface ChapterAssistantMessage extends AssistantMessage {
   isTruncated?: boolean
   /** Says where a document beside a chapter came from. The model never sees it. */
   isGeneratedContext?: boolean
+  /** The studio's own word, and no text for a chapter. */
+  isNotice?: boolean
 }
 
 /** Whether a conversation is about main texts or about one document beside a chapter. */

@@ -1,7 +1,7 @@
 // How the studio speaks of episodes and outlines, and its rules for generated texts.
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
-import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
-import { clamp } from '@shared/values'
+import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN, withDigits } from '@shared/text/unit-numbers'
+import { clamp, scalarText } from '@shared/values'
 import type { FusionWorkspaceState } from './types'
 
 type ProjectKind = FusionWorkspaceState['projectKind']
@@ -29,8 +29,10 @@ export function normalizeGeneratedTitle(kind: ProjectKind, episodeNumber: number
   return `第${episodeNumber}章：${title.trim().replace(LEADING_UNIT, '') || '剧情节点'}`
 }
 
+/** Of 800-1000字 the lower end counts. */
 export function normalizeGeneratedWordTarget(kind: ProjectKind, value: unknown): string {
-  const count = Number(String(value ?? '').replace(/[^0-9]/g, ''))
+  const text = withDigits(scalarText(value).replace(/(?<=\d)[,，](?=\d{3}(?!\d))/g, ''))
+  const count = Number(/\d+/.exec(text)?.[0])
   return String(kind === 'novel' ? clamp(count || 3000, 2000, 4000) : count || 1000)
 }
 

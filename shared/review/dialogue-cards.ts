@@ -2,7 +2,7 @@
 import type { DialogueDiagnosis, DialogueFinding } from '@shared/ai/tasks/screenplay'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
-import { anchorsFor, occurrencesOf } from './quotations'
+import { anchorsFor, narrowedToLine, occurrencesOf } from './quotations'
 import { type ReviewedEpisode, startSession, withAddedCards } from './sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from './types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from './vocabulary'
@@ -58,14 +58,18 @@ export function compileDialogueDoctorFindings(
   const rejected: RejectedSuggestion[] = []
   for (const suggestion of report.findings) {
     const title = suggestion.title.trim() || '台词优化'
-    const texts = { sourceText: suggestion.sourceText.trim(), replacementText: suggestion.replacementText.trim() }
-    const positions = occurrencesOf(text, texts.sourceText)
-    const refusal = refusalOf({ ...suggestion, ...texts }, positions.length, [...existing, ...added])
+    const quote = suggestion.sourceText.trim()
+    const positions = occurrencesOf(text, quote)
+    const rewrite = suggestion.replacementText.trim()
+    const { before, sourceText, replacementText } = narrowedToLine(quote, rewrite)
+    // A line that goes while its neighbours stay is no missing text.
+    const judged = { ...suggestion, sourceText, replacementText: replacementText || rewrite }
+    const refusal = refusalOf(judged, positions.length, [...existing, ...added])
     if (refusal) {
-      rejected.push({ title, sourceText: texts.sourceText, ...refusal })
+      rejected.push({ title, sourceText, ...refusal })
       continue
     }
-    const fingerprint = fnv1aBase36([artifactId, texts.sourceText, texts.replacementText, title].join('|'))
+    const fingerprint = fnv1aBase36([artifactId, sourceText, replacementText, title].join('|'))
     added.push({
       id: `review-dialogue-doctor-${fingerprint}`,
       severity: 'warning',
@@ -76,8 +80,9 @@ export function compileDialogueDoctorFindings(
       patchOperation: 'replace',
       title,
       explanation: suggestion.reason.trim() || '台词专家给出的可直接采纳建议。',
-      ...texts,
-      ...anchorsFor(text, positions[0] ?? 0, texts.sourceText),
+      sourceText,
+      replacementText,
+      ...anchorsFor(text, (positions[0] ?? 0) + before.length, sourceText),
       candidateId: `dialogue-doctor:${artifactId || 'local'}:${fingerprint}`,
       sourceSnapshotHash: sourceContentHash,
     })

@@ -52,6 +52,17 @@ test('a suggestion becomes a card only at one certain place, and an ignored pass
   expect(rejected.map(({ reason }) => reason).join()).toBe(
     'duplicate,ambiguous-source,missing-source,empty-replacement,unchanged',
   )
+  // The editor marks nothing across lines.
+  const exchange = '乙：你等等我\n甲：走'
+  expect(
+    compile([
+      [exchange, '乙：你等等我\n甲：跑\n△ 门关上。'],
+      [exchange, '甲：走'],
+    ]).added,
+  ).toMatchObject([
+    { sourceText: '甲：走', replacementText: '甲：跑\n△ 门关上。', locationHint: '正文第 3 行' },
+    { sourceText: '乙：你等等我', replacementText: '', locationHint: '正文第 2 行' },
+  ])
   const ignored = added.map((card) => ({ ...card, status: 'ignored' as const }))
   expect(compile([['等等', '别丢下']], ignored).added).toEqual([])
 })

@@ -64,6 +64,33 @@ export function quotedPassage(text: string, card: Surroundings & { sourceText: s
   return choosePassage(text, passages, card)
 }
 
+/**
+ * The editor marks passages within one line. Of several quoted lines those that stay as they are only tell the place, and
+ * are answered as `before` and `after` the one that changes.
+ */
+export function narrowedToLine(sourceText: string, replacementText: string) {
+  const [source, replacement] = [sourceText.split('\n'), replacementText.split('\n')]
+  const spare = source.length - 1
+  let head = 0
+  while (head < spare && source[head] === replacement[head]) head++
+  let tail = 0
+  const room = Math.min(spare, replacement.length) - head
+  while (tail < room && source.at(-1 - tail) === replacement.at(-1 - tail)) tail++
+  const joined = (lines: string[], from: number, to: number) => lines.slice(from, to).join('\n')
+  return {
+    sourceText: joined(source, head, source.length - tail),
+    replacementText: joined(replacement, head, replacement.length - tail),
+    before: source
+      .slice(0, head)
+      .map((line) => `${line}\n`)
+      .join(''),
+    after: source
+      .slice(source.length - tail)
+      .map((line) => `\n${line}`)
+      .join(''),
+  }
+}
+
 /** What stands around the passage at `position`, within its own lines. */
 export function anchorsFor(text: string, position: number, quote: string) {
   const linesBefore = text.slice(0, position).split('\n')

@@ -45,3 +45,9 @@ export function readTerm(value: unknown, labels: Readonly<Record<string, string>
 export const CAUSAL_LINKS = Object.keys(CAUSAL_LINK_LABELS)
 export const REPAIR_STRATEGIES = Object.keys(REPAIR_STRATEGY_LABELS)
 export const FACT_TYPES = Object.keys(FACT_TYPE_LABELS)
+
+/** No episode may write a fact that the plan does not hold, so one under a word of the model's own stays. */
+export function readFactType(value: unknown): string {
+  const type = readTerm(value, FACT_TYPE_LABELS)
+  return FACT_TYPES.includes(type) ? type : 'plot-event'
+}

@@ -43,7 +43,7 @@ describe('an agent run', () => {
     const save = vi.fn(async () => true)
     const cases = [
       [{ unitId: 'other', data: 1 }, '单元不属于当前授权任务'],
-      [{ unitId: 'a', data: '1' }, 'number'],
+      [{ unitId: 'a', data: '很多' }, 'number'],
       [{ unitId: 'a', data: 1, more: 'true' }, 'more必须为布尔值'],
       [{ unitId: 'a', data: 1, partId: ' ' }, 'partId必须为'],
       [{ unitId: 'a', data: 1, more: true }, '分段暂存必须提供唯一partId'],

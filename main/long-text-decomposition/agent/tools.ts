@@ -1,8 +1,8 @@
 import { textResult } from '@main/ai/model/tool-agent/agent'
 import type { AgentTool, ToolDeclaration } from '@main/ai/model/tool-agent/types'
+import { asMeant } from '@shared/long-text-decomposition/as-meant'
 import { asRecord, asText, errorMessage, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { z } from 'zod'
-import { parseSubmission } from './parse-submission'
 import { type Dispatch, FinalDispatchError, type Submission, schemaText, TansyPersistenceError } from './request'
 
 const MAX_ITEMS = 20
@@ -68,7 +68,7 @@ export function submitTool({ schema, acceptsParts, submit }: Submission, run: Ru
       return { unitId, saved: true }
     }
     if (!run.pending.has(unitId)) throw new Error('单元不属于当前授权任务')
-    const data = parseSubmission(schema, item.data)
+    const data = schema.parse(asMeant(schema, item.data))
     const part = readPart(item)
     if (!acceptsParts && (part || item.more !== undefined)) {
       throw new Error('当前成果必须完整提交，不支持阅读检查点的分段协议')

@@ -28,9 +28,9 @@ function formatUsedKnowledgeNotice(used: readonly AiRunKnowledge[]): string {
   return used.length > 0 ? NOTICE_START + formatUsedKnowledge(sources) : ''
 }
 
-/** False when all that it says is that it failed or was stopped. */
-export const hasUsableText = ({ isError, isCanceled, content }: Message) =>
-  !isError && !(isCanceled && content === STOPPED)
+/** False for a notice, and when all that it says is that it failed or was stopped. */
+export const hasUsableText = ({ isError, isNotice, isCanceled, content }: Message) =>
+  !isError && !isNotice && !(isCanceled && content === STOPPED)
 
 export function completeAssistantReply(reply: Message, finalText: string, used: readonly AiRunKnowledge[]): Message {
   const text = finalText.trim() || splitKnowledgeNotice(reply.content).text

@@ -39,7 +39,8 @@ export const useChapterAi = defineStore('chapter-assistant', () => {
   function push(message: Message, conversation: Conversation): void {
     conversation.messages = [...conversation.messages, message]
   }
-  const say = (text: string, conversation = current.value) => push(newMessage('assistant', text), conversation)
+  const say = (text: string, conversation = current.value) =>
+    push(newMessage('assistant', text, { isNotice: true }), conversation)
 
   function saveAfterTurn(conversation: Conversation): void {
     saveConversation(conversation).catch((error) => {

@@ -142,7 +142,8 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
       },
     )
     const { title, explanation, replacementText } = result.suggestion
-    const isUsable = [title, explanation, replacementText].every((one) => one.trim()) && replacementText !== sourceText
+    const isNew = replacementText !== sourceText && replacementText !== card.replacementText
+    const isUsable = isNew && [title, explanation, replacementText].every((one) => one.trim())
     if (!isUsable || result.truncated) throw new Error('AI 没有返回可用的新写法，请再试一次')
     return { title, explanation, replacementText, sourceText }
   }

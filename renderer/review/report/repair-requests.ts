@@ -102,16 +102,16 @@ export async function requestProposal(
 /** An episode may write its own facts, and must leave those of the others to them. */
 function shareOf(proposal: CreativeProposalContent, chapterId: string) {
   const { newFacts, changedExistingFacts, plannedEdits } = proposal
-  const isOwn = ({ affectedChapterIds }: { affectedChapterIds: string[] }) => affectedChapterIds.includes(chapterId)
+  // A fact that names no episode is everybody's.
+  const isOwn = ({ affectedChapterIds: ids }: { affectedChapterIds: string[] }) =>
+    !ids.length || ids.includes(chapterId)
   return {
     approvedProposal: proposal,
     currentPlannedEdit: plannedEdits.find((edit) => edit.chapterId === chapterId) ?? null,
     siblingChapterPlans: plannedEdits.filter((edit) => edit.chapterId !== chapterId),
     factsAuthorizedForCurrentChapter: newFacts.filter(isOwn),
     changedFactsAuthorizedForCurrentChapter: changedExistingFacts.filter(isOwn),
-    factsForbiddenInCurrentChapter: [...newFacts, ...changedExistingFacts].filter(
-      (fact) => fact.affectedChapterIds.length > 0 && !isOwn(fact),
-    ),
+    factsForbiddenInCurrentChapter: [...newFacts, ...changedExistingFacts].filter((fact) => !isOwn(fact)),
   }
 }
 

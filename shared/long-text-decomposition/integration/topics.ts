@@ -114,7 +114,7 @@ const WIRE_OUTPUTS = extractionSchemasWith({
   propAppearance: z.object({ ...PROP_APPEARANCE_FIELDS, evidenceId }),
 })
 
-const binding = z.strictObject({ path: nonEmpty, entityIds: ids, evidenceIds: ids.min(1) })
+const binding = z.strictObject({ path: nonEmpty, entityIds: ids.default([]), evidenceIds: ids.min(1) })
 const exclusion = z.strictObject({ entityId: nonEmpty, reason: nonEmpty, evidenceIds: ids.min(1) })
 const wireBinding = binding.extend({
   entityIds: ids.length(1).describe('只绑定一个本专题同类型登记实体；禁止在整合阶段自行合并多个entity'),

@@ -2,6 +2,7 @@
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import type { AssetExtractionType } from '../../extraction/types'
 import { asList, asRecord, asText, isRecord, recordList, trimmedText, type UnknownRecord } from '../../values'
+import { asMeant } from '../as-meant'
 import { KIND_OF_TOPIC } from '../assets/types'
 import { ContentValidationError } from '../content-errors'
 import { distinct, haveSameMembers, indexBy } from '../lists'
@@ -87,6 +88,20 @@ function checkAsset(item: UnknownRecord, binding: EvidenceBinding, topic: AssetE
     demand(asList(record.chapterTitles).every(isGiven), 'UNKNOWN_CHAPTER_TITLE', '资产出现列表包含未提供章节')
   }
 }
+
+/** A chapter that is named by its number alone, or with an id of the model's own, gets its id. */
+function withChapterIds(value: unknown, cards: readonly ReadingCard[]): unknown {
+  if (Array.isArray(value)) return value.map((entry) => withChapterIds(entry, cards))
+  if (!isRecord(value)) return value
+  const record = Object.fromEntries(Object.entries(value).map(([key, member]) => [key, withChapterIds(member, cards)]))
+  const { chapterId, chapterNumber } = record
+  if (typeof chapterId !== 'string' || cards.some((card) => card.chapterId === chapterId)) return record
+  const meant = cards.find((card) => card.chapterNumber === chapterNumber)
+  return meant ? { ...record, chapterId: meant.chapterId } : record
+}
+
+/** Some models write output.characters[0]. */
+const plainPath = (path: string) => path.replace(/^output\./, '').replace(/\[(\d+)\]/g, '.$1')
 
 function checkBindings({ topic, output, evidenceBindings }: IntegrationEnvelope, sources: Sources): void {
   const unbound = new Map<string, UnknownRecord>(
@@ -176,7 +191,13 @@ export function validateIntegrationResult(
 ): IntegrationResult {
   assertScope(cards, registry)
   assertAdaptationContext(topic, context)
-  const envelope = getIntegrationSchema(topic).parse(parseJson(reply))
+  const schema = getIntegrationSchema(topic)
+  const answer = schema.parse(asMeant(schema, parseJson(reply)))
+  const envelope = {
+    ...answer,
+    output: asRecord(withChapterIds(answer.output, cards)),
+    evidenceBindings: answer.evidenceBindings.map((bound) => ({ ...bound, path: plainPath(bound.path) })),
+  }
   demand(
     envelope.complete && envelope.output.complete !== false,
     'INTEGRATION_INCOMPLETE',

@@ -15,6 +15,10 @@ export function evidenceId(projectId: string, sourceHash: string, chapterId: str
 export const numberedSegments = (chunk: Pick<ReadingChunk, 'text'>) =>
   buildReadingSourceSegments(chunk).map(({ id, text }) => ({ id, text }))
 
+/** Models shorten p0012 to p12. */
+const segmentId = (named = '') =>
+  named.replace(/^p?0*(?=\d+$)/i, '').replace(/^\d+$/, (number) => `p${number.padStart(4, '0')}`)
+
 export function quoteSegments(
   evidence: ReadingCardWire['evidence'],
   chunk: ReadingChunk,
@@ -24,7 +28,7 @@ export function quoteSegments(
   const { text } = chunk
   const segments = indexBy(buildReadingSourceSegments({ text }), ({ id }) => id)
   return evidence.map(({ id, sourceIds }) => {
-    const segment = segments.get(sourceIds[0] ?? '')
+    const segment = segments.get(segmentId(sourceIds[0]))
     const details = [...detailsBefore, ...sourceIds]
     if (!segment) throw new ContentValidationError('UNKNOWN_SOURCE_ID', unknownSegment, details)
     const { text: quote, start, end } = segment

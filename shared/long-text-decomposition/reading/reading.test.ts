@@ -29,6 +29,24 @@ describe('a reading card', () => {
     expect(events).toEqual([])
   })
 
+  it('is taken from a model that minds the form less', () => {
+    const person = { aliases: '小晚、晚晚', exclusionReason: null, age: null, voice: undefined, tags: null }
+    const { characters, props, evidence } = read(
+      { ...person, importance: 'major', layer: undefined, confidence: '90', evidenceIds: [1] },
+      {
+        schemaVersion: '1',
+        evidence: [{ id: 1, sourceIds: 'p1、p0002' }],
+        props: [{ ...seen?.props[0], holderId: '林晚', sceneId: null, evidenceIds: ['1'] }],
+      },
+    )
+    expect(characters).toMatchObject([
+      { aliases: ['小晚', '晚晚'], age: UNKNOWN_AGE, importance: 'minor', layer: 'unknown', confidence: 0.9 },
+    ])
+    expect(props).toMatchObject([{ holderId: characters[0]?.id, sceneId: '' }])
+    expect(evidence.map(({ quote }) => quote)).toEqual(['她点头。\n', '“走吧。”\n'])
+    expect(characters[0]?.evidenceIds).toEqual(evidence.map(({ id }) => id))
+  })
+
   it('turns what it cannot prove into open questions', () => {
     const voice = { description: '沙哑', basis: 'inferred', evidenceIds: ['1'], confidence: 0.9, sampleText: '别走' }
     const card = read({ age: { ...UNKNOWN_AGE, description: '像是少女' }, voice })
@@ -41,12 +59,14 @@ describe('a reading card', () => {
     ['READING_INCOMPLETE', {}, { complete: false }],
     ['UNKNOWN_SOURCE_ID', {}, { evidence: [{ id: 1, sourceIds: ['p0004'] }] }],
     ['UNKNOWN_EVIDENCE', { evidenceIds: ['2'] }, {}],
+    ['Invalid input', {}, { characters: undefined }],
+    ['Invalid input', {}, { characters: ['林晚'] }],
     ['UNSUPPORTED_PROFILE', { age: { ...UNKNOWN_AGE, basis: 'explicit' } }, {}],
     ['MISSING_EXCLUSION', { assetEligible: false }, {}],
     ['DUPLICATE_LOCAL_ID', { id: 'p1' }, { props: seen?.props }],
     ['UNKNOWN_LOCAL_REFERENCE', {}, { props: [{ ...seen?.props[0], holderId: 'p1' }] }],
   ])('is refused with %s', (code, person, card) => {
-    expect(failureOf(() => read(person, card))).toBe(code)
+    expect(failureOf(() => read(person, card))).toContain(code)
   })
 
   it('is never asked for with a shortened text', () => {

@@ -2,6 +2,7 @@
 import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { inSpellingOf } from '../../text/flexible-range'
 import { isRecord } from '../../values'
+import { asMeant } from '../as-meant'
 import { ContentValidationError } from '../content-errors'
 import { distinct, firstRepeat } from '../lists'
 import { parseJson, parseLongTextModelJson } from '../model-json'
@@ -132,7 +133,8 @@ export function validateReadingCard(quoted: unknown, chunk: ReadingChunk, scope:
 
 /** From a model's reply, as text or parsed, to the card that is stored. */
 export function materializeReadingCard(reply: unknown, chunk: ReadingChunk, scope: ReadingScope): ReadingCard {
-  const wire = readingCardWireSchema.parse(normalizeReadingCardWire(parseLongTextModelJson(reply)))
+  const answer = asMeant(readingCardWireSchema, normalizeReadingCardWire(parseLongTextModelJson(reply)))
+  const wire = readingCardWireSchema.parse(answer)
   const evidence = quoteSegments(wire.evidence, chunk, '证据引用了当前范围不存在的原文段编号')
   return validateReadingCard({ ...withoutUnknownProfiles(wire), evidence }, chunk, scope)
 }

@@ -98,6 +98,16 @@ describe('the identity judge', () => {
     ])
   })
 
+  it('may leave out reasons, and add remarks', async () => {
+    let requests = 0
+    async function ask(prompt: ModelPrompt) {
+      requests++
+      return { decisions: chain(prompt).map((it) => ({ ...it, reason: null, confidence: 0.9 })), summary: '同一人' }
+    }
+    expect((await judge({ ask, fits: () => true })).entities).toHaveLength(1)
+    expect(requests).toBe(1)
+  })
+
   it('is not asked in several rounds for a job without asset goals', async () => {
     expect((await judge({ hasAssetGoals: false })).entities).toHaveLength(12)
   })

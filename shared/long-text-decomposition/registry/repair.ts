@@ -1,5 +1,6 @@
 // A long answer is rarely right as a whole. It is taken decision by decision, and only what failed is asked again.
 import { asRecord, asText, isRecord } from '../../values'
+import { asMeant } from '../as-meant'
 import { ContentValidationError, type ModelPrompt } from '../content-errors'
 import { createUnionFind, indexBy } from '../lists'
 import type { ReadingCard } from '../reading/card'
@@ -38,7 +39,8 @@ const REPAIR_RULES =
 const keyOf = ({ fromMentionId, toMentionId }: Pair) => pairKey(fromMentionId, toMentionId)
 
 function entriesOf(answer: unknown): unknown[] {
-  if (isRecord(answer) && Object.keys(answer).length === 1 && Array.isArray(answer.decisions)) return answer.decisions
+  const decisions = isRecord(answer) ? answer.decisions : answer
+  if (Array.isArray(decisions)) return decisions
   throw new ContentValidationError('INVALID_REGISTRY_RESPONSE', '身份回复必须是仅含完整 decisions 数组的对象')
 }
 
@@ -77,7 +79,9 @@ export function applyRegistryRepairResponse(state: RegistryRepairState, answer: 
     const to = asText(asRecord(entry).toMentionId)
     const pair = { fromMentionId: from, toMentionId: to }
     const place = [`decisions.${position}`, from, to]
-    const { data: decision, error } = registryDecisionSchema.safeParse(entry)
+    const reason = asText(asRecord(entry).reason).trim() || '未说明'
+    const meant = isRecord(entry) ? asMeant(registryDecisionSchema, { ...entry, reason }) : entry
+    const { data: decision, error } = registryDecisionSchema.safeParse(meant)
     const earlier = accepted.get(keyOf(pair))
     if (![from, to].every((id) => mentionsById(registry.mentions).has(id))) {
       note(UNADDRESSABLE, '失败判断没有可安全定位的已提供实体对，不能猜测修正ID', place)

@@ -16,7 +16,11 @@ const SPEAKER = /^([\p{Script=Han}a-z][\p{Script=Han}a-z\d·•._-]{0,39})\s*[�
 const NO_SPEAKER = /^(?:无台词|旁白|画外音|VO|OS|V\.O\.?|O\.S\.?)$/i
 
 const typedField = (labels: string) =>
-  new RegExp(String.raw`(?:^|[；;][ \t]*)(?:(?:${labels})[ \t]*[：:]|【(?:${labels})】[：:]?)([^；;\n]*)`, 'gm')
+  new RegExp(
+    String.raw`(?:^(?:[-*+][ \t]+)?|[；;][ \t]*)(?:\*\*)?` +
+      String.raw`(?:(?:${labels})(?:\*\*)?[ \t]*[：:]|【(?:${labels})】(?:\*\*)?[：:]?)(?:\*\*)?([^；;\n]*)`,
+    'gm',
+  )
 const TYPED_FIELDS: [AssetKind, RegExp][] = [
   ['character', typedField('角色|人物')],
   ['scene', typedField('场景|地点')],

@@ -169,6 +169,12 @@ test.each<[string, AiTaskKind, string, object]>([
     { episodes: [{ episodeNumber: 11 }, { episodeNumber: 12 }] },
   ],
   [
+    'episodes that are counted anew',
+    BATCH,
+    '{"episodes":[{"episodeNumber":1,"title":"第1集：归港"},{"episodeNumber":2}]}',
+    { episodes: [{ episodeNumber: 21 }, { episodeNumber: 24 }] },
+  ],
+  [
     'a script that was cut, behind other members',
     SCRIPT,
     '{"script":{"title":"夜渡","screenplay":"△ 他说\\"走\\"，\\n她不走',
@@ -194,7 +200,8 @@ test.each<[string, AiTaskKind, string, object]>([
     { script: { durationSeconds: 96, sceneCount: 0, episodeNumber: 8, title: '第7集：未命名' } },
   ],
 ])('reads %s', (_, task, reply, expected) => {
-  expect(read(task, reply, { episodeNumber: 7 })).toMatchObject(expected)
+  const episodes = [{ episodeNumber: 21 }, { episodeNumber: 24 }]
+  expect(read(task, reply, { episodeNumber: 7, episodes })).toMatchObject(expected)
 })
 
 test('an empty result is no success', () => {

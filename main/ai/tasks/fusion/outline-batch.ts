@@ -2,7 +2,8 @@
 import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
-import { asList, recordList, scalarText } from '@shared/values'
+import type { FusionEpisodeOutline } from '@shared/fusion/types'
+import { asList, finiteNumber, recordList, scalarText } from '@shared/values'
 import { readDialogueAnchor, readOutline } from './outline-reply'
 import {
   continuityRule,
@@ -119,6 +120,14 @@ function buildPrompt(input: Input) {
   })
 }
 
+/** Some models count the outlines of a request from 1, or not at all. */
+function withAskedNumbers(episodes: FusionEpisodeOutline[], { context }: Input): FusionEpisodeOutline[] {
+  const asked = recordList(context.episodes).map(({ episodeNumber }) => finiteNumber(episodeNumber) ?? 0)
+  const countsAnew = [0, 1].some((step) => episodes.every(({ episodeNumber }, at) => episodeNumber === step * (at + 1)))
+  if (!countsAnew || episodes.length > asked.length) return episodes
+  return episodes.map((episode, at) => ({ ...episode, episodeNumber: asked[at] ?? episode.episodeNumber }))
+}
+
 export const outlineBatchHandler: AiTaskHandler<typeof TASK> = {
   name: TASK,
   outputType: 'json',
@@ -133,6 +142,7 @@ export const outlineBatchHandler: AiTaskHandler<typeof TASK> = {
       continuityLedger: scalarText(record.continuityLedger),
     }
   },
+  finalizeWithInput: (result, input) => ({ ...result, episodes: withAskedNumbers(result.episodes, input) }),
   validate: ({ episodes }) => episodes.length > 0,
   describeValidationErrors: () => ['episodes 不能为空'],
 }

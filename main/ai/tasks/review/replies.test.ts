@@ -87,15 +87,33 @@ describe('the channels of an episode', () => {
     expect(isChapterReviewSession({ ...result.review, ...stamps, projectId: 'p1', chapterId: 'e1' })).toBe(true)
   })
 
+  test.each<[`short-drama-review-${'story' | 'language' | 'filmability'}`, string[], string[]]>([
+    ['short-drama-review-story', ['人物动机', '镜头衔接', '结尾'], ['continuity', 'continuity', 'hook']],
+    ['short-drama-review-filmability', ['认知边界', '信息释放链'], ['filmable', 'filmable']],
+    ['short-drama-review-language', ['信息重复', '错字'], ['dialogue', 'typo']],
+  ])('%s keeps cards under categories of the model’s own', async (task, categories, read) => {
+    const candidates = categories.map((category) => card(QUESTION, category, { explanation: '' }))
+    const { review, auditEvents } = await ask(task, EPISODE, reviewOf(candidates))
+    expect(review.findings.map(({ category }) => category)).toEqual(read)
+    expect(auditEvents).toEqual([])
+  })
+
   test('a line that stands twice can be mended at either place, once its surroundings name one', async () => {
     const first = card(TWICE, 'dialogue', { prefixText: QUESTION })
     const second = card(TWICE, 'dialogue', { prefixText: TWICE, suffixText: LAMP })
     const result = await ask('short-drama-review-language', EPISODE, reviewOf([first, second]))
     const places = result.review.findings.map((finding) => quotedPassage(TEXT, finding)?.from)
     expect(places).toEqual([TEXT.indexOf(TWICE), TEXT.lastIndexOf(TWICE)])
+    const exchange = card(`${QUESTION}\n${TWICE}`, 'dialogue', { replacementText: `${QUESTION}\n林晚（抬头）：过。` })
+    const narrowed = await ask('short-drama-review-language', EPISODE, reviewOf([exchange]))
+    const [oneLine] = narrowed.review.findings
+    expect(oneLine).toMatchObject({ sourceText: TWICE, replacementText: '林晚（抬头）：过。' })
+    expect(oneLine && quotedPassage(TEXT, oneLine)?.from).toBe(places[0])
     const film = reviewOf([card(LAMP, 'filmable')])
     const merged = await ask('short-drama-review-filmability', { ...EPISODE, storyReview: result }, film)
     expect(merged.review.findings).toHaveLength(3)
+    const unscored = await ask('short-drama-review-filmability', { ...EPISODE, storyReview: result }, reviewOf([], []))
+    expect(unscored.review.dimensionScores).toEqual(result.review.dimensionScores)
   })
 
   test.each<[TypedTaskKind, string]>([
@@ -294,13 +312,13 @@ describe('a range', () => {
     const proposal = {
       objective: '目标',
       rationale: '理由',
-      newFacts: [{ fact: '甲', type: 'secret' }, ...Array(25).fill({ fact: '乙', type: 'backstory' })],
+      newFacts: [{ type: '前史' }, { fact: '甲', type: '秘密' }, ...Array(25).fill({ fact: '乙', type: 'backstory' })],
       changedExistingFacts: [{ before: '同', after: '同' }],
       plannedEdits: [{ chapterId: 'e1' }, { chapterId: 'e9', purpose: '补' }, { chapterId: 'e2', purpose: '补' }],
     }
     expect((await ask('short-drama-review-creative-proposal', { scopeChapters }, { proposal })).proposal).toMatchObject(
       {
-        newFacts: Array(20).fill({ fact: '乙' }),
+        newFacts: [{ fact: '甲', type: 'plot-event' }, ...Array(19).fill({ fact: '乙', type: 'backstory' })],
         changedExistingFacts: [],
         plannedEdits: [{ chapterId: 'e2' }],
       },
@@ -353,6 +371,18 @@ describe('screenplays', () => {
     ],
     ['screenplay-review', {}, { dimensions: [{ id: 'subtext', status: 'issue' }] }, DIALOGUE],
     ['screenplay-review', DIALOGUE, { findings: [{ sourceText: QUESTION, replacementText: '改' }] }, DIALOGUE],
+    [
+      'screenplay-review',
+      DIALOGUE,
+      { dimensions: Array(7).fill({ id: '声纹', status: '有问题', note: '一个腔调' }), findings: [] },
+      { dimensions: Array(7).fill({ status: 'issue', note: '一个腔调' }) },
+    ],
+    [
+      'screenplay-review',
+      {},
+      closing({ findings: [{ sourceText: LAMP, priority: '必须修改', disagreementLevel: '高' }] }),
+      { findings: [{ priority: 'must-fix', disagreementLevel: 'high' }] },
+    ],
     ['screenplay-review', DIALOGUE, { foo: 1 }, { error: expect.stringContaining('没有任何内容') }],
     [
       'screenplay-repair',

@@ -2,7 +2,7 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, numbered, withPreamble } from '@shared/ai/prompt-layout'
-import { FACT_TYPES } from '@shared/review/range-vocabulary'
+import { FACT_TYPES, readFactType } from '@shared/review/range-vocabulary'
 import type { CreativeProposalContent } from '@shared/review/results'
 import { asRecord, recordList, trimmedList, trimmedText } from '@shared/values'
 import { basisBlock, REVIEW_TASK } from '../basis'
@@ -67,10 +67,10 @@ function normalizeProposal(value: unknown, { context }: Input): CreativeProposal
     newFacts: recordList(given.newFacts)
       .map(({ fact, type, affectedChapterIds }) => ({
         fact: text(fact),
-        type: trimmedText(type),
+        type: readFactType(type),
         affectedChapterIds: trimmedList(affectedChapterIds),
       }))
-      .filter(({ fact, type }) => fact && FACT_TYPES.includes(type))
+      .filter(({ fact }) => fact)
       .slice(0, MAX_ITEMS),
     changedExistingFacts: recordList(given.changedExistingFacts)
       .map(({ before, after, affectedChapterIds }) => ({

@@ -7,7 +7,7 @@ import type { ShortDramaReviewResult } from '@shared/review/results'
 import { STORY_REVIEW_CATEGORIES } from '@shared/review/vocabulary'
 import { asList } from '@shared/values'
 import { includedBasis, MATERIAL_IS_DATA } from '../basis'
-import { CARD_TASK } from '../episode/channel'
+import { cardTask } from '../episode/channel'
 import { asOrdinaryCard, finalizeCrossChapterMetadata } from '../episode/duties'
 import { withFindings, withinBudget } from '../episode/reply'
 import { CARD_VOICE_RULE, candidateContract, jsonBlock, QUOTE_RULE, REWRITE_RULE, SCORE_RULE } from '../episode/wording'
@@ -69,7 +69,7 @@ function finalize(read: ShortDramaReviewResult, { context }: Input): ShortDramaR
 }
 
 export const diagnosticConversionHandler: AiTaskHandler<'short-drama-review-diagnostic-conversion'> = {
-  ...CARD_TASK,
+  ...cardTask(['continuity', ...STORY_REVIEW_CATEGORIES]),
   name: 'short-drama-review-diagnostic-conversion',
   buildPrompt,
   finalizeWithInput: finalize,

@@ -9,6 +9,7 @@ import { REVIEW_DIMENSIONS } from '@shared/review/vocabulary'
 import { asList, asRecord, isRecord } from '@shared/values'
 import { REVIEW_TASK } from '../basis'
 import { episodeText } from './duties'
+import type { OwnCategories } from './findings'
 import { auditEvent, NO_REVIEW, readEpisodeReview } from './reply'
 
 export type ChannelContext = AiTaskContext<'short-drama-review-story'>
@@ -26,19 +27,20 @@ export function resolveCardSchema({ context }: { context: { reviewOutputFormat?:
 }
 
 /** One misquoted line must not cost the episode its review: good cards arrive, bad ones are marked, none is repaired. */
-export const CARD_TASK = {
-  ...REVIEW_TASK,
-  repairOnValidationFailure: false,
-  resolveStructuredSchema: resolveCardSchema,
-  resolveLocalReviewPacket: () => ({ kind: 'episode' as const, isPresent: isWholeReview }),
-  // A placeholder would not do: the merge keeps its "fail", which would be saved over the last valid review.
-  normalize(reply: string, { context }: ChannelInput): ShortDramaReviewResult {
-    const result = readEpisodeReview(reply, episodeText(context))
-    if (!result) throw new Error(NO_REVIEW)
-    return result
-  },
-  validate: isWholeReview,
-} as const
+export const cardTask = (own: OwnCategories) =>
+  ({
+    ...REVIEW_TASK,
+    repairOnValidationFailure: false,
+    resolveStructuredSchema: resolveCardSchema,
+    resolveLocalReviewPacket: () => ({ kind: 'episode' as const, isPresent: isWholeReview }),
+    // A placeholder would not do: the merge keeps its "fail", which would be saved over the last valid review.
+    normalize(reply: string, { context }: ChannelInput): ShortDramaReviewResult {
+      const result = readEpisodeReview(reply, episodeText(context), own)
+      if (!result) throw new Error(NO_REVIEW)
+      return result
+    },
+    validate: isWholeReview,
+  }) as const
 
 /** The result of the channel before. It is this host's own, handed back by the page; the store checks it again. */
 export function priorReviewFromContext({ storyReview }: ChannelContext): ShortDramaReviewResult | undefined {

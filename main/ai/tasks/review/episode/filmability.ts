@@ -3,7 +3,7 @@ import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, bullets, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import { basisBlock, MATERIAL_IS_DATA } from '../basis'
-import { asEventsOf, CARD_TASK, type ChannelInput, misquotedEvents, priorReviewFromContext } from './channel'
+import { asEventsOf, type ChannelInput, cardTask, misquotedEvents, priorReviewFromContext } from './channel'
 import { episodeText, finalizeCrossChapterMetadata, isDeepReview } from './duties'
 import { mergeShortDramaReviewChannelResults } from './merge'
 import { withFindings } from './reply'
@@ -81,7 +81,7 @@ function finalizeFilmabilityResult(read: ShortDramaReviewResult, { context }: Ch
 }
 
 export const filmabilityChannelHandler: AiTaskHandler<'short-drama-review-filmability'> = {
-  ...CARD_TASK,
+  ...cardTask(['filmable']),
   name: 'short-drama-review-filmability',
   buildPrompt,
   finalizeWithInput: finalizeFilmabilityResult,

@@ -2,10 +2,12 @@
 import { readSeverity } from '@shared/ai/audit'
 import { withoutMarkdown } from '@shared/ai/manuscript'
 import { readFlag } from '@shared/ai/reply-values'
+import { narrowedToLine } from '@shared/review/quotations'
 import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
 import {
   isShortDramaReviewCategory,
   isShortDramaReviewRepairRole,
+  REVIEW_CATEGORIES,
   type ReviewCategory,
 } from '@shared/review/vocabulary'
 import { quotedAsWritten } from '@shared/text/flexible-range'
@@ -38,11 +40,19 @@ const CATEGORY_BY_WORD: readonly [RegExp, ReviewCategory][] = [
   [/连贯|因果|转场|时空|continuity/i, 'continuity'],
 ]
 
-export function normalizeCategory(value: unknown, fallback: ReviewCategory = 'format'): ReviewCategory {
+/** What a task may answer with. The first stands for what no other fits. */
+export type OwnCategories = readonly [ReviewCategory, ...ReviewCategory[]]
+
+/** A word of the model's own belongs to what it was asked for, and only a category that is one can lie outside. */
+export function normalizeCategory(
+  value: unknown,
+  own: OwnCategories = ['format', ...REVIEW_CATEGORIES],
+): ReviewCategory {
   const text = trimmedText(value)
   if (isShortDramaReviewCategory(text)) return text
   const words = toSimplified(text)
-  return CATEGORY_BY_WORD.find(([pattern]) => pattern.test(words))?.[1] ?? fallback
+  const meant = CATEGORY_BY_WORD.find(([pattern]) => pattern.test(words))?.[1]
+  return meant && own.includes(meant) ? meant : own[0]
 }
 
 export const digestOf = (seed: string): string => sha256Hex(seed).slice(0, 12)
@@ -75,28 +85,30 @@ export function normalizeFinding(
   candidate: unknown,
   index: number,
   episode: string,
+  own?: OwnCategories,
 ): ShortDramaReviewFinding | undefined {
   if (!isRecord(candidate)) return undefined
   const severity = readSeverity(candidate.severity)
   const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
-  const explanation = trimmedText(candidate.explanation)
-  const sourceText = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
-  const replacementText = withoutMarkdown(asText(candidate.replacementText), episode)
+  const explanation = trimmedText(candidate.explanation) || trimmedText(candidate.title)
+  const quote = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
+  const rewrite = withoutMarkdown(asText(candidate.replacementText), episode)
   if (kind !== 'replace' || !explanation) return undefined
-  if (!isSafeRewrite(sourceText, replacementText, readFlag(candidate.deleteSuggestion))) return undefined
+  if (!isSafeRewrite(quote, rewrite, readFlag(candidate.deleteSuggestion))) return undefined
+  const { sourceText, replacementText, before, after } = narrowedToLine(quote, rewrite)
 
   const crossChapter = normalizeCrossChapter(candidate.crossChapter)
   const givenTitle = trimmedText(candidate.title) || '审阅建议'
   const title = crossChapter && !CROSS_EPISODE_TITLE.test(givenTitle) ? `全本逻辑｜${givenTitle}` : givenTitle
-  const prefixText = asText(candidate.prefixText).slice(-ANCHOR_LENGTH)
-  const suffixText = asText(candidate.suffixText).slice(0, ANCHOR_LENGTH)
+  const prefixText = (asText(candidate.prefixText) + before).slice(-ANCHOR_LENGTH)
+  const suffixText = (after + asText(candidate.suffixText)).slice(0, ANCHOR_LENGTH)
   const locationHint = trimmedText(candidate.locationHint)
   const place = [sourceText, prefixText, suffixText, locationHint]
   const seed = [severity, trimmedText(candidate.category), kind, title, ...place, crossChapter?.globalFindingId]
   return {
     id: stableFindingId(seed.join('|'), index),
     severity,
-    category: normalizeCategory(candidate.category),
+    category: normalizeCategory(candidate.category, own),
     kind,
     status: 'pending',
     title,

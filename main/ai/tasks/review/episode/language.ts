@@ -5,7 +5,7 @@ import type { ShortDramaReviewResult } from '@shared/review/results'
 import type { ShortDramaReviewFinding } from '@shared/review/types'
 import { isShortDramaLanguageReviewCategory, LANGUAGE_REVIEW_CATEGORIES } from '@shared/review/vocabulary'
 import { basisBlock, MATERIAL_IS_DATA } from '../basis'
-import { CARD_TASK, type ChannelInput, eventSource, misquotedEvents, priorReviewFromContext } from './channel'
+import { type ChannelInput, cardTask, eventSource, misquotedEvents, priorReviewFromContext } from './channel'
 import { cardLimitOfMode, episodeText, finalizeCrossChapterMetadata, isDeepReview } from './duties'
 import { resolveReviewDeterministicReport } from './local-report'
 import { mergeShortDramaReviewChannelResults } from './merge'
@@ -103,7 +103,7 @@ function finalizeLanguageResult(read: ShortDramaReviewResult, { context }: Chann
 }
 
 export const languageChannelHandler: AiTaskHandler<'short-drama-review-language'> = {
-  ...CARD_TASK,
+  ...cardTask(['dialogue', ...LANGUAGE_REVIEW_CATEGORIES]),
   name: 'short-drama-review-language',
   buildPrompt,
   finalizeWithInput: finalizeLanguageResult,

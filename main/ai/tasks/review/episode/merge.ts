@@ -9,7 +9,9 @@ import {
   MAX_SHORT_DRAMA_REVIEW_FINDINGS,
 } from '@shared/review/vocabulary'
 import { repairName } from './duties'
-import { auditEvent, CRAFT_DIMENSION } from './reply'
+import { auditEvent, CRAFT_DIMENSION, NOT_SCORED } from './reply'
+
+type Channel = 'language' | 'filmability'
 
 const DETAILS = {
   merged: '语言复验优化了同一张剧情卡的表达，已合并到最终保留的问题卡。',
@@ -103,12 +105,18 @@ function distinctCards(cards: Card[], note: Note): Card[] {
   return [...kept.values()]
 }
 
-function mergedScores(base: EpisodeReview, addition: EpisodeReview): DimensionScore[] {
+/** What the story channel says of the craft only keeps the place for the language channel's score. */
+function mergedScores(base: EpisodeReview, addition: EpisodeReview, channel: Channel): DimensionScore[] {
   const isCraft = ({ dimension }: DimensionScore) => dimension === CRAFT_DIMENSION
-  const craft = [...addition.dimensionScores, ...base.dimensionScores].find(isCraft)
+  const scored =
+    channel === 'language' ? addition.dimensionScores : [...addition.dimensionScores, ...base.dimensionScores]
   return [
     ...base.dimensionScores.filter((score) => !isCraft(score)),
-    craft ?? { dimension: CRAFT_DIMENSION, score: 0, comment: '语言复验未返回有效评分。' },
+    scored.find((score) => isCraft(score) && score.comment !== NOT_SCORED) ?? {
+      dimension: CRAFT_DIMENSION,
+      score: 0,
+      comment: '语言复验未返回有效评分。',
+    },
   ]
 }
 
@@ -121,7 +129,7 @@ export function mergeShortDramaReviewChannelResults(
   text: string,
   base: ShortDramaReviewResult,
   addition: ShortDramaReviewResult,
-  channel: 'language' | 'filmability',
+  channel: Channel,
 ): ShortDramaReviewResult {
   const auditEvents = [...base.auditEvents, ...addition.auditEvents]
   const note = noteInto(auditEvents)
@@ -135,7 +143,7 @@ export function mergeShortDramaReviewChannelResults(
   return {
     review: {
       qualityStatus: mergedQualityStatus([base.review.qualityStatus, addition.review.qualityStatus], findings),
-      dimensionScores: mergedScores(base.review, addition.review),
+      dimensionScores: mergedScores(base.review, addition.review, channel),
       findings,
       truncated: base.review.truncated || addition.review.truncated || hasDropped,
     },

@@ -8,10 +8,12 @@ import type { ShortDramaReviewResult } from '@shared/review/results'
 import type { ShortDramaReviewAuditEvent, ShortDramaReviewFinding } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS, REVIEW_DIMENSIONS, type ReviewCategory } from '@shared/review/vocabulary'
 import { asList, asRecord, asText, isRecord, trimmedText } from '@shared/values'
-import { normalizeFinding, stableFindingId } from './findings'
+import { normalizeFinding, type OwnCategories, stableFindingId } from './findings'
 
 const [CONTRACT, MOTIVES, EMOTION, PACING, CRAFT] = REVIEW_DIMENSIONS
 export const CRAFT_DIMENSION = CRAFT
+
+export const NOT_SCORED = '模型没有给出这一项的评分。'
 
 const DIMENSION_BY_CATEGORY: Record<ReviewCategory, string> = {
   'type-fit': CONTRACT,
@@ -47,7 +49,7 @@ function normalizeReviewDimensionScores(scores: unknown, findings: ShortDramaRev
     const related = findings.filter(({ category }) => DIMENSION_BY_CATEGORY[category] === dimension)
     const count = related.length ? `发现 ${related.length} 项有原文证据的问题。` : '未发现可定位问题。'
     const score = Math.min(entry?.score ?? 0, ...related.map(({ severity }) => SCORE_CAPS[severity]))
-    return { dimension, score, comment: entry?.comment || count }
+    return { dimension, score, comment: entry ? entry.comment || count : NOT_SCORED }
   })
 }
 
@@ -92,13 +94,17 @@ function surplusEvent(finding: ShortDramaReviewFinding, index: number) {
 export const NO_REVIEW = '缺少 review 对象，上一轮有效审阅不会被此结果覆盖。'
 
 /** Nothing for a reply without a review; throws for one without JSON. */
-export function readEpisodeReview(reply: string, episode: string): ShortDramaReviewResult | undefined {
+export function readEpisodeReview(
+  reply: string,
+  episode: string,
+  own?: OwnCategories,
+): ShortDramaReviewResult | undefined {
   const { data, salvaged } = extractJsonObjectWithMeta(reply)
   const { review } = data
   if (!isRecord(review)) return undefined
 
   const candidates = asList(Array.isArray(review.candidates) ? review.candidates : review.findings)
-  const read = candidates.map((candidate, index) => normalizeFinding(candidate, index, episode))
+  const read = candidates.map((candidate, index) => normalizeFinding(candidate, index, episode, own))
   const cards = read.filter((card) => card !== undefined)
   const actionable = cards.filter((card) => !isNonActionableReviewFormatFinding(card))
   const findings = actionable.slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS)

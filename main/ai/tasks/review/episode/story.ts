@@ -17,7 +17,7 @@ import type { ShortDramaReviewFinding } from '@shared/review/types'
 import { type ReviewCategory, STORY_REVIEW_CATEGORIES } from '@shared/review/vocabulary'
 import { asList, isOneOf } from '@shared/values'
 import { basisBlock, MATERIAL_IS_DATA } from '../basis'
-import { asEventsOf, CARD_TASK, type ChannelContext, type ChannelInput, eventSource, misquotedEvents } from './channel'
+import { asEventsOf, type ChannelContext, type ChannelInput, cardTask, eventSource, misquotedEvents } from './channel'
 import {
   cardBudget,
   cardLimitOfMode,
@@ -170,7 +170,7 @@ function finalizeStoryResult(read: ShortDramaReviewResult, { context }: ChannelI
 }
 
 export const storyChannelHandler: AiTaskHandler<'short-drama-review-story'> = {
-  ...CARD_TASK,
+  ...cardTask(['continuity', ...STORY_REVIEW_CATEGORIES]),
   name: 'short-drama-review-story',
   buildPrompt,
   finalizeWithInput: finalizeStoryResult,

@@ -16,8 +16,8 @@ import {
   isShortDramaReviewRepairRole,
   MAX_EMOTION_LEDGER_ENTRIES,
   REPAIR_ROLE_LABELS,
+  REVIEW_CATEGORIES,
   REWARD_STRENGTHS,
-  type ReviewCategory,
 } from '@shared/review/vocabulary'
 import {
   asList,
@@ -38,6 +38,7 @@ import {
   MAX_RELATED_CHAPTERS,
   MAX_REPLACEMENT_LENGTH,
   normalizeCategory,
+  type OwnCategories,
 } from '../episode/findings'
 import { auditEvent } from '../episode/reply'
 
@@ -104,14 +105,7 @@ export function episodesOfPlan(plan: CausalRepair | undefined): string[] {
   return [plan.eventChapterId, ...[...plan.existingEvidence, ...plan.repairTargets].map(({ chapterId }) => chapterId)]
 }
 
-/** A word of the model's own belongs to what it was asked for, and only a category that is one can lie outside. */
-function categoryOf(value: unknown, allowed: readonly ReviewCategory[]): ReviewCategory {
-  const [usual = 'continuity'] = allowed
-  const category = normalizeCategory(value, usual)
-  return allowed.length === 0 || allowed.includes(category) || category === trimmedText(value) ? category : usual
-}
-
-function normalizeRangeFinding(given: unknown, allowed: readonly ReviewCategory[]): RangeFinding | undefined {
+function normalizeRangeFinding(given: unknown, own: OwnCategories): RangeFinding | undefined {
   if (!isRecord(given)) return undefined
   const severity = readSeverity(given.severity)
   const reason = trimmedText(given.explanation) || trimmedText(given.reason) || trimmedText(given.analysis)
@@ -127,7 +121,7 @@ function normalizeRangeFinding(given: unknown, allowed: readonly ReviewCategory[
   return {
     id: `range-${digestOf(seed)}`,
     severity,
-    category: categoryOf(given.category, allowed),
+    category: normalizeCategory(given.category, own),
     title,
     explanation,
     chapterIds,
@@ -225,13 +219,12 @@ export function parseRangeReply(reply: string): UnknownRecord {
   return { ...review, findings: listed ?? (review.findings === null ? [] : undefined) }
 }
 
-/** `allowed`: the categories of a specialty. */
 export function normalizeRangeReview(
   review: UnknownRecord,
-  allowed: readonly ReviewCategory[] = [],
+  own: OwnCategories = ['continuity', ...REVIEW_CATEGORIES],
 ): RangeReviewResult {
   const candidates = asList(review.findings)
-  const read = candidates.map((candidate) => normalizeRangeFinding(candidate, allowed))
+  const read = candidates.map((candidate) => normalizeRangeFinding(candidate, own))
   const findings = read.filter((finding) => finding !== undefined).slice(0, MAX_GLOBAL_FINDINGS)
   const unlessCritical = findings.length > 0 ? 'needs-revision' : 'pass'
   const derived = findings.some(({ severity }) => severity === 'critical') ? 'fail' : unlessCritical

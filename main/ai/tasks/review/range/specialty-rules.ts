@@ -1,9 +1,9 @@
 // What each specialty looks for when it reads a range.
 import type { RangeSpecialtyId } from '@shared/review/checks'
-import type { ReviewCategory } from '@shared/review/vocabulary'
+import type { OwnCategories } from '../episode/findings'
 
 interface SpecialtyRules {
-  allowedCategories: ReviewCategory[]
+  allowedCategories: OwnCategories
   rules: string[]
 }
 
