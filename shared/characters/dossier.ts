@@ -11,10 +11,7 @@ const LINE_START_HEADING = /^【([^】\n]+)】/m
 const HEADING_WORDS = CHARACTER_DOSSIER_HEADINGS.join('|')
 const DOSSIER_HEADING = new RegExp(`【(${HEADING_WORDS})】`)
 /** 外貌：瘦, "## 外貌" or "**外貌**：瘦". */
-const LABELLED_LINE = new RegExp(
-  String.raw`^[ \t#*•\-\d.、]*(${HEADING_WORDS})\**[ \t]*(?:[:：]\**[ \t]*|$)`,
-  'gm',
-)
+const LABELLED_LINE = new RegExp(String.raw`^[ \t#*•\-\d.、]*(${HEADING_WORDS})\**[ \t]*(?:[:：]\**[ \t]*|$)`, 'gm')
 const MIN_LABELS = 3
 
 /** `heading` captures the word between the brackets. */
@@ -83,7 +80,9 @@ export function normalizeCharacterDossier(input: CharacterDossierInput): string 
   const formatted = formatCharacterDossier(input)
   if (hasCompleteCharacterDossier(formatted)) return formatted
   const written = textsByHeading(formatted)
-  return CHARACTER_DOSSIER_HEADINGS.map((heading) => `【${heading}】${written.get(heading) || NOTHING_TO_SAY}`).join('\n\n')
+  return CHARACTER_DOSSIER_HEADINGS.map((heading) => `【${heading}】${written.get(heading) || NOTHING_TO_SAY}`).join(
+    '\n\n',
+  )
 }
 
 /** Of two accounts of one person the one that says more; of two dossiers, section by section. */

@@ -54,12 +54,7 @@ export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   const before = raw.slice(0, raw.length - annotation.length)
   const isAnnotated = /[\s()]/.test(annotation) || /\p{Script=Han}/u.test(before)
   const name = (isAnnotated ? before : raw).trim()
-  if (
-    name.length > MAX_NAME_LENGTH ||
-    !NAME.test(name) ||
-    isScriptFieldLabel(name) ||
-    isNoCharacter(name)
-  ) {
+  if (name.length > MAX_NAME_LENGTH || !NAME.test(name) || isScriptFieldLabel(name) || isNoCharacter(name)) {
     return undefined
   }
   return { name, voice: isAnnotated && voiceMarker.test(toSimplified(annotation)) }
