@@ -15,7 +15,7 @@ import { pullCloudChangesForBoundProject } from './pull/pull'
 import { logOverwrittenTexts } from './pull/replaced-record'
 import { registerRealtimeChannels } from './realtime/channels'
 import { createWorkspaceRealtime } from './realtime/realtime'
-import { requestAfterMarks } from './run/after-marks'
+import { createRequestsAfterMarks } from './run/after-marks'
 import { createAutoSync } from './run/auto-sync'
 import { createWorkspaceCloudSyncCoordinator } from './run/coordinator'
 import { createProjectPush } from './run/push'
@@ -42,6 +42,8 @@ export function startCloudSync(deps: CloudSyncDeps) {
   const steps = { uploadFilesOfProject: createProjectUpload(context, files), stopRealtime: realtime.stop }
   const push = createProjectPush(context, retries, steps)
   const autoSync = createAutoSync(context, { push, retries, stopRealtime: steps.stopRealtime })
+
+  const requestAfterMarks = createRequestsAfterMarks()
 
   workspace.steps.add('cloud-sync', {
     afterSyncMarks(projectIds) {

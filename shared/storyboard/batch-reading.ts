@@ -27,6 +27,9 @@ export function linePattern(source: string): RegExp {
   return new RegExp(`^ ${source}`.replaceAll(' ', BLANKS), 'gim')
 }
 
+/** Pattern source: around a heading, a label or its number, as many models write it. For `linePattern`. */
+export const BOLD = String.raw`(?:\*\* )?`
+
 /** Pattern source: what no word of a machine touches. In "3号码头" the number is one of the story. */
 export const WORD_CHARACTER = String.raw`[a-z\d\u4e00-\u9fff]`
 

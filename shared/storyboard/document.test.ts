@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { isStoryboardIssueAutoRepairable, parseStoryboardCheckShots, storyboardCheckBody } from './check-shots'
+import { inStoryboardForm } from './heading-forms'
 import { assertStoryboard45OutlineMatches, storyboard45SecondLayoutIssue } from './long-segments'
 import { extractGfmTables, maskMarkdownFencedCode } from './markdown'
 import { parseStoryboardPromptHeader } from './segment-header'
@@ -104,6 +105,30 @@ describe('shots', () => {
     const result = parseStoryboardTimeline(timed.replace(from, to), '45')
     expect(result?.reason).toEqual(reason && expect.stringContaining(reason))
     expect(result?.timeline.map((row) => row.slice(0, 4))).toEqual(reason ? [] : ['镜头01', '镜头02'])
+  })
+})
+
+describe('an answer in forms of its own', () => {
+  const own =
+    '## 视频编号 01\n总时长：约6秒（2镜）\n\n### 镜头01（0–4秒｜近景）\n- 0–4秒｜她推门\n\n### 镜头02（4–6秒｜全景（俯拍））\n- 4–6秒｜灯灭'
+  const restyled = (heading: string, node: string) =>
+    own.replace(/### 镜头(\d+)（(\d)–(\d)秒｜(.*)）/g, heading).replace(/- (\d)–(\d)秒｜/g, node)
+
+  it.each([
+    ['**镜头$1（$2–$3秒｜$4）**', '- $1–$2秒：'],
+    ['#### 镜头$1｜00:0$2–00:0$3｜$4', '- **00:0$1-00:0$2** '],
+    ['- **镜头$1**：$4（$2s-$3s）', '[$1–$2秒]'],
+  ])('reads shots such as %s', (heading, node) => {
+    const text = inStoryboardForm(restyled(heading, node))
+    expect(text).toBe(own)
+    expect(parseStoryboardTimeline(text, '约6秒（2镜）')?.reason).toBeUndefined()
+  })
+
+  it('reads shots of one line, and leaves what it cannot read', () => {
+    const lines = own.replace(/）\n- .*｜/g, '）：')
+    expect(inStoryboardForm(lines.replaceAll('### ', ''))).toBe(own)
+    const unread = '## 视频编号 01\n镜头01：2–3个人推门'
+    expect(inStoryboardForm(unread)).toBe(unread)
   })
 })
 

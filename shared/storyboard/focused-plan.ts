@@ -62,7 +62,10 @@ function namedModules(value: unknown): string[] {
   const entries = isRecord(value) || typeof value === 'string' ? [value] : asList(value)
   return entries.map((entry) => {
     const name = scalarText(isRecord(entry) ? (entry.id ?? entry.name) : entry)
-    return STORYBOARD_MODULES.find(({ label }) => label === name)?.id ?? name.replaceAll('_', '-')
+    return (
+      STORYBOARD_MODULES.find(({ label }) => label === name)?.id ??
+      (/[\w-]+/.exec(name)?.[0] ?? '').replaceAll('_', '-')
+    )
   })
 }
 

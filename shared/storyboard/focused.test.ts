@@ -50,6 +50,11 @@ describe('the focused plan', () => {
     })
   })
 
+  it('knows a module by its label, and copied from the catalogue', () => {
+    const { segments } = parseStoryboardFocusedPlan(planOf([using('读心与心声', '`flashback`（回忆闪回）')]), all)
+    expect(segments).toMatchObject([{ modules: ['flashback', 'mind-read'] }])
+  })
+
   it.each<[object[], StoryboardOptions, string]>([
     [[using('screen-text'), using('voice-call'), {}], all, '1,2 3'],
     [[using('action-montage'), using('flashback'), using('mind-read')], all, '1 2,3'],

@@ -1,14 +1,8 @@
 // Models head the segments of a storyboard in ways of their own. Every reader knows one: "## 视频编号 01｜雨夜".
-import { parseChineseInteger, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { unfencedLines, withPlainLabels } from './markdown'
-import {
-  findSegmentHeadings,
-  findStoryboardSelfCheckOffset,
-  isVideoNumber,
-  splitStoryboardVideoBlocks,
-  twoDigits,
-} from './segments'
-import { withReadableShots } from './shot-forms'
+import { findSegmentHeadings, findStoryboardSelfCheckOffset, isVideoNumber, twoDigits } from './segments'
+import { withShotForms } from './shot-forms'
 
 /** Groups are number and title. In 视频 1–3 it names no segment. */
 const heading = (before: string, after = '') =>
@@ -25,11 +19,6 @@ const FORMS = [
 ]
 /** These storyboards are tables. */
 const LISTS = /^## (?:分镜图生成列表|视频提示词基础列表)/m
-
-function numberOf(token: string): number | undefined {
-  const digits = toAsciiDigits(token)
-  return /^\d+$/.test(digits) ? Number(digits) : parseChineseInteger(digits)
-}
 
 /** Without any Markdown. */
 const BARE = /^[视視][频頻][编編][号號] ?\d+ ?(?:[｜|]|$)/
@@ -58,7 +47,7 @@ function findHeadings(markdown: string, form: RegExp): FoundHeading[] {
   const found = lines.flatMap(({ text: line, offset }): FoundHeading[] => {
     const { level = 0, words = '' } = readHeading(line) ?? {}
     const [, token = '', rest = ''] = form.exec(words) ?? []
-    const video = token && numberOf(token)
+    const video = parseUnitNumberToken(token)
     if (!isVideoNumber(video) || held.has(video)) return []
     return [{ video, title: rest.replace(/^[\s｜|：:—–·-]+/, ''), level, offset, end: offset + line.length }]
   })
@@ -79,18 +68,15 @@ const withHeadings = (markdown: string, form: RegExp) =>
     return text.slice(0, offset) + own + text.slice(end)
   }, markdown)
 
-/** An automatic storyboard with the headings and labels that it means. */
+/** An automatic storyboard with the headings, labels and times that it means. */
 export function inStoryboardForm(reply: string): string {
   const markdown = withPlainLabels(reply)
   if (LISTS.test(markdown)) return markdown
-  const document = FORMS.reduce(
+  const headed = FORMS.reduce(
     (text, form, at) => (at && findSegmentHeadings(text).length ? text : withHeadings(text, form)),
     markdown,
   )
-  return splitStoryboardVideoBlocks(document).reduceRight(
-    (text, { offset, block }) => text.slice(0, offset) + withReadableShots(block) + text.slice(offset + block.length),
-    document,
-  )
+  return withShotForms(headed)
 }
 
 /** For a document that was written elsewhere, or kept before its headings were brought into form. */

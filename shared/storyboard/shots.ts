@@ -96,7 +96,7 @@ function readTimedShot(
 ): StoryboardShot | undefined {
   const content = HEADING_CONTENT.exec(beforeLastParenthesis(heading[2] ?? ''))
   const [start, end] = [Number(content?.[1]), Number(content?.[2])]
-  const framing = content?.[3]?.trim()
+  const framing = content?.[3]?.trim() ?? ''
   const bodyOffset = heading[0].length
   const bodyStart = heading.index + bodyOffset
   const stretch = masked.slice(bodyStart, limit)
@@ -104,7 +104,7 @@ function readTimedShot(
   const timed = stretch.slice(0, nodesEnd)
   const bodyEnd = bodyStart + stretchEnd
   const body = block.slice(bodyStart, bodyEnd).trim()
-  if (!framing || !body || !Number.isFinite(start) || !Number.isFinite(end)) return undefined
+  if (!body || !Number.isFinite(start) || !Number.isFinite(end)) return undefined
 
   const nodes = [...timed.matchAll(NODE)].map((node) => ({
     start: Number(node[1]),

@@ -23,9 +23,9 @@ function contiguousEnd(spans: readonly { start?: number; end?: number }[], from:
   return expected
 }
 
-/** The seconds that a text such as "30", "12.5s" or "30 秒，共 10 镜" declares. */
+/** The seconds that a text such as "30", "约30秒", "12.5s" or "30 秒，共 10 镜" declares. */
 export function storyboardDuration(text: string): number | undefined {
-  const seconds = Number(/^(\d+(?:\.\d+)?)\s*(?:秒|s)?\s*(?:$|\.$|[。，,；;（(｜|/])/i.exec(text.trim())?.[1])
+  const seconds = Number(/^约?\s*(\d+(?:\.\d+)?)\s*(?:秒|s)?\s*(?:$|\.$|[。，,；;（(｜|/])/i.exec(text.trim())?.[1])
   return Number.isFinite(seconds) && seconds > 0 ? seconds : undefined
 }
 

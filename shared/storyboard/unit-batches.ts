@@ -1,5 +1,6 @@
 // Fine storyboards (units B01, B02 …) and industrial shot lists (SL01, SL02 …), which are read alike.
 import {
+  BOLD,
   type CompleteDocumentInspection,
   declaresLastBatch,
   linePattern,
@@ -27,13 +28,13 @@ export type FineStoryboardBatchInspection = UnitBatchInspection & { nextUnitId?:
 export type ShotlistBatchInspection = UnitBatchInspection & { nextUnitNumber?: number }
 export type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unitNumbers: number[] }
 
-/** Around a heading or its number, as many models write it. */
-const BOLD = String.raw`(?:\*\* )?`
 const unitHeading = (letters: string) =>
   linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:｜|-] (.*?) ${BOLD}$`)
-/** "## B01 雨夜", "# **B01**（15秒）". */
+/** "## B01 雨夜", "## B01段：雨夜", "# **B01**（15秒）". */
 const looseHeading = (letters: string) =>
-  linePattern(`#{1,6} ${BOLD}(?:【 )?${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z])(.*)`)
+  linePattern(
+    `#{1,6} ${BOLD}(?:【 )?${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z])(?: (?:段|单元) [：:—–｜|-])?(.*)`,
+  )
 const indexEntry = (letters: string) =>
   linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-]|$)`)
 const indexHeading = (names: string) => linePattern(`#{1,6} ${BOLD}(?:完整 )?(?:${names}) 索引 ${BOLD}$`)

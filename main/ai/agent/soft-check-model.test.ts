@@ -80,14 +80,14 @@ it('takes a review that quotes freely, and says more than was asked', async () =
   const source = '林晚推门。她说：“这笔钱该还了！”周叔没有回答。'
   const output = storyboard([`${PICTURE}桌上的灯晃了一下。`])
   const reply = (sourceQuote: string) => {
-    const found = { sourceQuote, outputQuote: '灯晃了一下', suggestion: null, severity: '高' }
+    const found = { shotIds: '01-01', sourceQuote, outputQuote: '灯晃了一下', suggestion: null, severity: '高' }
     return { text: JSON.stringify(review([...evidence('01-01', '手没有松开'), ...evidence('', '无')], found)) }
   }
   const { outcome } = check(reply('这笔钱该还了'), request(source, output))
   const quote = PICTURE.slice(0, 24)
   expect(JSON.parse((await outcome).finalText)).toMatchObject({
     checks: STORYBOARD_CHECK_DIMENSIONS.map((id) => ({ id, evidence: [{ shotId: '01-01', quote }] })),
-    issues: [{ outputQuote: quote, sourceQuote: '她说：“这笔钱该还了！' }],
+    issues: [{ shotIds: ['01-01'], outputQuote: quote, sourceQuote: '她说：“这笔钱该还了！' }],
   })
   await expect(check(reply('这笔钱不用还'), request(source, output)).outcome).rejects.toThrow('符合结构的JSON')
 })

@@ -112,7 +112,8 @@ export function readFreeReview(reply: unknown, userPrompt: string): object {
 }
 
 function readFreeIssue(issue: UnknownRecord, quotes: ReturnType<typeof createQuoteFinder>): object {
-  const { category, shotIds, outputQuote, sourceQuote, message, suggestion, confidence } = issue
+  const { category, outputQuote, sourceQuote, message, suggestion, confidence } = issue
+  const shotIds = typeof issue.shotIds === 'string' ? issue.shotIds.split(/[、，,\s]+/) : issue.shotIds
   return {
     category,
     shotIds,

@@ -148,6 +148,9 @@ export const dataFileExists = (dataDirectory: string) => (localPath: string) => 
   }
 }
 
+/** Many works of the library have no text of their own. Nothing must wait for it, and nobody could supply it. */
+export const isOptionalFile = (kind: string): boolean => kind === 'reference-original'
+
 export function collectWorkspaceCloudAssetIntegrityIssues(
   db: SqliteDatabase,
   projectId: string,
@@ -158,8 +161,7 @@ export function collectWorkspaceCloudAssetIntegrityIssues(
     if (isCompleteCloudAssetRecord(record)) return []
     const localFileExists = options.localFileExists(localPath)
     const reason = !localFileExists ? 'source-missing' : record ? 'cloud-record-invalid' : 'cloud-record-missing'
-    // Many works of the library have no text of their own, so theirs would wait for ever.
-    const entityType = kind === 'reference-original' && !localFileExists ? '' : awaitedBy
+    const entityType = !localFileExists && isOptionalFile(kind) ? '' : awaitedBy
     return [{ projectId, entityType, entityId, kind, localPath, reason, localFileExists }]
   })
 }

@@ -9,8 +9,6 @@ import type { DigestOfFile } from '@main/support/file-digests'
 import { logWarning } from '@main/support/log-error'
 import { unlessMissing } from '@main/support/missing'
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import { cellText } from '@main/workspace/rows/codec'
-import { statement } from '@main/workspace/rows/statements'
 import { assertAllowedCloudAssetLocalPath, workOfReferenceOriginal } from '@shared/cloud-sync/asset-paths'
 import type { AssetDownloadAnswer, ResolveAssetsAnswer } from '@shared/cloud-sync/wire'
 import { assetFolderOwner } from '@shared/projects/copy-remap'
@@ -28,6 +26,7 @@ import {
 import { dataFilePathFromRelative } from './paths'
 import {
   readCloudAssetRecordByPath,
+  readOlderContents,
   repairWorkspaceCloudAssetMime,
   upsertCloudAssetRecord,
   type WorkspaceCloudAssetRecord,
@@ -142,15 +141,10 @@ export function createAssetDownloads(
   async function isOutdated(db: SqliteDatabase, filePath: string, record: WorkspaceCloudAssetRecord): Promise<boolean> {
     const status = await unlessMissing(stat(filePath))
     if (!status?.isFile() || status.size === 0) return true
-    const { projectId, localPath, sha256, mime } = record
+    const { localPath, mime } = record
     const actual = await detectWorkspaceAssetMimeFromFile(filePath, localPath)
     if (!workspaceAssetMimesCompatible(mime, actual)) return true
-    const older = statement(
-      db,
-      `SELECT sha256 FROM cloud_sync_asset_versions WHERE project_id = ? AND local_path = ? AND size = ? AND sha256 <> ?`,
-    )
-      .all(projectId, localPath, status.size, sha256)
-      .map((row) => cellText(row.sha256))
+    const older = readOlderContents(db, record, status.size)
     // Nearly every file has one version only, and need not be read for this.
     return older.length > 0 && older.includes((await digestOf(filePath)).sha256)
   }

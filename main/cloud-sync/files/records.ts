@@ -105,6 +105,19 @@ function recordVersion(db: SqliteDatabase, record: WorkspaceCloudAssetRecord, co
   upsertRow(db, VERSIONS, { version_id: known ?? versionId(record), ...columns, ...seen })
 }
 
+/** The hashes of what the path held before the record's content. `size` names the only ones that can matter. */
+export function readOlderContents(
+  db: SqliteDatabase,
+  { projectId, localPath, sha256 }: Pick<WorkspaceCloudAssetRecord, 'projectId' | 'localPath' | 'sha256'>,
+  size: number,
+): string[] {
+  const sql = `SELECT sha256 FROM cloud_sync_asset_versions
+    WHERE project_id = ? AND local_path = ? AND size = ? AND sha256 <> ?`
+  return statement(db, sql)
+    .all(projectId, localPath, size, sha256)
+    .map((row) => cellText(row.sha256))
+}
+
 /** Writes the record, its version and its place in the ledger. Belongs into a transaction. */
 export function upsertCloudAssetRecord(db: SqliteDatabase, record: WorkspaceCloudAssetRecord): void {
   const { projectId, localPath, kind, entityId, assetId, objectKey, objectVersionId, uploadedByUserId } = record

@@ -1,19 +1,16 @@
-import { posix } from 'node:path'
 import { createFileDigests } from '@main/support/file-digests'
 import { createGate } from '@shared/async/gate'
 import { isAllowedCloudAssetLocalPath } from '@shared/cloud-sync/asset-paths'
 import type { WorkspaceAssetCandidate } from '@shared/cloud-sync/wire'
-import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
-import { trimmedText, uniqueBy } from '@shared/values'
+import { uniqueBy } from '@shared/values'
 import type { CloudSyncContext } from '../context'
-import { readStoredRecords } from '../entities/stored-records'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
-import { dataFileExists, listWorkspaceAssetCandidates } from './candidates'
+import { dataFileExists, isOptionalFile, listWorkspaceAssetCandidates } from './candidates'
 import { createAssetDownloads } from './download'
+import { shownNamesOfFiles } from './shown-names'
 import { createAssetUploads } from './upload'
 
 const MAX_PARALLEL_DOWNLOADS = 4
-const FILE_OWNERS = [...IMAGE_ENTITY_TYPES, 'reference_work']
 
 /** The ways of a project's files to the cloud and back. */
 export function startCloudFiles(context: Pick<CloudSyncContext, 'client' | 'cloud' | 'workspace'>) {
@@ -37,16 +34,10 @@ export function startCloudFiles(context: Pick<CloudSyncContext, 'client' | 'clou
     if (!readWorkspaceCloudProjectBinding(db, projectId)) return []
 
     const isHere = dataFileExists(workspace.dataDirectory)
-    // Many works of the library have no text of their own.
     const missing = files.filter(
-      ({ kind, localPath }) => !isHere(localPath) && (kind !== 'reference-original' || failed.has(localPath)),
+      ({ kind, localPath }) => !isHere(localPath) && (!isOptionalFile(kind) || failed.has(localPath)),
     )
-    const owners = readStoredRecords(db, projectId, new Map(FILE_OWNERS.map((type) => [type, undefined])))
-    const names = new Map(owners.map(({ entityId, payload }) => [entityId, payload.name ?? payload.title]))
-    return missing.map(({ entityId, localPath }) => {
-      const name = trimmedText(names.get(entityId), 60)
-      return (name && `${name}：`) + posix.basename(localPath)
-    })
+    return shownNamesOfFiles(db, projectId, missing)
   }
 
   workspace.steps.add('cloud-files', {

@@ -103,8 +103,14 @@ it('an older copy gives way to a newer picture, and one that was not sent yet do
   touch(a, '换了脸')
   await a.flush('p1')
   await b.flush('p1')
-  expect(await b.store.assets.readAssetAsDataUrl(path('face'))).toBe(dataUrl('新正面'))
-  expect(await b.store.assets.readAssetAsDataUrl(path('back'))).toBe(dataUrl('自己画的'))
+  // It is not sent back over the newer one with an edit of the card.
+  touch(b, '左手有旧伤')
+  await b.flush('p1')
+  await a.flush('p1')
+  for (const machine of [a, b]) {
+    expect(await machine.store.assets.readAssetAsDataUrl(path('face'))).toBe(dataUrl('新正面'))
+    expect(await machine.store.assets.readAssetAsDataUrl(path('back'))).toBe(dataUrl('自己画的'))
+  }
 })
 
 it('wrong bytes and lost files write nothing, and a lost one is not asked for again and again', async () => {

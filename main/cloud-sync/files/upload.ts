@@ -22,6 +22,7 @@ import {
   dataFileExists,
   formatWorkspaceCloudAssetIntegrityError,
   type ImageEntityRef,
+  isOptionalFile,
   listWorkspaceImageAssetCandidatesForEntity,
 } from './candidates'
 import { type ImportState, markAssetImport, settleAssetImports } from './import-marks'
@@ -30,6 +31,7 @@ import { dataFilePathFromRelative } from './paths'
 import {
   isCompleteCloudAssetRecord,
   readCloudAssetRecord,
+  readOlderContents,
   upsertCloudAssetRecord,
   type WorkspaceCloudAssetRecord,
 } from './records'
@@ -107,11 +109,16 @@ export function createAssetUploads(
     const known = readCloudAssetRecord(db, projectId, localPath)
     const digest = await unlessMissing(digestOf(file))
     // What others have uploaded need not be here.
-    if (!digest?.size) return { state: isCompleteCloudAssetRecord(known) ? 'reused' : 'missing' }
+    const isDispensable = isCompleteCloudAssetRecord(known) || isOptionalFile(candidate.kind)
+    if (!digest?.size) return { state: isDispensable ? 'reused' : 'missing' }
     const { sha256, size } = digest
     const content = { sha256, size, mime: await detectWorkspaceAssetMimeFromFile(file, localPath) }
-    if (!force && isCompleteCloudAssetRecord(known) && canReuseWorkspaceCloudAssetForUser(known, sha256, userId)) {
-      return { state: 'reused', record: { ...known!, ...content } }
+    if (!force && known && isCompleteCloudAssetRecord(known)) {
+      if (canReuseWorkspaceCloudAssetForUser(known, sha256, userId)) {
+        return { state: 'reused', record: { ...known, ...content } }
+      }
+      // Somebody has replaced the picture since. The new one comes here when it is next read.
+      if (readOlderContents(db, known, size).includes(sha256)) return { state: 'reused' }
     }
 
     // One record for each path: a file that has moved to another owner keeps the one that it has.

@@ -18,8 +18,8 @@ export async function currentTeamProductionActor(
   const membership = findValidTeamMembership(memberships, activeOrganizationId, activeTeamId)
   return {
     id: trimmedText(user?.id) || 'local-user',
-    name: trimmedText(user?.displayName ?? user?.name) || '本机创作者',
-    role: roleOf(trimmedText(membership?.roleNormalized ?? membership?.role)),
+    name: trimmedText(user?.displayName) || trimmedText(user?.name) || '本机创作者',
+    role: roleOf(trimmedText(membership?.roleNormalized) || trimmedText(membership?.role)),
     disciplines: [],
     deviceId: trimmedText(deviceId) || 'local-device',
   }

@@ -26,8 +26,10 @@ import { readStoredRecords } from '../entities/stored-records'
 import {
   collectWorkspaceCloudAssetIntegrityIssues,
   dataFileExists,
+  isOptionalFile,
   listWorkspaceAssetCandidates,
 } from '../files/candidates'
+import { shownNamesOfFiles } from '../files/shown-names'
 import type { UploadOptions, UploadProgress } from '../files/upload'
 import { pullCloudChangesForBoundProject } from '../pull/pull'
 import { readWorkspaceCloudProjectBinding } from '../state/binding'
@@ -71,6 +73,9 @@ function asSentBefore(
   const others = new Set(remote.filter((entity) => !arrived.includes(entity)).map(entityKey))
   return [...arrived, ...sent.filter((entity) => others.has(entityKey(entity)))]
 }
+
+/** Of files that are lost. */
+const MOST_NAMES = 3
 
 const TEAM_CHANGED = '账号或团队已切换，作品没有加入团队云。请确认当前团队后重新加入'
 const ID_TAKEN = '云端有另一部作品用着相同的标识，因此没有加入。请先导出项目归档并导入为新作品，再让它加入'
@@ -162,9 +167,14 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
       context.schedule({ reason: 'import-assets-complete', projectId, immediate: true })
     }
     const localFileExists = dataFileExists(workspace.dataDirectory)
-    const issues = collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists })
+    const issues = collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists }).filter(
+      (issue) => issue.localFileExists || !isOptionalFile(issue.kind),
+    )
     const counts = { completed: Math.max(0, total - issues.length), total, failed: issues.length }
-    report(issues.length > 0 ? 'import-pending-assets' : 'completed', counts)
+    const lost = issues.filter((issue) => !issue.localFileExists)
+    const names = shownNamesOfFiles(db, projectId, lost.slice(0, MOST_NAMES)).join('、')
+    const error = names && `本机找不到：${names}${lost.length > MOST_NAMES ? ` 等 ${lost.length} 个文件` : ''}`
+    report(issues.length > 0 ? 'import-pending-assets' : 'completed', { ...counts, ...(error && { error }) })
     return issues
   }
 

@@ -279,3 +279,15 @@ it('a work joins the team that its author has agreed to, or none', async () => {
     result: { import: { ownerId: 'team-novel' } },
   })
 })
+
+it('a first upload names the card whose picture is lost, and misses no text that a reference work never had', async () => {
+  const { addMachine } = await startSharedCloud()
+  const lost = 'assets/projects/p1/characters/keeper/lost.png'
+  const characters = [aCharacter({ id: 'keeper', name: '周砚', characterImages: [lost] })]
+  const library = { projects: [aProject({ selectedReferenceWorkIds: ['book'] })], referenceWorks: [{ id: 'book' }] }
+  const a = await addMachine('甲', aPayload({ characters }, library))
+  const answer = await a.channels.invoke('importLocalCloudProject', { projectId: 'p1', userConfirmed: true })
+  expect(answer).toMatchObject({ error: expect.stringContaining('：1 个本地文件不存在。') })
+  const pending = { importStage: 'import-pending-assets', total: 2, failed: 1, error: '本机找不到：周砚：lost.png' }
+  expect(a.channels.events('onWorkspaceCloudSyncStatus')).toContainEqual(expect.objectContaining(pending))
+})

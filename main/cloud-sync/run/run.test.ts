@@ -8,7 +8,7 @@ import { expect, it, vi } from 'vitest'
 import { CloudWorkspaceHttpError } from '../answers'
 import { buildWorkspaceCloudEntities } from '../entities/build'
 import { aTie, edit, type Machine, openBoundWorkspace, openOnTwoMachines, retrySync } from '../testing'
-import { requestAfterMarks } from './after-marks'
+import { createRequestsAfterMarks } from './after-marks'
 
 const API = '/api/desktop/workspace-sync/'
 
@@ -167,17 +167,23 @@ it('a work that could not be read without a connection is read after the next st
   expect(await nameAt(a)).toBe('林夜')
 })
 
-it.each<[CloudOwnerType, 'chapters' | 'characters', object | undefined]>([
-  ['personal', 'chapters', { reason: 'workspace-mutation', projectId: 'p1' }],
-  ['team', 'chapters', undefined],
-  ['team', 'characters', { reason: 'graph-entity-change', projectId: 'p1', immediate: true }],
-])('what a write to a %s project’s %s asks for', async (ownerType, list, request) => {
+it.each<[CloudOwnerType, ('chapters' | 'characters')[], object | undefined]>([
+  ['personal', ['chapters'], { reason: 'workspace-mutation', projectId: 'p1' }],
+  ['team', ['chapters'], undefined],
+  ['team', ['characters', 'chapters'], { reason: 'graph-entity-change', projectId: 'p1', immediate: true }],
+])('what a write to a %s project’s %s asks for', async (ownerType, lists, request) => {
   const chapters = [aChapter({ content: '<p>夜雨</p>' })]
   const bound = await openBoundWorkspace(ownerType, aPayload({ chapters, characters: [aCharacter()] }))
-  const page = await bound.load()
-  Object.assign(page.workspaces.p1![list][0]!, { title: '新', name: '新' })
-  await bound.save(page)
+  const requestAfterMarks = createRequestsAfterMarks()
+  const write = async (list: 'chapters' | 'characters', name: string) => {
+    const page = await bound.load()
+    Object.assign(page.workspaces.p1![list][0]!, { title: name, name })
+    await bound.save(page)
+  }
+  for (const list of lists) await write(list, '新')
   expect(requestAfterMarks(bound.db, 'p1')).toEqual(request)
+  await write('chapters', '更新')
+  expect(requestAfterMarks(bound.db, 'p1')).toEqual(ownerType === 'team' ? undefined : request)
 })
 
 it('nothing goes or comes while a project is paused, and all of it afterwards', async () => {

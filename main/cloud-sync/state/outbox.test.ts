@@ -65,6 +65,7 @@ it.each<[unknown, boolean]>([
   [new Error('您没有权限修改'), true],
   [new Error('请求缺少当前团队作用域'), true],
   [new Error('连接超时'), false],
+  [{ status: 429, message: '请求超过频率限制，请稍后重试' }, false],
 ])('an error is worth a retry, or not: %#', (error, isPermanent) => {
   expect(isPermanentCloudWorkspaceOutboxError(error)).toBe(isPermanent)
 })

@@ -154,12 +154,16 @@ const PERMANENT_CODES = [
 const PERMANENT_MESSAGE =
   /协议(?:尚未升级|不兼容)|接口不存在|服务端版本过旧|没有权限|不属于该团队|缺少.*(?:团队|组织)作用域|payload.*(?:too large|过大)|超过.*(?:上限|限制)/is
 
+/** Of a cloud that is busy or in trouble only the code tells: "超过频率限制" passes. */
+const isPassing = (status: unknown) => typeof status === 'number' && (status === 429 || status >= 500)
+
 /** No repetition can mend it. */
 export function isPermanentCloudWorkspaceOutboxError(error: unknown): boolean {
+  const { status } = asRecord(error)
   return (
-    PERMANENT_STATUSES.some((status) => status === asRecord(error).status) ||
+    PERMANENT_STATUSES.some((permanent) => permanent === status) ||
     PERMANENT_CODES.includes(errorCode(error).toUpperCase()) ||
-    PERMANENT_MESSAGE.test(errorMessage(error))
+    (!isPassing(status) && PERMANENT_MESSAGE.test(errorMessage(error)))
   )
 }
 

@@ -107,6 +107,33 @@ describe('layouts', () => {
     expect(compile(skillId, text)).toMatchObject({ warnings, requiresManualReview: true })
   })
 
+  it.each([
+    [
+      'fine-storyboard-v1',
+      '## B01 — 雨夜\n- **目标时长：** 约 12 秒（2镜）\n- **人物**：林晚\n**【Seedance 2.0 多分镜总提示词】**\n- **镜头1**（4秒）：推门\n### 【终检】\n通过',
+      ['B01', '雨夜', 12, 1, 1, '- **镜头1**（4秒）：推门'],
+    ],
+    [
+      'fenwei-fenjing',
+      '## **片段001｜雨夜**\n- 人物：林晚\n- **分镜组片段提示词**：雨',
+      ['segment-001', '片段 001', null, null, 1, '雨'],
+    ],
+    ['tarvik-director', '### **第1镜**\n推门', ['shot-1', '第1镜', null, 1, 0, '### **第1镜**\n推门']],
+  ])('reads %s with the marks that models add', (skillId, text, expected) => {
+    const { units, warnings } = compile(skillId, text)
+    const facts = units.map(
+      ({ source, title, durationHintSec, internalShotCount, assetMentions, submissionPrompt }) => [
+        source.externalUnitId,
+        title,
+        durationHintSec,
+        internalShotCount,
+        assetMentions.length,
+        submissionPrompt,
+      ],
+    )
+    expect([facts, warnings]).toEqual([[expected], []])
+  })
+
   it('sums a fine storyboard only when every unit has a duration', () => {
     const unit = (id: string, duration: string) =>
       `## ${id}：雨\n目标时长：${duration}\n【Seedance 2.0 多分镜总提示词】\n镜头1：推门\n【终检】\n通过\n`

@@ -1,13 +1,19 @@
 // Generation units stand under numbered headings or, without them, as bundles of bracket sections.
-import { linePattern, UNIT_NUMBER } from '../batch-reading'
+import { BOLD, linePattern, UNIT_NUMBER } from '../batch-reading'
 import { THIRTY_SECOND_UNITS_SKILL_ID } from '../split-profiles'
 import { judged, type LayoutCompiler, makeUnit } from './make-unit'
-import { bracketLines, extractBracketSection, parseDurationHint, splitTextBlocks } from './readers'
+import {
+  bracketLine,
+  bracketLines,
+  extractBracketSection,
+  parseDurationHint,
+  SHOT_LINE,
+  splitTextBlocks,
+} from './readers'
 import type { ProductionTextBlock, ScriptSplitProductionProfile } from './types'
 
-const NUMBERED_HEADING = linePattern(`## 生成单元 ${UNIT_NUMBER} (?:[：:](.*))?$`)
+const NUMBERED_HEADING = linePattern(`#{2,6} ${BOLD}生成单元 ${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-](.*?))? ${BOLD}$`)
 const DRAMA_HEADING = linePattern(`[（(] 第 ${UNIT_NUMBER} 段 [｜|].*[）)] $`)
-const SHOT_LINE = linePattern(String.raw`镜头 \d+ (?:[（(][^）)\n]{1,80}[）)] )?[：:]`)
 
 const NUMBERED_SECTIONS = ['全局锁定', '固定台词', '分镜', '禁止项']
 const BUNDLE_SECTIONS = ['分镜', '禁止项', '强制声明']
@@ -22,7 +28,7 @@ const nameByHeading = ([, digits, title]: RegExpExecArray) => unitName(Number(di
 function sectionBundles(content: string, profile: ScriptSplitProductionProfile): ProductionTextBlock[] {
   if (profile === 'script-to-drama-segment-v1') return splitTextBlocks(content, DRAMA_HEADING, nameByHeading)
   const opening = bracketLines(content).find(({ label }) => label === '资产' || label === '分镜')
-  return opening ? splitTextBlocks(content, linePattern(`【${opening.label}】 $`), (_, number) => unitName(number)) : []
+  return opening ? splitTextBlocks(content, bracketLine(opening.label), (_, number) => unitName(number)) : []
 }
 
 export const compileWenxiUnits: LayoutCompiler = (document, profile) => {

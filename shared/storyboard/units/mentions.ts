@@ -16,7 +16,11 @@ const NO_NAME = /^(?:无(?:人物|角色|场景|道具)?|暂无|不涉及|none|n
 const SPEAKER = /^([\p{Script=Han}a-z][\p{Script=Han}a-z\d·•._-]{0,39})\s*[：:]/iu
 
 const typedField = (labels: string) =>
-  new RegExp(String.raw`(?:^|[；;][ \t]*)(?:(?:${labels})[ \t]*[：:]|【(?:${labels})】[：:]?)([^；;\n]*)`, 'gm')
+  new RegExp(
+    String.raw`(?:^(?:[-*+][ \t]+)?|[；;][ \t]*)(?:\*\*)?` +
+      String.raw`(?:(?:${labels})(?:\*\*)?[ \t]*[：:]|【(?:${labels})】(?:\*\*)?[：:]?)(?:\*\*)?([^；;\n]*)`,
+    'gm',
+  )
 const TYPED_FIELDS: [AssetKind, RegExp][] = [
   ['character', typedField('角色|人物')],
   ['scene', typedField('场景|地点')],

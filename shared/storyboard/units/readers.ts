@@ -1,9 +1,11 @@
 // Readers of a unit's text. None fails on text that it does not recognise.
-import { linePattern } from '../batch-reading'
+import { BOLD, linePattern } from '../batch-reading'
 import type { ProductionTextBlock, ScriptSplitProductionUnit } from './types'
 
 const NUMBER = String.raw`(\d+(?:\.\d+)?)`
-const BRACKET_LINE = linePattern('【([^】\\n]*)】 $')
+/** The line that opens a section: 【分镜】, also in bold print or as a heading. */
+export const bracketLine = (label: string) => linePattern(`(?:#{1,6} )?${BOLD}【${label}】 ${BOLD}$`)
+const BRACKET_LINE = bracketLine('([^】\\n]*)')
 const BOLD_LABEL_LINE = linePattern(String.raw`(?:-\x20)?\*{1,2}[^*\n]{1,80}\*{1,2} [：:]`)
 
 /** A line with nothing else before the figure, or a heading: （第1段｜约12秒）. */
@@ -12,17 +14,22 @@ const HEADING_OR_ALONE = String.raw`^(?:#.*[^\w\u4e00-\u9fff]|[（(] 第.*[｜|]
 const LENGTH_LABEL = String.raw`(?<![\w\u4e00-\u9fff：:])(?:本段|片段|单元|镜头|视频|目标|参考|总)*(?:时长|秒数)\*{0,2}`
 
 const DURATION_PHRASES = [
-  String.raw`seedance_target_duration_seconds\*{0,2} [：:] ${NUMBER}`,
-  String.raw`预计 (?:总 )?时长\*{0,2} (?:[：:] )?(?:约 )?${NUMBER} 秒`,
-  String.raw`建议时长\*{0,2} [：:] (?:约 )?${NUMBER} 秒`,
-  `${LENGTH_LABEL} [：:|] (?:约 )?${NUMBER} 秒`,
+  String.raw`seedance_target_duration_seconds\*{0,2} [：:]\*{0,2} ${NUMBER}`,
+  String.raw`预计 (?:总 )?时长\*{0,2} (?:[：:]\*{0,2} )?(?:约 )?${NUMBER} 秒`,
+  String.raw`建议时长\*{0,2} [：:]\*{0,2} (?:约 )?${NUMBER} 秒`,
+  String.raw`${LENGTH_LABEL} [：:|]\*{0,2} (?:约 )?${NUMBER} 秒`,
   String.raw`${HEADING_OR_ALONE}(?:预计|约) (?:总 )?(?:约 )?${NUMBER} 秒(?=[^\w\u4e00-\u9fff]*$)`,
 ].map((source) => new RegExp(source.replaceAll(' ', String.raw`\s*`), 'gim'))
 
 const FINE_DURATION_LINES = [
-  `(?:本段 )?(?:目标时长(?:秒数)?|seedance_target_duration_seconds) [：:] ${NUMBER} (?:[秒s] )?$`,
-  `(?:本段 )?预计 (?:总 )?时长 [：:] (?:约 )?${NUMBER} 秒 $`,
-].map(linePattern)
+  `(?:目标时长(?:秒数)?|seedance_target_duration_seconds) ${BOLD}[：:] ${BOLD}(?:约 )?${NUMBER} (?:[秒s] )?`,
+  `预计 (?:总 )?时长 ${BOLD}[：:] ${BOLD}(?:约 )?${NUMBER} 秒 `,
+].map((field) => linePattern(`(?:[-*] )?${BOLD}(?:本段 )?${field}(?:[（(][^（()）\\n]*[）)] )?$`))
+
+/** 镜头1：, and with a note of its length 镜头1（4秒）： */
+export const SHOT_LINE = linePattern(
+  String.raw`(?:[-*] )?${BOLD}镜头 \d+ ${BOLD}(?:[（(][^）)\n]{1,80}[）)] )?${BOLD}[：:]`,
+)
 
 const CONTINUITY_LABEL = '(?:continuity|连续性) [：:] '
 const CONTINUES = linePattern(

@@ -1,5 +1,5 @@
 // The layouts whose segments carry a ready prompt: atmosphere, Seedance and fine storyboards.
-import { linePattern, numbersOf, UNIT_NUMBER } from '../batch-reading'
+import { BOLD, linePattern, numbersOf, UNIT_NUMBER } from '../batch-reading'
 import { twoDigits } from '../segments'
 import { FINE_STORYBOARD_UNIT_HEADING, fineStoryboardUnitId } from '../unit-batches'
 import { judged, type LayoutCompiler, makeUnit } from './make-unit'
@@ -7,13 +7,13 @@ import {
   extractBracketSection,
   extractMarkdownField,
   parseFineStoryboardDurationHint,
+  SHOT_LINE,
   splitTextBlocks,
 } from './readers'
 import type { ProductionTextBlock, ScriptSplitProductionUnit } from './types'
 
-const FENWEI_HEADING = linePattern(`#{1,6} 片段 ${UNIT_NUMBER} $`)
-const SEEDANCE_HEADING = linePattern(`### S ${UNIT_NUMBER} (?:[—–-](.*))?$`)
-const SHOT_LINE = linePattern(String.raw`镜头 \d+ [：:]`)
+const FENWEI_HEADING = linePattern(`#{1,6} ${BOLD}片段(?:编号)? ${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-].*)?$`)
+const SEEDANCE_HEADING = linePattern(`### ${BOLD}S ${UNIT_NUMBER} ${BOLD}(?:[—–：:｜|-](.*?))? ${BOLD}$`)
 const SEEDANCE_PROMPT = 'Seedance 2.0 多分镜总提示词'
 
 const countShots = (prompt: string) => prompt.match(SHOT_LINE)?.length ?? 0

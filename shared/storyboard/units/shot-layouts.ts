@@ -1,6 +1,6 @@
 // The layouts with one unit per shot.
 import { withoutWhitespace } from '@shared/text/plain-text'
-import { linePattern } from '../batch-reading'
+import { BOLD, linePattern } from '../batch-reading'
 import { judged, type LayoutCompiler, makeUnit } from './make-unit'
 import { parseDurationHint, splitTextBlocks } from './readers'
 import { tableCells } from './tables'
@@ -8,7 +8,7 @@ import { tableCells } from './tables'
 export const VIDEO_TABLE_FIELDS = ['镜头', '时长', '景别', '标题', '画面与动作', '运镜', '对白', '音效'] as const
 
 const DELIVERY_HEADING = linePattern(String.raw`(?:#{1,6} )?\*{0,2}阶段 B 按场次出稿[：:]?\*{0,2} (?:[：:] )?$`)
-const STAGE_SHOT = linePattern(String.raw`第 (\d{1,4}) 镜 $`)
+const STAGE_SHOT = linePattern(String.raw`(?:#{1,6} )?${BOLD}第 (\d{1,4}) 镜 ${BOLD}$`)
 
 function sectionBody(content: string, heading: string): string {
   const start = content.indexOf(heading)

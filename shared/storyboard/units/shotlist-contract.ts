@@ -41,7 +41,9 @@ export function shotlistSectionBodies(text: string): string[] {
 
 function labeledShotlistValue(text: string, labels: readonly string[]): string {
   const patternOf = (label: string) =>
-    new RegExp(String.raw`(?:^|[\n；;。])[ \t]*(?:[-*][ \t]*)?${label}[ \t]*[：:]\s*([^\n；;。]*)`)
+    new RegExp(
+      String.raw`(?:^|[\n；;。])[ \t]*(?:[-*][ \t]*)?(?:\*\*)?${label}(?:\*\*)?[ \t]*[：:](?:\*\*)?\s*([^\n；;。]*)`,
+    )
   return labels.map((label) => captured(text, patternOf(label))).find(Boolean) ?? ''
 }
 

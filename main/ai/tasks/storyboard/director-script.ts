@@ -4,6 +4,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { readManuscript } from '@shared/ai/manuscript'
 import { block, blocks, lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
 import { asText, trimmedText } from '@shared/values'
+import { withScriptMarks } from '../script-marks'
 import { DOCUMENT_REPLY } from '../text-reply'
 
 const MAX_REQUEST_LENGTH = 4000
@@ -61,9 +62,10 @@ function buildPrompt(input: PromptInput<'short-drama-director-script'>) {
 export const directorScriptHandler: AiTaskHandler<'short-drama-director-script'> = {
   ...DOCUMENT_REPLY,
   name: 'short-drama-director-script',
-  normalize: (reply, { context }) => ({
-    content: readManuscript(reply, { own: asText(context.chapterContentSnapshot) }),
-  }),
+  normalize(reply, { context }) {
+    const own = asText(context.chapterContentSnapshot)
+    return { content: withScriptMarks(readManuscript(reply, { own }), own) }
+  },
   maxSkills: 1,
   defaultCapabilities: ['settings', 'chapters', 'characters', 'relations', 'outline', 'project-skills'],
   buildPrompt,

@@ -109,6 +109,11 @@ describe('the director script', () => {
     expect(lines.filter((line) => !line.includes('示例'))).toEqual(script)
     expect(lines).toHaveLength(script.length + 2)
   })
+
+  test('the lines get the marks of the studio', () => {
+    const result = getTaskHandler(DIRECTOR).normalize('- △ 林晚推门\n周屿(冷): 打烊了', inputOf(DIRECTOR))
+    expect(result).toEqual({ content: '△ 林晚推门\n周屿（冷）：打烊了' })
+  })
 })
 
 describe('a script split', () => {
