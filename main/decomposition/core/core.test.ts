@@ -160,7 +160,13 @@ it('takes the slips of a hurried model for what they mean, since a refused answe
   advance()
 
   const description = { 身份: '船家女', 外貌: '瘦', 性格: '倔' }
-  integrate(() => [{ name: '林晚', description, tags: '船家、倔强', age: 18 }])
+  advance()
+  advance()
+  const submit = claim('assets:characters:1')
+  for (const answer of [{ kind: 'assets' }, { cards: null }, { data: {} }])
+    expect(() => submit(answer)).toThrow('提交校验失败')
+  submit([{ name: '林晚', description, tags: '船家、倔强', age: 18 }])
+  integrate()
   expect(core.cards(id)).toMatchObject([
     { age: '18', description: expect.stringMatching(/^【身份】船家女\n\n【外貌】瘦\n\n【性格】倔/) },
   ])

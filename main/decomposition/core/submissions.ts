@@ -21,7 +21,7 @@ import type {
 import { ASSET_TOPICS, readingCheckpointId } from '@shared/decomposition/units'
 import { asMeant } from '@shared/long-text-decomposition/as-meant'
 import { inSpellingOf } from '@shared/text/flexible-range'
-import { isOneOf, isRecord, nowIso } from '@shared/values'
+import { asRecord, isOneOf, isRecord, nowIso, parseJson } from '@shared/values'
 import { z } from 'zod'
 import type { DecompositionStore } from '../store/job-store'
 import { saveReadingBatch, saveRecord } from '../store/records'
@@ -45,12 +45,16 @@ function cardTextsSchema(topic: AssetTopic) {
 
 /** What an agent means, in the form that it was shown. A refusal is paid for with the whole answer once more. */
 function asUnitMeans({ id, kind, topic }: DecompositionUnit, given: unknown): unknown {
-  if (kind === 'assets' && topic) return asMeant(cardTextsSchema(topic), given)
+  if (kind === 'assets' && topic) {
+    // Without any cards stand-ins would take their place.
+    const cards = Array.isArray(given) ? given : asRecord(given).cards
+    return typeof cards === 'object' && cards ? asMeant(cardTextsSchema(topic), given) : given
+  }
   if (!isRecord(given)) return given
   if (kind === 'registry' && isOneOf(given.kind, [undefined, kind])) return asMeant(RegistrySubmissionSchema, given)
   if (!id.startsWith('chunk:') || !isOneOf(given.kind, [undefined, 'reading-batch'])) return given
-  const data = isRecord(given.data) ? given.data : given
-  return asMeant(ReadingBatchSchema, { kind: given.kind, data: { chunkId: id, ...data } })
+  const data = parseJson(given.data) ?? given.data ?? given
+  return asMeant(ReadingBatchSchema, { kind: given.kind, data: { chunkId: id, ...asRecord(data) } })
 }
 
 function assertSubmissionMatchesUnit(unit: DecompositionUnit, submission: UnitSubmission): void {
