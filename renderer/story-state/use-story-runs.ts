@@ -55,6 +55,7 @@ export function useStoryAudit() {
     const chapterCount = material.currentChapterIndex
     const controller = new AbortController()
     audits.set(project.id, controller)
+    const told = (text: string) => inItsWork(store, project.id, text)
     const waiting = message.loading('AI 正在对全局状态进行一致性审计，可能需要 1-2 分钟…', { duration: 0 })
     try {
       const context = {
@@ -70,11 +71,10 @@ export function useStoryAudit() {
       if (!store.projects.some(({ id }) => id === project.id)) throw new Error('项目已不存在，本次结果未保存')
       const report = result.content + (result.truncated ? CUT_REPORT_NOTE : '')
       store.mergeKnowledgeDocuments([buildAuditReportDocument({ askedIn: 'panel', project, chapterCount, report })])
-      const told = (text: string) => inItsWork(store, project.id, text)
       if (result.truncated) message.warning(told('审计报告没有写完，已归档写出的部分。'))
       else message.success(told('一致性审计完成，报告已归档。'))
     } catch (error) {
-      if (!isAiCanceled(error)) message.error(errorMessage(error, AUDIT_FAILED))
+      if (!isAiCanceled(error)) message.error(told(errorMessage(error, AUDIT_FAILED)))
     } finally {
       waiting.destroy()
       audits.delete(project.id)
@@ -124,7 +124,7 @@ export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | un
       const outcome = `状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`
       message[skipped > 0 ? 'warning' : 'success'](inItsWork(store, projectId, outcome))
     } catch (error) {
-      message.error(errorMessage(error, BACKFILL_FAILED))
+      message.error(inItsWork(store, projectId, errorMessage(error, BACKFILL_FAILED)))
     } finally {
       unsubscribe()
       backfills.delete(projectId)
