@@ -55,11 +55,7 @@ export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   const written = (isAnnotated ? before : raw).trim()
   if (written.length > MAX_NAME_LENGTH) return undefined
   const name = written.replace(MANNER, '')
-  if (
-    !NAME.test(name) ||
-    isScriptFieldLabel(name) ||
-    NO_CHARACTER.test(toSimplified(name))
-  ) {
+  if (!NAME.test(name) || isScriptFieldLabel(name) || NO_CHARACTER.test(toSimplified(name))) {
     return undefined
   }
   return { name, voice: isAnnotated && voiceMarker.test(toSimplified(annotation)) }
