@@ -1,5 +1,4 @@
 // The words of the review's pages and of its readable report.
-import type { DialogueDiagnosis } from '@shared/ai/tasks/screenplay'
 import { RANGE_SPECIALTIES } from '@shared/review/checks'
 import type { ShortDramaReviewBatchReport, ShortDramaReviewCheck } from '@shared/review/types'
 import type * as words from '@shared/review/vocabulary'
@@ -24,16 +23,6 @@ export const CATEGORY_LABELS: Record<words.ReviewCategory, string> = {
   format: '格式',
   filmable: '可拍性',
 }
-
-export const DIALOGUE_DIMENSION_LABELS: Record<string, string> = {
-  'voice-print': '声线',
-  subtext: '潜台词',
-  'conflict-drive': '冲突驱动',
-  'genre-voice': '题材语感',
-  'information-efficiency': '信息效率',
-  rhythm: '节奏',
-  'memorable-line': '记忆点',
-} satisfies Record<DialogueDiagnosis['dimensions'][number]['id'], string>
 
 export const SCOPE_LABELS: Record<words.ReviewScope, string> = {
   chapter: '本集',

@@ -1,7 +1,6 @@
 import {
   asList,
   asRecord,
-  choice,
   groupBy,
   isRecord,
   recordList,
@@ -15,6 +14,7 @@ import {
 import { extractEpisodeKey, extractOutlineKey } from './episode-key'
 import {
   CONSTRAINT_WEIGHTS,
+  type ConstraintWeight,
   type GlobalAssistantProposal,
   type MatchByName,
   type MatchByTitle,
@@ -70,14 +70,34 @@ export function withoutEmptyFields<Fields extends Record<string, string | string
   return kept
 }
 
-/** A constraint as a model gave it: locked and core, unless it plainly says otherwise. */
+/** As the author reads them. */
+export const CONSTRAINT_WEIGHT_NAMES: Record<ConstraintWeight, string> = {
+  core: '核心',
+  important: '重要',
+  supporting: '参考',
+}
+const LESSER_WEIGHTS = {
+  important: /^(?:important|medium|重要|中)/i,
+  supporting: /^(?:supporting|low|参考|辅助|次要|低)/i,
+}
+
+/** By its key or in words; core when it is neither. */
+export function readConstraintWeight(value: unknown): ConstraintWeight {
+  const text = scalarText(value)
+  return CONSTRAINT_WEIGHTS.find((weight) => weight !== 'core' && LESSER_WEIGHTS[weight].test(text)) ?? 'core'
+}
+
+/** Locked unless it plainly says otherwise, also in words. */
+export const isConstraintLocked = (value: unknown): boolean => !/^(?:false|no|0|否|不|未)/i.test(String(value).trim())
+
+/** A constraint as a model gave it. */
 export function readConstraintCreate(given: UnknownRecord) {
   return {
     title: scalarText(given.title),
     content: scalarText(given.content),
     scope: scalarText(given.scope) || 'project',
-    weight: choice(given.weight, CONSTRAINT_WEIGHTS, 'core'),
-    locked: given.locked !== false,
+    weight: readConstraintWeight(given.weight),
+    locked: isConstraintLocked(given.locked),
     reason: scalarText(given.reason),
     keywords: scalarTextList(given.keywords, MAX_CONSTRAINT_KEYWORDS),
   }

@@ -36,6 +36,7 @@ export interface AssistantMessage {
 }
 
 export const CONSTRAINT_WEIGHTS = ['core', 'important', 'supporting'] as const
+export type ConstraintWeight = (typeof CONSTRAINT_WEIGHTS)[number]
 
 export interface ProposedItem {
   /** The reply of which it was made, or a request that only added to what that one had brought. */
@@ -50,7 +51,7 @@ export interface ConstraintCreate extends ProposedItem {
   title: string
   content: string
   scope?: string
-  weight?: (typeof CONSTRAINT_WEIGHTS)[number]
+  weight?: ConstraintWeight
   locked?: boolean
   reason?: string
   keywords?: string[]

@@ -11,10 +11,7 @@ type EditCommit = Pick<ProposedEdit, 'chapterId' | 'oldContent' | 'newContent'> 
 
 export const chapterAssistantRequests = {
   /** Refused once the stored body is no longer `oldContent`. The version keeps that body. */
-  commitChapterEdit: request<EditCommit, { result: { versionId: string } }>(
-    'plotvane:commit-chapter-edit',
-    '写入正文失败',
-  ),
+  commitChapterEdit: request<EditCommit, { result: { versionId: string } }>('plotvane:commit-chapter-edit', '写回失败'),
   /** Takes the project's id; the one saved last comes first. */
   listSessions: request<string, { result: AssistantSessionRow[] }>('plotvane:session-list', '获取会话列表失败'),
   loadSession: request<string, { result: AssistantSessionRecord }>('plotvane:session-load', '加载会话失败'),

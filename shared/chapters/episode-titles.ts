@@ -11,7 +11,7 @@ const UNIT = `第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}[章节�
 const ANY_UNIT = new RegExp(UNIT + NO_OTHER_UNIT)
 const LEADING_UNIT = new RegExp(`^${UNIT}[：:]?`)
 const NUMBERED_TITLE = new RegExp(`^${UNIT}\\s*(?:——|[：:\\-—])?\\s*(.*)$`)
-const ENGLISH_TITLE = /^Episode\s+[0-9０-９]+\s*[:\-— ]?\s*(.*)$/i
+const ENGLISH_TITLE = /^(?:Episode\s+|EP\.?\s*)[0-9０-９]+\s*[:\-— ]?\s*(.*)$/i
 const CANONICAL_TITLE = /^第[1-9]\d{0,8}集：\S.*$/
 const PROLOGUE_TITLE = /^第\s*[0０零〇]+\s*集/
 
@@ -37,9 +37,12 @@ export function resolveShortDramaEpisodeTitle(title: unknown, availableTitles: r
   return others.length === 0 ? match : ''
 }
 
+/** Models put a title in bold print, and its number, or all of it, in brackets: 【第3集】重逢. */
+const undecorated = (title: string) => title.replaceAll('**', '').replace(/^[【《](第[^【】《》]*)[】》]/, '$1')
+
 /** The title without its unit prefix. */
 export function cleanEpisodeTitleBody(title: unknown): string {
-  const text = trimmedText(title)
+  const text = undecorated(trimmedText(title)).trim()
   const rest = NUMBERED_TITLE.exec(text)?.[2] ?? ENGLISH_TITLE.exec(text)?.[1]
   return (rest ?? text.replace(LEADING_UNIT, '')).trim()
 }

@@ -41,7 +41,7 @@ export function normalizeAppearanceKind(
   value: unknown,
   fallback: CharacterAppearanceKind = 'other',
 ): CharacterAppearanceKind {
-  const text = trimmedText(value)
+  const text = trimmedText(value).toLowerCase()
   if (isOneOf(text, APPEARANCE_KINDS)) return text
   return KIND_WORDS.find(([words]) => words.test(toSimplified(text)))?.[1] ?? fallback
 }

@@ -17,11 +17,17 @@ export interface Attractiveness {
 
 type Signal = 'requirement' | 'roleAndTags' | 'profile'
 
+/** Neither 女主播 nor 女主人 is a lead, nor is who only belongs to one: 女主的母亲, 男主助理. */
+const OTHER_WORD = '(?:人(?!公)|[播持管编任厨教治唱演])'
+const RELATION =
+  '的|身边|[父母爸妈哥姐弟妹爷奶]|前[任夫妻男女]|未婚|闺蜜|[好朋]友|同[学事]|室友|助理|秘书|上司|情敌|对手|师[父傅兄姐弟妹]|徒弟|丫鬟|侍[女卫]|保镖|司机|邻居'
+const LEAD = new RegExp(`(?<!非)(?:主角(?!团)|主人公|[男女]主(?!${OTHER_WORD}))(?!角?(?:${RELATION}))`)
+
 // The first match decides. Leads and passers-by are known by role and tags alone, since any description may mention one.
 const RULES: readonly [signal: Signal, words: RegExp, level: number, reason: string][] = [
   ['requirement', /(?:明确要求|明确设定).*丑|丑角|猥琐|畸丑/s, 1, '用户明确要求丑角或畸丑外形'],
   ['requirement', /(?:美型|帅气|漂亮|魅力)反派/, 4, '用户明确要求美型反派'],
-  ['roleAndTags', /主角(?!团)|主人公|男主|女主|正文主角|双主角|第一主角/, 5, '角色定位或标签明确属于主角'],
+  ['roleAndTags', LEAD, 5, '角色定位或标签明确属于主角'],
   [
     'profile',
     /主角团|正文重要角色|重要伙伴|正派核心|主要角色|核心配角|关键角色|男二|女二|男配|女配/,

@@ -71,6 +71,9 @@ test.each([
   [{ characterRole: '男主', userAppearanceRequirement: '明确要求丑化' }, 1],
   [{ characterRole: '路人' }, 3],
   [{ characterRole: '配角', characterDescription: '替路人出头，打跑了猥琐的店主' }, 4],
+  [{ characterRole: '女主人公' }, 5],
+  [{ characterRole: '路人，女主播' }, 3],
+  [{ characterRole: '普通人，女主角的邻居' }, 3],
 ])('%j aims at attractiveness %i', (input, level) => {
   expect(resolveCharacterAppearanceAttractivenessLevel(input).level).toBe(level)
 })

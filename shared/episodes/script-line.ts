@@ -5,24 +5,34 @@ import { toSimplified } from '@shared/text/script'
 import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
-const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+|\*\*)/
+const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+)/
 const ACTION_MARK = /^[△▲]/
 
 const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
 const OTHER_NUMBER = /^(?:第?\s*[\d一二三四五六七八九十]+\s*[场.、]|场次?\s*\d+)[\s.:、]*/
+const LONG_MARK = String.raw`(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏)(?![^\s/、·,)])`
+/** 外婆家, 夜市 and 日料店 are places. */
+const SHORT_MARK = '(?:[晨昏]|日(?!料|本|式)|夜(?!市|店|宴|总会)|内(?!科|衣|阁|务|蒙)|外(?!婆|公家|滩|科|卖|贸))'
+const MARK = `(?:${LONG_MARK}|${SHORT_MARK})`
 // Writers and models part them by blanks, or by a slash as in 日/内.
-const SPACED_MARKS = /^((?:[日夜晨昏内外]+景?[\s/、·,]+)+)(.+)$/
-const ANY_MARKS = /^(?:[日夜晨昏内外]景?[\s/、·,]*)+(.+)$/
+const SPACED_MARKS = new RegExp(String.raw`^((?:${MARK}+[\s/、·,]+)+)(.+)$`)
+const ANY_MARKS = new RegExp(String.raw`^(?:${MARK}[\s/、·,]*)+(.+)$`)
 const SIDE_HEADING = /^(?:INT\.?\/EXT|INT|EXT|[内外]景)\.?\s+(.+)$/i
 const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
 
 const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|道具|物品)\s*:\s*(.*)$`)
-/** Behind a place: 酒店大堂 日 内. */
-const TRAILING_MARKS = /(?<![\s/、·,-])(?:[\s/、·,-]+[日夜晨昏内外]{1,2}景?)+$/
+/** Behind a place: 酒店大堂 日 内, 酒店大堂（日/内）. */
+const TRAILING_MARKS = new RegExp(
+  String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${MARK}{1,2}){1,4}|(?<!\s)\s*\((?:${MARK}[\s/、·,]*){1,4}\))$`,
+)
+/** 1-2 林家客厅, but not 3-5 分钟后他走了. */
+const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+(?!分钟|小时|个|[秒天年月]后)([^,。.!?;:…]{1,20})$/
 /** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
 const BETWEEN_NAMES = /(?<=[\p{Script=Han})])\s+(?=\p{Script=Han})(?![^()]{0,40}\))/u
+/** 林晚、沈舟（齐声）：好！ */
+const BETWEEN_SPEAKERS = /[、/&](?![^()]{0,80}\))/
 const NO_ENTRY = /^(?:无|暂无|不涉及|none|n\/a)?$/i
 const DIALOGUE_LINE = /^([^:]{1,65}):\s*(.*)$/
 const REMOTE_VOICE = /(?:电话|听筒|扬声器|对讲机)(?:里|中|那头|另一端)?(?:传来|响起)([^,。.!?]{1,40}?)的声音/
@@ -35,7 +45,7 @@ export function isNonPresent(text: string): boolean {
   return NON_PRESENT.test(toSimplified(text))
 }
 
-const tellsTimeAndSide = (marks: string) => /[日夜晨昏]/.test(marks) && /[内外]/.test(marks)
+const tellsTimeAndSide = (marks: string) => /[日夜晨昏晚午天]/.test(marks) && /[内外]/.test(marks)
 
 /** Of 日 外 街道, 街道 日 外 or 外景 街道. Without a number one mark alone may be a word of the story. */
 function placeBesideMarks(text: string, isNumbered: boolean): string | undefined {
@@ -50,9 +60,8 @@ function placeBesideMarks(text: string, isNumbered: boolean): string | undefined
 function headingPlace(text: string): string | undefined {
   const number = SCENE_NUMBER.exec(text)?.[0]
   const rest = number ? text.slice(number.length) : text.replace(OTHER_NUMBER, '')
-  return placeBesideMarks(rest, number !== undefined)
-    ?.replace(TRAILING_TIME, '')
-    .trim()
+  const place = placeBesideMarks(rest, number !== undefined) ?? PLACE_ALONE.exec(text)?.[1]
+  return place?.replace(TRAILING_TIME, '').trim()
 }
 
 function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {
@@ -73,7 +82,7 @@ function listedReferences(kind: AssetKind, list: string, evidence: string): Scri
 }
 
 function readSimplifiedLine(simplified: string, line: string): ScriptLineReading {
-  const text = simplified.trim().replace(MARKDOWN_MARK, '')
+  const text = simplified.trim().replace(MARKDOWN_MARK, '').replaceAll('**', '').trim()
 
   const place = headingPlace(text)
   if (place !== undefined) {
@@ -98,7 +107,10 @@ function readSimplifiedLine(simplified: string, line: string): ScriptLineReading
 
   const isAction = ACTION_MARK.test(text)
   const [, label, speech = ''] = (!isAction && DIALOGUE_LINE.exec(text)) || []
-  if (label) return { references: speakerReferences(label, line), body: speech, role: 'mentioned' }
+  if (label) {
+    const references = label.split(BETWEEN_SPEAKERS).flatMap((name) => speakerReferences(name, line))
+    return { references, body: speech, role: 'mentioned' }
+  }
 
   const heard = speakerReferences(REMOTE_VOICE.exec(text)?.[1] ?? '', line)
   const references = heard.map((reference): ScriptAssetReference => ({ ...reference, role: 'voice', inferred: true }))

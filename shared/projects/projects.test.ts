@@ -65,6 +65,8 @@ it.each([
 it.each([
   [{ chapters: [{ title: '第 12 集' }] }, 'short-drama'],
   [{ chapters: [{ title: '第十二集', content: '短剧' }] }, 'novel'],
+  [{ chapters: [{ title: '第1章 入局', summary: '她接手一家剧本杀店' }] }, 'novel'],
+  [{ project: { genre: '微短剧' }, chapters: [{ title: '第1章 入局' }] }, 'short-drama'],
   [{ project: { projectKind: 'novel', genre: '微短剧' } }, 'novel'],
 ])('infers the kind of %j', (payload, kind) => {
   expect(inferProjectKindFromImportPayload(payload)).toBe(kind)

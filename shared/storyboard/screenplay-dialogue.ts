@@ -2,6 +2,8 @@
 import { readScriptLine } from '@shared/episodes/script-line'
 import { parseEpisodeSpeaker } from '@shared/episodes/speaker'
 import { DOMESTIC_SCENE_NUMBER_RE } from '@shared/short-drama/script-lines'
+import { toSimplified } from '@shared/text/script'
+import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import {
   countShortDramaDialogueCharacters,
   dialogueColonIndex,
@@ -27,6 +29,10 @@ export interface ScreenplayDialogueSlice {
 
 /** Whatever stands whole in 【】 is shown or done: 【黑屏】, 【系统提示：绑定成功】. */
 const ACTION_OR_HEADING = /^(?:[△▲]|#{1,6}(?:\s|$)|【[^】]*】$|[-*—_=]{3,}$)/
+/** 第一集完, （全剧终）, ——完——. Somebody may well say 完了 alone. */
+const END_OF_SCRIPT = new RegExp(
+  String.raw`^(?:[（(]?(?:(?:本集|全剧|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*集)\s*(?:完|终|结束)|剧终|未完待续|待续)[）)]?|[—–-]+\s*[完终]\s*[—–-]+)$`,
+)
 const LABEL_DECORATION = /[【】[\]]|(?<!（)（[^）]*）|(?<!\()\([^)]*\)|。$/g
 const OPENING_QUOTE = /^[“"「『]/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
@@ -40,6 +46,7 @@ export function isNonSpeechLine(line: string): boolean {
   const label = stripMarkdownEmphasis(colon > 0 ? line.slice(0, colon) : line).replace(LABEL_DECORATION, '')
   return (
     ACTION_OR_HEADING.test(line) ||
+    END_OF_SCRIPT.test(toSimplified(stripMarkdownEmphasis(line))) ||
     isNonSpeechLabel(label.trim()) ||
     DOMESTIC_SCENE_NUMBER_RE.test(line) ||
     readScriptLine(line).references.some(({ kind }) => kind === 'scene')

@@ -35,11 +35,14 @@ describe('screenplay dialogue', () => {
       '空镜：江面',
       '',
       '旁人散去。',
+      '林晚：走',
+      '第一集完',
     ].join('\r\n')
     expect(extractScreenplayDialogue(source)).toEqual([
       { id: 'D01', speaker: '林晚', text: '你来了', line: 3, charCount: 3 },
       { id: 'D02', speaker: '苏然（OS）', text: '我来了\n“还带了伞”', line: 7, charCount: 7 },
       { id: 'D03', speaker: 'Mary Ann', text: 'hi', line: 12, charCount: 2 },
+      { id: 'D04', speaker: '林晚', text: '走', line: 17, charCount: 1 },
     ])
   })
 

@@ -21,7 +21,7 @@ const UNITS = new Map([
   ['百', 100],
   ['千', 1000],
 ])
-const ENGLISH_EPISODE = /Episode\s+([0-9０-９]+)(?![\w０-９])/i
+const ENGLISH_EPISODE = /(?:Episode\s+|^\s*EP\.?\s*)([0-9０-９]+)(?![\w０-９])/i
 
 const unitPatterns = new Map<string, RegExp>()
 
@@ -86,7 +86,7 @@ export function parseUnitNumberToken(token: string): number | undefined {
   return number && Number.isSafeInteger(number) ? number : undefined
 }
 
-/** The 7 of "Episode 7". */
+/** The 7 of "Episode 7", and of a title that begins with EP07. */
 export function extractEnglishEpisodeNumber(title: string): number | undefined {
   return parseUnitNumberToken(ENGLISH_EPISODE.exec(title)?.[1] ?? '')
 }

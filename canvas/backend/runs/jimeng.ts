@@ -1,5 +1,4 @@
-import { machineCode } from '@shared/canvas/errors/codes'
-import { wordingOf } from '@shared/canvas/errors/wordings'
+import { wordedJimengFailure } from '@shared/canvas/errors/wordings'
 import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { asText, nowIso, recordList, type UnknownRecord } from '@shared/values'
 import type { CardResult, CardRun } from '../../board/outputs'
@@ -67,7 +66,7 @@ export async function generateOnJimeng(task: GenerationTask): Promise<Generation
     }
     if (answer.status === 'failed') {
       const message = asText(answer.message)
-      throw answer.canceled ? new CanceledError(message) : new Error(wordingOf(machineCode(message)) ?? message)
+      throw answer.canceled ? new CanceledError(message) : new Error(wordedJimengFailure(message))
     }
     // Why it takes longer.
     const message = asText(answer.message) || undefined

@@ -58,7 +58,7 @@ test.each<[string, UnknownRecord, string | object]>([
     { title: '甲', content: '乙', weight: 'x', locked: 'false' },
     {
       constraintCreates: [
-        { title: '甲', content: '乙', scope: 'project', weight: 'core', locked: true, reason: '', keywords: [] },
+        { title: '甲', content: '乙', scope: 'project', weight: 'core', locked: false, reason: '', keywords: [] },
       ],
     },
   ],

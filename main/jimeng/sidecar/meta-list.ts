@@ -40,9 +40,11 @@ function resolveCharacterVoiceBindings(
   return uniqueBy(resolved, ({ imageIndex, audioIndex }) => `${imageIndex} ${audioIndex}`)
 }
 
-/** Such as "@图1", "[视频2]" or "<<<3>>>", but not the time in "[0-3秒]". */
-const MARKER =
-  /(?:[@{[]|<<<)\s*(?:(图片?|image|视频|video|音频|audio)\s*[_-]?\s*(\d+)|(\d+)(?!\d|\s*(?:秒|s\b|[-~]\s*\d)|[:.]\d))\s*(?:[}\]]|>>>)?/gi
+const TYPED = String.raw`(?:[@{[]|<<<)\s*(图片?|image|视频|video|音频|audio)\s*[_-]?\s*(\d+)\s*(?:[}\]]|>>>)?`
+const COUNTED = String.raw`@\s*(\d+)(?!\d|\s*(?:秒|s\b|[-~]\s*\d)|[:.]\d)\s*(?:[}\]]|>>>)?`
+const ENCLOSED = String.raw`(?:[{[]|<<<)\s*(\d+)\s*(?:[}\]]|>>>)`
+/** Such as "@图1", "[视频2]", "@2" or "<<<3>>>", but neither the time in "[0-3秒]" nor the crowd in "[3个黑衣人]". */
+const MARKER = new RegExp([TYPED, COUNTED, ENCLOSED].join('|'), 'gi')
 
 const MARKER_TYPES: Record<string, MaterialType> = {
   图: 'image',
@@ -62,11 +64,14 @@ interface Marker {
 }
 
 function markersIn(prompt: string, materials: readonly OmniReferenceMaterial[]): Marker[] {
-  return Array.from(prompt.matchAll(MARKER), ({ index: start, 0: text, 1: word, 2: numberOfType, 3: number }) => {
-    const type = word && MARKER_TYPES[word.toLowerCase()]
-    const candidates = [...materials.keys()].filter((index) => !type || materials[index]!.type === type)
-    return { start, end: start + text.length, index: candidates[Number(numberOfType ?? number) - 1] }
-  })
+  return Array.from(
+    prompt.matchAll(MARKER),
+    ({ index: start, 0: text, 1: word, 2: ofType, 3: counted, 4: enclosed }) => {
+      const type = word && MARKER_TYPES[word.toLowerCase()]
+      const candidates = [...materials.keys()].filter((index) => !type || materials[index]!.type === type)
+      return { start, end: start + text.length, index: candidates[Number(ofType ?? counted ?? enclosed) - 1] }
+    },
+  )
 }
 
 /** Whether the text ends with the label and a colon. */

@@ -15,14 +15,29 @@ const MAX_TITLE_PART_LENGTH = 28
 const LIST_MARK = String.raw`(?:#{1,6}\s*)?(?:[-*•]\s*)?(?:[0-9０-９]+[.、]\s*)?(?:\*\*|【)?`
 const CHINESE = String.raw`第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*${NO_OTHER_WORD}集`
 const ENGLISH = String.raw`Episode\s+(\d+)`
-// 第3集写得太散 is a sentence about an episode, and no outline of it.
-const HEADING_END = String.raw`(?=[\s：:、.．·|｜\-—–《「『【】（(*]|$)`
-const HEADING = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})${HEADING_END}`
-const FIRST_HEADING = new RegExp(String.raw`(?:^[^\S\n]*|[：:]\s*)(?=${HEADING})`, 'm')
-/** 导入 第1集：…, with the next episode on a line of its own. */
-const ASKED_HEADING = new RegExp(String.raw`(?:导入|录入|写入|保存)[^\S\n]*(?=${HEADING})`)
-const HEADING_LINE = new RegExp(String.raw`^\s*${HEADING}`)
-const TITLE_PARTS = new RegExp(String.raw`^${HEADING}[：:、.\-\s]*(.*)`, 'i')
+const NUMBERED = `${LIST_MARK}(?:${CHINESE}|${ENGLISH})`
+const AFTER_NUMBER = String.raw`\s：:、.．·|｜\-—–《「『【】（(*`
+const TITLE_PARTS = new RegExp(String.raw`^${NUMBERED}[：:、，,.．·|｜\-—–\s]*(.*)`, 'i')
+
+function headingPatterns(afterNumber: string) {
+  const heading = `${NUMBERED}(?=[${afterNumber}]|$)`
+  return {
+    first: new RegExp(String.raw`(?:^[^\S\n]*|[：:]\s*)(?=${heading})`, 'm'),
+    /** 导入 第1集：…, with the next episode on a line of its own. */
+    asked: new RegExp(String.raw`(?:导入|录入|写入|保存)[^\S\n]*(?=${heading})`),
+    line: new RegExp(String.raw`^\s*${heading}`),
+  }
+}
+/** 第1-3集：…: the heading of a part, or all that there is of these episodes. */
+const SEVERAL_EPISODES = new RegExp(
+  String.raw`^\s*${LIST_MARK}第\s*(${UNIT_NUMBER_TOKEN_PATTERN})\s*[-~～—–至到、和]\s*第?\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*集(?=[${AFTER_NUMBER}]|$)`,
+  'gm',
+)
+/** 第3集写得太散 is a sentence about an episode, and no outline of it. */
+const HEADINGS = headingPatterns(AFTER_NUMBER)
+/** So is 第3集，节奏太慢, unless the author has announced an outline. */
+const ANNOUNCED_HEADINGS = headingPatterns(`${AFTER_NUMBER}，,`)
+const ANNOUNCEMENT = /(?:导入|录入|写入|保存)[^\n]*(?:集纲|大纲|分集|梗概|剧情)[^\n]*\n/
 
 /** 【第9集】对质 and **第9集：对质**, as chats write headings, without their marks. */
 const withoutMarks = (line: string) => line.replaceAll('**', '').replace(/^([-\s#*•.、\d０-９]*)【([^】]*)】/, '$1$2 ')
@@ -39,15 +54,20 @@ export function compactOutlineTitleFromRawLine(rawLine: string): string {
 /** A line such as 第12集结尾：… looks like a heading too, so the blocks of one episode are joined. */
 export function parseRawEpisodeOutlineCreates(input: string): OutlineCreate[] {
   const text = input.replace(/\r\n?/g, '\n')
-  const lead = FIRST_HEADING.exec(text)
+  const headings = ANNOUNCEMENT.test(text) ? ANNOUNCED_HEADINGS : HEADINGS
+  const lead = headings.first.exec(text)
   if (!lead) return []
-  const { 0: before, index } = ASKED_HEADING.exec(text.slice(0, lead.index)) ?? lead
+  const { 0: before, index } = headings.asked.exec(text.slice(0, lead.index)) ?? lead
   const blocks: { title: string; lines: string[] }[] = []
   for (const line of text.slice(index + before.length).split('\n')) {
-    if (HEADING_LINE.test(line)) blocks.push({ title: compactOutlineTitleFromRawLine(line), lines: [] })
+    if (headings.line.test(line)) blocks.push({ title: compactOutlineTitleFromRawLine(line), lines: [] })
     blocks.at(-1)?.lines.push(line)
   }
-  return [...groupBy(blocks, ({ title }) => extractEpisodeKey(title)).values()].map((parts) => ({
+  const episodes = groupBy(blocks, ({ title }) => extractEpisodeKey(title))
+  const hasEpisode = ([, first = '']: RegExpExecArray) => episodes.has(`episode:${parseUnitNumberToken(first)}`)
+  // What stands for several episodes alone would be lost.
+  if (![...text.matchAll(SEVERAL_EPISODES)].every(hasEpisode)) return []
+  return [...episodes.values()].map((parts) => ({
     title: parts[0]?.title ?? '',
     wordTarget: '1000',
     conflict: '',

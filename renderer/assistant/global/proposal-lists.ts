@@ -6,8 +6,13 @@ import { NEW_ENTRY_CONTENT } from '@renderer/store/story/worldview'
 import { highestFirst } from '@shared/ai/context-budget'
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'
-import { type SettingProposalDraft, withoutEmptyFields } from '@shared/assistant/proposals'
-import { CONSTRAINT_WEIGHTS } from '@shared/assistant/types'
+import {
+  CONSTRAINT_WEIGHT_NAMES,
+  isConstraintLocked,
+  readConstraintWeight,
+  type SettingProposalDraft,
+  withoutEmptyFields,
+} from '@shared/assistant/proposals'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { aliasesInTags } from '@shared/characters/aliases'
 import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
@@ -18,7 +23,7 @@ import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { asRecord, choice, cutText, groupBy, trimmedList, type UnknownRecord } from '@shared/values'
+import { asRecord, cutText, groupBy, trimmedList, type UnknownRecord } from '@shared/values'
 import { NEW_CHARACTER_DESCRIPTION, NEW_ORGANIZATION_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
 
 /** Fields as the author reads them. Only one that he has emptied is blank. */
@@ -94,21 +99,29 @@ function toldApart(targets: readonly Target[], textsOf: (record: UnknownRecord) 
   })
 }
 
+/** Stands for the scope that constraints have unless they name another. */
+const WHOLE_PROJECT = '整个项目'
+
 const constraints: Category = {
   name: '约束',
   labels: { title: '标题', scope: '适用范围', weight: '权重', locked: '锁定', keywords: '关键词', content: '约束内容' },
   required: ['title', 'content'],
   targets: () => [],
+  resolve: (_, texts) => ({
+    ...texts,
+    ...(texts.scope === 'project' && { scope: WHOLE_PROJECT }),
+    ...(texts.weight && { weight: CONSTRAINT_WEIGHT_NAMES[readConstraintWeight(texts.weight)] }),
+  }),
   find: findNamed,
-  create: (store, { title = '', content = '', reason, keywords, scope, weight, locked = '' }) =>
+  create: (store, { title = '', content = '', reason, keywords, scope, weight, locked }) =>
     store.upsertProjectConstraint({
       title,
       content,
       summary: reason || content,
       keywords: splitList(keywords),
-      scope,
-      weight: choice(weight, CONSTRAINT_WEIGHTS, 'core'),
-      locked: !['否', 'false'].includes(locked),
+      scope: scope === WHOLE_PROJECT ? 'project' : scope,
+      weight: readConstraintWeight(weight),
+      locked: isConstraintLocked(locked),
     }),
 }
 

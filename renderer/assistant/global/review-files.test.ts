@@ -33,6 +33,17 @@ test('an edited update changes only what it says, and empties what the author ha
   await settle()
 })
 
+test('a constraint is shown in words, and counts as the author has changed them', async () => {
+  const { store, files } = await review({
+    constraintCreates: [{ title: '不死人', content: '前十章不死人', scope: 'project', weight: 'core', locked: true }],
+  })
+  const [{ id, newText } = { id: '', newText: '' }] = files
+  expect(newText).toContain('适用范围：整个项目\n权重：核心\n锁定：是')
+  writeBack(store, files, { [id]: newText.replace('核心', '重要').replace('锁定：是', '锁定：否') })
+  expect(store.projectConstraints[0]?.metadata).toMatchObject({ scope: 'project', weight: 'important', locked: false })
+  await settle()
+})
+
 test('a character that is given another name stays known by the one that the book has', async () => {
   const { store, files, heroine, tags } = await review({
     characterUpdates: [{ matchName: '林晚', reason: '改', name: '沈晚秋' }],

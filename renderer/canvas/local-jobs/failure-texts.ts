@@ -1,3 +1,4 @@
+import { wordedJimengFailure } from '@shared/canvas/errors/wordings'
 import { NO_SESSION } from '@shared/jimeng/status'
 
 /** What an author can do something about. All else stays in the words of the program that has failed. */
@@ -27,5 +28,5 @@ const TEXTS: readonly (readonly [RegExp, string])[] = [
 
 export function explainFailure(detail: string): string {
   const [pattern, text] = TEXTS.find(([known]) => known.test(detail)) ?? []
-  return pattern && text ? detail.replace(pattern, text) : detail
+  return pattern && text ? detail.replace(pattern, text) : wordedJimengFailure(detail)
 }

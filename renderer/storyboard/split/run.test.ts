@@ -311,8 +311,8 @@ test('a second run that fails earlier than the first leaves what the first had b
 })
 
 test('what several failed runs have brought alike is kept once', async () => {
-  const [broken, longer] = ['画'.repeat(1200), '画'.repeat(1300)].map((text) => ({ broken: text }))
-  const drama = await startDrama(firstOfTwelve, ...Array(3).fill(broken), longer)
+  const brokenAt = (length: number) => ({ broken: '画'.repeat(length) })
+  const drama = await startDrama(firstOfTwelve, ...Array(3).fill(brokenAt(1200)), brokenAt(1300))
   const kept = () => drama.texts().map((text) => text.match(/^## B\d+/gm)?.length ?? text.match(/画/g)?.length)
   for (const _ of '123') await drama.split('fine-storyboard-v1')
   expect(kept()).toEqual([4, 1200])

@@ -1,3 +1,5 @@
+import { machineCode } from './codes'
+
 /**
  * What to tell the author when an error carries a code but no Chinese text. The first pattern that fits counts.
  * The words also choose the remedy, see `remedies.ts`.
@@ -18,7 +20,11 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/^CANVAS_GATEWAY_ROUTE_DENIED$/, '画布请求了本机云端网关没有开放的功能。'],
   [/^JIMENG_LOCAL_NOT_AVAILABLE$/, '即梦本地服务未初始化。'],
   [/^JIMENG_LOCAL_NO_SESSION$/, '本机没有即梦 SessionID，请在设置的“本地服务”里保存并检测。'],
-  [/^SIDECAR_SHUTDOWN$/, '即梦本地服务在提交途中停止；为避免重复扣点，没有自动重新提交。'],
+  [
+    /^JIMENG_LOCAL_BROWSER_(?:HTTP_\d+|INVALID_RESPONSE)$/,
+    '即梦没有正常回应这次提交。为避免重复扣点，没有自动重新提交，请先到即梦网页查看。',
+  ],
+  [/^(?:SIDECAR|JIMENG_LOCAL_BROWSER)_SHUTDOWN$/, '即梦本地服务在提交途中停止；为避免重复扣点，没有自动重新提交。'],
   [/^CANVAS_BODY_NOT_(?:REPLAYABLE|JSON)$/, '请求内容过大或无法识别。'],
   [/MODEL_(?:\w+_)?UNAVAILABLE$/, '所选模型不可用。'],
 
@@ -60,6 +66,12 @@ const WORDINGS: readonly (readonly [code: RegExp, text: string])[] = [
   [/(?:REFERENCE|IMAGE)_EMPTY$/, '素材文件为空。'],
   [/REFERENCE_|LOCAL_SOURCE_/, '参考素材无法读取。'],
 ]
+
+/** A failure of the Jimeng account. Some begin with their code, and say in words what to do. */
+export function wordedJimengFailure(message: string): string {
+  const [, code = message, advice] = /^(JIMENG_[A-Z_]+): (.*)$/s.exec(message) ?? []
+  return wordingOf(machineCode(code)) ?? advice ?? message
+}
 
 export function wordingOf(code: string): string | undefined {
   return code ? WORDINGS.find(([pattern]) => pattern.test(code))?.[1] : undefined

@@ -37,6 +37,22 @@ test('incomplete items are left out before the caps apply, and named with what g
   expect(handler.validate(proposal)).toBe(true)
 })
 
+test('a constraint is locked and core unless it says otherwise, in whatever words', () => {
+  const constraint = { title: '禁区', content: '不写穿越' }
+  const { constraintCreates } = read({
+    constraintCreates: [
+      constraint,
+      { ...constraint, weight: '参考', locked: '否' },
+      { ...constraint, locked: 'false' },
+    ],
+  })
+  expect(constraintCreates.map(({ weight, locked }) => [weight, locked])).toEqual([
+    ['core', true],
+    ['supporting', false],
+    ['core', false],
+  ])
+})
+
 test('a proposal of blank notes is sent to repair', () => {
   const proposal = read({ notes: [' '] })
   expect([handler.validate(proposal), handler.describeValidationErrors?.(proposal)]).toEqual([

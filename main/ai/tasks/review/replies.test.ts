@@ -371,6 +371,18 @@ describe('screenplays', () => {
     ],
     ['screenplay-review', {}, { dimensions: [{ id: 'subtext', status: 'issue' }] }, DIALOGUE],
     ['screenplay-review', DIALOGUE, { findings: [{ sourceText: QUESTION, replacementText: '改' }] }, DIALOGUE],
+    [
+      'screenplay-review',
+      DIALOGUE,
+      { dimensions: Array(7).fill({ id: '声纹', status: '有问题', note: '一个腔调' }), findings: [] },
+      { dimensions: Array(7).fill({ status: 'issue', note: '一个腔调' }) },
+    ],
+    [
+      'screenplay-review',
+      {},
+      closing({ findings: [{ sourceText: LAMP, priority: '必须修改', disagreementLevel: '高' }] }),
+      { findings: [{ priority: 'must-fix', disagreementLevel: 'high' }] },
+    ],
     ['screenplay-review', DIALOGUE, { foo: 1 }, { error: expect.stringContaining('没有任何内容') }],
     [
       'screenplay-repair',

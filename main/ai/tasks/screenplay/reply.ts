@@ -1,4 +1,4 @@
-import { findJsonObject } from '@shared/ai/extract-json'
+import { findJsonObject, findWholeRecord } from '@shared/ai/extract-json'
 import type { UnknownRecord } from '@shared/values'
 import { normalizeAssistantText } from '../text-reply'
 
@@ -9,7 +9,15 @@ export interface ScreenplayReply {
 }
 
 /** A block that the output limit has cut has no closing fence. */
-const JSON_BLOCK = /```json\b([\s\S]*?)(?:```|$)/gi
+const JSON_BLOCK = /```(?:json\b|\s*(?=\{\s*"))([\s\S]*?)(?:```|$)/gi
+/** Some models leave the fence out. No line of a screenplay begins like this. */
+const BARE_JSON = /^\{\s*"[^"\n]+"\s*:/m
+
+const joined = (...parts: string[]) =>
+  parts
+    .map((part) => part.trim())
+    .filter(Boolean)
+    .join('\n\n')
 
 /** JSON is looked for only where it is announced: the brackets of a "[音效]" must not cost a screenplay its text. */
 export function splitScreenplayReply(reply: string): ScreenplayReply {
@@ -17,14 +25,12 @@ export function splitScreenplayReply(reply: string): ScreenplayReply {
   const whole = text.startsWith('{') ? findJsonObject(text) : undefined
   if (whole) return { markdown: '', json: whole }
   const closing = [...text.matchAll(JSON_BLOCK)].at(-1)
-  const json = closing && findJsonObject(closing[1] ?? '')
-  if (!closing || !json) return { markdown: text }
-  const around = [text.slice(0, closing.index), text.slice(closing.index + closing[0].length)]
-  return {
-    markdown: around
-      .map((part) => part.trim())
-      .join('\n\n')
-      .trim(),
-    json,
+  if (closing) {
+    const json = findJsonObject(closing[1] ?? '')
+    const after = text.slice(closing.index + closing[0].length)
+    return json ? { markdown: joined(text.slice(0, closing.index), after), json } : { markdown: text }
   }
+  const start = text.search(BARE_JSON)
+  const record = start < 0 ? undefined : findWholeRecord(text.slice(start))
+  return record ? { markdown: joined(text.slice(0, start), record.rest), json: record.data } : { markdown: text }
 }

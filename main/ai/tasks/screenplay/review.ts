@@ -14,7 +14,6 @@ import {
   asList,
   asRecord,
   asText,
-  choice,
   dropUndefined,
   recordList,
   trimmedList,
@@ -70,12 +69,33 @@ function buildPrompt(input: Input) {
   return withPreamble(input, { system, user })
 }
 
+/** A model may translate the words that stand for themselves. */
+type Words<Key extends string> = readonly (readonly [Key, RegExp])[]
+const VERDICTS = [
+  ['pass', /^(?:pass|通过|合格|[没无]有?问题)/i],
+  ['issue', /^(?:issue|有?问题|不合格)/i],
+] as const
+const PRIORITIES = [
+  ['must-fix', /^(?:must|必须|必改)/i],
+  ['debatable', /^(?:debatable|可?以?商榷)/i],
+] as const
+const DISAGREEMENTS = [
+  ['high', /^(?:high|高|大)/i],
+  ['medium', /^(?:medium|中)/i],
+] as const
+
+const inWords = <Key extends string, Other extends string>(value: unknown, words: Words<Key>, other: Other) =>
+  words.find(([, pattern]) => pattern.test(trimmedText(value)))?.[0] ?? other
+
 function readDialogueDiagnosis(json: UnknownRecord, markdown: string): DialogueDiagnosis {
+  const dimensions = recordList(json.dimensions)
+  // All seven come in their order, whatever they are called.
+  const isInOrder = dimensions.length === DIALOGUE_DIMENSIONS.length
   return {
     specialty: 'dialogue-diagnostic',
-    dimensions: DIALOGUE_DIMENSIONS.map((id) => {
-      const given = recordList(json.dimensions).find((dimension) => dimension.id === id)
-      return { id, status: choice(given?.status, ['pass', 'issue'], 'uncertain'), note: trimmedText(given?.note) }
+    dimensions: DIALOGUE_DIMENSIONS.map((id, index) => {
+      const given = dimensions.find((dimension) => dimension.id === id) ?? (isInOrder ? dimensions[index] : undefined)
+      return { id, status: inWords(given?.status, VERDICTS, 'uncertain'), note: trimmedText(given?.note) }
     }),
     findings: recordList(json.findings).map((finding) =>
       dropUndefined({
@@ -102,13 +122,13 @@ function readScriptDoctorReport(json: UnknownRecord, markdown: string): ScriptDo
     })),
     findings: recordList(json.findings).map((finding) =>
       dropUndefined({
-        priority: choice(finding.priority, ['must-fix', 'debatable'], 'recommended'),
+        priority: inWords(finding.priority, PRIORITIES, 'recommended'),
         title: trimmedText(finding.title),
         explanation: trimmedText(finding.explanation),
         sourceText: trimmedText(finding.sourceText),
         suggestion: trimmedText(finding.suggestion),
         reviewerRoleIds: trimmedList(finding.reviewerRoleIds),
-        disagreementLevel: choice(finding.disagreementLevel, ['high', 'medium'], 'low'),
+        disagreementLevel: inWords(finding.disagreementLevel, DISAGREEMENTS, 'low'),
         isUnplaced: finding.isUnplaced === true || undefined,
       }),
     ),
