@@ -318,6 +318,10 @@ test('what several failed runs have brought alike is kept once', async () => {
   expect(kept()).toEqual([4, 1200])
   await drama.split('fine-storyboard-v1')
   expect(kept()).toEqual([4, 1300])
+
+  const single = await startDrama(...Array(6).fill(brokenAt(1200)))
+  for (const skillId of ['other-skill', AUTO]) for (const _ of '123') await single.split(skillId)
+  expect(single.store.chapterParallelDocuments.map(({ skillId }) => skillId)).toEqual(['other-skill', AUTO])
 })
 
 test('text that was paid for is kept and not asked for again; an empty answer is, once', async () => {
