@@ -29,6 +29,9 @@ const NUMBERED_UNIT = new RegExp(
 )
 const NO_CHARACTER =
   /^(?:无台词|旁白|画外音|[男女]|V\.?O\.?|O\.?S\.?|(?:广播|电视机?|收音机|手机|座机|电话|听筒|扬声器|对讲机|录音机?|导航)(?:[里中声音]|那头|另一端)?)$/i
+/** How somebody speaks, behind his name: 林晚 怒道. */
+const MANNER =
+  /(?:^|\s+)(?:[怒笑哭喝喊骂问答叹嗔斥吼嚷劝惊急说]道|(?:[低高大轻沉厉柔冷]声|[冷苦微大狂]笑着?)(?:[说问喊喝骂]?道|说)?)$/
 const NAME = /^\p{L}[\p{L}\p{N}·•._-]*(?: [\p{L}\p{N}·•._-]+){0,3}$/u
 
 // States in parentheses, then OS or VO. The mark must not continue a Latin word, or Carlos would lose his ending.
@@ -53,8 +56,10 @@ export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   const annotation = voiceExtension.exec(raw)?.[0] ?? ''
   const before = raw.slice(0, raw.length - annotation.length)
   const isAnnotated = /[\s()]/.test(annotation) || /\p{Script=Han}/u.test(before)
-  const name = (isAnnotated ? before : raw).trim()
-  if (name.length > MAX_NAME_LENGTH || !NAME.test(name) || isScriptFieldLabel(name) || isNoCharacter(name)) {
+  const written = (isAnnotated ? before : raw).trim()
+  if (written.length > MAX_NAME_LENGTH) return undefined
+  const name = written.replace(MANNER, '')
+  if (!NAME.test(name) || isScriptFieldLabel(name) || isNoCharacter(name)) {
     return undefined
   }
   return { name, voice: isAnnotated && voiceMarker.test(toSimplified(annotation)) }

@@ -1,6 +1,6 @@
 // How the studio speaks of episodes and outlines, and its rules for generated texts.
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
-import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN, withDigits } from '@shared/text/unit-numbers'
+import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN, withLengthInDigits } from '@shared/text/unit-numbers'
 import { clamp, scalarText } from '@shared/values'
 import type { FusionWorkspaceState } from './types'
 
@@ -31,7 +31,7 @@ export function normalizeGeneratedTitle(kind: ProjectKind, episodeNumber: number
 
 /** Of 800-1000字 the lower end counts. */
 export function normalizeGeneratedWordTarget(kind: ProjectKind, value: unknown): string {
-  const text = withDigits(scalarText(value).replace(/(?<=\d)[,，](?=\d{3}(?!\d))/g, ''))
+  const text = withLengthInDigits(scalarText(value).replace(/(?<=\d)[,，](?=\d{3}(?!\d))/g, ''))
   const count = Number(/\d+/.exec(text)?.[0])
   return String(kind === 'novel' ? clamp(count || 3000, 2000, 4000) : count || 1000)
 }

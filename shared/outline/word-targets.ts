@@ -1,5 +1,5 @@
 import type { ProjectKind } from '@shared/projects/types'
-import { withDigits } from '@shared/text/unit-numbers'
+import { withDigits, withLengthInDigits } from '@shared/text/unit-numbers'
 import { clamp, scalarText } from '@shared/values'
 
 export const DEFAULT_CHAPTER_WORD_TARGET = '3000'
@@ -17,12 +17,12 @@ function wordTargetRangeStart(target: unknown): string | undefined {
 export function normalizeChapterWordTarget(target: unknown): string {
   if (typeof target === 'string' && PLAIN_TARGET.test(target)) return target
   // Without its thousands separator, or 3,000 would be read as 000.
-  const text = withDigits(scalarText(target).replace(/(?<=\d),(?=\d{3}(?!\d))/g, ''))
+  const text = withLengthInDigits(scalarText(target).replace(/(?<=\d),(?=\d{3}(?!\d))/g, ''))
   return wordTargetRangeStart(text) ?? /\d{3,6}/.exec(text)?.[0] ?? DEFAULT_CHAPTER_WORD_TARGET
 }
 
 function normalizeEpisodeWordTarget(target: unknown): string {
-  const text = withDigits(scalarText(target).replaceAll(',', ''))
+  const text = withLengthInDigits(scalarText(target).replaceAll(',', ''))
   const words = Number(/\d{1,6}/.exec(text)?.[0])
   const countsEpisodes = text.includes('集') && !text.includes('字')
   // 3000 is the novel default that older episodes were created with.

@@ -46,6 +46,14 @@ describe('screenplay dialogue', () => {
     ])
   })
 
+  it('reads a numbered line and the manner of speaking', () => {
+    const turns = extractScreenplayDialogue('1. 周叔：等等！\n2、林晚 怒道：走。\n3. 时间：三年后')
+    expect(turns.map(({ speaker, text }) => [speaker, text])).toEqual([
+      ['周叔', '等等！'],
+      ['林晚', '走。'],
+    ])
+  })
+
   it('takes no plain line for speech where actions are not marked', () => {
     const texts = extractScreenplayDialogue('林晚：走吧。\n她推开门。\n周叔：等等！').map(({ text }) => text)
     expect(texts).toEqual(['走吧。', '等等！'])
