@@ -5,7 +5,7 @@ import { toSimplified } from '@shared/text/script'
 import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
-const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+)/
+const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*•]\s+)/
 const ACTION_MARK = /^[△▲]/
 
 const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/

@@ -131,9 +131,10 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
   }
 }
 
-/** Also out of one text, as the prompt shows them. Nothing when nobody is named. */
+/** Also out of one text, as the prompt shows them. In a list, 周远（账房，已死） is one. Nothing when nobody is named. */
 function peopleOf({ participants }: UnknownRecord): string[] | undefined {
-  const people = readTexts(participants).flatMap((text) => text.split(/\s*[、，,；;|/↔]\s*/))
+  const [text = '', ...others] = readTexts(participants)
+  const people = others.length > 0 ? [text, ...others] : readTexts(text.split(/\s*[、，,；;|/↔]\s*/))
   return people.length > 0 ? people : undefined
 }
 
