@@ -1,7 +1,7 @@
 // How the studio speaks of episodes and outlines, and its rules for generated texts.
 import { cleanEpisodeTitleBody, normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
-import { withDigits } from '@shared/text/unit-numbers'
-import { clamp, scalarText } from '@shared/values'
+import { wordsIn } from '@shared/outline/word-targets'
+import { clamp } from '@shared/values'
 import type { FusionWorkspaceState } from './types'
 
 type ProjectKind = FusionWorkspaceState['projectKind']
@@ -28,10 +28,8 @@ export function normalizeGeneratedTitle(kind: ProjectKind, episodeNumber: number
   return `第${episodeNumber}章：${cleanEpisodeTitleBody(title) || '剧情节点'}`
 }
 
-/** Of 800-1000字 the lower end counts. */
 export function normalizeGeneratedWordTarget(kind: ProjectKind, value: unknown): string {
-  const text = withDigits(scalarText(value).replace(/(?<=\d)[,，](?=\d{3}(?!\d))/g, ''))
-  const count = Number(/\d+/.exec(text)?.[0])
+  const count = Number(wordsIn(value))
   return String(kind === 'novel' ? clamp(count || 3000, 2000, 4000) : count || 1000)
 }
 

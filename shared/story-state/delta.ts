@@ -1,6 +1,5 @@
 // What one chapter changed, under the keys in which a model reports it.
-import { SAYS_NONE } from '@shared/ai/reply-form'
-import { readTexts } from '@shared/ai/reply-values'
+import { readTexts, SAYS_NONE } from '@shared/ai/reply-values'
 import {
   asRecord,
   finiteNumber,
