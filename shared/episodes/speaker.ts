@@ -20,8 +20,8 @@ const FIELD_LABEL = new RegExp(
 /** What the camera does: 镜头推近, 空镜, 画面一转, 林晚特写. Who is 镜头外的男人 speaks. */
 const CAMERA_LABEL =
   /^(?:镜头(?![外前后里中](?![移推拉退摇景]))[\d\p{Script=Han}]{0,8}|画面[一切转渐]\p{Script=Han}{1,8}|[空慢]镜头?|慢动作|(?:大?[近中远全]|[日夜])景|\p{Script=Han}{0,4}特写(?:镜头)?)$/u
-/** Before words that are read and not said: 纸条上写着. */
-const WRITING_LABEL = /(?:写着|刻着|印着|显示|指向)$/
+/** Before words that are read and not said: 纸条上写着. In an action they are a part of it. */
+const WRITING_LABEL = /^(?![△▲]).*(?:写着|刻着|印着|显示|指向)$/
 /** 第3场 夜 and 第一场, but not 第二幕僚. */
 const NUMBERED_UNIT = new RegExp(
   String.raw`^(?:第?\s*\d+\s*[集场镜]|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*[集场镜章幕][戏景头]?(?!\p{L}))`,

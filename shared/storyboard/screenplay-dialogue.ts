@@ -35,9 +35,10 @@ const END_OF_SCRIPT = new RegExp(
 )
 const LABEL_DECORATION = /[【】[\]]|(?<!（)（[^）]*）|(?<!\()\([^)]*\)|。$/g
 const OPENING_QUOTE = /^[“"「『]/
-/** Half a sentence, or a count such as 第二，不许再走。 */
+/** Speech that has stopped within a sentence. */
 const GOES_ON = /[，,、；;：:]$/
-const COUNTED = /^[第其][一二三四五六七八九十][，,、]/
+/** No action begins with 我, nor with a count such as 第二，不许再走。 */
+const SPOKEN = /^(?:[我你您咱]|[第其][一二三四五六七八九十][，,、])/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
 const DIRECTION = /((?<!（)（[^）]*）|(?<!\()\([^)]*\))/
@@ -97,7 +98,7 @@ export function extractScreenplayDialogue(source: string): ScreenplayDialogueTur
     } else if (isSilent) open = undefined
     else if (prefix) throw formatError(index + 1, '说话人格式无法识别')
     else if (open) {
-      const isSpeech = [OPENING_QUOTE, COUNTED].some((form) => form.test(text)) || GOES_ON.test(open.text)
+      const isSpeech = [OPENING_QUOTE, SPOKEN].some((form) => form.test(text)) || GOES_ON.test(open.text)
       if (hasMarkedActions || isBelowName || isSpeech) open.text += `\n${text}`
     } else if (OPENING_QUOTE.test(text)) throw formatError(index + 1, '台词缺少说话人')
   }
