@@ -96,6 +96,8 @@ describe('a manuscript', () => {
     '箱子是30*20*15，刚好放得下一只手。\n尾号****1234的账户向****5678转了账。',
     `他翻开账本。\n修改记录：三月初五，墨迹未干。\n${'他又翻过一页。\n'.repeat(9)}没有人说话。`,
     '按照你的吩咐，我改了城门的告示：\n宵禁。\n\n如果你来了，记得告诉我一声。',
+    '【剧本】你是林家的长女。\n她合上册子。\n\n如果他再敢来，告诉我就行。',
+    '她关了灯。\n\n想要听真的那个版本吗？',
   ])('keeps prose that resembles it: %j', (text) => {
     expect([readManuscript(text, TITLE), readManuscript(text, { isTalk: true })]).toEqual([text, text])
   })

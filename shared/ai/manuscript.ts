@@ -97,7 +97,9 @@ const TALK_PREAMBLES = [
 ]
 const TALK_END_NOTES = [
   ...END_NOTES,
-  /^(?:如果?|若|需要|要不要|觉得)[^“”"]{0,40}(?:直接替换|版本吗|[再更][^“”"，。]{0,10}[，,]告诉我(?:即可|就行))[。！？!?]*$/,
+  /^(?:如果?|若)?[您你]?觉得(?:合适|可以|满意|不错)[^“”"，。]{0,6}[，,][^“”"，。]{0,6}直接替换[^“”"，。]{0,6}[。！!]?$/,
+  /^(?:如果?|若)?(?:还?需要|要不要|想要?)[^“”"，。]{0,8}(?:更|其他|别的)[^“”"，。]{0,12}版本吗[？?]$/,
+  /^(?:如果?|若)?[您你]?(?:还?需要?|想要?|觉得)[^“”"，。]{0,12}[再更][^“”"，。]{1,8}[点些][，,]告诉我(?:即可|就行)[。！!]?$/,
 ]
 
 const REMARK = new RegExp(
@@ -153,9 +155,9 @@ function withoutRemarks(lines: string[], isOwn: (line: string) => boolean, isOpe
   return comesFirst ? rest.slice(rest.findIndex(isStory)) : lines
 }
 
-/** A label may stand on the line that it speaks of. */
+/** A label may stand on the line that it speaks of. 【剧本】 and 【摘要】 are also papers of the story. */
 function withoutLabel(line: string): string {
-  const [label] = /^【[^】]*】|^[^：:]*[：:]/.exec(line) ?? []
+  const [label] = /^【[^】]*(?:[后版稿]|正文)】|^[^：:]*[：:]/.exec(line) ?? []
   return label && LABEL.test(bareForm(label)) ? line.slice(label.length).replace(/^[\s*_】：:]+/, '') : line
 }
 

@@ -6,7 +6,7 @@ import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from 
 import { findWholeRecord, findWholeReplies } from './extract-json'
 import type { AiTaskHandler } from './handler'
 import { readDocument } from './manuscript'
-import { readLines } from './reply-values'
+import { readLines, SAYS_NONE } from './reply-values'
 import type { PromptPair } from './types'
 
 /** What hurried models call the members of a form. */
@@ -129,8 +129,6 @@ function entriesOf(value: unknown, form: UnknownRecord): unknown {
 /** Of a label or a short text; in a longer one the author may want the marks. */
 const withoutBold = (value: unknown) =>
   typeof value === 'string' ? value.replace(/^\s*\*\*([^*\n]+)\*\*\s*$/, '$1') : value
-
-export const SAYS_NONE = /^(?:无|没有|暂无|none|null)?[。.]?$/i
 
 /** Of a list whose form is empty, a record may be what belongs there, unless it merely names a text. */
 function textOrRecord(entry: unknown): unknown {

@@ -17,11 +17,11 @@ const FIELD_LABEL = new RegExp(
   `^(?:${CAST_LABEL}|主要(?:人物|角色)|${PLACE_LABEL}|场次?\\s*\\d*|时间|道具|物品|服装|标题|集名|梗概|集纲|(?:本集|集尾|结尾)?钩子|备注|注意?|说明|画面|动作|机位[\\d一二三四五六七八九十]*|景别|运镜|转场|切[至到]|淡[入出]|叠化|定格|蒙太奇|闪回(?:结束)?|时长|天气|气氛|氛围|情绪|群演|服化道|(?:黑屏|屏幕|手机)?(?:字幕|短信)|黑[屏场]|微信|弹幕|邮件|屏幕|特效|音效|环境音|音乐|配乐|BGM|SFX|(?:下集)?预告|本集完|全剧[完终]|https?)$`,
   'i',
 )
-/** What the camera does: 镜头推近, 空镜, 画面一转, 林晚特写. */
+/** What the camera does: 镜头推近, 空镜, 画面一转, 林晚特写. Who is 镜头外的男人 speaks. */
 const CAMERA_LABEL =
-  /^(?:镜头[\d\p{Script=Han}]{0,8}|画面[一切转渐]\p{Script=Han}{1,8}|[空慢]镜头?|慢动作|大?[近中远全]景|\p{Script=Han}{0,4}特写(?:镜头)?)$/u
-/** Before words that are read and not said: 纸条上写着. */
-const WRITING_LABEL = /(?:写着|刻着|印着|显示|指向)$/
+  /^(?:镜头(?![外前后里中](?![移推拉退摇景]))[\d\p{Script=Han}]{0,8}|画面[一切转渐]\p{Script=Han}{1,8}|[空慢]镜头?|慢动作|(?:大?[近中远全]|[日夜])景|\p{Script=Han}{0,4}特写(?:镜头)?)$/u
+/** Before words that are read and not said: 纸条上写着. In an action they are a part of it. */
+const WRITING_LABEL = /^(?![△▲]).*(?:写着|刻着|印着|显示|指向)$/
 /** 第3场 夜 and 第一场, but not 第二幕僚. */
 const NUMBERED_UNIT = new RegExp(
   String.raw`^(?:第?\s*\d+\s*[集场镜]|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*[集场镜章幕][戏景头]?(?!\p{L}))`,

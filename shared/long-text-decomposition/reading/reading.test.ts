@@ -32,7 +32,7 @@ describe('a reading card', () => {
   it('is taken from a model that minds the form less', () => {
     const person = { aliases: '小晚、晚晚', exclusionReason: null, age: null, voice: undefined, tags: null }
     const { characters, props, evidence } = read(
-      { ...person, importance: 'major', layer: undefined, confidence: '90', evidenceIds: [1] },
+      { ...person, importance: 'major', layer: undefined, confidence: '90%', evidenceIds: [1] },
       {
         schemaVersion: '1',
         evidence: [{ id: 1, sourceIds: 'p1、p0002' }],
