@@ -126,6 +126,7 @@ describe('a document', () => {
     `好的，以下是本书的一致性审计报告：\n\n${DOCUMENT}`,
     `好的，以下是精细分镜：\n\n${DOCUMENT}`,
     `${DOCUMENT}\n\n以上为重修后的视频 01，其余镜头未动。`,
+    `${DOCUMENT}\n\n---\n以上分镜共2段、10镜，如需调整节奏请告诉我！`,
     DOCUMENT,
   ])('keeps its Markdown, and nothing around it (%#)', (reply) => {
     expect(readDocument(reply)).toBe(DOCUMENT)

@@ -180,7 +180,10 @@ const DOCUMENT_PREAMBLES = [
   /^(?:(?:Sure|Certainly|Of course|Okay)\b|Here(?:['’]s| is| are) )[^“”"]{0,160}[:.!]$/i,
   /^(?:好的|当然|没问题|明白|收到|以下|下面|这是)[^“”"「]{0,80}(?:分镜|镜头|拆分|报告)[^“”"「]{0,40}[：:。！!]$/,
 ]
-const DOCUMENT_END_NOTES = [...END_NOTES, /^以上(?:就?是|为)[^“”]*(?:分镜|视频|镜头)[^“”]*$/]
+const DOCUMENT_END_NOTES = [
+  ...END_NOTES,
+  /^以上(?:就?是|为|[^“”，。：:]{0,6}(?:分镜|镜头)共)[^“”]*(?:分镜|视频|镜头?|段)[^“”]*$/,
+]
 
 /** A document keeps its Markdown, but neither the fence around it nor what was said before and after. */
 export function readDocument(reply: string): string {
