@@ -2,7 +2,7 @@
 import { recordList, uniqueBy } from '../values'
 import { freeId, knownCharacters, recognizeCharacters } from './character-identity'
 import { relationshipsOf, relationshipsOnCards } from './character-relations'
-import { characterFinder, characterKey, normalizeCharacter } from './characters'
+import { characterFinder, characterKey, normalizeCharacter, withoutNote } from './characters'
 import { distinctEvidenceRefs } from './draft-values'
 import { type CharacterPart, suggestMerge } from './merge-suggestions'
 import { isMainlineProtagonistCard, isRetainedPlotCard } from './run'
@@ -36,7 +36,7 @@ function withParticipants(
   const names = cards
     .flatMap(({ participatingCharacterIds }) => participatingCharacterIds)
     .filter((name) => characterKey(name) && !find(name))
-  const others = uniqueBy(names, (name) => findKnown(name) ?? characterKey(name)).map((name, at) => {
+  const others = uniqueBy(names.map(withoutNote), (name) => findKnown(name) ?? characterKey(name)).map((name, at) => {
     const place = answered.length + at
     return findKnown(name) ?? normalizeCharacter({ id: freeId('character-local', place + 1, taken), name }, place)
   })

@@ -69,6 +69,12 @@ it('finds a cast on the cards alone, and changes nothing in it again', () => {
   expect(normalizeCharacterAssetsResult(cast, { ...run, ...cast })).toEqual(cast)
 })
 
+it('takes a name with a note on a card for the same person', () => {
+  const run = runOf([{ id: 'c1', participatingCharacterIds: ['阿青（船娘）', '沈舟', '老鬼（追兵）', '老鬼'] }])
+  const { characters } = normalizeCharacterAssetsResult({ characters: [{ id: 'character-1', name: '阿青' }] }, run)
+  expect(characters.map(({ name }) => name).sort()).toEqual(['沈舟', '老鬼', '阿青'].sort())
+})
+
 const ANSWER = {
   characters: [
     { id: 'character-1', name: '阿青', aliases: ['青儿'], mergeCandidates: ['老鬼', '查无此人'], mergeRisk: '' },

@@ -1,4 +1,5 @@
 // The people of an adaptation: one form for what models and older studios wrote, and how they are found again.
+import { ADDED_NOTE } from '../assistant/named-records'
 import {
   asRecord,
   choice,
@@ -19,9 +20,13 @@ const count = (value: unknown, fallback = 0) => Math.max(0, finiteNumber(value) 
 
 export const characterKey = (name: string): string => name.replace(/\s/g, '').toLowerCase()
 
+/** 沈舟 of 沈舟（船夫）, as models write on some cards and not on others. */
+export const withoutNote = (name: string): string => name.replace(ADDED_NOTE, '') || name
+
 /**
  * Models name people, the author's decisions hold their ids: whoever compares the two asks here.
- * An id comes before a name, a name before an alias, and the first of two people before the second.
+ * An id comes before a name, a name before an alias, and the first of two people before the second. What stands in
+ * brackets behind a name counts only between two people who bear it.
  */
 export function characterFinder<T extends Pick<AdaptationCharacter, 'id' | 'name' | 'aliases'>>(
   characters: readonly T[],
@@ -31,11 +36,12 @@ export function characterFinder<T extends Pick<AdaptationCharacter, 'id' | 'name
     for (const character of characters.toReversed())
       for (const name of namesOf(character)) people.set(characterKey(name), character)
   }
+  add(({ name }) => [withoutNote(name)])
   add(({ aliases }) => aliases)
   add(({ name }) => [name])
   add(({ id }) => [id])
   people.delete('')
-  return (reference) => people.get(characterKey(reference))
+  return (reference) => people.get(characterKey(reference)) ?? people.get(characterKey(withoutNote(reference)))
 }
 
 function normalizeMergeSuggestion(value: unknown): AdaptationMergeSuggestion {

@@ -49,10 +49,14 @@ it.each([
 
 it('finds the ends of a relationship by name', () => {
   const result = {
-    characters: [{ name: '林晚' }, {}],
-    relationships: [{ fromCharacterId: '林晚', toCharacterId: '谁' }],
+    characters: [{ name: '林晚', aliases: ['阿晚'] }, {}],
+    relationships: [
+      { fromCharacterId: '林晚', toCharacterId: '谁' },
+      { fromCharacterId: '阿晚', toCharacterId: '林晚（女主）' },
+    ],
   }
   expect(compileCharacterResult(result).relationships).toMatchObject([
     { fromCharacterId: 'character-1', toCharacterId: '' },
+    { fromCharacterId: 'character-1', toCharacterId: 'character-1' },
   ])
 })

@@ -1,6 +1,7 @@
 // Brings the results of the adaptation steps into their final shape: ids, episode ranges and links.
 import { parseUnitNumberToken } from '../text/unit-numbers'
 import { finiteNumber, isRecord, recordList, type UnknownRecord } from '../values'
+import { characterFinder } from './characters'
 import { clean, evidence, leadingWord, list, nameList, sentences } from './draft-values'
 import { ADAPTATION_PROTAGONIST_RELATION_LABELS } from './run-labels'
 import { ADAPTATION_PROTAGONIST_RELATIONS, type AdaptationProtagonistRelation } from './run-types'
@@ -92,21 +93,20 @@ export function compileCardResult(result: UnknownRecord, context: UnknownRecord)
 }
 
 export function compileCharacterResult(result: UnknownRecord) {
-  const characters = recordList(result.characters).map((character, at): UnknownRecord & { id: string } => ({
-    ...character,
-    id: clean(character.id) || `character-${at + 1}`,
-    aliases: nameList(character.aliases),
-    mergeCandidates: nameList(character.mergeCandidates),
-    relationshipIds: list(character.relationshipIds),
-    stageIds: list(character.stageIds),
-    evidenceRefs: evidenceList(character.evidenceRefs),
-  }))
-  const names = new Map(characters.map(({ id, name }) => [id, clean(name)]))
-  /** A model often writes a name where an id is asked for. */
-  function endOf(id: unknown, name: unknown): string {
-    if (names.has(clean(id))) return clean(id)
-    return [...names].find(([, known]) => known && [clean(id), clean(name)].includes(known))?.[0] ?? ''
-  }
+  const characters = recordList(result.characters).map(
+    (character, at): UnknownRecord & { id: string; aliases: string[] } => ({
+      ...character,
+      id: clean(character.id) || `character-${at + 1}`,
+      aliases: nameList(character.aliases),
+      mergeCandidates: nameList(character.mergeCandidates),
+      relationshipIds: list(character.relationshipIds),
+      stageIds: list(character.stageIds),
+      evidenceRefs: evidenceList(character.evidenceRefs),
+    }),
+  )
+  // A model often writes a name where an id is asked for.
+  const find = characterFinder(characters.map(({ id, name, aliases }) => ({ id, name: clean(name), aliases })))
+  const endOf = (id: unknown, name: unknown) => (find(clean(id)) ?? find(clean(name)))?.id ?? ''
   const relationships = recordList(result.relationships).map((relationship, at) => ({
     ...relationship,
     id: clean(relationship.id) || `relationship-${at + 1}`,

@@ -24,6 +24,7 @@ test.each([
   ['EP02.md', 2],
   ['集纲/霸总 第１２集.docx', 12],
   ['第一季 E05', 5],
+  ['霸总 第十二集.txt', 12],
   ['霸总Episode-7 终稿.txt', 7],
   ['s01e02', undefined],
   ['第0集.txt', undefined],
@@ -39,6 +40,8 @@ test.each([
   ['【第4集：退婚】', '第4集：退婚'],
   ['EP05-码头', '第5集：码头'],
   ['Episode 6', '第6集'],
+  ['- 第1集', '第1集'],
+  ['2. 第12集：反击', '第12集：反击'],
   ['第7集 她当众退婚。', '第7集'],
   [`第8集 ${'长'.repeat(33)}`, '第8集'],
   ['第3集的伏笔在此回收', undefined],
@@ -58,6 +61,23 @@ test('every line lands in one episode, and what stands before the first heading 
   expect(reconcileImportedEpisodeOutlines(text, '', episodes).correctedImportedResult).toBe(false)
   expect(reconcileImportedEpisodeOutlines(text, '', episodes.slice(1)).correctedImportedResult).toBe(true)
   expect(() => parseEpisodeOutlineDocument('第3集\n第4集\n第三集')).toThrow('集纲中出现重复集数：第3集。')
+  expect(() => parseEpisodeOutlineDocument('第1集 她走了。\n第2集 雨停了。\n'.repeat(2))).toThrow('第1集')
+})
+
+test('neither a table of contents nor a line that speaks of an episode makes a second one', () => {
+  const text = '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。\n第2集 反击\n第1集开始付费。'
+  expect(parseEpisodeOutlineDocument(text)).toMatchObject([
+    { title: '第1集：退婚', content: '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。' },
+    { title: '第2集：反击', content: '第2集 反击\n第1集开始付费。' },
+  ])
+})
+
+test('each row of a table is an episode', () => {
+  const text = '| 集数 | 标题 | 剧情 |\n|---|---|---|\n| 第1集 | 退婚 | 她走了。 |\n| 第2集 | 反击 | 她回来了。 |'
+  expect(parseEpisodeOutlineDocument(text).map(({ content }) => content)).toEqual([
+    '第1集 退婚\n她走了。',
+    '第2集 反击\n她回来了。',
+  ])
 })
 
 test('a text without headings is the episode that its file names', () => {

@@ -1,6 +1,7 @@
 // A finished episode outline (集纲): the plot of a short drama, told episode by episode.
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { spreadOutlineTables } from '@shared/transfer/outline-tables'
 import { extractEpisodeNumberFromFileName, parseEpisodeNumberToken } from './episode-numbers'
 
 export interface ImportedEpisodeOutline {
@@ -23,8 +24,10 @@ const EPISODE_OUTLINE_PARSER_VERSION = 'prefix-v2'
 
 const BLANK = '[^\\S\\n]'
 /** 第3集的伏笔 and 第3集团军 open a sentence, and no episode. */
-const EPISODE_MARK = `^(?:${BLANK}|[#*【]){0,200}(?:第${BLANK}*(${NUMBER})${BLANK}*集(?![的团])|(?:Episode|EP)(?:${BLANK}|[.-]){0,200}([0-9０-９]+))`
+const EPISODE_MARK = `^(?:${BLANK}|[#*【>•+-]|[0-9]{1,4}[.、)）]){0,200}(?:第${BLANK}*(${NUMBER})${BLANK}*集(?![的团])|(?:Episode|EP)(?:${BLANK}|[.-]){0,200}([0-9０-９]+))`
 const EPISODE_HEADING_PREFIX_RE = new RegExp(`${EPISODE_MARK}[\\s:：.．·、*】–—－-]*`, 'i')
+/** 第1集结尾：… and 第11集开始付费 run on behind the number. */
+const SET_APART = new RegExp(`${EPISODE_MARK}(?![\\p{L}\\p{N}])`, 'iu')
 /** The lines of a text that begin as the heading of an episode does. */
 export const EPISODE_HEADINGS = new RegExp(`${EPISODE_MARK}.*$`, 'gim')
 const SENTENCE_MARK = /[。！？!?；;]/
@@ -44,17 +47,43 @@ function episodeOf(heading: EpisodeHeading, text: string): ImportedEpisodeOutlin
   return { ...heading, content, characterCount: withoutWhitespace(content).length }
 }
 
+interface FoundHeading {
+  heading: EpisodeHeading
+  start: number
+}
+
+/** A typed table of contents names each episode before the text does, with nothing under its entries. */
+function withoutContents(headings: FoundHeading[], lines: readonly string[]): FoundHeading[] {
+  const numbers = headings.map(({ heading }) => heading.episodeNumber)
+  const end = numbers.indexOf(numbers[0] ?? 0, 1)
+  const isEntry = ({ start }: FoundHeading, at: number) =>
+    numbers.includes(numbers[at] ?? 0, end) &&
+    !SENTENCE_MARK.test(lines[start] ?? '') &&
+    (at === end - 1 || !lines.slice(start + 1, headings[at + 1]?.start).some((line) => line.trim()))
+  return end > 1 && headings.slice(0, end).every(isEntry) ? headings.slice(end) : headings
+}
+
+/** A line that only speaks of an episode gives way to that episode's own heading. */
+function findHeadings(lines: readonly string[]): FoundHeading[] {
+  const found = lines.flatMap((line, start) => {
+    const heading = parseEpisodeHeading(line)
+    return heading ? [{ heading, start, isSetApart: SET_APART.test(line) }] : []
+  })
+  const setApart = new Set(found.flatMap(({ heading, isSetApart }) => (isSetApart ? heading.episodeNumber : [])))
+  const headings = found.filter(({ heading, isSetApart }) => isSetApart || !setApart.has(heading.episodeNumber))
+  return withoutContents(headings, lines)
+}
+
 /** In ascending order, with every line of the text in one of them. Fails when an episode stands there twice. */
 export function parseEpisodeOutlineDocument(rawText: string, fileName = ''): ImportedEpisodeOutline[] {
   const text = rawText.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n')
   if (!text.trim()) return []
   const lines = text.split('\n')
-  const headings = lines.flatMap((line, start) => {
-    const heading = parseEpisodeHeading(line)
-    return heading ? [{ heading, start }] : []
-  })
+  const headings = findHeadings(lines)
   const [first] = headings
   if (!first) {
+    const spread = spreadOutlineTables(text)
+    if (spread !== text) return parseEpisodeOutlineDocument(spread, fileName)
     const episodeNumber = extractEpisodeNumberFromFileName(fileName)
     return episodeNumber ? [episodeOf({ episodeNumber, title: `第${episodeNumber}集` }, text)] : []
   }

@@ -3,7 +3,7 @@ import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { expect, test } from 'vitest'
 import { buildBookExportText } from './book-text'
 import { buildOutlineTextImportPayload } from './payloads'
-import { parseOutlineUnits, parseTextUnits } from './units'
+import { findLabelledConflict, parseOutlineUnits, parseTextUnits } from './units'
 
 test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
@@ -190,6 +190,36 @@ test('an exported book is read back as it was, whatever its titles and first wor
     { title: '第4章：后补', content: '甲' },
   ])
 })
+
+test('an outline that is a table has a unit in each row', () => {
+  const rows = [
+    '| **第一卷 风起** | | | |',
+    '| 1 | **退婚** | 师徒反目 | 她走了。<br>雨停。 |',
+    '| 第2章 | 反击 | | 她回来了。 |',
+  ]
+  const units = parseOutlineUnits(
+    `| 章节 | 标题 | 核心冲突 | 剧情 |\n|:-:|--|---|---|\n${rows.join('\n')}\n\n待续`,
+    'novel',
+  )
+  expect(units).toMatchObject([
+    {
+      volumeTitle: '第一卷 风起',
+      title: '第1章：退婚',
+      content: '核心冲突：师徒反目\n她走了。\n雨停。',
+      conflict: '师徒反目',
+    },
+    { volumeTitle: '第一卷 风起', title: '第2章：反击', content: '她回来了。\n待续' },
+  ])
+  const other = '| 人物 | 身份 |\n|--|--|\n| 阿青 | 船娘 |'
+  expect(parseOutlineUnits(other, 'novel')).toMatchObject([{ title: '第1章：导入大纲', content: other }])
+})
+
+test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '【核心冲突】师徒反目'])(
+  'a conflict is labelled by %s',
+  (line) => {
+    expect(findLabelledConflict(`他回来了。\n${line}\n剧情：他走了。`)).toBe('师徒反目')
+  },
+)
 
 test('an outline becomes volumes and items with a conflict each', () => {
   const plot = '林凡在宗门大比中被师兄暗算，重伤坠崖，却在谷底意外获得上古传承'

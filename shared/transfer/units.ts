@@ -19,6 +19,7 @@ import {
   withoutSeparators,
 } from './headings'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
+import { spreadOutlineTables } from './outline-tables'
 
 export interface TextUnit {
   title: string
@@ -62,7 +63,8 @@ const WORDS = {
   },
 } satisfies Record<ProjectKind, unknown>
 
-const CONFLICT_LINE = /^(?:核心冲突|冲突|本集主事件|主事件|本章主事件|主线事件|conflict)\s*[：:]\s*(.+)$/i
+const CONFLICT_LINE =
+  /^[【[]?(?:(?:本[章集])?(?:(?:核心|主要)?冲突|主事件)|主线事件|conflict)(?:[】\]]\s*[：:]?|\s*[：:])\s*(.+)$/i
 
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
   const text = separateVolumesFromUnits(rawText, kind)
@@ -238,7 +240,7 @@ export function parseHeadedUnits(rawText: string, kind: ProjectKind): { preface:
 export function findLabelledConflict(content: string): string | undefined {
   return content
     .split('\n')
-    .map((line) => CONFLICT_LINE.exec(line.trim())?.[1])
+    .map((line) => CONFLICT_LINE.exec(stripImportedLinePrefix(line))?.[1])
     .find(Boolean)
 }
 
@@ -263,6 +265,8 @@ export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUn
 
   const sections = splitSections(text, kind, normalizeOutlineHeadingForImport)
   if (!sections.some(({ type }) => type === 'unit')) {
+    const spread = spreadOutlineTables(text)
+    if (spread !== text) return parseOutlineUnits(spread, kind)
     add(WORDS[kind].wholeOutline, text)
     return units
   }

@@ -5,6 +5,9 @@ const COMMON_VIDEO_TECHNICAL_NUMBERS: ReadonlySet<number> = new Set([
   240, 360, 480, 540, 720, 1080, 1440, 2160, 3840, 4096,
 ])
 
+/** 4K, 60fps and the like. Such a name would file a whole season as one episode. */
+const TECHNICAL_WORDS = /(?<![a-z\d])(?:\d+(?:k|fps|bit)|[hx]\.?26[45]|mp4)(?![a-z\d])/gi
+
 const isYear = (number: number) => number >= 1900 && number <= 2099
 
 /** Up to four digits by themselves may as well be a resolution or a year. */
@@ -18,6 +21,6 @@ export function extractEpisodeNumberFromVideoFileName(fileName: string): number 
   const marked = findMarkedEpisodeNumber(name)
   if (marked) return marked
   if (/^0*\d{1,4}$/.test(name)) return episodeNumberOf(name)
-  const pieces = (name.match(/\d{1,4}/g) ?? []).filter(episodeNumberOf)
+  const pieces = (name.replace(TECHNICAL_WORDS, ' ').match(/\d{1,4}/g) ?? []).filter(episodeNumberOf)
   return episodeNumberOf(pieces.findLast((piece) => /^0\d/.test(piece)) ?? pieces.at(-1))
 }

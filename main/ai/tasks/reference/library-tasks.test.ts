@@ -52,6 +52,7 @@ test.each([
   ['{"nodeText":"她追上船。\\n钥匙没了。"}', '她追上船。\n钥匙没了。'],
   ['```json\n{"nodeText":"舱底是个"哑巴"，\n不会说话。"}\n```', '舱底是个"哑巴"，\n不会说话。'],
   ['她追上船。'.repeat(20), '她追上船。'.repeat(20)],
+  [`{"情节节点":"${'她追上船。'.repeat(20)}"}`, '她追上船。'.repeat(20)],
 ])('a plot node is taken as a model tells it, case %#', (reply, nodeText) => {
   const handler = getTaskHandler(PLOT)
   const input = buildPromptInput({ task: PLOT, context: {} }, [], undefined, handler)

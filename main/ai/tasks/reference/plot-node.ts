@@ -32,7 +32,10 @@ const SHORTEST_PROSE = 100
 /** There is but one text to read. A reply that is nothing else says what was asked, and no book should stop at it. */
 function readNodeText(reply: string): unknown {
   const { content } = normalizeAssistantText(reply)
-  return content.includes('{') || content.length < SHORTEST_PROSE ? extractJsonObject(reply).nodeText : content
+  const isProse = (text: unknown) => typeof text === 'string' && text.length >= SHORTEST_PROSE
+  if (!content.includes('{') && isProse(content)) return content
+  const record = extractJsonObject(reply)
+  return record.nodeText ?? Object.values(record).find(isProse)
 }
 
 export const plotNodeHandler: AiTaskHandler<typeof TASK> = {
