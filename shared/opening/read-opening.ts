@@ -1,9 +1,6 @@
 import { readRecords, readTags, readTexts } from '@shared/ai/reply-values'
 import { normalizeWorkflowDocumentTexts } from '@shared/ai/workflow-document-texts'
-import { ADDED_NOTE } from '@shared/assistant/named-records'
-import { ALIAS_TAG_PREFIX, isFormOfAddress } from '@shared/characters/aliases'
 import { DEFAULT_PLOT_SUMMARY, DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { asRecord, numberInRange, recordList, scalarText, type UnknownRecord, uniqueTrimmedList } from '@shared/values'
 import { UNSET_ROLE } from '@shared/workspace/stand-ins'
 import type { StoryOpeningResult } from './types'
@@ -14,29 +11,14 @@ const UNNAMED_TIE = '关系'
 
 const text = (value: unknown, fallback: string) => scalarText(value) || fallback
 
-/** 谭九（老谭）: the chapters call him by either name and never by both. Any other note becomes a tag, too. */
-function namesApart(people: readonly OpeningCharacter[], ties: readonly UnknownRecord[]): OpeningCharacter[] {
-  const bareOf = ({ name }: OpeningCharacter) => name.replace(ADDED_NOTE, '')
-  const called = new Set(ties.flatMap(({ fromName, toName }) => [scalarText(fromName), scalarText(toName)]))
-  return people.map((person) => {
-    const bare = bareOf(person)
-    const note = person.name.slice(bare.length).trim().slice(1, -1).trim()
-    if (!bare || !note || people.some((other) => other !== person && bareOf(other) === bare)) return person
-    const isName =
-      called.has(note) || (!isFormOfAddress(note) && note.length < 4 && [...note].some((sign) => bare.includes(sign)))
-    return { ...person, name: bare, tags: [...person.tags, isName ? ALIAS_TAG_PREFIX + note : note] }
-  })
-}
-
 function readCast({ characters, organizations, characterRelationships }: UnknownRecord) {
-  const people = readRecords(characters, 'name', 'description').map(({ name, role, description, tags }) => ({
-    name: text(name, '角色'),
-    role: text(role, UNSET_ROLE),
-    description: text(description, '待补充角色设定。'),
-    tags: readTags(tags),
-  }))
   return {
-    characters: namesApart(people, recordList(characterRelationships)),
+    characters: readRecords(characters, 'name', 'description').map(({ name, role, description, tags }) => ({
+      name: text(name, '角色'),
+      role: text(role, UNSET_ROLE),
+      description: text(description, '待补充角色设定。'),
+      tags: readTags(tags),
+    })),
     organizations: readRecords(organizations, 'name', 'description').map(({ name, type, description, motto }) => ({
       name: text(name, '组织势力'),
       type: text(type, '中立势力'),
@@ -82,14 +64,6 @@ function volumesOf({ outlineVolumes, outlineItems }: UnknownRecord): UnknownReco
   }))
 }
 
-const ONLY_NUMBER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[章回节集][\\s：:·]*$`)
-
-/** A chapter called 夜渡 that tells 第3章：夜渡 bears the number, too: the lists and the exported book show it. */
-function withItsNumber(title: string, outlineTitle: string): string {
-  const isBare = title !== '' && outlineTitle.endsWith(title) && ONLY_NUMBER.test(outlineTitle.slice(0, -title.length))
-  return isBare ? outlineTitle : title
-}
-
 function readOutline(opening: UnknownRecord) {
   const { outlineItems, plotThreads } = opening
   return {
@@ -109,7 +83,7 @@ function readOutline(opening: UnknownRecord) {
     ),
     chapters: chaptersOf(opening).map(({ outlineTitle, title, summary, wordTarget }) => ({
       outlineTitle: scalarText(outlineTitle),
-      title: withItsNumber(text(title, '章节草稿'), scalarText(outlineTitle)),
+      title: text(title, '章节草稿'),
       summary: text(summary, '待补充章节摘要。'),
       wordTarget: text(wordTarget, '预估 3000字'),
     })),

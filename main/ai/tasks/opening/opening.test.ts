@@ -95,26 +95,6 @@ describe('a reply', () => {
     expect(result).toMatchObject({ characters: [], plotThreads: [] })
   })
 
-  it('gives people and chapters the names by which the book is written', () => {
-    const names = ['谭九（老谭）', '顾九（船匠）', '沈舟（少年）', '沈舟（老年）', '林晚（掌灯人）']
-    const result = readStoryOpeningResult({
-      characters: names.map((name) => ({ name })),
-      characterRelationships: [{ fromName: '顾九', toName: '掌灯人', type: '旧友' }],
-      chapters: [
-        { outlineTitle: '第3章：夜渡', title: '夜渡' },
-        { outlineTitle: '第3章：夜渡', title: '渡' },
-      ],
-    })
-    expect(result.characters.map(({ name, tags }) => [name, ...tags].join())).toEqual([
-      '谭九,别名：老谭',
-      '顾九,船匠',
-      '沈舟（少年）',
-      '沈舟（老年）',
-      '林晚,别名：掌灯人',
-    ])
-    expect(result.chapters.map(({ title }) => title)).toEqual(['第3章：夜渡', '渡'])
-  })
-
   it('of a short drama is renumbered, and every reference follows the record it named', () => {
     const read = readStoryOpeningResult({
       outlineVolumes: [{}],
