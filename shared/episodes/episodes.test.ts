@@ -96,10 +96,14 @@ describe('the assets of an episode', () => {
     expect(ids([...visualReferences.characters, ...visualReferences.props])).toEqual(['林晚', '手机'])
   })
 
-  it('knows a character by the other names in its tags', () => {
-    const characters = [{ id: '老何', name: '老何', tags: [{ label: '别名：鉴定师何伯' }] }]
-    const result = resolveEpisodeAssetAssociations({ ...episode, characters, chapterPlainText: '人物：鉴定师何伯' })
-    expect(ids(result.visualReferences.characters)).toEqual(['老何'])
+  it('knows a character by the other names in its tags, and without the note behind its name', () => {
+    const characters = [
+      { id: '老何', name: '老何', tags: [{ label: '别名：鉴定师何伯' }] },
+      ...named('林晚（女主）', '苏然', '苏然（少年）'),
+    ]
+    const chapterPlainText = '人物：鉴定师何伯、林晚、苏然'
+    const result = resolveEpisodeAssetAssociations({ ...episode, characters, chapterPlainText })
+    expect(ids(result.visualReferences.characters)).toEqual(['老何', '林晚（女主）', '苏然'])
   })
 
   it('applies a choice made by hand to both lists', () => {

@@ -27,7 +27,8 @@ const NUMBERED_UNIT = new RegExp(
   String.raw`^(?:第?\s*\d+\s*[集场镜]|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*[集场镜章幕][戏景头]?(?!\p{L}))`,
   'u',
 )
-const NO_CHARACTER = /^(?:无台词|旁白|画外音|广播|电视|收音机|[男女]|V\.?O\.?|O\.?S\.?)$/i
+const NO_CHARACTER =
+  /^(?:无台词|旁白|画外音|[男女]|V\.?O\.?|O\.?S\.?|(?:广播|电视机?|收音机|手机|座机|电话|听筒|扬声器|对讲机|录音机?|导航)(?:[里中声音]|那头|另一端)?)$/i
 const NAME = /^\p{L}[\p{L}\p{N}·•._-]*(?: [\p{L}\p{N}·•._-]+){0,3}$/u
 
 // States in parentheses, then OS or VO. The mark must not continue a Latin word, or Carlos would lose his ending.
@@ -43,6 +44,9 @@ export function isScriptFieldLabel(label: string): boolean {
   return [FIELD_LABEL, CAMERA_LABEL, WRITING_LABEL, NUMBERED_UNIT].some((form) => form.test(simplified))
 }
 
+/** Speaks, but is no one: 旁白, 广播, 电话里. */
+export const isNoCharacter = (speaker: string): boolean => NO_CHARACTER.test(toSimplified(speaker))
+
 /** Reads 林晚, @苏然 or 林晚（冷笑）OS; nothing when the label names no character. */
 export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   const raw = label.normalize('NFKC').trim().replace(/^@/, '')
@@ -50,12 +54,7 @@ export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   const before = raw.slice(0, raw.length - annotation.length)
   const isAnnotated = /[\s()]/.test(annotation) || /\p{Script=Han}/u.test(before)
   const name = (isAnnotated ? before : raw).trim()
-  if (
-    name.length > MAX_NAME_LENGTH ||
-    !NAME.test(name) ||
-    isScriptFieldLabel(name) ||
-    NO_CHARACTER.test(toSimplified(name))
-  ) {
+  if (name.length > MAX_NAME_LENGTH || !NAME.test(name) || isScriptFieldLabel(name) || isNoCharacter(name)) {
     return undefined
   }
   return { name, voice: isAnnotated && voiceMarker.test(toSimplified(annotation)) }

@@ -86,6 +86,12 @@ it.each([
   expect(failureOf(() => materializeSimpleAssetReading(answer, [chunkOf(1), chunkOf(2)], SCOPE))).toBe(code)
 })
 
+it('calls a person in a simple reading without the note behind the name', () => {
+  const characters = [{ name: '林晚（女主）', description: '船娘', sources: ['p0001'] }]
+  const { cards } = materializeSimpleAssetReading({ cards: [{ chunkId: 'chunk-1', characters }] }, [chunkOf(1)], SCOPE)
+  expect(cards[0]?.characters).toMatchObject([{ name: '林晚' }])
+})
+
 it('makes one scene family for each name and narrative layer', () => {
   const place = {
     name: '大厅',
