@@ -2,6 +2,7 @@ import { pass, useFakeClock } from '@renderer/store/testing'
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import type { PlatformApi } from '@shared/channels'
 import { afterEach, expect, it, vi } from 'vitest'
+import { ref } from 'vue'
 import { longTextJobs } from './client'
 import { observerError, startLongTextDecompositionObserver, stopLongTextDecompositionObserver } from './observer'
 import { aJob } from './testing'
@@ -34,6 +35,21 @@ it('lists until it has succeeded and to the last page, and never steps back', as
   ])
     bridge.emit('onLongTextDecompositionProgress', aJob(pushed))
   expect([...longTextJobs.value.values()].map(({ id, revision }) => `${id}:${revision}`)).toEqual(['first:5', 'last:6'])
+})
+
+it('says nothing of a new project that the host has not been given yet', async () => {
+  const longTextDecomposition = vi
+    .fn<PlatformApi['longTextDecomposition']>()
+    .mockResolvedValueOnce({ success: false, error: '项目不存在或尚未加载' })
+    .mockResolvedValue(page('first'))
+  installFakeBridge({ longTextDecomposition })
+  const projectIds = ref<string[]>([])
+  startLongTextDecompositionObserver(() => projectIds.value)
+  projectIds.value = ['p1']
+  await pass(1)
+  expect([longTextDecomposition.mock.calls.length, observerError.value]).toEqual([1, ''])
+  await pass(5000)
+  expect([...longTextJobs.value.keys()]).toEqual(['first'])
 })
 
 it('drops what is answered after it has stopped', async () => {

@@ -59,12 +59,13 @@ function observe(projectIds: () => readonly string[]): () => void {
       .filter((id) => !listed.has(id))
       .map(list)
 
-  function followProjects(ids: readonly string[], before: readonly string[] = []): void {
-    for (const deleted of before.filter((id) => !ids.includes(id))) {
+  function followProjects(ids: readonly string[], before?: readonly string[]): void {
+    for (const deleted of before?.filter((id) => !ids.includes(id)) ?? []) {
       listed.delete(deleted)
       forgetLongTextProject(deleted)
     }
-    Promise.all(listMissing()).catch(report)
+    // The host gets a new project with the next save. The next poll lists it, and reports what is still in the way.
+    Promise.all(listMissing()).catch((error) => before || report(error))
   }
 
   function read(withActive: boolean): Promise<unknown>[] {

@@ -14,6 +14,10 @@ it.each([
     '# 表\n\n| 镜号 | 台词 |\n| --- | --- |\n| 1 | 甲\\|乙 & 丙 |\n\n> 旁白\n> 第二行\n\n---\n\n完',
     '<td>甲|乙 &amp; 丙</td>',
   ],
+  [
+    '## 自检\n- [x] 尾帧：灯灭\n- [ ] 重点',
+    '<h2>自检</h2><ul class="contains-task-list"><li class="task-list-item">[x] 尾帧',
+  ],
   ['# 提示词\n```text\n* 甲\n\n\n乙\n```', '<pre>'],
   ['# 保留\n\n|镜号|\n|:-:|\n|1|多出的|\n\n_甲_ \\* &amp; [链](https://a.test)', '<h1>保留</h1><p>|镜号|</p>'],
   ['<img src=x onerror=alert(1)>\n```\n没有结束\n\n\n完', '<p>&lt;img'],

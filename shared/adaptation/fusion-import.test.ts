@@ -31,6 +31,7 @@ const run = {
   plotCards: [
     {
       id: 'a',
+      title: '夺船',
       stageId: 's1',
       sourceChapterStart: 101,
       sourceChapterEnd: 102,
@@ -42,6 +43,7 @@ const run = {
       sourceChapterStart: 103,
       sourceChapterEnd: 103,
       protagonistRelation: '支线',
+      dependencies: ['a'],
       reuseMode: 'transform',
       storyBeats: ['起', '承'],
     },
@@ -84,6 +86,7 @@ it('hands the retained cards over, with the people who are kept', () => {
   const [first, second, last] = buildAdaptationFusionSnapshots(run, '灯船.txt')
   expect(first).toMatchObject({ id: 'adaptation-card-a', documentId: 'a', cardId: 'a', sourceFileName: '灯船.txt' })
   expect(first?.content).toContain('\n参与角色：阿青、路人\n')
+  expect(second?.content).toContain('【前置依赖】夺船\n')
   expect(second?.content).toMatch(/不复制原书桥段或台词。】\n1\. 起\n2\. 承$/)
   expect(last?.content).toMatch(/\n1\. 归来$/)
 })

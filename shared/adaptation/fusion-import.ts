@@ -28,7 +28,7 @@ export function buildAdaptationFusionImport(run: AdaptationRun): AdaptationFusio
 }
 
 /** The fusion studio reads this text back: numbered lines are beats, and a line without a label is a synopsis. */
-function snapshotContent(card: AdaptationPlotCard, participants: string): string {
+function snapshotContent(card: AdaptationPlotCard, participants: string, dependencies: string): string {
   return [
     `【原书范围】第${card.sourceChapterStart}章至第${card.sourceChapterEnd}章`,
     `【剧情功能】${adaptationCardFunctionLabel(card.function)}`,
@@ -43,7 +43,7 @@ function snapshotContent(card: AdaptationPlotCard, participants: string): string
     `【冲突】${card.conflict || TO_BE_WRITTEN}`,
     `【结果】${card.result || TO_BE_WRITTEN}`,
     `【情绪效果】${card.emotionalEffect || TO_BE_WRITTEN}`,
-    `【前置依赖】${card.dependencies.join('、') || '无'}`,
+    `【前置依赖】${dependencies || '无'}`,
     ...(card.userNote ? [`【用户备注】${card.userNote}`] : []),
     ...(participants ? [`参与角色：${participants}`] : []),
     ...(card.reuseMode === 'transform' ? [TRANSFORM_RULE] : []),
@@ -56,6 +56,7 @@ export function buildAdaptationFusionSnapshots(run: AdaptationRun, sourceFileNam
   const find = characterFinder(run.characters)
   return run.plotCards.filter(isRetainedPlotCard).map((card) => {
     const names = card.participatingCharacterIds.map((id) => find(id)?.name ?? id)
+    const dependencies = run.plotCards.flatMap(({ id, title }) => (card.dependencies.includes(id) ? title : []))
     const chapterIds = card.sourceRefs.map(({ chapterId }) => chapterId)
     return {
       id: `adaptation-card-${card.id}`,
@@ -69,7 +70,7 @@ export function buildAdaptationFusionSnapshots(run: AdaptationRun, sourceFileNam
       granularity: 'ten',
       startUnit: card.targetEpisodeStart,
       endUnit: card.targetEpisodeEnd,
-      content: snapshotContent(card, names.join('、')),
+      content: snapshotContent(card, names.join('、'), dependencies.join('、')),
       reuseMode: card.reuseMode,
       stageId: card.stageId,
       sourceChapterStart: card.sourceChapterStart,

@@ -33,6 +33,7 @@ describe('a manuscript', () => {
     `Sure! Here is the first chapter:\n\n${BODY}\n\nLet me know if you'd like any changes!`,
     `${BODY}\n\n如果您喜欢，我可以继续创作下一章。`,
     `**改写后：**\n\n${BODY}\n\n**改写说明：**\n- 删去“仿佛”。\n- 短句更多。`,
+    `以下是改好的稿件：\n\n${BODY}`,
     `改写版本：\n${BODY}\n\n主要改动：\n把旁白改成了动作。\n\n说明：润色时保留了人称。`,
     `去AI味后的正文：\n\n${BODY}\n\n以上是改写后的内容，希望对您有帮助！`,
     `扩写后：${BODY}\n\n您看这样可以吗？`,
@@ -105,6 +106,9 @@ describe('a manuscript', () => {
   it('keeps what the author wrote, whatever it looks like', () => {
     const own = '第一章 夜渡\n**灯**灭了。\n\n---\n\n（本章完）'
     expect(readManuscript(`以下是修复后的正文：\n${own}`, { ...TITLE, own })).toBe(own)
+    const scenes = '灯灭了。\n\n---\n\n天亮了。'
+    const reply = `---\n${scenes}\n\n---\n**修改说明**\n1. 删去旁白。`
+    expect(readManuscript(reply, { own: scenes })).toBe(scenes)
   })
 
   it('is empty where only its changes are told', () => {
@@ -132,6 +136,7 @@ describe('a document', () => {
     `好的，以下是本书的一致性审计报告：\n\n${DOCUMENT}`,
     `好的，以下是精细分镜：\n\n${DOCUMENT}`,
     `${DOCUMENT}\n\n以上为重修后的视频 01，其余镜头未动。`,
+    `${DOCUMENT}\n\n---\n以上分镜共2段、10镜，如需调整节奏请告诉我！`,
     DOCUMENT,
   ])('keeps its Markdown, and nothing around it (%#)', (reply) => {
     expect(readDocument(reply)).toBe(DOCUMENT)

@@ -24,7 +24,7 @@ const withoutMarks = (line: string) => line.replace(OPENING_MARKS, '').replace(C
 
 /** What a prompt may ask to be done to a text, as a model names it when it tells of its work. */
 const WORK =
-  '(?:修[改复订正稿]|改[动写编]|重写|精修|润色|优化|调整|打磨|扩写|缩写|精简|压缩|续写|补写|仿写|翻译|创作|写作|撰写|(?:去除?掉?|降低?|减少)\\s*[Aa][Ii](?:GC)?\\s*(?:味|腔|感|化|率|痕迹)?(?:处理|改写)?)'
+  '(?:修[改复订正稿]|改[动写编好]|重写|精修|润色|优化|调整|打磨|扩写|缩写|精简|压缩|续写|补写|仿写|翻译|创作|写作|撰写|(?:去除?掉?|降低?|减少)\\s*[Aa][Ii](?:GC)?\\s*(?:味|腔|感|化|率|痕迹)?(?:处理|改写)?)'
 const DONE = `(?:${WORK}|处理)[后过]`
 const PROSE =
   '(?:正文|初稿|(?:导演|短剧|分集|拍摄)?剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|文字|文本|段落|片段|第[^，。\\s]{1,8}[章集回])'
@@ -190,7 +190,10 @@ const DOCUMENT_PREAMBLES = [
   /^(?:(?:Sure|Certainly|Of course|Okay)\b|Here(?:['’]s| is| are) )[^“”"]{0,160}[:.!]$/i,
   /^(?:好的|当然|没问题|明白|收到|以下|下面|这是)[^“”"「]{0,80}(?:分镜|镜头|拆分|报告|描述)[^“”"「]{0,40}[：:。！!]$/,
 ]
-const DOCUMENT_END_NOTES = [...END_NOTES, /^以上(?:就?是|为)[^“”]*(?:分镜|视频|镜头)[^“”]*$/]
+const DOCUMENT_END_NOTES = [
+  ...END_NOTES,
+  /^以上(?:就?是|为|[^“”，。：:]{0,6}(?:分镜|镜头)共)[^“”]*(?:分镜|视频|镜头?|段)[^“”]*$/,
+]
 
 /** A document keeps its Markdown, but neither the fence around it nor what was said before and after. */
 export function readDocument(reply: string): string {
@@ -237,12 +240,19 @@ function isSpoken(line: string, at: number, lines: readonly string[]): boolean {
 }
 
 export function readManuscript(reply: string, { own = '', title = '', isTalk }: ManuscriptOptions = {}): string {
-  const ownLines = new Set(own.split('\n').map((line) => line.trim()))
+  const linesOfOwn = own
+    .trim()
+    .split('\n')
+    .map((line) => line.trim())
+  const ownLines = new Set(linesOfOwn)
+  const ownEnds = [linesOfOwn[0], linesOfOwn.at(-1)]
   const isOwn = (line: string) => ownLines.has(line.trim())
   const isChat = (patterns: readonly RegExp[]) => (line: string) => {
     const text = line.trim()
+    // What parts two of the author's scenes may part the model's remarks from them, too.
+    if (SEPARATOR.test(text)) return !ownEnds.includes(text)
     if (isOwn(text)) return text === ''
-    return text === '' || SEPARATOR.test(text) || patterns.some((pattern) => pattern.test(bareForm(text)))
+    return text === '' || patterns.some((pattern) => pattern.test(bareForm(text)))
   }
 
   const isOpening = isChat(isTalk ? TALK_PREAMBLES : PREAMBLES)

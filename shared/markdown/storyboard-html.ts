@@ -12,9 +12,10 @@ const RESHAPED_BY_EDITOR = /<(strong|em|s)>[^<]*<(?!\/\1>)|<li><(?:h\d|ul|ol|pre
 /** Models write "←衔接至" right behind the last shot, where Markdown takes it for a part of that list item. */
 const BEHIND_LIST = /^([ \t]*(?:[-+*]|\d+[.)])[ \t].*|[ \t]+\S.*)\n(?=\S)(?!(?:[-+*]|\d+[.)])[ \t])/gm
 
-/** Without the line breaks between tags, which plain text would count. */
+/** Without the line breaks between tags, which plain text would count. The editor has no boxes to tick. */
 function renderEditorBlocks(text: string, render: RenderMarkdown): string {
   return render(text)
+    .replace(/<input\b[^<>]*>/g, (box) => (/\schecked\b/.test(box) ? '[x]' : '[ ]'))
     .replace(/(?<=<br>)\n|(?<=>)\n(?=<)/g, '')
     .trim()
 }

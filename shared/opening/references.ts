@@ -1,12 +1,12 @@
 // An opening refers to people, volumes and chapters by what they are called, and a model calls them by more than one name.
 import { ADDED_NOTE, findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
-import { aliasesInTags } from '@shared/characters/aliases'
+import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { trimmedText } from '@shared/values'
-import type { OpeningChapter, OpeningRelationship } from './types'
+import type { OpeningChapter, OpeningCharacter, OpeningRelationship } from './types'
 
 /** What an opening names, but neither it nor the project has. */
 export interface OpenEnds {
@@ -33,6 +33,23 @@ export function createPersonFinder(
     const [only, ...others] = findNamed(people, titleKey(name))
     return others.length === 0 ? only?.character : undefined
   }
+}
+
+/** 谭九（老谭）: the chapters call him by either name and never by both. Any other note becomes a tag, too. */
+export function namesApart(
+  people: readonly OpeningCharacter[],
+  ties: readonly Pick<OpeningRelationship, 'fromName' | 'toName'>[],
+): OpeningCharacter[] {
+  const bareOf = ({ name }: OpeningCharacter) => name.trim().replace(ADDED_NOTE, '')
+  const called = new Set(ties.flatMap(({ fromName, toName }) => [titleKey(fromName), titleKey(toName)]))
+  return people.map((person) => {
+    const bare = bareOf(person)
+    const note = person.name.trim().slice(bare.length).trim().slice(1, -1).trim()
+    if (!bare || !note || people.some((other) => other !== person && bareOf(other) === bare)) return person
+    const isShortForm = note.length < 4 && !isFormOfAddress(note) && [...note].some((sign) => bare.includes(sign))
+    const isName = isShortForm || called.has(titleKey(note))
+    return { ...person, name: bare, tags: [...person.tags, isName ? ALIAS_TAG_PREFIX + note : note] }
+  })
 }
 
 export function bindRelationships<Tie extends Pick<OpeningRelationship, 'fromName' | 'toName'>>(

@@ -106,6 +106,27 @@ describe('a project from an opening', () => {
     expect(openEnds).toEqual({ relationships: [], outlineItems: ['第2章：旧账'] })
   })
 
+  test('calls people and chapters as the book does', () => {
+    const names = ['谭九（老谭）', '顾九（船匠）', '沈舟（少年）', '沈舟（老年）', '林晚（掌灯人）']
+    const { seed } = seedOf(NOVEL, {
+      characters: names.map((name) => ({ name, role: '', description: '', tags: [] })),
+      characterRelationships: [tie('老谭', '掌灯人')],
+      outlineItems: [item('第3章：夜渡')],
+      chapters: [chapter('夜渡', '第3章：夜渡')],
+      plotThreads: [{ title: '秤砣', description: '', openedInChapterTitle: '夜渡', tags: [] }],
+    })
+    expect(seed.characters.map(({ name, tags }) => [name, ...tags.map(({ label }) => label)].join())).toEqual([
+      '谭九,别名：老谭',
+      '顾九,船匠',
+      '沈舟（少年）',
+      '沈舟（老年）',
+      '林晚,别名：掌灯人',
+    ])
+    expect(seed.characterRelationships).toHaveLength(1)
+    expect(seed.chapters).toMatchObject([{ title: '第3章：夜渡' }])
+    expect(seed.plotThreads[0]?.openedInChapterId).toBe(seed.chapters[0]?.id)
+  })
+
   test.each([
     [DRAMA, '微短剧分集', '60集', ['第1集：退婚', '第2集：开篇'], '待补充分集集纲'],
     [NOVEL, '故事开端', '预估 5万字', ['章节草稿', '第2章：开篇'], '待补充章节摘要'],

@@ -2,7 +2,7 @@
 import type { DialogueDiagnosis, DialogueFinding } from '@shared/ai/tasks/screenplay'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
-import { anchorsFor, narrowedToLine, occurrencesOf } from './quotations'
+import { anchorsFor, narrowedToLine, occurrencesOf, quotedToItsEnd } from './quotations'
 import { type ReviewedEpisode, startSession, withAddedCards } from './sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from './types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from './vocabulary'
@@ -58,9 +58,9 @@ export function compileDialogueDoctorFindings(
   const rejected: RejectedSuggestion[] = []
   for (const suggestion of report.findings) {
     const title = suggestion.title.trim() || '台词优化'
-    const quote = suggestion.sourceText.trim()
-    const positions = occurrencesOf(text, quote)
     const rewrite = suggestion.replacementText.trim()
+    const quote = quotedToItsEnd(text, suggestion.sourceText.trim(), rewrite)
+    const positions = occurrencesOf(text, quote)
     const { before, sourceText, replacementText } = narrowedToLine(quote, rewrite)
     // A line that goes while its neighbours stay is no missing text.
     const judged = { ...suggestion, sourceText, replacementText: replacementText || rewrite }

@@ -64,6 +64,16 @@ export function quotedPassage(text: string, card: Surroundings & { sourceText: s
   return choosePassage(text, passages, card)
 }
 
+const CLOSING_MARKS = /[，。；：！？…!?]+$/
+
+/** A model quotes a sentence without its last mark and sets one in the rewrite, which would then stand beside the old. */
+export function quotedToItsEnd(text: string, quote: string, rewrite: string): string {
+  const [at, ...others] = occurrencesOf(text, quote)
+  if (at === undefined || others.length > 0 || CLOSING_MARKS.test(quote) || !CLOSING_MARKS.test(rewrite)) return quote
+  const [marks = ''] = /^[，。；：！？…!?]*/.exec(text.slice(at + quote.length)) ?? []
+  return quote + marks
+}
+
 /**
  * The editor marks passages within one line. Of several quoted lines those that stay as they are only tell the place, and
  * are answered as `before` and `after` the one that changes.

@@ -72,9 +72,9 @@ describe('reports', () => {
 
   it('takes back one sentence at a time, however fast it was typed', () => {
     const { edit, editor, html } = openEditor('<p></p>')
-    for (const character of '雨停了。灯亮') edit(character, editor.state.selection.from)
+    for (const character of '“雨停了。”灯亮') edit(character, editor.state.selection.from)
     editor.commands.undo()
-    expect(html()).toBe('<p>雨停了。</p>')
+    expect(html()).toBe('<p>“雨停了。”</p>')
     editor.commands.undo()
     expect(html()).toBe('<p></p>')
   })
@@ -104,6 +104,16 @@ describe('reports', () => {
     editor.commands.undo()
     expect([html(), editor.can().undo()]).toEqual(['<p>归来</p><p>雨</p>', false])
   })
+
+  it.each([{ key: 'z' }, { key: 'y' }, { key: 'Z', shiftKey: true, keyCode: 90 }])(
+    'leaves no key to the history of the browser, which would change other words (%#)',
+    (pressed) => {
+      const { editor, html } = openEditor('<p>雨</p>')
+      const event = new KeyboardEvent('keydown', { ctrlKey: true, cancelable: true, ...pressed })
+      editor.view.dom.dispatchEvent(event)
+      expect([event.defaultPrevented, html()]).toEqual([true, '<p>雨</p>'])
+    },
+  )
 
   it('can undo a rewrite of a text that keeps no versions', () => {
     const { edit, editor, reports, show, html, flushEditorContent } = openEditor('')

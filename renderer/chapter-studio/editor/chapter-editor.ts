@@ -7,7 +7,7 @@ import { ReplaceStep, StepMap } from '@tiptap/pm/transform'
 import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
-import { ManuscriptKeysExtension, TabExtension } from './keys'
+import { ManuscriptKeysExtension, UnusedKeysExtension } from './keys'
 import { LongTextExtension } from './long-text'
 import { createReview } from './review'
 import type { ReviewStatusUpdate } from './review-anchors'
@@ -131,7 +131,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       SavedSelectionExtension,
       LongTextExtension,
       ManuscriptKeysExtension,
-      TabExtension,
+      UnusedKeysExtension,
       UndoStepsExtension,
       SegmentHeadingsExtension.configure({ isActive: () => shown !== undefined && isBeside(shown) }),
     ],

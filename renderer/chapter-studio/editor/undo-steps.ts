@@ -17,12 +17,17 @@ function endsSentence({ selection: { $from } }: EditorState): boolean {
   return $from.parentOffset === 0 || SENTENCE_END.test($from.parent.textBetween(0, $from.parentOffset).slice(-2))
 }
 
+/** Keyed in behind 。 or ？, the mark belongs to the sentence that it closes. */
+function closesSpeech({ selection: { $from } }: Transaction): boolean {
+  return /[。！？!?…][”’」』）]$/.test($from.parent.textBetween(0, $from.parentOffset).slice(-2))
+}
+
 function beginsStep(transaction: Transaction, before: EditorState): boolean {
   const step = KEY.getState(before)
   const composition = transaction.getMeta('composition')
   // One composition arrives in many pieces.
   if (!step || (composition !== undefined && composition === step.composition)) return false
-  return transaction.time - step.startedAt > LONGEST_STEP_MS || endsSentence(before)
+  return transaction.time - step.startedAt > LONGEST_STEP_MS || (endsSentence(before) && !closesSpeech(transaction))
 }
 
 /** Typed text becomes one step of the history for as long as nobody pauses; here a step also ends with its sentence. */

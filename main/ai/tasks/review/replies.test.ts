@@ -109,6 +109,9 @@ describe('the channels of an episode', () => {
     const [oneLine] = narrowed.review.findings
     expect(oneLine).toMatchObject({ sourceText: TWICE, replacementText: '林晚（抬头）：过。' })
     expect(oneLine && quotedPassage(TEXT, oneLine)?.from).toBe(places[0])
+    const unended = card(QUESTION.slice(0, -1), 'dialogue', { replacementText: '船夫（抬眼）：过江。' })
+    const ended = await ask('short-drama-review-language', EPISODE, reviewOf([unended]))
+    expect(ended.review.findings).toMatchObject([{ sourceText: QUESTION, replacementText: '船夫（抬眼）：过江。' }])
     const film = reviewOf([card(LAMP, 'filmable')])
     const merged = await ask('short-drama-review-filmability', { ...EPISODE, storyReview: result }, film)
     expect(merged.review.findings).toHaveLength(3)

@@ -2,7 +2,7 @@
 import { readSeverity } from '@shared/ai/audit'
 import { withoutMarkdown } from '@shared/ai/manuscript'
 import { readFlag } from '@shared/ai/reply-values'
-import { narrowedToLine } from '@shared/review/quotations'
+import { narrowedToLine, quotedToItsEnd } from '@shared/review/quotations'
 import type { CrossChapterRepair, ShortDramaReviewFinding } from '@shared/review/types'
 import {
   isShortDramaReviewCategory,
@@ -91,8 +91,9 @@ export function normalizeFinding(
   const severity = readSeverity(candidate.severity)
   const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
   const explanation = trimmedText(candidate.explanation) || trimmedText(candidate.title)
-  const quote = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
   const rewrite = withoutMarkdown(asText(candidate.replacementText), episode)
+  const quoted = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
+  const quote = quotedToItsEnd(episode, quoted, rewrite)
   if (kind !== 'replace' || !explanation) return undefined
   if (!isSafeRewrite(quote, rewrite, readFlag(candidate.deleteSuggestion))) return undefined
   const { sourceText, replacementText, before, after } = narrowedToLine(quote, rewrite)
