@@ -83,7 +83,7 @@ test('threads, summary and inspiration go to the chapter that was asked about', 
   const question = page.getByRole('dialog', { name: '大纲里已有剧情描述' })
   await question.getByText('旧摘要').and(question.getByText('原定的情节')).waitFor()
   await button(page, '保留原来的').click()
-  await page.getByText('已保留原来的摘要，AI 写的').waitFor()
+  await page.getByText('AI 写的摘要没有保存，可以在“AI 调用记录”里找到').waitFor()
 
   cloud.queueReply('chapter-summarize', '她推开了门。')
   await choose(studio, '生成摘要')

@@ -178,6 +178,7 @@ test.runIf(process.platform === 'linux')(
 
     await studio.start()
     await openDialog(studio)
+    await shown(studio.page, '已中断，可以继续')
     await button(studio.page, '继续未完成项').click()
     await button(studio.page, '确认名册并继续').click()
     await shown(studio.page, '已完成交付')

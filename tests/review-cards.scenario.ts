@@ -36,6 +36,7 @@ test('a light review gives cards that change the text only when accepted, and ne
       suggestion('台词太平', '你来晚了1天。', '货？你该问问你父亲。'),
       suggestion('重复的催促', '快走！', '跟紧我！'),
       suggestion('凭空的引文', '我从没说过这句话', '我不认'),
+      suggestion('两行都散', '扫过空货架。\n林晚（压低声音）：第1批货', '照见空货架。\n林晚（低声）：第1批货'),
       suggestion('铺垫', '昨晚还在这里', '是我亲手锁进来的', { crossChapter: { globalFindingId: 'x', role: 'setup' } }),
     ),
   )
@@ -46,7 +47,13 @@ test('a light review gives cards that change the text only when accepted, and ne
   await card(page, '重复的催促').getByText('正文中存在多个相同原文，前后文无法唯一定位').waitFor()
   await expect.poll(() => newestReport(studio)?.state).toBe('completed')
   expect(reviewRequests(studio).map(({ taskType }) => taskType)).toEqual([LANGUAGE, 'short-drama-review-filmability'])
-  expect(statuses(studio)).toEqual({ 台词太平: 'pending', 铺垫: 'pending', 重复的催促: 'stale', 凭空的引文: 'stale' })
+  const unplaced = { 重复的催促: 'stale', 凭空的引文: 'stale', 两行都散: 'stale' }
+  expect(statuses(studio)).toEqual({ 台词太平: 'pending', 铺垫: 'pending', ...unplaced })
+  const unpaid = reviewRequests(studio).length
+  await card(page, '两行都散').getByText('两行都散').click()
+  await press(studio, '两行都散', '抽一个新写法')
+  await page.getByText('原文跨了几行，不能直接采纳或换写').nth(1).waitFor()
+  expect(reviewRequests(studio)).toHaveLength(unpaid)
 
   await press(studio, '台词太平', '采纳')
   await expect.poll(() => statuses(studio).台词太平).toBe('accepted')

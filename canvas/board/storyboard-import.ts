@@ -133,7 +133,13 @@ export function importStoryboard(
   const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
   const left = worked.filter(isLeft).map(({ segment }) => segment?.video)
   const unclear = [...new Set(shown.flatMap((entry) => entry.unclear))]
+  const cut = shown.filter(({ isCut }) => isCut)
   const warnings = [
+    ...(cut[0]
+      ? [
+          `视频 ${cut.map(({ video }) => video).join('、')} 的图片太多，只带入了前 ${cut[0].pictures.length} 张，可在卡片里更换`,
+        ]
+      : []),
     ...(unclear.length ? [`“${unclear.join('”“')}”有同名资产，没有带入图片，请在卡片里选择`] : []),
     ...(left.length ? [`视频 ${left.join('、')} 的分镜已改动或删去，原卡片保留`] : []),
     ...(contested.length ? [`视频 ${contested.join('、')} 保留了画布上改过的设置`] : []),

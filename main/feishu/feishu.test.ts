@@ -163,13 +163,13 @@ test('a match keeps the author’s words and pictures; a record of the import fo
     row('v1', '林岚-冬装', { rowRole: 'variant', parentSyncKey: 'v1' }),
   ]
   base.state.rows.scene = [row('s1', '客栈', { originalDescription: '临河的两层木楼' })]
-  base.state.rows.prop = [row('p1', '铜镜', { notes: '旧', episodes: '第1集、第2集' }), 7]
+  base.state.rows.prop = [row('p1', '铜镜', { notes: '旧', episodes: '第1集 她说，别回头、第2集' }), 7]
   await importBase()
   const [own, first, second] = (await book()).characters[0]!.characterImages
   expect(await book()).toMatchObject({
     characters: [{ description: '作者写的简介', appearanceDescription: '青衣' }],
     sceneLocations: [{ description: '临河的两层木楼' }],
-    propItems: [{ name: '铜镜', chapterTitles: ['第1集', '第2集'] }, { name: '未命名道具' }],
+    propItems: [{ name: '铜镜', chapterTitles: ['第1集 她说，别回头', '第2集'] }, { name: '未命名道具' }],
   })
   expect((await book()).characters[0]?.appearanceVariants.at(-1)).toMatchObject({ name: '林岚-冬装', isBase: false })
 
@@ -198,6 +198,29 @@ test('a match keeps the author’s words and pictures; a record of the import fo
     sceneLocations: [{ id: 'inn', name: '悦来客栈' }],
     propItems: [{ name: '古铜镜', visualDescription: '旧' }, {}],
   })
+})
+
+test('halls of two houses stay apart, whichever of them the author has', async () => {
+  const { base, importBase, book } = await start({
+    sceneFamilies: ['林宅', '沈府'].map((name, at) => ({ id: `house-${at}`, name })),
+    sceneLocations: normalizeSceneLocations([
+      { id: 'hall', name: '正厅', familyId: 'house-0' },
+      { id: 'gate', name: '大门', familyId: 'elsewhere' },
+    ]),
+  })
+  const rooms = (name: string) => ['沈府', '林宅'].map((house) => row(house + name, name, { parentSyncKey: house }))
+  base.state.rows.scene = [row('林宅', '林宅'), row('沈府', '沈府'), ...rooms('正厅'), ...rooms('大门')]
+  for (const created of [1, 0]) {
+    expect(await importBase()).toMatchObject({
+      tables: { scene: { created } },
+      unmatchedRows: [{ name: '大门' }, { name: '大门' }],
+    })
+    const halls = (await book()).sceneLocations.filter(({ name }) => name === '正厅')
+    expect(halls.map(({ id, familyId }) => [id === 'hall', familyId])).toEqual([
+      [false, 'house-1'],
+      [true, 'house-0'],
+    ])
+  }
 })
 
 test('what the author has changed in an imported record stays, and the rest of it follows its row', async () => {

@@ -85,7 +85,7 @@ describe('the first site', () => {
     const { qidian: fetcher } = over({
       [`${qidianMobile}/book/12/catalog`]: catalogue,
       [`${qidian}/chapter/12/1/`]: chapter,
-      [`${qidian}/read/12/2`]: '<p>月票</p>',
+      [`${qidian}/read/12/2`]: '<p>上一章</p><p>求月票，求收藏。</p>',
     })
     const [first, second, ...more] = await fetcher.fetchChapterList(bookPage)
     expect([second, more]).toEqual([{ index: 2, title: '第二章', url: `${qidianMobile}/read/12/2` }, []])
@@ -93,7 +93,7 @@ describe('the first site', () => {
       index: 1,
       title: '第一章 灯',
       url: `${qidian}/chapter/12/1/`,
-      content: '灯在水上亮了三次。\n第四次，它没有亮。',
+      content: '灯在水上亮了三次。\n他没动。\n第四次，它没有亮。',
     })
     await expect(fetcher.downloadChapter(second!)).rejects.toThrow('未解析到章节正文')
   })
@@ -132,7 +132,7 @@ describe('the second site', () => {
     })
     const [first, ...others] = await fetcher.fetchChapterList(`${fanqie}/page/7`)
     expect(others).toEqual([{ index: 2, title: '第2章', url: `${fanqie}/reader/72` }])
-    expect(await fetcher.downloadChapter(first!)).toMatchObject({ title: '第1章', content: '潮水退了。' })
+    expect(await fetcher.downloadChapter(first!)).toMatchObject({ title: '第1章', content: '潮水退了。\n嗯。' })
     expect((await fetcher.fetchChapterList(`${fanqie}/page/8`)).map(({ title }) => title)).toEqual(['序', '第2章'])
   })
 

@@ -18,7 +18,8 @@ const CHAPTER = /\/(?:chapter|read)\//
 const TEXT_AREAS = ['read-content', 'chapter-content', 'text-wrap', 'read-area']
 /** Lines of the page around the text. */
 const PAGE_FURNITURE = /起点中文网|手机阅读|加入书架|推荐票|月票/
-const MIN_PARAGRAPH_LENGTH = 7
+/** Where the text cannot be told from the rest of the page: menus are short. In the text itself so are the best lines. */
+const MIN_LENGTH_ON_PAGE = 7
 
 /** The unit stands behind the number's element, so the text that follows is read along. */
 function readWordCount({ source, tags }: Page): number {
@@ -109,13 +110,13 @@ export function createQidianFetcher(transports: PageTransports, sites: MarketSit
         firstContent(page, withClass('chapter-name')),
         firstContent(page, named('h1'), 'h1'),
       )
-      const scope =
+      const area =
         firstContent(page, both(named('main'), withClass('content')), 'main') ||
-        firstContent(page, both(named('div'), withClass(...TEXT_AREAS)), 'div') ||
-        page.source
-      const content = [...contents(readPage(scope), named('p'), 'p')]
+        firstContent(page, both(named('div'), withClass(...TEXT_AREAS)), 'div')
+      const minLength = area ? 1 : MIN_LENGTH_ON_PAGE
+      const content = [...contents(readPage(area || page.source), named('p'), 'p')]
         .map(({ html }) => compactText(html))
-        .filter((text) => text.length >= MIN_PARAGRAPH_LENGTH && !PAGE_FURNITURE.test(text))
+        .filter((text) => text.length >= minLength && !PAGE_FURNITURE.test(text))
         .join('\n')
       if (!content) throw new Error(NO_CHAPTER_TEXT)
       return { ...entry, title: title || entry.title, url, content }

@@ -232,3 +232,16 @@ it('a check of all pictures does not bring back what a picture was told before i
   await work
   expect(store.characters[0]?.assetCompliance).toEqual({ 'a.png': { status: 'active' }, 'b.png': refused })
 })
+
+it('a check of all pictures that fails while another work is open names its own', async () => {
+  const answer = deferred<AnswerOf<'validateAllCharacterAssets'>>()
+  const { store, compliance } = await start({ validateAllCharacterAssets: () => answer.promise })
+  store.updateCharacter('c', { characterImages: ['a.png'] })
+  const { title } = store.currentProject!
+  const work = compliance.validateAllCharacterAssets()
+  await store.openProject('p2')
+  answer.resolve({ success: false, error: '余额不足' })
+  await work
+  await nextTick()
+  expect(document.body.textContent).toContain(`《${title}》余额不足`)
+})

@@ -17,7 +17,7 @@ const PHASE_NAMES: Record<JobPhase, string> = {
   done: '已交付',
 }
 
-export const UNIT_MARKS = {
+const UNIT_MARKS = {
   pending: { fill: 'empty', tone: 'neutral' },
   running: { fill: 'busy', tone: 'primary' },
   writing: { fill: 'busy', tone: 'primary' },
@@ -48,8 +48,12 @@ export function phaseLabel(job: DecompositionJob): string {
   return `${PHASE_NAMES[job.phase]} · 本阶段 ${phaseDone}/${phaseTotal}`
 }
 
-export function jobStateText({ status, phase }: Pick<DecompositionJobSummary, 'status' | 'phase'>): string {
+type JobState = Pick<DecompositionJobSummary, 'status' | 'phase'>
+
+/** The studio may have ended in the midst of a job, which goes on only when the author says so. */
+export function jobStateText({ status, phase }: JobState, isDriven: boolean): string {
   if (status === 'failed') return '有失败项'
+  if (status === 'running' && !isDriven && phase !== 'registry_review') return '已中断'
   return status === 'stopped' ? '已暂停' : PHASE_NAMES[phase]
 }
 
@@ -74,7 +78,13 @@ export function actionText({ status, kind, lastError }: DecompositionUnit): stri
   }[status]
 }
 
-export function elapsedText(unit: DecompositionUnit, now: number): string {
+export function unitMark(unit: DecompositionUnit, isDriven: boolean) {
+  if (isActive(unit) && !isDriven) return { ...UNIT_MARKS.pending, label: '已中断，可以继续' }
+  return { ...UNIT_MARKS[unit.status], label: actionText(unit) }
+}
+
+/** Without `now`, what is still open takes no time. */
+export function elapsedText(unit: DecompositionUnit, now = Number.NaN): string {
   const end = isActive(unit) ? now : Date.parse(unit.finishedAt ?? '')
   const seconds = Math.max(0, Math.round((end - Date.parse(unit.startedAt ?? '')) / 1000))
   if (Number.isNaN(seconds)) return '—'

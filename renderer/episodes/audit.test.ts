@@ -29,7 +29,8 @@ function segmentsOf(skillId: string, contentText: string) {
 
 describe('the asset audit', () => {
   it('reports each unknown or ambiguous reference of the script once', () => {
-    const chapterPlainText = '林晚：你来了\r\n 苏然：是我\n苏然：走吧\n阿晚：好\n△电话里传来老陈的声音'
+    const chapterPlainText =
+      '人物：林晚、宾客若干\n林晚：你来了\r\n 苏然：是我\n苏然：走吧\n阿晚：好\n众人：好！\n电话：嘟\n△电话里传来老陈的声音'
     expect(auditEpisodeStoryboard({ assets, episode: { chapterPlainText } })).toEqual({
       issues: [
         { kind: 'character', name: '苏然', evidence: ' 苏然：是我', reason: 'not-found', candidateAssetIds: [] },
@@ -52,7 +53,7 @@ describe('the asset audit', () => {
     ['人物：C1、无\n指代：C1=林晚', ['林晚:风衣 typed-field'], []],
     ['【资产引用】\n@怀表\n【分镜】\n林晚走进旧书店', ['怀表:__asset__ explicit-at'], []],
     [
-      '【固定台词】\n旁白：雨夜\n阿晚：走\n周屿：好\n苏然：等等',
+      '人物：侍卫数名\n【固定台词】\n旁白：雨夜\n电话：嘟\n阿晚：走\n周屿：好\n苏然：等等',
       [],
       ['ambiguous 阿晚：走', 'missing-image 周屿：好', 'not-found 苏然：等等'],
     ],

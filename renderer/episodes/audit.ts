@@ -1,4 +1,5 @@
 // Do the assets that an episode and its split document name exist, and which image would each unit use?
+import { isUnnamedExtras } from '@shared/characters/asset-kind'
 import { bindableAsset, type EpisodeAssetInventoryItem } from '@shared/episodes/inventory'
 import { buildAssetNameIndex, episodeAssetGroups, normalizeSearchValue } from '@shared/episodes/name-index'
 import { readScriptLine } from '@shared/episodes/script-line'
@@ -17,6 +18,10 @@ import type {
 
 const MENTION_EXCERPT_LENGTH = 400
 
+/** What the library need not hold. */
+const isNeedless = (name: string, kind: AssetKind | undefined, candidateIds: readonly string[]) =>
+  kind === 'character' && !candidateIds.length && isUnnamedExtras(name)
+
 type NameLists = Record<'characters' | 'scenes' | 'props', readonly NamedAsset[]>
 
 function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLists): EpisodeAssetReferenceIssue[] {
@@ -28,7 +33,7 @@ function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLis
   const distinct = uniqueBy(references, ({ kind, name }) => `${kind}: ${normalizeSearchValue(name)}`)
   return distinct.flatMap(({ kind, name, evidence }) => {
     const ids = [...index.find(kind, name)]
-    if (ids.length === 1) return []
+    if (ids.length === 1 || isNeedless(name, kind, ids)) return []
     return { kind, name, evidence, reason: ids.length ? 'ambiguous' : 'not-found', candidateAssetIds: ids }
   })
 }
@@ -85,10 +90,9 @@ export function auditEpisodeStoryboard({
       rawBlock: unit.rawBlock,
       excerpt: unit.source.sourceExcerpt,
       suggestedAssetBindings,
-      unresolvedAssetMentions: unresolvedAssetMentions.map((mention) => ({
-        ...mention,
-        excerpt: mentionExcerpt(unit, mention.mentionName),
-      })),
+      unresolvedAssetMentions: unresolvedAssetMentions
+        .filter(({ mentionName, kind, candidateAssetIds }) => !isNeedless(mentionName, kind, candidateAssetIds))
+        .map((mention) => ({ ...mention, excerpt: mentionExcerpt(unit, mention.mentionName) })),
       changes: previous ? [...appearanceChanges(previous, unit, cast), ...holderChanges(previous, unit)] : [],
     }
   })

@@ -30,9 +30,5 @@ export const runTriggerText = ({ trigger }: IpRun): string => TRIGGER_LABELS[tri
 /** 12-26 08:00 in local time; nothing when it is not known. */
 export const timeText = (time: string): string => (time ? formatProjectEditedAt(time).slice('2026-'.length) : '')
 
-/** The genres of a text, however they are parted. */
-export const genresOf = (text: string): string[] =>
-  text
-    .split(/[,，、\r\n]/)
-    .map((genre) => genre.trim())
-    .filter(Boolean)
+/** The genres of a text, however they are parted. Two that were taken for one would exclude nothing. */
+export const genresOf = (text: string): string[] => text.split(/[,，、;；\s]+/).filter(Boolean)

@@ -40,12 +40,12 @@ test('rules typed while the others are being saved stay', async () => {
   const monitor = openMonitor()
   await monitor.open()
 
-  Object.assign(monitor.form.value!, { excluded: '抗战，宫斗' })
+  Object.assign(monitor.form.value!, { excluded: '抗战，宫斗 末世；' })
   const saving = monitor.saveRules()
   monitor.form.value!.novelReaders = 5000
   saved.resolve()
   await saving
-  expect(monitor.form.value).toMatchObject({ excluded: '抗战、宫斗', novelReaders: 5000 })
+  expect(monitor.form.value).toMatchObject({ excluded: '抗战、宫斗、末世', novelReaders: 5000 })
 })
 
 test('a page that shows the newest month goes on to the next one with the daily sync', async () => {

@@ -56,7 +56,7 @@ export function useSceneDescriptions(kit: AssetKit, editor: SceneEditor) {
     subject: '无人物表演空间',
     success: '场景视觉描述已生成并保存',
     empty: 'AI 未返回有效场景视觉描述',
-    cut: 'AI 的回答没有写完，已保留原来的视觉描述',
+    cut: 'AI 的回答没有写完，视觉描述没有改动',
     textOf: (result) => result.visualDescription,
     typed: computed({
       get: () => editor.form.visualDescription,

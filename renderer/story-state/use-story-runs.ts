@@ -8,6 +8,7 @@ import { useAppStore } from '@renderer/store'
 import { accountDepartures, payerChanges } from '@renderer/store/account-resets'
 import { createKeptList } from '@renderer/store/kept-list'
 import { inItsWork } from '@renderer/store/other-work'
+import { useProject } from '@renderer/store/use-project'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { buildAuditReportDocument } from '@shared/knowledge/audit-report'
 import {
@@ -55,6 +56,7 @@ export function useStoryAudit() {
     const chapterCount = material.currentChapterIndex
     const controller = new AbortController()
     audits.set(project.id, controller)
+    const told = (text: string) => inItsWork(store, project.id, text)
     const waiting = message.loading('AI 正在对全局状态进行一致性审计，可能需要 1-2 分钟…', { duration: 0 })
     try {
       const context = {
@@ -70,11 +72,10 @@ export function useStoryAudit() {
       if (!store.projects.some(({ id }) => id === project.id)) throw new Error('项目已不存在，本次结果未保存')
       const report = result.content + (result.truncated ? CUT_REPORT_NOTE : '')
       store.mergeKnowledgeDocuments([buildAuditReportDocument({ askedIn: 'panel', project, chapterCount, report })])
-      const told = (text: string) => inItsWork(store, project.id, text)
       if (result.truncated) message.warning(told('审计报告没有写完，已归档写出的部分。'))
       else message.success(told('一致性审计完成，报告已归档。'))
     } catch (error) {
-      if (!isAiCanceled(error)) message.error(errorMessage(error, AUDIT_FAILED))
+      if (!isAiCanceled(error)) message.error(told(errorMessage(error, AUDIT_FAILED)))
     } finally {
       waiting.destroy()
       audits.delete(project.id)
@@ -89,7 +90,7 @@ export function useStoryAudit() {
 }
 
 export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | undefined>>) {
-  const store = useAppStore()
+  const { store, words } = useProject()
   const message = useMessage()
   const confirm = useConfirm()
   const isBackfillingState = computed(() => backfills.has(store.selectedProjectId))
@@ -101,10 +102,11 @@ export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | un
   const backfillButtonLabel = computed(() => {
     const progress = backfillProgress.value
     if (progress) return `补录中 ${progress.current}/${progress.total}`
-    return isBackfillingState.value ? '补录中...' : '从已有章节补录状态'
+    return isBackfillingState.value ? '补录中...' : `从已有${words.value.unit}补录状态`
   })
 
   async function backfill(projectId: string, fromChapterId: string): Promise<void> {
+    const { counter } = words.value
     backfills.set(projectId, undefined)
     const unsubscribe = platformApi.onBackfillStateProgress((progress) => {
       if (progress.projectId !== projectId) return
@@ -121,10 +123,10 @@ export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | un
       if (!answer.success) throw new Error(answer.error)
       unfinishedBackfills.forget(projectId)
       const { processedChapters, totalChapters, skipped } = answer.result
-      const outcome = `状态补录完成：${processedChapters} / ${totalChapters} 章成功，${skipped} 章跳过。`
+      const outcome = `状态补录完成：${processedChapters} / ${totalChapters} ${counter}成功，${skipped} ${counter}跳过。`
       message[skipped > 0 ? 'warning' : 'success'](inItsWork(store, projectId, outcome))
     } catch (error) {
-      message.error(errorMessage(error, BACKFILL_FAILED))
+      message.error(inItsWork(store, projectId, errorMessage(error, BACKFILL_FAILED)))
     } finally {
       unsubscribe()
       backfills.delete(projectId)
@@ -142,14 +144,16 @@ export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | un
     const done = isStopped ? stopped : changed
     const chapter = done > 0 ? chapters[done] : undefined
     if (!chapter) return undefined
+    const { unit } = words.value
     const reason = isStopped
-      ? `上次补录在《${chapter.title}》停下，之前的 ${done} 个章节已经补录。`
-      : `《${chapter.title}》现在的正文还没有补录，之前的 ${done} 个章节不用再读。`
+      ? `上次补录在《${chapter.title}》停下，之前的 ${done} 个${unit}已经补录。`
+      : `《${chapter.title}》现在的正文还没有补录，之前的 ${done} 个${unit}不用再读。`
     return { chapterId: chapter.id, reason, left: chapters.length - done }
   }
 
   async function runStateBackfill(): Promise<void> {
     const projectId = store.currentProject?.id
+    const { unit, counter } = words.value
     const count = validChapters.value.length
     if (!projectId) return void message.warning('请先选择一个项目再执行状态补录。')
     if (backfills.has(projectId)) return void message.info(BACKFILL_RUNNING)
@@ -169,8 +173,8 @@ export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | un
             },
           }
         : {
-            title: '从已有章节补录状态库',
-            content: `将对 ${count} 个已有章节逐章调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
+            title: `从已有${unit}补录状态库`,
+            content: `将对 ${count} 个已有${unit}逐${counter}调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
             positiveText: '开始补录',
           },
     )

@@ -1,8 +1,9 @@
 // The cast of an adaptation, put together from what a model says of it and from the retained plot cards.
+import { withoutNote } from '../characters/found-names'
 import { recordList, uniqueBy } from '../values'
 import { freeId, knownCharacters, recognizeCharacters } from './character-identity'
 import { relationshipsOf, relationshipsOnCards } from './character-relations'
-import { characterFinder, characterKey, normalizeCharacter, withoutNote } from './characters'
+import { characterFinder, characterKey, normalizeCharacter } from './characters'
 import { distinctEvidenceRefs } from './draft-values'
 import { type CharacterPart, suggestMerge } from './merge-suggestions'
 import { isMainlineProtagonistCard, isRetainedPlotCard } from './run'

@@ -70,9 +70,10 @@ it('finds a cast on the cards alone, and changes nothing in it again', () => {
 })
 
 it('takes a name with a note on a card for the same person', () => {
-  const run = runOf([{ id: 'c1', participatingCharacterIds: ['阿青（船娘）', '沈舟', '老鬼（追兵）', '老鬼'] }])
+  const names = ['阿青（船娘）', '沈舟', '老鬼（追兵）', '老鬼', '护卫（甲）', '护卫（乙）']
+  const run = runOf([{ id: 'c1', participatingCharacterIds: names }])
   const { characters } = normalizeCharacterAssetsResult({ characters: [{ id: 'character-1', name: '阿青' }] }, run)
-  expect(characters.map(({ name }) => name).sort()).toEqual(['沈舟', '老鬼', '阿青'].sort())
+  expect(characters.map(({ name }) => name).sort()).toEqual(['沈舟', '老鬼', '阿青', '护卫（甲）', '护卫（乙）'].sort())
 })
 
 const ANSWER = {

@@ -1,5 +1,5 @@
 // The people of an adaptation: one form for what models and older studios wrote, and how they are found again.
-import { ADDED_NOTE } from '../assistant/named-records'
+import { withoutNote } from '../characters/found-names'
 import {
   asRecord,
   choice,
@@ -19,9 +19,6 @@ const PLACEHOLDER_IDENTITIES = ['由剧情卡脚本识别', '由剧情卡识别�
 const count = (value: unknown, fallback = 0) => Math.max(0, finiteNumber(value) ?? fallback)
 
 export const characterKey = (name: string): string => name.replace(/\s/g, '').toLowerCase()
-
-/** 沈舟 of 沈舟（船夫）, as models write on some cards and not on others. */
-export const withoutNote = (name: string): string => name.replace(ADDED_NOTE, '') || name
 
 /**
  * Models name people, the author's decisions hold their ids: whoever compares the two asks here.

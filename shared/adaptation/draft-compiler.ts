@@ -1,6 +1,7 @@
 // Turns the reply to a task of the adaptation into records. Nothing here fails: what is missing has its default, and
 // the draft says that it is partial.
 import { findJsonObject } from '../ai/extract-json'
+import { readShare } from '../ai/reply-values'
 import type { ADAPTATION_TASK_NAMES } from '../ai/task-kinds'
 import { parseUnitNumberToken, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 import { finiteNumber, type UnknownRecord } from '../values'
@@ -52,11 +53,7 @@ function number(fields: DraftFields, label: string, fallback: number): number {
   return finiteNumber(amount) || fallback
 }
 
-/** From 0 to 1, also of 85%. */
-function share(fields: DraftFields, label: string): number {
-  const amount = number(fields, label, 0)
-  return amount > 1 ? amount / 100 : amount
-}
+const share = (fields: DraftFields, label: string) => readShare(text(fields, label)) ?? 0
 
 const members = <T>(read: (value: unknown) => T, fields: DraftFields, names: readonly string[]) =>
   Object.fromEntries(names.map((name) => [name, read(fields.get(draftLabelOf(name)))]))

@@ -1,4 +1,5 @@
 // Reading the loosely written values of an adaptation draft.
+import { SAYS_NONE } from '../ai/reply-values'
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 import { finiteNumber, recordList, scalarText, uniqueBy } from '../values'
 
@@ -12,8 +13,7 @@ const OUTER_QUOTES = /^['"“”]+|(?<!['"“”])['"“”]+$/g
 // Digits are a list mark only with a mark behind them: 3年后 and 1.5倍 keep theirs.
 const LIST_MARKS = /^(?:(?:[-*•.、)）]|\d+[.、)）](?!\d))\s*)+/
 const LINE_BREAK = /\r?\n/
-/** Marks alone, or 无: as a name, two people would share it. */
-const NOTHING = /^(?:[-*•\d.、)）\s]*|(?:无|没有|暂无|none)[。.]?)$/i
+const MARKS_ONLY = /^[-*•\d.、)）\s]*$/
 const NUMBER = `(${UNIT_NUMBER_TOKEN_PATTERN})`
 const CHAPTER_MARKS = [`第\\s*${NUMBER}\\s*章`, 'chapter-(\\d+)', `^${NUMBER}\\s*(?:章|(?=[:：|-]|$))`].map(
   (mark) => new RegExp(`${mark}\\s*[:：|-]?\\s*(.*)`, 'i'),
@@ -32,7 +32,8 @@ const itemsOf = (text: string, separators: RegExp): string[] =>
   text
     .split(separators)
     .map(withoutListMarks)
-    .filter((item) => !NOTHING.test(item))
+    // 无 as a name would be shared by two people.
+    .filter((item) => !MARKS_ONLY.test(item) && !SAYS_NONE.test(item))
 
 /** Names and ids: models write several in one line. */
 export function list(value: unknown): string[] {

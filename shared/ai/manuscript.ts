@@ -1,4 +1,5 @@
 // Prose is stored as it comes. What a model says around it, to the one who asked, is no part of it.
+import { parseEpisodeSpeaker } from '../episodes/speaker'
 import { toSimplified } from '../text/script'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
 import { scalarTextList } from '../values'
@@ -53,7 +54,15 @@ const PREAMBLES = [
 
 const COUNT = '(?:\\d[\\d,]*|[一二三四五六七八九十百千万两零]+)'
 const LENGTH = `(?:全文|正文|本[章集])?(?:总?字数|统计|共计?|约)*[约为：:*\\s]*${COUNT}\\s*字(?:左右)?`
+/** Without 希望你喜欢, which may end a story. */
+const WISH = `(?:希望(?:以上|这[个份些版段]?)?(?:${PROSE}|${WORK}|结果)?能?够?(?:对[您你](?:的(?:创作|写作))?能?有所?(?:帮助|启发)|帮到[您你]|[让令]您满意)|希望您能?够?会?(?:满意|喜欢)|祝[您你]?(?:创作|写作|码字|拍摄)(?:顺利|愉快|成功))`
+/** Said to the one who has asked, unless somebody of the story says so. */
+const COURTESIES = [
+  new RegExp(`^${WISH}(?:[，,。！!\\s]+${WISH})*[^“”\\w]{0,3}$`),
+  /^(?:希望[^“”，。]{0,12}对您有所?帮助|您对这[^“”，。]{0,8}满意吗|您(?:看|觉得)(?:这样|这个|如此)[^“”，。]{0,12}(?:可以|行|合适|满意|如何|怎么?样)[吗么]?)[^“”\w]{0,3}$/,
+]
 const END_NOTES = [
+  ...COURTESIES,
   new RegExp(
     `^[（(【[]?(?:本[章集回]|全文|正文|第[^）]{1,8}[章集回])\\s*[完终](?:[，,；;。\\s]*${LENGTH})?[）)】\\]]?$`,
   ),
@@ -62,7 +71,6 @@ const END_NOTES = [
   new RegExp(
     `^以上(?:就?是|为)[^“”]*(?:正文|初稿|剧本|${UNIT}|(?:${DONE}|${WORK})的?${PROSE})(?:的?(?:全部|完整)?${PROSE})?(?=[，,。！!~～（(]|$)[^“”]*$`,
   ),
-  /^(?:希望[^“”，。]{0,12}对您有所?帮助|您对这[^“”，。]{0,8}满意吗|您(?:看|觉得)(?:这样|这个|如此)[^“”，。]{0,12}(?:可以|行|合适|满意|如何|怎么?样)[吗么]?)[^“”\w]{0,3}$/,
   /^如果?[^“”"]{0,12}(?:需[要求]|要求|问题|想法|建议|不满意)[^“”"]{0,12}随时(?:告诉我|告知|提出)[^“”"]{0,3}$/,
   /^[（(【[][^“”]*(?:[完终约共]|(?<!剩余)字数|全文|正文|本[章集])[^“”]*\d\s*字[^“”]*[）)】\]]$/,
   /^(?:[（(][^）)]*字[）)]\s*|[您你]觉得[^“”"？?]{0,8}[？?]\s*)?需要我(?:继续|接着)[^“”"]*[？?]$/,
@@ -89,7 +97,9 @@ const TALK_PREAMBLES = [
 ]
 const TALK_END_NOTES = [
   ...END_NOTES,
-  /^(?:如果?|若|需要|要不要|觉得)[^“”"]{0,40}(?:直接替换|版本吗|[再更][^“”"，。]{0,10}[，,]告诉我(?:即可|就行))[。！？!?]*$/,
+  /^(?:如果?|若)?[您你]?觉得(?:合适|可以|满意|不错)[^“”"，。]{0,6}[，,][^“”"，。]{0,6}直接替换[^“”"，。]{0,6}[。！!]?$/,
+  /^(?:如果?|若)?(?:还?需要|要不要|想要?)[^“”"，。]{0,8}(?:更|其他|别的)[^“”"，。]{0,12}版本吗[？?]$/,
+  /^(?:如果?|若)?[您你]?(?:还?需要?|想要?|觉得)[^“”"，。]{0,12}[再更][^“”"，。]{1,8}[点些][，,]告诉我(?:即可|就行)[。！!]?$/,
 ]
 
 const REMARK = new RegExp(
@@ -145,9 +155,9 @@ function withoutRemarks(lines: string[], isOwn: (line: string) => boolean, isOpe
   return comesFirst ? rest.slice(rest.findIndex(isStory)) : lines
 }
 
-/** A label may stand on the line that it speaks of. */
+/** A label may stand on the line that it speaks of. 【剧本】 and 【摘要】 are also papers of the story. */
 function withoutLabel(line: string): string {
-  const [label] = /^【[^】]*】|^[^：:]*[：:]/.exec(line) ?? []
+  const [label] = /^【[^】]*(?:[后版稿]|正文)】|^[^：:]*[：:]/.exec(line) ?? []
   return label && LABEL.test(bareForm(label)) ? line.slice(label.length).replace(/^[\s*_】：:]+/, '') : line
 }
 
@@ -178,7 +188,7 @@ const DOCUMENT_PREAMBLES = [
     `^(?:好的?|当然|没问题|明白|收到|以下|下面|这是|根据|按照?|我?已)[^“”"「]{0,80}${PROSE}[^“”"「]{0,40}[：:]$`,
   ),
   /^(?:(?:Sure|Certainly|Of course|Okay)\b|Here(?:['’]s| is| are) )[^“”"]{0,160}[:.!]$/i,
-  /^(?:好的|当然|没问题|明白|收到|以下|下面|这是)[^“”"「]{0,80}(?:分镜|镜头|拆分|报告)[^“”"「]{0,40}[：:。！!]$/,
+  /^(?:好的|当然|没问题|明白|收到|以下|下面|这是)[^“”"「]{0,80}(?:分镜|镜头|拆分|报告|描述)[^“”"「]{0,40}[：:。！!]$/,
 ]
 const DOCUMENT_END_NOTES = [...END_NOTES, /^以上(?:就?是|为)[^“”]*(?:分镜|视频|镜头)[^“”]*$/]
 
@@ -219,6 +229,13 @@ export function withoutMarkdown(text: string, own: string): string {
   return /[^\s*]\*|\*[^\s*]/.test(own) ? plain : plain.replace(ITALIC, '$1$2')
 }
 
+/** A name may stand on a line of its own above what its bearer says. */
+function isSpoken(line: string, at: number, lines: readonly string[]): boolean {
+  if (!COURTESIES.some((courtesy) => courtesy.test(bareForm(line)))) return false
+  const introduction = withoutMarks(lines.slice(0, at).findLast((before) => before.trim()) ?? '')
+  return /[：:]$/.test(introduction) || parseEpisodeSpeaker(introduction) !== undefined
+}
+
 export function readManuscript(reply: string, { own = '', title = '', isTalk }: ManuscriptOptions = {}): string {
   const ownLines = new Set(own.split('\n').map((line) => line.trim()))
   const isOwn = (line: string) => ownLines.has(line.trim())
@@ -233,7 +250,7 @@ export function readManuscript(reply: string, { own = '', title = '', isTalk }: 
   const isTitleLine = (line: string) => !isOwn(line) && isTitle(line.trim(), title)
   const lines = withoutRemarks(setOffText(reply, own).split(/\r?\n/), isOwn, isOpening)
   const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
-  const last = lines.findLastIndex((line) => !isEnd(line))
+  const last = lines.findLastIndex((line, at) => !isEnd(line) || isSpoken(line, at, lines))
 
   const [opening = '', ...others] = lines.slice(first < 0 ? lines.length : first, last + 1)
   const told = [isOwn(opening) ? opening : withoutLabel(opening), ...others]

@@ -5,7 +5,8 @@ import { withDigits } from '@shared/text/unit-numbers'
 import { asRecord, isRecord, isSameValue, scalarText, type UnknownRecord } from '@shared/values'
 import { findWholeRecord, findWholeReplies } from './extract-json'
 import type { AiTaskHandler } from './handler'
-import { readLines } from './reply-values'
+import { readDocument } from './manuscript'
+import { readLines, SAYS_NONE } from './reply-values'
 import type { PromptPair } from './types'
 
 /** What hurried models call the members of a form. */
@@ -33,6 +34,13 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   aliases: ['别名'],
   characters: ['角色', '人物'],
   appearances: ['形象', '造型'],
+  characterName: ['角色', '角色名', '人物', '所属角色', 'character'],
+  kind: ['类型', 'type'],
+  importance: ['重要程度', '重要性'],
+  ageProfile: ['年龄', 'age'],
+  voiceProfile: ['声音', '声线', 'voice'],
+  stableTraits: ['稳定特征', '固定特征'],
+  deltaDescription: ['变化', '状态变化', '状态差异', 'description'],
   scenes: ['场景'],
   sceneFamilies: ['families', '族组', '场景族', '场景族组'],
   evidence: ['证据'],
@@ -122,8 +130,6 @@ function entriesOf(value: unknown, form: UnknownRecord): unknown {
 const withoutBold = (value: unknown) =>
   typeof value === 'string' ? value.replace(/^\s*\*\*([^*\n]+)\*\*\s*$/, '$1') : value
 
-export const SAYS_NONE = /^(?:无|没有|暂无|none|null)?[。.]?$/i
-
 /** Of a list whose form is empty, a record may be what belongs there, unless it merely names a text. */
 function textOrRecord(entry: unknown): unknown {
   const [text, ...others] = isRecord(entry) ? Object.values(entry) : [entry]
@@ -212,10 +218,21 @@ function answerIn(text: string, form: UnknownRecord): UnknownRecord | undefined 
   return first && later.reduce((earlier, answer) => joinAnswers(earlier, answer, form), first)
 }
 
-/** A reply as the prompt's form has it. One that was cut, or holds no record, stays as it is. */
+/** Anything shorter is rather said to the one who asked. */
+const SHORTEST_TEXT = 40
+
+/** Where a single text was asked for, many a model writes just that. A bracket is left of a record that was cut. */
+function textAlone(text: string, form: UnknownRecord): UnknownRecord | undefined {
+  const [[name, part] = [], ...others] = Object.entries(form)
+  if (!name || typeof part !== 'string' || others.length > 0 || /[{}]/.test(text)) return undefined
+  const alone = readDocument(text)
+  return alone.length < SHORTEST_TEXT ? undefined : { [name]: alone }
+}
+
+/** A reply as the prompt's form has it. One that was cut, or holds neither a record nor its only text, stays as it is. */
 export function replyInForm(text: string, prompt: PromptPair): string {
   const form = formShownIn(prompt)
-  const answer = form && answerIn(text, form)
+  const answer = form && (answerIn(text, form) ?? textAlone(text, form))
   return answer ? JSON.stringify(answer) : text
 }
 

@@ -1,5 +1,9 @@
 // Values as models write them where a form was asked for.
-import { asList, isRecord, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+import { toAsciiDigits } from '@shared/text/unit-numbers'
+import { asList, finiteNumber, isRecord, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
+
+/** What stands for an empty list. */
+export const SAYS_NONE = /^(?:无|没有|暂无|none|null)?[。.]?$/i
 
 /** Short labels, also out of one text that joins them. */
 export function readTags(value: unknown, maxItems?: number): string[] {
@@ -20,6 +24,13 @@ export function readLines(value: unknown): string {
     .map(([name, part]) => [readLines(part), name])
     .flatMap(([text, name = '']) => (text ? (/^\w+$/.test(name) ? text : `${name}：${text}`) : []))
     .join('\n')
+}
+
+/** From 0 to 1, also of 85 and 85%. */
+export function readShare(value: unknown): number | undefined {
+  const [amount] = /\d+(?:\.\d+)?/.exec(toAsciiDigits(scalarText(value))) ?? []
+  const share = finiteNumber(amount)
+  return share !== undefined && share > 1 ? share / 100 : share
 }
 
 /** A flag, also in words. */

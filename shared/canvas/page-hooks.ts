@@ -7,6 +7,8 @@ export interface CanvasStoryboardSegment {
   people: string[]
   /** One for each character, scene and prop. */
   pictures: CanvasAssetReference[]
+  /** It shows more than a model takes. */
+  isCut?: boolean
   /** The names that several assets bear, so that none was taken. */
   unclear: string[]
 }

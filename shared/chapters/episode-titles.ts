@@ -37,8 +37,9 @@ export function resolveShortDramaEpisodeTitle(title: unknown, availableTitles: r
   return others.length === 0 ? match : ''
 }
 
-/** Models put a title in bold print, and its number, or all of it, in brackets: 【第3集】重逢. */
-const undecorated = (title: string) => title.replaceAll('**', '').replace(/^[【《](第[^【】《》]*)[】》]/, '$1')
+const BRACKETED_TITLE = new RegExp(`^[【《](${UNIT}[^【】《》]*)[】》]`)
+/** Models put a title in bold print, and its number, or all of it, in brackets: 【第3集】重逢. 《第七封信》 is a book's. */
+const undecorated = (title: string) => title.replace(/\*\*(.+?)\*\*/g, '$1').replace(BRACKETED_TITLE, '$1')
 
 /** The title without its unit prefix. */
 export function cleanEpisodeTitleBody(title: unknown): string {

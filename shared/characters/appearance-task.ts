@@ -29,6 +29,7 @@ import {
 } from './appearance-rules'
 import { resolveCharacterAppearanceAttractivenessLevel } from './attractiveness'
 import { inferCharacterVisualForm } from './form'
+import { characterAgeProfileLabel } from './labels'
 import { normalizeCharacterProfileEvidence } from './profile-grounds'
 
 type Context = AiTaskContext<'character-appearance'>
@@ -65,7 +66,7 @@ function confirmedVisualFacts(context: Context): string {
 }
 
 function characterLines(context: Context): string {
-  const stage = context.characterAgeLifeStage === 'unknown' ? '' : textOf(context.characterAgeLifeStage)
+  const { characterAgeDescription: ageDescription, characterAgeLifeStage: lifeStage } = context
   return lines(
     field('角色名称', context.characterName),
     optionalField('角色定位', context.characterRole),
@@ -73,7 +74,7 @@ function characterLines(context: Context): string {
     optionalField('角色标签', scalarTextList(context.characterTags).join('、')),
     optionalField(
       context.characterAgeBasis === 'explicit' ? '年龄（正文明示）' : '年龄',
-      textOf(context.characterAgeDescription) || stage,
+      characterAgeProfileLabel({ ageProfile: { ageDescription, lifeStage } }),
     ),
     optionalField('首次出场', context.characterFirstSeenTitle),
   )

@@ -10,9 +10,13 @@ const SINGLE_MEMBER_NAME =
 const GENERIC_PERSON_NAME =
   /^(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|侍卫|守卫|护卫|衙役|差役|刺客|士兵|邻居|同学|学生|游客|医生|护士|医护人员|借款人)$/
 
+/** Extras of whom the script only says that they are there: 众人, 宾客若干, 侍卫数名. */
+const UNNAMED_EXTRAS = /^(?:众人|人[群们]|群[众演]|群众演员)$|.(?:若干|[数几])[名位个人]$|.若干$/
+
 /** For whom nobody has said it. 三长老 is the third elder and 周兄弟 one man of that name: a number counts with its unit. */
 const GROUP_NAMES = [
-  /(?:人群|人们|众人|群演|群众|弟子群|门人群|长老群|群像)$|若干$|^一群(?!.*的.)/,
+  UNNAMED_EXTRAS,
+  /(?:人群|人们|众人|群演|群众|弟子群|门人群|长老群|群像)$|^一群(?!.*的.)/,
   /(?:夫妻|夫妇|父子|母子|父女|母女|姐弟|兄妹|师徒|情侣|兄弟姐妹)(?:们|俩|[二两三四五几]人)?$/,
   /(?:^|[家氏])(?:兄弟|姐妹)$|(?:兄弟|姐妹|搭档)(?:们|俩|[二两三几]人)$/,
   /(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|士兵|邻居|学生)们$/,
@@ -45,6 +49,9 @@ function primaryCharacterName(name: string): string {
 function isSingleMemberName(name: string): boolean {
   return SINGLE_MEMBER_NAME.test(name)
 }
+
+/** Nobody draws them unless the author has made a card of them. */
+export const isUnnamedExtras = (name: string): boolean => UNNAMED_EXTRAS.test(toSimplified(primaryCharacterName(name)))
 
 export function normalizeCharacterAssetKind(value: unknown): CharacterAssetKind {
   return trimmedText(value) === 'crowd' ? 'crowd' : 'individual'

@@ -8,7 +8,11 @@ export const CHARACTER_DOSSIER_CONTRACT_MESSAGE =
 const NOTHING_TO_SAY = '所选范围未交代。'
 const OWN_WORDS_IN_TRADITIONAL = /【說話方式】|所選範圍未交代。/g
 const LINE_START_HEADING = /^【([^】\n]+)】/m
-const DOSSIER_HEADING = new RegExp(`【(${CHARACTER_DOSSIER_HEADINGS.join('|')})】`)
+const HEADING_WORDS = CHARACTER_DOSSIER_HEADINGS.join('|')
+const DOSSIER_HEADING = new RegExp(`【(${HEADING_WORDS})】`)
+/** 外貌：瘦, "## 外貌" or "**外貌**：瘦". */
+const LABELLED_LINE = new RegExp(String.raw`^[ \t#*•\-\d.、]*(${HEADING_WORDS})\**[ \t]*(?:[:：]\**[ \t]*|$)`, 'gm')
+const MIN_LABELS = 3
 
 /** `heading` captures the word between the brackets. */
 function splitSections(text: string, heading: RegExp): { preamble: string; sections: [string, string][] } {
@@ -18,6 +22,15 @@ function splitSections(text: string, heading: RegExp): { preamble: string; secti
   return { preamble: preamble.trim(), sections }
 }
 
+/** All that a text says under each heading. What stands before the first one tells who it is. */
+function textsByHeading(text: string): Map<string, string> {
+  const { preamble, sections } = splitSections(text, DOSSIER_HEADING)
+  const texts = new Map<string, string>()
+  for (const [heading, part] of [['身份', preamble] as const, ...sections])
+    texts.set(heading, [texts.get(heading), part].filter(Boolean).join('\n'))
+  return texts
+}
+
 export function hasCompleteCharacterDossier(value: unknown): boolean {
   if (typeof value !== 'string') return false
   const { sections } = splitSections(value, LINE_START_HEADING)
@@ -25,6 +38,12 @@ export function hasCompleteCharacterDossier(value: unknown): boolean {
     sections.length === CHARACTER_DOSSIER_HEADINGS.length &&
     sections.every(([heading, text], index) => heading === CHARACTER_DOSSIER_HEADINGS[index] && text !== '')
   )
+}
+
+/** Models write the five headings in their own way too. One or two such words may stand in any description. */
+function withBracketedHeadings(text: string): string {
+  const labels = new Set([...text.matchAll(LABELLED_LINE)].map(([, heading]) => heading))
+  return labels.size < MIN_LABELS || DOSSIER_HEADING.test(text) ? text : text.replace(LABELLED_LINE, '【$1】')
 }
 
 export interface CharacterDossierInput {
@@ -38,13 +57,14 @@ export interface CharacterDossierInput {
 
 /** Completes a description to the five sections; what it already says wins over the other fields. */
 export function formatCharacterDossier(input: CharacterDossierInput): string {
-  const description = trimmedText(input.description).replace(OWN_WORDS_IN_TRADITIONAL, (words) => toSimplified(words))
-  const { preamble, sections } = splitSections(description, DOSSIER_HEADING)
-  const written = new Map(sections)
-  if (written.size === CHARACTER_DOSSIER_HEADINGS.length) return description
+  const description = withBracketedHeadings(
+    trimmedText(input.description).replace(OWN_WORDS_IN_TRADITIONAL, (words) => toSimplified(words)),
+  )
+  if (CHARACTER_DOSSIER_HEADINGS.every((heading) => description.includes(`【${heading}】`))) return description
 
+  const written = textsByHeading(description)
   const fallbacks = {
-    身份: preamble || input.role,
+    身份: input.role,
     外貌: input.appearance,
     性格: input.personality,
     能力: input.ability,
@@ -59,12 +79,10 @@ export function formatCharacterDossier(input: CharacterDossierInput): string {
 export function normalizeCharacterDossier(input: CharacterDossierInput): string {
   const formatted = formatCharacterDossier(input)
   if (hasCompleteCharacterDossier(formatted)) return formatted
-  const { preamble, sections } = splitSections(formatted, DOSSIER_HEADING)
-  const written = [['身份', preamble], ...sections]
-  return CHARACTER_DOSSIER_HEADINGS.map((heading) => {
-    const texts = written.flatMap(([name, text]) => (name === heading && text ? [text] : []))
-    return `【${heading}】${texts.join('\n') || NOTHING_TO_SAY}`
-  }).join('\n\n')
+  const written = textsByHeading(formatted)
+  return CHARACTER_DOSSIER_HEADINGS.map((heading) => `【${heading}】${written.get(heading) || NOTHING_TO_SAY}`).join(
+    '\n\n',
+  )
 }
 
 /** Of two accounts of one person the one that says more; of two dossiers, section by section. */

@@ -23,6 +23,7 @@ import { mergeCharacterAgeProfiles, normalizeCharacterAgeProfile } from './age-p
 import { aliasesInTags, tellingAliases } from './aliases'
 import { inferCharacterAssetKind, normalizeCharacterAssetKind, resolveCharacterAssetKind } from './asset-kind'
 import { fullerCharacterDescription } from './dossier'
+import { withoutNote } from './found-names'
 import { type AppearanceOwner, buildCharacterAliasIndex, buildCharacterAppearanceLookup } from './name-index'
 import type { CharacterRecord } from './types'
 import { mergeCharacterVoiceProfiles, normalizeCharacterVoiceProfile } from './voice-profile'
@@ -52,8 +53,9 @@ export function uniqueNames(texts: readonly string[], limit: number): string[] {
   return uniqueBy(trimmedList(texts), canonical).slice(0, limit)
 }
 
+/** An author's 林晚（女主） is 林晚 in the text. */
 export function asAppearanceOwner({ id, name, tags }: Pick<CharacterRecord, 'id' | 'name' | 'tags'>): AppearanceOwner {
-  return { id, name, aliases: aliasesInTags(tags) }
+  return { id, name, aliases: [...aliasesInTags(tags), withoutNote(name)] }
 }
 
 /** A name that exactly one other lists as an alias is that one. In a ring of such names, the batch's first leads. */

@@ -26,11 +26,11 @@ import {
   isReassigned,
   uniqueNames,
 } from './review-candidates'
+import { IMPORTANCE_TAGS } from './tags'
 import type { CharacterAppearanceEvidence, CharacterAppearanceVariant, CharacterRecord } from './types'
 
 const MAX_MERGED_TAGS = 8
 const PROGRAM_TEXTS = [NEW_CHARACTER_DESCRIPTION, DEFAULT_CHARACTER_DESCRIPTION]
-const IMPORTANCE_TAGS = { main: '正文主角', supporting: '正文重要角色', minor: '' }
 
 export function mergeCharacterDescription(
   { description }: { description: string },

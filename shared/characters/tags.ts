@@ -1,5 +1,12 @@
 import { asList, asRecord, isOneOf, type UnknownRecord, uniqueBy } from '@shared/values'
-import { CHARACTER_TAG_TONES, type CharacterTag } from './types'
+import { CHARACTER_TAG_TONES, type CharacterImportance, type CharacterTag } from './types'
+
+/** What is read out of the text, as a tag that the pictures go by. */
+export const IMPORTANCE_TAGS: Record<CharacterImportance, string> = {
+  main: '正文主角',
+  supporting: '正文重要角色',
+  minor: '',
+}
 
 /** Old data holds tags whose text was spread into an object: `{ 0: '配', 1: '角' }`. */
 function joinSpreadText(tag: UnknownRecord): string {

@@ -10,9 +10,10 @@ const LASTING_FAILURES: [RegExp, string][] = [
   [/conflict|用户.*修改|内容冲突|图鉴.*冲突/i, '请在冲突项中选择保留当前内容或重新生成。'],
 ]
 
-/** Whether another attempt can help, and what the author is to do. */
+/** Whether another attempt can help, and what the author is to do. A name in quotation marks is one of the story's. */
 export function decompositionFailure(message: string): { retryable: boolean; action: string } {
-  const action = LASTING_FAILURES.find(([pattern]) => pattern.test(message))?.[1]
+  const said = message.replace(/“[^”]*”/g, '“”')
+  const action = LASTING_FAILURES.find(([pattern]) => pattern.test(said))?.[1]
   return { retryable: !action, action: action ?? '将只重试未完成项；达到三次尝试上限后保留成果并显示失败项。' }
 }
 

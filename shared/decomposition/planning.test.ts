@@ -32,8 +32,10 @@ it('samples evenly from the first to the last', () => {
   expect(spreadSample([...'0123456789'], 4).join('')).toBe('0369')
 })
 
-it('puts a dossier in order without losing a word', () => {
-  const description = '船家女。【说话方式】慢【外貌】瘦【性格】倔【能力】【身份】孤儿【外貌】短发'
+it.each([
+  '船家女。【说话方式】慢【外貌】瘦【性格】倔【能力】【身份】孤儿【外貌】短发',
+  '船家女。\n**身份**：孤儿\n- 外貌：瘦\n短发\n## 性格\n倔\n说话方式: 慢',
+])('puts the dossier %j in order without losing a word', (description) => {
   expect(normalizeAssetCard('characters', { description }).description).toBe(
     '【身份】船家女。\n孤儿\n\n【外貌】瘦\n短发\n\n【性格】倔\n\n【能力】所选范围未交代。\n\n【说话方式】慢',
   )
@@ -44,6 +46,7 @@ it.each([
   ['请求失败（401）', false],
   ['请先登录砚舟写作账号。', false],
   ['SQLITE_FULL', false],
+  ['阅读观察“402的磁盘”引用了不存在的原文段落：p0099', true],
 ])('after %s another attempt can help: %s', (message, retryable) => {
   expect(decompositionFailure(message).retryable).toBe(retryable)
 })

@@ -13,7 +13,7 @@ import type {
   DecompositionRecord,
   ReadingObservation,
 } from './types'
-import { byTopic, selectedAssetTopics } from './units'
+import { byTopic, selectedAssetTopics, TOPIC_LABEL } from './units'
 
 /** The records that were made for the job and their units as these stand now. */
 export function activeRecords(job: DecompositionJob, records: readonly DecompositionRecord[]): DecompositionRecord[] {
@@ -83,7 +83,8 @@ export function buildAssetRegistry(job: DecompositionJob, records: readonly Deco
 
 /** Why a job for one asset cannot go on when its readers have seen nothing of that. */
 export function targetMissingText({ targetedTopic, targetedAsset }: DecompositionJob): string {
-  return `在已定位正文中没有找到“${targetedAsset?.name || '目标资产'}”的${targetedTopic}观察；未写入图鉴`
+  const topic = targetedTopic ? TOPIC_LABEL[targetedTopic] : ''
+  return `在已定位正文中没有找到“${targetedAsset?.name || '目标资产'}”的${topic}观察；未写入图鉴`
 }
 
 export function assertTargetObserved(job: DecompositionJob, registry: AssetRegistry): void {

@@ -18,6 +18,10 @@ it.each([
   ['镜头推近：她的眼睛', []],
   ['纸条上写着：老地方见', []],
   ['镜流：拔剑', ['visible 镜流']],
+  ['镜头外的男人：别动', ['visible 镜头外的男人']],
+  ['镜头前移：她的眼睛', []],
+  ['夜景：江面', []],
+  ['• 林晚：走', ['visible 林晚']],
   ['1-3 夜／内 夜总会', ['present 夜总会']],
   ['1-1 日、内客厅', ['present 客厅']],
   ['1-1 酒店大堂 日 内', ['present 酒店大堂']],
@@ -29,11 +33,15 @@ it.each([
   ['1-4 日 外婆家', ['present 外婆家']],
   ['1-5 夜市', ['present 夜市']],
   ['3-5 天后，他走了。', []],
+  ['2-3 名黑衣人冲出来', []],
   ['INT. 医院走廊 - NIGHT', ['present 医院走廊']],
   ['EXT. 天台（夜）', ['present 天台']],
   ['人物：林晚、@苏然（VO）、无、3号', ['visible 林晚', 'voice 苏然']],
   ['登场人物：林晚（红衣 长发） 沈舟、John Smith', ['visible 林晚', 'visible 沈舟', 'visible John Smith']],
   ['人物：林晚（女，26岁）、沈舟（男、30岁）', ['visible 林晚', 'visible 沈舟']],
+  ['林晚 怒道：走', ['visible 林晚']],
+  ['林晚 苦笑着说（回头）：走', ['visible 林晚']],
+  ['人物：林晚 李道 问道子', ['visible 林晚', 'visible 李道', 'visible 问道子']],
   ['**人物：** 林晚、沈舟', ['visible 林晚', 'visible 沈舟']],
   ['**林晚**、沈舟（齐声、后退）：好！', ['visible 林晚', 'visible 沈舟']],
   ['场景：酒店大堂（夜）', ['present 酒店大堂']],
@@ -96,10 +104,14 @@ describe('the assets of an episode', () => {
     expect(ids([...visualReferences.characters, ...visualReferences.props])).toEqual(['林晚', '手机'])
   })
 
-  it('knows a character by the other names in its tags', () => {
-    const characters = [{ id: '老何', name: '老何', tags: [{ label: '别名：鉴定师何伯' }] }]
-    const result = resolveEpisodeAssetAssociations({ ...episode, characters, chapterPlainText: '人物：鉴定师何伯' })
-    expect(ids(result.visualReferences.characters)).toEqual(['老何'])
+  it('knows a character by the other names in its tags, and without the note behind its name', () => {
+    const characters = [
+      { id: '老何', name: '老何', tags: [{ label: '别名：鉴定师何伯' }] },
+      ...named('林晚（女主）', '苏然', '苏然（少年）'),
+    ]
+    const chapterPlainText = '人物：鉴定师何伯、林晚、苏然'
+    const result = resolveEpisodeAssetAssociations({ ...episode, characters, chapterPlainText })
+    expect(ids(result.visualReferences.characters)).toEqual(['老何', '林晚（女主）', '苏然'])
   })
 
   it('applies a choice made by hand to both lists', () => {

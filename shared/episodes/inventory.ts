@@ -1,5 +1,5 @@
 // What a project has to show, by the names that a text can call it.
-import { aliasesInTags } from '@shared/characters/aliases'
+import { aliasesOfCast } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
@@ -28,11 +28,12 @@ export function assetInventory(
   scenes: readonly SceneLocationRecord[],
   props: readonly PropItemRecord[],
 ): EpisodeAssetInventoryItem[] {
+  const called = aliasesOfCast(characters)
   return [
-    ...characters.map(({ id, name, tags, characterImages, appearanceVariants }) => ({
+    ...characters.map(({ id, name, characterImages, appearanceVariants }, at) => ({
       id,
       name,
-      aliases: aliasesInTags(tags),
+      aliases: called[at],
       kind: 'character' as const,
       hasImage: characterImages.length > 0,
       appearances: appearanceVariants.map((variant) => ({

@@ -1,4 +1,4 @@
-import { aliasesInTags } from '@shared/characters/aliases'
+import { aliasesOfCast } from '@shared/characters/found-names'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import { withFormerNames } from '@shared/scenes/former-names'
 import { collapseWhitespace } from '@shared/text/plain-text'
@@ -41,10 +41,11 @@ export function episodeAssetNames(asset: NamedAsset): string[] {
 }
 
 export function episodeAssetGroups({ characters, scenes, props = [] }: EpisodeAssets): EpisodeAssetGroups {
-  const cast = characters.map(({ id, name, aliases = [], tags }) => ({
+  const called = aliasesOfCast(characters)
+  const cast = characters.map(({ id, name, aliases = [] }, at) => ({
     id,
     name,
-    aliases: [...aliases, ...aliasesInTags(tags)],
+    aliases: [...aliases, ...(called[at] ?? [])],
   }))
   return { character: cast, scene: withFormerNames(scenes), prop: props }
 }

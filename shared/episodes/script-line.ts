@@ -5,7 +5,7 @@ import { toSimplified } from '@shared/text/script'
 import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
-const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*]\s+)/
+const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*•]\s+)/
 const ACTION_MARK = /^[△▲]/
 
 const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
@@ -25,8 +25,8 @@ const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|�
 const TRAILING_MARKS = new RegExp(
   String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${MARK}{1,2}){1,4}|(?<!\s)\s*\((?:${MARK}[\s/、·,]*){1,4}\))$`,
 )
-/** 1-2 林家客厅, but not 3-5 分钟后他走了. */
-const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+(?!分钟|小时|个|[秒天年月]后)([^,。.!?;:…]{1,20})$/
+/** 1-2 林家客厅, but neither 3-5 分钟后他走了 nor 2-3 名黑衣人冲出来. */
+const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+(?!分钟|小时|个|名(?!流|人)|位(?!面)|[秒天年月]后)([^,。.!?;:…]{1,20})$/
 /** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */

@@ -17,17 +17,21 @@ const FIELD_LABEL = new RegExp(
   `^(?:${CAST_LABEL}|主要(?:人物|角色)|${PLACE_LABEL}|场次?\\s*\\d*|时间|道具|物品|服装|标题|集名|梗概|集纲|(?:本集|集尾|结尾)?钩子|备注|注意?|说明|画面|动作|机位[\\d一二三四五六七八九十]*|景别|运镜|转场|切[至到]|淡[入出]|叠化|定格|蒙太奇|闪回(?:结束)?|时长|天气|气氛|氛围|情绪|群演|服化道|(?:黑屏|屏幕|手机)?(?:字幕|短信)|黑[屏场]|微信|弹幕|邮件|屏幕|特效|音效|环境音|音乐|配乐|BGM|SFX|(?:下集)?预告|本集完|全剧[完终]|https?)$`,
   'i',
 )
-/** What the camera does: 镜头推近, 空镜, 画面一转, 林晚特写. */
+/** What the camera does: 镜头推近, 空镜, 画面一转, 林晚特写. Who is 镜头外的男人 speaks. */
 const CAMERA_LABEL =
-  /^(?:镜头[\d\p{Script=Han}]{0,8}|画面[一切转渐]\p{Script=Han}{1,8}|[空慢]镜头?|慢动作|大?[近中远全]景|\p{Script=Han}{0,4}特写(?:镜头)?)$/u
-/** Before words that are read and not said: 纸条上写着. */
-const WRITING_LABEL = /(?:写着|刻着|印着|显示|指向)$/
+  /^(?:镜头(?![外前后里中](?![移推拉退摇景]))[\d\p{Script=Han}]{0,8}|画面[一切转渐]\p{Script=Han}{1,8}|[空慢]镜头?|慢动作|(?:大?[近中远全]|[日夜])景|\p{Script=Han}{0,4}特写(?:镜头)?)$/u
+/** Before words that are read and not said: 纸条上写着. In an action they are a part of it. */
+const WRITING_LABEL = /^(?![△▲]).*(?:写着|刻着|印着|显示|指向)$/
 /** 第3场 夜 and 第一场, but not 第二幕僚. */
 const NUMBERED_UNIT = new RegExp(
   String.raw`^(?:第?\s*\d+\s*[集场镜]|第\s*${UNIT_NUMBER_TOKEN_PATTERN}\s*[集场镜章幕][戏景头]?(?!\p{L}))`,
   'u',
 )
-const NO_CHARACTER = /^(?:无台词|旁白|画外音|广播|电视|收音机|[男女]|V\.?O\.?|O\.?S\.?)$/i
+const NO_CHARACTER =
+  /^(?:无台词|旁白|画外音|[男女]|V\.?O\.?|O\.?S\.?|(?:广播|电视机?|收音机|手机|座机|电话|听筒|扬声器|对讲机|录音机?|导航)(?:[里中声音]|那头|另一端)?)$/i
+/** How somebody speaks, behind his name: 林晚 怒道. */
+const MANNER =
+  /(?:^|\s+)(?:[怒笑哭喝喊骂问答叹嗔斥吼嚷劝惊急说]道|(?:[低高大轻沉厉柔冷]声|[冷苦微大狂]笑着?)(?:[说问喊喝骂]?道|说)?)$/
 const NAME = /^\p{L}[\p{L}\p{N}·•._-]*(?: [\p{L}\p{N}·•._-]+){0,3}$/u
 
 // States in parentheses, then OS or VO. The mark must not continue a Latin word, or Carlos would lose his ending.
@@ -43,19 +47,19 @@ export function isScriptFieldLabel(label: string): boolean {
   return [FIELD_LABEL, CAMERA_LABEL, WRITING_LABEL, NUMBERED_UNIT].some((form) => form.test(simplified))
 }
 
+/** Speaks, but is no one: 旁白, 广播, 电话里. */
+export const isNoCharacter = (speaker: string): boolean => NO_CHARACTER.test(toSimplified(speaker))
+
 /** Reads 林晚, @苏然 or 林晚（冷笑）OS; nothing when the label names no character. */
 export function parseEpisodeSpeaker(label: string): EpisodeSpeaker | undefined {
   const raw = label.normalize('NFKC').trim().replace(/^@/, '')
   const annotation = voiceExtension.exec(raw)?.[0] ?? ''
   const before = raw.slice(0, raw.length - annotation.length)
   const isAnnotated = /[\s()]/.test(annotation) || /\p{Script=Han}/u.test(before)
-  const name = (isAnnotated ? before : raw).trim()
-  if (
-    name.length > MAX_NAME_LENGTH ||
-    !NAME.test(name) ||
-    isScriptFieldLabel(name) ||
-    NO_CHARACTER.test(toSimplified(name))
-  ) {
+  const written = (isAnnotated ? before : raw).trim()
+  if (written.length > MAX_NAME_LENGTH) return undefined
+  const name = written.replace(MANNER, '')
+  if (!NAME.test(name) || isScriptFieldLabel(name) || isNoCharacter(name)) {
     return undefined
   }
   return { name, voice: isAnnotated && voiceMarker.test(toSimplified(annotation)) }

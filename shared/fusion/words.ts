@@ -1,7 +1,7 @@
 // How the studio speaks of episodes and outlines, and its rules for generated texts.
-import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
-import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN, withDigits } from '@shared/text/unit-numbers'
-import { clamp, scalarText } from '@shared/values'
+import { cleanEpisodeTitleBody, normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import { wordsIn } from '@shared/outline/word-targets'
+import { clamp } from '@shared/values'
 import type { FusionWorkspaceState } from './types'
 
 type ProjectKind = FusionWorkspaceState['projectKind']
@@ -20,19 +20,16 @@ const WORDS: Record<ProjectKind, FusionWords> = {
 
 export const fusionWords = (kind: ProjectKind): FusionWords => WORDS[kind]
 
-const LEADING_UNIT = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*${NO_OTHER_WORD}[章节集]\\s*[：:\\-—]?\\s*`)
 const SCRIPT_LENGTH = { min: 800, max: 1000 }
 
 /** The title of a generated outline, with the number of its episode. */
 export function normalizeGeneratedTitle(kind: ProjectKind, episodeNumber: number, title: string): string {
   if (kind !== 'novel') return normalizeShortDramaEpisodeTitle(title, episodeNumber)
-  return `第${episodeNumber}章：${title.trim().replace(LEADING_UNIT, '') || '剧情节点'}`
+  return `第${episodeNumber}章：${cleanEpisodeTitleBody(title) || '剧情节点'}`
 }
 
-/** Of 800-1000字 the lower end counts. */
 export function normalizeGeneratedWordTarget(kind: ProjectKind, value: unknown): string {
-  const text = withDigits(scalarText(value).replace(/(?<=\d)[,，](?=\d{3}(?!\d))/g, ''))
-  const count = Number(/\d+/.exec(text)?.[0])
+  const count = Number(wordsIn(value))
   return String(kind === 'novel' ? clamp(count || 3000, 2000, 4000) : count || 1000)
 }
 

@@ -129,6 +129,15 @@ test('a second volume gets a prologue and a first chapter of its own', () => {
   expect(Object.values(merge(workspace, second).counts).filter(Boolean)).toEqual([])
 })
 
+test('what follows in a volume stands before its epilogue', () => {
+  const titles = ['第1章', '尾声', '番外：旧灯']
+  const held = merge(aWorkspace(), opening(...titles)).workspace
+  const { workspace } = merge(held, opening('第2章：来信', '后记'))
+  const expected = ['第1章', '第2章：来信', '尾声', '番外：旧灯', '后记']
+  for (const list of [workspace.outlineItems, workspace.chapters])
+    expect(list.map(({ title }) => title)).toEqual(expected)
+})
+
 test('chapters that tell one outline item together all come, once', () => {
   const titles = ['第1章：登船', '第2章：江心', '第3章：上岸']
   const result = opening('夜渡')

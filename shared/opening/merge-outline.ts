@@ -96,6 +96,16 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
+const EPILOGUE = /^(?:尾[声聲]|[终終]章|番外|[后後][记記](?![忆憶]))/
+
+/** At the end of its volume, but not behind what closes it. */
+function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
+  const ofVolume = entries.filter(({ volumeId }) => volumeId === entry.volumeId)
+  const next = ofVolume[ofVolume.findLastIndex(({ title }) => !EPILOGUE.test(title)) + 1]
+  if (!next || EPILOGUE.test(entry.title)) return insertIntoVolumeSection(entries, entry)
+  return entries.toSpliced(entries.indexOf(next), 0, entry)
+}
+
 interface Target {
   outlineVolumes: readonly OutlineVolume[]
   /** Of what names no volume. */
@@ -107,7 +117,10 @@ interface Target {
 function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: Target) {
   const { outlineVolumes, context } = target
   const { projectKind } = context
-  const ownTitle = projectKind === 'short-drama' ? createEpisodeTitler(held, context) : (title: string) => title
+  const isDrama = projectKind === 'short-drama'
+  const ownTitle = isDrama ? createEpisodeTitler(held, context) : (title: string) => title
+  // The episodes of a drama follow their numbers.
+  const insert = isDrama ? insertIntoVolumeSection<OutlineItem> : insertIntoStory<OutlineItem>
   const plans = plannedChapters(held, context)
   const ids = new Set<string>()
   const astray: string[] = []
@@ -127,7 +140,7 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
       continue
     }
     const wordTarget = normalizeOutlineWordTarget(offered.wordTarget, projectKind)
-    items = insertIntoVolumeSection(items, { ...place, ...texts, id, wordTarget, status: 'planned', sortOrder: 0 })
+    items = insert(items, { ...place, ...texts, id, wordTarget, status: 'planned', sortOrder: 0 })
     if (volumeTitle && !volume) astray.push(place.title)
   }
   const told = [...ids].flatMap((id) => items.find((item) => item.id === id) ?? [])
@@ -179,7 +192,7 @@ function mergeNovelChapters(
       // Its text was not written after this plan, so it keeps its own title and summary.
       chapters = replace(written, { ...written, outlineItemId: place.outlineItemId })
     } else {
-      chapters = insertIntoVolumeSection(chapters, created)
+      chapters = insertIntoStory(chapters, created)
     }
   }
   return chapters

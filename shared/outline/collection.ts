@@ -1,4 +1,4 @@
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { trimmedText } from '@shared/values'
 
 export interface OutlineCollectionUnit {
@@ -15,13 +15,10 @@ export interface OutlineCollectionInput {
   units: readonly OutlineCollectionUnit[]
 }
 
-const UNIT_PREFIX = new RegExp(
-  `^(?:第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[集章]|(?:Episode|Chapter)\\s*\\d+)\\s*[:：\\-—]?\\s*`,
-  'i',
-)
+const ENGLISH_CHAPTER = /^Chapter\s*\d+\s*[:：\-—]?\s*/i
 
 function unitText(unit: OutlineCollectionUnit, label: string): string {
-  const title = trimmedText(unit.title).replace(UNIT_PREFIX, '') || '未命名'
+  const title = cleanEpisodeTitleBody(unit.title).replace(ENGLISH_CHAPTER, '') || '未命名'
   const conflict = trimmedText(unit.conflict)
   return [
     `第${unit.unitNumber}${label}：${title}`,

@@ -14,6 +14,9 @@ describe('word targets', () => {
     ['3000-5000字', '3000', '1000'],
     ['约2500字', '2500', '1800'],
     ['约两千五百字', '2500', '1800'],
+    ['两千五', '2500', '1800'],
+    ['一千二到一千五', '1200', '1200'],
+    ['两千零五字', '2005', '1800'],
     ['1.2千字', '1200', '1200'],
     ['12345678', '123456', '1800'],
     ['20集', '3000', '1000'],
@@ -100,12 +103,13 @@ describe('volumes', () => {
 it('collects the plots of a range', () => {
   const units = [
     { unitNumber: 3, title: '第三集：', summary: ' 决裂 ' },
+    { unitNumber: 4, title: '第一集团军', summary: '入城' },
     { unitNumber: 1, title: 'Episode 1 - 重逢', conflict: '旧账', summary: '相见' },
     { unitNumber: 2, title: '空', summary: ' ' },
     { unitNumber: 6, summary: '在外' },
   ]
   expect(buildOutlineCollection({ startUnit: 0, endUnit: 5, units })).toBe(
-    '【第1-5集剧情合集】\n已收录 2/5 集\n\n第1集：重逢\n核心冲突：旧账\n剧情：\n相见\n\n第3集：未命名\n剧情：\n决裂',
+    '【第1-5集剧情合集】\n已收录 3/5 集\n\n第1集：重逢\n核心冲突：旧账\n剧情：\n相见\n\n第3集：未命名\n剧情：\n决裂\n\n第4集：第一集团军\n剧情：\n入城',
   )
   expect(buildOutlineCollection({ startUnit: 2, units })).toBe('')
 })

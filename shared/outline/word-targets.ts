@@ -1,5 +1,5 @@
 import type { ProjectKind } from '@shared/projects/types'
-import { withDigits } from '@shared/text/unit-numbers'
+import { withDigits, withLengthInDigits } from '@shared/text/unit-numbers'
 import { clamp, scalarText } from '@shared/values'
 
 export const DEFAULT_CHAPTER_WORD_TARGET = '3000'
@@ -9,20 +9,20 @@ export const DEFAULT_SHORT_DRAMA_VOLUME_WORD_TARGET = '60集'
 
 const PLAIN_TARGET = /^\d{3,6}$/
 
-/** The lower end of a target such as 3000-5000字; nothing when it is no range. */
-function wordTargetRangeStart(target: unknown): string | undefined {
-  return /(\d{3,6})\D+\d{3,6}/.exec(scalarText(target))?.[1]
+/** The amount of a target such as 约两千五百字. Of 3,000-5,000字 the lower end counts. */
+export function wordsIn(target: unknown): string | undefined {
+  // Without its thousands separator, or 3,000 would be read as 000.
+  const text = withLengthInDigits(scalarText(target).replace(/(?<=\d)[,，](?=\d{3}(?!\d))/g, ''))
+  return /\d{3,6}/.exec(text)?.[0]
 }
 
 export function normalizeChapterWordTarget(target: unknown): string {
   if (typeof target === 'string' && PLAIN_TARGET.test(target)) return target
-  // Without its thousands separator, or 3,000 would be read as 000.
-  const text = withDigits(scalarText(target).replace(/(?<=\d),(?=\d{3}(?!\d))/g, ''))
-  return wordTargetRangeStart(text) ?? /\d{3,6}/.exec(text)?.[0] ?? DEFAULT_CHAPTER_WORD_TARGET
+  return wordsIn(target) ?? DEFAULT_CHAPTER_WORD_TARGET
 }
 
 function normalizeEpisodeWordTarget(target: unknown): string {
-  const text = withDigits(scalarText(target).replaceAll(',', ''))
+  const text = withLengthInDigits(scalarText(target).replaceAll(',', ''))
   const words = Number(/\d{1,6}/.exec(text)?.[0])
   const countsEpisodes = text.includes('集') && !text.includes('字')
   // 3000 is the novel default that older episodes were created with.

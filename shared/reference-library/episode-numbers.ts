@@ -1,12 +1,12 @@
 // Which episode of a show a heading or a file name speaks of.
-import { parseChineseInteger, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { NO_OTHER_WORD, parseChineseInteger, toAsciiDigits, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 
 const MAX_EPISODE_NUMBER = 9999
 
 const afterWord = (word: string) => new RegExp(`(?:^|[^a-z\\d])${word}[\\s._-]*(\\d+)`, 'i')
 /** 第3集, 第三集, Episode 3, EP03 or E03. */
 const MARKED_NUMBERS = [
-  new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*集`),
+  new RegExp(`第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}集`),
   ...['episode', 'ep', 'e'].map(afterWord),
 ]
 

@@ -25,6 +25,7 @@ test.each([
   ['集纲/霸总 第１２集.docx', 12],
   ['第一季 E05', 5],
   ['霸总 第十二集.txt', 12],
+  ['第三集团军.txt', undefined],
   ['霸总Episode-7 终稿.txt', 7],
   ['s01e02', undefined],
   ['第0集.txt', undefined],
@@ -65,10 +66,11 @@ test('every line lands in one episode, and what stands before the first heading 
 })
 
 test('neither a table of contents nor a line that speaks of an episode makes a second one', () => {
-  const text = '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。\n第2集 反击\n第1集开始付费。'
+  const text =
+    '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。\n第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。'
   expect(parseEpisodeOutlineDocument(text)).toMatchObject([
     { title: '第1集：退婚', content: '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。' },
-    { title: '第2集：反击', content: '第2集 反击\n第1集开始付费。' },
+    { title: '第2集：反击', content: '第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。' },
   ])
 })
 

@@ -28,6 +28,7 @@ const EPISODE_MARK = `^(?:${BLANK}|[#*【>•+-]|[0-9]{1,4}[.、)）]){0,200}(?:
 const EPISODE_HEADING_PREFIX_RE = new RegExp(`${EPISODE_MARK}[\\s:：.．·、*】–—－-]*`, 'i')
 /** 第1集结尾：… and 第11集开始付费 run on behind the number. */
 const SET_APART = new RegExp(`${EPISODE_MARK}(?![\\p{L}\\p{N}])`, 'iu')
+const LISTED = /^\s*(?:[>•+-]|\d{1,4}[.、)）])/
 /** The lines of a text that begin as the heading of an episode does. */
 export const EPISODE_HEADINGS = new RegExp(`${EPISODE_MARK}.*$`, 'gim')
 const SENTENCE_MARK = /[。！？!?；;]/
@@ -63,14 +64,15 @@ function withoutContents(headings: FoundHeading[], lines: readonly string[]): Fo
   return end > 1 && headings.slice(0, end).every(isEntry) ? headings.slice(end) : headings
 }
 
-/** A line that only speaks of an episode gives way to that episode's own heading. */
+/** A line that only speaks of an episode gives way to that episode's own heading. In a list it is none beside headings. */
 function findHeadings(lines: readonly string[]): FoundHeading[] {
   const found = lines.flatMap((line, start) => {
     const heading = parseEpisodeHeading(line)
     return heading ? [{ heading, start, isSetApart: SET_APART.test(line) }] : []
   })
   const setApart = new Set(found.flatMap(({ heading, isSetApart }) => (isSetApart ? heading.episodeNumber : [])))
-  const headings = found.filter(({ heading, isSetApart }) => isSetApart || !setApart.has(heading.episodeNumber))
+  const isListed = ({ start }: FoundHeading) => setApart.size > 0 && LISTED.test(lines[start] ?? '')
+  const headings = found.filter((one) => one.isSetApart || !(isListed(one) || setApart.has(one.heading.episodeNumber)))
   return withoutContents(headings, lines)
 }
 

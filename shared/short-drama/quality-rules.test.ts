@@ -110,6 +110,7 @@ describe('episode report', () => {
     [`甲（拍桌）：${'字'.repeat(71)}`, ['pass', 'speech-split']],
     ['1—1 日 外 街口\n他走了', ['pass', 'scene-numbers', 'stray-lines']],
     ['出場人物：林晚\n△ 林晚覺得冷', ['pass', 'filmable-action']],
+    ['△ 甲觉得纸上写着：快逃', ['pass', 'filmable-action']],
     ['乙：还钱\n△镜1. 特写\n△ 甲心想不妙', ['needs-revision', 'numbered-shots', 'dialogue-state', 'filmable-action']],
   ])('a sound episode followed by "%s"', (more, expected) => {
     expect(findings(SOUND + more)).toEqual(expected)

@@ -1,6 +1,5 @@
 // What one chapter changed, under the keys in which a model reports it.
-import { SAYS_NONE } from '@shared/ai/reply-form'
-import { readTexts } from '@shared/ai/reply-values'
+import { readTexts, SAYS_NONE } from '@shared/ai/reply-values'
 import {
   asRecord,
   finiteNumber,
@@ -131,9 +130,10 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
   }
 }
 
-/** Also out of one text, as the prompt shows them. Nothing when nobody is named. */
+/** Also out of one text, as the prompt shows them. In a list, 周远（账房，已死） is one. Nothing when nobody is named. */
 function peopleOf({ participants }: UnknownRecord): string[] | undefined {
-  const people = readTexts(participants).flatMap((text) => text.split(/\s*[、，,；;|/↔]\s*/))
+  const [text = '', ...others] = readTexts(participants)
+  const people = others.length > 0 ? [text, ...others] : readTexts(text.split(/\s*[、，,；;|/↔]\s*/))
   return people.length > 0 ? people : undefined
 }
 

@@ -45,11 +45,11 @@ describe('documents of numbered units', () => {
     const bold = '## **B段索引**\n- **B01**：甲\n- **B02：乙**\n## **B01** — 甲\n## **B02 — 乙**'
     expect(inspectFineStoryboardBatch(bold)).toMatchObject({ indexedUnitNumbers: [1, 2], unitNumbers: [1, 2] })
     expect([...bold.matchAll(FINE_STORYBOARD_UNIT_HEADING)].map(([, , title]) => title)).toEqual(['甲', '乙'])
-    // Headings of a model's own are brought into form. A part of a unit is none.
-    const loose = '# B01-B02 总览\n## B01 甲\n### B01 衔接\n## **B02**（15秒）\n## B03段：丙'
+    // Headings of a model's own are brought into form. Neither a part of a unit nor a basement is one.
+    const loose = '# B2车库 B01-B02 总览\n## B01 甲\n### B01 衔接\n## **B02**（15秒）\n## B03段：丙'
     expect(inspectFineStoryboardBatch(loose)).toMatchObject({
       unitNumbers: [1, 2, 3],
-      content: '# B01-B02 总览\n## B01 — 甲\n### B01 衔接\n## B02 — （15秒）\n## B03 — 丙',
+      content: '# B2车库 B01-B02 总览\n## B01 — 甲\n### B01 衔接\n## B02 — （15秒）\n## B03 — 丙',
     })
   })
 

@@ -50,7 +50,7 @@ export function resolveShortDramaDialogueLengthRisk(characters: number): ShortDr
 
 /** Without marks of emphasis, and without the one of a list. */
 export function stripMarkdownEmphasis(text: string): string {
-  return text.replace(/^\s*[-•]\s+|\*+|__|`/g, '').trim()
+  return text.replace(/^\s*(?:[-•]\s+|\d{1,3}[.、)）]\s*(?=[^\s\d]))|\*+|__|`/g, '').trim()
 }
 
 /** That of a time such as 08:30 or 8:30 is none, and “路人1：3块钱” is speech. */

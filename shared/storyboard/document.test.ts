@@ -130,6 +130,15 @@ describe('an answer in forms of its own', () => {
     const unread = '## 视频编号 01\n镜头01：2–3个人推门'
     expect(inStoryboardForm(unread)).toBe(unread)
   })
+
+  it.each(['【视频5分钟后自动删除】', '**视频三天破亿**', '【视频 10 秒后播放】', '### 视频两端的黑边'])(
+    'takes no words on a screen for a segment: %s',
+    (words) => {
+      const text = own.replace('- 4–6秒', `${words}\n- 4–6秒`)
+      expect(inStoryboardForm(text)).toBe(text)
+      expect(inStoryboardForm(text.replace('视频编号 01', '视频01雨夜'))).toBe(text.replace('编号 01', '编号 01｜雨夜'))
+    },
+  )
 })
 
 it('holds 45-second storyboards to their outline and to timed shots', () => {

@@ -11,9 +11,11 @@ const heading = (before: string, after = '') =>
       String.raw`(?! ?[–—~至到-] ?\d|\w) ?${after}(.*)`,
   )
 const ENDS_HERE = '(?=[ ｜|：:—–·（(-]|$)'
+/** On a screen of the story stands 视频三天破亿 or 视频 10 秒后删除. The title may follow closely on 01 alone. */
+const NAMES_VIDEO = `(?! (?:[万亿次个条秒]|分钟|小时|天[后内]))(?:${ENDS_HERE}|(?<=0[1-9]))`
 /** The first that the storyboard uses counts: where a video is named, 第2段 is a part of it. */
 const FORMS = [
-  heading('[视視][频頻](?:[编編][号號]|段)? ?[：:]?'),
+  heading('[视視][频頻](?:[编編][号號]|段)? ?[：:]?', NAMES_VIDEO),
   heading('第', `段(?:视频|分镜)?${ENDS_HERE}`),
   heading('(?:片段|段落)(?:编号)? ?[：:]?', ENDS_HERE),
 ]

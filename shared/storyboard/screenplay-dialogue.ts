@@ -35,6 +35,10 @@ const END_OF_SCRIPT = new RegExp(
 )
 const LABEL_DECORATION = /[【】[\]]|(?<!（)（[^）]*）|(?<!\()\([^)]*\)|。$/g
 const OPENING_QUOTE = /^[“"「『]/
+/** Speech that has stopped within a sentence. */
+const GOES_ON = /[，,、；;：:]$/
+/** No action begins with 我, nor with a count such as 第二，不许再走。 */
+const SPOKEN = /^(?:[我你您咱]|[第其][一二三四五六七八九十][，,、])/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
 const DIRECTION = /((?<!（)（[^）]*）|(?<!\()\([^)]*\))/
@@ -76,9 +80,10 @@ export function numberTurns(turns: readonly Omit<ScreenplayDialogueTurn, 'id'>[]
 /** Throws a message for the user at the first line that looks like speech but names no speaker. */
 export function extractScreenplayDialogue(source: string): ScreenplayDialogueTurn[] {
   const turns: { speaker: string; text: string; line: number }[] = []
-  // Where no △ tells actions from speech that goes on, a plain line is an action.
+  // Where no △ tells actions from speech that goes on, a plain line is an action, unless speech stands below its names.
   const hasMarkedActions = /^\s*[△▲]/m.test(source)
   let open: (typeof turns)[number] | undefined
+  let isBelowName = false
   for (const [index, raw] of source.split(/\r?\n/).entries()) {
     const text = raw.trim()
     const colon = dialogueColonIndex(text)
@@ -88,11 +93,14 @@ export function extractScreenplayDialogue(source: string): ScreenplayDialogueTur
       // In "**林晚：** 你来了" the bold marks close after the colon.
       const speech = text.slice(colon + 1).replace(/^(?:\*\*(?=\s))?\s*/, '')
       open = { speaker: speakerKey(prefix), text: speech, line: index + 1 }
+      isBelowName = !spokenWords(speech)
       turns.push(open)
     } else if (isSilent) open = undefined
     else if (prefix) throw formatError(index + 1, '说话人格式无法识别')
-    else if (open) open.text += hasMarkedActions || OPENING_QUOTE.test(text) ? `\n${text}` : ''
-    else if (OPENING_QUOTE.test(text)) throw formatError(index + 1, '台词缺少说话人')
+    else if (open) {
+      const isSpeech = [OPENING_QUOTE, SPOKEN].some((form) => form.test(text)) || GOES_ON.test(open.text)
+      if (hasMarkedActions || isBelowName || isSpeech) open.text += `\n${text}`
+    } else if (OPENING_QUOTE.test(text)) throw formatError(index + 1, '台词缺少说话人')
   }
   return numberTurns(
     turns.flatMap((turn) => {

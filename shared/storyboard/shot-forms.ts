@@ -41,12 +41,13 @@ function shotLine(line: string, isWhole: boolean): string {
   const head = isWhole ? (THROUGH_BRACKET.exec(text)?.[0] ?? '') : text
   const times = RANGE.exec(head)
   const number = parseUnitNumberToken(token)
-  if (!times || !number) return line
+  const picture = trimmed(text.slice(head.length))
+  if (!times || !number || (isWhole && !picture)) return line
   const range = rangeOf(times)
   const facts = head.replace(times[0], '').replace(EMPTY_BRACKETS, '')
   const framing = trimmed(trimmed(facts).replace(OUTER_BRACKETS, '$1'))
   const heading = `### 镜头${twoDigits(number)}（${[range, framing].filter(Boolean).join('｜')}）`
-  return isWhole ? `${heading}\n- ${range}｜${trimmed(text.slice(head.length))}` : heading
+  return isWhole ? `${heading}\n- ${range}｜${picture}` : heading
 }
 
 function nodeLine(line: string): string {

@@ -46,9 +46,25 @@ describe('screenplay dialogue', () => {
     ])
   })
 
+  it('reads a numbered line and the manner of speaking', () => {
+    const turns = extractScreenplayDialogue('1. 周叔：等等！\n2、林晚 怒道：走。\n3. 时间：三年后')
+    expect(turns.map(({ speaker, text }) => [speaker, text])).toEqual([
+      ['周叔', '等等！'],
+      ['林晚', '走。'],
+    ])
+  })
+
   it('takes no plain line for speech where actions are not marked', () => {
-    const texts = extractScreenplayDialogue('林晚：走吧。\n她推开门。\n周叔：等等！').map(({ text }) => text)
-    expect(texts).toEqual(['走吧。', '等等！'])
+    const script =
+      '林晚：走吧。\n她推开门。\n林晚：放手！\n我说放手！\n周叔：我有两件事。\n第一，上船。\n第二，别回头。\n林晚：（念信）\n见字如面。\n勿念。'
+    const texts = extractScreenplayDialogue(script).map(({ text }) => text)
+    // Unless only somebody who speaks would say it, or it stands below its speaker.
+    expect(texts).toEqual([
+      '走吧。',
+      '放手！\n我说放手！',
+      '我有两件事。\n第一，上船。\n第二，别回头。',
+      '见字如面。\n勿念。',
+    ])
   })
 
   it.each([

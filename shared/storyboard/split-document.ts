@@ -9,7 +9,7 @@ import type { EpisodeText } from './episode-context'
 import { extractFenweiSegmentNumbers } from './fenwei-batches'
 import { inStoryboardForm } from './heading-forms'
 import { resolveAutomaticStoryboardDuration } from './source-context'
-import { buildRecoveryCopy, isRecoveryCopy } from './split-notices'
+import { buildRecoveryCopy, isRecoveryCopy, stripSplitNotices } from './split-notices'
 import {
   AUTO_STORYBOARD_SKILL_ID,
   isAutomaticStoryboardSkillId,
@@ -90,6 +90,25 @@ export function isAbandonedCheckpoint(
     !isConflictCopy(document) &&
     isIncompleteScriptSplitDocument(document.content)
   )
+}
+
+/** Of what failed runs have left of one storyboard, all that another one of them holds as a whole. */
+export function repeatedLeftovers(documents: readonly ChapterParallelDocument[]): ChapterParallelDocument[] {
+  const leftovers = documents
+    .filter((one) => !one.isEdited && !isConflictCopy(one) && isIncompleteScriptSplitDocument(one.content))
+    .map((document) => {
+      const { chapterId, skillId, modelKey, title, content } = document
+      // The author was told under which title a text is kept.
+      const key = [chapterId, skillId, modelKey, title, resolveAutomaticStoryboardDuration(document)].join('\0')
+      return { document, key, text: stripSplitNotices(getScriptSplitTextFromEditorContent(content)) }
+    })
+  return leftovers
+    .filter(({ key, text }, at) =>
+      leftovers.some(
+        (other, place) => other.key === key && (other.text === text ? place < at : other.text.includes(text)),
+      ),
+    )
+    .map(({ document }) => document)
 }
 
 /** A refusal, or an answer to something else, is no document, and takes no finished one's place. */

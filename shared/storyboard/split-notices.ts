@@ -36,8 +36,9 @@ export const isRecoveryCopy = (content: string) => content.includes(NOTICE_LEADS
 
 export const hasSplitNotice = (text: string) => Object.values(NOTICE_LEADS).some((lead) => text.includes(lead))
 
+/** Without `kinds`, all of them. */
 export function stripSplitNotices(text: string, ...kinds: SplitNoticeKind[]): string {
-  const leads = kinds.map((kind) => NOTICE_LEADS[kind]).join('|')
+  const leads = (kinds.length > 0 ? kinds.map((kind) => NOTICE_LEADS[kind]) : Object.values(NOTICE_LEADS)).join('|')
   const notices = new RegExp(String.raw`(?<!\s)(?:\s*>\s*${WARNING_SIGN}\s*(?:${leads}).*)+\s*`, 'g')
   return collapseEmptyLines(text.replace(notices, '\n'))
 }

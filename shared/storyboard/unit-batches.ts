@@ -30,10 +30,10 @@ export type CompleteUnitDocumentInspection = CompleteDocumentInspection & { unit
 
 const unitHeading = (letters: string) =>
   linePattern(`#{2,6} ${BOLD}${letters} ${UNIT_NUMBER} ${BOLD}[—–：:｜|-] (.*?) ${BOLD}$`)
-/** "## B01 雨夜", "## B01段：雨夜", "# **B01**（15秒）". */
+/** "## B01 雨夜", "## B01段：雨夜", "# **B01**（15秒）", but not "# B2车库的对峙". */
 const looseHeading = (letters: string) =>
   linePattern(
-    `#{1,6} ${BOLD}(?:【 )?${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z])(?: (?:段|单元) [：:—–｜|-])?(.*)`,
+    `#{1,6} ${BOLD}(?:【 )?${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z]|(?<=\\D\\d)(?!段|单元)[\u4e00-\u9fff])(?: (?:段|单元) [：:—–｜|-])?(.*)`,
   )
 const indexEntry = (letters: string) =>
   linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-]|$)`)

@@ -71,6 +71,14 @@ export function withDigits(text: string): string {
     .replace(/[零〇一二两三四五六七八九十百千万]{2,}/g, (token) => String(parseChineseInteger(token)))
 }
 
+const NEXT_UNIT: Record<string, string> = { 百: '十', 千: '百', 万: '千' }
+
+/** As `withDigits`, of a length: 两千五 is 2500 there. In 两千一章 and in the number of a unit, the last one counts ones. */
+export function withLengthInDigits(text: string): string {
+  const shortened = /([百千万])([一二三四五六七八九])(?![零〇一二两三四五六七八九十百千万章节集回])/g
+  return withDigits(text.replace(shortened, (amount, unit: string) => amount + NEXT_UNIT[unit]))
+}
+
 /** A positive whole number written in ASCII digits, full-width digits or Chinese numerals. */
 export function parseUnitNumberToken(token: string): number | undefined {
   const text = toAsciiDigits(token.trim())

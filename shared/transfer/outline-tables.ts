@@ -10,7 +10,7 @@ const PLOT_COLUMN = /剧情|情节|内容|梗概/
 
 /** 第1集 of 第1集, and of a 1 under 集数. */
 function unitOf(cell: string, column: string): string {
-  const unit = /[集章回话]/.exec(column)?.[0]
+  const unit = /[集章回]|(?<![电对])话/.exec(column)?.[0]
   if (UNIT_CELL.test(cell)) return cell
   return unit && NUMBER_CELL.test(cell) ? `第${cell}${unit}` : ''
 }

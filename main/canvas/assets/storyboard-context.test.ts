@@ -120,6 +120,19 @@ it('takes a picture that was added to the episode where its name stands, and not
   expect(orderAll(workspace).orders).toEqual([['linqing', 't2']])
 })
 
+it('says so when a segment shows more than can be ordered', () => {
+  const characters = [...'赵钱孙李周吴郑王冯陈'].map((name, at) => ({
+    ...{ id: `c${at}`, name: `老${name}`, characterImages: [image(`c${at}`)] },
+  }))
+  const names = characters.map(({ name }) => name)
+  const segmentWith = (video: number, count: number) =>
+    `## 视频编号 0${video}｜集会\n- 人物：${names.slice(0, count).join('、')}\n\n众人起身。`
+  const chapterParallelDocuments = [storyboardOf(segmentWith(1, 9), segmentWith(2, 10))] as never
+  const { orders, warnings } = orderAll(aWorkspace({ characters, chapterParallelDocuments }))
+  expect(orders.map((order) => order?.length)).toEqual([9, 9])
+  expect(warnings).toEqual(['视频 2 的图片太多，只带入了前 9 张，可在卡片里更换'])
+})
+
 it('orders the segments of a storyboard whose headings are not in form', () => {
   const characters = [{ id: 'lin', name: '林晚', characterImages: [image('lin')] }]
   // Two are numbered alike, and the canvas takes the first.

@@ -119,8 +119,9 @@ export function storyboardContext(
         .flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
     ]
     const people = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
-    const taken = uniqueBy(pictures, ({ assetId }) => assetId).slice(0, MAX_PICTURES)
-    return { video, people, unclear, pictures: taken.toSorted((a, b) => placeOf(a) - placeOf(b)) }
+    const all = uniqueBy(pictures, ({ assetId }) => assetId)
+    const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
+    return { video, people, unclear, pictures: taken, ...(all.length > taken.length && { isCut: true }) }
   })
   return { segments, ...(ratio && ratio !== 'auto' && { ratio }), ...(duration && { duration: Number(duration) }) }
 }

@@ -123,6 +123,8 @@ test('the observer follows events byte by byte, and fails a silent stream', asyn
   expect(log).toMatchObject([{ terminalEvent: 'response.failed', failureMessage: '坏了', receivedDone: false }])
   const named = 'event: response.completed\ndata: {"type":"response.completed"}'
   expect(await observe(named)).toBe(`${named}\n\n`)
+  const done = 'data: {"delta":"完"}\n\ndata: [DONE]'
+  expect(await observe(done)).toBe(`${done}\n\n`)
   await expect(observe('data: {', 10)).rejects.toThrow('写作流超过 0 秒未收到数据')
 })
 

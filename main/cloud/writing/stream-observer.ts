@@ -9,6 +9,8 @@ export const TERMINAL_EVENTS = ['response.completed', 'response.incomplete', 're
 const DATA_LINE = /^data:/m
 const EMPTY_LINE = /\r?\n\r?\n/
 
+const endsWithAny = (text: string, ...endings: string[]) => endings.some((ending) => text.trimEnd().endsWith(ending))
+
 export type LogLifecycle = (event: string, details: UnknownRecord) => void
 
 /** Reads along in an event stream to learn whether, and how, the answer has ended. */
@@ -26,7 +28,7 @@ class EndDetector {
 
   /** A reader of event streams drops a last event that no empty line closes. */
   get lacksClosingLine(): boolean {
-    return this.terminal !== undefined && this.unfinishedEvent.trimEnd().endsWith('}')
+    return this.hasEnded && endsWithAny(this.unfinishedEvent, '}', '[DONE]')
   }
 
   /** A large event is looked at only when this chunk can have ended it, or it would cost quadratic time. */
@@ -41,8 +43,8 @@ class EndDetector {
       for (const event of events) this.inspect(event)
     }
     // Some lines send no empty line after the last event, and keep the connection open.
-    if (!this.terminal && text.trimEnd().endsWith('}') && DATA_LINE.test(this.unfinishedEvent))
-      this.inspect(this.unfinishedEvent)
+    const mayHaveEnded = !this.hasEnded && endsWithAny(text, '}', ']')
+    if (mayHaveEnded && DATA_LINE.test(this.unfinishedEvent)) this.inspect(this.unfinishedEvent)
   }
 
   finish(): void {

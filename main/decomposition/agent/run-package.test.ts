@@ -33,13 +33,9 @@ it('dispatches a unit once, and keeps the others when its agent only claims to b
   const { outcome, stored } = start((reply, { systemPrompt }) => {
     const tasks = (...ids: string[]) => ({ tasks: ids.map((unitId) => ({ unitId })) })
     if (systemPrompt.includes('主控')) {
-      return calling(
-        reply,
-        'spawn_subagent',
-        tasks('chunk:9'),
-        tasks('chunk:2', 'chunk:2'),
-        tasks('chunk:1', 'chunk:2'),
-      )
+      return calling(reply, 'spawn_subagent', tasks('chunk:9'), tasks('chunk:2', 'chunk:2'), {
+        tasks: JSON.stringify(['chunk:1', 'chunk:2']),
+      })
     }
     if (systemPrompt.includes('chunk:1')) return reply
     turns++

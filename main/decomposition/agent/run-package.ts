@@ -4,7 +4,7 @@ import type { AgentTool } from '@main/ai/model/tool-agent/types'
 import { runConcurrent } from '@shared/async/run-concurrent'
 import { chaptersById } from '@shared/decomposition/evidence'
 import type { DecompositionJob, DecompositionUnit, PackageResult } from '@shared/decomposition/types'
-import { errorMessage } from '@shared/values'
+import { errorMessage, parseJson, type UnknownRecord } from '@shared/values'
 import { z } from 'zod'
 import { type AgentRuntime, converse } from './conversation'
 import { COORDINATOR_PROMPT, roleOfUnit } from './prompts'
@@ -19,6 +19,12 @@ const spawnArguments = z.object({
 })
 
 type Receipt = { unitId: string; receiptId: string } | { unitId: string; error: string }
+
+/** Models also send the bare ids, one task alone, or the list as JSON text. */
+function askedUnitIds({ tasks }: UnknownRecord): Set<string> {
+  const list = [parseJson(tasks) ?? tasks].flat().map((task) => (typeof task === 'string' ? { unitId: task } : task))
+  return new Set(spawnArguments.parse({ tasks: list }).tasks.map(({ unitId }) => unitId))
+}
 
 /** Answers the receipts of the units that were dispatched, and the coordinator's own failure. */
 async function coordinate(runtime: AgentRuntime, opened: OpenPackage, units: DecompositionUnit[]) {
@@ -44,7 +50,7 @@ async function coordinate(runtime: AgentRuntime, opened: OpenPackage, units: Dec
     description: '为本工作包的每个单元派发一个固定角色的子任务，tasks 形如 [{unitId}]。只有持久化回执才表示完成。',
     parameters,
     async execute(args) {
-      const asked = new Set(spawnArguments.parse(args).tasks.map(({ unitId }) => unitId))
+      const asked = askedUnitIds(args)
       const unknown = [...asked].filter((unitId) => !units.some(({ id }) => id === unitId))
       if (unknown.length > 0) return textResult({ receipts: [], error: `未知单元：${unknown.join(',')}` })
       const answers: Receipt[] = []

@@ -43,7 +43,8 @@ function withRegistryClassification(card: AssetCard, entry: AssetRegistryEntry, 
     warn('classification.normalized', `“${card.name}”的${what}已沿用阅读名册，请人工核对。`)
   if (form && card.form !== 'unknown' && card.form !== form) tell('形态')
   if (entry.assetKind && card.assetKind !== entry.assetKind) tell('单人/群体类型')
-  return normalizeAssetCard(card.topic, { ...card, form: form ?? card.form }, entry)
+  const importance = entry.tier ?? card.importance
+  return normalizeAssetCard(card.topic, { ...card, form: form ?? card.form, importance }, entry)
 }
 
 interface Batch {

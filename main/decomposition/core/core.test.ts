@@ -146,6 +146,37 @@ describe('the registry', () => {
   })
 })
 
+it('takes the slips of a hurried model for what they mean, since a refused answer is paid for again', async () => {
+  const { core, id, advance, claim, integrate, rows } = await start()
+  const found = { name: '林晚', aliases: '阿晚、小晚', description: null, sources: 'p0002', form: '人' }
+  claim('chunk:1')({ cards: [{ chapterId: 'c1', characters: [found], scenes: null }, { chapterId: 'c2' }] })
+  advance()
+  advance()
+  const [entry] = core.registry(id).characters
+  claim('registry')({
+    decisions: { kind: 'tier', topic: 'characters', entryIds: entry?.id, names: null, tier: 'main' },
+  })
+  expect(core.registry(id).characters).toMatchObject([{ aliases: ['阿晚', '小晚'], tier: 'main' }])
+  advance()
+
+  const description = { 身份: '船家女', 外貌: '瘦', 性格: '倔' }
+  advance()
+  advance()
+  const submit = claim('assets:characters:1')
+  for (const answer of [{ kind: 'assets' }, { cards: null }, { data: {} }])
+    expect(() => submit(answer)).toThrow('提交校验失败')
+  submit([{ name: '林晚', description, tags: '船家、倔强', age: 18 }])
+  integrate()
+  expect(core.cards(id)).toMatchObject([
+    { age: '18', description: expect.stringMatching(/^【身份】船家女\n\n【外貌】瘦\n\n【性格】倔/) },
+  ])
+  advance()
+  // The rank that was chosen in the name list is that of the character, and of its pictures.
+  expect(rows("SELECT tags_json, character_profile_json ->> 'importance' FROM characters")).toEqual([
+    [expect.stringMatching(/船家.+倔强.+正文主角/), 'main'],
+  ])
+})
+
 describe('cards', () => {
   it('are one for each entry, with quotations of the text and the form of the registry', async () => {
     const { core, id, read, integrate } = await start()

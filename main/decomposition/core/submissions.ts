@@ -1,8 +1,15 @@
 // The one door for every result of a job. A refusal goes back to the agent, so it names what to correct.
 import { chaptersById, paragraphOf } from '@shared/decomposition/evidence'
 import { applyRegistryDecisions, namesOf } from '@shared/decomposition/registry-edits'
-import { describeIssues, UnitSubmissionSchema } from '@shared/decomposition/schemas'
+import {
+  CARD_SCHEMAS,
+  describeIssues,
+  ReadingBatchSchema,
+  RegistrySubmissionSchema,
+  UnitSubmissionSchema,
+} from '@shared/decomposition/schemas'
 import type {
+  AssetTopic,
   DecompositionRecord,
   DecompositionUnit,
   DecompositionWarning,
@@ -12,8 +19,10 @@ import type {
   UnitSubmission,
 } from '@shared/decomposition/types'
 import { ASSET_TOPICS, readingCheckpointId } from '@shared/decomposition/units'
+import { asMeant } from '@shared/long-text-decomposition/as-meant'
 import { inSpellingOf } from '@shared/text/flexible-range'
-import { isOneOf, isRecord, nowIso } from '@shared/values'
+import { asRecord, isOneOf, isRecord, nowIso, parseJson } from '@shared/values'
+import { z } from 'zod'
 import type { DecompositionStore } from '../store/job-store'
 import { saveReadingBatch, saveRecord } from '../store/records'
 import { canonicalizeCards, normalizeSubmittedCards } from './asset-cards'
@@ -25,6 +34,27 @@ const WRONG_KIND: Record<DecompositionUnit['kind'], string> = {
   assets: '整合单元只能提交对应专题的资产卡',
   review: '审校单元只能提交对应专题的问题',
   coverage: '覆盖单元只能提交覆盖统计',
+}
+
+/** The texts and lists of a card. Its normalizer knows more words for the other members than the schema has. */
+function cardTextsSchema(topic: AssetTopic) {
+  const card: z.ZodObject = CARD_SCHEMAS[topic]
+  const { topic: _topic, importance: _importance, form: _form, assetKind: _kind, ...texts } = card.partial().shape
+  return z.object({ cards: z.array(z.object(texts)) })
+}
+
+/** What an agent means, in the form that it was shown. A refusal is paid for with the whole answer once more. */
+function asUnitMeans({ id, kind, topic }: DecompositionUnit, given: unknown): unknown {
+  if (kind === 'assets' && topic) {
+    // Without any cards stand-ins would take their place.
+    const cards = Array.isArray(given) ? given : asRecord(given).cards
+    return typeof cards === 'object' && cards ? asMeant(cardTextsSchema(topic), given) : given
+  }
+  if (!isRecord(given)) return given
+  if (kind === 'registry' && isOneOf(given.kind, [undefined, kind])) return asMeant(RegistrySubmissionSchema, given)
+  if (!id.startsWith('chunk:') || !isOneOf(given.kind, [undefined, 'reading-batch'])) return given
+  const data = parseJson(given.data) ?? given.data ?? given
+  return asMeant(ReadingBatchSchema, { kind: given.kind, data: { chunkId: id, ...asRecord(data) } })
 }
 
 function assertSubmissionMatchesUnit(unit: DecompositionUnit, submission: UnitSubmission): void {
@@ -87,7 +117,7 @@ export function submit(store: DecompositionStore, input: SubmissionInput): Decom
   const warn = (code: string, message: string) => void warnings.push({ code, message, unitId })
   const chapters = chaptersById(unit.kind === 'assets' ? store.chapters(jobId) : [])
 
-  let given = inSpellingOf(sourceOfNames(store, job, unit), input.submission)
+  let given = inSpellingOf(sourceOfNames(store, job, unit), asUnitMeans(unit, input.submission))
   if (unit.kind === 'assets' && isRecord(given) && Array.isArray(given.cards)) {
     const { kind = 'assets', topic = unit.topic, cards } = given
     const isCards = kind === 'assets' && isOneOf(topic, ASSET_TOPICS)

@@ -1,5 +1,6 @@
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { FORM_TAG } from '@shared/characters/form'
+import { IMPORTANCE_TAGS } from '@shared/characters/tags'
 import type { AssetCard, AssetTopic } from '@shared/decomposition/types'
 import type { AssetEntityType, AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
 import { nowIso, uniqueTrimmedList } from '@shared/values'
@@ -17,8 +18,9 @@ export function cardPayload(card: AssetCard): CardPayload {
   const chapterTitles = uniqueTrimmedList(evidence.map(({ chapterTitle }) => chapterTitle))
   const common = { name, description, evidence, chapterTitles }
   if (card.topic === 'characters') {
-    const { role, age, lifeStage, form, assetKind } = card
+    const { role, age, lifeStage, form, assetKind, importance } = card
     const profile = {
+      importance,
       ...(age && { ageProfile: normalizeCharacterAgeProfile({ ageDescription: age, lifeStage, basis: 'inferred' }) }),
       sourceEvidence: evidence
         .filter(({ chapterTitle, quote }) => chapterTitle && quote)
@@ -26,10 +28,11 @@ export function cardPayload(card: AssetCard): CardPayload {
       firstSeenTitle: evidence[0]?.chapterTitle ?? '',
       chapterTitles,
     }
-    const tags = [
+    const tags = uniqueTrimmedList([
       ...card.tags.filter((tag) => !FORM_TAG.test(tag)),
       ...(form === 'unknown' ? [] : [`角色形态:${form}`]),
-    ]
+      IMPORTANCE_TAGS[importance],
+    ])
     return { ...common, role, appearanceDescription: '', tags, profile, assetKind }
   }
   const drawn = { ...common, type: card.type, visualDescription: '', importance: card.importance }

@@ -20,7 +20,7 @@ function isChangedByAuthor(held: UnknownRecord, stored: AssetCard, card: AssetCa
 }
 
 function repairedCharacter(held: UnknownRecord, fresh: CardPayload): Partial<CardPayload> {
-  const given = asRecord(fresh.profile)
+  const { importance: _importance, ...given } = asRecord(fresh.profile)
   const profile = { ...given, ...asRecord(held.profile) }
   for (const key of ['sourceEvidence', 'chapterTitles', 'firstSeenTitle']) {
     if (!profile[key] || isSameValue(profile[key], [])) profile[key] = given[key]

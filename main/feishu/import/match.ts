@@ -28,6 +28,8 @@ export interface RowTarget {
   isNew: boolean
   /** Whether the record was made from this very row. */
   isOwn: boolean
+  /** Only the name tells that the row means this record. */
+  isByName?: boolean
   /** The character of a variant, or the family of a new scene. */
   parentId?: string
 }
@@ -69,10 +71,11 @@ function createMatcher(projectId: string, type: RowTarget['type'], records: read
   const byFormerName = indexBy(records, (record) => (hasFeishuSourceTag(record) ? [] : (record.formerNames ?? [])))
   return (row: FeishuAssetRow): RowTarget | undefined => {
     const ownId = idForRow(projectId, type, row)
+    const marked = [row.sourceId, ownId].find((id) => ids.has(id)) ?? byTag.get(tagForRow(row))?.[0]?.id
+    if (marked) return { type, id: marked, isNew: false, isOwn: marked === ownId }
     const namesakes = byName.get(row.displayName) ?? byFormerName.get(row.displayName) ?? []
-    const id =
-      [row.sourceId, ownId].find((id) => ids.has(id)) ?? (byTag.get(tagForRow(row))?.[0] ?? theOnly(namesakes))?.id
-    if (id) return { type, id, isNew: false, isOwn: id === ownId }
+    const named = theOnly(namesakes)
+    if (named) return { type, id: named.id, isNew: false, isOwn: false, isByName: true }
     return !row.sourceId && namesakes.length > 1 ? undefined : { type, id: ownId, isNew: true, isOwn: true }
   }
 }
@@ -123,12 +126,30 @@ function matchScenes(projectId: string, rows: FeishuAssetRow[], workspace: Proje
   const familyRows = rows.filter(({ key, sourceId }) => parentKeys.has(key) || familyIds.has(sourceId))
   const families = new Map(familyRows.map((row) => [row, matchFamily(row)]))
   const byKey = rowsByKey(familyRows)
+  const familyOf = (row: FeishuAssetRow) => {
+    const parent = byKey.get(row.parentKey)
+    return parent && families.get(parent)?.id
+  }
+  const scenes = new Map(workspace.sceneLocations.map((scene) => [scene.id, scene]))
+  const sceneRows = rows.filter((row) => !families.has(row)).map((row) => ({ row, target: matchScene(row) }))
+
+  /** Every house has a hall: where rows of several houses mean one scene, it belongs to the row of its own house. */
+  function settle({ row, target }: MatchedRow): RowTarget | undefined {
+    if (!target?.isByName || !familyOf(row)) return target
+    const isOfItsHouse = (other: FeishuAssetRow) => familyOf(other) === scenes.get(target.id)?.familyId
+    const rivals = sceneRows.filter(
+      (other) => other.target?.id === target.id && familyOf(other.row) && familyOf(other.row) !== familyOf(row),
+    )
+    if (rivals.length === 0 || isOfItsHouse(row)) return target
+    const isTaken = rivals.some((rival) => !rival.target?.isByName || isOfItsHouse(rival.row))
+    return isTaken ? { type: 'scene', id: idForRow(projectId, 'scene', row), isNew: true, isOwn: true } : undefined
+  }
+
+  const settled = new Map(sceneRows.map((matched) => [matched.row, settle(matched)]))
   return rows.map((row) => {
     if (families.has(row)) return { row, target: families.get(row) }
-    const target = matchScene(row)
-    const parent = byKey.get(row.parentKey)
-    const parentId = (parent && families.get(parent)?.id) ?? idForRow(projectId, 'family', row)
-    return { row, target: target && { ...target, parentId } }
+    const target = settled.get(row)
+    return { row, target: target && { ...target, parentId: familyOf(row) ?? idForRow(projectId, 'family', row) } }
   })
 }
 

@@ -47,9 +47,15 @@ function readAttachments(value: unknown): FeishuAttachment[] {
   }))
 }
 
+const SEPARATORS = /[、,，;；\r\n]/
+/** Titles hold commas of their own: 第三章 她说，别回头. */
+const BEFORE_NUMBERED = /[、,，;；\r\n](?=\s*第[^、,，;；\s]{1,9}[章集回话])/
+
 function splitEpisodes(value: unknown): string[] {
-  const texts = Array.isArray(value) ? value : [value]
-  return uniqueTrimmedList(texts.flatMap((text) => scalarText(text).split(/[、,，;；\r\n]/)))
+  const texts = (Array.isArray(value) ? value : [value]).map((text) => scalarText(text))
+  return uniqueTrimmedList(
+    texts.flatMap((text) => text.split(/^第[^\s]{1,9}[章集回话]/.test(text) ? BEFORE_NUMBERED : SEPARATORS)),
+  )
 }
 
 function readRow(value: unknown, libraryType: AssetEntityType, position: number): FeishuAssetRow {

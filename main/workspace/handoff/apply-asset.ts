@@ -88,6 +88,7 @@ function mergedProfile(stored: unknown, profile: unknown, isRepair: boolean): Un
   return {
     ...held,
     ...given,
+    importance: held.importance ?? given.importance,
     sourceEvidence: unitedEvidence(held.sourceEvidence, given.sourceEvidence),
     firstSeenTitle: held.firstSeenTitle || given.firstSeenTitle || '',
     chapterTitles: unitedTitles(held.chapterTitles, given.chapterTitles),

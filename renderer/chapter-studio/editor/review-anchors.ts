@@ -36,6 +36,10 @@ export type ReviewStatusUpdate = Pick<ChapterReviewFinding, 'id' | 'status' | 's
 /** What an accepted card says once its text has been rewritten. Such a card is still known as one that was accepted. */
 export const REWRITTEN_SINCE = '已采纳文本又被改成了其他内容'
 
+const NOT_FOUND = '正文中已找不到完全一致的原文'
+/** A suggestion is put in within one paragraph, and in a script every line is one. */
+const SPANS_LINES = '原文跨了几行，不能直接采纳或换写，请对照卡片在正文中修改'
+
 /** Pasted scripts are full of hard spaces, which reviews quote as plain ones. One character stays one. */
 const withPlainSpaces = (text: string) => text.replaceAll('\u00a0', ' ')
 
@@ -82,7 +86,7 @@ function occurrencesIn(doc: Node, sought: string): Occurrence[] {
 }
 
 /** A text that occurs only once is trusted even when its surroundings have changed. */
-export function locateText(doc: Node, sought: string, around: Surroundings): TextRange | 'missing' | 'ambiguous' {
+function locateText(doc: Node, sought: string, around: Surroundings): TextRange | 'missing' | 'ambiguous' {
   const occurrences = occurrencesIn(doc, sought)
   if (occurrences.length === 0) return 'missing'
   const { whole } = textsOf(doc)
@@ -93,6 +97,20 @@ export function locateText(doc: Node, sought: string, around: Surroundings): Tex
   )
   const found = occurrences.find((one) => one.passage === passage)
   return found ? { from: found.from, to: found.to } : 'ambiguous'
+}
+
+/** Evidence is only shown, so it may run over several lines. */
+export function locateEvidence(doc: Node, anchor: DiagnosticEvidenceAnchor): TextRange | 'missing' | 'ambiguous' {
+  const { blocks, whole } = textsOf(doc)
+  const quote = withPlainSpaces(anchor.evidence)
+  const passages = findOccurrences(whole, quote).map((from) => ({ from, to: from + quote.length }))
+  if (passages.length === 0) return 'missing'
+  const passage = choosePassage(whole, passages, anchor)
+  const positionOf = (at: number) => {
+    const block = blocks.findLast(({ offset }) => offset <= at)
+    return block ? block.start + at - block.offset : 0
+  }
+  return passage ? { from: positionOf(passage.from), to: positionOf(passage.to) } : 'ambiguous'
 }
 
 const holds = (doc: Node, text: string, place?: TextRange): place is TextRange =>
@@ -107,7 +125,10 @@ export function resolveReviewAnchor(
   const { id, kind, sourceText, replacementText } = finding
   if (kind !== 'replace' || !sourceText) return { id, status: 'diagnostic' }
   const found = holds(doc, sourceText, place) ? place : locateText(doc, sourceText, finding)
-  if (found === 'missing') return { id, status: 'unresolved', reason: '正文中已找不到完全一致的原文' }
+  if (found === 'missing') {
+    const spansLines = textsOf(doc).whole.includes(withPlainSpaces(sourceText))
+    return { id, status: 'unresolved', reason: spansLines ? SPANS_LINES : NOT_FOUND }
+  }
   if (found === 'ambiguous') return { id, status: 'ambiguous', reason: '正文中存在多个相同原文，前后文无法唯一定位' }
   return { id, status: 'resolved', range: { from: found.from, to: found.to, id, replacementText } }
 }

@@ -12,7 +12,6 @@ it.each([
   ['<p>灯和灯</p>', {}, 'ambiguous', undefined],
   ['<p>灯和灯</p>', { prefixText: '上一段\n灯和' }, 'resolved', 3],
   ['<p>灯亮</p><ul><li><p>灯灭</p></li></ul>', { suffixText: '灭了' }, 'resolved', 7],
-  ['<p>灯</p><p>船</p>', { sourceText: '灯\n船' }, 'unresolved', undefined],
   ['<p>甲</p><p>灯</p><p>乙</p><p>灯</p>', { prefixText: '灯\n\n乙\n' }, 'resolved', 10],
   ['<p>灯&nbsp;亮</p>', { sourceText: '灯 亮' }, 'resolved', 1],
 ])('anchors a finding in %s with %j', (body, members, status, from) => {
@@ -46,6 +45,11 @@ it.each([
 it.each([
   ['<p>灯</p>', { status: 'stale' }, { status: 'pending' }],
   ['<p>船</p>', {}, { status: 'stale', staleReason: '正文中已找不到完全一致的原文' }],
+  [
+    '<p>灯</p><p>船</p>',
+    { sourceText: '灯\n船' },
+    { status: 'stale', staleReason: '原文跨了几行，不能直接采纳或换写，请对照卡片在正文中修改' },
+  ],
   ['<p>灯</p>', { status: 'accepted' }, { status: 'pending' }],
   ['<p>船</p>', { status: 'accepted' }, { status: 'stale', staleReason: '已采纳文本又被改成了其他内容' }],
   ['<p>油灯</p>', { status: 'accepted', replacementText: '油灯' }, undefined],
@@ -146,6 +150,14 @@ it('adds no second time what another window has added already', () => {
   expect(review.revalidateReviewFindings()).toEqual([])
   review.edit('', 3, 4)
   expect(review.revalidateReviewFindings()).toEqual([{ id: 'f', status: 'pending' }])
+})
+
+it('marks evidence that runs over several lines', () => {
+  const { editor, locateReviewEvidence } = openEditor(SCRIPT)
+  const evidence = { id: 'e', chapterId: 'a', evidence: `快走！\n${LETTER}`, prefixText: '', suffixText: '' }
+  expect(locateReviewEvidence(evidence)).toBe('resolved')
+  const marked = [...editor.view.dom.querySelectorAll('[data-review-evidence-id]')].map((mark) => mark.textContent)
+  expect(marked).toEqual(['快走！', LETTER])
 })
 
 it('refuses beside the formal text, and draws again when that returns', () => {

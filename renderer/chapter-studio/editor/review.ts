@@ -9,8 +9,8 @@ import {
   type DiagnosticEvidenceAnchor,
   isReplaced,
   isWithinReplacement,
+  locateEvidence,
   locateReplacement,
-  locateText,
   type ReviewAnchorResolution,
   type ReviewStatusUpdate,
   resolveReviewAnchor,
@@ -121,7 +121,7 @@ export function createReview({ editor, reviewedChapterId, onStatusChange }: Revi
     if (!isReviewDocumentActive()) return 'inactive'
     if (!anchor.evidence || anchor.chapterId !== reviewedChapterId()) return 'missing'
     clearReviewEvidence()
-    const found = locateText(editor.state.doc, anchor.evidence, anchor)
+    const found = locateEvidence(editor.state.doc, anchor)
     if (typeof found === 'string') return found
     send({ type: 'diagnostic', evidence: { ...found, id: anchor.id } })
     reveal(found)

@@ -130,7 +130,7 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
       if (type === 'warning') showUntilRead((lasting) => message.warning(text, lasting))
       else message.success(text)
     } catch (error) {
-      message.error(errorMessage(error, '批量角色素材校验失败'))
+      message.error(inItsWork(store, projectId, errorMessage(error, '批量角色素材校验失败')))
     }
   }
 

@@ -39,8 +39,10 @@ export function storedVoiceDescription({ defaultVoiceProfile, voiceReference }: 
   return defaultVoiceProfile.description || (STAND_IN.test(ofVoice) ? '' : ofVoice)
 }
 
+/** A long name would leave no room for the rest, and a line cut in the middle is nobody's introduction. */
 export function introductionLine(name: string): string {
-  return name.trim() ? normalizeVoiceSample(`我是${name.trim()}，接下来由我来完成。`) : DEFAULT_SAMPLE_LINE
+  const line = `我是${name.trim()}，接下来由我来完成。`
+  return name.trim() && normalizeVoiceSample(line) === line ? line : DEFAULT_SAMPLE_LINE
 }
 
 /** The first thing that the character says in a line written as `名字：台词` or `名字（神态）：台词`. */

@@ -118,6 +118,16 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     }
   }
 
+  /** The review with this card in a new wording, and whether the editor finds its place. The editor keeps the old cards. */
+  function tryWording(review: ChapterReviewSession, id: string, wording: Partial<ShortDramaReviewFinding>) {
+    const editor = editorFor(review, '换写')
+    // The old surroundings still tell a repeated passage apart; a passage that occurs once needs none.
+    const tentative = withCard(review, id, { ...wording, status: 'pending', staleReason: undefined })
+    const resolution = editor.setReviewFindings(tentative.findings).find((one) => one.id === id)
+    editor.setReviewFindings(review.findings)
+    return { tentative, resolution }
+  }
+
   async function drawWording(review: ChapterReviewSession, card: ShortDramaReviewFinding, instruction: string) {
     const { sourceText: text } = await readEpisode(store, review)
     if (!text) throw new Error('当前正式正文为空，不能重跑卡片')
@@ -125,6 +135,9 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     if (!sourceText || !text.includes(sourceText)) {
       throw new Error('这张卡对应的正文已经变化，请先重新审阅或选择仍存在的文字再试')
     }
+    // No new wording would find a place either, and it would have been paid for.
+    const { resolution } = tryWording(session.value ?? review, card.id, { sourceText, replacementText: '' })
+    if (resolution?.reason) throw new Error(resolution.reason)
     const { projectId } = review
     const key = `${CHAPTER_REVIEW_TASK_PREFIX}${projectId}:finding:${card.id}:${Date.now()}`
     const { result } = await requestTrackedAi(
@@ -162,12 +175,8 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
       await sessions.change(review, (held) => {
         if (!held || !isSelected(review)) throw new Error('单卡重跑已完成，但当前分集已切换；结果没有覆盖原记录')
         if (!held.findings.some((one) => one.id === id)) throw new Error('找不到要合并的审阅卡')
-        const editor = editorFor(review, '换写')
-        // The old surroundings still tell a repeated passage apart; a passage that occurs once needs none.
-        const tentative = withCard(held, id, { ...wording, status: 'pending', staleReason: undefined })
-        const resolution = editor.setReviewFindings(tentative.findings).find((one) => one.id === id)
+        const { tentative, resolution } = tryWording(held, id, wording)
         if (resolution?.status === 'resolved') return observed(tentative)
-        editor.setReviewFindings(held.findings)
         throw new Error(resolution?.reason ?? 'AI 新建议无法唯一定位到当前正文，请补充更具体的要求后重试')
       })
       expandedFindingId.value = ''

@@ -12,6 +12,7 @@ import {
   isCopyFor,
   keptTextNote,
   recoveryCopyOf,
+  repeatedLeftovers,
   type SplitAuthor,
   type SplitFacts,
   splitDocumentFields,
@@ -148,7 +149,13 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     },
 
     /** An answer that failed a check was paid for too. */
-    explainFailure: (reason: string) => (unsaved ? keepText(reason, unsaved.output, unsaved) : reason),
+    async explainFailure(reason: string): Promise<string> {
+      const explained = unsaved ? await keepText(reason, unsaved.output, unsaved) : reason
+      // Whoever tries again goes on from the same text, or receives it once more.
+      const ofEpisode = documentsNow().filter(({ chapterId }) => chapterId === run.source.chapter.id)
+      for (const { id } of repeatedLeftovers(ofEpisode)) store.deleteChapterParallelDocument(id)
+      return explained
+    },
 
     /** The store saves it soon by itself. */
     saveCheckpoint(text: string, author: SplitAuthor): void {

@@ -300,13 +300,28 @@ test('a finished fine storyboard ends the checkpoints of earlier runs, and none 
 test('a second run that fails earlier than the first leaves what the first had brought, and the next goes on from there', async () => {
   const more = `${units(5, 8)}\n${marker('continue next=B09 total=12')}`
   const last = `${units(9, 12)}\n${marker('complete')}`
-  const drama = await startDrama(firstOfTwelve, more, '', '', firstOfTwelve, '', '', last)
+  const other = firstOfTwelve.replaceAll('画面', '雨景')
+  const drama = await startDrama(firstOfTwelve, more, '', '', other, '', '', last)
   const unitCounts = () => drama.texts().map((text) => text.match(/^## B\d+/gm)?.length)
   for (const _ of '12') await drama.split('fine-storyboard-v1', ANEW)
   expect(unitCounts()).toEqual([8, 4])
   const resumeFineStoryboardDocument = findFineStoryboardCheckpoint(drama.store.chapterParallelDocuments, 'p1-c1')
   await drama.split('fine-storyboard-v1', { resumeFineStoryboardDocument })
   expect(unitCounts()).toEqual([12])
+})
+
+test('what several failed runs have brought alike is kept once', async () => {
+  const brokenAt = (length: number) => ({ broken: '画'.repeat(length) })
+  const drama = await startDrama(firstOfTwelve, ...Array(3).fill(brokenAt(1200)), brokenAt(1300))
+  const kept = () => drama.texts().map((text) => text.match(/^## B\d+/gm)?.length ?? text.match(/画/g)?.length)
+  for (const _ of '123') await drama.split('fine-storyboard-v1')
+  expect(kept()).toEqual([4, 1200])
+  await drama.split('fine-storyboard-v1')
+  expect(kept()).toEqual([4, 1300])
+
+  const single = await startDrama(...Array(6).fill(brokenAt(1200)))
+  for (const skillId of ['other-skill', AUTO]) for (const _ of '123') await single.split(skillId)
+  expect(single.store.chapterParallelDocuments.map(({ skillId }) => skillId)).toEqual(['other-skill', AUTO])
 })
 
 test('text that was paid for is kept and not asked for again; an empty answer is, once', async () => {

@@ -103,12 +103,16 @@ describe('what a job has identified', () => {
 })
 
 it('knows somebody by an alias, unless the text has both names for two', () => {
-  const characters = [aCharacter({ id: 'zhou', name: '老周', tags: [{ label: '别名：周伯' }] })]
+  const characters = [
+    aCharacter({ id: 'zhou', name: '老周', tags: [{ label: '别名：周伯' }] }),
+    aCharacter({ id: 'lin', name: '林晚（女主）' }),
+  ]
   const targetsOf = (...names: string[]) => {
     const found = names.map((name, at) => ({ ...aFoundCharacter(name), longTextIdentityId: `e${at}` }))
     return Object.fromEntries(mergeExtractedCharacters(found, characters).map((row) => [row.name, row.mergeTargetId]))
   }
   expect([targetsOf('周伯'), targetsOf('周伯', '老周')]).toEqual([{ 周伯: 'zhou' }, { 周伯: '', 老周: 'zhou' }])
+  expect(targetsOf('林晚')).toEqual({ 林晚: 'lin' })
 })
 
 it('knows somebody who has got a new name by the one in the book, unless that may be another', () => {

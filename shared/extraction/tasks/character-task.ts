@@ -1,11 +1,14 @@
 // Reads the characters of one chunk, and their appearances. A missing or mistyped field takes its default.
 import type { AiTaskHandler } from '@shared/ai/handler'
+import { readTags } from '@shared/ai/reply-values'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeAppearanceKind } from '@shared/characters/appearance'
 import { inferCharacterAssetKind } from '@shared/characters/asset-kind'
+import { plainOwner, withPlainNames } from '@shared/characters/found-names'
 import { cleanEvidence } from '@shared/characters/profile-grounds'
-import { CHARACTER_IMPORTANCES } from '@shared/characters/types'
+import { CHARACTER_IMPORTANCES, type CharacterImportance } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import { toSimplified } from '@shared/text/script'
 import { asList, choice, clampedNumber, recordList, scalarText, type UnknownRecord } from '@shared/values'
 import {
   DEFAULT_CHARACTER_DESCRIPTION,
@@ -19,29 +22,44 @@ import { buildCharacterExtractionPrompt } from './character-prompt'
 import { distinctTexts, isPartialExtraction, readRosterReply } from './common'
 
 const MAX_UNPROVEN_CONFIDENCE = 0.4
+const IMPORTANCE_WORDS: readonly [RegExp, CharacterImportance][] = [
+  [/次要|路人|龙套/, 'minor'],
+  [/配角|重要/, 'supporting'],
+  [/主/, 'main'],
+]
+
+function readImportance(value: unknown): CharacterImportance {
+  const given = scalarText(value)
+  const meant = IMPORTANCE_WORDS.find(([words]) => words.test(toSimplified(given)))?.[1]
+  return choice(given, CHARACTER_IMPORTANCES, meant ?? 'minor')
+}
+
+/** A profile that was written as one text. */
+const profileOf = (value: unknown, ...members: string[]) =>
+  typeof value === 'string' ? Object.fromEntries(members.map((member) => [member, value])) : value
 
 function readCharacter(raw: UnknownRecord, fallbackTitle: string, isRoster: boolean): ExtractedCharacter {
   const name = scalarText(raw.name)
   const role = scalarText(raw.role) || UNCONFIRMED_ROLE
-  const tags = distinctTexts(raw.tags, 4)
+  const tags = distinctTexts(readTags(raw.tags), 4)
   const evidence = cleanEvidence(raw.evidence, fallbackTitle)
   const quotedTitles = evidence.map(({ chapterTitle }) => chapterTitle)
   const chapterTitles = distinctTexts([...distinctTexts(raw.chapterTitles, 100), ...quotedTitles, fallbackTitle])
   return {
     name,
     assetKind: inferCharacterAssetKind({ name, role, tags, assetKind: raw.assetKind }),
-    aliases: distinctTexts(raw.aliases, 8).filter((alias) => alias !== name),
+    aliases: distinctTexts(readTags(raw.aliases), 8).filter((alias) => alias !== name),
     role,
     description: scalarText(raw.description) || (isRoster ? role : DEFAULT_CHARACTER_DESCRIPTION),
     tags,
-    ageProfile: normalizeCharacterAgeProfile(raw.ageProfile),
-    voiceProfile: normalizeCharacterVoiceProfile(raw.voiceProfile),
+    ageProfile: normalizeCharacterAgeProfile(profileOf(raw.ageProfile, 'ageDescription', 'lifeStage')),
+    voiceProfile: normalizeCharacterVoiceProfile(profileOf(raw.voiceProfile, 'description')),
     evidence,
     firstSeenTitle: scalarText(raw.firstSeenTitle) || quotedTitles[0] || fallbackTitle || (chapterTitles[0] ?? ''),
     chapterTitles,
     appearanceCount: Math.round(clampedNumber(raw.appearanceCount, 1, 999, evidence.length || 1)),
     confidence: Math.min(clampedNumber(raw.confidence, 0, 1, 0.6), evidence.length ? 1 : MAX_UNPROVEN_CONFIDENCE),
-    importance: choice(scalarText(raw.importance), CHARACTER_IMPORTANCES, 'minor'),
+    importance: readImportance(raw.importance),
   }
 }
 
@@ -68,16 +86,20 @@ export const characterExtractionHandler: AiTaskHandler<'fulltext-character-extra
     const { data, pass, marks } = readRosterReply(reply, context, ['characters', 'appearances'])
     const fallbackTitle = fallbackChapterTitle(context.chunkText)
     const isRoster = pass === 'roster'
+    const characters = withPlainNames(
+      recordList(data.characters).map((raw) => readCharacter(raw, fallbackTitle, isRoster)),
+    )
+    const names = new Set(characters.map(({ name }) => name))
     return {
       ...marks,
       rawCharacterCount: asList(data.characters).length,
       rawAppearanceCount: asList(data.appearances).length,
-      characters: recordList(data.characters)
-        .map((raw) => readCharacter(raw, fallbackTitle, isRoster))
+      characters: characters
         .filter(({ name }) => name)
         .slice(0, isRoster ? EXTRACTION_LIMITS.rosterCharacters : EXTRACTION_LIMITS.characters),
       appearances: recordList(data.appearances)
         .map((raw) => readAppearance(raw, fallbackTitle))
+        .map((look) => ({ ...look, characterName: plainOwner(look.characterName, names) }))
         .filter(({ characterName, name, evidence }) => characterName && name && evidence.length)
         .slice(0, EXTRACTION_LIMITS.appearances),
     }

@@ -17,6 +17,13 @@ describe('characters', () => {
       { aliases: ['林晚', '晚娘', '晚娘'], appearanceCount: 2.6 },
       { aliases: ['晚娘'], appearanceCount: 3 },
     ],
+    [
+      { name: '林晚（女主）/晚娘', importance: '主角', ageProfile: '十七八岁的少女', tags: '信使，倔强' },
+      {
+        ...{ name: '林晚', aliases: ['晚娘'], importance: 'main', tags: ['信使', '倔强'] },
+        ageProfile: { ageDescription: '十七八岁的少女' },
+      },
+    ],
   ])('cleans %j', (given, expected) => {
     expect(read({ characters: [{ name: '林晚', ...given }, {}, 7] }).characters).toMatchObject([expected])
   })
@@ -27,6 +34,14 @@ describe('characters', () => {
     { name: '林晚', tags: ['船'] },
   ])('finds who is named in %j', (reply) => {
     expect(read(reply).characters).toMatchObject([{ name: '林晚' }])
+  })
+
+  it('leaves a note that tells two people apart, and knows whose look it is', () => {
+    const names = ['王夫人（知府之妻）', '王夫人（船主之妻）', '店小二（甲）', '护卫（群）']
+    const looks = [...names, '林晚（女主）'].map((角色) => ({ 角色, 名称: '素服', 证据: '林晚把铜钥匙藏进木匣。' }))
+    const found = read({ characters: [...names, '“林晚”'].map((name) => ({ name })), appearances: looks })
+    expect(found.characters?.map(({ name }) => name)).toEqual([...names, '林晚'])
+    expect(found.appearances?.map(({ characterName }) => characterName)).toEqual([...names, '林晚'])
   })
 
   it('takes no list that it does not know for an empty chunk', () => {

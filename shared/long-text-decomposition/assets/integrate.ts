@@ -1,4 +1,5 @@
 // The final result of an asset topic: records made from the cards, overwritten with what the model wrote about each.
+import { withPlainNames } from '../../characters/found-names'
 import { CHARACTER_IMPORTANCES } from '../../characters/types'
 import { createEmptyCharacterVoiceProfile } from '../../characters/voice-profile'
 import type { AssetExtractionPayload, ExtractedCharacter, ExtractedScene } from '../../extraction/candidates'
@@ -141,12 +142,13 @@ function describedPayload(topic: AssetExtractionType, payload: AssetExtractionPa
 }
 
 export function integrateAssetRows(
-  rows: readonly AssetRow[],
+  answered: readonly AssetRow[],
   topic: AssetExtractionType,
   cards: readonly ReadingCard[],
   registry: EntityRegistry,
   keepAmbiguities: boolean,
 ): AssetIntegrationResult {
+  const rows = topic === 'characters' ? withPlainNames(answered) : answered
   const all = simpleAssetObservations(topic, cards, registry)
   const assets = claimObservations(rows, all)
   assertSimpleAssetKinds(rows, topic, registry)

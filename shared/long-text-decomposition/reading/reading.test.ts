@@ -32,7 +32,7 @@ describe('a reading card', () => {
   it('is taken from a model that minds the form less', () => {
     const person = { aliases: '小晚、晚晚', exclusionReason: null, age: null, voice: undefined, tags: null }
     const { characters, props, evidence } = read(
-      { ...person, importance: 'major', layer: undefined, confidence: '90', evidenceIds: [1] },
+      { ...person, importance: 'major', layer: undefined, confidence: '90%', evidenceIds: [1] },
       {
         schemaVersion: '1',
         evidence: [{ id: 1, sourceIds: 'p1、p0002' }],
@@ -84,6 +84,12 @@ it.each([
 ])('refuses a simple reading with %s', (code, chunkIds) => {
   const answer = { cards: chunkIds.map((chunkId) => ({ chunkId })) }
   expect(failureOf(() => materializeSimpleAssetReading(answer, [chunkOf(1), chunkOf(2)], SCOPE))).toBe(code)
+})
+
+it('calls a person in a simple reading without the note behind the name', () => {
+  const characters = [{ name: '林晚（女主）', description: '船娘', sources: ['p0001'] }]
+  const { cards } = materializeSimpleAssetReading({ cards: [{ chunkId: 'chunk-1', characters }] }, [chunkOf(1)], SCOPE)
+  expect(cards[0]?.characters).toMatchObject([{ name: '林晚' }])
 })
 
 it('makes one scene family for each name and narrative layer', () => {

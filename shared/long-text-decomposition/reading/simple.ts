@@ -4,6 +4,7 @@ import { z } from 'zod'
 import { KEEP_SCRIPT } from '../../ai/prompt-layout'
 import { unquotedName } from '../../assets/candidate-name'
 import { inferCharacterAssetKind } from '../../characters/asset-kind'
+import { withPlainNames } from '../../characters/found-names'
 import { asText } from '../../values'
 import type { ModelPrompt } from '../content-errors'
 import { distinct } from '../lists'
@@ -85,7 +86,7 @@ function compactCardOf({ chunkId, characters, scenes, props }: SimpleAssetReadin
     complete: true,
     summary: `人物${characters.length}项，场景${scenes.length}项，道具${props.length}项；详细事实见资产资料与原文。`,
     evidence: cited.map((source) => ({ id: evidenceIdOf(source), sourceIds: [source] })),
-    characters: characters.map((character, at) => ({
+    characters: withPlainNames(characters).map((character, at) => ({
       ...observed(`c${at + 1}`, character),
       form: character.form ?? 'unknown',
       assetKind: inferCharacterAssetKind(character),

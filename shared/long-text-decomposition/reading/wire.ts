@@ -1,5 +1,5 @@
-import { readTags } from '../../ai/reply-values'
-import { asList, asRecord, asText, finiteNumber, groupBy, isRecord, recordList, type UnknownRecord } from '../../values'
+import { readShare, readTags } from '../../ai/reply-values'
+import { asList, asRecord, asText, groupBy, isRecord, recordList, type UnknownRecord } from '../../values'
 import { ContentValidationError } from '../content-errors'
 import { type ReadingCardWire, UNKNOWN_AGE, UNKNOWN_VOICE } from './card'
 
@@ -39,18 +39,13 @@ const UNSAID = {
   props: { ...DETAILS, ...texts('physicalIdentity', 'holderId', 'sceneId', 'state', 'storyFunction') },
 }
 
-function confidenceOf(value: unknown): number {
-  const number = finiteNumber(value) ?? 0.5
-  return number > 1 ? number / 100 : number
-}
-
 function completed(card: UnknownRecord): UnknownRecord {
   const lists = Object.entries(UNSAID).flatMap(([name, unsaid]) => {
     const entries = card[name]
     if (!Array.isArray(entries)) return []
     const complete = (entry: UnknownRecord) => {
       const said = Object.entries(entry).filter(([, member]) => member !== null)
-      return { ...unsaid, ...Object.fromEntries(said), confidence: confidenceOf(entry.confidence) }
+      return { ...unsaid, ...Object.fromEntries(said), confidence: readShare(entry.confidence) ?? 0.5 }
     }
     return [[name, entries.map((entry) => (isRecord(entry) ? complete(entry) : entry))]]
   })

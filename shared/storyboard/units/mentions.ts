@@ -1,4 +1,5 @@
 // The names of characters, scenes and props that a unit's text declares.
+import { isNoCharacter } from '@shared/episodes/speaker'
 import type { AssetKind } from '@shared/episodes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
@@ -13,7 +14,6 @@ const EXPLICIT_NAME = /@([^\s，,、；;|/：:]{1,80})/g
 const NAME_SEPARATOR = /[、，,；;|]|(?<!\bn)\/|\/(?!a\b)|\s(?=@)/i
 const NO_NAME = /^(?:无(?:人物|角色|场景|道具)?|暂无|不涉及|none|n\/?a)$/i
 const SPEAKER = /^([\p{Script=Han}a-z][\p{Script=Han}a-z\d·•._-]{0,39})\s*[：:]/iu
-const NO_SPEAKER = /^(?:无台词|旁白|画外音|VO|OS|V\.O\.?|O\.S\.?)$/i
 
 const typedField = (labels: string) =>
   new RegExp(
@@ -74,7 +74,7 @@ function speakerMentions(text: string): ScriptSplitAssetMention[] {
   return extractBracketSection(text, '固定台词', ['分镜', '禁止项'])
     .split('\n')
     .flatMap((line) => SPEAKER.exec(line.trim())?.[1] ?? [])
-    .filter((speaker) => !NO_SPEAKER.test(speaker))
+    .filter((speaker) => !isNoCharacter(speaker))
     .map((speaker) => mentionOf(speaker, 'fixed-dialogue', 'character'))
 }
 

@@ -12,9 +12,11 @@ const CLOTHING =
   '(?:服装|衣服|衣着|服饰|白衣|上衣|衬衫|长裙|裙子|裙装|西装|外套|袍服|长袍|短袍|裤子|下装|鞋履|鞋子|主色|衣层|为主)'
 const WHITE_CLOTHING = new RegExp(`${WHITE}.{0,20}${CLOTHING}|${CLOTHING}.{0,20}${WHITE}|白[衣衫袍]`)
 
-const HUNDREDS = /上百|百余|数百|几百|成百|上千|千余|数千|百人以上|千人以上|百名以上/
+/** How many there are, not how old they are. */
+const HUNDREDS = /(?:上百|百余|数百|几百|成百|上千|千余|数千)(?![年岁载])|百人以上|千人以上|百名以上/
+/** 12人 are no dozens: each of them is drawn as described, and the layout of dozens would ask for thirty. */
 const DOZENS = [
-  /(?:[数几二三四五六七八九]十|十几|(?<!\d)\d{2,})\s*(?:[余多]\s*)?[名人]/,
+  /(?:[数几二三四五六七八九]十|十几|(?<!\d)(?:[2-9]\d|\d{3,}))\s*(?:[余多]\s*)?[名人]/,
   /大规模|宗门大会|门派大会|武林大会|大会群像|大型集会|会场方阵|前中后排|多排方阵/,
   /全场(?:弟子|门人|长老|观众|宾客|群众)/,
 ]

@@ -36,6 +36,7 @@ describe('characters', () => {
     ['约200人', 'dozens'],
     ['上百名弟子', 'hundreds'],
     ['三百人', 'standard'],
+    ['共12人，都是活了数千年的长老', 'standard'],
   ])(
     '%s is a crowd of %s, and no fixed text of a crowd or a creature is one that the host refuses',
     (assetDescription, scale) => {

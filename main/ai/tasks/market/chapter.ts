@@ -2,13 +2,19 @@
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
-import { recordList } from '@shared/values'
+import { recordList, type UnknownRecord } from '@shared/values'
 import { bookLines, replyTemplate, replyText, replyTexts } from './wording'
 
 const ROLE =
   '你是资深网文拆书编辑，拆过上百本榜单前列的书。你拆的是手艺，不是故事：每一处都要说清作者在这里对读者做了什么，让另一位作者换一个题材也能照着做。'
 
 const EMPTY_NODE = { event: '', purpose: '', emotion: '', hook: '' }
+
+/** Some models only say what happens, in a sentence per node. */
+function nodeList(nodes: unknown): UnknownRecord[] {
+  const records = recordList(nodes)
+  return records.length > 0 ? records : replyTexts(nodes).map((event) => ({ event }))
+}
 
 export const marketChapterHandler: AiTaskHandler<'market-chapter-deconstruct'> = {
   name: 'market-chapter-deconstruct',
@@ -41,7 +47,7 @@ export const marketChapterHandler: AiTaskHandler<'market-chapter-deconstruct'> =
     const { summary, nodes, reusableTechniques } = extractJsonObject(reply)
     return {
       summary: replyText(summary),
-      nodes: recordList(nodes)
+      nodes: nodeList(nodes)
         .map(({ event, purpose, emotion, hook }) => ({
           event: replyText(event),
           purpose: replyText(purpose),

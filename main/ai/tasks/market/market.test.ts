@@ -50,6 +50,8 @@ test('a reply without substance is sent back, and one with gaps is filled up', a
     nodes: [{ event: '灯亮', purpose: '', emotion: '', hook: '' }],
     reusableTechniques: [],
   })
+  const sentences = { summary: '立人', nodes: ['灯亮', '灯灭'] }
+  expect((await ask(CHAPTER, sentences)).result).toMatchObject({ nodes: [{ event: '灯亮' }, { event: '灯灭' }] })
   const noText = { risks: ['写滥'] }
   await expect(ask(OPENING, noText, noText)).rejects.toThrow('AI 返回结果未通过校验')
   expect((await ask(OPENING, { genre: '仙侠' })).result).toMatchObject({ genre: '仙侠', openingHook: '', risks: [] })

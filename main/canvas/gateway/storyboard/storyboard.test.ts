@@ -160,8 +160,11 @@ test.each([
 test('an improved prompt keeps what the author had written so', () => {
   const own = '提示词：三个字浮在水面\n说明：原文照录'
   expect(readImprovedPrompt(own, own)).toBe(own)
-  const scene = '林舟盯着屏幕，上面跳出一行提示词：“请输入口令”'
-  expect(readImprovedPrompt(scene, '林舟看屏幕')).toBe(scene)
+  for (const scene of [
+    '林舟盯着屏幕，上面跳出一行提示词：“请输入口令”',
+    '画面中央的提示词窗口写着：欢迎回来。林舟回头。',
+  ])
+    expect(readImprovedPrompt(scene, '林舟看屏幕')).toBe(scene)
 })
 
 test('scenes are read out of a list in a fence, with the names that the model gave', async () => {

@@ -1,0 +1,52 @@
+// Names with a note, such as 林晚（女主）. Models write them, and so do authors.
+import { unquotedName } from '@shared/assets/candidate-name'
+import { aliasesInTags } from './aliases'
+
+interface Found {
+  name: string
+  aliases: string[]
+}
+
+const NOTE = /^([^（(]+?)\s*[（(]([^（()）]+)[)）]$/
+/** 店小二（甲） is one of several, and 护卫（群） are many. */
+const BELONGS_TO_NAME = /^(?:群|[甲乙丙丁戊己庚辛壬癸一二三四五六七八九十\d]+)$/
+
+export function withoutNote(name: string): string {
+  const [, bare = name, note = ''] = NOTE.exec(name) ?? []
+  return BELONGS_TO_NAME.test(note.trim()) ? name : bare
+}
+
+/**
+ * 林晚（女主） and 周叔/周老大 would pass for somebody else than 林晚 and 周叔. A note stays where it tells two of the same
+ * answer apart.
+ */
+export function withPlainNames<Row extends Found>(found: readonly Row[]): Row[] {
+  const namesIn = (name: string) => unquotedName(name.trim()).match(/[^/／\s](?:[^/／]*[^/／\s])?/g) ?? []
+  const split = found.map(({ name }) => namesIn(name))
+  const plain = split.map(([name = '']) => withoutNote(name))
+  const isShared = (name: string) => plain.indexOf(name) !== plain.lastIndexOf(name)
+  return found.map((row, at) => {
+    const [given = '', ...others] = split[at] ?? []
+    const name = plain[at] && !isShared(plain[at]) ? plain[at] : given
+    return { ...row, name, aliases: [...new Set([...row.aliases, ...others])].filter((alias) => alias !== name) }
+  })
+}
+
+/**
+ * By character, the further names that a text has for the cast. An author's 林晚（女主） is 林晚 there, unless another card
+ * may be meant.
+ */
+export function aliasesOfCast(cast: readonly { name: string; tags?: readonly { label: string }[] }[]): string[][] {
+  const bare = cast.map(({ name }) => withoutNote(name.trim()))
+  const isOnly = (name: string) => bare.indexOf(name) === bare.lastIndexOf(name)
+  return cast.map(({ name, tags }, at) => {
+    const called = bare[at] ?? name
+    return [...aliasesInTags(tags), ...(called !== name.trim() && isOnly(called) ? [called] : [])]
+  })
+}
+
+/** Whose look it is. `names` are those of the same answer. */
+export function plainOwner(characterName: string, names: ReadonlySet<string>): string {
+  const name = unquotedName(characterName.trim())
+  return names.has(name) ? name : withoutNote(name)
+}
