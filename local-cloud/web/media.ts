@@ -18,8 +18,7 @@ import { newTicket } from './sessions'
 import type { UploadedMedia } from './uploaded-media'
 
 const NOT_FOUND = '图片不存在'
-const PICTURE_GOES_ON =
-  '网页版的后台进程已中断。图片可能还在生成，完成后会自动出现；请先等一等，再决定是否重新生成'
+const PICTURE_GOES_ON = '网页版的后台进程已中断。图片可能还在生成，完成后会自动出现；请先等一等，再决定是否重新生成'
 const DATA_URL = /^data:(image\/[\w.+-]+);base64,/
 
 /** A picture must not be able to act as a page of the studio, whatever it holds. */
