@@ -13,10 +13,12 @@ import { TICKET } from '@shared/web-edition/page-proof'
 import { Refusal } from '../http'
 import { relayAs, type WebBackend, type WebFamily, type WebHandler, type WebRequest, type WebRoute } from './backend'
 import { saveAsDownload } from './downloads'
+import { HostEndedError } from './hosts'
 import { newTicket } from './sessions'
 import type { UploadedMedia } from './uploaded-media'
 
 const NOT_FOUND = '图片不存在'
+const PICTURE_GOES_ON = '网页版的后台进程已中断。图片可能还在生成，完成后会自动出现；请先等一等，再决定是否重新生成'
 const DATA_URL = /^data:(image\/[\w.+-]+);base64,/
 
 /** A picture must not be able to act as a page of the studio, whatever it holds. */
@@ -73,10 +75,14 @@ async function readLibrary({ request, answer, call }: WebRequest): Promise<void>
 }
 
 /** The host knows whose picture it is, draws it through the cloud and stores it. */
-const generate: WebHandler = ({ relay, fields }) => {
+const generate: WebHandler = async ({ relay, fields }) => {
   const kind = ASSET_KIND_LIST.find(({ entityType }) => entityType === fields.targetType)
   if (fields.background === true) return relay('generateCharacterImageBackground', fields)
-  return relay(kind?.generateMember ?? 'generateImage', fields)
+  if (!kind) return relay('generateImage', fields)
+  await relay(kind.generateMember, fields).catch((error) => {
+    // The next host collects the picture. Whoever orders it again pays twice.
+    throw error instanceof HostEndedError ? new Error(PICTURE_GOES_ON) : error
+  })
 }
 
 const redraw =
