@@ -76,6 +76,21 @@ test('pictures and voices that are made in a browser are there after a reload', 
   await showTab(page, '声音')
   await shown(page, '周叔.mp3')
 
+  // A picture outlives the host that has ordered it, and nobody is told to pay again.
+  const finishPicture = cloud.images.hold()
+  const drawn = cloud.requests.length
+  await button(page, '生成基础候选').click()
+  const orders = () => cloud.requests.slice(drawn).filter(({ path }) => path === `${IMAGE_GATEWAY_PATH}/generate`)
+  // The page has asked its host, and that the cloud.
+  await expect.poll(() => orders().length).toBe(2)
+  killWebHosts()
+  await shown(page, '网页版的后台进程已中断。图片可能还在生成，完成后会自动出现；请先等一等，再决定是否重新生成')
+  finishPicture()
+  await page.reload()
+  await card(page, '周叔').getByText('图片 4').waitFor()
+  await openRecord(page, '周叔')
+  await showTab(page, '声音')
+
   cloud.fault({ path: AUDIO_GENERATION_PATH, stall: 'answer' })
   const ordered = cloud.requests.length
   await button(page, '生成声音候选').click()
