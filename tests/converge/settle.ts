@@ -74,14 +74,18 @@ export async function settle(
   for (let turn = 0; turn < MOST_TURNS; turn++) {
     open = []
     for (const work of works) {
+      const revisions = new Set<number | undefined>()
       for (const [author, studio] of random.shuffle([...studios.entries()])) {
-        const { pushed, troubles } = await syncNow(studio, work)
+        const { pushed, revision, troubles } = await syncNow(studio, work)
+        revisions.add(revision)
         const note = (what: string) => open.push(`${work.projectId}, author ${author}: ${what}`)
         if (pushed > 0) note(`sent ${pushed} records in the last turn`)
         for (const trouble of troubles) note(trouble)
         if ((await settleConflicts(studio, work, random, ledger)) > 0) note('had conflicts in the last turn')
         if (work.ownerType === 'team' && (await publish(studio, work))) note('published in the last turn')
       }
+      // A studio's own run may have sent something behind those that were asked before it.
+      if (revisions.size > 1) open.push(`${work.projectId}: the cloud went on in the last turn`)
     }
     if (open.length === 0) break
   }

@@ -39,6 +39,7 @@ interface Kind {
 }
 
 const HUMANIZING = '/api/desktop/humanize'
+const CHAPTER_LENGTH = 3000
 const isFor = (wanted: string) => (request: RecordedRequest) => request.taskType === wanted
 
 function cardKind(kind: Card['kind'], taskType: string, label: Answered, press: string): Kind {
@@ -113,7 +114,8 @@ export async function orderText(desk: Desk): Promise<void> {
   const label = random.pick(unasked(desk))
   const { list, field: member } = FORM_TEXTS[label]
   const released = deferred<void>()
-  const text = random.text(12)
+  // A rewrite that is far shorter than its chapter is not taken unasked.
+  const text = random.text(label === '去 AI 版正文' ? CHAPTER_LENGTH : 12)
   const { ask, isRequest } = KINDS[label]
   const asked = studio.cloud.requestsTo(isRequest).length
   try {
@@ -140,14 +142,13 @@ export async function orderText(desk: Desk): Promise<void> {
 /** The record as it is now, unless it was deleted. */
 function findRecord(desk: Desk, { projectId, recordId, label }: LateAnswer) {
   const { list, field: member } = FORM_TEXTS[label]
-  return inStore<{ book: string; name: string; now: string; isOpen: boolean } | null>(
+  return inStore<{ book: string; name: string; now: string } | null>(
     desk,
     '',
     `const book = store.projects.find(({ id }) => id === ${JSON.stringify(projectId)})
     const record = book && store.getProjectWorkspace(book.id).${list}.find(({ id }) => id === ${JSON.stringify(recordId)})
     if (!record) return null
-    const isOpen = store.selectedProjectId === book.id
-    return { book: book.title, name: record.name ?? record.title, now: record.${member} ?? '', isOpen }`,
+    return { book: book.title, name: record.name ?? record.title, now: record.${member} ?? '' }`,
   )
 }
 
@@ -197,9 +198,8 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
     const place =
       record &&
       (kind ? cardTextPlace({ kind, ...record }, label) : formTextPlace(placeOf(record.book, record.name), label))
-    // A batch writes only into the book that is open.
     const asks = label === '章节摘要' && !!record && !isDefaultSummary(record.now)
-    const isTaken = !asks && record?.now === before && !(kind && before) && (label !== '去 AI 版正文' || record.isOpen)
+    const isTaken = !asks && record?.now === before && !(kind && before)
     if (place && isTaken) ledger.begin([place, text])
     // Where the question about the outline can be seen.
     if (record && label === '章节摘要') await openChapter(desk, { book: record.book, title: record.name })
