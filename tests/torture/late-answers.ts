@@ -205,6 +205,9 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
     if (record && label === '章节摘要') await openChapter(desk, { book: record.book, title: record.name })
     release()
     await untilAnswered(desk, KINDS[label as Answered].key(recordId), asks)
+    // No chapter takes a rewrite of what it said before. The run log has it.
+    const isOutdated = label === '去 AI 版正文' && (await findRecord(desk, answer))?.now !== text
+    if (place && isTaken && isOutdated) ledger.begin([place, before || undefined])
   }
   await saveAll(desk)
   const isKept = (await findRecord(desk, answer))?.now === text
