@@ -111,7 +111,7 @@ export function wireServices(host: Host): WiredServices {
   const orders = createOpenOrders(join(host.userDataDir, 'open-orders.json'))
   const lost = orders.takeLost().join('、')
   const lostOrders = new Set<string>()
-  const tellLostOrder = (text: string) => warn('lost-orders', [...lostOrders.add(text)].join(''))
+  const tellLostOrder = (text: string) => warn('lost-orders', ...lostOrders.add(text))
   if (lost) tellLostOrder(`上次运行中断时，${lost}正在生成，没有收到；费用不退，需要时请重新生成。`)
   const { refuseDeletion, isAwaited, forgetProject: afterDeletion } = orders
   workspace.steps.add('orders', { refuseDeletion, isAwaited, afterDeletion })

@@ -1,24 +1,30 @@
 import type { HostChannels } from '@main/channels/types'
 import type { DataWarning } from '@shared/channels/backups'
+import { isSameValue } from '@shared/values'
 
-export type WarnOfData = (kind: DataWarning['kind'], text: string | undefined) => void
+export type WarnOfData = (kind: DataWarning['kind'], ...texts: (string | undefined)[]) => void
 
-/** What the banner says of the data besides a failed save: one text per kind, withdrawn by giving none. */
+/** What the banner says of the data besides a failed save: what is given last of each kind, withdrawn by giving none. */
 export function createDataWarnings(channels: HostChannels): WarnOfData {
-  const texts = new Map<DataWarning['kind'], string>()
+  const texts = new Map<DataWarning['kind'], readonly string[]>()
+  /** One by one: an order that is lost later must not bring back those that the author has read of. */
   const dismissed = new Set<string>()
-  const all = () => [...texts].map(([kind, text]) => ({ kind, text })).filter(({ text }) => !dismissed.has(text))
+  const all = () =>
+    [...texts].flatMap(([kind, told]) => {
+      const text = told.filter((each) => !dismissed.has(each)).join('')
+      return text ? [{ kind, text }] : []
+    })
   const tell = () => channels.broadcast('onDataWarnings', all())
   channels.handle('getDataWarnings', () => ({ success: true, result: all() }))
   channels.handle('dismissDataWarning', ({ text }) => {
-    if (all().some((warning) => warning.text === text)) dismissed.add(text)
+    for (const told of [...texts.values()].flat()) if (text.includes(told)) dismissed.add(told)
     tell()
     return { success: true }
   })
-  return (kind, text) => {
-    if (texts.get(kind) === text) return
-    if (text) texts.set(kind, text)
-    else texts.delete(kind)
+  return (kind, ...given) => {
+    const told = given.filter((text) => text !== undefined)
+    if (isSameValue(texts.get(kind) ?? [], told)) return
+    texts.set(kind, told)
     tell()
   }
 }
