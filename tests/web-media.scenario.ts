@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { aPicture, pngDataUrl } from '@main/assets/testing'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
 import { temporaryDirectory } from '@main/support/testing'
+import { AUDIO_GENERATION_PATH } from '@main/voices/gateway'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { aCharacter, aPayload } from '@shared/testing/builders'
 import Database from 'better-sqlite3'
@@ -12,7 +13,7 @@ import { expect, test } from 'vitest'
 import { closeDialog, imageTiles, openRecord, SILENT_MP3 } from './harness/assets'
 import { button, createBlankProject, field, shown } from './harness/home'
 import { aDrama, anEpisode } from './harness/review'
-import { openTeam, shareWork, TEAM_MEMBERS } from './harness/team'
+import { killWebHosts, openTeam, shareWork, TEAM_MEMBERS } from './harness/team'
 import { callWeb, openWeb } from './harness/web'
 import { card, choosePanel, save } from './harness/workbench'
 
@@ -74,6 +75,34 @@ test('pictures and voices that are made in a browser are there after a reload', 
   await expect.poll(() => tiles.locator('img').count()).toBe(3)
   await showTab(page, '声音')
   await shown(page, '周叔.mp3')
+
+  // A picture outlives the host that has ordered it, and nobody is told to pay again.
+  const finishPicture = cloud.images.hold()
+  const drawn = cloud.requests.length
+  await button(page, '生成基础候选').click()
+  const orders = () => cloud.requests.slice(drawn).filter(({ path }) => path === `${IMAGE_GATEWAY_PATH}/generate`)
+  // The page has asked its host, and that the cloud.
+  await expect.poll(() => orders().length).toBe(2)
+  killWebHosts()
+  await shown(page, '网页版的后台进程已中断。图片可能还在生成，完成后会自动出现；请先等一等，再决定是否重新生成')
+  finishPicture()
+  await page.reload()
+  await card(page, '周叔').getByText('图片 4').waitFor()
+  await openRecord(page, '周叔')
+  await showTab(page, '声音')
+
+  // The voice's way is the same, but it is lost.
+  cloud.fault({ path: AUDIO_GENERATION_PATH, stall: 'answer', times: 2 })
+  const spoken = cloud.requestsTo(AUDIO_GENERATION_PATH).length
+  await button(page, '生成声音候选').click()
+  await cloud.waitForRequest(AUDIO_GENERATION_PATH, spoken + 2)
+  killWebHosts()
+  await page.reload()
+  const lost = page.getByRole('alert').filter({ hasText: '角色“周叔”的声音正在生成，没有收到' })
+  await button(lost, '知道了').click()
+  await lost.waitFor({ state: 'hidden' })
+  await openRecord(page, '周叔')
+  expect(await lost.count()).toBe(0)
 
   const saved = page.waitForEvent('download')
   await tiles.first().getByRole('button', { name: '保存到本地', exact: true }).click()

@@ -83,6 +83,9 @@ const ENDED_WITH_CONNECTION: readonly RequestMember[] = [
   'spiralBootstrap',
 ]
 
+/** Members whose names begin like this change nothing, also where a page sends them as an action. */
+const READ = /^(?:get|list|load|read)[A-Z]/
+
 export function toWebRequest(
   { hosts }: Pick<WebBackend, 'hosts'>,
   exchange: Exchange,
@@ -104,7 +107,7 @@ export function toWebRequest(
       const host = await hosts.of(account)
       return key ? host.callOnce(key, call) : host.call(call)
     }
-    const isPassing = (error: unknown) => isRead && error instanceof HostEndedError
+    const isPassing = (error: unknown) => (isRead || READ.test(member)) && error instanceof HostEndedError
     const reply = await retry(askHost, { pauses: [0], isPassing })
     answer.headers[CHANGES_BEFORE] = reply.changesBefore
     if (reply.workspaceChanges !== undefined) answer.headers[WORKSPACE_CHANGES] = reply.workspaceChanges

@@ -39,7 +39,8 @@ interface Kind {
 }
 
 const HUMANIZING = '/api/desktop/humanize'
-const CHAPTER_LENGTH = 3000
+/** Far shorter ones are not taken unasked. */
+const LENGTHS: Partial<Record<Answered, number>> = { 章节摘要: 100, '去 AI 版正文': 3000 }
 const isFor = (wanted: string) => (request: RecordedRequest) => request.taskType === wanted
 
 function cardKind(kind: Card['kind'], taskType: string, label: Answered, press: string): Kind {
@@ -114,8 +115,7 @@ export async function orderText(desk: Desk): Promise<void> {
   const label = random.pick(unasked(desk))
   const { list, field: member } = FORM_TEXTS[label]
   const released = deferred<void>()
-  // A rewrite that is far shorter than its chapter is not taken unasked.
-  const text = random.text(label === '去 AI 版正文' ? CHAPTER_LENGTH : 12)
+  const text = random.text(LENGTHS[label] ?? 12)
   const { ask, isRequest } = KINDS[label]
   const asked = studio.cloud.requestsTo(isRequest).length
   try {
