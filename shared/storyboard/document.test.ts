@@ -131,6 +131,12 @@ describe('an answer in forms of its own', () => {
     expect(inStoryboardForm(unread)).toBe(unread)
   })
 
+  it.each(['视频1雨夜', '视频 1 个人恩怨', '视频：一 秒杀'])('knows the segment under %s by its shots', (words) => {
+    const [, title = ''] = /[1一] ?(.*)/.exec(words) ?? []
+    expect(inStoryboardForm(own.replace('视频编号 01', words))).toBe(own.replace('编号 01', `编号 01｜${title}`))
+    expect(inStoryboardForm(`## 视频两条主线\n夜\n\n${own}`)).toBe(`## 视频两条主线\n夜\n\n${own}`)
+  })
+
   it.each(['【视频5分钟后自动删除】', '**视频三天破亿**', '【视频 10 秒后播放】', '### 视频两端的黑边'])(
     'takes no words on a screen for a segment: %s',
     (words) => {
