@@ -145,6 +145,13 @@ describe('an answer in forms of its own', () => {
       expect(inStoryboardForm(text.replace('视频编号 01', '视频01雨夜'))).toBe(text.replace('编号 01', '编号 01｜雨夜'))
     },
   )
+
+  it('takes a number on a screen for no segment beside headings', () => {
+    const text = own.replace('\n\n### 镜头02', '\n\n【视频 3 已删除】\n\n### 镜头02')
+    expect(inStoryboardForm(text)).toBe(text)
+    const next = own.replace('编号 01', '编号 02')
+    expect(inStoryboardForm(`${own}\n\n${next.replace('## 视频编号 02', '**视频 2**')}`)).toBe(`${own}\n\n${next}`)
+  })
 })
 
 it('holds 45-second storyboards to their outline and to timed shots', () => {

@@ -38,7 +38,8 @@ function readHeading(line: string): { level: number; words: string } | undefined
 
 interface FoundHeading {
   video: number
-  needsShots: boolean
+  /** It may be a word of the story, and counts only with a first shot below it. */
+  isDoubtful: boolean
   title: string
   level: number
   offset: number
@@ -46,6 +47,7 @@ interface FoundHeading {
 }
 
 const SHOT = /镜头[ \t]*\d/
+const FIRST_SHOT = /镜头[ \t]*0*1(?!\d)/
 
 function findHeadings(markdown: string, form: RegExp): FoundHeading[] {
   const held = new Set(findSegmentHeadings(markdown).map(({ video }) => video))
@@ -58,7 +60,9 @@ function findHeadings(markdown: string, form: RegExp): FoundHeading[] {
     const video = parseUnitNumberToken(token)
     if (!isVideoNumber(video) || held.has(video)) return []
     const title = rest.replace(/^[\s｜|：:—–·-]+/, '')
-    return [{ video, title, level, needsShots: !plain, offset, end: offset + line.length }]
+    // Beside headings, 【视频 3】 may stand on a telephone.
+    const isDoubtful = !plain || (level > 6 && held.size > 0)
+    return [{ video, title, level, isDoubtful, offset, end: offset + line.length }]
   })
   // Parts of a segment may repeat its number under headings of their own.
   const levels = new Map<number, number>()
@@ -68,7 +72,8 @@ function findHeadings(markdown: string, form: RegExp): FoundHeading[] {
   const last = new Map(own.map((heading) => [heading.video, heading]))
   return own.filter((heading, at) => {
     const [block = ''] = markdown.slice(heading.end, own[at + 1]?.offset).split(/^##?[ \t]/m, 1)
-    return (last.get(heading.video) === heading && !heading.needsShots) || SHOT.test(block)
+    if (heading.isDoubtful) return FIRST_SHOT.test(block)
+    return last.get(heading.video) === heading || SHOT.test(block)
   })
 }
 
