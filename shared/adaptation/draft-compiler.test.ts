@@ -103,8 +103,12 @@ it.each<[string, AdaptationTaskName, string, object]>([
     'numbers with words around them',
     'adaptation-character-bible',
     '<CHARACTER>\nFIRST_APPEARANCE_CHAPTER: 第十二章\nMERGE_CONFIDENCE: 85%\n</CHARACTER>' +
+      '<CHARACTER>\nMERGE_CONFIDENCE: 8/10\n</CHARACTER>' +
       '<RELATIONSHIP>\nINTENSITY: 约70/100\n</RELATIONSHIP>',
-    { characters: [{ firstAppearanceChapter: 12, mergeConfidence: 0.85 }], relationships: [{ intensity: 70 }] },
+    {
+      characters: [{ firstAppearanceChapter: 12, mergeConfidence: 0.85 }, { mergeConfidence: 0.8 }],
+      relationships: [{ intensity: 70 }],
+    },
   ],
   [
     'people and what ties them',
