@@ -100,6 +100,8 @@ const LABELLED = [
   '1. 原文｜张三｜你敢？',
   '- 改编 | 李四 | 我敢',
   '张三：走着瞧',
+  '张三｜等着',
+  '原文｜李四：滚',
   ...Array(6).fill('改编｜李四｜多的一句'),
 ].join('\r\n')
 
@@ -120,7 +122,9 @@ test.each<[string, AiTaskKind, string, object]>([
           { speaker: '张三', text: '你敢？', mode: 'original', sourceQuote: '你敢？' },
           { speaker: '李四', text: '我敢', mode: 'adapted' },
           { speaker: '张三', text: '走着瞧', mode: 'adapted' },
-          ...Array(3).fill({ speaker: '李四', text: '多的一句', mode: 'adapted' }),
+          { speaker: '张三', text: '等着', mode: 'adapted' },
+          { speaker: '李四', text: '滚', mode: 'original', sourceQuote: '滚' },
+          { speaker: '李四', text: '多的一句', mode: 'adapted' },
         ],
       },
       continuityLedger: '第7集完成：他决定反击。\n她拦住他！\n待承接：她拦住他！',
