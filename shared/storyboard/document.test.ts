@@ -118,6 +118,7 @@ describe('an answer in forms of its own', () => {
     ['**镜头$1（$2–$3秒｜$4）**', '- $1–$2秒：'],
     ['#### 镜头$1｜00:0$2–00:0$3｜$4', '- **00:0$1-00:0$2** '],
     ['- **镜头$1**：$4（$2s-$3s）', '[$1–$2秒]'],
+    ['1. **镜头$1**（$2–$3秒，$4）', '- $1–$2秒 '],
   ])('reads shots such as %s', (heading, node) => {
     const text = inStoryboardForm(restyled(heading, node))
     expect(text).toBe(own)
