@@ -34,9 +34,7 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
 }
 
 /** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
-const NAMED_HEADING = new RegExp(
-  `^[\\s#*]*${UNIT_NAME}(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`,
-)
+const NAMED_HEADING = new RegExp(`^[\\s#*]*${UNIT_NAME}(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`)
 
 const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
 /** A clause that ends as speech does, even where nobody set a mark behind it. */
