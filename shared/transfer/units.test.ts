@@ -15,8 +15,8 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
     'traditional characters',
     'novel',
-    '第一話 相遇\n甲\n第兩百節 重逢\n乙\n尾聲\n丙',
-    { '第一話：相遇': '甲', '第兩百節：重逢': '乙', 尾聲: '丙' },
+    '序\n丁\n第一話 相遇\n甲\n第兩百節 重逢\n乙\n尾聲\n丙',
+    { 序: '丁', '第一話：相遇': '甲', '第兩百節：重逢': '乙', 尾聲: '丙' },
   ],
   [
     'text on the heading line',
