@@ -3,6 +3,7 @@ import { isStoryboardIssueAutoRepairable, parseStoryboardCheckShots, storyboardC
 import { inStoryboardForm } from './heading-forms'
 import { assertStoryboard45OutlineMatches, storyboard45SecondLayoutIssue } from './long-segments'
 import { extractGfmTables, maskMarkdownFencedCode } from './markdown'
+import { extractStoryboardSegments } from './segment-blocks'
 import { parseStoryboardPromptHeader } from './segment-header'
 import { parseVideoNumber, splitStoryboardVideoBlocks } from './segments'
 import { parseStoryboardShotLayout } from './shots'
@@ -119,10 +120,22 @@ describe('an answer in forms of its own', () => {
     ['#### 镜头$1｜00:0$2–00:0$3｜$4', '- **00:0$1-00:0$2** '],
     ['- **镜头$1**：$4（$2s-$3s）', '[$1–$2秒]'],
     ['1. **镜头$1**（$2–$3秒，$4）', '- $1–$2秒 '],
+    ['### 第$1镜 [00:00:0$2-00:00:0$3] $4', '1. $1–$2秒｜'],
   ])('reads shots such as %s', (heading, node) => {
     const text = inStoryboardForm(restyled(heading, node))
     expect(text).toBe(own)
     expect(parseStoryboardTimeline(text, '约6秒（2镜）')?.reason).toBeUndefined()
+  })
+
+  it('adds up the lengths of shots that name no range, and reads them in a table', () => {
+    expect(inStoryboardForm(own.replace('0–4秒｜近景', '4s｜近景').replace('4–6秒｜全景', '时长：2秒｜全景'))).toBe(own)
+    const rows = '| 镜号 | 时长 | 景别 | 画面 | 对白 |\n|:-:|---|---|---|---|\n| 镜头01 | 4s | 近景 | 她推门 | |'
+    const [segment] = splitStoryboardVideoBlocks(inStoryboardForm(`## 视频1雨夜\n【总时长】4秒\n${rows}`))
+    expect(parseStoryboardShotLayout(segment?.block ?? '')).toMatchObject({
+      malformed: false,
+      shots: [{ duration: 4 }],
+    })
+    expect(parseStoryboardPromptHeader(segment?.block ?? '').totalDuration).toBe('4秒')
   })
 
   it('reads shots of one line, and leaves what it cannot read', () => {
@@ -138,6 +151,20 @@ describe('an answer in forms of its own', () => {
     expect(inStoryboardForm(`## 视频两条主线\n夜\n\n${own}`)).toBe(`## 视频两条主线\n夜\n\n${own}`)
   })
 
+  it.each([
+    ['# 视频', ''],
+    ['## 视频编号0', ''],
+    ['## 🎬 视频', '：'],
+    ['## Video ', ': '],
+    ['**视频 ', '**：'],
+    ['【视频', '】'],
+  ])('parts numbers from titles under %s1%s雨夜', (before, after) => {
+    const titles = ['雨夜', '3天后', '一刀两断']
+    const segments = titles.map((title, at) => own.replace('## 视频编号 01', `${before}${at + 1}${after}${title}`))
+    const entries = titles.map((title, at) => ({ videoNumber: at + 1, title }))
+    expect(extractStoryboardSegments(inStoryboardForm(`# 第1集\n\n${segments.join('\n\n')}`))).toEqual(entries)
+  })
+
   it.each(['【视频5分钟后自动删除】', '**视频三天破亿**', '【视频 10 秒后播放】', '### 视频两端的黑边'])(
     'takes no words on a screen for a segment: %s',
     (words) => {
@@ -150,6 +177,10 @@ describe('an answer in forms of its own', () => {
   it('takes a number on a screen for no segment beside headings', () => {
     const text = own.replace('\n\n### 镜头02', '\n\n【视频 3 已删除】\n\n### 镜头02')
     expect(inStoryboardForm(text)).toBe(text)
+    const spoken = text.replace('灯灭', '她说：“镜头1坏了。”')
+    expect(inStoryboardForm(spoken)).toBe(spoken)
+    const listed = own.replace('总时长', '视频 4：手机里的录像\n总时长')
+    expect(inStoryboardForm(listed)).toBe(listed)
     const next = own.replace('编号 01', '编号 02')
     expect(inStoryboardForm(`${own}\n\n${next.replace('## 视频编号 02', '**视频 2**')}`)).toBe(`${own}\n\n${next}`)
   })

@@ -119,7 +119,9 @@ export function extractGfmTables(markdown: string): GfmTable[] {
  */
 export function withPlainLabels(markdown: string): string {
   return markdown
-    .replace(/^[ \t]*\|.*\|[ \t]*$/gm, (row) => row.replaceAll('**', ''))
+    .replace(/^[ \t]*\|.*\|[ \t]*$/gm, (row) =>
+      /^[\s|:-]+$/.test(row) ? row.replace(/-+/g, '---') : row.replaceAll('**', ''),
+    )
     .replace(/^([ \t]{0,3}#{1,6}[ \t]+)\*\*(.+?)\*\*[ \t]*$/gm, '$1$2')
     .replace(/^\*\*([^*\n：:]{1,20})(?:\*\*([：:])|([：:])\*\*)/gm, '$1$2$3')
 }

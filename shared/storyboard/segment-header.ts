@@ -20,7 +20,7 @@ const LABELS = ['场景', '人物', '道具', '光影与摄像', '空间拓扑',
 
 const BOLD = String.raw`(?:\*\*|__)`
 const FIELD_LINE = new RegExp(
-  String.raw`^[ \t]*(?:[-*+][ \t]+)?(${BOLD})?(${[...LABELS, ...DURATION_LABELS].join('|')})(${BOLD})?[ \t]*[：:][ \t]*`,
+  String.raw`^[ \t]*(?:[-*+>][ \t]+)?(${BOLD})?【?(${[...LABELS, ...DURATION_LABELS].join('|')})(?:】[：:]?|(${BOLD})?[ \t]*[：:])[ \t]*`,
   'gm',
 )
 const HEADER_END = new RegExp(String.raw`${SHOT_HEADING_START}|^[ \t]*(?:\||←衔接至)|^.*\|[ \t]*时长[ \t]*\|`, 'm')

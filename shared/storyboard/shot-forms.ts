@@ -10,14 +10,21 @@ import { parseStoryboardPlanAShots, parseStoryboardShotLayout } from './shots'
 const DASH = String.raw`[ \t]*[-–—~～至到][ \t]*`
 const SECONDS = String.raw`\d+(?:\.\d+)?`
 /** 0–3秒, 0s-3s or 00:00–00:03. Without a unit or a bar, 2–3 may count people. */
-const TIME_RANGE = String.raw`(?:(${SECONDS})[ \t]*[秒sS]?${DASH}(${SECONDS})[ \t]*(?:秒|[sS](?![a-zA-Z])|(?=[｜|]))|(\d+[:：]${SECONDS})${DASH}(\d+[:：]${SECONDS}))`
+const TIME_RANGE = String.raw`(?:(${SECONDS})[ \t]*[秒sS]?${DASH}(${SECONDS})[ \t]*(?:秒|[sS](?![a-zA-Z])|(?=[｜|]))|((?:\d+[:：]){1,2}${SECONDS})${DASH}((?:\d+[:：]){1,2}${SECONDS}))`
 const SEPARATOR = String.raw`[\s｜|，,、；;：:·/]`
 
 const RANGE = new RegExp(TIME_RANGE)
 const HEADING = new RegExp(
-  String.raw`^[ \t]*(?:(?:[-*+]|\d{1,3}[.、])[ \t]+)?(?:#{1,6}[ \t]*)?[*【\[]*(?:镜[头号]?|分镜)[ \t]*(${UNIT_NUMBER_TOKEN_PATTERN})(.*)$`,
+  String.raw`^[ \t]*(?:(?:[-*+]|\d{1,3}[.、])[ \t]+)?(?:#{1,6}[ \t]*)?[*【\[]*(?:镜[头号]?|分镜|Shot|第(?=[^镜]{1,4}镜))[ \t]*(${UNIT_NUMBER_TOKEN_PATTERN})(?:[ \t]*个?镜头?)?(.*)$`,
 )
-const NODE = new RegExp(String.raw`^[ \t]*(?:[-+*][ \t]+)?[*【\[（(]*${TIME_RANGE}(?:[*】\]）)]|${SEPARATOR})+(?=\S)`)
+const NODE = new RegExp(
+  String.raw`^[ \t]*(?:(?:[-+*]|\d{1,3}[.、])[ \t]+)?[*【\[（(]*${TIME_RANGE}(?:[*】\]）)]|${SEPARATOR})+(?=\S)`,
+)
+/** Of a shot that names no range. */
+const LENGTH = new RegExp(
+  String.raw`^([ \t]*(?:[-*+][ \t]+)?(?:#{1,6}[ \t]*)?[*【\[]*镜头[ \t]*\d[^\n“"「]*?[（(｜|：:，, \t])(?:时长[ \t]*[：:]?[ \t]*)?(${SECONDS})[ \t]*[秒sS](?![ \t]*[-–—~～至到]|[\w\u4e00-\u9fff])`,
+  'gm',
+)
 const THROUGH_BRACKET = /^[^）)]*[）)]+/
 const EMPTY_BRACKETS = new RegExp(`[（(]${SEPARATOR}*[）)]`, 'g')
 const OUTER_BRACKETS = /^[（(]((?:[^（()）]|[（(][^（()）]*[）)])*)[）)]$/
@@ -26,8 +33,7 @@ const OUTER_SEPARATORS = new RegExp(`^${SEPARATOR}+|${SEPARATOR}+$`, 'g')
 const trimmed = (text: string) => text.replace(OUTER_SEPARATORS, '')
 
 function secondsOf(time: string): number {
-  const [seconds = 0, minutes = 0] = time.split(/[:：]/).map(Number).reverse()
-  return minutes * 60 + seconds
+  return time.split(/[:：]/).reduce((seconds, part) => seconds * 60 + Number(part), 0)
 }
 
 function rangeOf([, from = '', to = '', clockFrom = from, clockTo = to]: RegExpExecArray): string {
@@ -37,7 +43,7 @@ function rangeOf([, from = '', to = '', clockFrom = from, clockTo = to]: RegExpE
 /** With `isWhole` the line is a whole shot: what stands behind its bracket is the picture. */
 function shotLine(line: string, isWhole: boolean): string {
   const [, token = '', marked = ''] = HEADING.exec(line) ?? []
-  const text = marked.replace(/[*】\]]/g, '')
+  const text = marked.replace(/[*【】[\]]/g, '')
   const head = isWhole ? (THROUGH_BRACKET.exec(text)?.[0] ?? '') : text
   const times = RANGE.exec(head)
   const number = parseUnitNumberToken(token)
@@ -49,6 +55,21 @@ function shotLine(line: string, isWhole: boolean): string {
   const heading = `### 镜头${twoDigits(number)}（${[range, framing].filter(Boolean).join('｜')}）`
   return isWhole ? `${heading}\n- ${range}｜${picture}` : heading
 }
+
+/** 镜头01（3秒｜近景）: each begins where the one before it has ended. */
+function withTimes(block: string): string {
+  let start = 0
+  return block.replace(LENGTH, (line, before: string, seconds: string) => {
+    const end = Number((start + Number(seconds)).toFixed(3))
+    const range = `${start}–${end}秒`
+    start = end
+    return HEADING.test(line) ? before + range : line
+  })
+}
+
+/** | 01 | 3s | … */
+const tableRow = (line: string) =>
+  line.replace(/^([ \t]*\|[ \t]*)(?:镜头[ \t]*)?(\d+[ \t]*\|[ \t]*\d+(?:\.\d+)?)[ \t]*[sS]?(?=[ \t]*\|)/, '$1$2秒')
 
 function nodeLine(line: string): string {
   const node = NODE.exec(line)
@@ -74,7 +95,10 @@ const hasNodes = (block: string) =>
 function withReadableShots(block: string): string {
   const headed = hasShots(block)
     ? block
-    : [false, true].map((isWhole) => withLines(block, (line) => shotLine(line, isWhole))).find(hasShots)
+    : [block, withTimes(block)]
+        .flatMap((text) => [false, true].map((isWhole) => withLines(text, (line) => shotLine(line, isWhole))))
+        .concat(withLines(block, tableRow))
+        .find(hasShots)
   if (!headed || hasNodes(headed)) return headed ?? block
   const timed = withLines(headed, nodeLine)
   return hasNodes(timed) ? timed : headed
