@@ -10,8 +10,8 @@ import { trimmedText } from '@shared/values'
 const UNIT = `第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*${NO_OTHER_WORD}[章节集]`
 const ANY_UNIT = new RegExp(UNIT + NO_OTHER_UNIT)
 const LEADING_UNIT = new RegExp(`^${UNIT}[：:]?`)
-const NUMBERED_TITLE = new RegExp(`^${UNIT}\\s*(?:——|[：:\\-—])?\\s*(.*)$`)
-const ENGLISH_TITLE = /^(?:Episode\s+|EP\.?\s*)[0-9０-９]+\s*[:\-— ]?\s*(.*)$/i
+const NUMBERED_TITLE = new RegExp(`^${UNIT}\\s*(?:——|[：:·｜|、\\-—])?\\s*(.*)$`)
+const ENGLISH_TITLE = /^(?:Episode\s+|EP\.?\s*)[0-9０-９]+\s*[：:·｜|\-—]?\s*(.*)$/i
 const CANONICAL_TITLE = /^第[1-9]\d{0,8}集：\S.*$/
 const PROLOGUE_TITLE = /^第\s*[0０零〇]+\s*集/
 

@@ -118,6 +118,16 @@ describe('layouts', () => {
       '## **片段001｜雨夜**\n- 人物：林晚\n- **分镜组片段提示词**：雨',
       ['segment-001', '片段 001', null, null, 1, '雨'],
     ],
+    [
+      'fenwei-fenjing',
+      '## 【片段001】雨夜\n**分镜组片段提示词**：雨',
+      ['segment-001', '片段 001', null, null, 0, '雨'],
+    ],
+    [
+      'fenwei-duanju-fenjing',
+      '## S01 3天后\n**Seedance 2.0 多分镜总提示词**：\n镜头1：雨',
+      ['S01', '3天后', null, 1, 0, '镜头1：雨'],
+    ],
     ['tarvik-director', '### **第1镜**\n推门', ['shot-1', '第1镜', null, 1, 0, '### **第1镜**\n推门']],
   ])('reads %s with the marks that models add', (skillId, text, expected) => {
     const { units, warnings } = compile(skillId, text)

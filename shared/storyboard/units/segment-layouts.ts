@@ -1,5 +1,5 @@
 // The layouts whose segments carry a ready prompt: atmosphere, Seedance and fine storyboards.
-import { BOLD, linePattern, numbersOf, UNIT_NUMBER } from '../batch-reading'
+import { BOLD, linePattern, numbersOf, UNIT_NUMBER, WORD_CHARACTER } from '../batch-reading'
 import { twoDigits } from '../segments'
 import { FINE_STORYBOARD_UNIT_HEADING, fineStoryboardUnitId } from '../unit-batches'
 import { judged, type LayoutCompiler, makeUnit } from './make-unit'
@@ -13,6 +13,13 @@ import {
 import type { ProductionTextBlock, ScriptSplitProductionUnit } from './types'
 
 const FENWEI_HEADING = linePattern(`#{1,6} ${BOLD}片段(?:编号)? ${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-].*)?$`)
+/** Of any level, with the title behind a blank or in brackets. */
+const looseHeading = (name: string) =>
+  linePattern(
+    `#{1,6} ${BOLD}(?:【 )?${name} ${UNIT_NUMBER}(?!${WORD_CHARACTER}| [–—~至到-] \\d) [*】]* [：:—–｜|-]? (.*?) ${BOLD}$`,
+  )
+const LOOSE_FENWEI_HEADING = looseHeading('片段(?:编号)?')
+const LOOSE_SEEDANCE_HEADING = looseHeading('S')
 const SEEDANCE_HEADING = linePattern(`### ${BOLD}S ${UNIT_NUMBER} ${BOLD}(?:[—–：:｜|-](.*?))? ${BOLD}$`)
 const SEEDANCE_PROMPT = 'Seedance 2.0 多分镜总提示词'
 
@@ -28,9 +35,16 @@ export function numberedBlocks(content: string, heading: RegExp, idOf: (number: 
   return { blocks, isConsecutive: numbersOf(content, heading).every((number, index) => number === index + 1) }
 }
 
+/** Where the numbers of the loose one repeat, it heads parts of a segment as well. */
+function headingIn(content: string, heading: RegExp, loose: RegExp): RegExp {
+  const numbers = numbersOf(content, loose)
+  return !numbersOf(content, heading).length && new Set(numbers).size === numbers.length ? loose : heading
+}
+
 export const compileFenweiSegments: LayoutCompiler = (document, profile) => {
   const warnings: string[] = []
-  const units = splitTextBlocks(document.contentText, FENWEI_HEADING, ([, digits = '']) => {
+  const heading = headingIn(document.contentText, FENWEI_HEADING, LOOSE_FENWEI_HEADING)
+  const units = splitTextBlocks(document.contentText, heading, ([, digits = '']) => {
     const padded = digits.padStart(3, '0')
     return { externalUnitId: `segment-${padded}`, title: `片段 ${padded}` }
   }).map((block) => {
@@ -43,7 +57,8 @@ export const compileFenweiSegments: LayoutCompiler = (document, profile) => {
 
 export const compileSeedanceSegments: LayoutCompiler = (document, profile) => {
   const warnings: string[] = []
-  const units = splitTextBlocks(document.contentText, SEEDANCE_HEADING, ([, digits, title]) => ({
+  const heading = headingIn(document.contentText, SEEDANCE_HEADING, LOOSE_SEEDANCE_HEADING)
+  const units = splitTextBlocks(document.contentText, heading, ([, digits, title]) => ({
     externalUnitId: `S${twoDigits(Number(digits))}`,
     title: title?.trim() || `S${digits}`,
   })).map((block) => {

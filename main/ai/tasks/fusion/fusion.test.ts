@@ -143,6 +143,18 @@ test.each<[string, AiTaskKind, string, object]>([
     { episode: { title: '欠条', summary: '她上门。' } },
   ],
   [
+    'an outline that lists its beats, and the next one',
+    EPISODE,
+    '第7集：欠条\n**集纲**：\n1. 标题：报上写着失踪\n- **钩子**：电话响\n**结尾钩子**：门开了。\n\n第8集：对峙\n集纲：天台。',
+    { episode: { title: '第7集：欠条', summary: '1. 标题：报上写着失踪\n钩子：电话响', endingHook: '门开了。' } },
+  ],
+  [
+    'a table with labels in other words',
+    EPISODE,
+    '| 项目 | 内容 |\n|---|---|\n| 标题 | 欠条 |\n| 本集核心冲突 | 她要钱 |\n| 剧情梗概 | 她上门。 |\n| Ending Hook | 门开了 |',
+    { episode: { title: '欠条', conflict: '她要钱', summary: '她上门。', endingHook: '门开了' } },
+  ],
+  [
     'JSON with the labels for names',
     EPISODE,
     '{"标题":"欠条","集纲":"她上门。","台词锚点":["原文｜林晚｜该还了"]}',
@@ -196,7 +208,7 @@ test.each<[string, AiTaskKind, string, object]>([
     '{"script":{"screenplay":"第7集：夜渡\\n△ 门开了"}}',
     { script: { screenplay: '△ 门开了' } },
   ],
-  ['a script without the record around it', SCRIPT, '{"script":"△ 门开了"}', { script: { screenplay: '△ 门开了' } }],
+  ['a script without the record around it', SCRIPT, '{"script":"▲门开了"}', { script: { screenplay: '△ 门开了' } }],
   [
     'a script with measures',
     SCRIPT,

@@ -30,13 +30,14 @@ const SECTION_ALIASES = new Map<string, Section>([
   ['conflict', 'conflict'],
   ['集纲', 'summary'],
   ['章纲', 'summary'],
-  ['本集集纲', 'summary'],
+  ['剧情梗概', 'summary'],
   ['剧情大纲', 'summary'],
   ['摘要', 'summary'],
   ['summary', 'summary'],
   ['结尾钩子', 'endingHook'],
   ['章末钩子', 'endingHook'],
   ['集尾钩子', 'endingHook'],
+  ['结尾悬念', 'endingHook'],
   ['钩子', 'endingHook'],
   ['endinghook', 'endingHook'],
   ['连续性账本', 'continuityLedger'],
@@ -48,11 +49,13 @@ const SECTION_ALIASES = new Map<string, Section>([
 ])
 
 const BRACKETED_LABEL = /^\s*【([^】]*)】\s*[:：]?(.*)$/
+const LABELLED_ROW = /^\s*\|([^|]{1,20})\|([^|]*)\|?\s*$/
 const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 /** Of a heading the marks are gone by then. */
 const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
 const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
 const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）]|[一二三四五六七八九十]+、)\s*/
+const LIST_ITEM = /^\s*(?:[-*•]\s|\d+[.、)）]|【)/
 /** 林晚：走, 林晚｜走 or 原文｜林晚：走 */
 const SPOKEN_LINE = /^(?:(原文|original|改编|adapted)\s*[:：|｜]\s*)?([^:：|｜]{1,24})[:：|｜](.+)$/i
 const ORIGINAL = /^(?:原文|original)$/i
@@ -100,25 +103,48 @@ export function parseDialogueAnchors(value: unknown): AdaptationDialogueAnchor[]
 
 function openedSection(written: string): { section: Section; rest: string } | undefined {
   const line = written.replace(LIST_MARK, '')
-  for (const form of [BRACKETED_LABEL, LABELLED_LINE, LABEL_ALONE]) {
+  for (const form of [BRACKETED_LABEL, LABELLED_ROW, LABELLED_LINE, LABEL_ALONE]) {
     const [, label = '', rest = ''] = form.exec(line) ?? []
-    const section = SECTION_ALIASES.get(label.trim().toLowerCase())
+    const section = SECTION_ALIASES.get(
+      label
+        .replace(/\s/g, '')
+        .replace(/^本[集章]/, '')
+        .toLowerCase(),
+    )
     if (section) return { section, rest }
   }
   return undefined
 }
 
+/** Some models go on with the next episode, which has an outline of its own. */
+function linesOfFirst(lines: readonly string[]): readonly string[] {
+  const opened = lines.map(openedSection)
+  const isSummary = (one: (typeof opened)[number]) => one?.section === 'summary'
+  const [first, last] = [opened.findIndex(isSummary), opened.findLastIndex(isSummary)]
+  const next = lines.findIndex((line, at) => {
+    const title = opened[at]?.section === 'title' ? opened[at].rest : line
+    return at > first && at < last && EPISODE_HEADING.test(title.trim())
+  })
+  return next < 0 ? lines : lines.slice(0, next)
+}
+
 export function parseSectionedEpisode(given: string): LooseOutline {
   const reply = readDocument(given)
-  const replyLines = reply.replace(/\r\n?/g, '\n').split('\n').map(unmarkedLine)
+  const written = reply.replace(/\r\n?/g, '\n').split('\n')
+  const replyLines = linesOfFirst(written.map(unmarkedLine))
   const sections = new Map<Section, string[]>()
   let open: string[] | undefined
-  for (const line of replyLines) {
-    const opened = openedSection(line)
+  // A list below 集纲： is all part of it, also where an item is called 钩子.
+  let holdsList = false
+  for (const [at, line] of replyLines.entries()) {
+    const isItem = LIST_ITEM.test(written[at] ?? '')
+    const opened = isItem && holdsList ? undefined : openedSection(line)
     if (!opened) {
       open?.push(line)
+      holdsList &&= isItem || !line.trim()
       continue
     }
+    holdsList = opened.section === 'summary' && !isItem && !opened.rest.trim()
     open = sections.get(opened.section) ?? []
     sections.set(opened.section, open)
     if (opened.rest.trim()) open.push(opened.rest)
@@ -129,7 +155,7 @@ export function parseSectionedEpisode(given: string): LooseOutline {
   const firstLine = replyLines.map((line) => line.trim()).find(Boolean) ?? ''
   return {
     episode: {
-      title: textIn('title') || (EPISODE_HEADING.test(firstLine) ? firstLine : ''),
+      title: textIn('title').split('\n', 1)[0] || (EPISODE_HEADING.test(firstLine) ? firstLine : ''),
       conflict: (textIn('conflict') || firstClause(summary)).slice(0, 600),
       summary,
       endingHook: textIn('endingHook') || lastSentence(summary),

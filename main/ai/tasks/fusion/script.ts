@@ -15,6 +15,7 @@ import {
   stableStringify,
   type UnknownRecord,
 } from '@shared/values'
+import { withScriptMarks } from '../script-marks'
 import { readDialogueAnchor } from './outline-reply'
 import { isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine } from './wording'
 
@@ -158,7 +159,10 @@ export const episodeScriptHandler: AiTaskHandler<typeof TASK> = {
         episodeNumber: finiteNumber(script.episodeNumber) ?? 0,
         title: scalarText(script.title),
         // The episode shows its title above the text.
-        screenplay: readManuscript(scalarText(script.screenplay), { title: scalarText(script.title) || '第1集' }),
+        screenplay: withScriptMarks(
+          readManuscript(scalarText(script.screenplay), { title: scalarText(script.title) || '第1集' }),
+          '',
+        ),
         durationSeconds: finiteNumber(script.durationSeconds) ?? 0,
         sceneCount: finiteNumber(script.sceneCount) ?? 0,
         continuityLedger: scalarText(script.continuityLedger),
