@@ -46,10 +46,10 @@ describe('documents of numbered units', () => {
     expect(inspectFineStoryboardBatch(bold)).toMatchObject({ indexedUnitNumbers: [1, 2], unitNumbers: [1, 2] })
     expect([...bold.matchAll(FINE_STORYBOARD_UNIT_HEADING)].map(([, , title]) => title)).toEqual(['甲', '乙'])
     // Headings of a model's own are brought into form. Neither a part of a unit nor a basement is one.
-    const loose = '# B2车库 B01-B02 总览\n## B01 甲\n### B01 衔接\n## **B02**（15秒）\n## B03段：丙'
+    const loose = '# B2车库 B01-B02 总览\n## B01 甲\n### B01 衔接\n## **B02**（15秒）\n## B03段：丙\n## 片段B04：丁'
     expect(inspectFineStoryboardBatch(loose)).toMatchObject({
-      unitNumbers: [1, 2, 3],
-      content: '# B2车库 B01-B02 总览\n## B01 — 甲\n### B01 衔接\n## B02 — （15秒）\n## B03 — 丙',
+      unitNumbers: [1, 2, 3, 4],
+      content: '# B2车库 B01-B02 总览\n## B01 — 甲\n### B01 衔接\n## B02 — （15秒）\n## B03 — 丙\n## B04 — 丁',
     })
   })
 

@@ -13,7 +13,8 @@ const SECONDS = String.raw`\d+(?:\.\d+)?`
 const TIME_RANGE = String.raw`(?:(${SECONDS})[ \t]*[秒sS]?${DASH}(${SECONDS})[ \t]*(?:秒|[sS](?![a-zA-Z])|(?=[｜|]))|((?:\d+[:：]){1,2}${SECONDS})${DASH}((?:\d+[:：]){1,2}${SECONDS}))`
 const SEPARATOR = String.raw`[\s｜|，,、；;：:·/]`
 
-const RANGE = new RegExp(TIME_RANGE)
+/** Never from the middle of a number, or an endless one would be read from each of its digits. */
+const RANGE = new RegExp(`(?<!\\d)${TIME_RANGE}`)
 const HEADING = new RegExp(
   String.raw`^[ \t]*(?:(?:[-*+]|\d{1,3}[.、])[ \t]+)?(?:#{1,6}[ \t]*)?[*【\[]*(?:镜[头号]?|分镜|Shot|第(?=[^镜]{1,4}镜))[ \t]*(${UNIT_NUMBER_TOKEN_PATTERN})(?:[ \t]*个?镜头?)?(.*)$`,
 )
@@ -28,7 +29,7 @@ const LENGTH = new RegExp(
 const THROUGH_BRACKET = /^[^）)]*[）)]+/
 const EMPTY_BRACKETS = new RegExp(`[（(]${SEPARATOR}*[）)]`, 'g')
 const OUTER_BRACKETS = /^[（(]((?:[^（()）]|[（(][^（()）]*[）)])*)[）)]$/
-const OUTER_SEPARATORS = new RegExp(`^${SEPARATOR}+|${SEPARATOR}+$`, 'g')
+const OUTER_SEPARATORS = new RegExp(`^${SEPARATOR}+|(?<!${SEPARATOR})${SEPARATOR}+$`, 'g')
 
 const trimmed = (text: string) => text.replace(OUTER_SEPARATORS, '')
 

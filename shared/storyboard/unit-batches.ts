@@ -33,7 +33,7 @@ const unitHeading = (letters: string) =>
 /** "## B01 雨夜", "## B01段：雨夜", "# **B01**（15秒）", but not "# B2车库的对峙". */
 const looseHeading = (letters: string) =>
   linePattern(
-    `#{1,6} ${BOLD}(?:【 )?${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z]|(?<=\\D\\d)(?!段|单元)[\u4e00-\u9fff])(?: (?:段|单元) [：:—–｜|-])?(.*)`,
+    `#{1,6} ${BOLD}(?:【 )?(?:片段|(?:生产)?单元)? ${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z]|(?<=\\D\\d)(?!段|单元)[\u4e00-\u9fff])(?: (?:段|单元) [：:—–｜|-])?(.*)`,
   )
 const indexEntry = (letters: string) =>
   linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-]|$)`)
@@ -82,7 +82,7 @@ function withUnitHeadings({ heading, looseHeading, idOf }: UnitKind, text: strin
     const number = Number(digits)
     if (held.has(number)) return line
     held.add(number)
-    const title = rest.replace(/[*】]+/g, ' ').replace(/^[\s.．、·]+/, '')
+    const title = rest.replace(/[*】]+/g, ' ').replace(/^[\s.．、·：:—–｜|-]+/, '')
     return `## ${idOf(number)} — ${title.trim()}`
   })
 }

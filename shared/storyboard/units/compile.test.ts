@@ -128,6 +128,11 @@ describe('layouts', () => {
       '## S01 3天后\n**Seedance 2.0 多分镜总提示词**：\n镜头1：雨',
       ['S01', '3天后', null, 1, 0, '镜头1：雨'],
     ],
+    [
+      'script-to-drama-prompt',
+      `**（第2段｜约12秒）**\n${bundle}`,
+      ['unit-2', '生成单元2', 12, 1, 1, `**（第2段｜约12秒）**\n${bundle.trim()}`],
+    ],
     ['tarvik-director', '### **第1镜**\n推门', ['shot-1', '第1镜', null, 1, 0, '### **第1镜**\n推门']],
   ])('reads %s with the marks that models add', (skillId, text, expected) => {
     const { units, warnings } = compile(skillId, text)

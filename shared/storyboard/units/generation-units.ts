@@ -13,7 +13,7 @@ import {
 import type { ProductionTextBlock, ScriptSplitProductionProfile } from './types'
 
 const NUMBERED_HEADING = linePattern(`#{2,6} ${BOLD}生成单元 ${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-](.*?))? ${BOLD}$`)
-const DRAMA_HEADING = linePattern(`[（(] 第 ${UNIT_NUMBER} 段 [｜|].*[）)] $`)
+const DRAMA_HEADING = linePattern(`(?:#{1,6} ${BOLD}[（(]?|${BOLD}[（(]) 第 ${UNIT_NUMBER} 段 [｜|].*$`)
 
 const NUMBERED_SECTIONS = ['全局锁定', '固定台词', '分镜', '禁止项']
 const BUNDLE_SECTIONS = ['分镜', '禁止项', '强制声明']

@@ -10,7 +10,7 @@ const BRACKET_LINE = bracketLine('([^】\\n]*)')
 const BOLD_LABEL_LINE = linePattern(String.raw`(?:-\x20)?\*{1,2}[^*\n]{1,80}\*{1,2} [：:]`)
 
 /** A line with nothing else before the figure, or a heading: （第1段｜约12秒）. */
-const HEADING_OR_ALONE = String.raw`^(?:#.*[^\w\u4e00-\u9fff]|[（(] 第.*[｜|]|[^\w\u4e00-\u9fff\n]*)`
+const HEADING_OR_ALONE = String.raw`^(?:#.*[^\w\u4e00-\u9fff]|(?:\*\*)?[（(] 第.*[｜|]|[^\w\u4e00-\u9fff\n]*)`
 /** 通话时长：30秒 is read from a telephone in the story. */
 const LENGTH_LABEL = String.raw`(?<![\w\u4e00-\u9fff：:])(?:本段|片段|单元|镜头|视频|目标|参考|总)*(?:时长|秒数)\*{0,2}`
 
