@@ -48,9 +48,12 @@ export function resolveShortDramaDialogueLengthRisk(characters: number): ShortDr
   return characters >= SHORT_DRAMA_DIALOGUE_RISK_MIN ? 'risk' : 'normal'
 }
 
-/** Without marks of emphasis, and without the one of a list. */
+/** Without marks of emphasis, those around a name (【林晚】), and the one of a list. */
 export function stripMarkdownEmphasis(text: string): string {
-  return text.replace(/^\s*(?:[-•]\s+|\d{1,3}[.、)）]\s*(?=[^\s\d]))|\*+|__|`/g, '').trim()
+  return text
+    .replace(/^\s*(?:[-•]\s+|\d{1,3}[.、)）]\s*(?=[^\s\d]))|\*+|__|`/g, '')
+    .trim()
+    .replace(/^【([^【】]{1,20})】(?=$|[（(])/, '$1')
 }
 
 /** That of a time such as 08:30 or 8:30 is none, and “路人1：3块钱” is speech. */

@@ -7,7 +7,7 @@ import { withShotForms } from './shot-forms'
 /** Groups are number and title. In 视频 1–3 it names no segment, and in 视频3一刀两断 the title begins with 一. */
 const heading = (before: string, after = '') =>
   new RegExp(
-    String.raw`^(?:[\d一二三四五六七八九十]{1,3}[.．、] ?)?${before} ?(\d+|${UNIT_NUMBER_TOKEN_PATTERN})` +
+    String.raw`^(?:第[^ 集]{1,4}集[ ｜|：:·-]*)?(?:[\d一二三四五六七八九十]{1,3}[.．、] ?)?${before} ?(\d+|${UNIT_NUMBER_TOKEN_PATTERN})` +
       String.raw`(?! ?[–—~至到-] ?\d|\w) ?${after}(.*)`,
   )
 const ENDS_HERE = '(?=[ ｜|：:—–·（(-]|$)'

@@ -8,7 +8,10 @@ function withKnownMarks(line: string): string {
   const colon = dialogueColonIndex(line)
   const label = line.slice(0, Math.max(colon, 0)).trim()
   if (speakersOf(label).length === 0) return line
-  const speaker = label.replace(/\s*[(（]\s*/g, '（').replace(/\s*[)）]\s*/g, '）')
+  const speaker = label
+    .replace(/^【(.*)】/, '$1')
+    .replace(/\s*[(（]\s*/g, '（')
+    .replace(/\s*[)）]\s*/g, '）')
   return `${speaker}：${line.slice(colon + 1).trimStart()}`
 }
 

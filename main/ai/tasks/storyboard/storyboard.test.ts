@@ -111,7 +111,7 @@ describe('the director script', () => {
   })
 
   test('the lines get the marks of the studio', () => {
-    const result = getTaskHandler(DIRECTOR).normalize('- △ 林晚推门\n周屿(冷): 打烊了', inputOf(DIRECTOR))
+    const result = getTaskHandler(DIRECTOR).normalize('- △ 林晚推门\n【周屿】(冷): 打烊了', inputOf(DIRECTOR))
     expect(result).toEqual({ content: '△ 林晚推门\n周屿（冷）：打烊了' })
   })
 })
