@@ -81,6 +81,20 @@ it.each<[string, AdaptationTaskName, string, object]>([
     { __partial: true, cards: [{ protagonistRelation: 'direct-action' }] },
   ],
   [
+    'a card that tells what is said and written in it',
+    'adaptation-plot-cards',
+    card('标题：退婚', '摘要：他问：走吗？', '周叔：不走。', '标题：报上的失踪案', '人物：甲'),
+    {
+      cards: [
+        {
+          title: '退婚',
+          synopsis: '他问：走吗？\n周叔：不走。\n标题：报上的失踪案',
+          participatingCharacterIds: ['甲'],
+        },
+      ],
+    },
+  ],
+  [
     'a card whose fields are a list, and a numbered list',
     'adaptation-plot-cards',
     card(
@@ -144,6 +158,7 @@ it.each([
   ['第1章、第2章、第4章，共6章', 1, 4],
   ['第12章 夜渡 — 第15章：3天后', 12, 15],
   ['60-31', 60, 60],
+  ['前三章', 1, 3],
   ['原文未明确', 1, 1],
 ])('reads %s as a range', (written, start, end) => {
   const { stages } = compileAdaptationDraft('adaptation-stage-map', `<STAGE>\nSOURCE_RANGE: ${written}\n</STAGE>`)

@@ -36,6 +36,8 @@ const OTHER_FUNCTION_NAMES: Readonly<Record<AdaptationCardFunction, string[]>> =
 // Never from the middle of a number, or an endless one would be tried from each of its digits.
 const NUMBER = `(?<!${UNIT_NUMBER_TOKEN_PATTERN}?)(${UNIT_NUMBER_TOKEN_PATTERN})`
 const VOLUME_OR_COUNT = new RegExp(`第?\\s*${NUMBER}\\s*[卷部]|共\\s*${NUMBER}`, 'g')
+/** 前10集 */
+const FIRST_UNITS = new RegExp(`前\\s*(?=${UNIT_NUMBER_TOKEN_PATTERN}\\s*[章集回])`)
 /** Each of 第1章、第3章 and of 5-8, but not the 3 of 第12章：3天后. */
 const UNITS = new RegExp(`${NUMBER}\\s*(?=[章集回至到、~～→\\p{Pd}]|$)`, 'gu')
 const TAG = /<(?:LEAD|STAGE|TONE|BOOK_UNDERSTANDING|CARD|CHARACTER|RELATIONSHIP)\b/i
@@ -64,7 +66,8 @@ const events = (fields: DraftFields, ...names: string[]) => members(sentences, f
 const evidenceOf = (fields: DraftFields) => evidence(fields.get('EVIDENCE_REFS'))
 
 function range(fields: DraftFields, label: string, fallback: [number, number]): [number, number] {
-  const tokens = [...text(fields, label).replace(VOLUME_OR_COUNT, '').matchAll(UNITS)]
+  const written = text(fields, label).replace(VOLUME_OR_COUNT, '').replace(FIRST_UNITS, '1-')
+  const tokens = [...written.matchAll(UNITS)]
   const numbers = tokens.map(([, token = '']) => parseUnitNumberToken(token) ?? 1)
   const [start] = numbers
   return start === undefined ? fallback : [start, Math.max(...numbers)]

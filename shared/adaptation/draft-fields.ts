@@ -39,7 +39,7 @@ const LABEL_NAMES: Readonly<Record<string, string[]>> = {
   STAGE_PAYOFF: ['阶段兑现'],
   TURNING_POINT: ['关键转折'],
   EMOTIONAL_EFFECT: ['情绪效果'],
-  CHARACTERS: ['参与角色'],
+  CHARACTERS: ['参与角色', '参与人物', '角色', '人物'],
   DEPENDENCIES: ['前置依赖'],
   DEPENDENT_CARDS: ['后续兑现'],
   MERGE_CANDIDATES: ['合并候选'],
@@ -95,12 +95,17 @@ const LABEL_NAMES: Readonly<Record<string, string[]>> = {
 const KEY_OF_NAME = new Map(Object.entries(LABEL_NAMES).flatMap(([key, names]) => names.map((name) => [name, key])))
 
 const LIST_ITEM = /^(?:[-*•]|\d+[.、)）](?!\d))\s*/
+/** In what is told there, 周叔：不走。 is a line of somebody's, and a second 标题 is one of the story. */
+const TOLD = new Set(['SYNOPSIS', 'WHOLE_BOOK_SUMMARY'])
 const FIELD = /^([a-z_][\w ]*|[^:：]{1,16})[:：]\s*(.*)$/i
 
 function fieldKey(label: string): string {
   const name = label.trim()
   return KEY_OF_NAME.get(name) ?? name.toUpperCase().replace(/[\s-]+/g, '_')
 }
+
+const isOfStory = (label: string, fields: DraftFields) =>
+  fields.has(fieldKey(label)) || (/\p{Script=Han}/u.test(label) && !KEY_OF_NAME.has(label.trim()))
 
 export function parseDraftFields(text: string): DraftFields {
   const fields = new Map<string, string>()
@@ -109,7 +114,8 @@ export function parseDraftFields(text: string): DraftFields {
     const item = line.replace(LIST_ITEM, '')
     const [, label = '', value = ''] = FIELD.exec(item) ?? []
     // Some models write the fields themselves as a list. What an item says before its colon is else no label.
-    if (label && (!open || item === line || Object.hasOwn(LABEL_NAMES, label.trim()))) {
+    const opens = !open || item === line || Object.hasOwn(LABEL_NAMES, label.trim())
+    if (label && opens && !(TOLD.has(open) && isOfStory(label, fields))) {
       open = fieldKey(label)
       fields.set(open, value)
     } else if (open && item) {
