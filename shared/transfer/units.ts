@@ -6,6 +6,7 @@ import { readBookExportText } from './book-text'
 import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from './heading-lines'
 import {
   classifyVolumeHeading,
+  endsUnit,
   extractUnitHeading,
   isBareUnitNumber,
   isContentsTitle,
@@ -193,7 +194,10 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
       volumeTitle = title
       carried = joinTexts(carried, opening)
     }
-    for (const unit of type === 'unit' ? [{ title, content: opening }, ...named] : named) {
+    const before = units.at(-1)
+    const isEnd = type === 'unit' && !opening && before && endsUnit(title, before.title)
+    if (isEnd) before.content = joinTexts(before.content, title.replace('：', ' '))
+    for (const unit of type === 'unit' && !isEnd ? [{ title, content: opening }, ...named] : named) {
       units.push({ ...unit, content: joinTexts(carried, unit.content), volumeTitle })
       carried = ''
     }
