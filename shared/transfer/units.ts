@@ -45,6 +45,8 @@ interface Section {
   text: string
 }
 
+const LISTED = /^\s*(?:[-+*•]|\d+[.)])\s/
+
 type HeadingRule = (line: string, kind: ProjectKind) => UnitHeading | undefined
 
 const WORDS = {
@@ -69,16 +71,20 @@ const CONFLICT_LINE =
 
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
   const text = separateVolumesFromUnits(rawText, kind)
+  const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
+  const plain = lines.find(([line]) => !LISTED.test(line) && headingOf(line, kind))
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
   // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
-  for (const { 0: line, index } of [...text.matchAll(POSSIBLE_HEADINGS)].reverse()) {
+  for (const { 0: line, index } of lines.reverse()) {
     const textStart = index + line.length + 1
     const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
     const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
     const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading())
-    const heading = headingOf(line, kind)
+    // Below a heading without such a mark, a list only speaks of other units: - 第5章回收：戒指
+    const isMention = plain && index > plain.index && LISTED.test(line)
+    const heading = isMention ? undefined : headingOf(line, kind)
     const own = text.slice(textStart, end)
     if (isVolume) {
       sections.push({ type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), text: own })
