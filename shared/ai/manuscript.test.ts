@@ -102,6 +102,9 @@ describe('a manuscript', () => {
     '【剧本】你是林家的长女。\n她合上册子。\n\n如果他再敢来，告诉我就行。',
     '她关了灯。\n\n想要听真的那个版本吗？',
     '她关了灯。\n\n需要我继续说下去吗？',
+    '她关了灯。\n\n是否需要重写人生？',
+    '她关了灯。\n\n希望您答应我的要求。',
+    '她关了灯。\n\n注：全文刻在石碑背面。',
     '她关了灯。\n\n如果有来生，希望您能读到这段文字。',
   ])('keeps prose that resembles it: %j', (text) => {
     expect([readManuscript(text, TITLE), readManuscript(text, { isTalk: true })]).toEqual([text, text])

@@ -100,7 +100,7 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
     'last words on a chapter, and names with blanks or in parts',
     'novel',
-    '楔　子\n甲\n第一章 始\n乙\n第一章 完\n第二章 完\n丙\n番外（一）\n丁\n尾　声\n戊',
+    '楔　子\n甲\n正文\n第一章 始\n乙\n第一章 完\n第二章 完\n丙\n番外（一）\n丁\n尾　声\n戊',
     { '楔　子': '甲', '第一章：始': '乙\n第一章 完', '第二章：完': '丙', '番外（一）': '丁', '尾　声': '戊' },
   ],
   [

@@ -45,6 +45,8 @@ interface Section {
   text: string
 }
 
+/** Sites set it above the first chapter. */
+const STORY_TITLE = /^\s*正文卷?\s*$/
 const LISTED = /^\s*(?:[-+*•]|\d+[.)])\s/
 
 type HeadingRule = (line: string, kind: ProjectKind) => UnitHeading | undefined
@@ -214,7 +216,7 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
     .map((section) => section.text)
     .join('')
     .split('\n')
-  const prelude = lines.filter((line) => !isContentsTitle(line)).join('\n')
+  const prelude = lines.filter((line) => !isContentsTitle(line) && !STORY_TITLE.test(line)).join('\n')
   return withoutContents({ prelude, units }, kind)
 }
 
