@@ -241,7 +241,8 @@ test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '�
 test('what an item lists of other chapters opens none, unless all are listed', () => {
   const told = parseOutlineUnits('### 第1章 退婚\n- 第5章回收：戒指\n### 第2章 反击\n她回来了。', 'novel')
   expect(told).toMatchObject([{ content: '- 第5章回收：戒指' }, { title: '第2章：反击' }])
-  expect(parseOutlineUnits('1. 第1章 退婚\n她走了。\n2. 第2章 反击', 'novel')).toHaveLength(2)
+  const listed = '第1章开始就要抓人\n1. 第1章 退婚\n她走了。\n2. 第2章 反击'
+  expect(parseOutlineUnits(listed, 'novel')).toHaveLength(3)
 })
 
 test('an outline item is called by the first clause of a plot on its heading line', () => {

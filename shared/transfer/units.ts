@@ -71,10 +71,18 @@ const WORDS = {
 const CONFLICT_LINE =
   /^[【[]?(?:(?:本[章集])?(?:(?:核心|主要)?冲突|主事件)|主线事件|conflict)(?:[】\]]\s*[：:]?|\s*[：:])\s*(.+)$/i
 
+/** Below headings without a list's mark, which are the most, a list only speaks of other units: - 第5章回收：戒指 */
+function findMentionsStart(headings: readonly RegExpExecArray[]): number {
+  const first = headings.findIndex(([line]) => !LISTED.test(line))
+  const below = first < 0 ? [] : headings.slice(first)
+  const listed = below.filter(([line]) => LISTED.test(line))
+  return below[0] && listed.length <= below.length / 2 ? below[0].index : Infinity
+}
+
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
   const text = separateVolumesFromUnits(rawText, kind)
   const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
-  const plain = lines.find(([line]) => !LISTED.test(line) && headingOf(line, kind))
+  const mentionsStart = findMentionsStart(lines.filter(([line]) => headingOf(line, kind)))
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
@@ -84,9 +92,7 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
     const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
     const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
     const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading())
-    // Below a heading without such a mark, a list only speaks of other units: - 第5章回收：戒指
-    const isMention = plain && index > plain.index && LISTED.test(line)
-    const heading = isMention ? undefined : headingOf(line, kind)
+    const heading = index > mentionsStart && LISTED.test(line) ? undefined : headingOf(line, kind)
     const own = text.slice(textStart, end)
     if (isVolume) {
       sections.push({ type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), text: own })
