@@ -129,3 +129,23 @@ test('ten reports of errors leave the page in a minute, without a word of what w
   expect(bodies).toHaveLength(11)
   vi.useRealTimers()
 })
+
+test('a page that opens while its backend starts again does not take its author for signed out', async () => {
+  vi.useFakeTimers()
+  const answers = [new TypeError('offline'), json({}, { status: 502 }), json(session('a'))]
+  const fetchImpl = vi.fn<WebFetch>(async () => {
+    const answer = answers.shift() ?? new TypeError('offline')
+    if (answer instanceof Response) return answer
+    throw answer
+  })
+  const { getDuskmereSession } = createWebPlatformAdapter({ fetchImpl })
+  const read = async () => {
+    const answer = getDuskmereSession?.()
+    await vi.runAllTimersAsync()
+    return answer
+  }
+  expect(await read()).toMatchObject({ success: true, result: { user: { id: 'a' } } })
+  expect(await read()).toMatchObject({ success: false })
+  expect(fetchImpl).toHaveBeenCalledTimes(4)
+  vi.useRealTimers()
+})
