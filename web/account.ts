@@ -1,4 +1,3 @@
-import { delay } from '@shared/async/waits'
 import {
   selectPreferredDuskmereImageModel,
   selectPreferredDuskmereVideoModel,
@@ -7,6 +6,7 @@ import {
 import type { CloudModelEntry, PublicSession } from '@shared/cloud/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
 import type { WebContext } from './core/context'
+import { askPatiently } from './core/first-reads'
 import type { MembersOf } from './members'
 import { createOfficialSite } from './official-site'
 import { getWebCsrfToken } from './transport/csrf'
@@ -17,27 +17,16 @@ import { saveAllTabs, saveWhenAsked } from './transport/save-first'
 import { watchWebSessionChanges, webSessionIdentity } from './transport/session-check'
 
 const SESSION = '/api/vq-web/auth/session'
-/** A backend or a connection that has just broken off is back by then. */
-const PAUSES_MS = [500, 1500, 3000]
 
 export function createAccountMembers(context: WebContext): MembersOf<'account'> {
   const { request, changeSession, setDraftIdentity, ok, failure, dataOf, sessionOf } = context
   const readSessionOf = ({ data }: WebResult & { ok: true }) => (sessionOf(data) || null) as PublicSession | null
 
-  /** A page that knows nobody yet takes its author for signed out when this fails. Any later one may fail at once. */
-  async function askForSession(path: string): Promise<WebResult> {
-    for (const pause of PAUSES_MS) {
-      const answer = await request(path)
-      const isPassing = answer.status === 0 || answer.status >= 500
-      if (!isPassing || context.hasAuthenticatedSession()) return answer
-      await delay(pause)
-    }
-    return request(path)
-  }
-
   /** Nobody being signed in is an answer, not a failure. */
   async function readSession(path: string) {
-    const answer = await askForSession(path)
+    const ask = () => request(path)
+    // A page that knows nobody yet takes its author for signed out when this fails.
+    const answer = await (context.hasAuthenticatedSession() ? ask() : askPatiently(ask))
     if (!answer.ok && answer.status !== 401) return failure(answer)
     const session = answer.ok ? readSessionOf(answer) : null
     setDraftIdentity(session)

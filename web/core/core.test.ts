@@ -1,6 +1,6 @@
 import { deferred } from '@shared/async/waits'
 import { waitFor } from '@tests/waits'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createWebPlatformAdapter } from '../adapter'
 import { getWebCsrfToken, setWebCsrfToken } from '../transport/csrf'
 import type { WebFetch } from '../transport/fetch-json'
@@ -130,22 +130,22 @@ test('ten reports of errors leave the page in a minute, without a word of what w
   vi.useRealTimers()
 })
 
-test('a page that opens while its backend starts again does not take its author for signed out', async () => {
+test('a page that opens while its backend starts again waits for its author and his works', async () => {
   vi.useFakeTimers()
-  const answers = [new TypeError('offline'), json({}, { status: 502 }), json(session('a'))]
-  const fetchImpl = vi.fn<WebFetch>(async () => {
-    const answer = answers.shift() ?? new TypeError('offline')
-    if (answer instanceof Response) return answer
-    throw answer
+  onTestFinished(() => void vi.useRealTimers())
+  const offline = () => Promise.reject(new TypeError('offline'))
+  const works = { payload: { projects: [] } }
+  const answers = [offline, () => json({}, { status: 502 }), () => json(session('a')), offline, () => json(works)]
+  const { getDuskmereSession, loadWorkspace } = createWebPlatformAdapter({
+    fetchImpl: async () => (answers.shift() ?? offline)(),
   })
-  const { getDuskmereSession } = createWebPlatformAdapter({ fetchImpl })
-  const read = async () => {
-    const answer = getDuskmereSession?.()
+  async function read<Answer>(answer?: Promise<Answer>) {
     await vi.runAllTimersAsync()
     return answer
   }
-  expect(await read()).toMatchObject({ success: true, result: { user: { id: 'a' } } })
-  expect(await read()).toMatchObject({ success: false })
-  expect(fetchImpl).toHaveBeenCalledTimes(4)
-  vi.useRealTimers()
+  expect(await read(getDuskmereSession?.())).toMatchObject({ success: true, result: { user: { id: 'a' } } })
+  expect(await read(loadWorkspace?.({ partial: true }))).toMatchObject({ success: true, ...works })
+  // Later ones fail at once.
+  answers.push(offline, () => json(session('a')))
+  expect(await read(getDuskmereSession?.())).toMatchObject({ success: false })
 })
