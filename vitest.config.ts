@@ -1,4 +1,4 @@
-import { tmpdir, userInfo } from 'node:os'
+import { availableParallelism, tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
@@ -18,6 +18,8 @@ export default defineConfig({
   cacheDir: '.cache/vitest',
   test: {
     silent: 'passed-only',
+    // A single one would run the files of the interface in one window, where each sees the mocks of the last.
+    maxWorkers: Math.max(2, availableParallelism() - 1),
     projects: [
       {
         resolve: { alias },

@@ -2,6 +2,8 @@ import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
 import { button } from './harness/home'
+import { APP_STORE } from './harness/interface'
+import { openTeam, shareWork } from './harness/team'
 import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
@@ -85,4 +87,22 @@ test('a back-fill that was stopped goes on where it was, and what it had found b
   await openPanel(studio, '雾港来信', '故事状态')
   await shows(studio.page, '5号码头')
   await button(studio.page, '从已有章节补录状态').waitFor()
+})
+
+test('the copy of a work has its state, and so has the team that it joins', async () => {
+  const { cloud, addStudio } = await openTeam()
+  const owner = await addStudio({ workspace: aPayload({ chapters: chapters.slice(0, 2) }) })
+  const teammate = await addStudio()
+  for (const pier of [1, 2]) cloud.queueReply('*', arrivalAt(pier))
+  await owner.call('backfillProjectState', { projectId: 'p1', settings: {} })
+  const projectId = await owner.page.evaluate<string>(`${APP_STORE}.duplicateProjectAsLocal('p1')`)
+  await owner.page.evaluate(`${APP_STORE}.persistWorkspace()`)
+  await shareWork(owner, [teammate], 'team', projectId)
+
+  for (const { page } of [owner, teammate]) {
+    await page.evaluate(`${APP_STORE}.openProject('${projectId}')`)
+    await choosePanel(page, '故事状态')
+    await page.getByRole('region', { name: '角色状态' }).getByText('2号码头').waitFor()
+  }
+  expect(cloud.requestsTo(WRITING)).toHaveLength(2)
 })

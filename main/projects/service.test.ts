@@ -1,9 +1,12 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { writeFiles } from '@main/skills/testing'
+import { applyStateDelta } from '@main/story-state/apply-delta'
+import { buildStoryStateContext } from '@main/story-state/read'
 import { temporaryDirectory } from '@main/support/testing'
 import { aMutation, editChapter, openSeededWorkspace } from '@main/workspace/testing'
 import { stableVqCanvasSessionPartition } from '@shared/canvas/scope-storage'
+import { readStateDelta } from '@shared/story-state/delta'
 import { aChapter, aCharacter, aKnowledgeDocument, aPayload, aProject } from '@shared/testing/builders'
 import { abridge } from '@shared/workspace/abridged'
 import { expect, test, vi } from 'vitest'
@@ -285,6 +288,52 @@ test('what only the borrower knows of is brought before it is copied', async () 
   const request = { fromProjectId: 'away', toProjectId: KEPT, entityIds, joins: true }
   expect(await channels.invoke('copyProjectAssets', request)).toEqual({ success: true, copied: true })
   expect(filesUnder(root)).toMatchObject({ [`data/assets/projects/${KEPT}/characters/hero/1.png`]: 'lent' })
+})
+
+test('the story state of a copy comes with its first save, and stands with its own chapters', async () => {
+  const { db, channels, rows, load, save } = await openLibrary()
+  const told = readStateDelta({
+    characters_updated: [{ character_id: '沈砚', changes: { location: { to: '桥洞' } } }],
+    relationships_delta: [{ relationship_id: '旧债', participants: ['沈砚', '老周'] }],
+    foreshadowing_delta: { planted: [{ id: '刻字', type: '物件', description: '剑上的刻字', method: '细节' }] },
+  })
+  const isOfFormerText = 99
+  applyStateDelta(db, GONE, 1, told)
+  applyStateDelta(db, GONE, 2, readStateDelta({ timeline: { events: ['进城'] } }), isOfFormerText)
+  db.exec(`INSERT INTO story_embeddings
+    VALUES ('s1', '${GONE}', 'chapter_segment', '${GONE}-c2', 2, '进城', x'0000803f', '')`)
+
+  const book = { ...aBook('copy'), characters: [] }
+  const entityIds = ['c1', 'c2'].map((id) => [`${GONE}-${id}`, `copy-${id}`] as [string, string])
+  await channels.invoke('copyProjectAssets', { fromProjectId: GONE, toProjectId: 'copy', entityIds })
+  const page = await load()
+  page.projects.push(aProject({ id: 'copy' }))
+  page.workspaces.copy = book
+  const before = rows()
+  db.exec("CREATE TRIGGER full BEFORE INSERT ON projects BEGIN SELECT RAISE(ABORT, 'full'); END")
+  expect(await channels.invoke('saveWorkspace', page)).toMatchObject({ success: false })
+  expect(rows()).toEqual(before)
+  db.exec('DROP TRIGGER full')
+  await save(page)
+
+  const state = buildStoryStateContext(db, GONE)
+  expect(state).toMatchObject({
+    characterStates: [{ location: '桥洞' }],
+    recentTimeline: [{}, {}],
+    untoldChapters: [2],
+  })
+  expect(buildStoryStateContext(db, 'copy')).toEqual(state)
+  expect(rows().filter((row) => row.startsWith('story_embeddings'))).toEqual([
+    expect.stringContaining(`"${GONE}-c2"`),
+    expect.stringContaining('"copy-c2"'),
+  ])
+  book.chapters.shift()
+  await save(page)
+  expect(buildStoryStateContext(db, 'copy')).toMatchObject({
+    characterStates: [],
+    recentTimeline: [{ chapterIndex: 1, events: ['进城'] }],
+  })
+  expect(buildStoryStateContext(db, GONE)).toEqual(state)
 })
 
 test('the copy channel refuses malformed requests', async () => {

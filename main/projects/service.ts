@@ -1,7 +1,7 @@
 import type { HostChannels } from '@main/channels/types'
 import { logError } from '@main/support/log-error'
 import type { SpareRoom } from '@main/support/spare-room'
-import { sqliteErrorKind } from '@main/support/sqlite'
+import { type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { readDeletedLocalProjectIds } from '@main/workspace/tombstones'
 import { createGate } from '@shared/async/gate'
@@ -9,8 +9,10 @@ import type { AnswerOf } from '@shared/channels'
 import { isProjectId } from '@shared/projects/id'
 import { asRecord, errorMessage, trimmedText } from '@shared/values'
 import { storageErrorMessage } from '@shared/workspace/storage-error'
+import type { WorkspacePayload } from '@shared/workspace/types'
 import { statIfPresent } from './cleanup-paths'
 import { removeUnfinishedCopies } from './copy-assets'
+import { copyStoryState, type ProjectCopy } from './copy-story-state'
 import { projectAssetDirectory } from './places'
 import { assertProjectFilesUnusedByUnsavedWork } from './references'
 import { runProjectLocalAssetsWorker } from './run-worker'
@@ -63,6 +65,21 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
   const dataDir = workspace.dataDirectory
   // One at a time across projects: deletions rewrite shared files, and a copy must not lose its source half-way.
   const turns = createGate(1)
+  /** By the new id. Until its first save there is no such project, and it may never come. */
+  const unsavedCopies = new Map<string, ProjectCopy>()
+
+  /** What no page holds joins the copy in the very transaction that makes it a project. */
+  function completeCopies(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload {
+    if (unsavedCopies.size === 0) return payload
+    const isStored = db.prepare('SELECT 1 FROM projects WHERE id = ?')
+    const deletedIds = readDeletedLocalProjectIds(db)
+    for (const [id, copy] of unsavedCopies) {
+      if (isStored.get(id) || deletedIds.has(id)) unsavedCopies.delete(id)
+      else if (payload.projects.some((project) => project.id === id)) copyStoryState(db, copy)
+    }
+    return payload
+  }
+  workspace.steps.add('projects', { beforeSave: completeCopies })
 
   /** A picture that another window has only just borrowed must protect the folder too. */
   async function takeInUnsavedWork(projectId: string): Promise<void> {
@@ -159,6 +176,7 @@ export function createProjectFiles(deps: ProjectFilesDeps) {
     const missingFiles: string[] = []
     for (const id of readers) missingFiles.push(...(await workspace.steps.beforeProjectFilesRead(id)))
     const copied = await turns.run(() => runProjectLocalAssetsWorker('copy', copy))
+    if (!copy.joins) unsavedCopies.set(projectId, copy)
     return { success: true, ...copied, ...(missingFiles.length > 0 && { missingFiles }) }
   }
 

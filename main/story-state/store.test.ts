@@ -304,11 +304,19 @@ describe('the story state', () => {
       timeline: ['捡剑', { time: '夜', event: '遇雪' }],
     })
     apply(2, {
-      relationships_delta: { relationship_id: 'r2', participants: ['周远（账房，已死）', '林晚'] },
+      relationships_delta: [
+        { relationship_id: 'r2', participants: ['周远（账房，已死）', '林晚'] },
+        { relationship_id: 'r3', participants: '林晚和沈和平' },
+        { relationship_id: 'r4', participants: '众人' },
+      ],
       foreshadowing_delta: { planted: ['无'], resolved: ['脚印'] },
     })
     expect(read()).toMatchObject({
-      relationships: [{ participantA: '沈砚', participantB: '林晚' }, { participantB: '林晚' }],
+      relationships: [
+        { participantA: '沈砚', participantB: '林晚' },
+        { participantB: '林晚' },
+        { participantB: '沈和平' },
+      ],
       activeForeshadowing: [{ foreshadowingId: '剑上的刻字', description: '剑上的刻字' }],
       recentTimeline: [{ events: ['捡剑', '夜，遇雪'] }, { events: [] }],
     })

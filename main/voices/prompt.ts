@@ -1,15 +1,7 @@
-import { CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS, DEFAULT_VOICE_SAMPLE } from '@shared/characters/voice-profile'
+import { DEFAULT_VOICE_SAMPLE, voiceSampleLine } from '@shared/characters/voice-profile'
 import { trimmedText } from '@shared/values'
 
-export function trimVoiceSample(text: string): string {
-  const characters = [...trimmedText(text, 200).replace(/^[，。！？!?；;：:、\s]+/, '')]
-  const line = characters
-    .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS - 1)
-    .join('')
-    .replace(/[，、；;：:\s]+$/, '')
-  if (!line) return DEFAULT_VOICE_SAMPLE
-  return /[。！？!?…]$/.test(line) ? line : `${line}。`
-}
+export const trimVoiceSample = (text: string) => voiceSampleLine(trimmedText(text, 200)) || DEFAULT_VOICE_SAMPLE
 
 export function buildManagedCharacterVoicePrompt(name: string, role: string, voiceDescription: string, sample: string) {
   const sampleText = trimVoiceSample(sample)

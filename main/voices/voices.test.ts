@@ -63,6 +63,7 @@ test('a WAV is as long as the bytes that it holds, behind chunks of any size', (
 test.each([
   ['，，你好，', '你好。'],
   ['我不知道…', '我不知道…'],
+  ['走吧⋯⋯', '走吧⋯⋯'],
   ['！？', DEFAULT_VOICE_SAMPLE],
   ['😀'.repeat(30), `${'😀'.repeat(20)}。`],
 ])('the line %s is spoken as %s', (text, line) => expect(trimVoiceSample(text)).toBe(line))

@@ -1,3 +1,4 @@
+import { formatElapsed } from '@renderer/platform/elapsed'
 import type {
   DecompositionJob,
   DecompositionJobSummary,
@@ -87,6 +88,5 @@ export function unitMark(unit: DecompositionUnit, isDriven: boolean) {
 export function elapsedText(unit: DecompositionUnit, now = Number.NaN): string {
   const end = isActive(unit) ? now : Date.parse(unit.finishedAt ?? '')
   const seconds = Math.max(0, Math.round((end - Date.parse(unit.startedAt ?? '')) / 1000))
-  if (Number.isNaN(seconds)) return '—'
-  return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${seconds % 60}s`
+  return Number.isNaN(seconds) ? '—' : formatElapsed(seconds)
 }

@@ -141,3 +141,16 @@ export function useConfirm(): (question: Question) => Promise<boolean> {
       questions.add(question)
     })
 }
+
+/** Which button has answered a question that leaves two ways open, or nothing when the author wants neither. */
+export async function choose(
+  confirm: ReturnType<typeof useConfirm>,
+  question: Question & { negativeText: string },
+): Promise<'positive' | 'negative' | undefined> {
+  let answer: 'positive' | 'negative' = 'positive'
+  function acceptOther(): boolean {
+    answer = 'negative'
+    return true
+  }
+  return (await confirm({ ...question, acceptOther })) ? answer : undefined
+}

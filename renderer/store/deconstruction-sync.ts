@@ -1,5 +1,6 @@
 // Nothing in the studio sends this notice yet: it stands ready for a cloud that copies deconstructions by itself.
 import { backfillReferenceWorkFingerprintMetadata } from '@shared/knowledge/document-owners'
+import { remoteDocumentIdOf } from '@shared/knowledge/reference-documents'
 import type { DeconstructionCloudNotice } from '@shared/reference-library/cloud-types'
 import { asText, finiteNumber, nowIso, trimmedList, trimmedText } from '@shared/values'
 import { onScopeDispose } from 'vue'
@@ -48,8 +49,7 @@ export function createDeconstructionSync({ state: { referenceWorks, knowledgeDoc
     if (hasDocuments) {
       knowledgeDocuments.value = knowledgeDocuments.value.map((document) => {
         if (!documentIds.has(document.id)) return document
-        const remoteDocumentId = trimmedText(document.metadata.remoteDocumentId) || document.id
-        return withMetadata(document, { ...remote, remoteDocumentId })
+        return withMetadata(document, { ...remote, remoteDocumentId: remoteDocumentIdOf(document) })
       })
     }
     if (hasWork || hasDocuments) persistence.schedulePersist('fast')

@@ -2,7 +2,7 @@ import { whileAwaited } from '@renderer/ai/awaited'
 import { isAiCanceled, requestAi } from '@renderer/ai/client'
 import { auditMaterial } from '@renderer/ai/context/audit-material'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
-import { useConfirm } from '@renderer/design/confirm'
+import { choose, useConfirm } from '@renderer/design/confirm'
 import { hasDesktopBridge, platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountDepartures, payerChanges } from '@renderer/store/account-resets'
@@ -159,26 +159,20 @@ export function useStateBackfill(storyState: Readonly<Ref<StoryStateContext | un
     if (backfills.has(projectId)) return void message.info(BACKFILL_RUNNING)
     if (count === 0) return void message.warning('当前项目还没有正文可以补录状态。')
     const restart = findRestart(projectId)
-    let fromChapterId = restart?.chapterId ?? ''
-    const agreed = await confirm(
-      restart
-        ? {
-            title: '继续补录状态库',
-            content: `${restart.reason}继续约需 ${restart.left} 次 AI 调用，从头再来约需 ${count} 次。`,
-            positiveText: '继续补录',
-            negativeText: '从头补录',
-            acceptOther() {
-              fromChapterId = ''
-              return true
-            },
-          }
-        : {
-            title: `从已有${unit}补录状态库`,
-            content: `将对 ${count} 个已有${unit}逐${counter}调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
-            positiveText: '开始补录',
-          },
-    )
-    if (agreed && !backfills.has(projectId)) await backfill(projectId, fromChapterId)
+    const answer = restart
+      ? await choose(confirm, {
+          title: '继续补录状态库',
+          content: `${restart.reason}继续约需 ${restart.left} 次 AI 调用，从头再来约需 ${count} 次。`,
+          positiveText: '继续补录',
+          negativeText: '从头补录',
+        })
+      : await confirm({
+          title: `从已有${unit}补录状态库`,
+          content: `将对 ${count} 个已有${unit}逐${counter}调用 AI 提取状态变更并写入状态库。这会消耗较多 token（约 ${count} 次 AI 调用）。确认继续？`,
+          positiveText: '开始补录',
+        })
+    if (!answer || backfills.has(projectId)) return
+    await backfill(projectId, answer === 'positive' && restart ? restart.chapterId : '')
   }
 
   return {

@@ -1,5 +1,5 @@
 // What the studio's controls start for the storyboards of an episode.
-import { useConfirm } from '@renderer/design/confirm'
+import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
@@ -31,15 +31,13 @@ export function useStoryboardEntries() {
   }
 
   const askToContinue: AskToContinue = async (results) => {
-    let isAnew = false
-    const isOrdered = await confirm({
+    const answer = await choose(confirm, {
       title: '上次没有写完，接着写吗？',
       content: `剧本、设置和补充要求都没有变，已收到的 ${results} 个部分可以直接接上，不再计费。从头开始会全部重新生成。`,
       positiveText: '接着写',
       negativeText: '从头开始',
-      acceptOther: () => (isAnew = true),
     })
-    return isOrdered ? !isAnew : undefined
+    return answer && answer === 'positive'
   }
 
   function handleSplitConfigConfirm(config: SplitConfigConfirmPayload): void {

@@ -1,5 +1,5 @@
 import { whileAwaited } from '@renderer/ai/awaited'
-import { useConfirm } from '@renderer/design/confirm'
+import { choose, useConfirm } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { accountResets } from '@renderer/store/account-resets'
@@ -11,7 +11,6 @@ import {
   adoptAnalyzedVisualStyle,
   editVisualStyleTexts,
   MAX_STYLE_CONSTRAINT_LENGTH,
-  type VisualStyleTextEdits,
 } from '@shared/visual-style/profile-changes'
 import { CUSTOM_VISUAL_STYLE_PRESET_ID, type VisualStyleProfile } from '@shared/visual-style/types'
 import { useMessage } from 'naive-ui'
@@ -123,19 +122,15 @@ export function useStyleAnalysis() {
     const [shown, current] = [draft.value, customProfile.value]
     if (!shown || !current) return
     const own = textsWrittenSince(shown.before, current, shown.profile)
-    let kept: VisualStyleTextEdits | undefined
     const question = {
       title: '这些内容在分析之后改过',
       content: own.map(({ label, now, late }) => `${label}\n现在的内容：${now}\n分析写的：${late}`).join('\n\n'),
       positiveText: '换成分析写的',
       negativeText: '保留我写的',
-      acceptOther() {
-        kept = changedTexts(profileTexts(shown.before), profileTexts(current))
-        return true
-      },
     }
-    if (own.length > 0 && !(await confirm(question))) return
-    if (draft.value !== shown) return
+    const answer = own.length > 0 ? await choose(confirm, question) : 'positive'
+    if (!answer || draft.value !== shown) return
+    const kept = answer === 'negative' && changedTexts(profileTexts(shown.before), profileTexts(current))
     const analyzed = { ...shown.profile, styleConstraint: writtenConstraint() }
     const adopted = adoptAnalyzedVisualStyle(analyzed, customProfile.value)
     store.updateVisualStyleProfile(kept ? editVisualStyleTexts(adopted, kept) : adopted)

@@ -103,8 +103,12 @@ it.each<[string, AdaptationTaskName, string, object]>([
     'numbers with words around them',
     'adaptation-character-bible',
     '<CHARACTER>\nFIRST_APPEARANCE_CHAPTER: 第十二章\nMERGE_CONFIDENCE: 85%\n</CHARACTER>' +
+      '<CHARACTER>\nMERGE_CONFIDENCE: 8/10\n</CHARACTER>' +
       '<RELATIONSHIP>\nINTENSITY: 约70/100\n</RELATIONSHIP>',
-    { characters: [{ firstAppearanceChapter: 12, mergeConfidence: 0.85 }], relationships: [{ intensity: 70 }] },
+    {
+      characters: [{ firstAppearanceChapter: 12, mergeConfidence: 0.85 }, { mergeConfidence: 0.8 }],
+      relationships: [{ intensity: 70 }],
+    },
   ],
   [
     'people and what ties them',
@@ -137,6 +141,8 @@ it.each([
   ['第31章——第60章（共30章）', 31, 60],
   ['第1卷第3章至第1卷第9章', 3, 9],
   ['第一部分：第五章', 5, 5],
+  ['第1章、第2章、第4章，共6章', 1, 4],
+  ['第12章 夜渡 — 第15章：3天后', 12, 15],
   ['60-31', 60, 60],
   ['原文未明确', 1, 1],
 ])('reads %s as a range', (written, start, end) => {

@@ -35,9 +35,9 @@ const OTHER_FUNCTION_NAMES: Readonly<Record<AdaptationCardFunction, string[]>> =
 
 // Never from the middle of a number, or an endless one would be tried from each of its digits.
 const NUMBER = `(?<!${UNIT_NUMBER_TOKEN_PATTERN}?)(${UNIT_NUMBER_TOKEN_PATTERN})`
-const VOLUME = new RegExp(`第?\\s*${NUMBER}\\s*[卷部]`, 'g')
-const RANGE = new RegExp(`${NUMBER}\\s*(?:[章集回]\\s*)?[至到、~～→\\p{Pd}]+\\s*(?:第\\s*)?${NUMBER}`, 'u')
-const UNIT = new RegExp(`${NUMBER}\\s*(?:[章集回]|$)`)
+const VOLUME_OR_COUNT = new RegExp(`第?\\s*${NUMBER}\\s*[卷部]|共\\s*${NUMBER}`, 'g')
+/** Each of 第1章、第3章 and of 5-8, but not the 3 of 第12章：3天后. */
+const UNITS = new RegExp(`${NUMBER}\\s*(?=[章集回至到、~～→\\p{Pd}]|$)`, 'gu')
 const TAG = /<(?:LEAD|STAGE|TONE|BOOK_UNDERSTANDING|CARD|CHARACTER|RELATIONSHIP)\b/i
 
 /** The label of `startState` is START_STATE. */
@@ -64,11 +64,10 @@ const events = (fields: DraftFields, ...names: string[]) => members(sentences, f
 const evidenceOf = (fields: DraftFields) => evidence(fields.get('EVIDENCE_REFS'))
 
 function range(fields: DraftFields, label: string, fallback: [number, number]): [number, number] {
-  const written = text(fields, label).replace(VOLUME, '')
-  const [, first, last = first] = RANGE.exec(written) ?? UNIT.exec(written) ?? []
-  if (!first || !last) return fallback
-  const start = parseUnitNumberToken(first) ?? 1
-  return [start, Math.max(start, parseUnitNumberToken(last) ?? 1)]
+  const tokens = [...text(fields, label).replace(VOLUME_OR_COUNT, '').matchAll(UNITS)]
+  const numbers = tokens.map(([, token = '']) => parseUnitNumberToken(token) ?? 1)
+  const [start] = numbers
+  return start === undefined ? fallback : [start, Math.max(...numbers)]
 }
 
 const chapter = (fields: DraftFields, label: string) => range(fields, label, [1, 1])[0]

@@ -26,11 +26,11 @@ export function readLines(value: unknown): string {
     .join('\n')
 }
 
-/** From 0 to 1, also of 85 and 85%. */
+/** From 0 to 1, also of 85, 85% and 8/10. */
 export function readShare(value: unknown): number | undefined {
-  const [amount] = /\d+(?:\.\d+)?/.exec(toAsciiDigits(scalarText(value))) ?? []
+  const [, amount, whole] = /(\d+(?:\.\d+)?)(?:\s*\/\s*([1-9]\d*))?/.exec(toAsciiDigits(scalarText(value))) ?? []
   const share = finiteNumber(amount)
-  return share !== undefined && share > 1 ? share / 100 : share
+  return share !== undefined && (share > 1 || whole) ? share / (finiteNumber(whole) ?? 100) : share
 }
 
 /** A flag, also in words. */

@@ -1,5 +1,6 @@
 // Which records of a project somebody means by a name or title.
 import { isFormOfAddress } from '@shared/characters/aliases'
+import { withoutNote } from '@shared/characters/found-names'
 import { toSimplified } from '@shared/text/script'
 import { extractNumberedUnit, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { extractEpisodeKey } from './episode-key'
@@ -12,9 +13,6 @@ export interface Named extends Titled {
   aliases?: readonly string[]
 }
 
-/** 沈舟（船夫） */
-export const ADDED_NOTE = /(?<!\s)\s*[（(][^（()）]*[）)]$/
-
 export const comparableName = (name: string) => toSimplified(name.trim().toLowerCase())
 
 /** All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias leads to its only bearer. */
@@ -25,7 +23,7 @@ export function findNamed<Entry extends Named>(entries: readonly Entry[], name: 
   }
   const exact = entries.filter(({ title }) => title.trim() === name)
   if (exact.length > 0) return exact
-  for (const wanted of [name, name.replace(ADDED_NOTE, '')]) {
+  for (const wanted of [name, withoutNote(name)]) {
     const isWanted = isNamed(wanted)
     const found = entries.filter(({ title }) => isWanted(title))
     if (found.length > 0) return found

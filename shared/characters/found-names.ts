@@ -7,7 +7,7 @@ interface Found {
   aliases: string[]
 }
 
-const NOTE = /^([^（(]+?)\s*[（(]([^（()）]+)[)）]$/
+const NOTE = /^(.*\S)\s*[（(]([^（()）]+)[)）]$/
 /** 店小二（甲） is one of several, and 护卫（群） are many. */
 const BELONGS_TO_NAME = /^(?:群|[甲乙丙丁戊己庚辛壬癸一二三四五六七八九十\d]+)$/
 

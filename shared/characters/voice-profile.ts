@@ -8,6 +8,15 @@ type VoiceTraits = Omit<CharacterVoiceProfile, keyof CharacterProfileGrounds>
 export const CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS = 21
 export const DEFAULT_VOICE_SAMPLE = '你好，我已经准备好了，接下来我会保持冷静。'
 
+/** What a voice says to be heard. Nothing where the text holds no words. */
+export function voiceSampleLine(text: string): string {
+  const words = [...text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')]
+    .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS - 1)
+    .join('')
+    .replace(/(?<![，、；;：:\s])[，、；;：:\s]+$/, '')
+  return !words || /[。！？!?…⋯]$/.test(words) ? words : `${words}。`
+}
+
 export const MAX_VOICE_DESCRIPTION_LENGTH = 600
 const MAX_MERGED_TEXT_LENGTH = 240
 

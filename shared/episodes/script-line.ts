@@ -11,12 +11,13 @@ const ACTION_MARK = /^[△▲]/
 const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
 const OTHER_NUMBER = /^(?:第?\s*[\d一二三四五六七八九十]+\s*[场.、]|场次?\s*\d+)[\s.:、]*/
 const LONG_MARK = String.raw`(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏)(?![^\s/、·,)])`
-/** 外婆家, 夜市 and 日料店 are places. */
-const SHORT_MARK = '(?:[晨昏]|日(?!料|本|式)|夜(?!市|店|宴|总会)|内(?!科|衣|阁|务|蒙)|外(?!婆|公家|滩|科|卖|贸))'
+/** 外婆家, 夜市 and 日料店 are places, and what is to come 日后 is none. */
+const SHORT_MARK =
+  '(?:[晨昏]|日(?!料|本|式|后)|夜(?!市|店|宴|总会)|内(?!科|衣|阁|务|蒙|院|宅|门(?!口))|外(?!婆|公家|滩|科|卖|贸|院|宅|门(?!口)))'
 const MARK = `(?:${LONG_MARK}|${SHORT_MARK})`
 // Writers and models part them by blanks, or by a slash as in 日/内.
 const SPACED_MARKS = new RegExp(String.raw`^((?:${MARK}+[\s/、·,]+)+)(.+)$`)
-const ANY_MARKS = new RegExp(String.raw`^(?:${MARK}[\s/、·,]*)+(.+)$`)
+const ANY_MARKS = new RegExp(String.raw`^((?:${MARK}[\s/、·,]*)+)(.+)$`)
 const SIDE_HEADING = /^(?:INT\.?\/EXT|INT|EXT|[内外]景)\.?\s+(.+)$/i
 const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
 
@@ -25,8 +26,9 @@ const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|�
 const TRAILING_MARKS = new RegExp(
   String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${MARK}{1,2}){1,4}|(?<!\s)\s*\((?:${MARK}[\s/、·,]*){1,4}\))$`,
 )
-/** 1-2 林家客厅, but neither 3-5 分钟后他走了 nor 2-3 名黑衣人冲出来. */
-const PLACE_ALONE = /^\d+\s*[-—]\s*\d+\s+(?!分钟|小时|个|名(?!流|人)|位(?!面)|[秒天年月]后)([^,。.!?;:…]{1,20})$/
+/** 1-2 林家客厅, but neither 3-5 天过去了 nor 2-3 名黑衣人冲出来. */
+const PLACE_ALONE =
+  /^\d{1,3}\s*[-—]\s*\d{1,3}\s+(?!分钟|小时|岁(?!月)|个|名(?!流|人)|位(?!面)|[秒天年月日]后)([^,。.!?;:…了着]{1,20})$/
 /** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
@@ -54,7 +56,11 @@ function placeBesideMarks(text: string, isNumbered: boolean): string | undefined
   if (tellsTimeAndSide(lead)) return place
   const trail = /[:△▲]/.test(text) ? null : TRAILING_MARKS.exec(text)
   if (trail && (isNumbered || tellsTimeAndSide(lead + trail[0]))) return text.slice(lead.length, trail.index)
-  return (isNumbered ? ANY_MARKS : SIDE_HEADING).exec(text)?.[1]
+  if (!isNumbered) return SIDE_HEADING.exec(text)?.[1]
+  // 晨光中学 and 夜郎国 begin with a mark that belongs to them.
+  const [, marks = '', rest] = ANY_MARKS.exec(text) ?? []
+  if (!marks || /[\s/、·,]$/.test(marks) || tellsTimeAndSide(marks)) return rest
+  return place ?? text
 }
 
 function headingPlace(text: string): string | undefined {

@@ -15,6 +15,10 @@ export function ownerIdOf({ metadata }: KnowledgeDocument): string {
   return id.startsWith(MISSING_WORK) ? '' : id
 }
 
+/** Its id in the cloud, which is that of the copy it was first uploaded from. */
+export const remoteDocumentIdOf = ({ id, metadata }: KnowledgeDocument): string =>
+  trimmedText(metadata.remoteDocumentId) || id
+
 /** A document of a reference work is the library's, under whichever project it happens to be filed. */
 export function isLibraryDocument(document: KnowledgeDocument, works: readonly ReferenceWork[]): boolean {
   const { referenceWorkId, sourceTitle } = document.metadata

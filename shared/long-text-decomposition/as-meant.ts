@@ -1,6 +1,6 @@
 // Slips of form in a model's answer. Every answer that is refused for one is paid for a second time.
 import { z } from 'zod'
-import { readFlag, readLines, readTags } from '../ai/reply-values'
+import { readFlag, readLines, readShare, readTags } from '../ai/reply-values'
 import { parseUnitNumberToken } from '../text/unit-numbers'
 import { finiteNumber, isRecord, parseJson } from '../values'
 
@@ -44,6 +44,8 @@ function valueMeant(value: unknown, issue: Issue): unknown {
   if (issue.code === 'unrecognized_keys' && isRecord(value)) {
     return Object.fromEntries(Object.entries(value).filter(([key]) => !issue.keys.includes(key)))
   }
+  // 85 of a share is 0.85.
+  if (issue.code === 'too_big' && issue.origin === 'number' && issue.maximum === 1) return readShare(value) ?? value
   // What was left out may be half of the answer.
   if (issue.code !== 'invalid_type' || value === undefined) return value
   const written = typeof value === 'string' ? parseJson(value) : undefined

@@ -130,10 +130,10 @@ test('a second volume gets a prologue and a first chapter of its own', () => {
 })
 
 test('what follows in a volume stands before its epilogue', () => {
-  const titles = ['第1章', '尾声', '番外：旧灯']
+  const titles = ['第1章', '尾声将至', '尾声', '番外：旧灯']
   const held = merge(aWorkspace(), opening(...titles)).workspace
   const { workspace } = merge(held, opening('第2章：来信', '后记'))
-  const expected = ['第1章', '第2章：来信', '尾声', '番外：旧灯', '后记']
+  const expected = ['第1章', '尾声将至', '第2章：来信', '尾声', '番外：旧灯', '后记']
   for (const list of [workspace.outlineItems, workspace.chapters])
     expect(list.map(({ title }) => title)).toEqual(expected)
 })

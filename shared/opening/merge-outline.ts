@@ -22,6 +22,7 @@ import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
+import { isClosingUnit } from '@shared/text/unit-names'
 import { isBareUnitNumber, isNamedUnitHeading, volumeNameOf } from '@shared/transfer/headings'
 import { uniqueId } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
@@ -96,13 +97,11 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
-const EPILOGUE = /^(?:尾[声聲]|[终終]章|番外|[后後][记記](?![忆憶]))/
-
 /** At the end of its volume, but not behind what closes it. */
 function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
   const ofVolume = entries.filter(({ volumeId }) => volumeId === entry.volumeId)
-  const next = ofVolume[ofVolume.findLastIndex(({ title }) => !EPILOGUE.test(title)) + 1]
-  if (!next || EPILOGUE.test(entry.title)) return insertIntoVolumeSection(entries, entry)
+  const next = ofVolume[ofVolume.findLastIndex(({ title }) => !isClosingUnit(title)) + 1]
+  if (!next || isClosingUnit(entry.title)) return insertIntoVolumeSection(entries, entry)
   return entries.toSpliced(entries.indexOf(next), 0, entry)
 }
 

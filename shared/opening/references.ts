@@ -1,7 +1,8 @@
 // An opening refers to people, volumes and chapters by what they are called, and a model calls them by more than one name.
-import { ADDED_NOTE, findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
+import { findNamed, findOutlineByTitle } from '@shared/assistant/named-records'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { ALIAS_TAG_PREFIX, aliasesInTags, isFormOfAddress } from '@shared/characters/aliases'
+import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
@@ -40,12 +41,12 @@ export function namesApart(
   people: readonly OpeningCharacter[],
   ties: readonly Pick<OpeningRelationship, 'fromName' | 'toName'>[],
 ): OpeningCharacter[] {
-  const bareOf = ({ name }: OpeningCharacter) => name.trim().replace(ADDED_NOTE, '')
+  const bareOf = ({ name }: OpeningCharacter) => withoutNote(name.trim())
   const called = new Set(ties.flatMap(({ fromName, toName }) => [titleKey(fromName), titleKey(toName)]))
   return people.map((person) => {
     const bare = bareOf(person)
     const note = person.name.trim().slice(bare.length).trim().slice(1, -1).trim()
-    if (!bare || !note || people.some((other) => other !== person && bareOf(other) === bare)) return person
+    if (!note || people.some((other) => other !== person && bareOf(other) === bare)) return person
     const isShortForm = note.length < 4 && !isFormOfAddress(note) && [...note].some((sign) => bare.includes(sign))
     const isName = isShortForm || called.has(titleKey(note))
     return { ...person, name: bare, tags: [...person.tags, isName ? ALIAS_TAG_PREFIX + note : note] }
@@ -57,8 +58,10 @@ export function bindRelationships<Tie extends Pick<OpeningRelationship, 'fromNam
   characters: readonly CharacterRecord[],
 ) {
   const personNamed = createPersonFinder(characters)
-  // A list may say 林晚（女主）, of whom the ties speak as 林晚.
-  const personNoted = createPersonFinder(characters.map((one) => ({ ...one, name: one.name.replace(ADDED_NOTE, '') })))
+  // A list may say 林晚（女主） or 护卫（甲）, of whom the ties speak as 林晚 and 护卫.
+  const personNoted = createPersonFinder(
+    characters.map((one) => ({ ...one, name: one.name.split(/[（(]/, 1)[0] ?? '' })),
+  )
   const idOf = (name: string) => (personNamed(name) ?? personNoted(name))?.id
   const open: string[] = []
   const bound = relationships.flatMap(({ fromName, toName, ...fields }) => {

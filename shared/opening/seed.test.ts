@@ -107,10 +107,10 @@ describe('a project from an opening', () => {
   })
 
   test('calls people and chapters as the book does', () => {
-    const names = ['谭九（老谭）', '顾九（船匠）', '沈舟（少年）', '沈舟（老年）', '林晚（掌灯人）']
-    const { seed } = seedOf(NOVEL, {
+    const names = ['谭九（老谭）', '顾九（船匠）', '沈舟（少年）', '沈舟（老年）', '林晚（掌灯人）', '护卫（甲）']
+    const { seed, openEnds } = seedOf(NOVEL, {
       characters: names.map((name) => ({ name, role: '', description: '', tags: [] })),
-      characterRelationships: [tie('老谭', '掌灯人')],
+      characterRelationships: [tie('老谭', '掌灯人'), tie('护卫', '老谭'), tie('护卫（乙）', '老谭')],
       outlineItems: [item('第3章：夜渡')],
       chapters: [chapter('夜渡', '第3章：夜渡')],
       plotThreads: [{ title: '秤砣', description: '', openedInChapterTitle: '夜渡', tags: [] }],
@@ -121,8 +121,10 @@ describe('a project from an opening', () => {
       '沈舟（少年）',
       '沈舟（老年）',
       '林晚,别名：掌灯人',
+      '护卫（甲）',
     ])
-    expect(seed.characterRelationships).toHaveLength(1)
+    expect(seed.characterRelationships).toHaveLength(2)
+    expect(openEnds.relationships).toEqual(['护卫（乙） → 老谭'])
     expect(seed.chapters).toMatchObject([{ title: '第3章：夜渡' }])
     expect(seed.plotThreads[0]?.openedInChapterId).toBe(seed.chapters[0]?.id)
   })

@@ -1,5 +1,6 @@
 import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
+import { isNamedUnit } from '@shared/text/unit-names'
 import { formatChineseNumber } from '@shared/text/unit-numbers'
 import { insertIntoVolumeSection } from './items'
 import type { OutlineVolume } from './types'
@@ -64,8 +65,6 @@ export function numberedChapterTitle(number: number, name: string, others: reado
   return `第${isInWords ? formatChineseNumber(number) : number}章：${name}`
 }
 
-const STANDS_APART = /^(?:楔子|引子|序[章幕]|尾声|终章|后记|番外)/
-
 /**
  * The titles of plots that go on from a volume's last one. Where its plots are numbered, these are, too, and a number of
  * their own does not count: it would put their chapters before those that are there.
@@ -80,6 +79,6 @@ export function followingTitles(
   if (unitNumbers(own.length > 0 ? own : items).length === 0) return [...titles]
   let number = nextUnitNumber(volumes, volumeId, items, 'novel')
   return titles.map((title) =>
-    STANDS_APART.test(title) ? title : numberedChapterTitle(number++, cleanEpisodeTitleBody(title) || title, items),
+    isNamedUnit(title) ? title : numberedChapterTitle(number++, cleanEpisodeTitleBody(title) || title, items),
   )
 }

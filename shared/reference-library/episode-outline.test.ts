@@ -67,10 +67,10 @@ test('every line lands in one episode, and what stands before the first heading 
 
 test('neither a table of contents nor a line that speaks of an episode makes a second one', () => {
   const text =
-    '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。\n第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。'
+    '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。\n第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。\n- 第4集：遗书'
   expect(parseEpisodeOutlineDocument(text)).toMatchObject([
     { title: '第1集：退婚', content: '目录\n第1集 退婚\n第2集 反击\n\n第1集 退婚\n她走了。\n第1集结尾：雨停。' },
-    { title: '第2集：反击', content: '第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。' },
+    { title: '第2集：反击', content: '第2集 反击\n第1集开始付费。\n- 第3集揭晓身世。\n- 第4集：遗书' },
   ])
 })
 

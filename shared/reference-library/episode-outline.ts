@@ -68,11 +68,14 @@ function withoutContents(headings: FoundHeading[], lines: readonly string[]): Fo
 function findHeadings(lines: readonly string[]): FoundHeading[] {
   const found = lines.flatMap((line, start) => {
     const heading = parseEpisodeHeading(line)
-    return heading ? [{ heading, start, isSetApart: SET_APART.test(line) }] : []
+    return heading ? [{ heading, start, isSetApart: SET_APART.test(line), isListed: LISTED.test(line) }] : []
   })
-  const setApart = new Set(found.flatMap(({ heading, isSetApart }) => (isSetApart ? heading.episodeNumber : [])))
-  const isListed = ({ start }: FoundHeading) => setApart.size > 0 && LISTED.test(lines[start] ?? '')
-  const headings = found.filter((one) => one.isSetApart || !(isListed(one) || setApart.has(one.heading.episodeNumber)))
+  const unlisted = found.filter(({ isListed }) => !isListed)
+  const candidates = unlisted.some(({ isSetApart }) => isSetApart) ? unlisted : found
+  const setApart = new Set(candidates.flatMap(({ heading, isSetApart }) => (isSetApart ? heading.episodeNumber : [])))
+  const isMention = ({ heading, isListed }: (typeof found)[number]) =>
+    setApart.has(heading.episodeNumber) || (isListed && setApart.size > 0)
+  const headings = candidates.filter((one) => one.isSetApart || !isMention(one))
   return withoutContents(headings, lines)
 }
 

@@ -130,11 +130,15 @@ function readChanges(changes: UnknownRecord): CharacterChanges {
   }
 }
 
-/** Also out of one text, as the prompt shows them. In a list, 周远（账房，已死） is one. Nothing when nobody is named. */
+/** The first that parts a text counts. 林晚和沈和平 are two. */
+const BETWEEN_PEOPLE = [/\s*[、，,；;|/↔]\s*|\s+[-–—]\s+/, /与/, /(?<=..)和(?=..)/]
+
+/** Also out of one text, as the prompt shows them, if that names several. In a list, 周远（账房，已死） is one. */
 function peopleOf({ participants }: UnknownRecord): string[] | undefined {
-  const [text = '', ...others] = readTexts(participants)
-  const people = others.length > 0 ? [text, ...others] : readTexts(text.split(/\s*[、，,；;|/↔]\s*/))
-  return people.length > 0 ? people : undefined
+  const [text = '', ...others] = textsOf(participants)
+  if (others.length > 0) return [text, ...others]
+  const people = BETWEEN_PEOPLE.map((mark) => readTexts(text.split(mark))).find(({ length }) => length > 1)
+  return people ?? (Array.isArray(participants) && text ? [text] : undefined)
 }
 
 const pairName = (update: UnknownRecord) => peopleOf(update)?.join('-') ?? ''

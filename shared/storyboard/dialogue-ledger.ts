@@ -1,4 +1,5 @@
 // The errors thrown here go back to the planning model as feedback.
+import { SAYS_NONE } from '@shared/ai/reply-values'
 import { isRecord, trimmedText } from '@shared/values'
 import { countShortDramaDialogueCharacters } from './dialogue'
 import { cleanPlanText } from './plan-text'
@@ -18,9 +19,10 @@ export function normalizeDialogueId(value: unknown): string {
   return number > 0 ? dialogueIdOf(number) : ''
 }
 
-/** D01–D03 stands for three. */
+/** D01–D03 stands for three, and 无 for none. */
 function idsNamedBy(entry: unknown): unknown[] {
   if (typeof entry === 'number') return [dialogueIdOf(entry)]
+  if (trimmedText(entry) && SAYS_NONE.test(trimmedText(entry))) return []
   const [, first, last] = /^D0*(\d{1,4})\s*[-–—~～至到]\s*D?0*(\d{1,4})$/i.exec(trimmedText(entry)) ?? []
   const count = Number(last) - Number(first) + 1
   return count > 0 && count <= MAX_LEDGER_ENTRIES

@@ -118,6 +118,7 @@ describe('an answer in forms of its own', () => {
     ['**镜头$1（$2–$3秒｜$4）**', '- $1–$2秒：'],
     ['#### 镜头$1｜00:0$2–00:0$3｜$4', '- **00:0$1-00:0$2** '],
     ['- **镜头$1**：$4（$2s-$3s）', '[$1–$2秒]'],
+    ['1. **镜头$1**（$2–$3秒，$4）', '- $1–$2秒 '],
   ])('reads shots such as %s', (heading, node) => {
     const text = inStoryboardForm(restyled(heading, node))
     expect(text).toBe(own)
@@ -131,6 +132,12 @@ describe('an answer in forms of its own', () => {
     expect(inStoryboardForm(unread)).toBe(unread)
   })
 
+  it.each(['视频1雨夜', '视频 1 个人恩怨', '视频：一 秒杀'])('knows the segment under %s by its shots', (words) => {
+    const [, title = ''] = /[1一] ?(.*)/.exec(words) ?? []
+    expect(inStoryboardForm(own.replace('视频编号 01', words))).toBe(own.replace('编号 01', `编号 01｜${title}`))
+    expect(inStoryboardForm(`## 视频两条主线\n夜\n\n${own}`)).toBe(`## 视频两条主线\n夜\n\n${own}`)
+  })
+
   it.each(['【视频5分钟后自动删除】', '**视频三天破亿**', '【视频 10 秒后播放】', '### 视频两端的黑边'])(
     'takes no words on a screen for a segment: %s',
     (words) => {
@@ -139,6 +146,13 @@ describe('an answer in forms of its own', () => {
       expect(inStoryboardForm(text.replace('视频编号 01', '视频01雨夜'))).toBe(text.replace('编号 01', '编号 01｜雨夜'))
     },
   )
+
+  it('takes a number on a screen for no segment beside headings', () => {
+    const text = own.replace('\n\n### 镜头02', '\n\n【视频 3 已删除】\n\n### 镜头02')
+    expect(inStoryboardForm(text)).toBe(text)
+    const next = own.replace('编号 01', '编号 02')
+    expect(inStoryboardForm(`${own}\n\n${next.replace('## 视频编号 02', '**视频 2**')}`)).toBe(`${own}\n\n${next}`)
+  })
 })
 
 it('holds 45-second storyboards to their outline and to timed shots', () => {

@@ -108,7 +108,7 @@ describe('the focused plan', () => {
   it('loses no line that the ledger lists', () => {
     const dialogueLedger = ['一', '二', '三', '四'].map((text) => ({ speaker: '甲', text }))
     const read = (...segments: object[]) => parseStoryboardFocusedPlan(planOf(segments, { dialogueLedger }), all)
-    const plan = read({ dialogueIds: ['D01', 'D03'] }, { dialogueIds: [] })
+    const plan = read({ dialogueIds: ['D01', 'D03'] }, { dialogueIds: '无' })
     expect(plan.segments.map(({ dialogueIds }) => dialogueIds)).toEqual([['D01', 'D02', 'D03'], []])
     expect(plan.batches[0]?.dialogueLedger).toHaveLength(3)
     expect(plan.bucketingWarnings).toEqual([expect.stringContaining('甲“四”')])

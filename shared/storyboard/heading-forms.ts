@@ -13,9 +13,12 @@ const heading = (before: string, after = '') =>
 const ENDS_HERE = '(?=[ ｜|：:—–·（(-]|$)'
 /** On a screen of the story stands 视频三天破亿 or 视频 10 秒后删除. The title may follow closely on 01 alone. */
 const NAMES_VIDEO = `(?! (?:[万亿次个条秒]|分钟|小时|天[后内]))(?:${ENDS_HERE}|(?<=0[1-9]))`
+const VIDEO = '[视視][频頻](?:[编編][号號]|段)? ?[：:]?'
+/** Of a heading above all others, such as ## 视频1雨夜, if it has shots. */
+const CLOSE_TITLE = heading(VIDEO)
 /** The first that the storyboard uses counts: where a video is named, 第2段 is a part of it. */
 const FORMS = [
-  heading('[视視][频頻](?:[编編][号號]|段)? ?[：:]?', NAMES_VIDEO),
+  heading(VIDEO, NAMES_VIDEO),
   heading('第', `段(?:视频|分镜)?${ENDS_HERE}`),
   heading('(?:片段|段落)(?:编号)? ?[：:]?', ENDS_HERE),
 ]
@@ -35,6 +38,8 @@ function readHeading(line: string): { level: number; words: string } | undefined
 
 interface FoundHeading {
   video: number
+  /** It may be a word of the story, and counts only with a first shot below it. */
+  isDoubtful: boolean
   title: string
   level: number
   offset: number
@@ -42,16 +47,22 @@ interface FoundHeading {
 }
 
 const SHOT = /镜头[ \t]*\d/
+const FIRST_SHOT = /镜头[ \t]*0*1(?!\d)/
 
 function findHeadings(markdown: string, form: RegExp): FoundHeading[] {
   const held = new Set(findSegmentHeadings(markdown).map(({ video }) => video))
-  const lines = unfencedLines(markdown.slice(0, findStoryboardSelfCheckOffset(markdown)))
-  const found = lines.flatMap(({ text: line, offset }): FoundHeading[] => {
+  const text = markdown.slice(0, findStoryboardSelfCheckOffset(markdown))
+  const isTop = /^##[ \t]/m.test(text) ? /^##?[ \t]/ : /^###?[ \t]/
+  const found = unfencedLines(text).flatMap(({ text: line, offset }): FoundHeading[] => {
     const { level = 0, words = '' } = readHeading(line) ?? {}
-    const [, token = '', rest = ''] = form.exec(words) ?? []
+    const plain = form.exec(words)
+    const [, token = '', rest = ''] = plain ?? (isTop.test(line) ? CLOSE_TITLE.exec(words) : null) ?? []
     const video = parseUnitNumberToken(token)
     if (!isVideoNumber(video) || held.has(video)) return []
-    return [{ video, title: rest.replace(/^[\s｜|：:—–·-]+/, ''), level, offset, end: offset + line.length }]
+    const title = rest.replace(/^[\s｜|：:—–·-]+/, '')
+    // Beside headings, 【视频 3】 may stand on a telephone.
+    const isDoubtful = !plain || (level > 6 && held.size > 0)
+    return [{ video, title, level, isDoubtful, offset, end: offset + line.length }]
   })
   // Parts of a segment may repeat its number under headings of their own.
   const levels = new Map<number, number>()
@@ -59,9 +70,11 @@ function findHeadings(markdown: string, form: RegExp): FoundHeading[] {
   const own = found.filter(({ video, level }) => level === levels.get(video))
   // So may an outline before them. Two segments that are numbered alike both have shots.
   const last = new Map(own.map((heading) => [heading.video, heading]))
-  return own.filter(
-    (heading, at) => last.get(heading.video) === heading || SHOT.test(markdown.slice(heading.end, own[at + 1]?.offset)),
-  )
+  return own.filter((heading, at) => {
+    const [block = ''] = markdown.slice(heading.end, own[at + 1]?.offset).split(/^##?[ \t]/m, 1)
+    if (heading.isDoubtful) return FIRST_SHOT.test(block)
+    return last.get(heading.video) === heading || SHOT.test(block)
+  })
 }
 
 const withHeadings = (markdown: string, form: RegExp) =>

@@ -35,8 +35,8 @@ const END_OF_SCRIPT = new RegExp(
 )
 const LABEL_DECORATION = /[【】[\]]|(?<!（)（[^）]*）|(?<!\()\([^)]*\)|。$/g
 const OPENING_QUOTE = /^[“"「『]/
-/** Speech that has stopped within a sentence. */
-const GOES_ON = /[，,、；;：:]$/
+/** Speech that has stopped within a sentence, or within its quotation marks. */
+const GOES_ON = /[，,、；;：:]$|[“「『][^“”「」『』]*$/
 /** No action begins with 我, nor with a count such as 第二，不许再走。 */
 const SPOKEN = /^(?:[我你您咱]|[第其][一二三四五六七八九十][，,、])/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/

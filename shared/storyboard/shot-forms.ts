@@ -15,7 +15,7 @@ const SEPARATOR = String.raw`[\s｜|，,、；;：:·/]`
 
 const RANGE = new RegExp(TIME_RANGE)
 const HEADING = new RegExp(
-  String.raw`^[ \t]*(?:[-*+][ \t]+)?(?:#{1,6}[ \t]*)?[*【\[]*(?:镜[头号]?|分镜)[ \t]*(${UNIT_NUMBER_TOKEN_PATTERN})(.*)$`,
+  String.raw`^[ \t]*(?:(?:[-*+]|\d{1,3}[.、])[ \t]+)?(?:#{1,6}[ \t]*)?[*【\[]*(?:镜[头号]?|分镜)[ \t]*(${UNIT_NUMBER_TOKEN_PATTERN})(.*)$`,
 )
 const NODE = new RegExp(String.raw`^[ \t]*(?:[-+*][ \t]+)?[*【\[（(]*${TIME_RANGE}(?:[*】\]）)]|${SEPARATOR})+(?=\S)`)
 const THROUGH_BRACKET = /^[^）)]*[）)]+/

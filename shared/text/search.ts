@@ -19,3 +19,6 @@ export function excerptAround(text: string, query: string, length = 200, lead = 
   const start = Math.max(0, foldCase(text).indexOf(query) - lead)
   return (start > 0 ? '…' : '') + text.slice(start, start + length) + (start + length < text.length ? '…' : '')
 }
+
+/** The text as a pattern that finds it. */
+export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')

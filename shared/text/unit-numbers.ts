@@ -61,13 +61,17 @@ export function toAsciiDigits(text: string): string {
   return text.replace(/[０-９]/g, (digit) => String(digit.charCodeAt(0) - 0xff10))
 }
 
-/** Amounts in digits: 约两千五百字 as 约2500字, 1.2万 as 12000. */
+const MIXED_AMOUNT = /(?<!\d)(?:\d+(?:\.\d+)?\s*(?:[百千]?万|[百千]))+(?:\d+(?![\d.]))?/g
+
+function mixedAmount(text: string): number {
+  const parts = [...text.matchAll(/(\d+(?:\.\d+)?)\s*([百千万]*)/g)]
+  return parts.reduce((sum, [, number, unit]) => sum + Number(number) * (parseChineseInteger(`一${unit}`) ?? 1), 0)
+}
+
+/** Amounts in digits: 约两千五百字 as 约2500字, 1.2万 and 1万2千 as 12000. */
 export function withDigits(text: string): string {
-  const units = { 千: 1000, 万: 10_000 }
   return text
-    .replace(/(?<!\d)(\d+(?:\.\d+)?)\s*([千万])/g, (_, number, unit: keyof typeof units) =>
-      String(Math.round(Number(number) * units[unit])),
-    )
+    .replace(MIXED_AMOUNT, (amount) => String(Math.round(mixedAmount(amount))))
     .replace(/[零〇一二两三四五六七八九十百千万]{2,}/g, (token) => String(parseChineseInteger(token)))
 }
 
@@ -75,7 +79,7 @@ const NEXT_UNIT: Record<string, string> = { 百: '十', 千: '百', 万: '千' }
 
 /** As `withDigits`, of a length: 两千五 is 2500 there. In 两千一章 and in the number of a unit, the last one counts ones. */
 export function withLengthInDigits(text: string): string {
-  const shortened = /([百千万])([一二三四五六七八九])(?![零〇一二两三四五六七八九十百千万章节集回])/g
+  const shortened = /([百千万])([一二三四五六七八九1-9])(?![\d零〇一二两三四五六七八九十百千万章节集回])/g
   return withDigits(text.replace(shortened, (amount, unit: string) => amount + NEXT_UNIT[unit]))
 }
 

@@ -1,5 +1,6 @@
 // Which lines of a manuscript or an outline open a volume or a unit (a chapter or an episode).
 import type { ProjectKind } from '@shared/projects/types'
+import { PRELUDE_NAME, UNIT_NAME } from '@shared/text/unit-names'
 import { NO_OTHER_WORD, UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 
 export interface UnitHeading {
@@ -26,17 +27,14 @@ const LEADING_SEPARATORS = /^[：:、.\-—–\s]+/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
 const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*${NO_OTHER_WORD}[集章回节節话話]`)
 const ENGLISH_EPISODE = /^Episode\s+(\d+)/i
-const PRELUDE_NAMES = '序章|楔子|前言|引子|序幕'
-const PRELUDE = new RegExp(`^(?:${PRELUDE_NAMES}|Prologue)(?:$|[：:、.\\-—–\\s])`, 'i')
+const PRELUDE = new RegExp(`^(?:${PRELUDE_NAME}|Prologue)(?:$|[：:、.\\-—–\\s])`, 'i')
 const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
   novel: new RegExp(`^(?:第\\s*${NUMBER}\\s*卷|卷\\s*${NUMBER})`),
   'short-drama': new RegExp(`^(?:第\\s*${NUMBER}\\s*组|组\\s*${NUMBER}|(?:Act|Block)\\s+\\d+)`, 'i'),
 }
 
 /** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
-const UNIT_NAME = new RegExp(
-  `^[\\s#*]*(?:${PRELUDE_NAMES}|尾[声聲]|[终終]章|[后後][记記]|番外篇?\\s*(?:${NUMBER})?)(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`,
-)
+const NAMED_HEADING = new RegExp(`^[\\s#*]*${UNIT_NAME}(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`)
 
 const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
 /** A clause that ends as speech does, even where nobody set a mark behind it. */
@@ -56,7 +54,7 @@ const LAST_INLINE_MARK_POSITION = 36
 
 /** Whether the line opens a chapter of a novel that has a name in place of a number, such as 序章 or 番外一：旧灯. */
 export const isNamedUnitHeading = (line: string): boolean =>
-  line.length <= MAX_VOLUME_HEADING_LENGTH && UNIT_NAME.test(line)
+  line.length <= MAX_VOLUME_HEADING_LENGTH && NAMED_HEADING.test(line)
 
 export const withoutSeparators = (text: string): string => text.replace(SEPARATORS, '')
 

@@ -33,10 +33,14 @@ export function spreadOutlineTables(text: string): string {
   let result = ''
   let position = 0
   for (const { start, end, header, rows } of tableBlocks(source)) {
-    const [columns = [], ...told] = [header, ...rows].map((row) =>
+    const [first = [], ...others] = [header, ...rows].map((row) =>
       row.map((cell) => cell.replaceAll('**', '').replace(/<br\s*\/?>/gi, '\n')),
     )
-    if (!told.some(([first = '']) => unitOf(first, columns[0] ?? ''))) continue
+    // Some tables begin with their first unit.
+    const hasHeader = !UNIT_CELL.test(first[0] ?? '')
+    const columns = hasHeader ? first : []
+    const told = hasHeader ? others : [first, ...others]
+    if (!told.some(([cell = '']) => unitOf(cell, columns[0] ?? ''))) continue
     result += `${source.slice(position, start)}${told.map((row) => tellRow(columns, row)).join('\n\n')}\n`
     position = end
   }

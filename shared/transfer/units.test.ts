@@ -15,8 +15,8 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
   [
     'traditional characters',
     'novel',
-    '第一話 相遇\n甲\n第兩百節 重逢\n乙\n尾聲\n丙',
-    { '第一話：相遇': '甲', '第兩百節：重逢': '乙', 尾聲: '丙' },
+    '序\n丁\n第一話 相遇\n甲\n第兩百節 重逢\n乙\n尾聲\n丙',
+    { 序: '丁', '第一話：相遇': '甲', '第兩百節：重逢': '乙', 尾聲: '丙' },
   ],
   [
     'text on the heading line',
@@ -210,6 +210,8 @@ test('an outline that is a table has a unit in each row', () => {
     },
     { volumeTitle: '第一卷 风起', title: '第2章：反击', content: '她回来了。\n待续' },
   ])
+  const headless = '| 第1章 退婚 | 她走了。 |\n|---|---|\n| 第2章 反击 | 她回来了。 |'
+  expect(parseOutlineUnits(headless, 'novel')).toMatchObject([{ content: '她走了。' }, { content: '她回来了。' }])
   const other = '| 电话 | 人物 |\n|--|--|\n| 110 | 船娘 |'
   expect(parseOutlineUnits(other, 'novel')).toMatchObject([{ title: '第1章：导入大纲', content: other }])
 })

@@ -99,13 +99,14 @@ export async function publishEpisodes(page: Page): Promise<void> {
   await button(page, '完成').click()
 }
 
-/** The first studio puts its work `p1` into the cloud, and the others open it. */
+/** The first studio puts its work into the cloud, and the others open it. */
 export async function shareWork(
   owner: Studio,
   others: readonly Studio[],
   ownerType: CloudOwnerType = 'team',
+  projectId = 'p1',
 ): Promise<string> {
-  const imported = await owner.call('importLocalCloudProject', { projectId: 'p1', userConfirmed: true, ownerType })
+  const imported = await owner.call('importLocalCloudProject', { projectId, userConfirmed: true, ownerType })
   if (!imported.success) throw new Error(imported.error)
   const { cloudProjectId = '' } = imported.result.import
   for (const studio of others) {

@@ -1,5 +1,6 @@
 // Edits of prose: the text is found by its words, and only the paragraphs that it touches are written anew.
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
+import { escapeRegExp } from '@shared/text/search'
 import {
   type BodyParent,
   isElement,
@@ -32,7 +33,6 @@ interface Splice extends TextRange {
 const TABLE_PART = /^(?:colgroup|thead|tbody|tfoot|tr|td|th)$/
 const LINE_END = '\u2029'
 
-const escapeRegExp = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 const textOf = (runs: Run[]) => runs.map(({ text }) => text).join('')
 const plainTextOf = (blocks: TextBlock[]) => textOf(blocks.flatMap(({ runs }) => runs)).replaceAll('\u00a0', ' ')
 

@@ -1,9 +1,9 @@
 // The package in which a taken-apart work travels through the cloud's library.
 import { createHash } from 'node:crypto'
-import { isFingerprintDocument } from '@shared/knowledge/reference-documents'
+import { isFingerprintDocument, remoteDocumentIdOf } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
-import { asRecord, nowIso, scalarText, stableStringify, trimmedText, type UnknownRecord } from '@shared/values'
+import { asRecord, nowIso, scalarText, stableStringify, type UnknownRecord } from '@shared/values'
 import { buildContractManifest } from './manifest'
 
 /** A package of another version is refused, so this must be the same everywhere. */
@@ -79,8 +79,6 @@ export function fingerprintState(documents: readonly KnowledgeDocument[]) {
   const fingerprintCount = documents.filter(isFingerprintDocument).length
   return { hasFingerprint: fingerprintCount > 0, fingerprintCount }
 }
-
-export const remoteDocumentIdOf = ({ id, metadata }: KnowledgeDocument) => trimmedText(metadata.remoteDocumentId) || id
 
 export function buildPackage(work: DeconstructedWork, originalAttachment: OriginalAttachment, appVersion: string) {
   const publishedAt = nowIso()

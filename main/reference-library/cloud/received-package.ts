@@ -1,6 +1,6 @@
 // Checks a package that came from the cloud and makes records of it that fit into the library here.
 import { normalizeKnowledgeDocuments } from '@shared/knowledge/documents'
-import { isReferenceDocument } from '@shared/knowledge/reference-documents'
+import { isReferenceDocument, remoteDocumentIdOf } from '@shared/knowledge/reference-documents'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import type { DeconstructedWork } from '@shared/reference-library/cloud-types'
@@ -21,7 +21,7 @@ import {
   type UnknownRecord,
 } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
-import { contentHashOf, fingerprintState, remoteDocumentIdOf, SCHEMA_VERSION } from './package'
+import { contentHashOf, fingerprintState, SCHEMA_VERSION } from './package'
 
 /** What is here already. */
 export type HeldRecords = Pick<WorkspacePayload, 'projects' | 'referenceWorks' | 'knowledgeDocuments'>

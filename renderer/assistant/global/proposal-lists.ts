@@ -23,6 +23,7 @@ import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { isBareUnitName } from '@shared/text/unit-names'
 import { asRecord, cutText, groupBy, trimmedList, type UnknownRecord } from '@shared/values'
 import { NEW_CHARACTER_DESCRIPTION, NEW_ORGANIZATION_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
 
@@ -179,9 +180,6 @@ const organizations: Category = {
   update: (store, id, texts) => store.updateOrganization(id, organizationFields(texts), { fromForm: true }),
 }
 
-/** A new one must not take the place of another volume's. */
-const OF_EVERY_VOLUME = /^(?:楔子|引子|序[章幕]?|尾声|终章|后记|番外)$/
-
 const kindOf = ({ currentProject }: AppStore) => currentProject?.projectKind ?? 'novel'
 
 const volumeNamed = (store: AppStore, name = '') => findVolume(store.outlineVolumes, name, kindOf(store))
@@ -251,7 +249,8 @@ const outline: Category = {
   placeholder: '选择要更新的大纲节点',
   targets: outlineTargets,
   resolve(store, texts) {
-    const isOfOpenVolume = !texts.matchTitle && OF_EVERY_VOLUME.test(texts.title ?? '')
+    // A new one must not take the place of another volume's.
+    const isOfOpenVolume = !texts.matchTitle && isBareUnitName(texts.title ?? '')
     const volume = volumeNamed(store, texts.volume) ?? (isOfOpenVolume ? openVolume(store) : undefined)
     const matchVolume = volumeNamed(store, texts.matchVolume)
     return withoutEmptyFields({

@@ -180,11 +180,11 @@ test('of several items with one title, the one of the named volume is updated, a
   const { store } = await startStore()
   const last = store.createOutlineVolume({ title: '潮落' })
   const review = (lists: object) => buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
-  store.createOutlineItem({ title: '尾声', summary: '船回来了', volumeId: last })
-  const [created] = review({ outlineCreates: [{ title: '尾声', summary: '灯灭了' }] })
+  store.createOutlineItem({ title: '尾聲', summary: '船回来了', volumeId: last })
+  const [created] = review({ outlineCreates: [{ title: '尾聲', summary: '灯灭了' }] })
   expect(created?.action).toBe('create')
   writeBack(store, [created!], {})
-  const update = { matchTitle: '尾声', reason: '改', summary: '灯亮了' }
+  const update = { matchTitle: '尾聲', reason: '改', summary: '灯亮了' }
   writeBack(store, review({ outlineUpdates: [{ ...update, matchVolume: '第二卷' }] }), {})
   const third = store.createOutlineVolume({ title: '归航' })
   const misplaced = { ...update, matchVolume: '归航' }

@@ -3,7 +3,7 @@ import type { AppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
-import { CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS, formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
+import { formatCharacterVoiceProfile, voiceSampleLine } from '@shared/characters/voice-profile'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueTrimmedList } from '@shared/values'
 
@@ -12,14 +12,7 @@ export const DEFAULT_SAMPLE_LINE = '你好，我已经准备好了。'
 const SEARCHED_CHAPTERS = 100
 const AFTER_NAME = /^\s*(?:(?:（[^）]*）|\([^)]*\))\s*)?[：:]\s*[“‘「『"']?([^”’」』"']*)/
 
-export function normalizeVoiceSample(text: string): string {
-  const words = [...text.trim().replace(/^[，。！？!?；;：:、\s]+/, '')]
-    .slice(0, CHARACTER_VOICE_SAMPLE_MAX_CHARACTERS - 1)
-    .join('')
-    .replace(/(?<![，、；;：:\s])[，、；;：:\s]+$/, '')
-  if (!words) return DEFAULT_SAMPLE_LINE
-  return /[。！？!?…⋯]$/.test(words) ? words : `${words}。`
-}
+export const normalizeVoiceSample = (text: string) => voiceSampleLine(text) || DEFAULT_SAMPLE_LINE
 
 const INTRODUCTION = /^我是.*，接下来由我来完成。$/
 

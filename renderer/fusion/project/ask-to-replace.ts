@@ -1,4 +1,4 @@
-import type { useConfirm } from '@renderer/design/confirm'
+import { choose, type useConfirm } from '@renderer/design/confirm'
 import type { OutlineItem } from '@shared/outline/types'
 import { cutText, isSameValue } from '@shared/values'
 
@@ -31,16 +31,13 @@ export async function askToReplace(
   for (let agreed: readonly ContestedItem[] = []; ; ) {
     const present = contested()
     if (present.length === 0 || isSameValue(present, agreed)) return 'replace'
-    let keeps = false
-    const isAnswered = await confirm({
+    const answer = await choose(confirm, {
       title: `大纲里有 ${present.length} 份改过的${outlineShort}`,
       content: `大纲里现在写着：\n\n${listed(present)}\n\n要换成画布上的吗？`,
       positiveText: '换成画布上的',
       negativeText: '保留大纲里的',
-      acceptOther: () => (keeps = true),
     })
-    if (!isAnswered) return undefined
-    if (keeps) return 'keep'
+    if (answer !== 'positive') return answer && 'keep'
     agreed = present
   }
 }

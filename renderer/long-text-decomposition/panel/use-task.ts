@@ -1,4 +1,4 @@
-import { useConfirm } from '@renderer/design/confirm'
+import { choose, useConfirm } from '@renderer/design/confirm'
 import { useClock } from '@renderer/platform/elapsed'
 import { useAppStore } from '@renderer/store'
 import type {
@@ -100,20 +100,15 @@ function useControls(job: Job) {
   async function resume(): Promise<void> {
     const { status, counts } = job.value
     const isAsked = status === 'blocked' && counts.unknown > 0
-    let retriesUnknown = isAsked
-    const goesOn =
-      !isAsked ||
-      (await confirm({
+    const answer =
+      isAsked &&
+      (await choose(confirm, {
         title: '一起重试待核实请求',
         content: `有 ${counts.unknown} 个请求在中断时可能已被模型服务受理。重新调用可能再次产生费用；已保存的成果会保留。`,
         positiveText: '一起重试',
         negativeText: '只继续其他部分',
-        acceptOther() {
-          retriesUnknown = false
-          return true
-        },
       }))
-    if (goesOn) await control({ operation: 'resume' }, retriesUnknown)
+    if (!isAsked || answer) await control({ operation: 'resume' }, answer === 'positive')
   }
 
   async function retry(unit: LongTextUnitRecord): Promise<void> {

@@ -3,9 +3,10 @@ import type { Question } from '@renderer/design/confirm'
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import { collectReferenceAssetDocuments, type ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
+import { remoteDocumentIdOf } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import type { DeconstructionCatalogEntry, DeconstructionUploadResult } from '@shared/reference-library/cloud-types'
-import { errorMessage, nowIso, trimmedText } from '@shared/values'
+import { errorMessage, nowIso } from '@shared/values'
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
 import { refreshAdaptationRunSummaries } from '../adaptation-runs'
@@ -122,7 +123,7 @@ export const useCloudLibrary = defineStore('reference-cloud-library', () => {
     const work = store.referenceWorks.find(({ id }) => id === asset.id)
     if (work) store.upsertReferenceWork({ ...work, metadata: { ...withoutAdaptation(work).metadata, ...remote } })
     const marked = (document: KnowledgeDocument) => {
-      const remoteDocumentId = trimmedText(document.metadata.remoteDocumentId) || document.id
+      const remoteDocumentId = remoteDocumentIdOf(document)
       return { ...document, metadata: { ...document.metadata, ...remote, remoteDocumentId } }
     }
     // Those that came meanwhile go along as they are: the merge would take them for older versions of the others.

@@ -25,7 +25,7 @@ const MAX_UNPROVEN_CONFIDENCE = 0.4
 const IMPORTANCE_WORDS: readonly [RegExp, CharacterImportance][] = [
   [/次要|路人|龙套/, 'minor'],
   [/配角|重要/, 'supporting'],
-  [/主/, 'main'],
+  [/(?<!非)主/, 'main'],
 ]
 
 function readImportance(value: unknown): CharacterImportance {

@@ -48,7 +48,7 @@ describe('a reading card', () => {
   })
 
   it('turns what it cannot prove into open questions', () => {
-    const voice = { description: '沙哑', basis: 'inferred', evidenceIds: ['1'], confidence: 0.9, sampleText: '别走' }
+    const voice = { description: '沙哑', basis: 'inferred', evidenceIds: ['1'], confidence: '90%', sampleText: '别走' }
     const card = read({ age: { ...UNKNOWN_AGE, description: '像是少女' }, voice })
     expect(card.characters[0]).toMatchObject({ age: UNKNOWN_AGE, voice: { confidence: 0.65, sampleText: '' } })
     expect(card.unresolved.map((it) => it.question)).toEqual(['林晚的年龄说明待核', '林晚的声线样本未能逐字定位'])

@@ -1,4 +1,5 @@
 // Which asset image a production unit should be generated with.
+import { withoutNote } from '@shared/characters/found-names'
 import { assetKinds, episodeAssetNames } from '@shared/episodes/name-index'
 import type { AssetKind, NamedAsset } from '@shared/episodes/types'
 import { toSimplified } from '@shared/text/script'
@@ -149,6 +150,7 @@ export function createAssetBindingSuggester(
       let matches = assetsNamed(mentionName, kind)
       if (!matches.length && kind === 'character')
         matches = assetsNamed(roleCodes.get(roleCodeOf(mentionName)) ?? '', kind)
+      if (!matches.length) matches = assetsNamed(withoutNote(mentionName), kind)
       const candidate = matches.length === 1 ? matches.map(assetCandidate)[0] : undefined
       if (candidate?.imageUrl) {
         const bindingId = `${unit.id}:${candidate.assetId}:${candidate.appearanceId || '__asset__'}`

@@ -1,4 +1,5 @@
 // Readers of a unit's text. None fails on text that it does not recognise.
+import { escapeRegExp } from '@shared/text/search'
 import { BOLD, linePattern } from '../batch-reading'
 import type { ProductionTextBlock, ScriptSplitProductionUnit } from './types'
 
@@ -73,7 +74,7 @@ export function extractBracketSection(content: string, label: string, nextLabels
 }
 
 /** For `linePattern`, in which a plain blank stands for any number of them. */
-const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll(' ', String.raw`\x20`)
+const literal = (text: string) => escapeRegExp(text).replaceAll(' ', String.raw`\x20`)
 
 /** The value of "**label**：", up to the next bold label or a line that begins with a stop label. */
 export function extractMarkdownField(content: string, label: string, stopLabels: readonly string[] = []): string {

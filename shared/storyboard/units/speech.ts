@@ -1,4 +1,5 @@
 // Whom somebody talks about is not on screen for that.
+import { escapeRegExp } from '@shared/text/search'
 import { findBalancedQuotedSpans } from '../shot-dialogue'
 
 /** What stands before a quotation that is said, or shown as text: a colon, or 林晚低声道. */
@@ -8,8 +9,6 @@ const ENDS_SENTENCE = /[。！？!?…，,—～~.]$/
 const SPEECH_COLUMN = /^[\s*]*(?:台词|对白|对话|旁白|独白|OS|VO)/i
 const VOICE_LABEL = String.raw`(?:对白|台词|旁白|画外音|独白|OS|VO)(?:[ \t]*[/／][ \t]*\p{Script=Han}{1,4})?`
 const STATES = String.raw`(?:[ \t]*(?:（[^（）\n]*）|\([^()\n]*\)|OS|VO))*`
-
-const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
 function withoutQuotations(line: string): string {
   const said = findBalancedQuotedSpans(line).filter(
@@ -34,7 +33,7 @@ function withSpeechCells(lines: readonly string[]): string[] {
 
 /** The text of a segment with those who speak, but without what they say. */
 export function withoutSpeech(text: string, speakers: readonly string[]): string {
-  const names = speakers.toSorted((a, b) => b.length - a.length).map(literal)
+  const names = speakers.toSorted((a, b) => b.length - a.length).map(escapeRegExp)
   const label = `(?:${[...names, VOICE_LABEL].join('|')})${STATES}${String.raw`\**[ \t]*[：:]`}`
   // Up to the next speaker or the end of a table's cell. Words in quotation marks are gone already.
   const spoken = new RegExp(

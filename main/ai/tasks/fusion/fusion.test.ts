@@ -100,6 +100,8 @@ const LABELLED = [
   '1. 原文｜张三｜你敢？',
   '- 改编 | 李四 | 我敢',
   '张三：走着瞧',
+  '张三｜等着',
+  '原文｜李四：滚',
   ...Array(6).fill('改编｜李四｜多的一句'),
 ].join('\r\n')
 
@@ -120,7 +122,9 @@ test.each<[string, AiTaskKind, string, object]>([
           { speaker: '张三', text: '你敢？', mode: 'original', sourceQuote: '你敢？' },
           { speaker: '李四', text: '我敢', mode: 'adapted' },
           { speaker: '张三', text: '走着瞧', mode: 'adapted' },
-          ...Array(3).fill({ speaker: '李四', text: '多的一句', mode: 'adapted' }),
+          { speaker: '张三', text: '等着', mode: 'adapted' },
+          { speaker: '李四', text: '滚', mode: 'original', sourceQuote: '滚' },
+          { speaker: '李四', text: '多的一句', mode: 'adapted' },
         ],
       },
       continuityLedger: '第7集完成：他决定反击。\n她拦住他！\n待承接：她拦住他！',
@@ -204,10 +208,11 @@ test.each<[string, AiTaskKind, string, object]>([
   expect(read(task, reply, { episodeNumber: 7, episodes })).toMatchObject(expected)
 })
 
-test('an empty result is no success', () => {
+test('neither an empty result nor a refusal is a success', () => {
   expect(() => read(SCRIPT, '```json\n```')).toThrow('JSON')
   for (const [task, reply] of [
     [SCRIPT, '{"script":{}}'],
+    [SCRIPT, '很抱歉，我无法创作这一集，内容不符合使用规范。'],
     [BATCH, '{"episodes":[]}'],
     [REVERSE, '{"stage":"story","payload":[]}'],
   ] as const) {

@@ -53,7 +53,8 @@ const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
 const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
 const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）]|[一二三四五六七八九十]+、)\s*/
-const SPOKEN_LINE = /^([^:：]{1,24})[:：](.+)$/
+/** 林晚：走, 林晚｜走 or 原文｜林晚：走 */
+const SPOKEN_LINE = /^(?:(原文|original|改编|adapted)\s*[:：|｜]\s*)?([^:：|｜]{1,24})[:：|｜](.+)$/i
 const ORIGINAL = /^(?:原文|original)$/i
 const MAX_ANCHORS = 6
 /** What the labels ask for, for who answers in JSON all the same. */
@@ -78,16 +79,15 @@ export function readDialogueAnchor(anchor: UnknownRecord): AdaptationDialogueAnc
 function readAnchorLine(line: string): AdaptationDialogueAnchor[] {
   const text = line.replace(LIST_MARK, '').trim()
   const parts = text.split(/[|｜]/).flatMap((part) => part.trim() || [])
-  const [mode = '', speaker = '', ...spoken] = parts
-  if (spoken.length > 0) {
-    const words = spoken.join('｜')
-    // A quoted line names no chapter, so it is its own proof that the book can be searched for.
-    return ORIGINAL.test(mode)
-      ? [{ speaker, text: words, mode: 'original', sourceQuote: words }]
-      : [{ speaker, text: words, mode: 'adapted' }]
-  }
-  const [, name = '', words = ''] = SPOKEN_LINE.exec(text) ?? []
-  return name.trim() && words.trim() ? [{ speaker: name.trim(), text: words.trim(), mode: 'adapted' }] : []
+  const [first = '', second = '', ...others] = parts
+  const [, given = '', name = '', said = ''] = SPOKEN_LINE.exec(text) ?? []
+  const [mode = '', speaker = '', words = ''] =
+    others.length > 0 ? [first, second, others.join('｜')] : [given, name.trim(), said.trim()]
+  if (!speaker || !words) return []
+  // A quoted line names no chapter, so it is its own proof that the book can be searched for.
+  return ORIGINAL.test(mode)
+    ? [{ speaker, text: words, mode: 'original', sourceQuote: words }]
+    : [{ speaker, text: words, mode: 'adapted' }]
 }
 
 export function parseDialogueAnchors(value: unknown): AdaptationDialogueAnchor[] {

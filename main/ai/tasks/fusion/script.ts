@@ -4,6 +4,7 @@ import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { readManuscript } from '@shared/ai/manuscript'
 import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
+import { refusalIn } from '@shared/ai/refusal'
 import {
   asList,
   finiteNumber,
@@ -180,7 +181,7 @@ export const episodeScriptHandler: AiTaskHandler<typeof TASK> = {
       },
     }
   },
-  // An empty record is no screenplay, and would be stored as one.
-  validate: ({ script }) => script.screenplay !== '',
+  // Neither an empty record nor a refusal is a screenplay, and either would be stored as one.
+  validate: ({ script }) => script.screenplay !== '' && !refusalIn(script.screenplay),
   describeValidationErrors: () => ['screenplay 不能为空'],
 }

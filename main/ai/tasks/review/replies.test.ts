@@ -343,6 +343,7 @@ describe('screenplays', () => {
 
   test.each<[TypedTaskKind, AiTaskContext, unknown, object]>([
     ['screenplay-create', {}, '[音效] {"雷":1}\n△ 雨。', { draftText: '[音效] {"雷":1}\n△ 雨。' }],
+    ['screenplay-create', {}, '△ 屏幕：\n{"状态":"删除"}\n△ 雨。', { draftText: '△ 屏幕：\n{"状态":"删除"}\n△ 雨。' }],
     [
       'screenplay-create',
       {},

@@ -10,8 +10,14 @@ export interface ScreenplayReply {
 
 /** A block that the output limit has cut has no closing fence. */
 const JSON_BLOCK = /```(?:json\b|\s*(?=\{\s*"))([\s\S]*?)(?:```|$)/gi
-/** Some models leave the fence out. No line of a screenplay begins like this. */
+/** Some models leave the fence out. */
 const BARE_JSON = /^\{\s*"[^"\n]+"\s*:/m
+const MEMBERS = [
+  ...['profile', 'projectBrief', 'outline', 'draftText', 'revisedText', 'reportMarkdown'],
+  ...['specialty', 'dimensions', 'reviewers', 'findings', 'synthesisMarkdown'],
+]
+/** Another record stands on a screen of the story. */
+const isAnswer = (record: UnknownRecord) => MEMBERS.some((name) => name in record)
 
 const joined = (...parts: string[]) =>
   parts
@@ -28,9 +34,12 @@ export function splitScreenplayReply(reply: string): ScreenplayReply {
   if (closing) {
     const json = findJsonObject(closing[1] ?? '')
     const after = text.slice(closing.index + closing[0].length)
-    return json ? { markdown: joined(text.slice(0, closing.index), after), json } : { markdown: text }
+    const isMeant = json && (/^```json/i.test(closing[0]) || isAnswer(json))
+    return isMeant ? { markdown: joined(text.slice(0, closing.index), after), json } : { markdown: text }
   }
   const start = text.search(BARE_JSON)
   const record = start < 0 ? undefined : findWholeRecord(text.slice(start))
-  return record ? { markdown: joined(text.slice(0, start), record.rest), json: record.data } : { markdown: text }
+  return record && isAnswer(record.data)
+    ? { markdown: joined(text.slice(0, start), record.rest), json: record.data }
+    : { markdown: text }
 }
