@@ -16,19 +16,19 @@ import {
 } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
-import { insertIntoVolumeSection } from '@shared/outline/items'
+import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
 import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { isClosingUnit } from '@shared/text/unit-names'
-import { isBareUnitNumber, isNamedUnitHeading, volumeNameOf } from '@shared/transfer/headings'
+import { isBareUnitNumber, isNamedUnitHeading, isPreludeHeading, volumeNameOf } from '@shared/transfer/headings'
 import { uniqueId } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { byTitle, type Find, isBlank, mergeRecords, withBlanksFilled, withKey } from './merge-records'
-import { findOpeningChapter, itemsOfChapters, titleLookup } from './references'
+import { findOpeningChapter, itemsOfChapters, lacksNumber, titleLookup } from './references'
 import type { StoryOpeningResult } from './types'
 
 /** 第二卷：出海 is not 第二卷：北境. */
@@ -97,10 +97,12 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
-/** At the end of its volume, but not behind what closes it. */
+/** At the end of its volume, but not behind what closes it. A prologue stands before the first chapter. */
 function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
   const ofVolume = entries.filter(({ volumeId }) => volumeId === entry.volumeId)
-  const next = ofVolume[ofVolume.findLastIndex(({ title }) => !isClosingUnit(title)) + 1]
+  const next = isPreludeHeading(entry.title)
+    ? ofVolume.find(({ title }) => !isPreludeHeading(title))
+    : ofVolume[ofVolume.findLastIndex(({ title }) => !isClosingUnit(title)) + 1]
   if (!next || isClosingUnit(entry.title)) return insertIntoVolumeSection(entries, entry)
   return entries.toSpliced(entries.indexOf(next), 0, entry)
 }
@@ -166,14 +168,17 @@ function mergeNovelChapters(
   held: readonly ChapterRecord[],
   result: StoryOpeningResult,
   { items, itemOf }: Items,
-  { volumeId, context }: Target,
+  { outlineVolumes, volumeId, context }: Target,
 ): ChapterRecord[] {
   let chapters = [...held]
   const told = new Set<string>()
   const replace = (old: ChapterRecord, own: ChapterRecord) => chapters.with(chapters.indexOf(old), own)
-  for (const [index, { outlineTitle, title, summary, wordTarget }] of result.chapters.entries()) {
+  for (const [index, { outlineTitle, title: given, summary, wordTarget }] of result.chapters.entries()) {
     const item =
-      itemOf[index] ?? findPlaced(items, { title: outlineTitle, volumeId }) ?? findPlaced(items, { title, volumeId })
+      itemOf[index] ??
+      findPlaced(items, { title: outlineTitle, volumeId }) ??
+      findPlaced(items, { title: given, volumeId })
+    const title = item && lacksNumber(given, item.title) ? item.title : given
     const place = { title, outlineItemId: item?.id ?? '', volumeId: item?.volumeId ?? volumeId }
     const free = chapters.filter(({ id }) => !told.has(id))
     const match = findTelling(free, item, title) ?? findPlaced(free, place)
@@ -194,7 +199,7 @@ function mergeNovelChapters(
       chapters = insertIntoStory(chapters, created)
     }
   }
-  return chapters
+  return inVolumeOrder(chapters, outlineVolumes)
 }
 
 export function mergeOutline(
