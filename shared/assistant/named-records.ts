@@ -37,10 +37,11 @@ const BARE_CHAPTER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章$`)
 
 /** The first item of that title, or of that episode. A chapter's number names it where no other has the same. */
 export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], title: string): Item | undefined {
-  const key = extractEpisodeKey(title)
+  const keyOf = (text: string) => toSimplified(extractEpisodeKey(text))
+  const key = keyOf(title)
   const titled =
     items.find((item) => item.title.trim() === title.trim()) ??
-    items.find((item) => extractEpisodeKey(item.title) === key)
+    items.find((item) => keyOf(item.title) === key)
   if (titled || !BARE_CHAPTER.test(title.trim())) return titled
   const [only, ...others] = items.filter(
     (item) => extractNumberedUnit(item.title, '章') === extractNumberedUnit(title, '章'),
