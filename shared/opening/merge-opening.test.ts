@@ -65,12 +65,14 @@ test('a plan that holds nothing but what the outline has noted is still written,
 
 test('a written first chapter keeps its title, and gets no second one beside it', () => {
   const held = aWorkspace({ chapters: [aChapter()] })
-  const { workspace } = merge(held, opening('第2章：来信', '第1章：雨夜'), 'novel', 900)
+  const result = opening('第2章：来信', '第1章：雨夜')
+  const { workspace } = merge(held, result, 'novel', 900)
   expect(workspace.plotThreads).toMatchObject([{ openedInChapterId: 'c1' }])
   expect(workspace.chapters.map(({ title, outlineItemId }) => [title, outlineItemId])).toEqual([
     ['第1章：开篇', workspace.outlineItems[1]?.id],
     ['第2章：来信', workspace.outlineItems[0]?.id],
   ])
+  expect(merge(workspace, result, 'novel', 900).counts.chapters).toBe(0)
 })
 
 test('new episodes are numbered on from those of the project', () => {

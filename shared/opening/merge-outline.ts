@@ -189,7 +189,8 @@ function mergeNovelChapters(
     told.add((match ?? starter ?? written ?? created).id)
     if (match) {
       const bound = item && !match.outlineItemId ? { ...match, outlineItemId: item.id } : match
-      chapters = replace(match, withBlanksFilled(bound, { summary }, ['summary']))
+      const tellsOther = hasWrittenContent(match, context) && byTitle(match) !== byTitle(place)
+      chapters = replace(match, tellsOther ? bound : withBlanksFilled(bound, { summary }, ['summary']))
     } else if (starter) {
       chapters = [withBlanksFilled({ ...starter, ...place }, { summary }, ['summary'])]
     } else if (written) {

@@ -128,11 +128,12 @@ test('a numbered chapter follows the one before it, wherever the author writes',
     ['尾声', second],
   ] as const)
     store.createOutlineItem({ title, volumeId })
-  const lists = { outlineCreates: ['第31章：归途', '第33章：岸'].map((title) => ({ title, summary: '船回来了' })) }
+  const titles = ['第31章：归途', '第33章：岸', '楔子']
+  const lists = { outlineCreates: titles.map((title) => ({ title, summary: '船回来了' })) }
   const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
   expect(files[0]?.texts).toMatchObject({ volume: '第二卷：潮落' })
   writeBack(store, files, {})
-  expect(store.outlineItems.map(({ title }) => title.slice(1, 3))).toEqual(['15', '30', '31', '32', '33', '声'])
+  expect(store.outlineItems.map(({ title }) => title.slice(1, 3))).toEqual(['子', '15', '30', '31', '32', '33', '声'])
 
   const again = { outlineCreates: [{ title: '第三十一章 归途', summary: '船没有回来' }] }
   const [known] = buildReviewFiles(store, normalizeGlobalAssistantProposal(again)!, {})
