@@ -69,8 +69,8 @@ test('a written first chapter keeps its title, and gets no second one beside it'
   const { workspace } = merge(held, result, 'novel', 900)
   expect(workspace.plotThreads).toMatchObject([{ openedInChapterId: 'c1' }])
   expect(workspace.chapters.map(({ title, outlineItemId }) => [title, outlineItemId])).toEqual([
-    ['第1章：开篇', workspace.outlineItems[1]?.id],
-    ['第2章：来信', workspace.outlineItems[0]?.id],
+    ['第1章：开篇', workspace.outlineItems[0]?.id],
+    ['第2章：来信', workspace.outlineItems[1]?.id],
   ])
   expect(merge(workspace, result, 'novel', 900).counts.chapters).toBe(0)
 })
@@ -131,11 +131,11 @@ test('a second volume gets a prologue and a first chapter of its own', () => {
   expect(Object.values(merge(workspace, second).counts).filter(Boolean)).toEqual([])
 })
 
-test('what follows in a volume stands before its epilogue, and a prologue before all', () => {
-  const titles = ['第1章', '尾声将至', '尾声', '番外：旧灯']
+test('a new chapter stands by its number, before the epilogue, and a prologue before all', () => {
+  const titles = ['第1章', '第9章', '尾声将至', '尾声', '番外：旧灯']
   const held = merge(aWorkspace(), opening(...titles)).workspace
-  const { workspace } = merge(held, opening('第2章：來信', '尾聲', '后记', '楔子'))
-  const expected = ['楔子', '第1章', '尾声将至', '第2章：來信', '尾声', '番外：旧灯', '后记']
+  const { workspace } = merge(held, opening('第10章', '第2章：來信', '尾聲', '后记', '楔子'))
+  const expected = ['楔子', '第1章', '第2章：來信', '第9章', '尾声将至', '第10章', '尾声', '番外：旧灯', '后记']
   for (const list of [workspace.outlineItems, workspace.chapters])
     expect(list.map(({ title }) => title)).toEqual(expected)
 })

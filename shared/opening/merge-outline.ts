@@ -97,14 +97,20 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
-/** At the end of its volume, but not behind what closes it. A prologue stands before the first chapter. */
+/** What a new entry of the volume stands before: by a number that it alone has, or else at the end. */
+function successorOf<Entry extends Place>(ofVolume: readonly Entry[], title: string): Entry | undefined {
+  if (isPreludeHeading(title)) return ofVolume.find((entry) => !isPreludeHeading(entry.title))
+  if (isClosingUnit(title)) return undefined
+  const number = extractShortDramaEpisodeNumber(title) ?? Number.POSITIVE_INFINITY
+  const numbers = ofVolume.map((entry) => extractShortDramaEpisodeNumber(entry.title) ?? 0)
+  const next = numbers.includes(number) ? undefined : ofVolume[numbers.findIndex((other) => other > number)]
+  return next ?? ofVolume[ofVolume.findLastIndex((entry) => !isClosingUnit(entry.title)) + 1]
+}
+
 function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
   const ofVolume = entries.filter(({ volumeId }) => volumeId === entry.volumeId)
-  const next = isPreludeHeading(entry.title)
-    ? ofVolume.find(({ title }) => !isPreludeHeading(title))
-    : ofVolume[ofVolume.findLastIndex(({ title }) => !isClosingUnit(title)) + 1]
-  if (!next || isClosingUnit(entry.title)) return insertIntoVolumeSection(entries, entry)
-  return entries.toSpliced(entries.indexOf(next), 0, entry)
+  const next = successorOf(ofVolume, entry.title)
+  return next ? entries.toSpliced(entries.indexOf(next), 0, entry) : insertIntoVolumeSection(entries, entry)
 }
 
 interface Target {
