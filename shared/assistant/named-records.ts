@@ -40,8 +40,7 @@ export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], 
   const keyOf = (text: string) => toSimplified(extractEpisodeKey(text))
   const key = keyOf(title)
   const titled =
-    items.find((item) => item.title.trim() === title.trim()) ??
-    items.find((item) => keyOf(item.title) === key)
+    items.find((item) => item.title.trim() === title.trim()) ?? items.find((item) => keyOf(item.title) === key)
   if (titled || !BARE_CHAPTER.test(title.trim())) return titled
   const [only, ...others] = items.filter(
     (item) => extractNumberedUnit(item.title, '章') === extractNumberedUnit(title, '章'),

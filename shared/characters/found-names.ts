@@ -31,7 +31,10 @@ function withoutIdleNote(name: string): string {
  * 林晚（女主） and 周叔/周老大 would pass for somebody else than 林晚 and 周叔. A note stays where it tells two of the same
  * answer apart, and in `settled` names.
  */
-export function withPlainNames<Row extends Found>(found: readonly Row[], settled: ReadonlySet<string>): Row[] {
+export function withPlainNames<Row extends Found>(
+  found: readonly Row[],
+  settled: ReadonlySet<string> = new Set(),
+): Row[] {
   const namesIn = (name: string) => unquotedName(name.trim()).match(/[^/／\s](?:[^/／]*[^/／\s])?/g) ?? []
   const split = found.map(({ name }) => namesIn(name))
   const plain = split.map(([name = '']) => (settled.has(name) ? name : withoutIdleNote(name)))
