@@ -10,12 +10,16 @@ interface Titled {
 }
 
 export interface Named extends Titled {
+  /** Only people have them. */
   aliases?: readonly string[]
 }
 
 export const comparableName = (name: string) => toSimplified(name.trim().toLowerCase())
 
-/** All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias, or 林晚 of 林晚（女主）, leads to its only bearer. */
+/**
+ * All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias leads to its only bearer, and so
+ * does 林晚 to 林晚（女主）.
+ */
 export function findNamed<Entry extends Named>(entries: readonly Entry[], name: string): Entry[] {
   function isNamed(wanted: string): (title: string) => boolean {
     const key = comparableName(wanted)
@@ -28,7 +32,7 @@ export function findNamed<Entry extends Named>(entries: readonly Entry[], name: 
     const found = entries.filter(({ title }) => isWanted(title))
     if (found.length > 0) return found
   }
-  const namesOf = ({ title, aliases = [] }: Entry) => [withoutNote(title.trim()), ...aliases]
+  const namesOf = ({ title, aliases }: Entry) => (aliases ? [withoutNote(title.trim()), ...aliases] : [])
   const bearers = isFormOfAddress(name) ? [] : entries.filter((entry) => namesOf(entry).some(isNamed(name)))
   return bearers.length === 1 ? bearers : []
 }
