@@ -12,10 +12,20 @@ const chineseCloseButton: Plugin = {
   },
 }
 
+/** The kit has no setting for this either, and its merging was a fifth of the work of drawing the shelf. */
+const sharedKitThemes: Plugin = {
+  name: 'shared-kit-themes',
+  transform: {
+    filter: { id: /naive-ui\/es\/_mixins\/use-theme\.mjs/ },
+    handler: (code) => `import { shareKitTheme } from '@renderer/design/theme/shared-kit-theme'
+${code.replace('return computed(() => {', 'return shareKitTheme(resolveId, defaultTheme, props, NConfigProvider, () => {')}`,
+  },
+}
+
 export default defineConfig({
   root: 'renderer',
   cacheDir: '../.cache/vite',
-  plugins: [vue(), chineseCloseButton],
+  plugins: [vue(), chineseCloseButton, sharedKitThemes],
   resolve: { alias },
   define: {
     'import.meta.env.VITE_APP_VERSION': JSON.stringify(manifest.version),

@@ -40,14 +40,14 @@ const PARTS = [
 ]
 
 function describeFiles(path) {
-  const stats = statSync(join(ROOT, path), { throwIfNoEntry: false })
-  if (!stats || path.endsWith('.test.ts')) return []
+  const stats = path.endsWith('.test.ts') ? undefined : statSync(join(ROOT, path), { throwIfNoEntry: false })
+  if (!stats) return []
   if (stats.isFile()) return [`${path} ${stats.size} ${stats.mtimeMs}`]
   return readdirSync(join(ROOT, path)).flatMap((name) => describeFiles(join(path, name)))
 }
 
-function fingerprint({ config, sources, settings = [] }) {
-  const files = [config, ...COMMON_SOURCES, ...sources].flatMap(describeFiles)
+function fingerprint({ config, sources, settings = [] }, describe = describeFiles) {
+  const files = [config, ...COMMON_SOURCES, ...sources].flatMap((path) => describe(path))
   const given = settings.flatMap((name) => (process.env[name] ? `${name}=${process.env[name]}` : []))
   return createHash('sha256')
     .update([...files, ...given].join('\n'))
@@ -55,7 +55,16 @@ function fingerprint({ config, sources, settings = [] }) {
 }
 
 const stampOf = ({ name }) => join(ROOT, 'dist', name, '.built-from')
-const isStale = (part) => readText(stampOf(part)) !== fingerprint(part)
+
+/** Every start waits for this, so that what several parts are built from is looked at once. */
+function staleParts() {
+  const described = new Map()
+  function describe(path) {
+    if (!described.has(path)) described.set(path, describeFiles(path))
+    return described.get(path)
+  }
+  return PARTS.filter((part) => readText(stampOf(part)) !== fingerprint(part, describe))
+}
 
 async function build(part) {
   const builtFrom = fingerprint(part)
@@ -97,13 +106,13 @@ async function takeLock() {
   }
 }
 
-export const isBuildStale = () => PARTS.some(isStale)
+export const isBuildStale = () => staleParts().length > 0
 
 export async function ensureBuild() {
   if (!existsSync(LOCK) && !isBuildStale()) return
   await takeLock()
   try {
-    const stale = PARTS.filter(isStale)
+    const stale = staleParts()
     if (stale.length) console.log(`正在构建 ${stale.map(({ name }) => name).join('、')}……`)
     const failure = (await Promise.allSettled(stale.map(build))).find(({ status }) => status === 'rejected')
     if (failure) throw failure.reason

@@ -6,7 +6,7 @@ import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { ensureBuild, isBuildStale } from './ensure-build.mjs'
 import { isStudioOpen } from './open-studio.mjs'
-import { ensurePackages, stalePackages } from './packages.mjs'
+import { assertNodeIsRecent, ensurePackages, stalePackages } from './packages.mjs'
 import { ROOT, readText } from './project.mjs'
 
 /** One file for every process that runs the program: its name is a port, and its text what that port answers. */
@@ -56,10 +56,11 @@ async function isRunning() {
 
 /** A program that runs goes on loading its files, so they change only when it has ended. */
 export async function ensureProgram() {
+  assertNodeIsRecent()
   const isStale = stalePackages().length > 0 || isBuildStale()
   if (isStale && (await isRunning())) {
     console.log('程序有更新，但旧版本还在运行。请把它完全退出，再重新启动，更新才会生效。')
-  } else {
+  } else if (isStale) {
     await ensurePackages()
     await ensureBuild()
   }

@@ -18,11 +18,14 @@ export function stalePackages() {
     .map(([path]) => path.replace('node_modules/', ''))
 }
 
-export async function ensurePackages() {
+export function assertNodeIsRecent() {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19))
     throw new Error(`需要 Node.js 20.19 或更新的版本，当前是 ${process.version}。`)
+}
 
+export async function ensurePackages() {
+  assertNodeIsRecent()
   const stale = stalePackages()
   if (!stale.length) return
   if (lstatSync(MODULES, { throwIfNoEntry: false })?.isSymbolicLink()) {

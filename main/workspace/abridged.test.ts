@@ -80,6 +80,21 @@ test('of a changed project only the changed records travel, and it is stored in 
   expect(p1?.characters).toHaveLength(1)
 })
 
+test('of the list of projects only the changed ones travel, and all keep their places', async () => {
+  const { load, save, stored, channels } = await openSeededWorkspace(library())
+  const loaded = await load()
+  const [p1, p2, p3] = loaded.projects
+  const listed = { ...loaded, projects: [p3!, aProject({ id: 'new' }), { ...p2!, title: '改名' }, p1!] }
+  const sent = abridge(listed, loaded)
+  await channels.invoke('publishWorkspaceSync', sent)
+  await save(abridge(listed, listed))
+
+  expect(sent.projects.map(({ id }) => id)).toEqual(['new', 'p2'])
+  expect(channels.events('onWorkspaceSync')[0]!.projects.map(({ id }) => id)).toEqual(['p3', 'new', 'p2', 'p1'])
+  const titles = (await stored()).projects.map(({ id, title }) => [id, title])
+  expect(Object.fromEntries(titles)).toEqual({ p1: p1!.title, p2: '改名', p3: p3!.title, new: p1!.title })
+})
+
 test('a save that follows one which never arrived is refused, and puts nothing older in its place', async () => {
   const { load, save, stored, channels } = await openSeededWorkspace(library())
   const loaded = await load()

@@ -27,6 +27,8 @@ export interface AbridgedPayload extends WorkspacePayload {
     /** These projects travel without workspace, cold chapter keys and word counts. */
     projectIds: string[]
     members: Record<string, HeldMembers>
+    /** The same for the list of projects. */
+    shelf?: { projects: number[] }
   }
 }
 
@@ -73,7 +75,7 @@ function abridgeWorkspace(workspace: ProjectWorkspace, held: object = {}) {
   return { members, travelling: Object.fromEntries(travelling) }
 }
 
-function restoreWorkspace(travelling: object, members: object, held: object): object {
+function restoreMembers(travelling: object, members: object, held: object): object {
   const before = asRecord(held)
   const restored = Object.entries(members).map(([name, places]) => {
     if (places === true) return [name, before[name]]
@@ -101,9 +103,11 @@ export function abridge(
   const abridged = Object.entries(changed).map(
     ([projectId, workspace]) => [projectId, abridgeWorkspace(workspace, held[projectId])] as const,
   )
+  const shelf = last.projects && { projects: placesIn(last.projects, payload.projects) }
   return {
     ...payload,
     ...Object.fromEntries(lists.map((name) => [name, []])),
+    projects: payload.projects.filter((_, index) => !shelf || shelf.projects[index] === -1),
     __coldChapterIds: coldKeysOf(payload, isChanged),
     __chapterWordCounts: countsOf(payload, changed),
     workspaces: Object.fromEntries(abridged.map(([projectId, { travelling }]) => [projectId, travelling])),
@@ -112,6 +116,7 @@ export function abridge(
       lists,
       projectIds: [...unchanged],
       members: Object.fromEntries(abridged.map(([projectId, { members }]) => [projectId, members])),
+      shelf,
     },
   }
 }
@@ -121,7 +126,7 @@ export function restore(received: AbridgedPayload, last: AbridgedPayload | undef
   if (!isRecord(received) || !received.__unchanged) return received
   if (!last) throw new Error('本机工作区尚未加载')
   const { __unchanged, ...payload } = received
-  const { after, lists, projectIds, members } = asRecord(__unchanged)
+  const { after, lists, projectIds, members, shelf } = asRecord(__unchanged)
   // Put together from anything else, it would bring back what the author has changed since.
   if (after !== last.__number) throw outOfStep()
   const unchanged = new Set(asList(projectIds))
@@ -132,11 +137,12 @@ export function restore(received: AbridgedPayload, last: AbridgedPayload | undef
   const isHeld = (projectId: string) => unchanged.has(projectId)
   const changed = Object.entries(asRecord(payload.workspaces)).map(([projectId, workspace]) => [
     projectId,
-    restoreWorkspace(asRecord(workspace), asRecord(asRecord(members)[projectId]), asRecord(last.workspaces[projectId])),
+    restoreMembers(asRecord(workspace), asRecord(asRecord(members)[projectId]), asRecord(last.workspaces[projectId])),
   ])
   return {
     ...payload,
     ...Object.fromEntries(LONG_LISTS.filter((name) => asList(lists).includes(name)).map((name) => [name, last[name]])),
+    ...restoreMembers({ projects: payload.projects }, asRecord(shelf), last),
     workspaces: { ...booksOf(last.workspaces, isHeld), ...Object.fromEntries(changed) },
     __coldChapterIds: coldKeysOf(last, isHeld).concat(asList(payload.__coldChapterIds).map(String)),
     __chapterWordCounts: withCounts(last.__chapterWordCounts, payload.__chapterWordCounts),

@@ -32,6 +32,7 @@ const LEGACY_COLLECTIONS = [...STORY_COLLECTIONS, 'messages']
 // Snapshots are replaced, never changed in place, so what came out of here once needs no second pass.
 // A changed copy of a snapshot still shares the workspaces of all its other projects.
 const normalizedPayloads = new WeakMap<object, WorkspacePayload>()
+const normalizedProjects = new WeakMap<object, ProjectRecord>()
 const normalizedWorkspaces = new WeakMap<object, { owner: string; workspace: ProjectWorkspace }>()
 
 /** The top-level collections go to the selected project, or to the first when the selection names none. */
@@ -64,6 +65,13 @@ export function normalizeWorkspaceOf(
   return workspace
 }
 
+function projectOf(stored: UnknownRecord): ProjectRecord {
+  const project = normalizedProjects.get(stored) ?? normalizeProjectRecord(stored)
+  // The unchanged projects of an abridged payload come again as they were sent.
+  for (const form of [stored, project]) normalizedProjects.set(form, project)
+  return project
+}
+
 type Taken = Readonly<Record<string, ProjectWorkspace>>
 
 /** One whose project is not listed is kept, without the rules of a kind. */
@@ -91,7 +99,7 @@ export function normalizeWorkspacePayload(value: unknown, taken: Taken = {}): Wo
   const known = normalizedPayloads.get(stored)
   if (known) return known
   // Two entries of one id are one project: there is only one workspace for them.
-  const projects = uniqueBy(recordList(stored.projects).map(normalizeProjectRecord), ({ id }) => id)
+  const projects = uniqueBy(recordList(stored.projects).map(projectOf), ({ id }) => id)
   const selectedProjectId = idText(stored.selectedProjectId ?? projects[0]?.id)
   const workspaces = isRecord(stored.workspaces)
     ? stored.workspaces

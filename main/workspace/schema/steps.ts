@@ -48,6 +48,7 @@ import { ensureHumanizedSource } from './45-humanized-source'
 import { ensureFormerSceneNames } from './46-former-scene-names'
 import { ensureFurtherCardMembers } from './47-members-of-cards'
 import { ensureUnreadCloudRecordSchema } from './48-unread-cloud-records'
+import { ensureInlineImageIndexes } from './49-inline-images'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -110,6 +111,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureFormerSceneNames,
   ensureFurtherCardMembers,
   ensureUnreadCloudRecordSchema,
+  ensureInlineImageIndexes,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

@@ -70,6 +70,12 @@ function explicitRemovals(
   })
 }
 
+/** Most saves change one project at most, and need not encode the records of all others. */
+function withoutProjectsOf(payload: WorkspacePayload, other: WorkspacePayload | undefined): WorkspacePayload {
+  const others = new Set(other?.projects)
+  return { ...payload, projects: payload.projects.filter((project) => !others.has(project)) }
+}
+
 /** Compares stored forms. Without a base everything counts as changed and nothing as removed. */
 export function differenceOf(
   payload: WorkspacePayload,
@@ -87,8 +93,8 @@ export function differenceOf(
   }
 
   const difference: Difference = { changed: [], removed: [] }
-  const shared = sharedRowsOf(payload)
-  compareRows(shared, base && sharedRowsOf(base.payload), columnsOf, difference)
+  const shared = sharedRowsOf(withoutProjectsOf(payload, base?.payload))
+  compareRows(shared, base && sharedRowsOf(withoutProjectsOf(base.payload, payload)), columnsOf, difference)
   for (const projectId of touched) {
     const workspace = payload.workspaces[projectId]!
     const before = base?.payload.workspaces[projectId]

@@ -5,6 +5,7 @@ import { asList, isRecord, parseJson, uniqueTrimmedList } from '@shared/values'
 import { cellText } from '../rows/codec'
 import { statement, updateRow } from '../rows/statements'
 import { TABLES, type Table } from '../rows/tables'
+import { holdsInlineImage } from '../schema/49-inline-images'
 
 type MoveList = (images: unknown, stem: string) => string[]
 
@@ -39,7 +40,7 @@ const IMAGE_COLUMNS: ImageColumn[] = [
 /** Works on the stored rows, so an image that could not be written is tried again by the next save. */
 export function moveInlineImagesToFiles(db: SqliteDatabase, assets: Pick<AssetFiles, 'migrateDataUrlImageSync'>): void {
   for (const { table, kind, column, move } of IMAGE_COLUMNS) {
-    const query = `SELECT project_id, id, ${column} FROM ${table.name} WHERE ${column} LIKE '%"data:image/%'`
+    const query = `SELECT project_id, id, ${column} FROM ${table.name} WHERE ${holdsInlineImage(column)}`
     for (const row of statement(db, query).all()) {
       const stored = parseJson(row[column])
       if (!Array.isArray(stored)) continue
