@@ -6,6 +6,7 @@ import {
 import type { CloudModelEntry, PublicSession } from '@shared/cloud/types'
 import { asRecord, isRecord, recordList } from '@shared/values'
 import type { WebContext } from './core/context'
+import { askPatiently } from './core/first-reads'
 import type { MembersOf } from './members'
 import { createOfficialSite } from './official-site'
 import { getWebCsrfToken } from './transport/csrf'
@@ -23,7 +24,9 @@ export function createAccountMembers(context: WebContext): MembersOf<'account'> 
 
   /** Nobody being signed in is an answer, not a failure. */
   async function readSession(path: string) {
-    const answer = await request(path)
+    const ask = () => request(path)
+    // A page that knows nobody yet takes its author for signed out when this fails.
+    const answer = await (context.hasAuthenticatedSession() ? ask() : askPatiently(ask))
     if (!answer.ok && answer.status !== 401) return failure(answer)
     const session = answer.ok ? readSessionOf(answer) : null
     setDraftIdentity(session)

@@ -4,6 +4,7 @@ import type { ChapterMutation } from '@shared/mutations/types'
 import { asRecord, finiteNumber, isRecord } from '@shared/values'
 import type { WorkspacePayload } from '@shared/workspace/types'
 import type { WebContext } from './core/context'
+import { askPatiently } from './core/first-reads'
 import type { Fence } from './core/session-scope'
 import type { createDraftRestoring } from './drafts/restoring'
 import { booksWithUnsavedRecords, withUnsavedRecords } from './drafts/unsaved-records'
@@ -59,7 +60,9 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
 
   async function read(query: Record<string, unknown>, fence: Fence): Promise<Loaded> {
     if (!isFenceValid(fence)) return stale()
-    const answer = await request(`${WORKSPACE}?${queryString(query)}`, 'GET', undefined, undefined, fence)
+    const ask = () => request(`${WORKSPACE}?${queryString(query)}`, 'GET', undefined, undefined, fence)
+    // A page without its works can save nothing.
+    const answer = await (currentLoad ? ask() : askPatiently(ask))
     if (!isFenceValid(fence)) return stale()
     const body = asRecord(dataOf(answer.data))
     if (isSignedOut(answer.status, answer.data, body)) {

@@ -84,7 +84,7 @@ const ENDED_WITH_CONNECTION: readonly RequestMember[] = [
 ]
 
 /** Members whose names begin like this change nothing, also where a page sends them as an action. */
-const READ = /^(?:get|list|load|read)[A-Z]/
+const READ = /^(?:fetch|get|list|load|read)[A-Z]/
 
 export function toWebRequest(
   { hosts }: Pick<WebBackend, 'hosts'>,

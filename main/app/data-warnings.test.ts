@@ -14,3 +14,14 @@ it('an order that is lost later does not bring back what the author has read of'
     result: [{ kind: 'lost-orders', text: '图片没有收到。' }],
   })
 })
+
+it('a disk that is full once more is told of once more', async () => {
+  const channels = createMemoryChannels()
+  const warn = createDataWarnings(channels)
+  const unwritable = { kind: 'unwritable', text: '磁盘已满。' } as const
+  warn(unwritable.kind, unwritable.text)
+  await channels.invoke('dismissDataWarning', unwritable)
+  warn(unwritable.kind, undefined)
+  warn(unwritable.kind, unwritable.text)
+  expect(await channels.invoke('getDataWarnings', undefined)).toMatchObject({ result: [unwritable] })
+})

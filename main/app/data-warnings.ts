@@ -23,7 +23,10 @@ export function createDataWarnings(channels: HostChannels): WarnOfData {
   })
   return (kind, ...given) => {
     const told = given.filter((text) => text !== undefined)
-    if (isSameValue(texts.get(kind) ?? [], told)) return
+    const before = texts.get(kind) ?? []
+    if (isSameValue(before, told)) return
+    // What is over and comes back is news.
+    for (const text of before) if (!told.includes(text)) dismissed.delete(text)
     texts.set(kind, told)
     tell()
   }

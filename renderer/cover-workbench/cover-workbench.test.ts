@@ -85,9 +85,8 @@ test.each<[string, AnswerOf<'generateImage'>, boolean, { kept: number; requests:
     return answer
   })
   await page.generateCoverImage()
-  await collectAcceptedCovers(message)
-  await collectAcceptedCovers(message)
   expect(store.coverWorkbenchHistory).toHaveLength(kept)
+  await collectAcceptedCovers(message)
   const collected = api.generateImage.mock.calls.map(([{ cloudTaskId }]) => cloudTaskId)
   expect(collected).toEqual([undefined, 'task-1'].slice(0, requests))
 })

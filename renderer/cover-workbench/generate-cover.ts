@@ -72,7 +72,11 @@ async function enterInHistory(order: CoverOrder, dataUrl: string): Promise<strin
 }
 
 /** Orders the picture, or collects that of `cloudTaskId`, and tells the author how it went. Nothing after a failure. */
-export async function generateCover(order: CoverOrder, message: CoverMessages, cloudTaskId?: string) {
+export async function generateCover(
+  order: CoverOrder,
+  message: CoverMessages,
+  cloudTaskId?: string,
+): Promise<{ cover: string; revisedPrompt: string } | undefined> {
   const { bookTitle } = inputsOfHistoryItem(order)
   const task = {
     key: taskKeyOf(order),
@@ -94,7 +98,10 @@ export async function generateCover(order: CoverOrder, message: CoverMessages, c
     return made
   } catch (error) {
     const reason = errorMessage(error, '图片生成失败')
+    const accepted = acceptedOrders.list().find(({ id, userId }) => id === order.id && userId === currentUserId())
     if (isAiCanceled(error)) message.info('已停止生成封面。')
+    // The cloud draws on when a host or a connection has ended. Whoever is asked to try again would pay twice.
+    else if (accepted?.cloudTaskId && !cloudTaskId) return generateCover(order, message, accepted.cloudTaskId)
     else message.error(cloudTaskId ? `《${bookTitle}》的封面未能补领：${reason}` : reason)
     return undefined
   }

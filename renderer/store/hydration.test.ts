@@ -65,6 +65,19 @@ describe('loading a short drama', () => {
   })
 })
 
+it('makes up for a load that has failed as soon as it hears of works, so that it can save them', async () => {
+  const { store, host, bridge } = await startStore(libraryOf(1))
+  store.hasLoadedWorkspace = false
+  host.api.loadWorkspace.mockResolvedValueOnce({ success: false, error: '网络连接已中断', payload: null })
+  await store.initialize()
+  expect(store.persistenceError).toBe('网络连接已中断')
+  bridge.emit('onWorkspaceSync', host.coldPayload())
+  await settle()
+  store.updateProject('p1', { title: '改过的' })
+  await settle()
+  expect([store.persistenceError, host.storage.payload.projects[0]?.title]).toEqual([null, '改过的'])
+})
+
 it('loads the books anew that it holds, since another may have written them', async () => {
   const { store, host } = await startStore(libraryOf(1, 1, 1))
   await store.openProject('p2')

@@ -1,6 +1,7 @@
 // Outline items whose number is known, such as the episodes of an import. They come in any order and stand in theirs.
 import type { AppStore } from '@renderer/store'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { isClosingUnit } from '@shared/text/unit-names'
 import { cachedFor } from '@shared/values'
 import type { OutlineItemFields } from './story/outline'
 
@@ -12,10 +13,12 @@ interface Placed {
 
 const numberOf = cachedFor(({ title }: Placed) => extractShortDramaEpisodeNumber(title) ?? 0)
 
-/** The entry before which a new one belongs. */
+/** The entry before which a new one belongs: an epilogue closes its volume. */
 function successorOf(entries: readonly Placed[], created: Placed, number: number): Placed | undefined {
-  return entries.find(
-    (entry) => entry.id !== created.id && entry.volumeId === created.volumeId && numberOf(entry) > number,
+  const others = entries.filter(({ id, volumeId }) => id !== created.id && volumeId === created.volumeId)
+  return (
+    others.find((entry) => numberOf(entry) > number) ??
+    others[others.findLastIndex(({ title }) => !isClosingUnit(title)) + 1]
   )
 }
 

@@ -58,6 +58,8 @@ export function createRemoteSnapshots(
   function handleRemoteWorkspaceSync(payload: WorkspacePayload): void {
     // The load under way is newer, and it alone brings the open book.
     if (!state.hasHydrated.value) return
+    // That load has failed, and without one the page could show works, but save nothing.
+    if (!state.hasLoadedWorkspace.value) return void hydration.initialize()
     core.editorFlushes.call()
     persistence.receiveRemoteSnapshot(payload, applyRemoteWorkspaceState)
   }

@@ -18,6 +18,8 @@ describe('a manuscript', () => {
     `《夜渡》\n\n${BODY}\n\n【本章完】`,
     `${BODY}\n\n（完）`,
     `${BODY}\n\n【完】`,
+    `${BODY}\n\n（未完待续……）\n\n*本章完 | 约3000字*`,
+    `好的，我来续写：\n\n${BODY}\n\n—— 本章完 ——\n\n要不要我继续写第二章？`,
     `${BODY}\n\n（全文完）\n修改说明：删去了旁白。`,
     `${BODY}\n\n---\n\n（本章完，约七百三十字）\n\n---\n**修改说明：**\n1. 补。`,
     `以下是去除AI腔后的稿件：\n\n"${BODY}"\n\n---\n**修改说明**：\n1. 删。`,
@@ -99,6 +101,11 @@ describe('a manuscript', () => {
     '按照你的吩咐，我改了城门的告示：\n宵禁。\n\n如果你来了，记得告诉我一声。',
     '【剧本】你是林家的长女。\n她合上册子。\n\n如果他再敢来，告诉我就行。',
     '她关了灯。\n\n想要听真的那个版本吗？',
+    '她关了灯。\n\n需要我继续说下去吗？',
+    '她关了灯。\n\n是否需要重写人生？',
+    '她关了灯。\n\n希望您答应我的要求。',
+    '她关了灯。\n\n注：全文刻在石碑背面。',
+    '她关了灯。\n\n如果有来生，希望您能读到这段文字。',
   ])('keeps prose that resembles it: %j', (text) => {
     expect([readManuscript(text, TITLE), readManuscript(text, { isTalk: true })]).toEqual([text, text])
   })

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { findNamed } from './named-records'
 import { normalizeGlobalAssistantProposal, takeInProposal, withoutRequest } from './proposals'
 import { cloneGlobalAssistantSessions } from './sessions'
 
@@ -179,4 +180,18 @@ describe('merging proposals', () => {
   test('a summary alone proposes nothing', () => {
     expect(takeInProposal(null, { summary: '好的' })).toBeNull()
   })
+})
+
+test.each([
+  ['林晚', '林晚（女主）'],
+  ['小晚', '林晚（女主）'],
+  ['葉青（船夫）', '叶青'],
+  ['沈舟', undefined],
+  ['沈舟（老年）', '沈舟（老年）'],
+  ['师父', undefined],
+])('%s is %s', (name, expected) => {
+  const names = ['林晚的母亲', '林晚（女主）', '叶青', '沈舟（少年）', '沈舟（老年）', '师父（青云子）']
+  const people = names.map((title) => ({ title, aliases: title === '林晚（女主）' ? ['小晚'] : [] }))
+  expect(findNamed(people, name).map(({ title }) => title)).toEqual(expected ? [expected] : [])
+  expect(findNamed([{ title: '灯会（民间）' }], '灯会')).toEqual([])
 })

@@ -10,12 +10,16 @@ interface Titled {
 }
 
 export interface Named extends Titled {
+  /** Only people have them. */
   aliases?: readonly string[]
 }
 
 export const comparableName = (name: string) => toSimplified(name.trim().toLowerCase())
 
-/** All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias leads to its only bearer. */
+/**
+ * All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias leads to its only bearer, and so
+ * does 林晚 to 林晚（女主）.
+ */
 export function findNamed<Entry extends Named>(entries: readonly Entry[], name: string): Entry[] {
   function isNamed(wanted: string): (title: string) => boolean {
     const key = comparableName(wanted)
@@ -28,7 +32,8 @@ export function findNamed<Entry extends Named>(entries: readonly Entry[], name: 
     const found = entries.filter(({ title }) => isWanted(title))
     if (found.length > 0) return found
   }
-  const bearers = isFormOfAddress(name) ? [] : entries.filter(({ aliases }) => aliases?.some(isNamed(name)))
+  const namesOf = ({ title, aliases }: Entry) => (aliases ? [withoutNote(title.trim()), ...aliases] : [])
+  const bearers = isFormOfAddress(name) ? [] : entries.filter((entry) => namesOf(entry).some(isNamed(name)))
   return bearers.length === 1 ? bearers : []
 }
 
@@ -36,10 +41,10 @@ const BARE_CHAPTER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章$`)
 
 /** The first item of that title, or of that episode. A chapter's number names it where no other has the same. */
 export function findOutlineByTitle<Item extends Titled>(items: readonly Item[], title: string): Item | undefined {
-  const key = extractEpisodeKey(title)
+  const keyOf = (text: string) => toSimplified(extractEpisodeKey(text))
+  const key = keyOf(title)
   const titled =
-    items.find((item) => item.title.trim() === title.trim()) ??
-    items.find((item) => extractEpisodeKey(item.title) === key)
+    items.find((item) => item.title.trim() === title.trim()) ?? items.find((item) => keyOf(item.title) === key)
   if (titled || !BARE_CHAPTER.test(title.trim())) return titled
   const [only, ...others] = items.filter(
     (item) => extractNumberedUnit(item.title, '章') === extractNumberedUnit(title, '章'),

@@ -8,7 +8,7 @@ const TRAILING_QUALIFIER = /[(（][^()（）]*[)）]\s*$/
 const SINGLE_MEMBER_NAME =
   /(?:群众|村民|路人|渔民|弟子|门人|长老|百姓|市民|宾客|观众|医生|护士)(?:[甲乙丙丁戊己庚辛壬癸一二三四五六七八九十]|\d+)$|^(?:某个|某位|一名|一个|一位)/
 const GENERIC_PERSON_NAME =
-  /^(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|侍卫|守卫|护卫|衙役|差役|刺客|士兵|邻居|同学|学生|游客|医生|护士|医护人员|借款人)$/
+  /^(?:群众|村民|路人|渔民|百姓|市民|宾客|观众|弟子|门人|长老|侍卫|守卫|护卫|衙役|差役|刺客|士兵|邻居|同学|学生|游客|医生|护士|医护人员|借款人|掌柜|管家|丫鬟|船夫|车夫)$/
 
 /** Extras of whom the script only says that they are there: 众人, 宾客若干, 侍卫数名. */
 const UNNAMED_EXTRAS = /^(?:众人|人[群们]|群[众演]|群众演员)$|.(?:若干|[数几])[名位个人]$|.若干$/
@@ -49,6 +49,9 @@ function primaryCharacterName(name: string): string {
 function isSingleMemberName(name: string): boolean {
   return SINGLE_MEMBER_NAME.test(name)
 }
+
+/** Many go by it: 护卫, 掌柜. */
+export const isGenericPersonName = (name: string): boolean => GENERIC_PERSON_NAME.test(toSimplified(name))
 
 /** Nobody draws them unless the author has made a card of them. */
 export const isUnnamedExtras = (name: string): boolean => UNNAMED_EXTRAS.test(toSimplified(primaryCharacterName(name)))

@@ -1,6 +1,7 @@
 // Names with a note, such as 林晚（女主）. Models write them, and so do authors.
 import { unquotedName } from '@shared/assets/candidate-name'
-import { aliasesInTags } from './aliases'
+import { aliasesInTags, isFormOfAddress } from './aliases'
+import { isGenericPersonName } from './asset-kind'
 
 interface Found {
   name: string
@@ -16,14 +17,27 @@ export function withoutNote(name: string): string {
   return BELONGS_TO_NAME.test(note.trim()) ? name : bare
 }
 
+/** Those that only a note tells from another, such as 沈舟（少年） and 沈舟（老年）. */
+export const toldApartByNotes = (names: readonly string[]): string[] =>
+  names.filter((name) => names.some((other) => other !== name && withoutNote(other) === withoutNote(name)))
+
+/** 师父（林晚的） keeps its note: a later chunk may have 师父（周渡的）. */
+function withoutIdleNote(name: string): string {
+  const bare = withoutNote(name)
+  return isFormOfAddress(bare) || isGenericPersonName(bare) ? name : bare
+}
+
 /**
  * 林晚（女主） and 周叔/周老大 would pass for somebody else than 林晚 and 周叔. A note stays where it tells two of the same
- * answer apart.
+ * answer apart, and in `settled` names.
  */
-export function withPlainNames<Row extends Found>(found: readonly Row[]): Row[] {
+export function withPlainNames<Row extends Found>(
+  found: readonly Row[],
+  settled: ReadonlySet<string> = new Set(),
+): Row[] {
   const namesIn = (name: string) => unquotedName(name.trim()).match(/[^/／\s](?:[^/／]*[^/／\s])?/g) ?? []
   const split = found.map(({ name }) => namesIn(name))
-  const plain = split.map(([name = '']) => withoutNote(name))
+  const plain = split.map(([name = '']) => (settled.has(name) ? name : withoutIdleNote(name)))
   const isShared = (name: string) => plain.indexOf(name) !== plain.lastIndexOf(name)
   return found.map((row, at) => {
     const [given = '', ...others] = split[at] ?? []
@@ -45,8 +59,8 @@ export function aliasesOfCast(cast: readonly { name: string; tags?: readonly { l
   })
 }
 
-/** Whose look it is. `names` are those of the same answer. */
+/** Whose look it is. `names` are those of the same answer, and settled ones. */
 export function plainOwner(characterName: string, names: ReadonlySet<string>): string {
   const name = unquotedName(characterName.trim())
-  return names.has(name) ? name : withoutNote(name)
+  return names.has(name) ? name : withoutIdleNote(name)
 }

@@ -1,5 +1,5 @@
 import type { ProjectKind } from '@shared/projects/types'
-import { aChapter, aCharacter, anOutlineItem, aWorkspace } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aVolume, aWorkspace } from '@shared/testing/builders'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, test } from 'vitest'
 import { mergeStoryOpening } from './merge-opening'
@@ -65,12 +65,14 @@ test('a plan that holds nothing but what the outline has noted is still written,
 
 test('a written first chapter keeps its title, and gets no second one beside it', () => {
   const held = aWorkspace({ chapters: [aChapter()] })
-  const { workspace } = merge(held, opening('第2章：来信', '第1章：雨夜'), 'novel', 900)
+  const result = opening('第2章：来信', '第1章：雨夜')
+  const { workspace } = merge(held, result, 'novel', 900)
   expect(workspace.plotThreads).toMatchObject([{ openedInChapterId: 'c1' }])
   expect(workspace.chapters.map(({ title, outlineItemId }) => [title, outlineItemId])).toEqual([
-    ['第1章：开篇', workspace.outlineItems[1]?.id],
-    ['第2章：来信', workspace.outlineItems[0]?.id],
+    ['第1章：开篇', workspace.outlineItems[0]?.id],
+    ['第2章：来信', workspace.outlineItems[1]?.id],
   ])
+  expect(merge(workspace, result, 'novel', 900).counts.chapters).toBe(0)
 })
 
 test('new episodes are numbered on from those of the project', () => {
@@ -129,13 +131,32 @@ test('a second volume gets a prologue and a first chapter of its own', () => {
   expect(Object.values(merge(workspace, second).counts).filter(Boolean)).toEqual([])
 })
 
-test('what follows in a volume stands before its epilogue', () => {
-  const titles = ['第1章', '尾声将至', '尾声', '番外：旧灯']
+test('a new chapter stands by its number, before the epilogue, and a prologue before all', () => {
+  const titles = ['第1章', '第9章', '尾声将至', '尾声', '番外：旧灯']
   const held = merge(aWorkspace(), opening(...titles)).workspace
-  const { workspace } = merge(held, opening('第2章：来信', '后记'))
-  const expected = ['第1章', '尾声将至', '第2章：来信', '尾声', '番外：旧灯', '后记']
+  const { workspace } = merge(held, opening('第10章', '第2章：來信', '尾聲', '后记', '楔子'))
+  const expected = ['楔子', '第1章', '第2章：來信', '第9章', '尾声将至', '第10章', '尾声', '番外：旧灯', '后记']
   for (const list of [workspace.outlineItems, workspace.chapters])
     expect(list.map(({ title }) => title)).toEqual(expected)
+})
+
+test('people and chapters are called as the book calls them', () => {
+  const volumes = ['v1', 'v2'].map((id) => aVolume({ id, title: id }))
+  const held = aWorkspace({
+    characters: ['林晚（女主）', '沈舟（少年）'].map((name) => aCharacter({ id: name, name })),
+    outlineVolumes: volumes,
+    chapters: [aChapter({ title: '第9章：归航', volumeId: 'v2' })],
+  })
+  const result = opening('第1章：夜渡')
+  const [someone] = result.characters
+  result.characters = ['林晚', '沈舟（老年）', '谭九（老谭）'].map((name) => ({ ...someone!, name }))
+  result.characterRelationships = result.characterRelationships.slice(0, 1).map((tie) => ({ ...tie, toName: '老谭' }))
+  result.outlineVolumes = []
+  result.chapters[0]!.title = '夜渡'
+  const { workspace, openEnds } = merge(held, result)
+  expect(workspace.characters.map(({ name }) => name)).toEqual(['林晚（女主）', '沈舟（少年）', '沈舟（老年）', '谭九'])
+  expect(openEnds.relationships).toEqual([])
+  expect(workspace.chapters.map(({ title }) => title)).toEqual(['第1章：夜渡', '第9章：归航'])
 })
 
 test('chapters that tell one outline item together all come, once', () => {

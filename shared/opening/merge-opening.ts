@@ -13,7 +13,7 @@ import {
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { mergeOutline } from './merge-outline'
 import { byName, byTitle, type Find, inOrder, mergeRecords, withKey } from './merge-records'
-import { bindRelationships, createPersonFinder, type OpenEnds } from './references'
+import { bindRelationships, createPersonFinder, namesApart, type OpenEnds } from './references'
 import type { StoryOpeningResult } from './types'
 
 /** How many records of each kind were added or filled in. */
@@ -26,9 +26,10 @@ const findPerson: Find<CharacterRecord> = (list, { name }) => {
 }
 
 function mergeCast(held: ProjectWorkspace, result: StoryOpeningResult) {
+  const named = namesApart(result.characters, result.characterRelationships, held.characters)
   const characters = mergeRecords(
     held.characters,
-    cloneCharacters(result.characters.filter(byName)),
+    cloneCharacters(named.filter(byName)),
     findPerson,
     ['role', 'description'],
     inOrder,

@@ -16,19 +16,19 @@ import {
 } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
-import { insertIntoVolumeSection } from '@shared/outline/items'
+import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
 import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { isClosingUnit } from '@shared/text/unit-names'
-import { isBareUnitNumber, isNamedUnitHeading, volumeNameOf } from '@shared/transfer/headings'
+import { isBareUnitNumber, isNamedUnitHeading, isPreludeHeading, volumeNameOf } from '@shared/transfer/headings'
 import { uniqueId } from '@shared/values'
 import { normalizePlotThreads } from '@shared/workspace/story-records'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { byTitle, type Find, isBlank, mergeRecords, withBlanksFilled, withKey } from './merge-records'
-import { findOpeningChapter, itemsOfChapters, titleLookup } from './references'
+import { findOpeningChapter, itemsOfChapters, lacksNumber, titleLookup } from './references'
 import type { StoryOpeningResult } from './types'
 
 /** 第二卷：出海 is not 第二卷：北境. */
@@ -97,12 +97,20 @@ function findPlaced<Entry extends Place>(entries: readonly Entry[], { title, vol
   return titled.find((entry) => entry.volumeId === volumeId) ?? (isOfEveryVolume ? undefined : titled[0])
 }
 
-/** At the end of its volume, but not behind what closes it. */
+/** What a new entry of the volume stands before: by a number that it alone has, or else at the end. */
+function successorOf<Entry extends Place>(ofVolume: readonly Entry[], title: string): Entry | undefined {
+  if (isPreludeHeading(title)) return ofVolume.find((entry) => !isPreludeHeading(entry.title))
+  if (isClosingUnit(title)) return undefined
+  const number = extractShortDramaEpisodeNumber(title) ?? Number.POSITIVE_INFINITY
+  const numbers = ofVolume.map((entry) => extractShortDramaEpisodeNumber(entry.title) ?? 0)
+  const next = numbers.includes(number) ? undefined : ofVolume[numbers.findIndex((other) => other > number)]
+  return next ?? ofVolume[ofVolume.findLastIndex((entry) => !isClosingUnit(entry.title)) + 1]
+}
+
 function insertIntoStory<Entry extends Place>(entries: readonly Entry[], entry: Entry): Entry[] {
   const ofVolume = entries.filter(({ volumeId }) => volumeId === entry.volumeId)
-  const next = ofVolume[ofVolume.findLastIndex(({ title }) => !isClosingUnit(title)) + 1]
-  if (!next || isClosingUnit(entry.title)) return insertIntoVolumeSection(entries, entry)
-  return entries.toSpliced(entries.indexOf(next), 0, entry)
+  const next = successorOf(ofVolume, entry.title)
+  return next ? entries.toSpliced(entries.indexOf(next), 0, entry) : insertIntoVolumeSection(entries, entry)
 }
 
 interface Target {
@@ -166,14 +174,17 @@ function mergeNovelChapters(
   held: readonly ChapterRecord[],
   result: StoryOpeningResult,
   { items, itemOf }: Items,
-  { volumeId, context }: Target,
+  { outlineVolumes, volumeId, context }: Target,
 ): ChapterRecord[] {
   let chapters = [...held]
   const told = new Set<string>()
   const replace = (old: ChapterRecord, own: ChapterRecord) => chapters.with(chapters.indexOf(old), own)
-  for (const [index, { outlineTitle, title, summary, wordTarget }] of result.chapters.entries()) {
+  for (const [index, { outlineTitle, title: given, summary, wordTarget }] of result.chapters.entries()) {
     const item =
-      itemOf[index] ?? findPlaced(items, { title: outlineTitle, volumeId }) ?? findPlaced(items, { title, volumeId })
+      itemOf[index] ??
+      findPlaced(items, { title: outlineTitle, volumeId }) ??
+      findPlaced(items, { title: given, volumeId })
+    const title = item && lacksNumber(given, item.title) ? item.title : given
     const place = { title, outlineItemId: item?.id ?? '', volumeId: item?.volumeId ?? volumeId }
     const free = chapters.filter(({ id }) => !told.has(id))
     const match = findTelling(free, item, title) ?? findPlaced(free, place)
@@ -184,7 +195,8 @@ function mergeNovelChapters(
     told.add((match ?? starter ?? written ?? created).id)
     if (match) {
       const bound = item && !match.outlineItemId ? { ...match, outlineItemId: item.id } : match
-      chapters = replace(match, withBlanksFilled(bound, { summary }, ['summary']))
+      const tellsOther = hasWrittenContent(match, context) && byTitle(match) !== byTitle(place)
+      chapters = replace(match, tellsOther ? bound : withBlanksFilled(bound, { summary }, ['summary']))
     } else if (starter) {
       chapters = [withBlanksFilled({ ...starter, ...place }, { summary }, ['summary'])]
     } else if (written) {
@@ -194,7 +206,7 @@ function mergeNovelChapters(
       chapters = insertIntoStory(chapters, created)
     }
   }
-  return chapters
+  return inVolumeOrder(chapters, outlineVolumes)
 }
 
 export function mergeOutline(

@@ -1,13 +1,14 @@
 // Adds what a project lacks to one of its lists, and fills in what is blank there.
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
+import { toSimplified } from '@shared/text/script'
 
 const STAND_IN = /^(?:待补充[^，。\n]{0,8}。?|新的冲突正在酝酿。)$/
 
 export const isBlank = (text: string) =>
   isDefaultSummary(text) || isPlaceholderVolumeSummary(text) || STAND_IN.test(text.trim())
-export const byTitle = ({ title }: { title: string }) => normalizeLookupKey(title)
-export const byName = ({ name }: { name: string }) => normalizeLookupKey(name)
+export const byTitle = ({ title }: { title: string }) => normalizeLookupKey(toSimplified(title))
+export const byName = ({ name }: { name: string }) => byTitle({ title: name })
 
 /** The position of the record that the project has for an offered one, or -1. */
 export type Find<Entry> = (list: readonly Entry[], offered: Entry) => number

@@ -7,7 +7,6 @@ import { SHORT_DRAMA_DEFAULT_CHAPTER_SUMMARY } from '@shared/outline/placeholder
 import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
 import { createDefaultWorkflowDocuments } from '@shared/outline/workflow-documents'
 import { normalizeProjectKind } from '@shared/projects/options'
-import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { nowIso, trimmedText, uniqueBy } from '@shared/values'
 import {
   normalizeCharacterRelationships,
@@ -18,6 +17,7 @@ import {
   bindRelationships,
   findOpeningChapter,
   itemsOfChapters,
+  lacksNumber,
   namesApart,
   type OpenEnds,
   titleKey,
@@ -87,15 +87,8 @@ function seedOutline(values: WizardValues, result: StoryOpeningResult, createdAt
   return { outlineVolumes, outlineItems, firstVolumeId: first.id, astray }
 }
 
-const ONLY_NUMBER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[章回节集][\\s：:·]*$`)
-
-/** 夜渡 of 第3章：夜渡 */
-const lacksNumber = (title: string, whole: string) =>
-  whole.endsWith(title) && ONLY_NUMBER.test(whole.slice(0, -title.length))
-
 function chapterTitle(values: WizardValues, chapter: OpeningChapter, index: number, item?: OutlineItem): string {
   const title = ownText(values, chapter.title, 'chapterTitle')
-  // The lists and the exported book show the chapter's number, too.
   if (item && (!title || lacksNumber(title, item.title))) return item.title
   if (isShortDrama(values)) return normalizeShortDramaEpisodeTitle(title, index + 1, '开篇')
   return title || (values.novelLength === 'short' ? `第${index + 1}节` : `第${index + 1}章：开篇`)

@@ -6,6 +6,7 @@ import { withoutNote } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
+import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { trimmedText } from '@shared/values'
 import type { OpeningChapter, OpeningCharacter, OpeningRelationship } from './types'
 
@@ -36,17 +37,21 @@ export function createPersonFinder(
   }
 }
 
-/** 谭九（老谭）: the chapters call him by either name and never by both. Any other note becomes a tag, too. */
+/**
+ * 谭九（老谭）: the chapters call him by either name and never by both. Any other note becomes a tag, too. `held` are the
+ * people of the project.
+ */
 export function namesApart(
   people: readonly OpeningCharacter[],
   ties: readonly Pick<OpeningRelationship, 'fromName' | 'toName'>[],
+  held: readonly { name: string }[] = [],
 ): OpeningCharacter[] {
-  const bareOf = ({ name }: OpeningCharacter) => withoutNote(name.trim())
+  const bareOf = ({ name }: { name: string }) => withoutNote(name.trim())
   const called = new Set(ties.flatMap(({ fromName, toName }) => [titleKey(fromName), titleKey(toName)]))
   return people.map((person) => {
     const bare = bareOf(person)
     const note = person.name.trim().slice(bare.length).trim().slice(1, -1).trim()
-    if (!note || people.some((other) => other !== person && bareOf(other) === bare)) return person
+    if (!note || [...people, ...held].some((other) => other !== person && bareOf(other) === bare)) return person
     const isShortForm = note.length < 4 && !isFormOfAddress(note) && [...note].some((sign) => bare.includes(sign))
     const isName = isShortForm || called.has(titleKey(note))
     return { ...person, name: bare, tags: [...person.tags, isName ? ALIAS_TAG_PREFIX + note : note] }
@@ -85,6 +90,12 @@ export function titleLookup<T extends { title: string }>(
     return key ? records.filter((_, index) => keys[index]?.includes(key)) : []
   }
 }
+
+const ONLY_NUMBER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*[章回节集][\\s：:·]*$`)
+
+/** Whether a chapter is called 夜渡 of 第3章：夜渡. The lists and the exported book show its number, too. */
+export const lacksNumber = (title: string, whole: string) =>
+  whole.endsWith(title) && ONLY_NUMBER.test(whole.slice(0, -title.length))
 
 /** The outline item of each chapter. Items of the same title go to their chapters in order. */
 export function itemsOfChapters<Item>(

@@ -9,7 +9,10 @@ function labelPattern(names: string): string {
 }
 
 const HOOK_PREVIEW_SECTION_RE = new RegExp(labelPattern('下一?集预告|Next(?: Episode)?'), 'i')
-const HOOK_PREVIEW_LABEL_PREFIX_RE = new RegExp(labelPattern('本集钩子|结尾钩子|集尾钩子|End Hook'), 'i')
+const HOOK_PREVIEW_LABEL_PREFIX_RE = new RegExp(
+  `${labelPattern('本集钩子|结尾钩子|集尾钩子|End Hook')}[*：:△ \\t]*`,
+  'i',
+)
 const INLINE_PREVIEW_RE = /【下一?集预告】/
 const SCENE_HEADER_RE = /^[ \t#*]*\d+[ \t]*[-—–][ \t]*\d+[ \t]+\S/
 
@@ -31,7 +34,7 @@ export function stripShortDramaNextEpisodePreview(text: string): string {
 function withoutHookLabel(line: string): string[] {
   const label = HOOK_PREVIEW_LABEL_PREFIX_RE.exec(toSimplified(line))?.[0]
   if (label === undefined) return [line]
-  const action = line.slice(label.length).replace(/^[*：:\s]+/, '')
+  const action = line.slice(label.length).trim()
   return label.includes('△') && action ? [`△ ${action}`] : []
 }
 

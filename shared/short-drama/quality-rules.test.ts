@@ -27,8 +27,8 @@ test.each([
   ['a hook line goes alone', '△ 一\n\n【本集钩子】是谁？\n\n△ 二', '△ 一\n\n△ 二'],
   [
     'an action line loses only its label',
-    '△ 结尾钩子：门后站着他\n△**【集尾钩子】**：灯灭了\n△ 本集钩子',
-    '△ 门后站着他\n△ 灯灭了',
+    '△ 结尾钩子：门后站着他\n△**【集尾钩子】**：灯灭了\n【集尾钩子】△ 船沉了\n△ 本集钩子',
+    '△ 门后站着他\n△ 灯灭了\n△ 船沉了',
   ],
   ['decorated labels', '△ 一\r\n**End Hook:** 是谁\r\n## Next\r\n他来了', '△ 一'],
   ['a preview that starts within a line', '△ 门开了。【下集预告】他来了', '△ 门开了。'],

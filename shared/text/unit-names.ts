@@ -2,8 +2,8 @@
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from './unit-numbers'
 
 /** Pattern source. */
-export const PRELUDE_NAME = '(?:序[章幕]?|楔子|前言|引子)'
-const CLOSING_NAME = `(?:尾[声聲]|[终終]章|[后後][记記]|番外篇?\\s*(?:${NUMBER})?)`
+export const PRELUDE_NAME = '(?:序[章幕]?|楔\\s*子|前\\s*言|引\\s*子)'
+const CLOSING_NAME = `(?:尾\\s*[声聲]|[终終]\\s*章|[后後]\\s*[记記]|番外篇?\\s*(?:${NUMBER})?)`
 /** Pattern source. */
 export const UNIT_NAME = `(?:${PRELUDE_NAME}|${CLOSING_NAME})`
 

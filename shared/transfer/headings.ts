@@ -34,14 +34,14 @@ const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
 }
 
 /** Such a heading has its line to itself and a short title, or a sentence that opens so would be one. */
-const NAMED_HEADING = new RegExp(`^[\\s#*]*${UNIT_NAME}(?:[：:、.\\-—–\\s]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`)
+const NAMED_HEADING = new RegExp(`^[\\s#*]*${UNIT_NAME}(?:[：:、.\\-—–\\s（(]+[^，,。！？!?；;…～~“”]{1,20})?[\\s#*]*$`)
 
 const SET_APART = /^(?:$|[：:、.\-—–\s（(【[《])/
 /** A clause that ends as speech does, even where nobody set a mark behind it. */
 const SPOKEN_END = /[了啦吧呢吗]$/
 const SPOKEN_CLAUSE = /[了啦吧呢吗][，,]/
-/** The author's last words on a volume, such as 第一卷 完, are text of the chapter before them. */
-const VOLUME_END = /^[\s：:、.·\-—–（(【[]*(?:[全本]?卷?[完终]|完结|结束|[小总]结|(?:完结)?感言|后记)[\s）)】\]]*$/
+/** The author's last words on a volume or a chapter, such as 第一卷 完, are text of the chapter before them. */
+const END = /^[\s：:、.·\-—–（(【[]*(?:[全本]?卷?[完终]|完结|结束|[小总]结|(?:完结)?感言|后记)[\s）)】\]]*$/
 /** What no volume's name holds. */
 const PROSE_MARK = /[。！？!?；;…～~“”]/
 
@@ -73,8 +73,9 @@ export function stripImportedLinePrefix(line: string): string {
 /** Whether words that follow a number directly are a sentence (第三回，他赢了。) rather than a title (第12章重逢). */
 function runsOnAsSentence(words: string): boolean {
   if (SET_APART.test(words)) return false
-  if (words.length > MAX_RUN_ON_TITLE_LENGTH || /^[，,]|[。；;]|[！？!?][^！？!?]|[：:，,]$/.test(words)) return true
-  return PROSE_MARK.test(words.slice(-1)) && (words.length > MAX_RUN_ON_EXCLAMATION_LENGTH || /[，,]/.test(words))
+  if (words.length > MAX_RUN_ON_TITLE_LENGTH || /^[，,]|[。；;]|[：:，,．]$/.test(words)) return true
+  const isLong = words.length > MAX_RUN_ON_EXCLAMATION_LENGTH || /[，,]|[！？!?][^！？!?”」]/.test(words)
+  return isLong && PROSE_MARK.test(words.slice(-1))
 }
 
 interface HeadingParts {
@@ -96,7 +97,8 @@ function splitUnitHeading(line: string, kind: ProjectKind): HeadingParts | undef
   }
 }
 
-const isExclaimedTitle = (rest: string) => rest.length <= MAX_RUN_ON_TITLE_LENGTH && /^[^。；;]*[！!？?]$/.test(rest)
+/** 震惊！全场沸腾 and “你是谁？”（二更） are titles, where text would have a full stop. */
+const isExclaimedTitle = (rest: string) => rest.length <= MAX_RUN_ON_TITLE_LENGTH && !/[。；;]/.test(rest)
 
 function headingOf({ prefix, rest }: HeadingParts): UnitHeading {
   const mark = isExclaimedTitle(rest) ? -1 : rest.search(SENTENCE_MARK)
@@ -114,6 +116,15 @@ export function extractUnitHeading(line: string, kind: ProjectKind): UnitHeading
 export const isBareUnitNumber = (title: string, kind: ProjectKind): boolean =>
   splitUnitHeading(title, kind)?.rest === ''
 
+/** Whether a title without a text, such as 第二章：完, only ends the unit before it. */
+export function endsUnit(title: string, before: string): boolean {
+  const [number = '', name] = title.split('：')
+  return name !== undefined && END.test(name) && before.split('：')[0] === number
+}
+
+/** A plot, where a chapter's heading would have a title: 她怒了！一巴掌打醒渣男 */
+const TOLD_ON = /[！？!?][^！？!?”」]+$/
+
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
   const parts = splitUnitHeading(line, kind)
@@ -122,7 +133,8 @@ export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind
   const { prefix, rest } = parts
   const mark = rest.search(CLAUSE_MARK)
   const shortTitle = (mark > 0 ? rest.slice(0, mark) : rest).trim()
-  if (!heading.inlineContent && rest.length <= 28 && shortTitle.length <= 18) return heading
+  const isTold = heading.inlineContent || TOLD_ON.test(rest)
+  if (!isTold && rest.length <= 28 && shortTitle.length <= 18) return heading
   return { title: `${prefix}：${shortTitle.slice(0, 22)}`, inlineContent: rest }
 }
 
@@ -134,7 +146,7 @@ function classifyVolumeName(text: string, kind: ProjectKind): VolumeHeading | un
   if (!prefix) return undefined
   const name = text.slice(prefix.length)
   // A volume's heading is dropped, so whatever reads like a sentence stays text.
-  if (PROSE_MARK.test(name) || SPOKEN_CLAUSE.test(name) || VOLUME_END.test(name)) return undefined
+  if (PROSE_MARK.test(name) || SPOKEN_CLAUSE.test(name) || END.test(name)) return undefined
   const isSpeaker = prefix.includes('组') && /^\s*[：:]/.test(name)
   if (SET_APART.test(name) && !isSpeaker) return 'named'
   return SPOKEN_END.test(name) || (!isSpeaker && CLAUSE_MARK.test(name)) ? undefined : 'doubtful'

@@ -87,7 +87,22 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { '第2章：承': '雨停了。\n第一卷 完\n写了三个月。', '第3章：转': '甲\n第二卷（完）' },
   ],
   ['brackets', 'novel', '【第1章】夜航\n甲\n【第2章 靠岸】\n乙', { '第1章：夜航': '甲', '第2章：靠岸': '乙' }],
-  ['exclamations', 'novel', '第1章 快跑！他来了！\n甲', { '第1章：快跑！他来了！': '甲' }],
+  [
+    'exclamations',
+    'novel',
+    '第1章 快跑！他来了！\n甲\n第2章震惊！全场沸腾\n乙\n第3章 “你是谁？”（二更）\n丙\n第一回中他赢过．\n第二回输了！他笑了。',
+    {
+      '第1章：快跑！他来了！': '甲',
+      '第2章：震惊！全场沸腾': '乙',
+      '第3章：“你是谁？”（二更）': '丙\n第一回中他赢过．\n第二回输了！他笑了。',
+    },
+  ],
+  [
+    'last words on a chapter, and names with blanks or in parts',
+    'novel',
+    '楔　子\n甲\n正文\n第一章 始\n乙\n第一章 完\n第二章 完\n丙\n番外（一）\n丁\n尾　声\n戊',
+    { '楔　子': '甲', '第一章：始': '乙\n第一章 完', '第二章：完': '丙', '番外（一）': '丁', '尾　声': '戊' },
+  ],
   [
     'indents, gaps and scene breaks',
     'novel',
@@ -222,6 +237,19 @@ test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '�
     expect(findLabelledConflict(`他回来了。\n${line}\n剧情：他走了。`)).toBe('师徒反目')
   },
 )
+
+test('what an item lists of other chapters opens none, unless all are listed', () => {
+  const told = parseOutlineUnits('### 第1章 退婚\n- 第5章回收：戒指\n### 第2章 反击\n她回来了。', 'novel')
+  expect(told).toMatchObject([{ content: '- 第5章回收：戒指' }, { title: '第2章：反击' }])
+  const listed = '第1章开始就要抓人\n1. 第1章 退婚\n她走了。\n2. 第2章 反击'
+  expect(parseOutlineUnits(listed, 'novel')).toHaveLength(3)
+})
+
+test('an outline item is called by the first clause of a plot on its heading line', () => {
+  expect(parseOutlineUnits('第1集 她怒了！一巴掌打醒渣男', 'short-drama')).toMatchObject([
+    { title: '第1集：她怒了', content: '她怒了！一巴掌打醒渣男' },
+  ])
+})
 
 test('an outline becomes volumes and items with a conflict each', () => {
   const plot = '林凡在宗门大比中被师兄暗算，重伤坠崖，却在谷底意外获得上古传承'

@@ -6,6 +6,7 @@ import { readBookExportText } from './book-text'
 import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from './heading-lines'
 import {
   classifyVolumeHeading,
+  endsUnit,
   extractUnitHeading,
   isBareUnitNumber,
   isContentsTitle,
@@ -44,6 +45,10 @@ interface Section {
   text: string
 }
 
+/** Sites set it above the first chapter. */
+const STORY_TITLE = /^\s*正文卷?\s*$/
+const LISTED = /^\s*(?:[-+*•]|\d+[.)])\s/
+
 type HeadingRule = (line: string, kind: ProjectKind) => UnitHeading | undefined
 
 const WORDS = {
@@ -66,18 +71,28 @@ const WORDS = {
 const CONFLICT_LINE =
   /^[【[]?(?:(?:本[章集])?(?:(?:核心|主要)?冲突|主事件)|主线事件|conflict)(?:[】\]]\s*[：:]?|\s*[：:])\s*(.+)$/i
 
+/** Below headings without a list's mark, which are the most, a list only speaks of other units: - 第5章回收：戒指 */
+function findMentionsStart(headings: readonly RegExpExecArray[]): number {
+  const first = headings.findIndex(([line]) => !LISTED.test(line))
+  const below = first < 0 ? [] : headings.slice(first)
+  const listed = below.filter(([line]) => LISTED.test(line))
+  return below[0] && listed.length <= below.length / 2 ? below[0].index : Infinity
+}
+
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
   const text = separateVolumesFromUnits(rawText, kind)
+  const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
+  const mentionsStart = findMentionsStart(lines.filter(([line]) => headingOf(line, kind)))
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
   // From the last to the first: a doubtful volume counts only where the next line with text is a heading.
-  for (const { 0: line, index } of [...text.matchAll(POSSIBLE_HEADINGS)].reverse()) {
+  for (const { 0: line, index } of lines.reverse()) {
     const textStart = index + line.length + 1
     const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
     const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
     const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading())
-    const heading = headingOf(line, kind)
+    const heading = index > mentionsStart && LISTED.test(line) ? undefined : headingOf(line, kind)
     const own = text.slice(textStart, end)
     if (isVolume) {
       sections.push({ type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), text: own })
@@ -193,7 +208,10 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
       volumeTitle = title
       carried = joinTexts(carried, opening)
     }
-    for (const unit of type === 'unit' ? [{ title, content: opening }, ...named] : named) {
+    const before = units.at(-1)
+    const isEnd = type === 'unit' && !opening && before && endsUnit(title, before.title)
+    if (isEnd) before.content = joinTexts(before.content, title.replace('：', ' '))
+    for (const unit of type === 'unit' && !isEnd ? [{ title, content: opening }, ...named] : named) {
       units.push({ ...unit, content: joinTexts(carried, unit.content), volumeTitle })
       carried = ''
     }
@@ -204,7 +222,7 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
     .map((section) => section.text)
     .join('')
     .split('\n')
-  const prelude = lines.filter((line) => !isContentsTitle(line)).join('\n')
+  const prelude = lines.filter((line) => !isContentsTitle(line) && !STORY_TITLE.test(line)).join('\n')
   return withoutContents({ prelude, units }, kind)
 }
 

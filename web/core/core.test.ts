@@ -1,6 +1,6 @@
 import { deferred } from '@shared/async/waits'
 import { waitFor } from '@tests/waits'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createWebPlatformAdapter } from '../adapter'
 import { getWebCsrfToken, setWebCsrfToken } from '../transport/csrf'
 import type { WebFetch } from '../transport/fetch-json'
@@ -128,4 +128,24 @@ test('ten reports of errors leave the page in a minute, without a word of what w
   await report()
   expect(bodies).toHaveLength(11)
   vi.useRealTimers()
+})
+
+test('a page that opens while its backend starts again waits for its author and his works', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const offline = () => Promise.reject(new TypeError('offline'))
+  const works = { payload: { projects: [] } }
+  const answers = [offline, () => json({}, { status: 502 }), () => json(session('a')), offline, () => json(works)]
+  const { getDuskmereSession, loadWorkspace } = createWebPlatformAdapter({
+    fetchImpl: async () => (answers.shift() ?? offline)(),
+  })
+  async function read<Answer>(answer?: Promise<Answer>) {
+    await vi.runAllTimersAsync()
+    return answer
+  }
+  expect(await read(getDuskmereSession?.())).toMatchObject({ success: true, result: { user: { id: 'a' } } })
+  expect(await read(loadWorkspace?.({ partial: true }))).toMatchObject({ success: true, ...works })
+  // Later ones fail at once.
+  answers.push(offline, () => json(session('a')))
+  expect(await read(getDuskmereSession?.())).toMatchObject({ success: false })
 })

@@ -35,14 +35,22 @@ async function readLine(): Promise<Line | undefined> {
 
 let pageLine: Promise<Line | undefined> | undefined
 
-async function sealBody(key: SealKey, body: Blob, sealed: string, signal?: AbortSignal | null): Promise<Blob> {
-  const pieces: Blob[] = []
-  for (let start = 0; start < body.size; start += PIECE_BYTES) {
+async function sealBody(
+  key: SealKey,
+  body: Blob | ArrayBuffer,
+  sealed: string,
+  signal?: AbortSignal | null,
+): Promise<Blob> {
+  const size = body instanceof Blob ? body.size : body.byteLength
+  const pieces: BlobPart[] = []
+  for (let start = 0; start < size; start += PIECE_BYTES) {
     signal?.throwIfAborted()
     const end = start + PIECE_BYTES
-    const piece = new Uint8Array(await body.slice(start, end).arrayBuffer())
+    const piece = body.slice(start, end)
+    const bytes = new Uint8Array(piece instanceof Blob ? await piece.arrayBuffer() : piece)
+    const sealedPiece = await seal(key, bytes, 'body', sealed, pieces.length, end >= size)
     // The browser may keep a blob on the disk.
-    pieces.push(new Blob([await seal(key, piece, 'body', sealed, pieces.length, end >= body.size)]))
+    pieces.push(body instanceof Blob ? new Blob([sealedPiece]) : sealedPiece)
   }
   return new Blob(pieces)
 }
@@ -63,7 +71,8 @@ export async function sealedFetch(address: string, init: RequestInit): Promise<R
     search,
     headers: { ...Object.fromEntries(content.headers), ...Object.fromEntries(new Headers(headers)) },
   }
-  const blob = body ? await content.blob() : undefined
+  // The page stands still while it makes a blob, so a text, which an author may be typing, does not become one first.
+  const whole = body ? await (typeof body === 'string' ? content.arrayBuffer() : content.blob()) : undefined
   for (;;) {
     const { id, key, life } = line
     const box = await sealText(key, JSON.stringify(told), 'head', method, pathname, life)
@@ -71,7 +80,7 @@ export async function sealedFetch(address: string, init: RequestInit): Promise<R
     const answer = await fetch(pathname, {
       ...init,
       headers: { [SEALED_HEADER]: sealed },
-      body: blob && (await sealBody(key, blob, sealed, signal)),
+      body: whole && (await sealBody(key, whole, sealed, signal)),
     })
     const proof = answer.headers.get(SEAL_PROOF_HEADER) ?? ''
     const currentLife = await unsealText(key, proof, 'answer', sealed).catch(() => undefined)

@@ -119,6 +119,18 @@ it('tells of pictures that do not reach the team, until they have', async () => 
   expect(await statuses()).toEqual([])
 })
 
+it('pictures that have reached the team count as published, also when their card was written on meanwhile', async () => {
+  const { cloud, a, cloudProjectId } = await openOnTwoMachines('team', book())
+  change(a.db, 'add:d')
+  const path = `/api/desktop/workspace-sync/projects/${cloudProjectId}/patch`
+  const slow = cloud.fault({ path, stall: 'answer' })
+  const publishing = a.channels.invoke('publishWorkspaceImageCandidate', HERO)
+  await cloud.waitForRequest(path)
+  await edit(a, ({ workspaces }) => (workspaces.p1!.characters[0]!.description = '邮局的信使'))
+  slow.release()
+  expect(await publishing).toEqual({ success: true })
+})
+
 it('a card whose picture is nowhere to be found waits, and says why', async () => {
   const characterImages = ['assets/projects/p1/characters/hero/lost.png']
   const { a } = await openOnTwoMachines('team', aPayload({ characters: [aCharacter({ id: 'hero', characterImages })] }))

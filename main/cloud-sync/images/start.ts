@@ -1,5 +1,6 @@
 import { imageEntityKey } from '@main/workspace/image-protection'
 import { requiresExplicitCanonicalChapterSync } from '@shared/cloud-sync/binding'
+import type { WorkspaceCloudAutoSyncSummary } from '@shared/cloud-sync/outcomes'
 import { IMAGE_ENTITY_TYPES } from '@shared/images/types'
 import { isOneOf, trimmedText } from '@shared/values'
 import type { CloudSyncContext } from '../context'
@@ -13,7 +14,7 @@ import { noteSavedImageLists } from './saved-lists'
 const CANDIDATE_TYPES = IMAGE_ENTITY_TYPES.filter((type) => type !== 'scene_family')
 const NOT_PUBLISHED = '图片候选未能切换为团队正式版；本机候选已保留'
 
-type Context = CloudSyncContext & { runAutoSync(request: AutoSyncRequest): Promise<unknown> }
+type Context = CloudSyncContext & { runAutoSync(request: AutoSyncRequest): Promise<WorkspaceCloudAutoSyncSummary> }
 
 /** Follows the pictures of characters, scenes and props on their way to the team. */
 export function startImagePublication({ channels, guards, workspace, runAutoSync }: Context): void {
@@ -40,12 +41,15 @@ export function startImagePublication({ channels, guards, workspace, runAutoSync
     const entity = { projectId, entityType, entityId }
     renewImagePublication(db, entity)
     // What waits for its next attempt goes out now, too.
-    await runAutoSync({ reason: 'user-retry', projectId })
+    const { errors, conflicts, skipped } = await runAutoSync({ reason: 'user-retry', projectId })
     const status = readWorkspaceImagePublicationStatuses(db, projectId).find(
       (waiting) => waiting.entityType === entityType && waiting.entityId === entityId,
     )
+    if (status?.state === 'error') return { success: false, error: status.message || NOT_PUBLISHED }
     if (!status && !readSyncRow(db, projectId, entity)?.dirty) return { success: true }
-    return { success: false, error: (status?.state === 'error' && status.message) || NOT_PUBLISHED }
+    // After a run without a hitch, what still waits was written meanwhile.
+    const hasGoneThrough = errors.length + conflicts + skipped === 0
+    return hasGoneThrough ? { success: true } : { success: false, error: NOT_PUBLISHED }
   })
 
   workspace.steps.add('image-publication', {

@@ -24,6 +24,7 @@ import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { isBareUnitName } from '@shared/text/unit-names'
+import { isPreludeHeading } from '@shared/transfer/headings'
 import { asRecord, cutText, groupBy, trimmedList, type UnknownRecord } from '@shared/values'
 import { NEW_CHARACTER_DESCRIPTION, NEW_ORGANIZATION_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
 
@@ -234,10 +235,12 @@ function createOutlineItem(store: AppStore, texts: FieldTexts): void {
   const fields = { ...outlineFields(store, texts), status: 'planned' as const }
   const { title = '', volumeId } = fields
   const made = findPlanned(store.outlineItems, title, (item) => !volumeId || item.volumeId === volumeId)
-  const number = extractShortDramaEpisodeNumber(title)
+  // A prologue stands before the first chapter.
+  const isPrelude = kindOf(store) === 'novel' && isPreludeHeading(title)
+  const number = isPrelude ? 0 : extractShortDramaEpisodeNumber(title)
   // Two items of one proposal may tell of the same episode.
   if (made) store.updateOutlineItem(made.id, { summary: `${made.summary}\n${fields.summary}` })
-  else if (number)
+  else if (number !== undefined)
     createNumberedItem(store, { ...fields, volumeId: volumeId ?? newVolumeFinder(store)(title)?.id }, number)
   else store.createOutlineItem(fields)
 }

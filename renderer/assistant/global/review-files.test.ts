@@ -125,19 +125,21 @@ test('a numbered chapter follows the one before it, wherever the author writes',
     ['第15章：夜', first!.id],
     ['第30章：雾', second],
     ['第32章：灯', second],
+    ['尾声', second],
   ] as const)
     store.createOutlineItem({ title, volumeId })
-  const lists = { outlineCreates: [{ title: '第31章：归途', summary: '船回来了' }] }
+  const titles = ['第31章：归途', '第33章：岸', '楔子']
+  const lists = { outlineCreates: titles.map((title) => ({ title, summary: '船回来了' })) }
   const files = buildReviewFiles(store, normalizeGlobalAssistantProposal(lists)!, {})
   expect(files[0]?.texts).toMatchObject({ volume: '第二卷：潮落' })
   writeBack(store, files, {})
-  expect(store.outlineItems.map(({ title }) => title.slice(1, 3))).toEqual(['15', '30', '31', '32'])
+  expect(store.outlineItems.map(({ title }) => title.slice(1, 3))).toEqual(['子', '15', '30', '31', '32', '33', '声'])
 
   const again = { outlineCreates: [{ title: '第三十一章 归途', summary: '船没有回来' }] }
   const [known] = buildReviewFiles(store, normalizeGlobalAssistantProposal(again)!, {})
   expect(known).toMatchObject({ action: 'update', replaced: [{ field: 'summary', now: '船回来了' }] })
   expect(known?.texts.title).toBe('第31章：归途')
-  const renumbered = { outlineUpdates: [{ matchTitle: '第31章 归途', title: '第三十一章 归途', reason: '统一写法' }] }
+  const renumbered = { outlineUpdates: [{ matchTitle: '第31章 歸途', title: '第三十一章 归途', reason: '统一写法' }] }
   const [renamed] = buildReviewFiles(store, normalizeGlobalAssistantProposal(renumbered)!, {})
   expect(renamed?.texts.title).toBe('第三十一章 归途')
   await settle()

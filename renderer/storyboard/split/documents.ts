@@ -108,14 +108,21 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     updateActiveScriptSplitRun(run.taskKey, (held) => ({ ...held, documentId }))
   }
 
+  /** Answers whether there were any. One into which the author is just typing is his own, and no leftover. */
+  function remove(leftoversIn: (documents: readonly ChapterParallelDocument[]) => ChapterParallelDocument[]): boolean {
+    store.flushEditorContent()
+    const leftovers = leftoversIn(documentsNow())
+    for (const { id } of leftovers) store.deleteChapterParallelDocument(id)
+    return leftovers.length > 0
+  }
+
   /** Copies of received text, working documents, a resumed checkpoint: the finished one stands for all of them now. */
   async function removeLeftovers(saved: ChapterParallelDocument): Promise<void> {
     const ownIds = [recoveryId, target.workingId, run.resumed?.id]
     const isLeftover = (document: ChapterParallelDocument) =>
       ownIds.includes(document.id) || isCopyFor(document, saved) || isAbandonedCheckpoint(document, saved, createdAt)
-    const leftovers = documentsNow().filter((document) => document.id !== saved.id && isLeftover(document))
-    for (const { id } of leftovers) store.deleteChapterParallelDocument(id)
-    if (leftovers.length > 0) await persistResults('完整分镜已保存，但本机检查点清理未保存；请再次保存工作区。')
+    if (remove((documents) => documents.filter((document) => document.id !== saved.id && isLeftover(document))))
+      await persistResults('完整分镜已保存，但本机检查点清理未保存；请再次保存工作区。')
   }
 
   async function saveReceived(text: string, author: SplitAuthor): Promise<void> {
@@ -152,8 +159,8 @@ export function createSplitDocuments(run: SplitDocumentsInput) {
     async explainFailure(reason: string): Promise<string> {
       const explained = unsaved ? await keepText(reason, unsaved.output, unsaved) : reason
       // Whoever tries again goes on from the same text, or receives it once more.
-      const ofEpisode = documentsNow().filter(({ chapterId }) => chapterId === run.source.chapter.id)
-      for (const { id } of repeatedLeftovers(ofEpisode)) store.deleteChapterParallelDocument(id)
+      const { id: episodeId } = run.source.chapter
+      remove((documents) => repeatedLeftovers(documents.filter(({ chapterId }) => chapterId === episodeId)))
       return explained
     },
 

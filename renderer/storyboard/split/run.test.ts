@@ -324,6 +324,21 @@ test('what several failed runs have brought alike is kept once', async () => {
   expect(single.store.chapterParallelDocuments.map(({ skillId }) => skillId)).toEqual(['other-skill', AUTO])
 })
 
+test('a leftover into which its author is just typing is not removed', async () => {
+  const drama = await startDrama(...[1200, 1300].map((length) => ({ broken: '画'.repeat(length) })))
+  await drama.split('other-skill')
+  const [leftover] = drama.store.chapterParallelDocuments
+  let isTyping = true
+  // What has been typed while the next one was saved is reported late.
+  drama.store.registerEditorFlush(() => {
+    if (!isTyping || drama.store.chapterParallelDocuments.length < 2) return
+    isTyping = false
+    drama.store.updateChapterParallelDocument(leftover!.id, { content: `${leftover!.content}<p>我写的</p>` })
+  })
+  await drama.split('other-skill')
+  expect(drama.texts().filter((text) => text.includes('我写的'))).toHaveLength(1)
+})
+
 test('text that was paid for is kept and not asked for again; an empty answer is, once', async () => {
   const broken = '画'.repeat(1200)
   const drama = await startDrama({ broken }, '', '', { broken: '', error: '服务返回 503' }, '## 全文')

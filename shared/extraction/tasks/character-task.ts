@@ -4,7 +4,7 @@ import { readTags } from '@shared/ai/reply-values'
 import { normalizeCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeAppearanceKind } from '@shared/characters/appearance'
 import { inferCharacterAssetKind } from '@shared/characters/asset-kind'
-import { plainOwner, withPlainNames } from '@shared/characters/found-names'
+import { plainOwner, toldApartByNotes, withPlainNames } from '@shared/characters/found-names'
 import { cleanEvidence } from '@shared/characters/profile-grounds'
 import { CHARACTER_IMPORTANCES, type CharacterImportance } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
@@ -19,7 +19,7 @@ import {
 } from '../candidates'
 import { fallbackChapterTitle } from '../headings'
 import { buildCharacterExtractionPrompt } from './character-prompt'
-import { distinctTexts, isPartialExtraction, readRosterReply } from './common'
+import { distinctTexts, isPartialExtraction, readRosterReply, type StepContext } from './common'
 
 const MAX_UNPROVEN_CONFIDENCE = 0.4
 const IMPORTANCE_WORDS: readonly [RegExp, CharacterImportance][] = [
@@ -76,6 +76,13 @@ function readAppearance(raw: UnknownRecord, fallbackTitle: string): ExtractedApp
   }
 }
 
+/** By these names the model was told of people, and it copies them. */
+function settledNames({ existingCharacterNames, knownCandidateNames, rosterCharacters }: StepContext) {
+  const asked = recordList(rosterCharacters).map(({ name }) => name)
+  const ofProject = toldApartByNotes(distinctTexts(existingCharacterNames))
+  return new Set([...distinctTexts(asked), ...distinctTexts(knownCandidateNames), ...ofProject])
+}
+
 export const characterExtractionHandler: AiTaskHandler<'fulltext-character-extract'> = {
   name: 'fulltext-character-extract',
   outputType: 'json',
@@ -86,10 +93,12 @@ export const characterExtractionHandler: AiTaskHandler<'fulltext-character-extra
     const { data, pass, marks } = readRosterReply(reply, context, ['characters', 'appearances'])
     const fallbackTitle = fallbackChapterTitle(context.chunkText)
     const isRoster = pass === 'roster'
+    const settled = settledNames(context)
     const characters = withPlainNames(
       recordList(data.characters).map((raw) => readCharacter(raw, fallbackTitle, isRoster)),
+      settled,
     )
-    const names = new Set(characters.map(({ name }) => name))
+    const names = new Set([...characters.map(({ name }) => name), ...settled])
     return {
       ...marks,
       rawCharacterCount: asList(data.characters).length,

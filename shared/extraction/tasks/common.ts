@@ -72,8 +72,8 @@ const BARE_TEXTS: Record<string, string> = {
 function recordOfText(text: string, list: string): unknown {
   const member = BARE_TEXTS[list]
   if (!member) return text
-  // 洪信（太尉） is still called 洪信.
-  return { [member]: member === 'name' ? text.split(/[（(：:]/, 1)[0] : text }
+  // 洪信：太尉 is still called 洪信.
+  return { [member]: member === 'name' ? text.split(/[：:]/, 1)[0] : text }
 }
 
 /** Models shorten 第一回 风起 to 第一回, or copy the mark of its line too. */

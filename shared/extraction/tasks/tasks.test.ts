@@ -44,6 +44,16 @@ describe('characters', () => {
     expect(found.appearances?.map(({ characterName }) => characterName)).toEqual([...names, '林晚'])
   })
 
+  it.each([
+    ['without it nobody is named', {}, ['师父（林晚的）', '护卫（甲）', '护卫（乙）']],
+    ['the project has cards by age', { existingCharacterNames: ['沈舟（少年）', '沈舟（老年）'] }, ['沈舟（少年）']],
+    ['the profile was asked for so', { rosterCharacters: [{ name: '王夫人（知府之妻）' }] }, ['王夫人（知府之妻）']],
+    ['an earlier chunk has left it', { knownCandidateNames: ['王夫人（知府之妻）'] }, ['王夫人（知府之妻）']],
+  ])('leaves a note where %s', (_, context, characters) => {
+    const found = readReply('fulltext-character-extract', { chunkText: ONE_CHAPTER, ...context }, { characters })
+    expect(found.characters?.map(({ name }) => name)).toEqual(characters)
+  })
+
   it('takes no list that it does not know for an empty chunk', () => {
     expect(read({ complete: true }).characters).toEqual([])
     expect(() => read({ people: [{ who: '林晚' }], looks: [{}] })).toThrow('缺少 characters 数组')
