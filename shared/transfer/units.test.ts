@@ -19,6 +19,12 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { 序: '丁', '第一話：相遇': '甲', '第兩百節：重逢': '乙', 尾聲: '丙' },
   ],
   [
+    'a poem with a preface, and a volume with one',
+    'novel',
+    '目录\n序\n第一章 始\n第二章 承\n序\n丁\n第一章 始\n甲\n序\n春江潮水\n第二卷 归航\n序 重来\n丙\n第二章 承\n乙',
+    { 序: '丁', '第一章：始': '甲\n序\n春江潮水', '序 重来': '丙', '第二章：承': '乙' },
+  ],
+  [
     'text on the heading line',
     'short-drama',
     '第1集 他推门而入。屋里漆黑。\n第2集 他走了。\n乙',

@@ -193,6 +193,23 @@ function withoutContents(cut: CutText, kind: ProjectKind): CutText {
   }
 }
 
+const FOREWORD = /^序(?![章幕])/
+
+/** Behind a chapter's text, 序 stands above a poem or a letter, unless it opens a volume. */
+function withoutInnerForewords(units: readonly TextUnit[]): TextUnit[] {
+  const kept: TextUnit[] = []
+  for (const unit of units) {
+    const before = kept.at(-1)
+    const isInside =
+      FOREWORD.test(unit.title) &&
+      before?.volumeTitle === unit.volumeTitle &&
+      kept.some((other) => isWritten(other) && !isNamedUnitHeading(other.title))
+    if (before && isInside) before.content = joinTexts(before.content, unit.title, unit.content)
+    else kept.push(unit)
+  }
+  return kept
+}
+
 function cutAtHeadings(text: string, kind: ProjectKind): CutText {
   const sections = splitSections(text, kind, extractUnitHeading)
   const firstUnit = sections.findIndex(({ type }) => type === 'unit')
@@ -223,7 +240,8 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
     .join('')
     .split('\n')
   const prelude = lines.filter((line) => !isContentsTitle(line) && !STORY_TITLE.test(line)).join('\n')
-  return withoutContents({ prelude, units }, kind)
+  const cut = withoutContents({ prelude, units }, kind)
+  return { ...cut, units: withoutInnerForewords(cut.units) }
 }
 
 function cutManuscript(text: string, kind: ProjectKind): CutText {
