@@ -143,19 +143,27 @@ test('a new chapter stands by its number, before the epilogue, and a prologue be
 test('people and chapters are called as the book calls them', () => {
   const volumes = ['v1', 'v2'].map((id) => aVolume({ id, title: id }))
   const held = aWorkspace({
-    characters: ['林晚（女主）', '沈舟（少年）'].map((name) => aCharacter({ id: name, name })),
+    characters: ['林晚（女主）', '沈舟（少年）', '李牧（少年）'].map((name) => aCharacter({ id: name, name })),
     outlineVolumes: volumes,
     chapters: [aChapter({ title: '第9章：归航', volumeId: 'v2' })],
   })
   const result = opening('第1章：夜渡')
   const [someone] = result.characters
-  result.characters = ['林晚', '沈舟（老年）', '谭九（老谭）'].map((name) => ({ ...someone!, name }))
+  result.characters = ['林晚', '沈舟（老年）', '李牧', '李牧（老年）', '谭九（老谭）'].map((name) => ({ ...someone!, name }))
   result.characterRelationships = result.characterRelationships.slice(0, 1).map((tie) => ({ ...tie, toName: '老谭' }))
   result.outlineVolumes = []
   result.chapters[0]!.title = '夜渡'
   const { workspace, openEnds } = merge(held, result)
-  expect(workspace.characters.map(({ name }) => name)).toEqual(['林晚（女主）', '沈舟（少年）', '沈舟（老年）', '谭九'])
+  expect(workspace.characters.map(({ name }) => name)).toEqual([
+    '林晚（女主）',
+    '沈舟（少年）',
+    '李牧（少年）',
+    '沈舟（老年）',
+    '李牧',
+    '谭九',
+  ])
   expect(openEnds.relationships).toEqual([])
+  expect(merge(workspace, result).counts.characters).toBe(0)
   expect(workspace.chapters.map(({ title }) => title)).toEqual(['第1章：夜渡', '第9章：归航'])
 })
 

@@ -1,5 +1,6 @@
 // Brings an opening into a project that exists: what is missing is added, and only blanks are filled in.
 import type { ChapterContext } from '@shared/chapters/outline-sync'
+import { toldApartByNotes, withoutNote } from '@shared/characters/found-names'
 import { cloneCharacters } from '@shared/characters/normalize'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { OutlineVolume, WorkflowDocument } from '@shared/outline/types'
@@ -19,10 +20,17 @@ import type { StoryOpeningResult } from './types'
 /** How many records of each kind were added or filled in. */
 export type OpeningCounts = Record<Exclude<keyof StoryOpeningResult, 'notes'>, number>
 
-/** Of two namesakes the first: a third would help nobody. */
-const findPerson: Find<CharacterRecord> = (list, { name }) => {
-  const person = createPersonFinder(list)(name)
-  return list.findIndex((other) => (person ? other === person : byName(other) === byName({ name })))
+/**
+ * Of two namesakes the first: a third would help nobody. An opening that has both 沈舟 and 沈舟（老年） need not
+ * mean the project's 沈舟（少年） by the first.
+ */
+function personFinder(offered: readonly { name: string }[]): Find<CharacterRecord> {
+  const apart = toldApartByNotes(offered.map(({ name }) => name))
+  return (list, { name }) => {
+    const isApart = apart.includes(name) && withoutNote(name) === name
+    const person = isApart ? undefined : createPersonFinder(list)(name)
+    return list.findIndex((other) => (person ? other === person : byName(other) === byName({ name })))
+  }
 }
 
 function mergeCast(held: ProjectWorkspace, result: StoryOpeningResult) {
@@ -30,7 +38,7 @@ function mergeCast(held: ProjectWorkspace, result: StoryOpeningResult) {
   const characters = mergeRecords(
     held.characters,
     cloneCharacters(named.filter(byName)),
-    findPerson,
+    personFinder(named),
     ['role', 'description'],
     inOrder,
   )
