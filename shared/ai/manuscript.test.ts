@@ -34,6 +34,7 @@ describe('a manuscript', () => {
     `【正文开始】\n${BODY}\n【正文结束】\n\n**本章亮点**\n1. 悬念迭起。`,
     `Sure! Here is the first chapter:\n\n${BODY}\n\nLet me know if you'd like any changes!`,
     `${BODY}\n\n如果您喜欢，我可以继续创作下一章。`,
+    `${BODY}\n\n备注：本章为过渡章。\n\n是否需要调整节奏？`,
     `**改写后：**\n\n${BODY}\n\n**改写说明：**\n- 删去“仿佛”。\n- 短句更多。`,
     `以下是改好的稿件：\n\n${BODY}`,
     `改写版本：\n${BODY}\n\n主要改动：\n把旁白改成了动作。\n\n说明：润色时保留了人称。`,
