@@ -89,7 +89,7 @@ export function readConstraintWeight(value: unknown): ConstraintWeight {
 
 /** Locked unless it plainly says otherwise, also in words. */
 export const isConstraintLocked = (value: unknown): boolean =>
-  !/^(?:false|no|0|否|[不未](?:锁|$))/i.test(String(value).trim())
+  !/^(?:false|no|0|否|[不未](?:是|必|用|需要?)?(?:锁|$))/i.test(String(value).trim())
 
 /** A constraint as a model gave it. */
 export function readConstraintCreate(given: UnknownRecord) {

@@ -44,12 +44,16 @@ test('a constraint is locked and core unless it says otherwise, in whatever word
       constraint,
       { ...constraint, weight: '参考', locked: '否' },
       { ...constraint, locked: 'false' },
+      { ...constraint, locked: '不需要' },
+      { ...constraint, locked: '不可更改' },
     ],
   })
   expect(constraintCreates.map(({ weight, locked }) => [weight, locked])).toEqual([
     ['core', true],
     ['supporting', false],
     ['core', false],
+    ['core', false],
+    ['core', true],
   ])
 })
 
