@@ -290,8 +290,9 @@ describe('the story state', () => {
         foreshadowing_delta: { planted: [{ description: '剑上的刻字' }, { id: '', description: '脚是肿的' }] },
       })
     }
+    apply(2, { relationships_delta: { participants: '沈砚-林晚', status_change: '决裂' } })
     expect(read()).toMatchObject({
-      relationships: [{ relationshipId: '沈砚-林晚', currentStatus: '设防' }],
+      relationships: [{ relationshipId: '沈砚-林晚', currentStatus: '决裂' }],
       activeForeshadowing: [{ foreshadowingId: '剑上的刻字' }, { foreshadowingId: '脚是肿的' }],
     })
   })

@@ -141,7 +141,7 @@ function peopleOf({ participants }: UnknownRecord): string[] | undefined {
   return people ?? (Array.isArray(participants) && text ? [text] : undefined)
 }
 
-const pairName = (update: UnknownRecord) => peopleOf(update)?.join('-') ?? ''
+const pairName = (update: UnknownRecord) => (peopleOf(update) ?? textsOf(update.participants)).join('-')
 
 /** Also where its words alone stand for a thread. */
 function threadsOf(value: unknown): UnknownRecord[] {
