@@ -95,6 +95,12 @@ it.each<[string, AdaptationTaskName, string, object]>([
     },
   ],
   [
+    'a card behind one without an end',
+    'adaptation-plot-cards',
+    `<CARD>\nTITLE: 甲\nSYNOPSIS: 一\nRESULT: 旧\n${card('TITLE: 乙', 'SYNOPSIS: 二', 'RESULT: 新')}`,
+    { cards: [{ title: '乙', synopsis: '二', result: '新' }] },
+  ],
+  [
     'a card whose fields are a list, and a numbered list',
     'adaptation-plot-cards',
     card(
@@ -157,6 +163,8 @@ it.each([
   ['第一部分：第五章', 5, 5],
   ['第1章、第2章、第4章，共6章', 1, 4],
   ['第12章 夜渡 — 第15章：3天后', 12, 15],
+  ['5-8（共4章）', 5, 8],
+  ['第5章至第8章，对应第40集', 5, 8],
   ['60-31', 60, 60],
   ['前三章', 1, 3],
   ['原文未明确', 1, 1],

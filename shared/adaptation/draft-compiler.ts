@@ -39,7 +39,9 @@ const VOLUME_OR_COUNT = new RegExp(`第?\\s*${NUMBER}\\s*[卷部]|共\\s*${NUMBE
 /** 前10集 */
 const FIRST_UNITS = new RegExp(`前\\s*(?=${UNIT_NUMBER_TOKEN_PATTERN}\\s*[章集回])`)
 /** Each of 第1章、第3章 and of 5-8, but not the 3 of 第12章：3天后. */
-const UNITS = new RegExp(`${NUMBER}\\s*(?=[章集回至到、~～→\\p{Pd}]|$)`, 'gu')
+const UNITS = new RegExp(`${NUMBER}\\s*(?=[章集回至到、，,~～→\\p{Pd}]|$)`, 'gu')
+/** Behind the first number they tell of others: 5-8（共3章） or 第5章至第8章，对应第40集. */
+const NOTES = /[（(][^）)]*[）)]?|(?:[；;。]|[，,](?!\s*第))[\s\S]*/g
 const TAG = /<(?:LEAD|STAGE|TONE|BOOK_UNDERSTANDING|CARD|CHARACTER|RELATIONSHIP)\b/i
 
 /** The label of `startState` is START_STATE. */
@@ -67,7 +69,8 @@ const evidenceOf = (fields: DraftFields) => evidence(fields.get('EVIDENCE_REFS')
 
 function range(fields: DraftFields, label: string, fallback: [number, number]): [number, number] {
   const written = text(fields, label).replace(VOLUME_OR_COUNT, '').replace(FIRST_UNITS, '1-')
-  const tokens = [...written.matchAll(UNITS)]
+  const own = written.slice(Math.max(0, written.search(UNITS))).replace(NOTES, '')
+  const tokens = [...own.matchAll(UNITS)]
   const numbers = tokens.map(([, token = '']) => parseUnitNumberToken(token) ?? 1)
   const [start] = numbers
   return start === undefined ? fallback : [start, Math.max(...numbers)]

@@ -105,7 +105,7 @@ function fieldKey(label: string): string {
 }
 
 const isOfStory = (label: string, fields: DraftFields) =>
-  fields.has(fieldKey(label)) || (/\p{Script=Han}/u.test(label) && !KEY_OF_NAME.has(label.trim()))
+  /\p{Script=Han}/u.test(label) && (fields.has(fieldKey(label)) || !KEY_OF_NAME.has(label.trim()))
 
 export function parseDraftFields(text: string): DraftFields {
   const fields = new Map<string, string>()

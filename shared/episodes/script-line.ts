@@ -11,9 +11,10 @@ const ACTION_MARK = /^[△▲]/
 const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
 const OTHER_NUMBER = /^(?:第?\s*[\d一二三四五六七八九十]+\s*[场.、]|场次?\s*\d+)[\s.:、]*/
 const LONG_MARK = String.raw`(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏)(?![^\s/、·,)])`
+/** 日 外门广场 is at the 外门, but 日外门诊大厅 and 日内院子 are not. */
+const PART_OF_HOUSE = '(?<![日夜晨昏].)(?:院(?![子长墙])|宅|门(?![口诊]))'
 /** 外婆家, 夜市 and 日料店 are places, and what is to come 日后 is none. */
-const SHORT_MARK =
-  '(?:[晨昏]|日(?!料|本|式|后)|夜(?!市|店|宴|总会)|内(?!科|衣|阁|务|蒙|院|宅|门(?!口))|外(?!婆|公家|滩|科|卖|贸|院|宅|门(?!口)))'
+const SHORT_MARK = `(?:[晨昏]|日(?!料|本|式|后)|夜(?!市|店|宴|总会)|内(?!科|衣|阁|务|蒙|${PART_OF_HOUSE})|外(?!婆|公家|滩|科|卖|贸|${PART_OF_HOUSE}))`
 const MARK = `(?:${LONG_MARK}|${SHORT_MARK})`
 // Writers and models part them by blanks, or by a slash as in 日/内.
 const SPACED_MARKS = new RegExp(String.raw`^((?:${MARK}+[\s/、·,]+)+)(.+)$`)
@@ -28,7 +29,7 @@ const TRAILING_MARKS = new RegExp(
 )
 /** 1-2 林家客厅, but neither 3-5 天过去了 nor 2-3 名黑衣人冲出来. */
 const PLACE_ALONE =
-  /^\d{1,3}\s*[-—]\s*\d{1,3}\s+(?!分钟|小时|岁(?!月)|个|名(?!流|人)|位(?!面)|[秒天年月日]后)([^,。.!?;:…了着]{1,20})$/
+  /^\d{1,3}\s*[-—]\s*\d{1,3}\s+(?!分钟|小时|岁(?!月)|个|名(?!流|人)|位(?!面)|[秒天年月日]后)([了着]?(?:[^,。.!?;:…了着]|着的){1,20})$/
 /** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */

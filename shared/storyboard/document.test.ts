@@ -136,6 +136,7 @@ describe('an answer in forms of its own', () => {
       shots: [{ duration: 4 }],
     })
     expect(parseStoryboardPromptHeader(segment?.block ?? '').totalDuration).toBe('4秒')
+    expect(inStoryboardForm('| 道具 |\n|:-:|\n| - |')).toBe('| 道具 |\n|:---:|\n| - |')
   })
 
   it('reads shots of one line, and leaves what it cannot read', () => {

@@ -113,15 +113,17 @@ export function extractGfmTables(markdown: string): GfmTable[] {
   return tables
 }
 
+/** Right below the first row of a table. Further down, a dash stands for nothing. */
+const DELIMITER_ROW = /(?<!\|[ \t]*\r?\n[^\n]*\n)^[ \t]*\|[ \t|:-]+(?<=\|[ \t]*)$/gm
+
 /**
  * Headings, field labels and tables as every reader looks for them, without the bold print that some models add. The
  * editor would show a table with bold cells as mere text.
  */
 export function withPlainLabels(markdown: string): string {
   return markdown
-    .replace(/^[ \t]*\|.*\|[ \t]*$/gm, (row) =>
-      /^[\s|:-]+$/.test(row) ? row.replace(/-+/g, '---') : row.replaceAll('**', ''),
-    )
+    .replace(/^[ \t]*\|.*\|[ \t]*$/gm, (row) => row.replaceAll('**', ''))
+    .replace(DELIMITER_ROW, (row) => row.replace(/-+/g, '---'))
     .replace(/^([ \t]{0,3}#{1,6}[ \t]+)\*\*(.+?)\*\*[ \t]*$/gm, '$1$2')
     .replace(/^\*\*([^*\n：:]{1,20})(?:\*\*([：:])|([：:])\*\*)/gm, '$1$2$3')
 }

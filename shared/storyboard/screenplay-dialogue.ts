@@ -35,8 +35,12 @@ const END_OF_SCRIPT = new RegExp(
 )
 const LABEL_DECORATION = /[【】[\]]|(?<!（)（[^）]*）|(?<!\()\([^)]*\)|。$/g
 const OPENING_QUOTE = /^[“"「『]/
-/** Speech that has stopped within a sentence, or within its quotation marks. */
-const GOES_ON = /[，,、；;：:]$|[“「『][^“”「」『』]*$/
+/** Speech that has stopped within a sentence. */
+const GOES_ON = /[，,、；;：:]$/
+const OPEN_QUOTATION = /[“「『][^“”「」『』]*$/
+/** Where a writer has forgotten that, actions follow. */
+const CLOSES_QUOTATION = /^[^“「『：:]*[”」』]/
+const MAX_QUOTED_LINES = 20
 /** No action begins with 我, nor with a count such as 第二，不许再走。 */
 const SPOKEN = /^(?:[我你您咱]|[第其][一二三四五六七八九十][，,、])/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
@@ -84,7 +88,9 @@ export function extractScreenplayDialogue(source: string): ScreenplayDialogueTur
   const hasMarkedActions = /^\s*[△▲]/m.test(source)
   let open: (typeof turns)[number] | undefined
   let isBelowName = false
-  for (const [index, raw] of source.split(/\r?\n/).entries()) {
+  let isQuoted = false
+  const lines = source.split(/\r?\n/)
+  for (const [index, raw] of lines.entries()) {
     const text = raw.trim()
     const colon = dialogueColonIndex(text)
     const prefix = text.slice(0, Math.max(0, colon))
@@ -94,11 +100,16 @@ export function extractScreenplayDialogue(source: string): ScreenplayDialogueTur
       const speech = text.slice(colon + 1).replace(/^(?:\*\*(?=\s))?\s*/, '')
       open = { speaker: speakerKey(prefix), text: speech, line: index + 1 }
       isBelowName = !spokenWords(speech)
+      const next = lines.slice(index + 1, index + MAX_QUOTED_LINES)
+      isQuoted = OPEN_QUOTATION.test(speech) && CLOSES_QUOTATION.test(next.join('\n'))
       turns.push(open)
     } else if (isSilent) open = undefined
     else if (prefix) throw formatError(index + 1, '说话人格式无法识别')
     else if (open) {
-      const isSpeech = [OPENING_QUOTE, SPOKEN].some((form) => form.test(text)) || GOES_ON.test(open.text)
+      const isSpeech =
+        [OPENING_QUOTE, SPOKEN].some((form) => form.test(text)) ||
+        GOES_ON.test(open.text) ||
+        (isQuoted && OPEN_QUOTATION.test(open.text))
       if (hasMarkedActions || isBelowName || isSpeech) open.text += `\n${text}`
     } else if (OPENING_QUOTE.test(text)) throw formatError(index + 1, '台词缺少说话人')
   }

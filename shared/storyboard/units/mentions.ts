@@ -10,8 +10,9 @@ const MAX_NAME_LENGTH = 80
 const CONFIDENCE = { 'explicit-at': 1, 'typed-field': 0.98, 'fixed-dialogue': 0.96, 'exact-name': 0.9 }
 
 const EXPLICIT_NAME = /@([^\s，,、；;|/：:]{1,80})/g
-/** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚（黑裙，湿发） is one. */
-const NAME_SEPARATOR = /(?:[、，,；;|]|(?<!\bn)\/|\/(?!a\b)|\s(?=@))(?![^（()）]{0,80}[)）])/i
+/** The slash of "n/a" separates nothing, nor does what stands in the brackets of a name: 林晚（黑裙，湿发） is one. */
+const NAME_SEPARATOR =
+  /(?:[、，,；;|]|(?<!\bn)\/|\/(?!a\b)|\s(?=@))(?!(?<=[^\s、，,；;|/]\s*[（(][^（()）]{0,80})[^（()）]{0,80}[)）])/i
 const NO_NAME = /^(?:无(?:人物|角色|场景|道具)?|暂无|不涉及|none|n\/?a)$/i
 const SPEAKER = /^([\p{Script=Han}a-z][\p{Script=Han}a-z\d·•._-]{0,39})\s*[：:]/iu
 
