@@ -149,7 +149,8 @@ test('people and chapters are called as the book calls them', () => {
   })
   const result = opening('第1章：夜渡')
   const [someone] = result.characters
-  result.characters = ['林晚', '沈舟（老年）', '李牧', '李牧（老年）', '谭九（老谭）'].map((name) => ({ ...someone!, name }))
+  const names = ['林晚', '沈舟（老年）', '李牧', '李牧（老年）', '谭九（老谭）']
+  result.characters = names.map((name) => ({ ...someone!, name }))
   result.characterRelationships = result.characterRelationships.slice(0, 1).map((tie) => ({ ...tie, toName: '老谭' }))
   result.outlineVolumes = []
   result.chapters[0]!.title = '夜渡'
