@@ -244,11 +244,13 @@ test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '�
   },
 )
 
-test('what an item lists of other chapters opens none, unless all are listed', () => {
+test('what an item lists of other chapters opens none, unless all are listed or it goes on with the numbers', () => {
   const told = parseOutlineUnits('### 第1章 退婚\n- 第5章回收：戒指\n### 第2章 反击\n她回来了。', 'novel')
   expect(told).toMatchObject([{ content: '- 第5章回收：戒指' }, { title: '第2章：反击' }])
   const listed = '第1章开始就要抓人\n1. 第1章 退婚\n她走了。\n2. 第2章 反击'
   expect(parseOutlineUnits(listed, 'novel')).toHaveLength(3)
+  const goingOn = '第1章 退婚\n- 第4章揭晓：戒指\n第2章 反击\n第3章 下山\n- 第4章 夜渡'
+  expect(parseOutlineUnits(goingOn, 'novel')).toHaveLength(4)
 })
 
 test('an outline item is called by the first clause of a plot on its heading line', () => {

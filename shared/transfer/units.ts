@@ -1,5 +1,6 @@
 // Cuts a manuscript into chapters or episodes, and an outline into its items.
 
+import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { readBookExportText } from './book-text'
@@ -71,18 +72,31 @@ const WORDS = {
 const CONFLICT_LINE =
   /^[【[]?(?:(?:本[章集])?(?:(?:核心|主要)?冲突|主事件)|主线事件|conflict)(?:[】\]]\s*[：:]?|\s*[：:])\s*(.+)$/i
 
-/** Below headings without a list's mark, which are the most, a list only speaks of other units: - 第5章回收：戒指 */
-function findMentionsStart(headings: readonly RegExpExecArray[]): number {
-  const first = headings.findIndex(([line]) => !LISTED.test(line))
-  const below = first < 0 ? [] : headings.slice(first)
-  const listed = below.filter(([line]) => LISTED.test(line))
-  return below[0] && listed.length <= below.length / 2 ? below[0].index : Infinity
+/**
+ * The places of lines that only speak of another unit, such as - 第5章回收：戒指 below a heading without a list's mark. Where
+ * most headings are listed, or one goes on with the numbers, it is a heading.
+ */
+function findMentions(headings: readonly { index: number; isListed: boolean; number?: number }[]): Set<number> {
+  const listed = headings.filter(({ isListed }) => isListed)
+  if (listed.length > headings.length / 2) return new Set()
+  const plainNumbers = new Set(headings.flatMap(({ isListed, number }) => (isListed ? [] : [number])))
+  let last: number | undefined
+  const mentions = headings.filter(({ isListed, number }) => {
+    const isMention = isListed && last !== undefined && (number !== last + 1 || plainNumbers.has(number))
+    if (!isMention) last = number ?? last
+    return isMention
+  })
+  return new Set(mentions.map(({ index }) => index))
 }
 
 function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRule): Section[] {
   const text = separateVolumesFromUnits(rawText, kind)
   const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
-  const mentionsStart = findMentionsStart(lines.filter(([line]) => headingOf(line, kind)))
+  const headings = lines.flatMap(({ 0: line, index }) => {
+    const title = headingOf(line, kind)?.title
+    return title ? [{ index, isListed: LISTED.test(line), number: extractShortDramaEpisodeNumber(title) }] : []
+  })
+  const mentions = findMentions(headings)
   const sections: Section[] = []
   let end = text.length
   let nextHeading = -1
@@ -92,7 +106,7 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
     const isBeforeHeading = () => nextHeading >= 0 && !withoutSeparators(text.slice(textStart, nextHeading)).trim()
     const volume = isContentsTitle(line) ? undefined : classifyVolumeHeading(line, kind)
     const isVolume = volume === 'named' || (volume === 'doubtful' && isBeforeHeading())
-    const heading = index > mentionsStart && LISTED.test(line) ? undefined : headingOf(line, kind)
+    const heading = mentions.has(index) ? undefined : headingOf(line, kind)
     const own = text.slice(textStart, end)
     if (isVolume) {
       sections.push({ type: 'volume', title: collapseWhitespace(stripImportedLinePrefix(line)), text: own })
