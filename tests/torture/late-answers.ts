@@ -2,6 +2,7 @@
 // place of the text that it was asked about. Where that may not go it stands in the log of the AI's runs.
 import type { RecordedRequest } from '@local-cloud/recorder'
 import { deferred, delay } from '@shared/async/waits'
+import { isImportNote } from '@shared/chapters/outline-summary'
 import { isDefaultSummary } from '@shared/outline/placeholders'
 import { button } from '../harness/home'
 import { save } from '../harness/workbench'
@@ -198,7 +199,8 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
     const place =
       record &&
       (kind ? cardTextPlace({ kind, ...record }, label) : formTextPlace(placeOf(record.book, record.name), label))
-    const asks = label === '章节摘要' && !!record && !isDefaultSummary(record.now)
+    const isStandIn = isDefaultSummary(record?.now) || isImportNote(record?.now ?? '')
+    const asks = label === '章节摘要' && !!record && !isStandIn
     const isTaken = !asks && record?.now === before && !(kind && before)
     if (place && isTaken) ledger.begin([place, text])
     // Where the question about the outline can be seen.
