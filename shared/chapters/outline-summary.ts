@@ -14,14 +14,17 @@ const STAND_IN =
 const IMPORT_NOTE = /^从《.*》导入，约 [\d,]+ 字。$/
 
 /** Whether a chapter's summary only says which file it came from. */
-export function isImportNote(summary: string): boolean {
+function isImportNote(summary: string): boolean {
   return IMPORT_NOTE.test(summary)
 }
 
-/** Whether a summary gives a writer nothing to work from. It may be the author's: only `isDefaultSummary` may be replaced. */
+/** Whether the studio has put the summary there by itself. Nobody is asked before it is replaced. */
+export const isStandInSummary = (summary: string): boolean => isDefaultSummary(summary) || isImportNote(summary)
+
+/** Whether a summary gives a writer nothing to work from. It may be the author's: only `isStandInSummary` may be replaced. */
 export function isPlaceholderSummary(summary: unknown): boolean {
   const text = trimmedText(summary)
-  return isDefaultSummary(text) || STAND_IN.test(text) || isImportNote(text)
+  return isStandInSummary(text) || STAND_IN.test(text)
 }
 
 /**
@@ -73,7 +76,7 @@ export function resolveChapterOutlineSummaryFromItems(
 /** The summary as a prompt may tell it: a model would take an import's note, or the studio's stand-in, for what happens. */
 export function resolveChapterPlot(...place: Parameters<typeof resolveChapterOutlineSummaryFromItems>): string {
   const summary = resolveChapterOutlineSummaryFromItems(...place)
-  return isImportNote(summary) || isDefaultSummary(summary) ? '' : summary
+  return isStandInSummary(summary) ? '' : summary
 }
 
 /** Prompts print six items; in a long volume these must be the ones around the chapter. */

@@ -6,7 +6,7 @@ import {
   normalizeShortDramaUnitTitle,
 } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
-import { isImportNote } from '@shared/chapters/outline-summary'
+import { isStandInSummary } from '@shared/chapters/outline-summary'
 import { type ChapterContext, normalizeLookupKey } from '@shared/chapters/outline-sync'
 import {
   type ChapterCollections,
@@ -16,7 +16,6 @@ import {
 } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder } from '@shared/outline/items'
-import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -99,7 +98,7 @@ const linesOf = (body: string) =>
  */
 function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | undefined): ChapterRecord {
   if (!replaced) return imported
-  const hasOwnSummary = !isDefaultSummary(replaced.summary) && !isImportNote(replaced.summary)
+  const hasOwnSummary = !isStandInSummary(replaced.summary)
   return {
     ...imported,
     title: cleanEpisodeTitleBody(imported.title) === NAMELESS_EPISODE ? replaced.title : imported.title,

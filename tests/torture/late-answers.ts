@@ -2,8 +2,7 @@
 // place of the text that it was asked about. Where that may not go it stands in the log of the AI's runs.
 import type { RecordedRequest } from '@local-cloud/recorder'
 import { deferred, delay } from '@shared/async/waits'
-import { isImportNote } from '@shared/chapters/outline-summary'
-import { isDefaultSummary } from '@shared/outline/placeholders'
+import { isStandInSummary } from '@shared/chapters/outline-summary'
 import { button } from '../harness/home'
 import { save } from '../harness/workbench'
 import { PATIENCE_MS } from '../patience'
@@ -199,8 +198,7 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
     const place =
       record &&
       (kind ? cardTextPlace({ kind, ...record }, label) : formTextPlace(placeOf(record.book, record.name), label))
-    const isStandIn = isDefaultSummary(record?.now) || isImportNote(record?.now ?? '')
-    const asks = label === '章节摘要' && !!record && !isStandIn
+    const asks = label === '章节摘要' && !!record && !isStandInSummary(record.now)
     const isTaken = !asks && record?.now === before && !(kind && before)
     if (place && isTaken) ledger.begin([place, text])
     // Where the question about the outline can be seen.

@@ -2,8 +2,7 @@ import { castAround } from '@renderer/ai/context/cast'
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { doubtAbout } from '@shared/ai/doubtful-text'
-import { isImportNote, tellsChapterAlone } from '@shared/chapters/outline-summary'
-import { isDefaultSummary } from '@shared/outline/placeholders'
+import { isStandInSummary, tellsChapterAlone } from '@shared/chapters/outline-summary'
 import { cutText, errorMessage, isSameValue } from '@shared/values'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
@@ -13,8 +12,6 @@ const [CHAPTER_SUMMARY, EPISODE_SUMMARY] = [80, 600]
 const SHOWN_PLAN_LENGTH = 300
 const FAILURE = 'AI 摘要生成失败'
 const shown = (plan: string) => cutText(plan, SHOWN_PLAN_LENGTH, '…')
-
-const isStandIn = (text: string) => isDefaultSummary(text) || isImportNote(text)
 
 /** Either of the two texts that stand in the way may be blank. */
 function questionAbout({ title, counter }: TaskSubject, [own, planned]: readonly string[], summary: string): Question {
@@ -72,11 +69,11 @@ export function useChapterSummary() {
       return { chapter, item: tellsChapterAlone(item, chapter, workspace.chapters) ? item : undefined }
     }
 
-    if (isStandIn(present().chapter.summary)) store.updateChapter(id, { summary }, { projectId })
+    if (isStandInSummary(present().chapter.summary)) store.updateChapter(id, { summary }, { projectId })
     for (let agreed: string[] = []; ; ) {
       const { chapter, item } = present()
       const texts = [chapter.summary, item?.summary ?? ''].map((text) =>
-        isStandIn(text) || text === summary ? '' : text,
+        isStandInSummary(text) || text === summary ? '' : text,
       )
       if (!texts.some(Boolean) || isSameValue(texts, agreed)) {
         store.updateChapter(id, { summary }, { projectId })
