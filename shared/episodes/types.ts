@@ -1,5 +1,6 @@
 import type { AssetEntityType } from '@shared/images/types'
 import type { SceneAssetState } from '@shared/scenes/types'
+import type { SceneHeading } from './scene-heading'
 
 export type AssetKind = AssetEntityType
 
@@ -16,6 +17,8 @@ export interface ScriptAssetReference {
 }
 
 export interface ScriptLineReading {
+  /** Of a line that opens a scene. A field such as 场景：客厅 only names a place. */
+  heading?: SceneHeading
   references: ScriptAssetReference[]
   /** What is left of the line to scan for names. */
   body: string
