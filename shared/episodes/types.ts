@@ -1,4 +1,5 @@
 import type { AssetEntityType } from '@shared/images/types'
+import type { SceneHeading } from './scene-heading'
 
 export type AssetKind = AssetEntityType
 
@@ -15,6 +16,8 @@ export interface ScriptAssetReference {
 }
 
 export interface ScriptLineReading {
+  /** Of a line that opens a scene. A field such as 场景：客厅 only names a place. */
+  heading?: SceneHeading
   references: ScriptAssetReference[]
   /** What is left of the line to scan for names. */
   body: string
