@@ -38,6 +38,7 @@ export function resolveWritingModel(entries: CloudModelEntry[], choice: WritingM
       supportsImageInput: supportsWritingModelImageInput({ ...writing, capabilities }),
       systemRole: writing.systemRole,
       isDefault: writing.isDefault === true,
+      contextWindow: writing.contextWindow || undefined,
     },
   }
 }
