@@ -15,7 +15,8 @@ export type ToolRoom = ReturnType<typeof createToolRoom>
 export function createToolRoom(params: AgentRunParams, tools: readonly AgentTool[]) {
   const { settings, systemPrompt, userPrompt, maxTokens = ANSWER_TOKENS } = params
   const { contextWindow = ORDINARY_WINDOW } = settings.writingRuntime ?? {}
-  const asked = estimateTokens(systemPrompt + userPrompt) + estimateJsonTokens(tools.map(({ definition }) => definition))
+  const asked =
+    estimateTokens(systemPrompt + userPrompt) + estimateJsonTokens(tools.map(({ definition }) => definition))
   let left = contextWindow - maxTokens - REPLIES_TOKENS - asked
 
   /** The characters that the next result may take. Another one finds as much again. */

@@ -73,7 +73,10 @@ export function createChapterTools(
   /** The document beside the chapter in which the author has selected text. */
   const selectedIn = selected ? asText(request.context.activeDocumentId) : ''
 
-  async function readChapter(args: UnknownRecord, { projectId, room = MAX_READ_LENGTH }: AgentToolContext): Promise<string> {
+  async function readChapter(
+    args: UnknownRecord,
+    { projectId, room = MAX_READ_LENGTH }: AgentToolContext,
+  ): Promise<string> {
     const id = trimmedText(args.chapter_id) || chapterId
     if (!id) {
       throw new Error(

@@ -72,7 +72,9 @@ function readModule(
   const body =
     args.summary_only === true
       ? shown.map(summaryRow).join('\n')
-      : shown.map((entry) => fullText(entry, Math.floor(Math.min(TEXT_BUDGET, room * TEXT_SHARE) / shown.length))).join('\n\n')
+      : shown
+          .map((entry) => fullText(entry, Math.floor(Math.min(TEXT_BUDGET, room * TEXT_SHARE) / shown.length)))
+          .join('\n\n')
   const left = meant.length - shown.length
   const note = left > 0 ? `\n\n${left} more. Read the index for their ids, then read one by entity_id.` : ''
   return `## ${module.heading} (${meant.length})\n${body}${note}`
