@@ -7,6 +7,7 @@ import {
   resolveQualityStatus,
   type ShortDramaDeterministicReport,
 } from '@shared/ai/audit'
+import { readScriptLine } from '@shared/episodes/script-line'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
 import { cutText, scalarText, type UnknownRecord } from '@shared/values'
@@ -52,8 +53,8 @@ const rule = (id: string, label: string, category: string, severity: AuditSeveri
 })
 
 function checkFormat(script: EpisodeScript): Check[] {
-  const sceneNumbers = script.scene.map((line) => line.match(/\d+/g)?.slice(0, 2).join('-'))
-  const repeatedScenes = script.scene.filter((_, index) => sceneNumbers.indexOf(sceneNumbers[index]) < index)
+  const numbers = script.scene.map((line) => readScriptLine(line).heading?.number)
+  const repeatedScenes = script.scene.filter((_, index) => numbers[index] && numbers.indexOf(numbers[index]) < index)
   return [
     demand(
       script.scene.length,

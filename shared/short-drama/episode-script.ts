@@ -1,3 +1,4 @@
+import { sceneOpenings } from '@shared/episodes/script-line'
 import { isScriptFieldLabel } from '@shared/episodes/speaker'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
@@ -21,15 +22,22 @@ export function readEpisodeScript(text: string): EpisodeScript {
     'bare-dialogue': [],
     other: [],
   }
-  for (const written of text.split('\n')) {
-    // Markdown marks around a header do not make it another kind of line.
-    const line = written
+  // Markdown marks around a header do not make it another kind of line.
+  const written = text.split('\n').map((line) => ({
+    text: line
       .trim()
       .replace(/^#+\s*/, '')
-      .replaceAll('**', '')
+      .replaceAll('**', ''),
+  }))
+  const openings = new Set(sceneOpenings(written))
+  for (const entry of written) {
+    const line = entry.text
     if (!line) continue
-    const isHeading = TITLE_LINE.test(line) || CAPTION_OR_RULE.test(line) || headsField(line)
-    script[isHeading ? 'heading' : classifyScriptLine(line)].push(line)
+    const kind = classifyScriptLine(line)
+    const isHeading =
+      kind === 'scene' || [TITLE_LINE, CAPTION_OR_RULE].some((form) => form.test(line)) || headsField(line)
+    if (openings.has(entry)) script.scene.push(line)
+    else script[isHeading ? 'heading' : kind].push(line)
   }
   return script
 }

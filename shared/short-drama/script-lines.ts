@@ -1,8 +1,7 @@
 // The line shapes of the domestic script format. Each pattern describes one whole, trimmed line.
+import { readScriptLine } from '@shared/episodes/script-line'
 import { toSimplified } from '@shared/text/script'
 
-/** 1-3 夜 内 出租屋; captures what follows the number. */
-export const DOMESTIC_SCENE_NUMBER_RE = /^\d+\s*[-—–]\s*\d+\s+(.+)$/
 /** 镜12．近景 推门 */
 export const NUMBERED_SHOT_LINE_RE = /^(?:△\s*)?镜\d+[.．、]?\s*.+$/
 /** △ 她推门进来 */
@@ -24,7 +23,6 @@ export const UNFILMABLE_PATTERNS: readonly RegExp[] = [
 export type ScriptLineKind = 'scene' | 'numbered-shot' | 'action' | 'dialogue' | 'bare-dialogue' | 'other'
 
 const LINE_KINDS: readonly [RegExp, ScriptLineKind][] = [
-  [DOMESTIC_SCENE_NUMBER_RE, 'scene'],
   [NUMBERED_SHOT_LINE_RE, 'numbered-shot'],
   [ACTION_LINE_RE, 'action'],
   [PARENTHETICAL_DOMESTIC_DIALOGUE_RE, 'dialogue'],
@@ -32,6 +30,7 @@ const LINE_KINDS: readonly [RegExp, ScriptLineKind][] = [
 ]
 
 export function classifyScriptLine(line: string): ScriptLineKind {
+  if (readScriptLine(line).heading) return 'scene'
   return LINE_KINDS.find(([pattern]) => pattern.test(line))?.[1] ?? 'other'
 }
 
