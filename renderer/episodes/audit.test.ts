@@ -15,7 +15,7 @@ function asset(name: string, kind: AssetKind, more?: Partial<EpisodeAssetInvento
 
 const looks = ['风衣', '红风衣'].map((name, index) => ({ id: name, name, isBaseAppearance: !index, hasImage: false }))
 const assets = [
-  asset('林晚', 'character', { aliases: ['阿晚'], appearances: looks }),
+  asset('林晚', 'character', { aliases: ['阿晚'], looks }),
   asset('林晚晚', 'character', { aliases: ['阿晚'] }),
   asset('周屿', 'character', { hasImage: false }),
   asset('旧书店', 'scene'),

@@ -39,8 +39,8 @@ function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLis
 }
 
 /** The longest name of an appearance that stands in the block. */
-function findExplicitAppearance(block: string, { appearances = [] }: EpisodeAssetInventoryItem): string | undefined {
-  const named = appearances.map(({ name }) => name.trim()).filter((name) => block.includes(name))
+function findExplicitAppearance(block: string, { looks = [] }: EpisodeAssetInventoryItem): string | undefined {
+  const named = looks.map(({ name }) => name.trim()).filter((name) => block.includes(name))
   return named.sort((a, b) => b.length - a.length)[0]
 }
 

@@ -3,11 +3,11 @@ import type { AiTaskContext } from '@shared/ai/types'
 import { IMPORT_OVERVIEW, normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
+import { wordsOf } from '@shared/text/words'
 import { describe, expect, it } from 'vitest'
 import { getTaskHandler } from '../tasks/registry'
 import { aTaskRequest } from '../testing'
 import { createKnowledgeRetrieval, KNOWLEDGE_RETRIEVAL_TASKS } from './retrieval'
-import { tokenizeKnowledgeText } from './tokenize'
 
 const request = (context: AiTaskContext) => aTaskRequest('outline-item', { context })
 const referenceWorks = normalizeReferenceWorks([{ id: 'w1', title: '长夜行' }])
@@ -16,10 +16,10 @@ const retrieve = (knowledgeDocuments: KnowledgeDocument[], context: AiTaskContex
 const ids = (items: Array<{ documentId: string }>) => items.map(({ documentId }) => documentId)
 
 it('finds the words of a mixed text', () => {
-  expect(tokenizeKnowledgeText('他在医院，用GPT查了2024年的医院记录')).toEqual(
+  expect(wordsOf('他在医院，用GPT查了2024年的医院记录')).toEqual(
     expect.arrayContaining(['医院', 'gpt', '2024', '记录']),
   )
-  expect(tokenizeKnowledgeText('的，了 a 医院。医院')).toEqual(['医院'])
+  expect(wordsOf('的，了 a 医院。医院')).toEqual(['医院'])
 })
 
 it('retrieves for exactly the kinds whose prompts show what was retrieved', () => {

@@ -7,10 +7,10 @@ import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@shared/knowledge/types'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
+import { wordsOf } from '@shared/text/words'
 import { asText, scalarTextList, trimmedList, trimmedText, uniqueBy } from '@shared/values'
 import { buildSelectedReferenceKnowledge } from './references'
 import { buildKnowledgeSnippet, MAX_ITEM_KEYWORDS } from './snippet'
-import { tokenizeKnowledgeText } from './tokenize'
 
 /** The kinds whose prompts have a place for the knowledge block: a run lists all that is retrieved as used. */
 export const KNOWLEDGE_RETRIEVAL_TASKS: ReadonlySet<AiTaskKind> = new Set([
@@ -115,7 +115,7 @@ function createWordCache() {
       const text = [title, summary, content, sourceLabel].join(' ')
       const entry = known.get(id)
       if (entry?.text === text) return entry.words
-      const words = new Set(tokenizeKnowledgeText(text))
+      const words = new Set(wordsOf(text))
       known.set(id, { text, words })
       return words
     },
@@ -132,7 +132,7 @@ export function createKnowledgeRetrieval(readLibrary: () => KnowledgeLibrary | u
 
   function rankProjectDocuments(context: AiTaskContext, documents: readonly KnowledgeDocument[], projectId: string) {
     const own = documents.filter((document) => document.projectId === projectId && !isReferenceDocument(document))
-    const tokens = projectId && own.length ? tokenizeKnowledgeText(buildKnowledgeQuery(context)) : []
+    const tokens = projectId && own.length ? wordsOf(buildKnowledgeQuery(context)) : []
     if (tokens.length === 0) return []
     cache.keepOnly(documents)
     return selectBest(

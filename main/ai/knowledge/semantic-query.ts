@@ -1,7 +1,7 @@
 import type { AiTaskContext } from '@shared/ai/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { wordsOf } from '@shared/text/words'
 import { asText, finiteNumber, recordList, trimmedList, trimmedText } from '@shared/values'
-import { tokenizeKnowledgeText } from './tokenize'
 
 const MIN_QUERY_LENGTH = 12
 const MAX_ANCHOR_TOKENS = 24
@@ -48,7 +48,7 @@ export function buildSemanticQueryPlan(context: AiTaskContext): SemanticQueryPla
   const anchors = [...Object.values(aim), selection, ...Object.values(entities)].join(' ')
   return {
     queries: queries.filter(({ length }) => length >= MIN_QUERY_LENGTH),
-    anchorTokens: tokenizeKnowledgeText(anchors).slice(0, MAX_ANCHOR_TOKENS),
+    anchorTokens: wordsOf(anchors).slice(0, MAX_ANCHOR_TOKENS),
     chapterId: trimmedText(context.chapterId),
     chapterIndex: finiteNumber(context.chapterIndex ?? context.chapterSortOrder),
   }

@@ -4,7 +4,6 @@ import { field, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
-import { writtenText } from '@shared/workspace/stand-ins'
 
 /** Each word counts only as a statement of its own: neither 怕冷 nor 被继母压迫长大 makes anybody threaten. */
 const VOICE_HINTS: readonly [RegExp, string][] = [
@@ -16,8 +15,6 @@ const VOICE_HINTS: readonly [RegExp, string][] = [
   [/^(?:喜剧|搞笑|嘴贫|反差)$/, '反应快，常有轻巧的打断和反差式吐槽'],
 ]
 const STATEMENT_START = /^(?:(?:性格|性子|为人|身份|职业)[是：:]?|是个?|很|十分|职场(?=.))/
-
-const told = (value: unknown) => writtenText(textOf(value))
 
 const SPEECH_FIELDS = [
   'voiceProfile',
@@ -41,7 +38,7 @@ export function inferCharacterVoice(description: string, tags: string): string {
 
 export function formatTags(tags: unknown): string {
   return asList(tags)
-    .map((tag) => told(isRecord(tag) ? tag.label : tag))
+    .map((tag) => textOf(isRecord(tag) ? tag.label : tag))
     .filter(Boolean)
     .join('、')
 }
@@ -54,7 +51,7 @@ function voiceOf(character: UnknownRecord, tags: string): string {
     .map(textOf)
     .filter(Boolean)
   if (stated.length > 0) return stated.join('；')
-  const inferred = inferCharacterVoice(told(character.description), tags)
+  const inferred = inferCharacterVoice(textOf(character.description), tags)
   return inferred && `未显式填写，保守推断为${inferred}`
 }
 
@@ -62,8 +59,8 @@ function formatCharacter(character: UnknownRecord): string {
   const tags = formatTags(character.tags)
   return [
     field('姓名', character.name),
-    field('功能位', told(character.role), '未标注'),
-    field('人设', told(character.description), '未填写'),
+    field('功能位', textOf(character.role), '未标注'),
+    field('人设', textOf(character.description), '未填写'),
     optionalField('当前年龄', characterAgeProfileLabel(character)),
     optionalField('标签', tags),
     optionalField('外型', character.appearanceDescription),
@@ -85,8 +82,8 @@ export function formatOrganizations(organizations: unknown): string {
   return recordList(organizations)
     .slice(0, 6)
     .map(({ name, type, description, motto }) => {
-      const creed = told(motto) && `（信条：${told(motto)}）`
-      return `${textOf(name)} / ${textOf(type)}：${told(description)}${creed}`
+      const creed = textOf(motto) && `（信条：${textOf(motto)}）`
+      return `${textOf(name)} / ${textOf(type)}：${textOf(description)}${creed}`
     })
     .join('\n')
 }
@@ -96,7 +93,7 @@ export function formatCharacterRelationships(relationships: unknown, characters:
     .slice(0, 8)
     .map(({ fromCharacterId, toCharacterId, type, description, intensity }) => {
       const pair = `${nameIn(characters, fromCharacterId)} -> ${nameIn(characters, toCharacterId)}`
-      return `${pair} / ${told(type)}：${told(description)}（强度 ${textOf(intensity)}）`
+      return `${pair} / ${textOf(type)}：${textOf(description)}（强度 ${textOf(intensity)}）`
     })
     .join('\n')
 }
@@ -110,7 +107,7 @@ export function formatOrganizationMemberships(
     .slice(0, 8)
     .map(({ characterId, organizationId, role, notes }) => {
       const member = `${nameIn(characters, characterId)} 属于 ${nameIn(organizations, organizationId)}`
-      return [member, field('身份', role), optionalField('备注', told(notes))].filter(Boolean).join(' / ')
+      return [member, field('身份', role), optionalField('备注', textOf(notes))].filter(Boolean).join(' / ')
     })
     .join('\n')
 }

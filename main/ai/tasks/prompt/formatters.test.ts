@@ -1,4 +1,5 @@
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { withoutStandIns } from '@shared/workspace/stand-ins'
 import { expect, test } from 'vitest'
 import {
   formatCharacterRelationships,
@@ -35,9 +36,9 @@ test.each([
 
 test('nobody is told of what the author has yet to write', () => {
   const organization = { name: '影卫', type: '密探', description: '隐秘。', motto: '待补充组织口号' }
-  expect(formatOrganizations([organization])).toBe('影卫 / 密探：隐秘。')
+  expect(formatOrganizations(withoutStandIns([organization]))).toBe('影卫 / 密探：隐秘。')
   const character = { name: '秦九', role: '待设定', description: '刀客', tags: [{ label: '待完善' }] }
-  expect(formatCharacters([character])).toBe('姓名：秦九；功能位：未标注；人设：刀客')
+  expect(formatCharacters(withoutStandIns([character]))).toBe('姓名：秦九；功能位：未标注；人设：刀客')
 })
 
 test.each([
