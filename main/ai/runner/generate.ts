@@ -110,8 +110,8 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Ge
 
   /** What was cut at the limit, written to its end by who knows the whole task; as it was where the line takes no more. */
   async function finish(reply: AiGenerationResult): Promise<AiGenerationResult> {
-    // Bound to a schema, the model would begin a new object.
-    if (schema || handler.outputType !== 'json') return reply
+    // Bound to a schema, the model would begin a new object. Extractions and reviews go on in ways of their own.
+    if (schema || isRecoverable || handler.outputType !== 'json') return reply
     const { system, user } = prepared.prompt
     let whole = reply
     for (let count = 0; whole.finishReason === 'length' && count < MAX_CONTINUATIONS; count++) {

@@ -77,9 +77,16 @@ export async function runHandlerTask(
 
   let reply = await generator.generate(stream)
   let first = readReply(run, prepared, reply)
-  if (reply.finishReason === 'length' && !first.isValid && !acceptsInvalid) {
-    reply = await generator.finish(reply)
-    first = readReply(run, prepared, reply)
+  if (reply.finishReason === 'length' && !acceptsInvalid) {
+    const finished = await generator.finish(reply)
+    const whole = finished === reply ? first : readReply(run, prepared, finished)
+    if (whole.isValid || !first.isValid) {
+      reply = finished
+      first = whole
+    } else {
+      run.replyText = reply.text
+      run.details.finishReason = reply.finishReason
+    }
   }
   const salvaged = !acceptsInvalid && first.isValid && hasLostText(prepared, reply) ? first.result : undefined
   if (first.result && !salvaged && (first.isValid || acceptsInvalid)) return first.result
