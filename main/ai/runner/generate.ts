@@ -32,6 +32,13 @@ interface GeneratedTask extends Pick<PreparedTask, 'settings' | 'prompt' | 'maxT
   input?: PromptInput
 }
 
+const FIRST_KEY = /^[^{]{0,40}\{\s*("[^"]+")/
+
+const beginsWithKeyOf = (text: string, other: string) => {
+  const key = FIRST_KEY.exec(text)?.[1]
+  return key !== undefined && key === FIRST_KEY.exec(other)?.[1]
+}
+
 /** The model calls of one run: each is logged, and what it spent is counted even when it fails. */
 export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: GeneratedTask) {
   const { handler, settings, input } = prepared
@@ -118,6 +125,11 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Ge
       const prompt = { system, user: `${user}\n\n【上一条回答】\n${whole.text}\n\n${CONTINUE_REQUEST}` }
       const next = await generateOnce({ label: 'CONTINUE', prompt, maxTokens }).catch(unlessRefused)
       if (!next) break
+      // Some models begin anew, and would do so each time.
+      if (beginsWithKeyOf(next.text, reply.text)) {
+        if (next.finishReason !== 'length' || next.text.length > whole.text.length) whole = next
+        break
+      }
       whole = { ...next, text: whole.text + continuedText(whole.text, next.text) }
     }
     run.replyText = whole.text

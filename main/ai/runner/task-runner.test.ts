@@ -117,6 +117,12 @@ describe('reading and repairing a reply', () => {
       { result: { b: '她上了船', c: '江心', title: '甲' } },
     ],
     [
+      'takes the answer of a model that begins anew instead',
+      aJsonHandler('outline-item'),
+      [{ text: '{"title":"甲","b":"她上了', finishReason: 'length' }, '{"title":"乙","b":"船"}'],
+      { result: { title: '乙', b: '船' } },
+    ],
+    [
       'says that the end is missing where the line takes no more, whatever the repair has made up',
       aJsonHandler('outline-item'),
       [
