@@ -26,7 +26,6 @@ import type { ReferenceContext } from './references'
 import { type StoryMaterial, storyMaterialAround } from './story-material'
 
 const INSPIRATION_LIMIT = 6
-const KNOWLEDGE_DOCUMENT_LIMIT = 8
 
 interface ChapterContextInput
   extends StoryMaterial,
@@ -96,7 +95,7 @@ function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] 
   return {
     workflowDocuments: pickFields(workflowDocuments, 'key', 'title', 'content'),
     knowledgeDocuments: pickFields(
-      knowledgeDocuments.slice(0, KNOWLEDGE_DOCUMENT_LIMIT),
+      knowledgeDocuments,
       'id',
       'title',
       'sourceType',
@@ -142,7 +141,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     relatedChapters: input.relatedChapters,
     volumeChapterSummaries: input.volumeChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
-    ...storyMaterialAround(input, workTextsOf(input, chapterContent)),
+    ...storyMaterialAround(input, workTextsOf(input, chapterContent), chapter?.id),
     ...buildAdaptationContext(input),
     inspirationEntries: pickFields(cards, 'type', 'title', 'content', 'tags'),
     ...buildOutlineContext(input),

@@ -15,5 +15,6 @@ export function placeInBook(
     .toReversed()
     .map((chapter) => `${chapter.title}\n${resolveChapterPlot(chapter, outlineItems, chapters)}`)
   const lastBegun = outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
-  return { work, currentOutlineItem: resolveChapterOutlineItem(recent.at(-1), outlineItems) ?? lastBegun }
+  const currentOutlineItem = resolveChapterOutlineItem(recent.at(-1), outlineItems) ?? lastBegun
+  return { work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }
 }

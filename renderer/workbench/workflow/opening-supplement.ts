@@ -7,7 +7,7 @@ import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-sk
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
-import { highestFirst, nearestWithin } from '@shared/ai/context-budget'
+import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
@@ -18,7 +18,8 @@ import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/type
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { type UnitWords, unitWordsOf } from '@shared/projects/unit-words'
-import { cutText, pickFields } from '@shared/values'
+import { splitWritingStyle } from '@shared/projects/writing-styles'
+import { pickFields } from '@shared/values'
 
 const DEFAULT_REQUEST =
   '请基于当前项目已有资料续建：保留已有的设定、人物和剧情，沿用它们的名称与标题，只补齐缺失的流程文件、世界观、角色、组织、关系、大纲和剧情线索，并让新内容与已有内容衔接。'
@@ -58,7 +59,8 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
   const { chapters, outlineItems, outlineVolumes, plotThreads } = store
   const endOf = (records: readonly { volumeId?: string }[]) =>
     records.findLastIndex(({ volumeId }) => volumeId === volume?.id)
-  const open = chapters.find(({ id, volumeId }) => id === store.selectedChapterId && volumeId === volume?.id)
+  const openId = store.authorChapterId()
+  const open = chapters.find(({ id, volumeId }) => id === openId && volumeId === volume?.id)
   const chapterPlace = open ? chapters.indexOf(open) : endOf(chapters)
   const itemPlace = outlineItems.findIndex(({ id }) => id === open?.outlineItemId)
   const volumePlace = outlineVolumes.findIndex(({ id }) => id === volume?.id)
@@ -84,7 +86,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
     workflowDocuments: (volume?.workflowDocuments ?? []).map(({ key, content }) => ({
       key,
-      content: cutText(content, ROOM.document, '\n…（以下省略，续建时不要改动）'),
+      content: noteWithin(content, ROOM.document),
     })),
     worldviewEntries: nearestWithin(
       pickFields(store.worldviewEntries, 'type', 'title', 'content'),
@@ -168,6 +170,7 @@ export async function supplementOpening(
   const context = {
     ...material,
     knowledgeDocuments: store.getProjectConstraints(project.id),
+    ...splitWritingStyle(project),
     projectId: project.id,
     forcedSkillIds: [skillId],
     openingExecutionMode: isDrama ? 'quick' : undefined,
