@@ -1,5 +1,5 @@
 import type { AgentTool } from '@shared/ai/tools'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { findNearestItem } from '@shared/chapters/outline-place'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { clamp, cutText, trimmedText, type UnknownRecord } from '@shared/values'
 import { defineTool } from '../tool'
@@ -19,7 +19,7 @@ const headLine = ({ id, title, kind }: DataEntry) => `[${id}] ${title}${kind ? `
 function placeIn(entries: DataEntry[], { workspace }: ProjectMaterial, chapterId: string): number {
   const { chapters, outlineItems } = workspace
   const chapter = chapters.find(({ id }) => id === chapterId) ?? chapters.at(-1)
-  const outlined = resolveChapterOutlineItem(chapter, outlineItems)
+  const outlined = findNearestItem(chapter, outlineItems, chapters)
   return entries.findIndex(({ id }) => id === outlined?.id)
 }
 
