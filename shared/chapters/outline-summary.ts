@@ -1,5 +1,6 @@
+import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
-import { trimmedText } from '@shared/values'
+import { cachedFor, trimmedText } from '@shared/values'
 import { isStandIn, writtenText } from '@shared/workspace/stand-ins'
 import type { ChapterRecord } from './types'
 
@@ -34,6 +35,27 @@ export function resolveChapterOutlineItem<Item extends ItemPlace>(
   return namesake || bound || null
 }
 
+const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
+
+/**
+ * The item that tells of the chapter. One that nothing ties to the outline is known by its number within its volume,
+ * unless another chapter has that item.
+ */
+export function findPlannedItem<Item extends ItemPlace>(
+  chapter: ChapterPlace | null | undefined,
+  outlineItems: readonly Item[],
+  chapters: readonly ChapterPlace[],
+): Item | null {
+  const tied = resolveChapterOutlineItem(chapter, outlineItems)
+  const number = !tied && chapter && numberOf(chapter)
+  if (!number) return tied
+  const isOfVolume = ({ volumeId }: ChapterPlace | Item) => volumeId === chapter.volumeId
+  const item = outlineItems.find((each) => isOfVolume(each) && numberOf(each) === number)
+  const isTied = (each: ChapterPlace) =>
+    each.outlineItemId === item?.id || (isOfVolume(each) && each.title.trim() === item?.title.trim())
+  return item && !chapters.some(isTied) ? item : null
+}
+
 function firstWritten(...records: Summarized[]): string {
   const summaries = records.map((record) => trimmedText(record?.summary))
   return summaries.find((summary) => !isPlaceholderSummary(summary)) ?? summaries.find(Boolean) ?? ''
@@ -55,9 +77,9 @@ export function tellsChapterAlone(
 export function resolveChapterOutlineSummaryFromItems(
   chapter: ChapterRecord | null | undefined,
   outlineItems: readonly (ItemPlace & Pick<OutlineItem, 'summary'>)[],
-  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId'>[],
+  chapters: readonly (ChapterPlace & Pick<ChapterRecord, 'id'>)[],
 ): string {
-  const item = resolveChapterOutlineItem(chapter, outlineItems)
+  const item = findPlannedItem(chapter, outlineItems, chapters)
   return chapter && tellsChapterAlone(item, chapter, chapters)
     ? firstWritten(item, chapter)
     : firstWritten(chapter, item)

@@ -1,4 +1,5 @@
 import type { AssetEntityType } from '@shared/images/types'
+import type { SceneAssetState } from '@shared/scenes/types'
 import type { SceneHeading } from './scene-heading'
 
 export type AssetKind = AssetEntityType
@@ -24,10 +25,17 @@ export interface ScriptLineReading {
   role: 'visible' | 'mentioned' | 'uncertain'
 }
 
+export interface NamedLook {
+  id: string
+  name: string
+}
+
 export interface NamedAsset {
   id: string
   name: string
   aliases?: readonly string[]
+  /** Those of a character: its name can tell one, as 林晚（婚纱） does. */
+  looks?: readonly NamedLook[]
 }
 
 type Passages = readonly { chapterTitle: string }[]
@@ -43,11 +51,13 @@ export interface TitledAsset extends NamedAsset {
 
 interface NamedScene extends TitledAsset {
   formerNames?: readonly string[]
+  assetState?: Pick<SceneAssetState, 'isBaseState' | 'baseSceneId' | 'stateLabel'>
 }
 
 interface NamedCharacter extends NamedAsset {
   /** They hold the character's other names. */
   tags?: readonly { label: string }[]
+  appearanceVariants?: readonly NamedLook[]
 }
 
 export interface EpisodeAssets {

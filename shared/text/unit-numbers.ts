@@ -119,10 +119,21 @@ export function normalizeNumberedUnitTitle(title: string, unit: UnitCharacter): 
   )
 }
 
-/** Chinese numerals from 1 to 99; larger numbers read better in digits. */
+/** Chinese numerals from 1 to 9999. */
 export function formatChineseNumber(number: number): string {
-  if (!Number.isInteger(number) || number < 1 || number > 99) return String(number)
-  const tens = Math.floor(number / 10)
-  const ones = number % 10
-  return (tens > 1 ? NUMERALS.charAt(tens) : '') + (tens ? '十' : '') + (ones ? NUMERALS.charAt(ones) : '')
+  if (!Number.isInteger(number) || number < 1 || number > 9999) return String(number)
+  const digits = [...String(number)]
+  const places = ['千', '百', '十', ''].slice(-digits.length)
+  const numeral = digits.map((digit, at) => NUMERALS.charAt(Number(digit)) + (digit === '0' ? '' : places[at])).join('')
+  return numeral.replace(/零+/g, '零').replace(/零$/, '').replace(/^一十/, '十')
+}
+
+/** The number as its neighbour's is written: 009 is followed by 010, 一一九 by 一二〇, and 一百一十九 by 一百二十. */
+export function formatNumberLike(number: number, neighbour: string): string {
+  if (/\d/.test(toAsciiDigits(neighbour))) {
+    return neighbour.startsWith('0') ? String(number).padStart(neighbour.length, '0') : String(number)
+  }
+  if (!DIGIT_BY_DIGIT.test(neighbour)) return formatChineseNumber(number)
+  const [zero = '〇'] = /[零○]/.exec(neighbour) ?? []
+  return String(number).replace(/\d/g, (digit) => (digit === '0' ? zero : NUMERALS.charAt(Number(digit))))
 }

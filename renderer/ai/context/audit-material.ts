@@ -4,6 +4,7 @@ import { highestWithin, nearestWithin } from '@shared/ai/context-budget'
 import { cutText } from '@shared/values'
 import { castBriefFor } from './cast'
 import { placeInBook } from './place'
+import { roomOnLine } from './rooms'
 
 /** In characters. */
 const ROOM = { outlineItems: 30_000, characters: 12_000 }
@@ -21,7 +22,7 @@ export function auditMaterial(store: AppStore, projectId: string) {
     knowledgeDocuments: store.getProjectConstraints(projectId),
     currentChapterIndex: chapters.length,
     chapterTitles: chapters.map(({ title }) => title),
-    outlineItems: nearestWithin(outline, place, ROOM.outlineItems),
-    characters: highestWithin(cast, (_, index) => -index, ROOM.characters),
+    outlineItems: nearestWithin(outline, place, roomOnLine(ROOM.outlineItems)),
+    characters: highestWithin(cast, (_, index) => -index, roomOnLine(ROOM.characters)),
   }
 }

@@ -1,4 +1,5 @@
 // The context records of the tasks that write in a chapter. Only the fields named here leave the page.
+import { notesWithin } from '@shared/ai/context-budget'
 import type {
   ChapterAssistantContext,
   ChapterContext,
@@ -23,9 +24,12 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
 import type { WorkTexts } from './nearness'
 import type { ReferenceContext } from './references'
+import { roomOnLine } from './rooms'
 import { type StoryMaterial, storyMaterialAround } from './story-material'
 
 const INSPIRATION_LIMIT = 6
+/** In characters. */
+const WORKING_FILES_ROOM = 18_000
 
 interface ChapterContextInput
   extends StoryMaterial,
@@ -93,7 +97,10 @@ function buildOutlineContext({ currentOutlineItem: current, outlineItems }: Chap
 
 function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] }: ChapterContextInput) {
   return {
-    workflowDocuments: pickFields(workflowDocuments, 'key', 'title', 'content'),
+    workflowDocuments: notesWithin(
+      pickFields(workflowDocuments, 'key', 'title', 'content'),
+      roomOnLine(WORKING_FILES_ROOM),
+    ),
     knowledgeDocuments: pickFields(
       knowledgeDocuments,
       'id',
@@ -123,7 +130,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
   const followsOutline = project?.projectKind === 'short-drama' && !isStandIn(currentOutlineItem?.summary)
   const chapterSummary = followsOutline ? currentOutlineItem?.summary : chapter?.summary
   const view = { title: chapter?.title, summary: chapterSummary, content: chapterContent }
-  const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT)
+  const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT, input.characters)
   return {
     projectId: project?.id,
     projectKind: project?.projectKind ?? 'novel',

@@ -1,4 +1,5 @@
-import { resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { findNearestItem } from '@shared/chapters/outline-place'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { WorkTexts } from './nearness'
 
@@ -15,6 +16,6 @@ export function placeInBook(
     .toReversed()
     .map((chapter) => `${chapter.title}\n${resolveChapterPlot(chapter, outlineItems, chapters)}`)
   const lastBegun = outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
-  const currentOutlineItem = resolveChapterOutlineItem(recent.at(-1), outlineItems) ?? lastBegun
+  const currentOutlineItem = findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun
   return { work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }
 }

@@ -4,6 +4,7 @@ import { cutText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { castAround } from './cast'
 import { nearnessIn, type WorkTexts } from './nearness'
+import { roomOnLine } from './rooms'
 
 export type StoryMaterial = Pick<
   ProjectWorkspace,
@@ -16,11 +17,9 @@ export type StoryMaterial = Pick<
   | 'organizationMemberships'
 >
 
-/** In characters: a model with a context of 128k tokens takes it with the chapters and the skills around it. */
+/** With the chapters and the skills around it. */
 const ROOM = { worldviewEntries: 20_000, plotThreads: 8000 }
 const TEXT_LIMIT = 3000
-
-const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
 
 const NOT_YET_PLANTED = '（还没有定在哪一章埋下。正文没有揭示过的，本章不得揭示）'
 
@@ -47,6 +46,7 @@ function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '') {
  */
 export function storyMaterialAround(material: StoryMaterial, work: WorkTexts, chapterId?: string) {
   const nearness = nearnessIn(work)
+  const cut = (text: string) => cutText(text, roomOnLine(TEXT_LIMIT), '…（后略）')
   const worldview = material.worldviewEntries.map(({ title, content }) => ({ title, content: cut(content) }))
   const threads = openThreads(material, chapterId).map(({ title, description }) => ({
     title,
@@ -56,8 +56,8 @@ export function storyMaterialAround(material: StoryMaterial, work: WorkTexts, ch
   // Of threads that nothing names, the latest opened are the likeliest to go on.
   const rankThread = ({ title }: { title: string }, index: number) => nearness(title) || index / threads.length - 1
   return {
-    plotThreads: highestWithin(threads, rankThread, ROOM.plotThreads),
-    worldviewEntries: highestWithin(worldview, ({ title }) => nearness(title), ROOM.worldviewEntries),
+    plotThreads: highestWithin(threads, rankThread, roomOnLine(ROOM.plotThreads)),
+    worldviewEntries: highestWithin(worldview, ({ title }) => nearness(title), roomOnLine(ROOM.worldviewEntries)),
     ...castAround(material, work),
   }
 }

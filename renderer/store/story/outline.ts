@@ -1,6 +1,5 @@
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
-import { insertIntoVolumeSection } from '@shared/outline/items'
-import { insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
+import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
   normalizeVolumeSummaryForProject,
   resolveFallbackChapterSummary,
@@ -101,8 +100,12 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
     const kind = workspaces.getProjectKind(projectId)
-    const item = buildItem(fields, volumeId, nextUnitNumber(outlineVolumes, volumeId, outlineItems, kind), kind)
-    return setItems(projectId, insertIntoVolumeSection(outlineItems, item), [item]) ? item.id : ''
+    const title =
+      fields.title?.trim() ||
+      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, outlineItems)(NEW_ITEM_TITLE) : '')
+    const number = nextUnitNumber(outlineVolumes, volumeId, outlineItems, kind)
+    const item = buildItem({ ...fields, title }, volumeId, number, kind)
+    return setItems(projectId, insertByNumber(outlineItems, item), [item]) ? item.id : ''
   }
 
   function createOutlineItemsAfter(anchorId: string, list: OutlineItemFields[], projectId = selectedProjectId.value) {

@@ -1,6 +1,6 @@
 // Outline, neighbouring chapters and story material, as every prompt shows them.
 
-import { evenLimit, noteWithin } from '@shared/ai/context-budget'
+import { notesWithin } from '@shared/ai/context-budget'
 import { blocks, bullets, field, lines, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -40,11 +40,7 @@ export function formatWorkflowDocuments(documents: unknown, characters = 18_000)
     .slice(0, 8)
     .map(({ key, title, content }) => ({ title: textOf(title) || textOf(key) || '流程文档', content: textOf(content) }))
     .filter((document) => document.content && !isPlaceholderWorkflowDocument(document))
-  const limit = evenLimit(
-    shown.map(({ content }) => content),
-    characters,
-  )
-  return blocks(...shown.map(({ title, content }) => lines(`【${title}】`, noteWithin(content, limit))))
+  return blocks(...notesWithin(shown, characters).map(({ title, content }) => lines(`【${title}】`, content)))
 }
 
 const SHOWN_ITEMS = 6
