@@ -6,6 +6,7 @@ import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
 import type { AppStore } from '@renderer/store'
 import { highestFirst } from '@shared/ai/context-budget'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
+import { isProjectConstraint } from '@shared/knowledge/constraints'
 import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
@@ -44,7 +45,11 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
   const characters = cast.characters.slice(0, 40)
   const listed = new Set(characters.map(({ id }) => id))
   const openThreads = workspace.plotThreads.filter(({ status }) => status === 'open')
-  const documents = store.getProjectKnowledgeDocuments(project.id).slice(0, 30)
+  // The constraints have a place of their own.
+  const documents = store
+    .getProjectKnowledgeDocuments(project.id)
+    .filter((document) => !isProjectConstraint(document))
+    .slice(0, 30)
   return {
     ...projectFacts(project),
     dramaMode: project.dramaMode,

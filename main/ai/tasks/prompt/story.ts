@@ -26,7 +26,7 @@ export function formatAdaptation({ adaptationToneProfile, forbiddenCharacters }:
 }
 
 export function formatWorldviewEntries(entries: unknown): string {
-  return lines(...recordList(entries).map(({ title, content }) => field(textOf(title), content)))
+  return lines(...recordList(entries).map(({ title, content }) => field(textOf(title), content, '（还没有写）')))
 }
 
 export function formatOpenPlotThreads(threads: unknown): string {
