@@ -36,6 +36,7 @@ import type { RowWrite } from './snapshot/plan'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
 import { projectsWithMarks, reportSyncMarks } from './sync-marks'
+import { withVersionDigests } from './text-digests'
 import { writeProjectByProject } from './unwritable'
 import { patchesOfWrites, writeOfMutation } from './written-records'
 
@@ -275,12 +276,15 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     return page
   }
 
+  /** Whether all pages know what a digest is. */
+  const takeDigests = () => [...pages.values()].every(({ base, takesDigests }) => !base || takesDigests)
+
   /**
    * Tells the pages of records that have been written. Each takes them in, and keeps what it has not saved. The page that
    * has written them holds them already.
    */
   function announcePatch(patch: PagePatch, writer?: PageState): void {
-    const numbered = { ...patch, serial: ++patchSerial }
+    const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial }
     let writerId: string | undefined
     for (const [windowId, page] of pages) {
       if (page === writer) writerId = windowId
@@ -319,6 +323,7 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     writePublications,
     isPublished,
     announcePatch,
+    takeDigests,
     announceToOthers,
     getPatchSerial: () => patchSerial,
     flushMutations: () => turns.run(settleBatches),
