@@ -98,6 +98,7 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
           if (opens === true) noteProjectGiven(page, payload, projectId)
           if (!projectId) {
             if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db)
+            if (canWrite(db)) core.forgetOldMutations()
             setDarkMode(payload.appSettings.darkMode)
           }
           if (partial !== true) {

@@ -14,6 +14,7 @@ import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
 import { migrateLegacyWorkspaceFile } from './legacy-file'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
+import { createForgetting } from './mutations/forgetting'
 import { reportNewImages } from './new-images'
 import {
   baseOfPayload,
@@ -327,5 +328,6 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     announceToOthers,
     getPatchSerial: () => patchSerial,
     flushMutations: () => turns.run(settleBatches),
+    forgetOldMutations: createForgetting(database),
   }
 }
