@@ -12,7 +12,7 @@ import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { errorMessage } from '@shared/values'
 import { type MessageReactive, useMessage } from 'naive-ui'
-import { ref } from 'vue'
+import { onScopeDispose, ref, watch } from 'vue'
 
 const UNTIL_CLOSED = { duration: 0, closable: true }
 
@@ -28,7 +28,7 @@ export function useEpisodeCanvas() {
   const message = useMessage()
   const episodeCanvasOpening = ref(false)
   const episodeCanvasInjecting = ref(false)
-  /** They lie over the page until the author closes them, or asks again. */
+  /** They lie over the page until the author closes them, asks again or goes to another episode. */
   let warnings: MessageReactive[] = []
 
   function warn(text: string): void {
@@ -39,6 +39,8 @@ export function useEpisodeCanvas() {
     for (const warning of warnings) warning.destroy()
     warnings = []
   }
+  watch(() => [store.selectedProjectId, store.selectedChapter?.id].join(), clearWarnings)
+  onScopeDispose(clearWarnings)
 
   function selectedEpisode(): CanvasChapterScope | undefined {
     const { currentProject, selectedChapter } = store

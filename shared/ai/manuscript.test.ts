@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { readDocument, readManuscript } from './manuscript'
+import { readDocument, readManuscript, SAYINGS, sayingsLike } from './manuscript'
 
 const BODY = '船到江心，灯灭了。\n\n“谁？”林晚按住船舷。\n\n没有人答她。'
 const TITLE = { title: '第1章 夜渡' }
@@ -56,6 +56,10 @@ describe('a manuscript', () => {
     ),
   ])('loses what was said around it (%#)', (reply) => {
     expect(readManuscript(reply, TITLE)).toBe(BODY)
+  })
+
+  it.each(SAYINGS)('knows “$says” by one pattern alone', (saying) => {
+    expect(sayingsLike(saying.says)).toEqual([saying])
   })
 
   it.each([

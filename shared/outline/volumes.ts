@@ -79,9 +79,11 @@ export function formatVolumeLabel(
   const unit = kind === 'short-drama' ? '组' : '卷'
   const prefix = mode === 'formal' ? `第${numeral}${unit}` : `${unit}${numeral}`
   const title = volume.title.trim()
+  if (!title) return `${prefix}：未命名分${unit}`
   // A title that already opens with the label would show it twice.
   const ownLabel = new RegExp(`^第(?:${numeral}|${position + 1})${unit}(?:[：:\\s]+|$)`)
-  return `${prefix}：${title.replace(ownLabel, '') || `未命名分${unit}`}`
+  const name = title.replace(ownLabel, '')
+  return name ? `${prefix}：${name}` : prefix
 }
 
 /** The empty groups that an older version generated beside the one a short drama really uses. */

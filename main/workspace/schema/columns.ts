@@ -21,6 +21,15 @@ export function columnNames(db: SqliteDatabase, table: string): string[] {
   return db.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table)
 }
 
+/** A newer release on another machine may have written what gets its own column only now. */
+function takeFromFurtherMembers(db: SqliteDatabase, table: string, column: string): void {
+  const member = column.replace(/_json$/, '').replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+  db.prepare(
+    `UPDATE ${quoteIdentifier(table)} SET ${quoteIdentifier(column)} = extra_json ->> :member
+      WHERE json_valid(extra_json) AND extra_json ->> :member IS NOT NULL`,
+  ).run({ member })
+}
+
 /**
  * Adds the columns that the table lacks. `fill` gets their names and runs in the same transaction: a column that was
  * added but not filled would never be filled.
@@ -38,8 +47,10 @@ export function addMissingColumns(
   if (missingColumns().length === 0) return
   inTransaction(db, () => {
     const added = missingColumns()
+    const hasFurtherMembers = columnNames(db, table).includes('extra_json')
     for (const name of added) {
       db.exec(`ALTER TABLE ${quoteIdentifier(table)} ADD COLUMN ${quoteIdentifier(name)} ${columns[name]}`)
+      if (hasFurtherMembers) takeFromFurtherMembers(db, table, name)
     }
     fill?.(added)
   })

@@ -30,8 +30,10 @@ export function pendingScriptSplitLabel({ skillId, skillName, storyboardDuration
 export interface DocumentTag {
   text: string
   hint?: string
-  /** It asks for something, so it is never cut. */
+  /** It asks for something. */
   tone?: 'warning' | 'error'
+  /** A narrow list cuts this one, and leaves the others whole. */
+  mayBeCut?: boolean
 }
 
 const PUBLICATION_TAGS = {
@@ -55,7 +57,7 @@ export function parallelDocumentTags(
   waits?: WaitingDocument['state'],
 ): DocumentTag[] {
   const model = writingLineLabel(document.modelKey)
-  const origin = [durationTag(document) ?? [], model ? { text: model } : []].flat()
+  const origin = [durationTag(document) ?? [], model ? { text: model, mayBeCut: true } : []].flat()
   const state = resolveScriptSplitPublicationState(document, waits)
   const tag = isConflictCopy(document) ? COPY_TAG : state && PUBLICATION_TAGS[state]
   // A narrow list has no room for more.
