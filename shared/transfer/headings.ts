@@ -112,9 +112,11 @@ export function extractUnitHeading(line: string, kind: ProjectKind): UnitHeading
   return parts && !parts.isSentence ? headingOf(parts) : undefined
 }
 
+/** 归航 of 第三回：归航, and all of 尾声. */
+export const unitNameOf = (title: string, kind: ProjectKind): string => splitUnitHeading(title, kind)?.rest ?? title
+
 /** Whether a title is no more than a number, such as 第一章. */
-export const isBareUnitNumber = (title: string, kind: ProjectKind): boolean =>
-  splitUnitHeading(title, kind)?.rest === ''
+export const isBareUnitNumber = (title: string, kind: ProjectKind): boolean => unitNameOf(title, kind) === ''
 
 /** Whether a title without a text, such as 第二章：完, only ends the unit before it. */
 export function endsUnit(title: string, before: string): boolean {

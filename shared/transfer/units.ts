@@ -294,6 +294,9 @@ export function findLabelledConflict(content: string): string | undefined {
     .find(Boolean)
 }
 
+/** Whether the outline's file names no volume. */
+export const isUnnamedOutlineVolume = (title: string, kind: ProjectKind) => title === WORDS[kind].outlineVolume
+
 export const isHeadlessOutlineTitle = (title: string, kind: ProjectKind) => title === WORDS[kind].wholeOutline
 
 export function extractOutlineConflict(content: string, kind: ProjectKind): string {
