@@ -11,14 +11,16 @@ export const DOMESTIC_DIALOGUE_RE = /^(?:\*\*[^*]+\*\*|[^（：:\s][^（：:]{0,
 /** 林晚（冷笑）OS：你来了 */
 export const PARENTHETICAL_DOMESTIC_DIALOGUE_RE = /^(?:\*\*[^*]+\*\*|[^（：:\s][^：:]{0,20})（[^）]+）(?:OS|VO)?：.+$/
 
-/** Inner life that a camera cannot show. */
+/** Inner life that a camera cannot show. A 手心 can be shown, and so can a 工伤认定书 and whoever looks 怀疑地. */
 export const UNFILMABLE_PATTERNS: readonly RegExp[] = [
-  /心里|内心|脑子里|脑海里|潜意识里/,
+  /(?<![手掌脚湖江河街圆核花菜灯空中])心里|内心|脑子里|脑海里|潜意识里/,
   /心想|暗想|想着|想起|回想起|记起/,
-  /意识到|明白|知道|察觉|感觉到|觉得|以为|认定|确信|怀疑/,
+  /意识到|明白(?!人)|知道|察觉|感觉到|觉得|以为|认定(?!书)|确信|怀疑(?!地)/,
   /真实想法|心理活动|潜台词|情绪是|动机是/,
-  /下定决心|终于懂了|不甘|愧疚|后悔|嫉妒|怨恨/,
+  /下定决心|终于懂了|(?:不甘|愧疚|后悔|嫉妒|怨恨)(?!地)/,
 ]
+/** What is written or heard in an action may speak of anything. */
+const QUOTED = /[“"「『][^“”"「」『』]*[”"」』]|[：:].*/g
 
 export type ScriptLineKind = 'scene' | 'numbered-shot' | 'action' | 'dialogue' | 'bare-dialogue' | 'other'
 
@@ -35,6 +37,6 @@ export function classifyScriptLine(line: string): ScriptLineKind {
 }
 
 export function isUnfilmable(text: string): boolean {
-  const simplified = toSimplified(text)
+  const simplified = toSimplified(text.replace(QUOTED, ''))
   return UNFILMABLE_PATTERNS.some((pattern) => pattern.test(simplified))
 }

@@ -5,14 +5,16 @@ import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
 
+/** Each word counts only as a statement of its own: neither 怕冷 nor 被继母压迫长大 makes anybody threaten. */
 const VOICE_HINTS: readonly [RegExp, string][] = [
-  [/反派|阻碍|压迫|掌控|强势|傲慢|狠|冷/, '句子短、压迫感强，少解释，多命令和威胁'],
-  [/主角|女主|男主|成长|逆袭|自救|清醒|坚韧/, '目标明确，先接住眼前的压力，再亮出自己的选择'],
-  [/母亲|父亲|家人|亲情|伦理|长辈/, '话里带着亲情债、责任账或照顾的义务'],
-  [/甜宠|恋人|未婚|夫妻|暧昧|偏爱/, '用试探、边界和称呼的变化体现拉扯'],
-  [/悬疑|警|侦|查案|律师|医生|职场/, '讲事实、证据、时限和专业判断'],
-  [/喜剧|搞笑|嘴贫|反差/, '反应快，常有轻巧的打断和反差式吐槽'],
+  [/^(?:反派|阻碍|压迫|掌控|强势|傲慢|狠|冷)$/, '句子短、压迫感强，少解释，多命令和威胁'],
+  [/^(?:主角|女主|男主|成长|逆袭|自救|清醒|坚韧)$/, '目标明确，先接住眼前的压力，再亮出自己的选择'],
+  [/^(?:母亲|父亲|家人|亲情|伦理|长辈)$/, '话里带着亲情债、责任账或照顾的义务'],
+  [/^(?:甜宠|恋人|未婚|夫妻|暧昧|偏爱)$/, '用试探、边界和称呼的变化体现拉扯'],
+  [/^(?:悬疑|[刑民]?警察?|侦探?|查案|律师|医生|职场)$/, '讲事实、证据、时限和专业判断'],
+  [/^(?:喜剧|搞笑|嘴贫|反差)$/, '反应快，常有轻巧的打断和反差式吐槽'],
 ]
+const STATEMENT_START = /^(?:(?:性格|性子|为人|身份|职业)[是：:]?|是个?|很|十分|职场(?=.))/
 
 const SPEECH_FIELDS = [
   'voiceProfile',
@@ -25,7 +27,10 @@ const SPEECH_FIELDS = [
 ]
 
 export function inferCharacterVoice(description: string, tags: string): string {
-  return VOICE_HINTS.filter(([keywords]) => keywords.test(`${description} ${tags}`))
+  const statements = `${description} ${tags}`
+    .split(/[\s，。、；,;]+/)
+    .map((statement) => statement.replace(STATEMENT_START, ''))
+  return VOICE_HINTS.filter(([words]) => statements.some((statement) => words.test(statement)))
     .slice(0, 2)
     .map(([, hint]) => hint)
     .join('；')
