@@ -182,4 +182,8 @@ test('a revised plan of a novel keeps its items when one was inserted and the ot
   store.updateOutlineVolume(store.outlineVolumes[0]!.id, { title: '雾起' })
   await overwrite(planOf(['楼船', '夜航', '管家', '雾港', '账本', '归来', '对质']))
   expect([titles()[0], titles().length, store.outlineVolumes.length]).toEqual(['第1章：楼船', 7, 1])
+
+  store.updateOutlineItem(store.outlineItems[0]!.id, { title: '第1章：楼船：她登船，灯灭了。' })
+  await overwrite('第1章 楼船：她登船，灯灭了。')
+  expect([titles()[0], titles().length]).toEqual(['第1章：楼船', 7])
 })

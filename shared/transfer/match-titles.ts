@@ -4,7 +4,7 @@ import { matchStableChapterImportIds, uniqueIndex } from '@shared/chapters/reimp
 import { findVolume } from '@shared/outline/find-volume'
 import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
-import { isBareUnitNumber, unitNameOf } from './headings'
+import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf } from './headings'
 import { isUnnamedOutlineVolume } from './units'
 
 interface Titled {
@@ -60,7 +60,10 @@ export function matchByTitle(held: Book, imported: Book, kind: ProjectKind): Map
  * The same for a plan, which is numbered anew when something was inserted: what is left matches by a name that stands
  * once in the volume on both sides. A chapter's text may not: 第30章 重逢 would replace 第3章 重逢.
  */
-export function matchPlan(held: Book, imported: Book, kind: ProjectKind): Map<string, string> {
+export function matchPlan({ entries, volumes }: Book, imported: Book, kind: ProjectKind): Map<string, string> {
+  // Older imports took the whole line for the title: 第1章：夜航：林晚回到渡口。
+  const titleOf = (title: string) => normalizeOutlineHeadingForImport(title, kind)?.title ?? title
+  const held = { entries: entries.map((entry) => ({ ...entry, title: titleOf(entry.title) })), volumes }
   const matches = matchByTitle(held, imported, kind)
   const taken = new Set(matches.values())
   const nameOf = ({ title }: Titled) => normalizeLookupKey(unitNameOf(title, kind))
