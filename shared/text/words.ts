@@ -22,6 +22,22 @@ export function wordsOf(text: string): string[] {
   return [...words]
 }
 
+/** Stand beside a name and in none. */
+const PARTICLE = /[的了是在不着他她它我你也就都这那有和与把被对向从到说道]/
+
+/** Three characters in a row that belong to no word: 裴玄霜 and 顾长歌 of a text whose people nobody has listed. */
+export function unknownNamesIn(text: string): string[] {
+  const names = new Set<string>()
+  for (const [run, chinese] of text.matchAll(RUNS)) {
+    const words = chinese ? chineseWords(run) : []
+    for (let at = 0; at + 3 <= words.length; at++) {
+      const name = words.slice(at, at + 3).join('')
+      if (name.length === 3 && !PARTICLE.test(name)) names.add(name)
+    }
+  }
+  return [...names]
+}
+
 /** 小雨 and 平安 are words, 沈舟 and 云深 are not. Takes one run of Chinese, such as a name. */
 export const isWord = (name: string): boolean => chineseWords(name).length === 1
 

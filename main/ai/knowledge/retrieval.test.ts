@@ -1,5 +1,6 @@
 import { AI_TASK_KINDS } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
+import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
 import { IMPORT_OVERVIEW, normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
@@ -63,6 +64,44 @@ describe("a project's documents", () => {
     ['a task without a project', { projectId: '' }, { ...query, projectId: '' }, 0],
   ] as const)('%s', (_case, members, context, count) => {
     expect(retrieve([aKnowledgeDocument(members)], context)).toHaveLength(count)
+  })
+
+  it('are found by the people of whom they tell, whatever these are called', () => {
+    const tellOf = (id: string, summary: string, keywords: string[] = []) =>
+      aKnowledgeDocument({ id, sourceType: 'chapter-summary', summary, keywords })
+    const knowledgeDocuments = [
+      ...Array.from({ length: 5 }, (_, at) => tellOf(`k${at}`, '雨下了一夜。')),
+      tellOf('弃徒', '顾长歌是青云宗弃徒。'),
+      tellOf('师妹', '阿雪拜入青云宗。'),
+      tellOf('船家', '他在渡口等了三年。', ['老艄公']),
+    ]
+    const cast = [
+      { id: 'gu', name: '顾长歌（男主）' },
+      { id: 'lin', name: '林照雪', aliases: ['阿雪'] },
+    ]
+    const find = createKnowledgeRetrieval(
+      () => ({ referenceWorks, knowledgeDocuments }),
+      () => cast,
+    )
+    const firstFor = (userPrompt: string) => find(request({ userPrompt })).usedKnowledge[0]?.documentId
+    expect(['让顾长歌出场', '长歌推门进来', '照雪呢', '见老艄公'].map(firstFor)).toEqual([
+      '弃徒',
+      '弃徒',
+      '师妹',
+      '船家',
+    ])
+  })
+
+  it('leave the constraints to the prompt that has them, and else hold all of them', () => {
+    const constraints = Array.from({ length: 7 }, (_, at) =>
+      aKnowledgeDocument({ ...CONSTRAINT_MARK, id: `c${at}`, title: `铁律${at}`, content: `不许第${at}次穿越` }),
+    )
+    const others = Array.from({ length: 4 }, (_, at) => aKnowledgeDocument({ id: `k${at}` }))
+    const documents = [...constraints, ...others]
+    expect(ids(retrieve(documents, { ...query, knowledgeDocuments: [] }))).toEqual(others.map(({ id }) => id))
+    const [told, ...rest] = retrieve(documents, query)
+    expect(constraints.every(({ content }) => told?.snippet.includes(content))).toBe(true)
+    expect(rest).toHaveLength(4)
   })
 
   it('are read anew once edited', () => {

@@ -124,7 +124,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
   const followsOutline = project?.projectKind === 'short-drama' && !isStandIn(currentOutlineItem?.summary)
   const chapterSummary = followsOutline ? currentOutlineItem?.summary : chapter?.summary
   const view = { title: chapter?.title, summary: chapterSummary, content: chapterContent }
-  const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT)
+  const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT, input.characters)
   return {
     projectId: project?.id,
     projectKind: project?.projectKind ?? 'novel',
