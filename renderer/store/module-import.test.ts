@@ -1,6 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
+import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { ImportMode } from '@shared/transfer/types'
 import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
@@ -57,6 +58,18 @@ test('a chapter that comes back as it was keeps its bold words, and gets no vers
   expect([store.chapters[0]?.content, store.currentWorkspace.chapterVersions]).toEqual([content, []])
   await store.importModuleData('chapters', chaptersOf('第1章 开篇\n他说：别走。雨停了。', 'novel'), 'overwrite')
   expect(store.chapters[0]?.content).toBe('<p>他说：别走。雨停了。</p>')
+})
+
+test('a long de-AI text of words that an import replaces becomes a version', async () => {
+  const humanizedContent = sampleChapterBody(600)
+  const { store, host } = await startStore(
+    aPayload({ chapters: [aChapter({ content: '<p>旧</p>', humanizedContent })] }),
+  )
+  await store.importModuleData('chapters', chaptersOf('第1章 开篇\n新', 'novel'), 'overwrite')
+  await store.persistWorkspace()
+  const { chapters, chapterVersions } = host.storage.payload.workspaces.p1!
+  const texts = chapterVersions.map(({ content }) => content)
+  expect([chapters[0]?.humanizedContent, ...texts]).toEqual(['', '<p>旧</p>', humanizedContent])
 })
 
 test('the chapters of a manuscript stand in its volumes, and later ones join them', async () => {
