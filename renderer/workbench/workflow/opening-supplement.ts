@@ -8,7 +8,7 @@ import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/referen
 import { roomOnLine } from '@renderer/ai/context/rooms'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
-import { highestFirst, nearestWithin } from '@shared/ai/context-budget'
+import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
@@ -19,7 +19,8 @@ import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/type
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { type UnitWords, unitWordsOf } from '@shared/projects/unit-words'
-import { cutText, pickFields } from '@shared/values'
+import { splitWritingStyle } from '@shared/projects/writing-styles'
+import { pickFields } from '@shared/values'
 import { type ManuscriptExcerpts, readManuscriptExcerpts, withoutUntold } from './manuscript-excerpts'
 
 const DEFAULT_REQUEST =
@@ -58,8 +59,9 @@ const endOfVolume = (records: readonly { volumeId?: string }[], volume?: Outline
   records.findLastIndex(({ volumeId }) => volumeId === volume?.id)
 
 /** The open chapter, or else the last one of the volume. */
-function placeIn({ chapters, selectedChapterId }: AppStore, volume?: OutlineVolume): number {
-  const open = chapters.findIndex(({ id, volumeId }) => id === selectedChapterId && volumeId === volume?.id)
+function placeIn({ chapters, authorChapterId }: AppStore, volume?: OutlineVolume): number {
+  const openId = authorChapterId()
+  const open = chapters.findIndex(({ id, volumeId }) => id === openId && volumeId === volume?.id)
   return open < 0 ? endOfVolume(chapters, volume) : open
 }
 
@@ -91,7 +93,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
     workflowDocuments: (volume?.workflowDocuments ?? []).map(({ key, content }) => ({
       key,
-      content: cutText(content, roomOnLine(ROOM.document), '\n…（以下省略，续建时不要改动）'),
+      content: noteWithin(content, roomOnLine(ROOM.document)),
     })),
     worldviewEntries: nearestWithin(
       pickFields(store.worldviewEntries, 'type', 'title', 'content'),
@@ -190,6 +192,7 @@ export async function supplementOpening(
       ...material,
       chapters: material.chapters.map(({ id, ...chapter }) => ({ ...chapter, text: texts.get(id) })),
       knowledgeDocuments: store.getProjectConstraints(project.id),
+      ...splitWritingStyle(project),
       projectId: project.id,
       forcedSkillIds: [skillId],
       openingExecutionMode: isDrama ? 'quick' : undefined,
