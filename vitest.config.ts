@@ -18,6 +18,8 @@ export default defineConfig({
   cacheDir: '.cache/vitest',
   test: {
     silent: 'passed-only',
+    // Compiling takes longer than testing; a second run takes what has not changed from here.
+    experimental: { fsModuleCache: true, fsModuleCachePath: '.cache/vitest-modules' },
     // A single one would run the files of the interface in one window, where each sees the mocks of the last.
     maxWorkers: Math.max(2, availableParallelism() - 1),
     projects: [

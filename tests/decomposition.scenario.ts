@@ -185,7 +185,7 @@ test.runIf(process.platform === 'linux')(
     // Twice in the one conversation that saved it.
     expect([readings(studio, 'c1').length, readings(studio, 'c2').length]).toEqual([2, 4])
     expect(studio.query('SELECT name FROM characters')).toEqual([{ name: '示例人物' }])
-    await expect(create({ contextWindow: 32_000, maxOutputTokens: 16_000 })).rejects.toThrow(
+    await expect(create({ contextWindow: 24_000, maxOutputTokens: 16_000 })).rejects.toThrow(
       '模型窗口不足以容纳拆解方案。',
     )
 

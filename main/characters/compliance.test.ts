@@ -49,7 +49,7 @@ test('two checks of one character keep each other’s verdicts, and the rest of 
 })
 
 test('a check of all passes over what is accepted, goes on past failures and reports each', async () => {
-  const { cloud, channels } = await start()
+  const { cloud, channels, character } = await start()
   cloud.queueAssetVerdict({ status: 'ACTIVE' })
   await channels.invoke('validateCharacterAssets', { ...OWNER, imagePaths: [A] })
   const send = vi.spyOn(channels, 'send')
@@ -63,6 +63,10 @@ test('a check of all passes over what is accepted, goes on past failures and rep
       { imagePath: LOST, completed: 3, errorMessage: expect.stringContaining('仍无法取得 Seedance 可访问 URL：') },
     ],
   ])
+
+  // Nobody has judged any of them: they stay as they were.
+  await channels.invoke('validateAllCharacterAssets', { projectId: 'p1', force: true })
+  expect((await character()).assetCompliance).toEqual({ [A]: expect.objectContaining({ status: 'active' }) })
 })
 
 test('a check of all waits for a line that is down, and hands no picture in twice', async () => {

@@ -3,7 +3,7 @@ import { announceEntity } from '@main/assets/rows'
 import { runWithSqliteBusyRetry, type SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import type { CharacterAssetValidationProgress, ProjectValidationOutcome } from '@shared/channels/characters'
-import { normalizeCharacterAssetCompliance } from '@shared/characters/compliance'
+import { isFailedRequest, normalizeCharacterAssetCompliance } from '@shared/characters/compliance'
 import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
 import { sanitizeLog } from '@shared/logging/redact'
 import {
@@ -63,7 +63,7 @@ function persistCompliance(
   db: SqliteDatabase,
   check: Check,
   image: string,
-  entry: CharacterAssetComplianceEntry,
+  entry: CharacterAssetComplianceEntry | undefined,
 ): void {
   const row = readRow(db, check)
   const profile = { ...profileOf(row), assetCompliance: { ...complianceOf(row), [image]: entry } }
@@ -96,6 +96,7 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, h
     return verdict.errorMessage ? { ...verdict, errorMessage: sanitizeLog(verdict.errorMessage) } : verdict
   }
 
+  /** What it answers also tells of requests that failed; only verdicts are kept. */
   async function validate(check: Check, assertSamePayer = holdPayer()): Promise<CharacterAssetCompliance> {
     signal.throwIfAborted()
     const db = await workspace.ensureWorkspaceDb()
@@ -109,12 +110,12 @@ export function createCharacterAssetComplianceService({ workspace, checkImage, h
     const entity = { projectId: check.projectId, entityId: check.characterId }
     const verdicts = new Map<string, CharacterAssetComplianceEntry>()
     for (const image of targets) {
-      const store = (entry: CharacterAssetComplianceEntry) =>
+      const store = (entry?: CharacterAssetComplianceEntry) =>
         runWithSqliteBusyRetry(() => persistCompliance(db, check, image, entry))
       await assertSamePayer()
       await store({ status: 'processing' })
       const verdict = await verdictOn(check, image, name, assertSamePayer)
-      await store(verdict)
+      await store(isFailedRequest(verdict) ? before[image] : verdict)
       verdicts.set(image, verdict)
       // The map shares its column with the profile: a page that saved another field would write its old map back.
       await announceEntity(workspace, { ...entity, entityType: 'character' })

@@ -199,7 +199,7 @@ describe('an asset job through the channel', () => {
 
   it('is not made for a model whose window is too small', async () => {
     const { start, cloud, ask } = await startTestLongText()
-    Object.assign(cloud.models.llm[0]!.writing!, { contextWindow: 64_000, maxTokens: 32_000 })
+    Object.assign(cloud.models.llm[0]!.writing!, { contextWindow: 40_000, maxTokens: 32_000 })
     await expect(start({ chapters: TWO })).rejects.toThrow('模型窗口不足以容纳业务提示词、工具回执及完整输出')
     expect((await ask({ operation: 'list', projectId: 'p1' })).items).toEqual([])
   })

@@ -1,27 +1,24 @@
 // Cuts a book into the reading blocks of an asset job: as much as one run of the model can read and hand in.
-import { jsonBytes, requestByteLimit } from '@main/ai/model/tool-agent/request-size'
+import { requestTokenLimit } from '@main/ai/model/tool-agent/request-size'
 import { tansyModel } from '@main/ai/model/tool-agent/tansy-model'
+import { describeMissingWindow, estimateJsonTokens } from '@shared/ai/token-estimate'
+import { WINDOW_TOO_SMALL } from '@shared/long-text-decomposition/integration/capacity'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
-import {
-  DECOMPOSITION_DEFAULT_MAX_TOKENS,
-  DECOMPOSITION_MIN_CONTEXT_WINDOW,
-  decompositionChaptersPerSubmission,
-  requestOutputLimit,
-  tansyCapacity,
-} from '@shared/long-text-decomposition/output-budget'
+import { decompositionChaptersPerSubmission, tansyCapacity } from '@shared/long-text-decomposition/output-budget'
 import { numberedSegments } from '@shared/long-text-decomposition/reading/quotes'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { slicesOf } from '@shared/values'
 
+/** With the id of every line, and as JSON inside JSON. */
 const TOKENS_PER_CHARACTER = 1.5
 const MAX_BLOCK_CHAPTERS = 20
 const MIN_BLOCK_TOKENS = 1000
 const MAX_BLOCK_TOKENS = 60_000
-/** For the tools' receipts, which come back into the window. */
-const RECEIPT_RESERVE = 24_576
-/** For the tool's description, the rules of submission and a first receipt. */
-const TOOL_RESERVE = 12_288
-const MIN_USABLE_WINDOW = 20_000
+/** An ordinary chapter is read whole. Of a longer one, a reader whose window holds much more would skim. */
+const CHAPTER_TOKENS = 8000
+const READ_WITH_CARE = 0.22
+/** For the tool's description, the rules of submission, the replies and their receipts, which come back into the window. */
+const TOOL_RESERVE = 10_240
 
 export interface ChapterSpan {
   chapter: LongTextSourceChapter
@@ -50,15 +47,13 @@ export function endOfPiece(text: string, start: number, size: number, least: num
   return beforePair(text, start + (lineBreak > least ? lineBreak + 1 : size))
 }
 
-function inputBudget(model: LongTextModelSnapshot, promptCharacters: number): number {
-  const { contextWindow = 0, maxOutputTokens } = model
-  const usable = contextWindow - requestOutputLimit(maxOutputTokens) - RECEIPT_RESERVE
-  if (usable < MIN_USABLE_WINDOW) throw new Error('模型窗口不足以容纳业务提示词、工具回执及完整输出，请选择更大窗口')
-  const window = Math.max(DECOMPOSITION_MIN_CONTEXT_WINDOW, Math.floor(usable * 0.6))
-  const output = Math.min(maxOutputTokens ?? DECOMPOSITION_DEFAULT_MAX_TOKENS, 8192)
-  const budget = Math.floor((window - output - 3000 - TOKENS_PER_CHARACTER * promptCharacters) * 0.6)
-  if (budget < MIN_BLOCK_TOKENS) throw new Error('模型窗口不足以容纳拆解方案。')
-  return Math.min(MAX_BLOCK_TOKENS, budget)
+function readingRoom(model: LongTextModelSnapshot, promptCharacters: number): number {
+  const room = requestTokenLimit(tansyModel(model)) - Math.ceil(1.1 * promptCharacters) - TOOL_RESERVE
+  if (model.contextWindow && room >= MIN_BLOCK_TOKENS) return room
+  const { contextWindow = 0 } = model
+  throw new Error(
+    `${WINDOW_TOO_SMALL}（${describeMissingWindow(contextWindow - room + MIN_BLOCK_TOKENS, contextWindow)}）`,
+  )
 }
 
 function cutIntoBlocks(chapters: readonly LongTextSourceChapter[], budget: number): ChapterSpan[][] {
@@ -88,8 +83,8 @@ function cutIntoBlocks(chapters: readonly LongTextSourceChapter[], budget: numbe
 }
 
 /** In the request every line has an id, and the material is JSON inside JSON. */
-function bytesInRequest({ chapter, start, end }: ChapterSpan): number {
-  return jsonBytes(JSON.stringify(numberedSegments({ text: chapter.text.slice(start, end) })))
+function tokensInRequest({ chapter, start, end }: ChapterSpan): number {
+  return estimateJsonTokens(JSON.stringify(numberedSegments({ text: chapter.text.slice(start, end) })))
 }
 
 /** An empty chapter is in no block. A text of very short lines gets smaller blocks, or they could never be sent. */
@@ -99,9 +94,10 @@ export function planTansyReading(
   promptCharacters: number,
 ): TansyReadingBlock[] {
   const submissions = decompositionChaptersPerSubmission(tansyCapacity(model))
-  const room = requestByteLimit(tansyModel(model)) - 3 * promptCharacters - TOOL_RESERVE
-  const fits = (spans: ChapterSpan[]) => spans.reduce((sum, span) => sum + bytesInRequest(span), 0) <= room
-  for (let budget = inputBudget(model, promptCharacters); ; budget = Math.floor(budget * 0.8)) {
+  const room = readingRoom(model, promptCharacters)
+  const fits = (spans: ChapterSpan[]) => spans.reduce((sum, span) => sum + tokensInRequest(span), 0) <= room
+  const largest = Math.floor(Math.min(room, MAX_BLOCK_TOKENS, Math.max(CHAPTER_TOKENS, room * READ_WITH_CARE)))
+  for (let budget = largest; ; budget = Math.floor(budget * 0.8)) {
     const blocks = cutIntoBlocks(chapters, budget).flatMap((spans) => slicesOf(spans, submissions))
     if (budget > MIN_BLOCK_TOKENS && !blocks.every(fits)) continue
     return blocks.map((spans, at) => ({ id: `chunk:${at + 1}`, submissions, spans }))

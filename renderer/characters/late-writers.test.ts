@@ -226,7 +226,7 @@ it('a check of all pictures does not bring back what a picture was told before i
   store.updateCharacter('c', { characterImages: ['a.png', 'b.png'] })
   const work = compliance.validateAllCharacterAssets()
   await compliance.validateCharacterAsset(editor.owner!, 'a.png')
-  const refused = { status: 'failed' as const, errorMessage: '疑似真人' }
+  const refused = { status: 'failed' as const, assetId: 'asset-b', errorMessage: '疑似真人' }
   const complianceByCharacter = { c: { 'a.png': refused, 'b.png': refused } }
   all.resolve({ success: true, complianceByCharacter, characterCount: 1, totalImages: 2, errors: [] })
   await work

@@ -15,7 +15,7 @@ function asset(name: string, kind: AssetKind, more?: Partial<EpisodeAssetInvento
 
 const looks = ['风衣', '红风衣'].map((name, index) => ({ id: name, name, isBaseAppearance: !index, hasImage: false }))
 const assets = [
-  asset('林晚', 'character', { aliases: ['阿晚'], appearances: looks }),
+  asset('林晚', 'character', { aliases: ['阿晚'], looks }),
   asset('林晚晚', 'character', { aliases: ['阿晚'] }),
   asset('周屿', 'character', { hasImage: false }),
   asset('旧书店', 'scene'),
@@ -30,7 +30,7 @@ function segmentsOf(skillId: string, contentText: string) {
 describe('the asset audit', () => {
   it('reports each unknown or ambiguous reference of the script once', () => {
     const chapterPlainText =
-      '人物：林晚、宾客若干\n林晚：你来了\r\n 苏然：是我\n苏然：走吧\n阿晚：好\n众人：好！\n电话：嘟\n△电话里传来老陈的声音'
+      '人物：林晚、宾客若干、百官、同学们、两名保镖、司机\n林晚：你来了\r\n 苏然：是我\n苏然：走吧\n阿晚：好\n护士：签字\n众人：好！\n电话：嘟\n△电话里传来老陈的声音'
     expect(auditEpisodeStoryboard({ assets, episode: { chapterPlainText } })).toEqual({
       issues: [
         { kind: 'character', name: '苏然', evidence: ' 苏然：是我', reason: 'not-found', candidateAssetIds: [] },
@@ -41,6 +41,7 @@ describe('the asset audit', () => {
           reason: 'ambiguous',
           candidateAssetIds: ['林晚', '林晚晚'],
         },
+        { kind: 'character', name: '护士', evidence: '护士：签字', reason: 'not-found', candidateAssetIds: [] },
       ],
       warnings: [],
       segments: [],

@@ -19,28 +19,28 @@ import type {
 const MENTION_EXCERPT_LENGTH = 400
 
 /** What the library need not hold. */
-const isNeedless = (name: string, kind: AssetKind | undefined, candidateIds: readonly string[]) =>
-  kind === 'character' && !candidateIds.length && isUnnamedExtras(name)
+const isNeedless = (name: string, kind: AssetKind | undefined, candidateIds: readonly string[], speaks: boolean) =>
+  kind === 'character' && !candidateIds.length && isUnnamedExtras(name, speaks)
 
 type NameLists = Record<'characters' | 'scenes' | 'props', readonly NamedAsset[]>
 
 function auditEpisodeAssetReferences(episode: EpisodeAssetAuditEpisode & NameLists): EpisodeAssetReferenceIssue[] {
   const index = buildAssetNameIndex(episodeAssetGroups(episode))
-  const references = (episode.chapterPlainText ?? '')
-    .split(/\r?\n/)
-    .flatMap((line) => readScriptLine(line).references)
-    .filter(({ inferred }) => !inferred)
+  const readings = (episode.chapterPlainText ?? '').split(/\r?\n/).map(readScriptLine)
+  const references = readings.flatMap((reading) => reading.references).filter(({ inferred }) => !inferred)
+  const speeches = readings.filter(({ role, body }) => role === 'mentioned' && body)
+  const speakers = new Set(speeches.flatMap((speech) => speech.references.map(({ name }) => name)))
   const distinct = uniqueBy(references, ({ kind, name }) => `${kind}: ${normalizeSearchValue(name)}`)
   return distinct.flatMap(({ kind, name, evidence }) => {
     const ids = [...index.find(kind, name)]
-    if (ids.length === 1 || isNeedless(name, kind, ids)) return []
+    if (ids.length === 1 || isNeedless(name, kind, ids, speakers.has(name))) return []
     return { kind, name, evidence, reason: ids.length ? 'ambiguous' : 'not-found', candidateAssetIds: ids }
   })
 }
 
 /** The longest name of an appearance that stands in the block. */
-function findExplicitAppearance(block: string, { appearances = [] }: EpisodeAssetInventoryItem): string | undefined {
-  const named = appearances.map(({ name }) => name.trim()).filter((name) => block.includes(name))
+function findExplicitAppearance(block: string, { looks = [] }: EpisodeAssetInventoryItem): string | undefined {
+  const named = looks.map(({ name }) => name.trim()).filter((name) => block.includes(name))
   return named.sort((a, b) => b.length - a.length)[0]
 }
 
@@ -91,7 +91,7 @@ export function auditEpisodeStoryboard({
       excerpt: unit.source.sourceExcerpt,
       suggestedAssetBindings,
       unresolvedAssetMentions: unresolvedAssetMentions
-        .filter(({ mentionName, kind, candidateAssetIds }) => !isNeedless(mentionName, kind, candidateAssetIds))
+        .filter(({ mentionName, kind, candidateAssetIds }) => !isNeedless(mentionName, kind, candidateAssetIds, false))
         .map((mention) => ({ ...mention, excerpt: mentionExcerpt(unit, mention.mentionName) })),
       changes: previous ? [...appearanceChanges(previous, unit, cast), ...holderChanges(previous, unit)] : [],
     }

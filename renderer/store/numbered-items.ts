@@ -13,13 +13,14 @@ interface Placed {
 
 const numberOf = cachedFor(({ title }: Placed) => extractShortDramaEpisodeNumber(title) ?? 0)
 
-/** The entry before which a new one belongs: an epilogue closes its volume. */
-function successorOf(entries: readonly Placed[], created: Placed, number: number): Placed | undefined {
+/** The entry before which a new one belongs, where it stands behind it: an epilogue closes its volume. */
+function passedSuccessor(entries: readonly Placed[], created: Placed, number: number): Placed | undefined {
   const others = entries.filter(({ id, volumeId }) => id !== created.id && volumeId === created.volumeId)
-  return (
+  const successor =
     others.find((entry) => numberOf(entry) > number) ??
     others[others.findLastIndex(({ title }) => !isClosingUnit(title)) + 1]
-  )
+  const isPassed = successor && entries.indexOf(successor) < entries.findIndex(({ id }) => id === created.id)
+  return isPassed ? successor : undefined
 }
 
 /** The volume of the unit with the number, else of the one before it, or the one after it. */
@@ -40,12 +41,10 @@ export function createNumberedItem(store: AppStore, fields: OutlineItemFields, n
   const earlierChapters = new Set(store.chapters.map(({ id }) => id))
   const itemId = store.createOutlineItem(fields)
   const item = store.outlineItems.find(({ id }) => id === itemId)
-  const nextItem = item && successorOf(store.outlineItems, item, number)
+  const nextItem = item && passedSuccessor(store.outlineItems, item, number)
   if (nextItem) store.moveOutlineItem(itemId, nextItem.id)
   const chapter = store.chapters.find(({ id, outlineItemId }) => outlineItemId === itemId && !earlierChapters.has(id))
-  const nextChapter = chapter && successorOf(store.chapters, chapter, number)
-  // Most stand there from the start, and would be moved behind it.
-  const placeOf = (wanted: Placed) => store.chapters.findIndex(({ id }) => id === wanted.id)
-  if (nextChapter && placeOf(nextChapter) < placeOf(chapter)) store.moveChapter(chapter.id, nextChapter.id)
+  const nextChapter = chapter && passedSuccessor(store.chapters, chapter, number)
+  if (nextChapter) store.moveChapter(chapter.id, nextChapter.id)
   return itemId
 }

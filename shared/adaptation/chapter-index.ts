@@ -1,7 +1,7 @@
 // The chapter coordinates of an adaptation. Stored runs and jobs name these ids and offsets, so they must not change.
 import { findChapterPlaces } from '../reference-library/chapter-places'
 import { fnv1aHex } from '../text/fingerprint'
-import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '../text/unit-numbers'
+import { parseStoredUnitNumber, parseUnitNumberToken } from '../text/unit-numbers'
 
 export interface AdaptationChapter {
   id: string
@@ -16,18 +16,16 @@ export interface AdaptationChapter {
  * How new runs read the headings. A run and its jobs keep to the reading they began with: without one that is the first,
  * which knows no 千 and takes 第一百零五章 for chapter 100. The first and the second leave out what stands before the
  * first heading, a prologue for example. The first three take every line of a table of contents for a chapter, and know
- * no headings like 正文 第一章 or 12、归航.
+ * no headings like 正文 第一章 or 12、归航. The first four take 第一〇五章 for chapter 5, and 第一○五章 for text.
  */
-export const CHAPTER_READING = 4
+export const CHAPTER_READING = 5
 
 const PIECE_LENGTH = 6000
 // A match begins with the first blank line above its heading. Tried from each, thousands of them would take minutes.
 const FIRST_HEADING =
   /(?<!^[^\S\r\n]*[\r\n])^\s*(?:#{1,6}\s*)?第\s*([\d０-９零一二三四五六七八九十百两]+)\s*[章节回卷部].{0,80}$/gm
-const HEADING = new RegExp(
-  `(?<!^[^\\S\\r\\n]*[\\r\\n])^\\s*(?:#{1,6}\\s*)?第\\s*(${UNIT_NUMBER_TOKEN_PATTERN})\\s*[章节回卷部].{0,80}$`,
-  'gm',
-)
+const HEADING =
+  /(?<!^[^\S\r\n]*[\r\n])^\s*(?:#{1,6}\s*)?第\s*([\d０-９零〇一二两兩三四五六七八九十百千万萬]+)\s*[章节回卷部].{0,80}$/gm
 const NUMERALS = new Map([...[...'零一二三四五六七八九'].map((numeral, value) => [numeral, value] as const), ['两', 2]])
 
 function splitAt(text: string, mark: string): [string, string] {
@@ -57,7 +55,7 @@ export const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '
 
 export function buildAdaptationChapterIndex(source: string, reading = 1): AdaptationChapter[] {
   const text = withLineFeeds(source)
-  const places = reading > 3 ? findChapterPlaces(text) : []
+  const places = findChapterPlaces(text, reading)
   if (places.length > 0) {
     return places.map(({ title, number: named, gapStart }, index) => {
       const number = named ?? index + 1
@@ -67,7 +65,8 @@ export function buildAdaptationChapterIndex(source: string, reading = 1): Adapta
   }
   const isFirst = reading < 2
   const headings = [...text.matchAll(isFirst ? FIRST_HEADING : HEADING)]
-  const numberOf = isFirst ? adaptationChineseNumber : parseUnitNumberToken
+  const laterNumberOf = reading > 4 ? parseUnitNumberToken : parseStoredUnitNumber
+  const numberOf = isFirst ? adaptationChineseNumber : laterNumberOf
   if (headings.length < 2) {
     return Array.from({ length: Math.max(1, Math.ceil(text.length / PIECE_LENGTH)) }, (_, index) => ({
       id: `chunk-${index + 1}`,

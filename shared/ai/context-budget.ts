@@ -1,3 +1,17 @@
+import { clamp } from '../values'
+
+/** In tokens: the rooms of prompts are written for such a window. */
+const ORDINARY_WINDOW = 128_000
+/** For the rules, the skills, the tools and the answer, which are as long on every line. */
+const FIXED_TOKENS = 16_000
+const LEAST_SHARE = 0.1
+
+/** Characters as a line with this window has them. A larger one takes no more: it would be paid for each time. */
+export function roomIn(contextWindow = ORDINARY_WINDOW, characters: number): number {
+  const share = (contextWindow - FIXED_TOKENS) / (ORDINARY_WINDOW - FIXED_TOKENS)
+  return Math.floor(characters * clamp(share, LEAST_SHARE, 1))
+}
+
 type Rank<Entry> = (entry: Entry, index: number) => number
 
 export function highestFirst<Entry>(entries: readonly Entry[], rank: Rank<Entry>): Entry[] {

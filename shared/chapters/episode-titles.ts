@@ -13,7 +13,7 @@ const LEADING_UNIT = new RegExp(`^${UNIT}[：:]?`)
 const NUMBERED_TITLE = new RegExp(`^${UNIT}\\s*(?:——|[：:·｜|、\\-—])?\\s*(.*)$`)
 const ENGLISH_TITLE = /^(?:Episode\s+|EP\.?\s*)[0-9０-９]+\s*[：:·｜|\-—]?\s*(.*)$/i
 const CANONICAL_TITLE = /^第[1-9]\d{0,8}集：\S.*$/
-const PROLOGUE_TITLE = /^第\s*[0０零〇]+\s*集/
+const PROLOGUE_TITLE = /^第\s*[0０零〇○]+\s*集/
 
 const DEFAULT_EPISODE_BODY = '剧情节点'
 const PLACEHOLDER_TITLES = new Set([DEFAULT_EPISODE_BODY, '章节草稿', '故事开端', '短篇小节', '新章节'])

@@ -1,6 +1,7 @@
-import { isDefaultSummary } from '@shared/outline/placeholders'
+import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
-import { trimmedText } from '@shared/values'
+import { cachedFor, trimmedText } from '@shared/values'
+import { isStandIn, writtenText } from '@shared/workspace/stand-ins'
 import type { ChapterRecord } from './types'
 
 type ChapterPlace = Pick<ChapterRecord, 'volumeId' | 'outlineItemId' | 'title'>
@@ -8,23 +9,13 @@ type ItemPlace = Pick<OutlineItem, 'id' | 'volumeId' | 'title'>
 type Summarized = { summary?: string } | null | undefined
 
 /** The whole text: 暂无证据，沈砚只能… tells what happens. */
-const STAND_IN =
+const SAYS_NOTHING =
   /^(?:待\s*(?:AI\s*)?生成|待补充|暂无|无)(?:(?:章节|分集|剧情)?(?:内容|摘要|集纲|章纲|大纲|梗概))?[。.…]*$/
 
-const IMPORT_NOTE = /^从《.*》导入，约 [\d,]+ 字。$/
-
-/** Whether a chapter's summary only says which file it came from. */
-function isImportNote(summary: string): boolean {
-  return IMPORT_NOTE.test(summary)
-}
-
-/** Whether the studio has put the summary there by itself. Nobody is asked before it is replaced. */
-export const isStandInSummary = (summary: string): boolean => isDefaultSummary(summary) || isImportNote(summary)
-
-/** Whether a summary gives a writer nothing to work from. It may be the author's: only `isStandInSummary` may be replaced. */
+/** Whether a summary gives a writer nothing to work from. It may be the author's: only `isStandIn` may be replaced. */
 export function isPlaceholderSummary(summary: unknown): boolean {
   const text = trimmedText(summary)
-  return isStandInSummary(text) || STAND_IN.test(text)
+  return isStandIn(text) || SAYS_NOTHING.test(text)
 }
 
 /**
@@ -42,6 +33,27 @@ export function resolveChapterOutlineItem<Item extends ItemPlace>(
   const title = chapter.title.trim()
   const namesake = title && outlineItems.find((item) => item.volumeId === volumeId && item.title.trim() === title)
   return namesake || bound || null
+}
+
+const numberOf = cachedFor(({ title }: Pick<ItemPlace, 'title'>) => unitNumberOf(title))
+
+/**
+ * The item that tells of the chapter. One that nothing ties to the outline is known by its number within its volume,
+ * unless another chapter has that item.
+ */
+export function findPlannedItem<Item extends ItemPlace>(
+  chapter: ChapterPlace | null | undefined,
+  outlineItems: readonly Item[],
+  chapters: readonly ChapterPlace[],
+): Item | null {
+  const tied = resolveChapterOutlineItem(chapter, outlineItems)
+  const number = !tied && chapter && numberOf(chapter)
+  if (!number) return tied
+  const isOfVolume = ({ volumeId }: ChapterPlace | Item) => volumeId === chapter.volumeId
+  const item = outlineItems.find((each) => isOfVolume(each) && numberOf(each) === number)
+  const isTied = (each: ChapterPlace) =>
+    each.outlineItemId === item?.id || (isOfVolume(each) && each.title.trim() === item?.title.trim())
+  return item && !chapters.some(isTied) ? item : null
 }
 
 function firstWritten(...records: Summarized[]): string {
@@ -65,19 +77,17 @@ export function tellsChapterAlone(
 export function resolveChapterOutlineSummaryFromItems(
   chapter: ChapterRecord | null | undefined,
   outlineItems: readonly (ItemPlace & Pick<OutlineItem, 'summary'>)[],
-  chapters: readonly Pick<ChapterRecord, 'id' | 'outlineItemId'>[],
+  chapters: readonly (ChapterPlace & Pick<ChapterRecord, 'id'>)[],
 ): string {
-  const item = resolveChapterOutlineItem(chapter, outlineItems)
+  const item = findPlannedItem(chapter, outlineItems, chapters)
   return chapter && tellsChapterAlone(item, chapter, chapters)
     ? firstWritten(item, chapter)
     : firstWritten(chapter, item)
 }
 
 /** The summary as a prompt may tell it: a model would take an import's note, or the studio's stand-in, for what happens. */
-export function resolveChapterPlot(...place: Parameters<typeof resolveChapterOutlineSummaryFromItems>): string {
-  const summary = resolveChapterOutlineSummaryFromItems(...place)
-  return isStandInSummary(summary) ? '' : summary
-}
+export const resolveChapterPlot = (...place: Parameters<typeof resolveChapterOutlineSummaryFromItems>): string =>
+  writtenText(resolveChapterOutlineSummaryFromItems(...place))
 
 /** Prompts print six items; in a long volume these must be the ones around the chapter. */
 export function outlineWindow(items: readonly OutlineItem[], current: OutlineItem | null | undefined): OutlineItem[] {

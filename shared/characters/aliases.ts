@@ -12,7 +12,14 @@ const KIN = '爹爹?|爸爸?|娘亲?|妈妈?|爷爷|奶奶|父亲|母亲|哥哥?
 const SCHOOL = '师[父傅尊祖娘伯叔兄弟姐妹]|徒[儿弟]|义[父兄弟子]|贤[弟妹侄]'
 const RANK = '掌门|教主|帮主|盟主|庄主|宗主|门主|堂主|长老|陛下|皇上|殿下|王爷|大人|将军'
 const COURTESY = '老爷|少爷|少主|公子|小姐|姑娘|夫人|娘子|相公|大侠|女侠|前辈|道长|大师|老板'
-const FORM_OF_ADDRESS = new RegExp(`^[老大二三四五六七八九十小]?(?:${KIN}|${SCHOOL}|${RANK}|${COURTESY})$`)
+const HOUSE = '侯爷|国公爷?|伯爷|世子|东家|管家|掌柜的?|店家|伙计|小二|嬷嬷|公公|婆婆|姥姥|外[公婆]|嫂[子嫂]?|婶[子婶]?'
+const GUARD = '捕[头快]|镖头|统领|都尉|校尉'
+const FAITH = '真人|道友|仙[子长]|师太|方丈'
+const OFFICE = '[总副]?经理|总裁|老总|总监|主[任管]|[组队班局处科所厂院校部]长|秘书|助理|司机'
+const PROFESSION = '教授|教练|导演|老师|医生|大夫|律师|警官|法官|同学|先生|女士|太太'
+const FORM_OF_ADDRESS = new RegExp(
+  `^[老大二三四五六七八九十小]?(?:${[KIN, SCHOOL, RANK, COURTESY, HOUSE, GUARD, FAITH, OFFICE, PROFESSION].join('|')})$`,
+)
 
 /** Whom “二弟” or “师父” means depends on who says it: that two people are called so is no sign that they are one. */
 export const isFormOfAddress = (name: string) => FORM_OF_ADDRESS.test(normalizeAssetCandidateName(name))

@@ -13,6 +13,12 @@ const GENERIC_PERSON_NAME =
 /** Extras of whom the script only says that they are there: 众人, 宾客若干, 侍卫数名. */
 const UNNAMED_EXTRAS = /^(?:众人|人[群们]|群[众演]|群众演员)$|.(?:若干|[数几])[名位个人]$|.若干$/
 
+/** 同学们, 百官, 全班同学, 两名保镖. */
+const GROUP_OF_EXTRAS =
+  /们$|^(?:众(?=..)|百官|百姓|围观|全[班体校家村场]|满[朝堂场]|一[群众帮队]|(?:[几两二三四五六七八九十数]+|\d+)[名位个])/
+const SINGLE_EXTRA =
+  /^(?:服务[员生]|司机|保[安镖姆]|记者|店员|店小二|收银员|快递员|外卖员|售货员|主持人|同事|路人)[甲乙丙丁]?$/
+
 /** For whom nobody has said it. 三长老 is the third elder and 周兄弟 one man of that name: a number counts with its unit. */
 const GROUP_NAMES = [
   UNNAMED_EXTRAS,
@@ -53,8 +59,12 @@ function isSingleMemberName(name: string): boolean {
 /** Many go by it: 护卫, 掌柜. */
 export const isGenericPersonName = (name: string): boolean => GENERIC_PERSON_NAME.test(toSimplified(name))
 
-/** Nobody draws them unless the author has made a card of them. */
-export const isUnnamedExtras = (name: string): boolean => UNNAMED_EXTRAS.test(toSimplified(primaryCharacterName(name)))
+/** Nobody draws them unless the author has made a card of them, but who speaks alone may need one. */
+export function isUnnamedExtras(name: string, speaks: boolean): boolean {
+  const simplified = toSimplified(primaryCharacterName(name))
+  if ([UNNAMED_EXTRAS, GROUP_OF_EXTRAS].some((form) => form.test(simplified))) return true
+  return !speaks && [GENERIC_PERSON_NAME, SINGLE_MEMBER_NAME, SINGLE_EXTRA].some((form) => form.test(simplified))
+}
 
 export function normalizeCharacterAssetKind(value: unknown): CharacterAssetKind {
   return trimmedText(value) === 'crowd' ? 'crowd' : 'individual'

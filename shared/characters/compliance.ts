@@ -12,9 +12,12 @@ function readEntry(stored: UnknownRecord): CharacterAssetComplianceEntry {
   return entry
 }
 
+/** Each verdict is about an asset that the provider has taken. Where the request failed, nobody has judged the picture. */
+export const isFailedRequest = ({ status, assetId }: CharacterAssetComplianceEntry) => status === 'failed' && !assetId
+
 export function normalizeCharacterAssetCompliance(value: unknown): CharacterAssetCompliance {
   const entries = Object.entries(asRecord(value)).flatMap(([image, stored]) =>
     image.trim() && isRecord(stored) ? [[image, readEntry(stored)] as const] : [],
   )
-  return Object.fromEntries(entries)
+  return Object.fromEntries(entries.filter(([, entry]) => !isFailedRequest(entry)))
 }

@@ -1,6 +1,6 @@
 // What the chosen candidates of a review make of the cast. Writing the same review again changes nothing more.
 import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
-import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
+import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
 import {
   isChosen,
@@ -12,7 +12,7 @@ import { uniqueEvidence } from '@shared/scenes/lists'
 import type { EvidenceSnippet } from '@shared/scenes/types'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { groupBy, nowIso, uniqueBy, uniqueTrimmedList } from '@shared/values'
-import { NEW_CHARACTER_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
+import { UNSET_ROLE } from '@shared/workspace/stand-ins'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
 import { ALIAS_TAG_PREFIX, aliasesInTags } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
@@ -30,7 +30,6 @@ import { IMPORTANCE_TAGS } from './tags'
 import type { CharacterAppearanceEvidence, CharacterAppearanceVariant, CharacterRecord } from './types'
 
 const MAX_MERGED_TAGS = 8
-const PROGRAM_TEXTS = [NEW_CHARACTER_DESCRIPTION, DEFAULT_CHARACTER_DESCRIPTION]
 
 export function mergeCharacterDescription(
   { description }: { description: string },
@@ -38,7 +37,7 @@ export function mergeCharacterDescription(
 ) {
   const found = foundDescription(candidate)
   if (description.includes(found)) return description
-  return isPlaceholderDescription(description, PROGRAM_TEXTS) ? found : withFoundDescription(description, found)
+  return isPlaceholderDescription(description) ? found : withFoundDescription(description, found)
 }
 
 /** Only found tags give way to the limit. Every name stays, or the next extraction takes its bearer for somebody new. */

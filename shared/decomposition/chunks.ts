@@ -1,4 +1,5 @@
 // Cuts the chapters of a job into what one reader can be given.
+import { describeMissingWindow } from '../ai/token-estimate'
 import {
   DECOMPOSITION_MIN_CONTEXT_WINDOW,
   PROTOCOL_RESERVE,
@@ -9,10 +10,13 @@ import type { DecompositionChunk, DecompositionModel, JobChapter } from './types
 /** Small enough that a package of five chunks ends within its time limit. */
 const DECOMPOSITION_MAX_CHUNK_TOKENS = 18_000
 const DECOMPOSITION_MAX_CHUNK_CHAPTERS = 5
+/** With the id of every paragraph, and as JSON inside JSON. */
 const TOKENS_PER_CHARACTER = 1.5
 const LEAST_BUDGET = 1000
 const LEAST_PIECE_LENGTH = 200
-const PROMPT_BYTES = 16_000
+/** The reader's rules and the schema of its tool. */
+const PROMPT_TOKENS = 3000
+const USABLE_SHARE = 0.6
 /** In the order of preference. */
 const CUT_MARKS = [['\n\n'], ['\n'], ['。', '！', '？', '…']]
 
@@ -22,13 +26,12 @@ export const estimateChapterTokens = (text: string) => Math.ceil([...text].lengt
 
 export function decompositionInputBudget({ contextWindow, maxOutputTokens }: Limits): number {
   if (!(contextWindow >= DECOMPOSITION_MIN_CONTEXT_WINDOW)) throw new Error('资产拆解模型窗口至少需要 16,000 token。')
-  const byTokens = (contextWindow - Math.min(maxOutputTokens ?? 8192, 32_768) - 3000) * 0.6
-  // The test before each request counts bytes, two for each token here. Half the room is for the text, half for
-  // the replies that stay in the conversation.
-  const byBytes = (contextWindow - requestOutputLimit(maxOutputTokens) - PROTOCOL_RESERVE - PROMPT_BYTES) / 4
-  const budget = Math.floor(Math.min(byTokens, byBytes, DECOMPOSITION_MAX_CHUNK_TOKENS))
-  if (budget < LEAST_BUDGET) throw new Error('模型窗口不足以容纳拆解方案。')
-  return budget
+  const taken = requestOutputLimit(maxOutputTokens) + PROTOCOL_RESERVE + PROMPT_TOKENS
+  // The rest is for the replies, which stay in the conversation.
+  const budget = Math.floor(Math.min((contextWindow - taken) * USABLE_SHARE, DECOMPOSITION_MAX_CHUNK_TOKENS))
+  if (budget >= LEAST_BUDGET) return budget
+  const needed = describeMissingWindow(taken + LEAST_BUDGET / USABLE_SHARE, contextWindow)
+  throw new Error(`模型窗口不足以容纳拆解方案。${needed}`)
 }
 
 function cutLength(window: string): number {

@@ -23,7 +23,7 @@ it('begins a chunk at the sixth chapter, at a new volume and around a chapter th
 
 it.each([
   [{ contextWindow: 15_999 }, '至少需要 16,000 token'],
-  [{ contextWindow: 32_000, maxOutputTokens: 16_000 }, '模型窗口不足以容纳拆解方案。'],
+  [{ contextWindow: 24_000, maxOutputTokens: 16_000 }, '模型窗口不足以容纳拆解方案。'],
 ])('refuses the model %o', (model, refusal) => {
   expect(() => splitDecompositionChunks([chapter(1)], model)).toThrow(refusal)
 })

@@ -3,7 +3,7 @@ import { aliasesOfCast } from '@shared/characters/found-names'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { ChapterAssetAssociationOverrides } from '@shared/images/types'
 import type { PropItemRecord } from '@shared/props/types'
-import { withFormerNames } from '@shared/scenes/former-names'
+import { withNamesInTexts } from '@shared/scenes/former-names'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import type { BindableAsset } from '@shared/storyboard/units/bindings'
 import { episodeAssetNames, normalizeSearchValue } from './name-index'
@@ -20,7 +20,7 @@ export interface EpisodeAssetInventoryAppearance {
 export interface EpisodeAssetInventoryItem extends NamedAsset {
   kind: AssetKind
   hasImage: boolean
-  appearances?: readonly EpisodeAssetInventoryAppearance[]
+  looks?: readonly EpisodeAssetInventoryAppearance[]
 }
 
 export function assetInventory(
@@ -36,14 +36,14 @@ export function assetInventory(
       aliases: called[at],
       kind: 'character' as const,
       hasImage: characterImages.length > 0,
-      appearances: appearanceVariants.map((variant) => ({
+      looks: appearanceVariants.map((variant) => ({
         id: variant.id,
         name: variant.name,
         isBaseAppearance: variant.isBase,
         hasImage: variant.images.length > 0,
       })),
     })),
-    ...withFormerNames(scenes).map(({ id, name, aliases, sceneImages }) => ({
+    ...withNamesInTexts(scenes).map(({ id, name, aliases, sceneImages }) => ({
       id,
       name,
       aliases,
@@ -63,8 +63,8 @@ export function assetInventory(
 /** To be found in a text. Its pictures are marks that there is one. */
 export function bindableAsset(item: EpisodeAssetInventoryItem): BindableAsset {
   const mark = ({ hasImage }: { hasImage: boolean }) => (hasImage ? 'available' : undefined)
-  const appearances = item.appearances?.map((appearance) => ({ ...appearance, imageUrl: mark(appearance) }))
-  return { ...item, imageUrl: mark(item), appearances }
+  const looks = item.looks?.map((look) => ({ ...look, imageUrl: mark(look) }))
+  return { ...item, imageUrl: mark(item), looks }
 }
 
 const namesOf = (asset: EpisodeAssetInventoryItem) =>

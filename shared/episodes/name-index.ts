@@ -1,39 +1,49 @@
-import { aliasesOfCast } from '@shared/characters/found-names'
+// Whom and what a text means. All who look for people, places and props by their names ask here.
+import { aliasesOfCast, withoutNote } from '@shared/characters/found-names'
+import { givenNameOf } from '@shared/characters/given-name'
 import { ASSET_ENTITY_TYPES } from '@shared/images/types'
-import { withFormerNames } from '@shared/scenes/former-names'
+import { withNamesInTexts } from '@shared/scenes/former-names'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
-import type { AssetKind, EpisodeAssets, NamedAsset } from './types'
+import { type AssetNameEntry, createNameScanner, type ScannedName, type ScanOptions } from './name-scan'
+import type { AssetKind, EpisodeAssets, NamedAsset, NamedLook } from './types'
 
 export const assetKinds: readonly AssetKind[] = ASSET_ENTITY_TYPES
 
 export type EpisodeAssetGroups = Record<AssetKind, readonly NamedAsset[]>
 
-/** The assets of one kind that share a name. */
-export interface AssetNameEntry {
-  kind: AssetKind
-  ids: Set<string>
-  /** A Latin name only counts as a whole word. */
-  wordBoundaries: boolean
+/** Several assets where the name fits them all. */
+export interface MeantAssets {
+  ids: ReadonlySet<string>
+  /** 婚纱 of 林晚（婚纱）, where she has such a look. */
+  look?: NamedLook
 }
 
 export interface AssetNameIndex {
+  /**
+   * Whom a name means that stands alone: in a field, before a speech, in a proposal. Those who bear it come first, then
+   * those who are also called so, then the only one with that given name. A look or a state may stand behind it.
+   */
+  meant(kind: AssetKind, name: string): MeantAssets
   find(kind: AssetKind, name: string): ReadonlySet<string>
-  /** The names in a text, leftmost and longest per kind. */
-  scan(text: string): AssetNameEntry[]
+  /** Who stands in running text, in order and as often as named. A single character never counts. */
+  scan(text: string, options?: ScanOptions): AssetNameEntry[]
 }
 
-interface NameNode {
-  next: Map<string, NameNode>
-  entries: AssetNameEntry[]
-}
+type IdsByName = Map<string, Set<string>>
 
-const MIN_SCANNED_NAME_LENGTH = 2
-const LATIN_NAME = /^[a-z0-9][a-z0-9 _.-]*$/
-const ASCII_WORD = /\w/
+/** 林晚-婚纱, but also 艾米·约翰逊. */
+const STATE_BEHIND_MARK = /^(.+?)\s*[·•・—–-]+\s*(.+)$/
+const NUMBER_AT_END = /[\d〇零一二三四五六七八九十百]$/
 
 export function normalizeSearchValue(text: string): string {
   return toSimplified(collapseWhitespace(text.normalize('NFKC')).toLowerCase())
+}
+
+/** 客厅（雨夜）, 客厅·雨夜 and 客厅-雨夜 are one name. Somebody may be called ？？？. */
+function withoutMarks(name: string): string {
+  const key = normalizeSearchValue(name)
+  return key.replace(/[\p{P}\p{S}\s]/gu, '') || key
 }
 
 export function episodeAssetNames(asset: NamedAsset): string[] {
@@ -42,73 +52,104 @@ export function episodeAssetNames(asset: NamedAsset): string[] {
 
 export function episodeAssetGroups({ characters, scenes, props = [] }: EpisodeAssets): EpisodeAssetGroups {
   const called = aliasesOfCast(characters)
-  const cast = characters.map(({ id, name, aliases = [] }, at) => ({
+  const cast = characters.map(({ id, name, aliases = [], looks, appearanceVariants }, at) => ({
     id,
     name,
     aliases: [...aliases, ...(called[at] ?? [])],
+    looks: looks ?? appearanceVariants,
   }))
-  return { character: cast, scene: withFormerNames(scenes), prop: props }
+  return { character: cast, scene: withNamesInTexts(scenes), prop: props }
 }
 
-function entriesByName(kind: AssetKind, assets: readonly NamedAsset[]): Map<string, AssetNameEntry> {
-  const entries = new Map<string, AssetNameEntry>()
+function idsByName(
+  assets: readonly NamedAsset[],
+  namesOf: (asset: NamedAsset) => readonly string[],
+  keyOf: (name: string) => string,
+): IdsByName {
+  const named: IdsByName = new Map()
   for (const asset of assets) {
-    for (const name of episodeAssetNames(asset).map(normalizeSearchValue).filter(Boolean)) {
-      const entry = entries.get(name) ?? { kind, ids: new Set(), wordBoundaries: LATIN_NAME.test(name) }
-      entry.ids.add(asset.id)
-      entries.set(name, entry)
+    for (const key of namesOf(asset).map(keyOf).filter(Boolean)) {
+      named.set(key, (named.get(key) ?? new Set()).add(asset.id))
     }
   }
-  return entries
+  return named
 }
 
-function insertName(root: NameNode, name: string, entry: AssetNameEntry): void {
-  let node = root
-  for (const unit of name.split('')) {
-    const child = node.next.get(unit) ?? { next: new Map(), entries: [] }
-    node.next.set(unit, child)
-    node = child
+/** Each name with those who have the best claim to it. */
+function namesOfKind(kind: AssetKind, assets: readonly NamedAsset[], keyOf: (name: string) => string) {
+  const known = new Map([
+    ...idsByName(assets, ({ aliases = [] }) => aliases, keyOf),
+    ...idsByName(assets, ({ name }) => [name], keyOf),
+  ])
+  const people = kind === 'character' ? assets : []
+  const given = [...idsByName(people, ({ name }) => [givenNameOf(name)], keyOf)]
+  return { known, given: new Map(given.filter(([name, { size }]) => size === 1 && !known.has(name))) }
+}
+
+/** Its name, or the only one that says as much: 红衣 of 湿发，红衣, but not 八岁 of 十八岁. */
+function lookNamed(looks: readonly NamedLook[], note: string): NamedLook | undefined {
+  const wanted = withoutMarks(note)
+  const tells = (text: string, part: string) => {
+    const at = part.length > 1 ? text.indexOf(part) : -1
+    return at >= 0 && !NUMBER_AT_END.test(text.slice(0, at))
   }
-  node.entries.push(entry)
+  const names = looks.map((look) => ({ look, name: withoutMarks(look.name) }))
+  const similar = names.filter(({ name }) => tells(wanted, name) || tells(name, wanted))
+  return (names.find(({ name }) => name === wanted) ?? (similar.length === 1 ? similar[0] : undefined))?.look
 }
 
-function scanNames(root: NameNode, text: string): AssetNameEntry[] {
-  const found: AssetNameEntry[] = []
-  const coveredUntil: Record<AssetKind, number> = { character: 0, scene: 0, prop: 0 }
-  for (let start = 0; start < text.length; start++) {
-    let node = root.next.get(text.charAt(start))
-    if (!node) continue
-    const longest = new Map<AssetKind, AssetNameEntry>()
-    for (let end = start + 1; node; node = node.next.get(text.charAt(end++))) {
-      for (const entry of node.entries) {
-        const isInsideWord = entry.wordBoundaries && ASCII_WORD.test(text.charAt(start - 1) + text.charAt(end))
-        if (isInsideWord || coveredUntil[entry.kind] >= end) continue
-        coveredUntil[entry.kind] = end
-        longest.set(entry.kind, entry)
-      }
-    }
-    found.push(...longest.values())
+function finderOf(kind: AssetKind, assets: readonly NamedAsset[]) {
+  const written = idsByName(assets, ({ name }) => [name], normalizeSearchValue)
+  const { known, given } = namesOfKind(kind, assets, withoutMarks)
+  const byId = new Map(assets.map((asset) => [asset.id, asset]))
+
+  function inLook(name: string, note: string): MeantAssets {
+    const { ids } = meant(name)
+    const [id = '', rival] = ids
+    const look = rival ? undefined : lookNamed(byId.get(id)?.looks ?? [], note)
+    return { ids, ...(look && { look }) }
   }
-  return found
+
+  function meant(name: string): MeantAssets {
+    const key = withoutMarks(name)
+    const ids = written.get(normalizeSearchValue(name)) ?? known.get(key) ?? given.get(key)
+    if (ids) return { ids }
+    const noted = name.trim()
+    const bare = withoutNote(noted)
+    if (bare !== noted) return inLook(bare, noted.slice(bare.length))
+    const [, before, state = ''] = STATE_BEHIND_MARK.exec(noted) ?? []
+    const found = before ? inLook(before, state) : undefined
+    return found?.look ? found : { ids: new Set() }
+  }
+  return meant
 }
 
-/** All names share one prefix tree, so the cost of a scan does not grow with the number of assets. */
 export function buildAssetNameIndex(groups: EpisodeAssetGroups): AssetNameIndex {
-  const entries = {
-    character: entriesByName('character', groups.character),
-    scene: entriesByName('scene', groups.scene),
-    prop: entriesByName('prop', groups.prop),
+  const finders = {
+    character: finderOf('character', groups.character),
+    scene: finderOf('scene', groups.scene),
+    prop: finderOf('prop', groups.prop),
   }
-  const root: NameNode = { next: new Map(), entries: [] }
-  for (const kind of assetKinds) {
-    for (const [name, entry] of entries[kind]) {
-      // In running text such a name means the person.
-      const isShadowed = kind === 'scene' && entries.character.has(name)
-      if (name.length >= MIN_SCANNED_NAME_LENGTH && !isShadowed) insertName(root, name, entry)
-    }
+  const meant = (kind: AssetKind, name: string) => finders[kind](name)
+
+  let scan: ReturnType<typeof createNameScanner> | undefined
+  function createScan() {
+    const people = namesOfKind('character', groups.character, normalizeSearchValue).known
+    return createNameScanner(
+      assetKinds.flatMap((kind) => {
+        const { known, given } = namesOfKind(kind, groups[kind], normalizeSearchValue)
+        // In running text such a name means the person.
+        const isShadowed = (name: string) => kind === 'scene' && people.has(name)
+        const entries = (names: ReadonlyMap<string, ReadonlySet<string>>, isGivenName: boolean): ScannedName[] =>
+          [...names].map(([name, ids]) => ({ kind, ids, name, isGivenName }))
+        return [...entries(known, false), ...entries(given, true)].filter(({ name }) => !isShadowed(name))
+      }),
+    )
   }
+
   return {
-    find: (kind, name) => entries[kind].get(normalizeSearchValue(name))?.ids ?? new Set(),
-    scan: (text) => scanNames(root, normalizeSearchValue(text)),
+    meant,
+    find: (kind, name) => meant(kind, name).ids,
+    scan: (text, options) => (scan ??= createScan())(normalizeSearchValue(text), options),
   }
 }

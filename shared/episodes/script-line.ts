@@ -2,34 +2,14 @@
 // parentheses, and one form of each character.
 import { spellingOf } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
+import { readSceneHeading, TRAILING_MARKS } from './scene-heading'
 import { CAST_LABEL, PLACE_LABEL, parseEpisodeSpeaker } from './speaker'
 import type { AssetKind, ScriptAssetReference, ScriptLineReading } from './types'
 
 const MARKDOWN_MARK = /^(?:#{1,6}\s*|[-*•]\s+)/
 const ACTION_MARK = /^[△▲]/
 
-const SCENE_NUMBER = /^\d+\s*[-—.]\s*\d+\s*[.:、]?\s*/
-const OTHER_NUMBER = /^(?:第?\s*[\d一二三四五六七八九十]+\s*[场.、]|场次?\s*\d+)[\s.:、]*/
-const LONG_MARK = String.raw`(?:[日夜内外]景|白天|夜晚|深夜|凌晨|清晨|早晨|上午|中午|下午|傍晚|黄昏)(?![^\s/、·,)])`
-/** 日 外门广场 is at the 外门, but 日外门诊大厅 and 日内院子 are not. */
-const PART_OF_HOUSE = '(?<![日夜晨昏].)(?:院(?![子长墙])|宅|门(?![口诊]))'
-/** 外婆家, 夜市 and 日料店 are places, and what is to come 日后 is none. */
-const SHORT_MARK = `(?:[晨昏]|日(?!料|本|式|后)|夜(?!市|店|宴|总会)|内(?!科|衣|阁|务|蒙|${PART_OF_HOUSE})|外(?!婆|公家|滩|科|卖|贸|${PART_OF_HOUSE}))`
-const MARK = `(?:${LONG_MARK}|${SHORT_MARK})`
-// Writers and models part them by blanks, or by a slash as in 日/内.
-const SPACED_MARKS = new RegExp(String.raw`^((?:${MARK}+[\s/、·,]+)+)(.+)$`)
-const ANY_MARKS = new RegExp(String.raw`^((?:${MARK}[\s/、·,]*)+)(.+)$`)
-const SIDE_HEADING = /^(?:INT\.?\/EXT|INT|EXT|[内外]景)\.?\s+(.+)$/i
-const TRAILING_TIME = /(?:[-—]\s*(?:DAY|NIGHT|日|夜)|\(\s*(?:DAY|NIGHT|日|夜|晨|昏)\s*\))$/i
-
 const FIELD_LINE = new RegExp(String.raw`^(?:(${CAST_LABEL})|(${PLACE_LABEL})|道具|物品)\s*:\s*(.*)$`)
-/** Behind a place: 酒店大堂 日 内, 酒店大堂（日/内）. */
-const TRAILING_MARKS = new RegExp(
-  String.raw`(?:(?<![\s/、·,-])(?:[\s/、·,-]+${MARK}{1,2}){1,4}|(?<!\s)\s*\((?:${MARK}[\s/、·,]*){1,4}\))$`,
-)
-/** 1-2 林家客厅, but neither 3-5 天过去了 nor 2-3 名黑衣人冲出来. */
-const PLACE_ALONE =
-  /^\d{1,3}\s*[-—]\s*\d{1,3}\s+(?!分钟|小时|岁(?!月)|个|名(?!流|人)|位(?!面)|[秒天年月日]后)([了着]?(?:[^,。.!?;:…了着]|着的){1,20})$/
 /** The slash of "n/a" separates nothing, nor does what stands in brackets: 林晚(女,26岁) is one. */
 const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 /** Blanks part Chinese names: 林晚 沈舟 are two, John Smith is one. */
@@ -46,29 +26,6 @@ const NON_PRESENT =
 /** True when a text talks about, remembers or imagines something instead of showing it. */
 export function isNonPresent(text: string): boolean {
   return NON_PRESENT.test(toSimplified(text))
-}
-
-const tellsTimeAndSide = (marks: string) => /[日夜晨昏晚午天]/.test(marks) && /[内外]/.test(marks)
-
-/** Of 日 外 街道, 街道 日 外 or 外景 街道. Without a number one mark alone may be a word of the story. */
-function placeBesideMarks(text: string, isNumbered: boolean): string | undefined {
-  // Once time and side are both given and a blank follows, the place has begun, even if it is 夜总会 or 外滩.
-  const [, lead = '', place] = SPACED_MARKS.exec(text) ?? []
-  if (tellsTimeAndSide(lead)) return place
-  const trail = /[:△▲]/.test(text) ? null : TRAILING_MARKS.exec(text)
-  if (trail && (isNumbered || tellsTimeAndSide(lead + trail[0]))) return text.slice(lead.length, trail.index)
-  if (!isNumbered) return SIDE_HEADING.exec(text)?.[1]
-  // 晨光中学 and 夜郎国 begin with a mark that belongs to them.
-  const [, marks = '', rest] = ANY_MARKS.exec(text) ?? []
-  if (!marks || /[\s/、·,]$/.test(marks) || tellsTimeAndSide(marks)) return rest
-  return place ?? text
-}
-
-function headingPlace(text: string): string | undefined {
-  const number = SCENE_NUMBER.exec(text)?.[0]
-  const rest = number ? text.slice(number.length) : text.replace(OTHER_NUMBER, '')
-  const place = placeBesideMarks(rest, number !== undefined) ?? PLACE_ALONE.exec(text)?.[1]
-  return place?.replace(TRAILING_TIME, '').trim()
 }
 
 function speakerReferences(label: string, evidence: string): ScriptAssetReference[] {
@@ -88,18 +45,7 @@ function listedReferences(kind: AssetKind, list: string, evidence: string): Scri
     )
 }
 
-function readSimplifiedLine(simplified: string, line: string): ScriptLineReading {
-  const text = simplified.trim().replace(MARKDOWN_MARK, '').replaceAll('**', '').trim()
-
-  const place = headingPlace(text)
-  if (place !== undefined) {
-    return {
-      references: [{ kind: 'scene', name: place, role: 'present', evidence: line }],
-      body: '',
-      role: 'uncertain',
-    }
-  }
-
+function readOtherLine(text: string, line: string): ScriptLineReading {
   const field = FIELD_LINE.exec(text)
   if (field) {
     const [, characterLabel, sceneLabel, list = ''] = field
@@ -125,6 +71,20 @@ function readSimplifiedLine(simplified: string, line: string): ScriptLineReading
   return { references, body: text, role: references.length || isNonPresent(text) ? 'mentioned' : 'uncertain' }
 }
 
+function readSimplifiedLine(simplified: string, line: string): ScriptLineReading {
+  const text = simplified.trim().replace(MARKDOWN_MARK, '').replaceAll('**', '').trim()
+  const heading = readSceneHeading(text)
+  if (heading?.place) {
+    const place: ScriptAssetReference = { kind: 'scene', name: heading.place, role: 'present', evidence: line }
+    return { heading, references: [place], body: '', role: 'uncertain' }
+  }
+  const reading = readOtherLine(text, line)
+  // Nobody is called 场一.
+  return heading
+    ? { ...reading, heading, references: reading.references.filter(({ kind }) => kind === 'scene') }
+    : reading
+}
+
 /** The explicit references of one line of a short-drama script, and what is left of it to scan for names. */
 export function readScriptLine(line: string): ScriptLineReading {
   const written = line.normalize('NFKC')
@@ -134,4 +94,18 @@ export function readScriptLine(line: string): ScriptLineReading {
   const spell = spellingOf(written)
   const references = reading.references.map((reference) => ({ ...reference, name: spell(reference.name) }))
   return { ...reading, references, body: spell(reading.body) }
+}
+
+/** From the surest sign of a new scene to the weakest. */
+const OPENINGS: readonly ((line: string) => boolean)[] = [
+  (line) => readScriptLine(line).heading?.number !== undefined,
+  (line) => readScriptLine(line).heading !== undefined,
+  (line) => /^[#*【\s]*[场場]景\s*[:：]/.test(line),
+  (line) => /^[#*【\s]*地[点點]\s*[:：]/.test(line),
+]
+
+/** The lines that open the scenes of a script, in the form that it has: below a heading, 场景：客厅 only names its place. */
+export function sceneOpenings<Line extends { text: string }>(lines: readonly Line[]): Line[] {
+  const isOpening = OPENINGS.find((form) => lines.some(({ text }) => form(text)))
+  return isOpening ? lines.filter(({ text }) => isOpening(text)) : []
 }

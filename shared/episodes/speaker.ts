@@ -9,9 +9,9 @@ export interface EpisodeSpeaker {
 
 const MAX_NAME_LENGTH = 40
 
-/** Pattern sources of the labels before a list of people and before a place: 登场人物, 场景一. */
+/** Pattern sources of the labels before a list of people and before a place: 登场人物, 场景一, 场景1-2. */
 export const CAST_LABEL = '(?:出场|登场|本[集场])?(?:人物|角色)'
-export const PLACE_LABEL = String.raw`场景\s*(?:\d+|[一二三四五六七八九十]+)?|地点|[内外]景`
+export const PLACE_LABEL = String.raw`场景\s*(?:\d+(?:\s*[-—–]\s*\d+)?|[一二三四五六七八九十]+)?|地点|[内外]景`
 
 const FIELD_LABEL = new RegExp(
   `^(?:${CAST_LABEL}|主要(?:人物|角色)|${PLACE_LABEL}|场次?\\s*\\d*|时间|道具|物品|服装|标题|集名|梗概|集纲|(?:本集|集尾|结尾|开[场篇])?钩子|付费卡?点|反转|备注|注意?|说明|画面|动作|机位[\\d一二三四五六七八九十]*|景别|运镜|转场|切[至到]|淡[入出]|叠化|定格|蒙太奇|闪回(?:结束)?|时长|天气|气氛|氛围|情绪|群演|服化道|(?:黑屏|屏幕|手机)?(?:字幕|短信)(?:内容)?|[标招]牌|告示牌?|报纸(?:标题|头条)?|黑[屏场]|微信|弹幕|邮件|(?:手机|电脑|电视)?屏幕|特效|音效|环境音|音乐|配乐|BGM|SFX|(?:下集)?预告|本集完|全剧[完终]|https?)$`,

@@ -1,4 +1,6 @@
 import type { AssetEntityType } from '@shared/images/types'
+import type { SceneAssetState } from '@shared/scenes/types'
+import type { SceneHeading } from './scene-heading'
 
 export type AssetKind = AssetEntityType
 
@@ -15,16 +17,25 @@ export interface ScriptAssetReference {
 }
 
 export interface ScriptLineReading {
+  /** Of a line that opens a scene. A field such as 场景：客厅 only names a place. */
+  heading?: SceneHeading
   references: ScriptAssetReference[]
   /** What is left of the line to scan for names. */
   body: string
   role: 'visible' | 'mentioned' | 'uncertain'
 }
 
+export interface NamedLook {
+  id: string
+  name: string
+}
+
 export interface NamedAsset {
   id: string
   name: string
   aliases?: readonly string[]
+  /** Those of a character: its name can tell one, as 林晚（婚纱） does. */
+  looks?: readonly NamedLook[]
 }
 
 type Passages = readonly { chapterTitle: string }[]
@@ -40,11 +51,13 @@ export interface TitledAsset extends NamedAsset {
 
 interface NamedScene extends TitledAsset {
   formerNames?: readonly string[]
+  assetState?: Pick<SceneAssetState, 'isBaseState' | 'baseSceneId' | 'stateLabel'>
 }
 
 interface NamedCharacter extends NamedAsset {
   /** They hold the character's other names. */
   tags?: readonly { label: string }[]
+  appearanceVariants?: readonly NamedLook[]
 }
 
 export interface EpisodeAssets {

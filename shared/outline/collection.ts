@@ -1,5 +1,6 @@
 import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { trimmedText } from '@shared/values'
+import { isStandIn, writtenText } from '@shared/workspace/stand-ins'
 
 export interface OutlineCollectionUnit {
   unitNumber: number
@@ -19,7 +20,7 @@ const ENGLISH_CHAPTER = /^Chapter\s*\d+\s*[:：\-—]?\s*/i
 
 function unitText(unit: OutlineCollectionUnit, label: string): string {
   const title = cleanEpisodeTitleBody(unit.title).replace(ENGLISH_CHAPTER, '') || '未命名'
-  const conflict = trimmedText(unit.conflict)
+  const conflict = writtenText(trimmedText(unit.conflict))
   return [
     `第${unit.unitNumber}${label}：${title}`,
     conflict && `核心冲突：${conflict}`,
@@ -37,7 +38,7 @@ export function buildOutlineCollection({ startUnit, endUnit, unitLabel, units }:
   const label = unitLabel === '章' ? '章' : '集'
   const kept = units
     .filter(({ unitNumber }) => Number.isFinite(unitNumber) && unitNumber >= start && unitNumber <= end)
-    .filter((unit) => trimmedText(unit.summary))
+    .filter((unit) => !isStandIn(unit.summary))
     .map((unit) => ({ ...unit, unitNumber: Math.round(unit.unitNumber) }))
     .sort((a, b) => a.unitNumber - b.unitNumber)
   if (kept.length === 0) return ''

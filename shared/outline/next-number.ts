@@ -1,7 +1,12 @@
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber as unitNumberOf } from '@shared/chapters/episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
 import { isNamedUnit } from '@shared/text/unit-names'
-import { formatChineseNumber } from '@shared/text/unit-numbers'
+import {
+  formatNumberLike,
+  NO_OTHER_WORD,
+  UNIT_NUMBER_TOKEN_PATTERN as NUMBER,
+  parseUnitNumberToken,
+} from '@shared/text/unit-numbers'
 import { insertIntoVolumeSection } from './items'
 import type { OutlineVolume } from './types'
 import type { InVolume } from './volumes'
@@ -10,6 +15,8 @@ import type { InVolume } from './volumes'
 type Unit = InVolume & { title: string }
 type NamedVolume = Pick<OutlineVolume, 'id' | 'title'>
 
+/** With its number and what it counts in: many novels count in 回. */
+const NUMBERED_TITLE = new RegExp(`^\\s*第\\s*(${NUMBER})\\s*${NO_OTHER_WORD}([章回节節话話])`)
 const TITLED_RANGE = /第\s*(\d+)\s*[-–—至到]\s*(\d+)\s*[集章]/
 
 /** The units that a volume's title promises, as in 第11-20集. */
@@ -17,6 +24,9 @@ export function titledRange({ title }: Pick<NamedVolume, 'title'>) {
   const [, start, end] = TITLED_RANGE.exec(title) ?? []
   return Number(start) > 0 ? { start: Number(start), end: Number(end) } : undefined
 }
+
+export const unitNumberOf = (title: string): number | undefined =>
+  extractShortDramaEpisodeNumber(title) ?? parseUnitNumberToken(NUMBERED_TITLE.exec(title)?.[1] ?? '')
 
 export const unitNumbers = (units: readonly Pick<Unit, 'title'>[]) =>
   units.flatMap(({ title }) => unitNumberOf(title) ?? [])
@@ -37,6 +47,9 @@ export function resolveNextShortDramaEpisodeNumber(volume: NamedVolume, allUnits
 const numbersOf = ({ id }: NamedVolume, units: readonly Unit[]) =>
   unitNumbers(units.filter(({ volumeId }) => volumeId === id))
 
+/** Whether a volume behind the first one numbers on from the one before it. */
+const goesOn = (numbers: readonly number[]) => numbers.length > 0 && Math.min(...numbers) > 1
+
 /**
  * For a new unit at the end of a volume. Its count is not enough: numbers run on from the volume before, and a deleted
  * unit leaves a gap.
@@ -52,17 +65,23 @@ export function nextUnitNumber(
   const own = allUnits.filter((unit) => unit.volumeId === volumeId)
   const numbers = unitNumbers(own)
   if (own.length > 0) return (numbers.length > 0 ? Math.max(...numbers) : own.length) + 1
-  const before = volumes.slice(0, volume && volumes.indexOf(volume)).map((each) => numbersOf(each, allUnits))
-  // Where the second volume began with 第31章, the third goes on as well.
-  const runsOn = before.slice(1).some((volumeNumbers) => Math.min(...volumeNumbers) > 1 && volumeNumbers.length > 0)
-  return runsOn ? Math.max(...before.flat()) + 1 : 1
+  // Where the second volume began with 第31章, the others go on as well.
+  const runsOn = volumes.slice(1).some((each) => goesOn(numbersOf(each, allUnits)))
+  const before = volumes.slice(0, volume && volumes.indexOf(volume)).flatMap((each) => numbersOf(each, allUnits))
+  return runsOn ? Math.max(0, ...before) + 1 : 1
 }
 
-/** 第九章 where the book counts so, else 第9章. */
-export function numberedChapterTitle(number: number, name: string, others: readonly Pick<Unit, 'title'>[]): string {
-  const last = others.findLast(({ title }) => /^第.+章/.test(title))
-  const isInWords = last && /^第\s*[一二三四五六七八九十百]/.test(last.title)
-  return `第${isInWords ? formatChineseNumber(number) : number}章：${name}`
+/**
+ * Titles new units at the end of a novel's volume, one after the other. They look like their neighbours: 第三十回 is
+ * followed by 第三十一回. Where a later volume has the next number, a title is the name alone.
+ */
+export function createUnitTitles(volumes: readonly NamedVolume[], volumeId: string, units: readonly Unit[]) {
+  const later = volumes.slice(volumes.findIndex(({ id }) => id === volumeId) + 1).map((each) => numbersOf(each, units))
+  const taken = new Set(later.filter(goesOn).flat())
+  const last = units.findLast(({ title }) => NUMBERED_TITLE.test(title))
+  const [, neighbour = '1', unit = '章'] = NUMBERED_TITLE.exec(last?.title ?? '') ?? []
+  let number = nextUnitNumber(volumes, volumeId, units, 'novel')
+  return (name: string) => (taken.has(number) ? name : `第${formatNumberLike(number++, neighbour)}${unit}：${name}`)
 }
 
 /**
@@ -77,8 +96,6 @@ export function followingTitles(
 ): string[] {
   const own = items.filter((item) => item.volumeId === volumeId)
   if (unitNumbers(own.length > 0 ? own : items).length === 0) return [...titles]
-  let number = nextUnitNumber(volumes, volumeId, items, 'novel')
-  return titles.map((title) =>
-    isNamedUnit(title) ? title : numberedChapterTitle(number++, cleanEpisodeTitleBody(title) || title, items),
-  )
+  const titleOf = createUnitTitles(volumes, volumeId, items)
+  return titles.map((title) => (isNamedUnit(title) ? title : titleOf(cleanEpisodeTitleBody(title) || title)))
 }

@@ -3,7 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { buildOutlineCollection } from './collection'
 import { findVolume } from './find-volume'
 import { insertIntoVolumeSection, moveItemWithinVolume } from './items'
-import { followingTitles, nextUnitNumber } from './next-number'
+import { createUnitTitles, followingTitles, nextUnitNumber } from './next-number'
 import { SHORT_DRAMA_DEFAULT_VOLUME_SUMMARY, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from './placeholders'
 import { findLegacyGeneratedEmptyVolumeIds, formatVolumeLabel } from './volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from './word-targets'
@@ -124,6 +124,37 @@ it.each([
   const volumes = ['v1', 'v2', 'v3'].map((id) => aVolume({ id }))
   const chapters = numbers.map((number, at) => ({ title: `第${number}章：雨`, volumeId: at < 2 ? 'v1' : 'v2' }))
   expect(nextUnitNumber(volumes, 'v3', chapters, 'novel')).toBe(next)
+})
+
+it.each([
+  ['第一百二十章 雨', '第一百二十一章：新章节'],
+  ['第一一九章 雨', '第一二〇章：新章节'],
+  ['第九十九回 雨', '第一百回：新章节'],
+  ['第009章 雨', '第010章：新章节'],
+  ['雨', '第2章：新章节'],
+])('what follows %s looks like it', (title, expected) => {
+  const units = [{ title, volumeId: 'v1' }]
+  expect(createUnitTitles([aVolume({ id: 'v1' })], 'v1', units)('新章节')).toBe(expected)
+})
+
+it.each([
+  [
+    [41, 42],
+    ['夺船', '对质'],
+  ],
+  [
+    [42, 43],
+    ['第41章：夺船', '对质'],
+  ],
+  [
+    [1, 41],
+    ['第41章：夺船', '第42章：对质'],
+  ],
+])('a plot of the first volume does not take a number of the second one, which has %j', (numbers, expected) => {
+  const items = [40, ...numbers].map((n, at) => ({ title: `第${n}章 雨`, volumeId: at ? 'v2' : 'v1' }))
+  expect(followingTitles(['夺船', '对质'], [aVolume({ id: 'v1' }), aVolume({ id: 'v2' })], 'v1', items)).toEqual(
+    expected,
+  )
 })
 
 it.each([

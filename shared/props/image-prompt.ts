@@ -5,6 +5,7 @@ import { compilePropAssetPrompt } from '@shared/visual-style/asset-prompts/prop'
 import { buildPropEraMaterialGuard } from '@shared/visual-style/material-guards'
 import { joinLines, labelled, linesOf } from '@shared/visual-style/prompt-text'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import type { PropItemRecord } from './types'
 
 const MAX_WORLDVIEW_ENTRIES = 8
@@ -38,7 +39,7 @@ export interface PropPromptContext {
   referenceCount: number
 }
 
-const stated = (...texts: string[]) => texts.find((text) => text.trim()) ?? '未指定'
+const stated = (...texts: string[]) => texts.find((text) => !isStandIn(text)) ?? '未指定'
 
 function holderLine({ name, role, appearanceDescription, description }: CharacterRecord): string {
   return `关联持有人视觉口径（只用于身份等级、使用尺度、配色和材质关系；不得在图鉴中生成人物、手或肢体）：${name}；角色定位：${stated(role)}；外型与服饰：${stated(appearanceDescription, description)}`
@@ -54,6 +55,7 @@ export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPr
   const scene = context.sceneLocations.find(({ id }) => id === prop.sceneLocationId)
   const worldview = joinLines(
     context.worldviewEntries
+      .filter(({ content }) => !isStandIn(content))
       .slice(0, MAX_WORLDVIEW_ENTRIES)
       .map(({ type, title, content }) => `${type}：${title}。${content}`),
   )

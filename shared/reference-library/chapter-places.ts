@@ -1,5 +1,9 @@
 // Where the chapters of a reference novel begin, in its text as it stands.
-import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER, parseUnitNumberToken } from '@shared/text/unit-numbers'
+import {
+  UNIT_NUMBER_TOKEN_PATTERN as NUMBER,
+  parseStoredUnitNumber,
+  parseUnitNumberToken,
+} from '@shared/text/unit-numbers'
 import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from '@shared/transfer/heading-lines'
 import {
   classifyVolumeHeading,
@@ -18,12 +22,16 @@ export interface ChapterPlace {
   gapStart: number
 }
 
-type Line = 'text' | 'blank' | 'volume' | { number: number | undefined; hasText: boolean }
+type Line = 'text' | 'blank' | 'volume' | { number: string; hasText: boolean }
+type NumberReader = typeof parseUnitNumberToken
+
+/** Of the fourth reading ○ was no numeral. No text holds this character, and no rule knows it. */
+const UNKNOWN_MARK = '\uE000'
 
 const UNIT_NUMBER = new RegExp(`^第(${NUMBER})`)
 
 /** Each changes some lines, and leaves their number as it is. */
-const READINGS: readonly ((text: string) => string)[] = [
+const READINGS: readonly ((text: string, numberOf: NumberReader) => string)[] = [
   (text) => text,
   (text) => withoutRepeatedHeadingPrefix(text, 'novel'),
   nameNumberedChapters,
@@ -37,7 +45,7 @@ function readLine(line: string, isBeforeHeading: boolean): Line {
   if (volume === 'named' || (volume && isBeforeHeading)) return 'volume'
   const heading = extractUnitHeading(unit ?? own, 'novel')
   if (!heading) return 'text'
-  return { number: parseUnitNumberToken(UNIT_NUMBER.exec(heading.title)?.[1] ?? ''), hasText: !!heading.inlineContent }
+  return { number: UNIT_NUMBER.exec(heading.title)?.[1] ?? '', hasText: !!heading.inlineContent }
 }
 
 function readLines(text: string): Line[] {
@@ -55,7 +63,7 @@ function readLines(text: string): Line[] {
  * A heading with nothing under it opens no chapter: it stands in a table of contents, or is repeated on the next line.
  * Like that of a volume, it goes with the chapter that follows.
  */
-function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
+function placesIn(text: string, lines: readonly Line[], numberOf: NumberReader): ChapterPlace[] {
   const places: ChapterPlace[] = []
   let opening: Pick<ChapterPlace, 'start' | 'gapStart'> | undefined
   let heading: Pick<ChapterPlace, 'title' | 'number'> | undefined
@@ -65,7 +73,7 @@ function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
     const read = lines[at] ?? 'text'
     const isHeading = read === 'volume' || typeof read === 'object'
     if (isHeading) opening ??= { start, gapStart }
-    if (typeof read === 'object') heading = { title: line.trim(), number: read.number }
+    if (typeof read === 'object') heading = { title: line.trim(), number: numberOf(read.number) }
     if (opening && heading && (read === 'text' || (typeof read === 'object' && read.hasText))) {
       places.push({ ...heading, ...opening })
       opening = heading = undefined
@@ -76,11 +84,20 @@ function placesIn(text: string, lines: readonly Line[]): ChapterPlace[] {
   return places
 }
 
-/** None for a text without at least two. */
-export function findChapterPlaces(text: string): ChapterPlace[] {
+function findPlaces(text: string, numberOf: NumberReader): ChapterPlace[] {
   for (const read of READINGS) {
-    const places = placesIn(text, readLines(read(text)))
+    const places = placesIn(text, readLines(read(text, numberOf)), numberOf)
     if (places.length > 1) return places
   }
   return []
+}
+
+/** None for a text without at least two, and for a `reading` (see `CHAPTER_READING`) that did not know them yet. */
+export function findChapterPlaces(text: string, reading: number): ChapterPlace[] {
+  if (reading < 4) return []
+  if (reading > 4) return findPlaces(text, parseUnitNumberToken)
+  return findPlaces(text.replaceAll('○', UNKNOWN_MARK), parseStoredUnitNumber).map((place) => ({
+    ...place,
+    title: place.title.replaceAll(UNKNOWN_MARK, '○'),
+  }))
 }

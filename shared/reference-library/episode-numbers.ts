@@ -12,7 +12,7 @@ const MARKED_NUMBERS = [
 
 const inRange = (number = 0) => (number >= 1 && number <= MAX_EPISODE_NUMBER ? number : undefined)
 
-/** Unlike the number of a chapter, 一二三 is 123 here, and a numeral with 万 is none. */
+/** Unlike in the number of a chapter, a numeral with 万 is none. */
 export function parseEpisodeNumberToken(token: string): number | undefined {
   const text = toAsciiDigits(token).replace(/\s/g, '')
   if (/^\d+$/.test(text)) return inRange(Number(text))

@@ -98,14 +98,12 @@ test('the same finding of two specialties is one diagnostic, which later light r
 
 test.each([
   [[2, 9], 'none', []],
-  [[2, 9, 4], 'none', ['连续无明确情绪回报', '承诺偏移']],
-  [[5, 6, 5], 'small', ['近似平台', '情绪模板', '承诺偏移']],
+  [[2, 9, 4], 'none', ['连续无明确情绪回报']],
+  [[5, 6, 5], 'small', ['近似平台', '情绪模板']],
 ])('emotion alerts for intensities %j with reward %s', (intensities, rewardStrength, expected) => {
   const entry = { chapterTitle: '集', phase: 'setup', rewardKind: '线索', payoffBeat: '', rewardStrength }
   const ledger = intensities.map((intensity) => ({ ...entry, intensity }) as EmotionLedgerEntry)
-  expect(deriveEmotionRhythmAlerts(ledger, { rewardUnits: ['甜'] })).toEqual(
-    expected.map((text) => expect.stringContaining(text)),
-  )
+  expect(deriveEmotionRhythmAlerts(ledger)).toEqual(expected.map((text) => expect.stringContaining(text)))
 })
 
 test.each([

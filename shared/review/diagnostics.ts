@@ -97,7 +97,7 @@ export function applySpecialtyReviewToBatchReport(
   if (specialtyId === 'pattern-emotion-hook') {
     const baseline = review.emotionBaseline ?? FALLBACK_EMOTION_BASELINE
     const ledger = lastOfEach(review.emotionRhythmLedger ?? [], ({ chapterId }) => chapterId)
-    report.emotionRhythm = { baseline, ledger, alerts: deriveEmotionRhythmAlerts(ledger, baseline) }
+    report.emotionRhythm = { baseline, ledger, alerts: deriveEmotionRhythmAlerts(ledger) }
   }
   addAuditEvents(report, specialtyId, auditEvents)
 

@@ -1,4 +1,5 @@
 // The spoken lines of an episode that repeat a line of their scene or are too long. The model decides which matter.
+import { readScriptLine } from '@shared/episodes/script-line'
 import {
   dialogueColonIndex,
   extractShortDramaDialogueTurns,
@@ -9,7 +10,6 @@ import {
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { pickFields } from '@shared/values'
 
-const SCENE_HEADER_RE = /^(\d+)\s*[-—–]\s*(\d+)\s+(.+)$/
 const WINDOW_SIZE = 10
 const MINIMUM_SIMILARITY = 0.68
 const MAX_CANDIDATES = 60
@@ -54,17 +54,12 @@ export interface ShortDramaDialogueLocalEvidence {
 
 const normalizeSemantics = (text: string) => spokenCharacters(text.normalize('NFKC').toLowerCase()).join('')
 
-function sceneIdOf(line: string): string | undefined {
-  const [, episode, scene, rest = ''] = SCENE_HEADER_RE.exec(line.trim()) ?? []
-  return /(?:^|\s)[日夜](?:\s|$)/.test(rest) && /(?:^|\s)[内外](?:\s|$)/.test(rest) ? `${episode}-${scene}` : undefined
-}
-
 export function extractShortDramaDialogueUnits(text: string): ShortDramaDialogueUnit[] {
   let sceneId = 'scene-unknown'
   return text.split(/\r?\n/).flatMap((rawLine, lineIndex) => {
-    const header = sceneIdOf(rawLine)
-    sceneId = header ?? sceneId
-    const [turn] = header ? [] : extractShortDramaDialogueTurns(rawLine)
+    const { heading } = readScriptLine(rawLine)
+    sceneId = heading?.number ?? heading?.place ?? sceneId
+    const [turn] = heading ? [] : extractShortDramaDialogueTurns(rawLine)
     const [speaker, ...chorus] = turn ? speakersOf(rawLine.slice(0, dialogueColonIndex(rawLine))) : []
     if (!turn || !speaker || chorus.length) return []
     const { spokenText, effectiveCharacters, risk } = turn

@@ -30,8 +30,8 @@ function collectWorkflowDocuments({ outlineVolumes, workflowDocuments }: Project
   }))
 }
 
-function resolveDefaultEmotionBaseline(genre: string): EmotionBaseline {
-  const profile = resolveGenreQualityProfile({ genre })
+function resolveDefaultEmotionBaseline(genre: string, workflowDocuments: ReviewBasisDocument[]): EmotionBaseline {
+  const profile = resolveGenreQualityProfile({ genre, workflowDocuments })
   const rhythm = resolveGenreEmotionRhythmBaseline(profile)
   return { profileId: profile.genreId, ...rhythm, rewardUnits: [...profile.rewardUnits], userNotes: '' }
 }
@@ -50,7 +50,7 @@ export function gatherReviewBasis(
   const names = new Map(workspace.characters.map(({ id, name }) => [id, name]))
   return {
     projectOverview: { title, genre, targetPlatform, dramaMode, storyOverview },
-    emotionBaseline: resolveDefaultEmotionBaseline(genre),
+    emotionBaseline: resolveDefaultEmotionBaseline(genre, workflowDocuments),
     userFocus: '',
     protectedCreativeDecisions: '',
     characters: workspace.characters.map(({ id, name, role, description, defaultVoiceProfile: voice }) => {

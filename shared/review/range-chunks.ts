@@ -1,30 +1,29 @@
 // A range that is too long for the model is read in overlapping chunks, whose results one more request combines.
 import { isGpt56SolModel } from '@shared/ai/model-families'
 import type { ScopeChapter } from '@shared/ai/tasks/review'
+import { estimateJsonTokens } from '@shared/ai/token-estimate'
 import type { WritingMetadata } from '@shared/cloud/types'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { RangeFinding, RangeReview } from './results'
 
 // All in tokens.
-const GPT_5_6_GLOBAL_TASK_OUTPUT_BUDGET = 32_000
+const OUTPUT_BUDGET = 32_000
 const GPT_5_6_FALLBACK_CONTEXT_WINDOW = 256_000
-const GPT_5_6_GLOBAL_PROMPT_RESERVE = 24_000
-const GPT_5_6_MIN_CHAPTER_INPUT_BUDGET = 8000
+const PROMPT_RESERVE = 24_000
+const LEAST_CHAPTER_BUDGET = 8000
 
 export interface ReviewModel {
   value: string
   writing?: Pick<WritingMetadata, 'maxTokens' | 'contextWindow'>
 }
 
-/** A Chinese character is seldom more than one token, and the JSON around it is far less. */
-const estimateTokens = (value: object) => Math.ceil(JSON.stringify(value).length * 1.1)
 const declared = (limit = 0) => (Number.isFinite(limit) && limit >= 1 ? Math.floor(limit) : undefined)
 
 function inputBudgetOf({ writing }: ReviewModel, basis: object): number {
   const window = declared(writing?.contextWindow) ?? GPT_5_6_FALLBACK_CONTEXT_WINDOW
-  const output = Math.min(GPT_5_6_GLOBAL_TASK_OUTPUT_BUDGET, declared(writing?.maxTokens) ?? Number.POSITIVE_INFINITY)
-  const fixed = estimateTokens(basis) + GPT_5_6_GLOBAL_PROMPT_RESERVE
-  return Math.max(GPT_5_6_MIN_CHAPTER_INPUT_BUDGET, window - output - fixed)
+  const output = Math.min(OUTPUT_BUDGET, declared(writing?.maxTokens) ?? Number.POSITIVE_INFINITY)
+  const fixed = estimateJsonTokens(basis) + PROMPT_RESERVE
+  return Math.max(LEAST_CHAPTER_BUDGET, window - output - fixed)
 }
 
 /** Neighbouring chunks share one episode where it fits. An episode is never split. */
@@ -33,21 +32,22 @@ export function planChapterReviewGlobalChunks(
   chapters: readonly ScopeChapter[],
   basis: object,
 ): ScopeChapter[][] {
-  if (!isGpt56SolModel(model.value)) return [[...chapters]]
+  // Whoever states no window and is not known to have one gets the range at once, as it always was.
+  if (!declared(model.writing?.contextWindow) && !isGpt56SolModel(model.value)) return [[...chapters]]
   const budget = inputBudgetOf(model, basis)
   const chunks: ScopeChapter[][] = []
   let filled = 0
   for (const chapter of chapters) {
-    const size = estimateTokens(chapter)
+    const size = estimateJsonTokens(chapter)
     const chunk = chunks.at(-1)
     if (chunk && filled + size <= budget) {
       chunk.push(chapter)
       filled += size
       continue
     }
-    const overlap = chunk?.slice(-1).filter((last) => estimateTokens(last) + size <= budget) ?? []
+    const overlap = chunk?.slice(-1).filter((last) => estimateJsonTokens(last) + size <= budget) ?? []
     chunks.push([...overlap, chapter])
-    filled = overlap.reduce((sum, last) => sum + estimateTokens(last), size)
+    filled = overlap.reduce((sum, last) => sum + estimateJsonTokens(last), size)
   }
   return chunks
 }
@@ -64,9 +64,9 @@ export function fitRangeAround(
 ): ScopeChapter[] {
   if (planChapterReviewGlobalChunks(model, chapters, basis).length <= 1) return [...chapters]
   const outlines = chapters.map((chapter) => ({ ...chapter, content: '' }))
-  let left = inputBudgetOf(model, basis) - estimateTokens(outlines)
+  let left = inputBudgetOf(model, basis) - estimateJsonTokens(outlines)
   return chapters.map((chapter, index) => {
-    const size = estimateTokens([chapter.content])
+    const size = estimateJsonTokens([chapter.content])
     if (!chapterIds.includes(chapter.chapterId) || size > left) return outlines[index] ?? chapter
     left -= size
     return chapter

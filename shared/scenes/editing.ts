@@ -1,6 +1,7 @@
 // What an edit makes of a scene family or a scene location. The stored form is that of the workspace's normalizers.
 import { givenFields } from '@shared/assets/given-fields'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
+import { NEW_SCENE_DESCRIPTION } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { automaticSceneFamilyId } from './automatic-family'
 import { NEW_SCENE_NAME, rememberingName } from './former-names'
@@ -63,8 +64,6 @@ function findSamePlace(
   const same = placed.filter(({ place }) => isSamePlace(place, sought))
   return (same.find(({ place }) => place === sought) ?? same[0])?.scene
 }
-
-export const NEW_SCENE_DESCRIPTION = '补充这个场景的空间特征、叙事功能和常驻冲突。'
 
 export function newSceneLocation(fields: SceneLocationFields, id: string, sortOrder: number): SceneLocationRecord {
   const defaults = {

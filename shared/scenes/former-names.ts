@@ -2,10 +2,17 @@
 import { toSimplified } from '@shared/text/script'
 import { uniqueBy } from '@shared/values'
 import { normalizeSceneIdentityText } from './identity'
+import type { SceneAssetState } from './types'
 
 export interface Renamable {
   name: string
   formerNames?: readonly string[]
+}
+
+interface Place extends Renamable {
+  id: string
+  aliases?: readonly string[]
+  assetState?: Pick<SceneAssetState, 'isBaseState' | 'baseSceneId' | 'stateLabel'>
 }
 
 /** Until the author has named it. Storyboards write the same where a scene begins. */
@@ -29,5 +36,15 @@ export function withFormerNames<T extends Renamable & { aliases?: readonly strin
   return places.map((place) => {
     const former = (place.formerNames ?? []).filter((name) => !borne.has(keyOf(name)))
     return { ...place, aliases: [...(place.aliases ?? []), ...former] }
+  })
+}
+
+/** As texts call them: 雨夜 of a room that is now called 沈家客厅 is also 沈家客厅-雨夜. */
+export function withNamesInTexts<T extends Place>(places: readonly T[]) {
+  const names = new Map(places.map(({ id, name }) => [id, name]))
+  return withFormerNames(places).map((place) => {
+    const { isBaseState = true, baseSceneId = '', stateLabel = '' } = place.assetState ?? {}
+    const base = isBaseState ? undefined : names.get(baseSceneId)
+    return base && stateLabel ? { ...place, aliases: [...place.aliases, `${base}-${stateLabel}`] } : place
   })
 }

@@ -8,7 +8,6 @@ import {
   withFoundDescription,
 } from '@shared/extraction/review/rows'
 import { sceneShouldRunAsDerivedState } from './asset-state'
-import { NEW_SCENE_DESCRIPTION } from './editing'
 import { normalizeSceneName } from './lists'
 import { normalizeSceneAssetState } from './normalize'
 import {
@@ -27,7 +26,6 @@ import {
 } from './review-families'
 import type { SceneFamilyRecord, SceneLocationRecord } from './types'
 
-const PROGRAM_TEXTS = [NEW_SCENE_DESCRIPTION, DEFAULT_SCENE_DESCRIPTION]
 /** The prompts of pictures read the description. One that already draws the place is not made longer. */
 const DRAWN_LENGTH = 24
 
@@ -45,7 +43,7 @@ type Reviewed = Pick<SceneExtractionReview, 'candidates' | 'familyCandidates'>
 export function mergeSceneDescription({ description }: { description: string }, candidate: { description: string }) {
   const found = candidate.description.trim()
   if (found === DEFAULT_SCENE_DESCRIPTION || description.includes(found)) return description
-  if (isPlaceholderDescription(description, PROGRAM_TEXTS)) return found
+  if (isPlaceholderDescription(description)) return found
   return description.trim().length < DRAWN_LENGTH ? withFoundDescription(description, found) : description
 }
 

@@ -1,5 +1,5 @@
-// The checks of an episode that need no model. Only a text that is no script at all fails them outright:
-// word lists cannot judge a story, so a word that they miss is a hint and never the reason for a repair.
+// The checks of an episode that need no model. Only a text that is no script at all fails them outright. Word lists
+// cannot judge a story: what they find is a hint and never the reason for a repair, and what they miss proves nothing.
 
 import {
   type AuditSeverity,
@@ -7,6 +7,7 @@ import {
   resolveQualityStatus,
   type ShortDramaDeterministicReport,
 } from '@shared/ai/audit'
+import { readScriptLine } from '@shared/episodes/script-line'
 import { withoutWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
 import { cutText, scalarText, type UnknownRecord } from '@shared/values'
@@ -36,6 +37,11 @@ function demand(hits: number, rule: Rule): Check {
   return { ...rule, hits, passed: hits > 0, ref: rule.label }
 }
 
+/** Tells of the thing where there is enough of it, and of nothing otherwise. */
+function confirm(hits: number, enough: number, id: string, label: string): Check[] {
+  return hits >= enough ? [{ ...rule(id, label, '', 'hint', ''), hits, passed: true, ref: '' }] : []
+}
+
 /** Passes when there is no such line, and quotes the first ones otherwise. */
 function forbid(lines: string[], rule: Rule): Check {
   const quoted = lines.slice(0, QUOTED_LINES).map((line) => cutText(line, 40, '…'))
@@ -51,9 +57,12 @@ const rule = (id: string, label: string, category: string, severity: AuditSeveri
   hint,
 })
 
+/** A script without a heading or a word of speech is still one, if its actions are marked. */
+const ifMissing = (script: EpisodeScript): AuditSeverity => (script.action.length > 0 ? 'warning' : 'critical')
+
 function checkFormat(script: EpisodeScript): Check[] {
-  const sceneNumbers = script.scene.map((line) => line.match(/\d+/g)?.slice(0, 2).join('-'))
-  const repeatedScenes = script.scene.filter((_, index) => sceneNumbers.indexOf(sceneNumbers[index]) < index)
+  const numbers = script.scene.map((line) => readScriptLine(line).heading?.number)
+  const repeatedScenes = script.scene.filter((_, index) => numbers[index] && numbers.indexOf(numbers[index]) < index)
   return [
     demand(
       script.scene.length,
@@ -61,7 +70,7 @@ function checkFormat(script: EpisodeScript): Check[] {
         'scene-headers',
         '场景头',
         'format',
-        'critical',
+        ifMissing(script),
         '没有可识别的场景头。每场戏以“1-1 日 内 地点”这样的一行开头。',
       ),
     ),
@@ -88,7 +97,7 @@ function checkFormat(script: EpisodeScript): Check[] {
         '没有格式外的行',
         'format',
         'warning',
-        '这些行不属于剧本格式：叙述改成“△”动作行，说话改成“角色名（状态）：台词”，冒号用全角。',
+        '这些行不属于剧本格式：叙述改成“△”动作行，说话改成“角色名（状态）：台词”。',
       ),
     ),
   ]
@@ -104,7 +113,7 @@ function checkDialogue(script: EpisodeScript, speeches: string[]): Check[] {
         'dialogue-lines',
         '角色台词',
         'dialogue',
-        'critical',
+        ifMissing(script),
         '没有可识别的台词。用“角色名（状态）：台词”把冲突演出来。',
       ),
     ),
@@ -114,7 +123,7 @@ function checkDialogue(script: EpisodeScript, speeches: string[]): Check[] {
         'dialogue-state',
         '台词带状态',
         'format',
-        'warning',
+        'hint',
         '在角色名后补上可表演的状态，写成“角色名（状态）：台词”，OS 和 VO 也一样。',
       ),
     ),
@@ -150,47 +159,22 @@ function checkStory(text: string, script: EpisodeScript): Check[] {
         'filmable-action',
         '动作行可拍',
         'filmable',
-        'warning',
+        'hint',
         '动作行写了镜头拍不到的心理。改成看得见的动作和表情，或写成带状态的 OS。',
       ),
     ),
-    demand(
-      countSignalHits(text, COMMON_EVENT_SIGNALS),
-      rule(
-        'event-signals',
-        '具体事件',
-        'event-closure',
-        'hint',
-        '没有找到表示具体行动的常用词。如果人物已经做了有结果的行动或选择，不必改。',
-      ),
-    ),
-    demand(
-      countSignalHits(text, COMMON_PROGRESS_SIGNALS),
-      rule(
-        'progress-signals',
-        '信息或关系推进',
-        'information-or-relationship',
-        'hint',
-        '没有找到表示局面变化的常用词。如果信息、关系、资源或代价已有一项落定，不必改。',
-      ),
-    ),
+    ...confirm(countSignalHits(text, COMMON_EVENT_SIGNALS), 1, 'event-signals', '具体事件'),
+    ...confirm(countSignalHits(text, COMMON_PROGRESS_SIGNALS), 1, 'progress-signals', '信息或关系推进'),
   ]
 }
 
 function checkGenre(text: string, { genreId, label, deterministicChecks }: GenreQualityProfile): Check[] {
-  const groups = deterministicChecks.signalGroups.filter(({ signals }) => signals.length > 0)
-  if (groups.length === 0) return []
-  const missing = groups.filter(({ signals }) => !hasAnySignal(text, signals))
-  const hits = groups.length - missing.length
-  const hint = `没有找到「${missing.map((group) => group.label).join('」「')}」的常用词。如果已换了说法演出来，或集纲本就没有，不必改。`
-  const fit = rule('genre-signals', `${label}题材要素`, 'type-fit', 'hint', hint)
-  const checks: Check[] = [{ ...fit, hits, passed: hits * 2 >= groups.length, ref: fit.label }]
-
-  if (genreId === 'farming_business_family') {
-    const chain = validateFarmingBusinessChain(text, groups)
-    checks.push({ ...rule('farming-chain', '种田经营链路', 'type-fit', 'warning', ''), ref: '', hits, ...chain })
-  }
-  return checks
+  const groups = deterministicChecks.signalGroups
+  const hits = groups.filter(({ signals }) => hasAnySignal(text, signals)).length
+  const checks = confirm(hits, Math.max(1, groups.length / 2), 'genre-signals', `${label}题材要素`)
+  if (genreId !== 'farming_business_family') return checks
+  const chain = validateFarmingBusinessChain(text, groups)
+  return [...checks, { ...rule('farming-chain', '种田经营链路', 'type-fit', 'hint', ''), ref: '', hits, ...chain }]
 }
 
 function checkLength(wordCount: number, context: UnknownRecord): Check[] {

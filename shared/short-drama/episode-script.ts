@@ -1,3 +1,4 @@
+import { sceneOpenings } from '@shared/episodes/script-line'
 import { isScriptFieldLabel } from '@shared/episodes/speaker'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { classifyScriptLine, type ScriptLineKind } from './script-lines'
@@ -6,10 +7,24 @@ import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 export type EpisodeScript = Record<ScriptLineKind | 'heading', string[]>
 
 const TITLE_LINE = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集`)
-// These have the shape of dialogue without a state, or of no known line, and are right as they are.
-const CAPTION_OR_RULE = /^【[^】]*】$|^[-—=]{3,}$/
+/** Captions, rules and notes such as （闪回） have the shape of no known line, and are right as they are. */
+const CAPTION_OR_RULE = /^(?:【[^】]*】|（[^（）]*）|[-—=]{3,})$/
 
-const headsField = (line: string) => isScriptFieldLabel(/^([^：:]*)[：:]/.exec(line)?.[1] ?? '')
+/** Also without a colon: ——闪回结束——, 黑屏。 */
+function headsField(line: string): boolean {
+  const [label = ''] = line.split('：')
+  return isScriptFieldLabel(label.replace(/^[-—–=]+|[-—–=。]+$/g, ''))
+}
+
+const FULL_WIDTH: Record<string, string> = { ':': '：', '(': '（', ')': '）', '▲': '△' }
+
+/** Neither Markdown marks around a line nor the width of its colon make it another kind of line. */
+const plainLine = (line: string) =>
+  line
+    .trim()
+    .replace(/^#+\s*/, '')
+    .replaceAll('**', '')
+    .replace(/[:()▲]/g, (mark) => FULL_WIDTH[mark] ?? mark)
 
 export function readEpisodeScript(text: string): EpisodeScript {
   const script: EpisodeScript = {
@@ -21,15 +36,16 @@ export function readEpisodeScript(text: string): EpisodeScript {
     'bare-dialogue': [],
     other: [],
   }
-  for (const written of text.split('\n')) {
-    // Markdown marks around a header do not make it another kind of line.
-    const line = written
-      .trim()
-      .replace(/^#+\s*/, '')
-      .replaceAll('**', '')
+  const written = text.split('\n').map((line) => ({ text: plainLine(line) }))
+  const openings = new Set(sceneOpenings(written))
+  for (const entry of written) {
+    const line = entry.text
     if (!line) continue
-    const isHeading = TITLE_LINE.test(line) || CAPTION_OR_RULE.test(line) || headsField(line)
-    script[isHeading ? 'heading' : classifyScriptLine(line)].push(line)
+    const kind = classifyScriptLine(line)
+    const isHeading =
+      kind === 'scene' || [TITLE_LINE, CAPTION_OR_RULE].some((form) => form.test(line)) || headsField(line)
+    if (openings.has(entry)) script.scene.push(line)
+    else script[isHeading ? 'heading' : kind].push(line)
   }
   return script
 }

@@ -4,22 +4,21 @@ import { GENRE_QUALITY_PROFILES } from './genre-profiles'
 import { resolveGenreQualityProfile } from './genre-recognition'
 import { GENRE_IDS, type GenreId } from './genre-types'
 
-it.each<[string, string, GenreId]>([
-  ['古今双穿种田', '', 'two_world_survival_business'],
-  ['重生农女发家致富', '', 'farming_business_family'],
-  ['都市婆媳', '', 'family_ethics'],
-  ['霸总追妻火葬场', '', 'regret_romance'],
-  ['职场甜宠', '', 'sweet_marriage'],
-  ['战神归来复仇', '', 'male_power_fantasy'],
-  ['谍战', '', 'suspense_thriller'],
-  ['嫡女重生宅斗', '', 'court_palace'],
-  ['不要写成甜宠，走重生复仇', '', 'rebirth_revenge'],
-  ['仙侠', '仙魔两界开战。', 'system_fantasy'],
-  ['商战', '', 'workplace_industry'],
-  ['都市', '她为给母亲治病，与陌生人闪婚。', 'sweet_marriage'],
-  ['都市', '门禁系统坏了，经营小店的她撞见来办离婚的邻居。', 'general_short_drama'],
-])('judges the genre %s with the summary "%s" as %s', (genre, chapterSummary, genreId) => {
-  expect(resolveGenreQualityProfile({ genre, chapterSummary }).genreId).toBe(genreId)
+it.each<[string, GenreId]>([
+  ['古今双穿种田', 'two_world_survival_business'],
+  ['重生农女发家致富', 'farming_business_family'],
+  ['都市婆媳', 'family_ethics'],
+  ['霸总追妻火葬场', 'regret_romance'],
+  ['职场甜宠', 'sweet_marriage'],
+  ['战神归来复仇', 'male_power_fantasy'],
+  ['谍战', 'suspense_thriller'],
+  ['嫡女重生宅斗', 'court_palace'],
+  ['不要写成甜宠，走重生复仇', 'rebirth_revenge'],
+  ['仙侠', 'system_fantasy'],
+  ['商战', 'workplace_industry'],
+  ['都市', 'general_short_drama'],
+])('judges the genre %s as %s', (genre, genreId) => {
+  expect(resolveGenreQualityProfile({ genre }).genreId).toBe(genreId)
 })
 
 it('has a profile for every genre, and no alias that an earlier profile takes away', () => {
@@ -30,7 +29,7 @@ it('has a profile for every genre, and no alias that an earlier profile takes aw
   expect(shadowed).toEqual([])
 })
 
-it('finds the farming chain in the words of a script, and misses it in a love scene', () => {
+it('finds the farming chain in the words of a script, and asks nothing of a love scene', () => {
   const typeFit = (...lines: string[]) =>
     resolveDeterministicReport({}, lines.join('\n'), resolveGenreQualityProfile({ genre: '种田' }))
       .issues.filter(({ category }) => category === 'type-fit')
@@ -46,5 +45,5 @@ it('finds the farming chain in the words of a script, and misses it in a love sc
 
   expect(typeFit(...chain)).toEqual([])
   expect(typeFit(...chain.toReversed())).toEqual(['种田经营链路顺序'])
-  expect(typeFit('△ 他替她撑伞。', '青禾（脸红）：顺路而已。')).toEqual(['种田经营题材要素'])
+  expect(typeFit('△ 他替她撑伞。', '青禾（脸红）：顺路而已。')).toEqual([])
 })

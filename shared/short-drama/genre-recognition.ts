@@ -4,17 +4,20 @@ import { GENRE_QUALITY_PROFILES } from './genre-profiles'
 import { FALLBACK_GENRE_ID, type GenreQualityProfile } from './genre-types'
 
 const NEGATION_REACH = 10
+/** Neither 特别甜宠 nor 是不是重生 refuses anything. */
 const ENDS_IN_NEGATION =
-  /(?:不要|别|禁止|避免|避开|不走|不按|不套|不是|不能写成|不要写成|别写成|拒绝|排除)[\s"'“”「」《》、，。:：-]*$/
+  /(?:(?<!是)不(?:想?要|想|写|走|按|套|是|带|含|做|搞|加|涉及|喜欢|能[有写])(?:写?成)?|(?<![特性级类分个区识])别(?:写成)?|没有?|无|(?<![除莫无])非|少一?点|禁止|避免|避开|拒绝|排除)[\s"'“”「」《》、，。:：-]*$/
+/** They tell of single episodes, and change with them. */
+const EPISODE_DOCUMENTS = ['task_plan', 'progress']
 
 /** 不要写成甜宠 does not ask for that genre. */
-export function hasAffirmativeAlias(text: string, alias: string): boolean {
-  if (!alias) return false
-  for (let at = text.indexOf(alias); at >= 0; at = text.indexOf(alias, at + alias.length)) {
-    if (!ENDS_IN_NEGATION.test(text.slice(Math.max(0, at - NEGATION_REACH), at))) return true
-  }
-  return false
+function affirmativeMentions(text: string, alias: string): number {
+  const before = text.split(alias).slice(0, -1)
+  return before.filter((passage) => !ENDS_IN_NEGATION.test(passage.slice(-NEGATION_REACH))).length
 }
+
+export const hasAffirmativeAlias = (text: string, alias: string): boolean =>
+  alias !== '' && affirmativeMentions(text, alias) > 0
 
 export function getGenreQualityProfileById(id: unknown): GenreQualityProfile | undefined {
   const wanted = trimmedText(id)
@@ -26,31 +29,39 @@ export function findGenreQualityProfileInText(text: string): GenreQualityProfile
   return GENRE_QUALITY_PROFILES.find(({ aliases }) => aliases.some((alias) => hasAffirmativeAlias(simplified, alias)))
 }
 
+/** A long text names several genres in passing. */
+function findMostMentionedProfile(text: string): GenreQualityProfile | undefined {
+  const simplified = toSimplified(text)
+  const mentions = GENRE_QUALITY_PROFILES.map(({ aliases }) =>
+    aliases.reduce((sum, alias) => sum + affirmativeMentions(simplified, alias), 0),
+  )
+  const most = Math.max(...mentions)
+  return most > 0 ? GENRE_QUALITY_PROFILES[mentions.indexOf(most)] : undefined
+}
+
 export interface GenreEvidence {
   genre?: unknown
   projectGenre?: unknown
-  chapterTitle?: unknown
-  chapterSummary?: unknown
-  userPrompt?: unknown
+  projectPremise?: unknown
   workflowDocuments?: unknown
 }
 
+/** What a whole project is judged by. An episode in which somebody watches a 恐怖片 changes nothing about it. */
 export function resolveGenreQualityProfile(evidence: GenreEvidence = {}): GenreQualityProfile {
-  const documents = recordList(evidence.workflowDocuments)
-  const byPriority = [
-    [evidence.genre, evidence.projectGenre],
-    [evidence.chapterTitle, evidence.chapterSummary],
-    [evidence.userPrompt],
-    documents.flatMap(({ title, key, content }) => [asText(title) || key, content]),
-  ]
-  for (const values of byPriority) {
-    const profile = findGenreQualityProfileInText(values.map((value) => asText(value)).join('\n'))
-    if (profile) return profile
-  }
-  return getGenreQualityProfileById(FALLBACK_GENRE_ID) ?? GENRE_QUALITY_PROFILES[0]
+  const { genre, projectGenre, projectPremise, workflowDocuments } = evidence
+  const documents = recordList(workflowDocuments).filter(({ key }) => !EPISODE_DOCUMENTS.includes(asText(key)))
+  return (
+    findGenreQualityProfileInText([genre, projectGenre].map((value) => asText(value)).join('\n')) ??
+    findGenreQualityProfileInText(asText(projectPremise)) ??
+    findMostMentionedProfile(
+      documents.map(({ title, content }) => `${asText(title)}\n${asText(content)}`).join('\n'),
+    ) ??
+    getGenreQualityProfileById(FALLBACK_GENRE_ID) ??
+    GENRE_QUALITY_PROFILES[0]
+  )
 }
 
-/** The profile that a task's context names by its first non-empty id, else the one that its texts speak of. */
+/** The profile that a task's context names by its first non-empty id, else the one that its project speaks of. */
 export function resolveContextGenreProfile(context: UnknownRecord): GenreQualityProfile {
   const id = [
     context.genreQualityProfileId,

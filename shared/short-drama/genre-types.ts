@@ -19,7 +19,6 @@ export const FALLBACK_GENRE_ID = 'general_short_drama'
 /** One step of a genre's structure, and the words by which an episode shows it. */
 export interface SignalGroup {
   id: string
-  /** The author reads it: "本集没有写到「…」". */
   label: string
   signals: readonly string[]
 }
@@ -39,7 +38,7 @@ export interface GenreQualityProfile {
   auditRubric: { softQuestions: readonly string[] }
   deterministicChecks: {
     structureChain: readonly string[]
-    /** An episode that shows fewer than half of them is warned that it leaves its genre. */
+    /** An episode that shows half of them is plainly of its genre. One that does not may be so in other words. */
     signalGroups: readonly SignalGroup[]
   }
 }

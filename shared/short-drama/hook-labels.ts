@@ -1,4 +1,5 @@
 // Models like to label an episode's hook and to append a preview. Neither belongs in a script.
+import { readScriptLine } from '@shared/episodes/script-line'
 import { toSimplified } from '@shared/text/script'
 
 /** At the start of a line: in brackets, before a colon or alone, so that a line such as "Next door …" is no label. */
@@ -14,12 +15,11 @@ const HOOK_PREVIEW_LABEL_PREFIX_RE = new RegExp(
   'i',
 )
 const INLINE_PREVIEW_RE = /【下一?集预告】/
-const SCENE_HEADER_RE = /^[ \t#*]*\d+[ \t]*[-—–][ \t]*\d+[ \t]+\S/
 
 /** A preview closes the text. Where scenes follow it, it is a stray line, and cutting there would lose them. */
 export function stripShortDramaNextEpisodePreview(text: string): string {
   const lines = text.split(/\r?\n/)
-  const lastScene = lines.findLastIndex((line) => SCENE_HEADER_RE.test(line))
+  const lastScene = lines.findLastIndex((line) => readScriptLine(line).heading)
   const kept: string[] = []
   for (const [index, line] of lines.entries()) {
     const words = toSimplified(line)

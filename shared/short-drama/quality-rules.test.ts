@@ -8,7 +8,15 @@ import { classifyScriptLine } from './script-lines'
 
 test.each([
   ['1—3 夜 内 出租屋', 'scene'],
-  ['1-3夜', 'other'],
+  ['1-3夜', 'scene'],
+  ['2-1日 内 教室', 'scene'],
+  ['第1场 日 内', 'scene'],
+  ['第一场：重逢', 'scene'],
+  ['场景1-2：教室', 'scene'],
+  ['【场景一】', 'scene'],
+  ['第一场雪落了下来', 'other'],
+  ['场景一变', 'other'],
+  ['3-5 天过去了', 'other'],
   ['△ 镜2 推门', 'numbered-shot'],
   ['△镜子碎了', 'action'],
   ['△', 'other'],
@@ -48,7 +56,12 @@ describe('genre', () => {
     ['不要写成甜宠，后期转甜宠', true],
     [`避免${' '.repeat(8)}甜宠`, false],
     [`避免${' '.repeat(9)}甜宠`, true],
-    ['特别甜宠', false],
+    ['特别甜宠', true],
+    ['是不是甜宠', true],
+    ['不写甜宠', false],
+    ['没有甜宠', false],
+    ['不想要甜宠', false],
+    ['无甜宠', false],
     ['避免了甜宠', true],
   ])('%s asks for it: %s', (text, asks) => {
     expect(hasAffirmativeAlias(text, '甜宠')).toBe(asks)
@@ -56,9 +69,18 @@ describe('genre', () => {
 
   test.each([
     [{}, 'general_short_drama'],
-    [{ projectGenre: '悬疑', chapterSummary: '种田' }, 'suspense_thriller'],
+    [{ projectGenre: '校园', chapterSummary: '两人去看恐怖片。', userPrompt: '写得悬疑些' }, 'general_short_drama'],
     [{ projectGenre: '宮鬥' }, 'court_palace'],
-    [{ userPrompt: '不要甜宠', workflowDocuments: [{ key: 'findings', content: '种田' }] }, 'farming_business_family'],
+    [
+      {
+        projectGenre: '古言',
+        workflowDocuments: [
+          { key: 'task_plan', content: '第三集：宫斗，宫斗，宫斗' },
+          { key: 'current_status', content: '种田文，主打发家致富。她重生一次。不要甜宠' },
+        ],
+      },
+      'farming_business_family',
+    ],
     [{ genreQualityProfileId: ' ', genreProfileId: ' court_palace ', projectGenre: '悬疑' }, 'court_palace'],
     [
       { genreProfileId: 'unknown', deterministicReport: { profileId: 'court_palace' }, genre: '悬疑' },
@@ -109,16 +131,21 @@ describe('episode report', () => {
     [`甲（拍桌）：${'字'.repeat(46)}`, ['pass', 'speech-length']],
     [`甲（拍桌）：${'字'.repeat(71)}`, ['pass', 'speech-split']],
     ['1—1 日 外 街口\n他走了', ['pass', 'scene-numbers', 'stray-lines']],
+    ['第一场 日 内\n场景：客厅\n第二场 夜 内\n场景：客厅\n场景：阳台', ['pass']],
     ['出場人物：林晚\n△ 林晚覺得冷', ['pass', 'filmable-action']],
     ['△ 甲觉得纸上写着：快逃', ['pass', 'filmable-action']],
-    ['乙：还钱\n△镜1. 特写\n△ 甲心想不妙', ['needs-revision', 'numbered-shots', 'dialogue-state', 'filmable-action']],
+    ['△ 乙怀疑地打量他，把戒指放进她手心里。\n△ 纸条上写着：我知道你在哪。', ['pass']],
+    ['（闪回）\n▲ 门开了。\n乙(冷笑):还钱。\n——闪回结束——\n黑屏。', ['pass']],
+    ['乙：还钱\n△镜1. 特写\n△ 甲心想不妙', ['pass', 'numbered-shots', 'dialogue-state', 'filmable-action']],
+    ['1-1 夜 内 面馆\n他走了\n△镜1. 特写', ['needs-revision', 'scene-numbers', 'numbered-shots', 'stray-lines']],
   ])('a sound episode followed by "%s"', (more, expected) => {
     expect(findings(SOUND + more)).toEqual(expected)
   })
 
-  test('words that the lists do not know bring no script into revision', () => {
+  test('nothing is said about words that the lists miss, nor is a silent episode failed', () => {
     const unlisted = '1-1 夜 内 面馆\n△ 乙交还钥匙。\n甲（摊手）：店归我。'
-    expect(findings(unlisted, {}, profileWith(FARMING_GROUPS))[0]).toBe('pass')
+    expect(findings(unlisted, {}, profileWith(FARMING_GROUPS))).toEqual(['pass'])
+    expect(findings('1-1 夜 内 面馆\n△ 乙交还钥匙。')).toEqual(['pass', 'dialogue-lines'])
   })
 
   test('prose is no script', () => {
@@ -129,13 +156,9 @@ describe('episode report', () => {
 
   test('length and genre are held against target and profile', () => {
     const farming = profileWith(FARMING_GROUPS)
-    expect(findings(`${SOUND}△ 缺法`, { targetWordCount: 1000 }, farming)).toEqual([
-      'pass',
-      'genre-signals',
-      'word-count',
-    ])
+    expect(findings(`${SOUND}△ 缺法`, { targetWordCount: 1000 }, farming)).toEqual(['pass', 'word-count'])
     expect(resolveDeterministicReport({}, `${SOUND}△ 缺法益产阻危`, farming).issues).toMatchObject([
-      { severity: 'warning', category: 'type-fit', ref: '种田经营链路顺序' },
+      { severity: 'hint', category: 'type-fit', ref: '种田经营链路顺序' },
     ])
   })
 })

@@ -6,7 +6,15 @@ import type { CharacterState, StateViolation, StoryStateContext, WorldRule } fro
 const RULE_PUNCTUATION = /[，。、；："'“”‘’（）《》【】！？…⋯—─·「」『』]/g
 const RULE_FILLERS =
   /不能|不可|无法|不得|禁止|不会|不要|必须|只能|可以|应该|需要|[的了是在有和与或而但也都就才又被把让给对从向到以为于之]/g
-const CONSTRAINT_RULE = /不|禁|无法|只能|必须/
+/** What must be done is kept where its words stand, and what is forbidden broken. */
+const PROHIBITION = /不[能可得会要许准]|无法|禁止|严禁/
+const DENIAL = /[不没无未莫别勿岂？?]|难以|禁止/
+const SENTENCE_END = /(?<=[。！？!?；\n])/
+/** 昏迷后苏醒 and 险些死亡 hinder nobody, and a father's death not his son. */
+const HELPLESS =
+  /(?:^|[，。；、\s])(?:已经?|仍然?|还|重伤|中毒|陷入|处于|深度)*(?:昏迷(?:不醒|之?中|状态)?|死亡)(?=$|[，。；、\s])/
+
+const MIN_RULE_KEYWORDS = 2
 const MAX_RULE_KEYWORDS = 8
 
 interface KnownUpdate {
@@ -20,23 +28,19 @@ const warning = (type: StateViolation['type'], message: string): StateViolation 
   message,
 })
 
+/** 一瓶回春丹 and 回春丹. */
+const isSameThing = (held: string, item: string) => held.includes(item) || item.includes(held)
+
 function checkItemConsistency({ stored, changes }: KnownUpdate): StateViolation[] {
   return changes.inventory_delta.removed
-    .filter((item) => !stored.inventory.includes(item))
+    .filter((item) => !stored.inventory.some((held) => isSameThing(held, item)))
     .map((item) =>
       warning('item_not_owned', `角色「${stored.characterId}」移除了物品「${item}」，但状态库中未记录该物品`),
     )
 }
 
-function checkLocationConsistency({ stored: { characterId, location }, changes }: KnownUpdate): StateViolation[] {
-  const from = changes.location?.from
-  if (!from || !location || from === location) return []
-  const message = `角色「${characterId}」位置不一致：状态库记录在「${location}」，但 delta 声称从「${from}」移动`
-  return [warning('location_mismatch', message)]
-}
-
 function extractRuleKeywords(rule: string): string[] {
-  return toSimplified(rule)
+  return rule
     .replace(RULE_PUNCTUATION, ' ')
     .replace(RULE_FILLERS, ' ')
     .split(/\s+/)
@@ -44,13 +48,22 @@ function extractRuleKeywords(rule: string): string[] {
     .slice(0, MAX_RULE_KEYWORDS)
 }
 
+/** All words of a prohibition within one sentence that denies nothing. That they merely occur in a chapter says little. */
+function isBroken(rule: string, sentences: readonly string[]): boolean {
+  const prohibitions = rule.split(/[，。；]/).filter((clause) => PROHIBITION.test(clause))
+  return prohibitions.map(extractRuleKeywords).some((words) => {
+    const isTold = (sentence: string) => words.every((word) => sentence.includes(word))
+    return words.length >= MIN_RULE_KEYWORDS && sentences.some(isTold)
+  })
+}
+
 function checkWorldRuleViolations(chapterText: string, rules: WorldRule[]): StateViolation[] {
-  const text = toSimplified(chapterText).toLowerCase()
-  const isTouched = ({ ruleContent }: WorldRule) =>
-    extractRuleKeywords(ruleContent).filter((word) => text.includes(word.toLowerCase())).length >=
-    (CONSTRAINT_RULE.test(toSimplified(ruleContent)) ? 2 : 3)
+  const sentences = toSimplified(chapterText)
+    .toLowerCase()
+    .split(SENTENCE_END)
+    .filter((sentence) => !DENIAL.test(sentence))
   return rules
-    .filter((rule) => rule.mustComply && isTouched(rule))
+    .filter(({ mustComply, ruleContent }) => mustComply && isBroken(toSimplified(ruleContent).toLowerCase(), sentences))
     .map(({ ruleContent, establishedChapter }) =>
       warning(
         'rule_violation',
@@ -61,7 +74,7 @@ function checkWorldRuleViolations(chapterText: string, rules: WorldRule[]): Stat
 
 function checkStateConflicts({ stored: { characterId, physicalState }, changes }: KnownUpdate): StateViolation[] {
   const acts = changes.goals_update || changes.arc_progression || changes.power_level
-  if (!/昏迷|死亡/.test(physicalState) || !acts || changes.physical_state) return []
+  if (!HELPLESS.test(toSimplified(physicalState)) || !acts || changes.physical_state) return []
   const message = `角色「${characterId}」当前状态为「${physicalState}」，但 delta 报告了主动行为变更且未恢复状态`
   return [warning('state_conflict', message)]
 }
@@ -77,7 +90,6 @@ export function runLightCheck(
   })
   return [
     ...updates.flatMap(checkItemConsistency),
-    ...updates.flatMap(checkLocationConsistency),
     ...checkWorldRuleViolations(chapterText, before.worldRules),
     ...updates.flatMap(checkStateConflicts),
   ]

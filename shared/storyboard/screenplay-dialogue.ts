@@ -1,7 +1,6 @@
 // The spoken lines of a screenplay, numbered D01, D02 … Prompt and plan check both number them here.
 import { readScriptLine } from '@shared/episodes/script-line'
 import { parseEpisodeSpeaker } from '@shared/episodes/speaker'
-import { DOMESTIC_SCENE_NUMBER_RE } from '@shared/short-drama/script-lines'
 import { toSimplified } from '@shared/text/script'
 import { UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import {
@@ -52,12 +51,13 @@ const PAUSE = /[，。！？；、…—]$/
 export function isNonSpeechLine(line: string): boolean {
   const colon = dialogueColonIndex(line)
   const label = stripMarkdownEmphasis(colon > 0 ? line.slice(0, colon) : line).replace(LABEL_DECORATION, '')
+  const { heading, references } = readScriptLine(line)
   return (
     ACTION_OR_HEADING.test(line) ||
     END_OF_SCRIPT.test(toSimplified(stripMarkdownEmphasis(line))) ||
     isNonSpeechLabel(label.trim()) ||
-    DOMESTIC_SCENE_NUMBER_RE.test(line) ||
-    readScriptLine(line).references.some(({ kind }) => kind === 'scene')
+    heading !== undefined ||
+    references.some(({ kind }) => kind === 'scene')
   )
 }
 

@@ -55,8 +55,11 @@ describe('the rule check', () => {
     [/15秒(?=｜[远两])/g, '16秒', ['static-structure-02-01 high', 'static-structure-02-01-2 medium']],
     ['缓缓起身。', '林晚（低声）：“你怎么会在这里”', ['static-continuity-01-02 medium']],
     ['两人', '（服装原文未指定）她身穿红色长裙，两人', ['static-modules-02-01 medium']],
-  ])('finds what comes of changing %s', (old, text, found) => {
-    const issues = collectStoryboardStaticIssues(storyboard.replace(old, text), options)
+    ['两人', '身穿红色长裙的林晚停步，两人', [], '| 林晚 | 红裙（原文） |\n| 苏然 | 服装原文未指定 |'],
+    ['两人', '身穿红色长裙的苏然停步，两人', ['static-modules-02-01 medium'], '| 苏然 | 服装原文未指定 |'],
+    ['两人', '林晚身穿红色长裙，两人', [], '| 全片 | 季节原文未指定 |'],
+  ])('finds what comes of changing %s into "%s"', (old, text, found, locks = '') => {
+    const issues = collectStoryboardStaticIssues(`${locks}\n${storyboard.replace(old, text)}`, options)
     expect(issues.map(({ id, confidence }) => `${id} ${confidence}`)).toEqual(found)
   })
 

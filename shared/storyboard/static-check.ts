@@ -19,11 +19,18 @@ interface ShotFinding {
 }
 
 const SUGGESTION = '对照本次时长和段数选择检查对应镜头；保留原稿供核对。'
-const COSTUME_LEFT_OPEN = '原文未指定'
+/** | 林晚 | 服装原文未指定… and 林晚：服装原文未指定…; a season may be left open, too. */
+const LEFT_OPEN = '(?:(?:服装|衣着|穿着|造型|服饰)[^，。；|]{0,6}原文未指定|原文未指定[／/]以角色资产图)'
+const LEFT_OPEN_FOR = new RegExp(String.raw`^[ \t|*-]*([^\s|*：:]{1,20})\**[ \t]*[|：:].*${LEFT_OPEN}`, 'gm')
+const LEFT_OPEN_IN_SHOT = new RegExp(LEFT_OPEN)
 const SPECIFIC_COSTUME =
   /(?:身穿|身着|穿着|一袭|一身)[^，。；\n]{0,8}?[黑白红蓝绿黄紫灰粉青金银丝绸缎棉麻皮][^，。；\n]{0,6}?(?:裙|袍|衫|衣|西装|外套|裤|鞋|靴)/
 /** Shorter lines, such as a name called twice, are repeated on purpose. */
 const MIN_REPEATED_CHARACTERS = 6
+
+const CLAUSE_END = /[，。；、\n]/
+/** 周屿今天身穿… */
+const WORDS_BETWEEN = 3
 
 const firstLine = (text: string) => text.split(/[\r\n]/, 1)[0] ?? ''
 const range = (min: number, max: number) => (min === max ? `${min}` : `${min}–${max}`)
@@ -83,10 +90,18 @@ function repeatFindings(shot: StoryboardShot, previous?: StoryboardShot): ShotFi
     }))
 }
 
-function costumeFindings({ picture }: StoryboardShot): ShotFinding[] {
-  const quote = SPECIFIC_COSTUME.exec(picture)?.[0]
+/** Only for whom the storyboard leaves it open, and who stands beside the clothes: 周屿身穿黑西装, 身穿黑西装的周屿. */
+function costumeFindings({ picture }: StoryboardShot, openFor: readonly string[]): ShotFinding[] {
+  const worn = SPECIFIC_COSTUME.exec(picture)
+  if (!worn) return []
+  const [quote] = worn
+  const before = picture.slice(0, worn.index).split(CLAUSE_END).at(-1) ?? ''
+  const behind = picture.slice(worn.index + quote.length)
+  const isOpen =
+    LEFT_OPEN_IN_SHOT.test(picture) ||
+    openFor.some((name) => before.slice(-name.length - WORDS_BETWEEN).includes(name) || behind.startsWith(`的${name}`))
   const message = '分镜注明原文未指定服装，本镜却写了具体衣着；请核对原文与角色资产图。'
-  return quote ? [{ category: 'modules', quote, message }] : []
+  return isOpen ? [{ category: 'modules', quote, message }] : []
 }
 
 /** Throws for a storyboard over capacity. */
@@ -111,7 +126,7 @@ export function collectStoryboardStaticIssues(text: string, options: CheckOption
   const videos = segments.map(({ video }) => video)
   for (const fault of documentFaults(text, videos, options)) record('structure', [], '', fault, 'medium')
 
-  const isCostumeOpen = text.includes(COSTUME_LEFT_OPEN)
+  const openFor = [...text.matchAll(LEFT_OPEN_FOR)].flatMap(([, name]) => name ?? [])
   for (const { video, block } of segments) {
     const { shots } = parseStoryboardShotLayout(block)
     // A shot id ties a finding to its segment, also where no shot can be read.
@@ -123,7 +138,7 @@ export function collectStoryboardStaticIssues(text: string, options: CheckOption
       const findings = [
         ...lengthFindings(shot, options),
         ...repeatFindings(shot, shots[index - 1]),
-        ...(isCostumeOpen ? costumeFindings(shot) : []),
+        ...costumeFindings(shot, openFor),
       ]
       for (const { category, quote, message } of findings) {
         record(category, [storyboardShotId(video, shot.number)], quote, message, 'medium')

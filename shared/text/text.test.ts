@@ -92,6 +92,9 @@ describe('unit numbers', () => {
     ['第十二集', 12],
     ['前情：第 ３ 集，第4集', 3],
     ['第一百零五集', 105],
+    ['第一〇五集', 105],
+    ['第一二○集', 120],
+    ['第两三集', 3],
     ['第一万两千集', 12_000],
     ['第零集 Episode 2', undefined],
     ['第1十集', undefined],
@@ -104,7 +107,8 @@ describe('unit numbers', () => {
   })
 
   it('writes numerals that it reads back, and compacts only a leading number', () => {
-    for (let number = 1; number <= 120; number++) expect(parseUnitNumberToken(formatChineseNumber(number))).toBe(number)
+    for (const number of [...Array.from({ length: 120 }, (_, at) => at + 1), 1001, 1010, 2300, 9999])
+      expect(parseUnitNumberToken(formatChineseNumber(number))).toBe(number)
     expect([10, 11, 20, 21].map(formatChineseNumber)).toEqual(['十', '十一', '二十', '二十一'])
     expect(normalizeNumberedUnitTitle('第 十二 集 重逢', '集')).toBe('第12集 重逢')
     expect(normalizeNumberedUnitTitle('回顾第十二集', '集')).toBe('回顾第十二集')

@@ -1,5 +1,5 @@
-/** Pattern source of the number in 第十二章, 第105集 or 第３节. */
-export const UNIT_NUMBER_TOKEN_PATTERN = '[0-9０-９零〇一二两兩三四五六七八九十百千万萬]+'
+/** Pattern source of the number in 第十二章, 第105集 or 第３节. A circle often stands for 〇. */
+export const UNIT_NUMBER_TOKEN_PATTERN = '[0-9０-９零〇○一二两兩三四五六七八九十百千万萬]+'
 
 /** Stands before the unit's character: 第二节课, 第三回合 and 第三集团军 name no unit, but 第3集团圆 does. */
 export const NO_OTHER_WORD = '(?![节節](?:[课課]|[车車][厢廂])|回合|集[团團](?![圆圓]))'
@@ -13,6 +13,7 @@ const NUMERALS = '零一二三四五六七八九'
 const DIGITS = new Map([
   ...[...NUMERALS].map((numeral, value) => [numeral, value] as const),
   ['〇', 0],
+  ['○', 0],
   ['两', 2],
   ['兩', 2],
 ])
@@ -21,6 +22,8 @@ const UNITS = new Map([
   ['百', 100],
   ['千', 1000],
 ])
+/** As in 一〇五. 两 never stands in such a number: 两三 are two or three. */
+const DIGIT_BY_DIGIT = /^[\d零〇○一二三四五六七八九]{2,}$/
 const ENGLISH_EPISODE = /(?:Episode\s+|^\s*EP\.?\s*)([0-9０-９]+)(?![\w０-９])/i
 
 const unitPatterns = new Map<string, RegExp>()
@@ -83,11 +86,18 @@ export function withLengthInDigits(text: string): string {
   return withDigits(text.replace(shortened, (amount, unit: string) => amount + NEXT_UNIT[unit]))
 }
 
-/** A positive whole number written in ASCII digits, full-width digits or Chinese numerals. */
-export function parseUnitNumberToken(token: string): number | undefined {
+/** For readings of a book that were stored when 一〇五 counted as 5. Their ids hold these numbers. */
+export function parseStoredUnitNumber(token: string): number | undefined {
   const text = toAsciiDigits(token.trim())
   const number = /^\d+$/.test(text) ? Number(text) : parseChineseInteger(text)
   return number && Number.isSafeInteger(number) ? number : undefined
+}
+
+/** A positive whole number in ASCII or full-width digits or Chinese numerals, which may stand for digits: 一〇五 is 105. */
+export function parseUnitNumberToken(token: string): number | undefined {
+  const text = toAsciiDigits(token.trim())
+  const isInDigits = DIGIT_BY_DIGIT.test(text)
+  return parseStoredUnitNumber(isInDigits ? text.replace(/\D/g, (digit) => `${DIGITS.get(digit)}`) : text)
 }
 
 /** The 7 of "Episode 7", and of a title that begins with EP07. */
@@ -109,10 +119,21 @@ export function normalizeNumberedUnitTitle(title: string, unit: UnitCharacter): 
   )
 }
 
-/** Chinese numerals from 1 to 99; larger numbers read better in digits. */
+/** Chinese numerals from 1 to 9999. */
 export function formatChineseNumber(number: number): string {
-  if (!Number.isInteger(number) || number < 1 || number > 99) return String(number)
-  const tens = Math.floor(number / 10)
-  const ones = number % 10
-  return (tens > 1 ? NUMERALS.charAt(tens) : '') + (tens ? '十' : '') + (ones ? NUMERALS.charAt(ones) : '')
+  if (!Number.isInteger(number) || number < 1 || number > 9999) return String(number)
+  const digits = [...String(number)]
+  const places = ['千', '百', '十', ''].slice(-digits.length)
+  const numeral = digits.map((digit, at) => NUMERALS.charAt(Number(digit)) + (digit === '0' ? '' : places[at])).join('')
+  return numeral.replace(/零+/g, '零').replace(/零$/, '').replace(/^一十/, '十')
+}
+
+/** The number as its neighbour's is written: 009 is followed by 010, 一一九 by 一二〇, and 一百一十九 by 一百二十. */
+export function formatNumberLike(number: number, neighbour: string): string {
+  if (/\d/.test(toAsciiDigits(neighbour))) {
+    return neighbour.startsWith('0') ? String(number).padStart(neighbour.length, '0') : String(number)
+  }
+  if (!DIGIT_BY_DIGIT.test(neighbour)) return formatChineseNumber(number)
+  const [zero = '〇'] = /[零○]/.exec(neighbour) ?? []
+  return String(number).replace(/\d/g, (digit) => (digit === '0' ? zero : NUMERALS.charAt(Number(digit))))
 }

@@ -6,7 +6,6 @@ import {
   normalizeShortDramaUnitTitle,
 } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
-import { isStandInSummary } from '@shared/chapters/outline-summary'
 import { type ChapterContext, normalizeLookupKey } from '@shared/chapters/outline-sync'
 import {
   type ChapterCollections,
@@ -20,6 +19,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueId } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isPreludeHeading } from './headings'
 import { matchByTitle } from './match-titles'
@@ -98,7 +98,7 @@ const linesOf = (body: string) =>
  */
 function keepingOwnWords(imported: ChapterRecord, replaced: ChapterRecord | undefined): ChapterRecord {
   if (!replaced) return imported
-  const hasOwnSummary = !isStandInSummary(replaced.summary)
+  const hasOwnSummary = !isStandIn(replaced.summary)
   return {
     ...imported,
     title: cleanEpisodeTitleBody(imported.title) === NAMELESS_EPISODE ? replaced.title : imported.title,

@@ -13,6 +13,12 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     { '第十二章：少年': '甲', '第13回：出山': '乙' },
   ],
   [
+    'a circle as a numeral',
+    'novel',
+    '第九十九章 归航\n甲\n第一○○章 夜雨\n乙',
+    { '第九十九章：归航': '甲', '第一○○章：夜雨': '乙' },
+  ],
+  [
     'traditional characters',
     'novel',
     '序\n丁\n第一話 相遇\n甲\n第兩百節 重逢\n乙\n尾聲\n丙',

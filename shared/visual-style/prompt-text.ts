@@ -1,3 +1,5 @@
+import { writtenText } from '@shared/workspace/stand-ins'
+
 /** A prompt block: one line per non-empty text. */
 export function joinLines(lines: readonly string[]): string {
   return lines.filter(Boolean).join('\n')
@@ -10,12 +12,12 @@ export function negativeList(...groups: string[]): string {
 
 export type PromptText = string | readonly string[] | undefined
 
-/** The non-empty lines of a text, or of every text of a list. */
+/** The written lines of a text, or of every text of a list. */
 export function linesOf(...texts: PromptText[]): string[] {
   return texts
     .flat()
     .flatMap((text) => text?.split(/\r?\n/) ?? [])
-    .map((line) => line.trim())
+    .map((line) => writtenText(line.trim()))
     .filter(Boolean)
 }
 

@@ -1,8 +1,9 @@
 // What the model is asked for, and answers when the author has done other things. An answer fills a blank, or takes the
 // place of the text that it was asked about. Where that may not go it stands in the log of the AI's runs.
+
 import type { RecordedRequest } from '@local-cloud/recorder'
 import { deferred, delay } from '@shared/async/waits'
-import { isStandInSummary } from '@shared/chapters/outline-summary'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { button } from '../harness/home'
 import { save } from '../harness/workbench'
 import { PATIENCE_MS } from '../patience'
@@ -198,7 +199,7 @@ export async function releaseAnswer(desk: Desk): Promise<void> {
     const place =
       record &&
       (kind ? cardTextPlace({ kind, ...record }, label) : formTextPlace(placeOf(record.book, record.name), label))
-    const asks = label === '章节摘要' && !!record && !isStandInSummary(record.now)
+    const asks = label === '章节摘要' && !!record && !isStandIn(record.now)
     const isTaken = !asks && record?.now === before && !(kind && before)
     if (place && isTaken) ledger.begin([place, text])
     // Where the question about the outline can be seen.

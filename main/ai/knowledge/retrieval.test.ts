@@ -1,13 +1,14 @@
 import { AI_TASK_KINDS } from '@shared/ai/task-kinds'
 import type { AiTaskContext } from '@shared/ai/types'
+import { CONSTRAINT_MARK } from '@shared/knowledge/constraints'
 import { IMPORT_OVERVIEW, normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType } from '@shared/knowledge/types'
 import { aKnowledgeDocument } from '@shared/testing/builders'
+import { wordsOf } from '@shared/text/words'
 import { describe, expect, it } from 'vitest'
 import { getTaskHandler } from '../tasks/registry'
 import { aTaskRequest } from '../testing'
 import { createKnowledgeRetrieval, KNOWLEDGE_RETRIEVAL_TASKS } from './retrieval'
-import { tokenizeKnowledgeText } from './tokenize'
 
 const request = (context: AiTaskContext) => aTaskRequest('outline-item', { context })
 const referenceWorks = normalizeReferenceWorks([{ id: 'w1', title: '长夜行' }])
@@ -16,10 +17,10 @@ const retrieve = (knowledgeDocuments: KnowledgeDocument[], context: AiTaskContex
 const ids = (items: Array<{ documentId: string }>) => items.map(({ documentId }) => documentId)
 
 it('finds the words of a mixed text', () => {
-  expect(tokenizeKnowledgeText('他在医院，用GPT查了2024年的医院记录')).toEqual(
+  expect(wordsOf('他在医院，用GPT查了2024年的医院记录')).toEqual(
     expect.arrayContaining(['医院', 'gpt', '2024', '记录']),
   )
-  expect(tokenizeKnowledgeText('的，了 a 医院。医院')).toEqual(['医院'])
+  expect(wordsOf('的，了 a 医院。医院')).toEqual(['医院'])
 })
 
 it('retrieves for exactly the kinds whose prompts show what was retrieved', () => {
@@ -63,6 +64,44 @@ describe("a project's documents", () => {
     ['a task without a project', { projectId: '' }, { ...query, projectId: '' }, 0],
   ] as const)('%s', (_case, members, context, count) => {
     expect(retrieve([aKnowledgeDocument(members)], context)).toHaveLength(count)
+  })
+
+  it('are found by the people of whom they tell, whatever these are called', () => {
+    const tellOf = (id: string, summary: string, keywords: string[] = []) =>
+      aKnowledgeDocument({ id, sourceType: 'chapter-summary', summary, keywords })
+    const knowledgeDocuments = [
+      ...Array.from({ length: 5 }, (_, at) => tellOf(`k${at}`, '雨下了一夜。')),
+      tellOf('弃徒', '顾长歌是青云宗弃徒。'),
+      tellOf('师妹', '阿雪拜入青云宗。'),
+      tellOf('船家', '他在渡口等了三年。', ['老艄公']),
+    ]
+    const cast = [
+      { id: 'gu', name: '顾长歌（男主）' },
+      { id: 'lin', name: '林照雪', aliases: ['阿雪'] },
+    ]
+    const find = createKnowledgeRetrieval(
+      () => ({ referenceWorks, knowledgeDocuments }),
+      () => cast,
+    )
+    const firstFor = (userPrompt: string) => find(request({ userPrompt })).usedKnowledge[0]?.documentId
+    expect(['让顾长歌出场', '长歌推门进来', '照雪呢', '见老艄公'].map(firstFor)).toEqual([
+      '弃徒',
+      '弃徒',
+      '师妹',
+      '船家',
+    ])
+  })
+
+  it('leave the constraints to the prompt that has them, and else hold all of them', () => {
+    const constraints = Array.from({ length: 7 }, (_, at) =>
+      aKnowledgeDocument({ ...CONSTRAINT_MARK, id: `c${at}`, title: `铁律${at}`, content: `不许第${at}次穿越` }),
+    )
+    const others = Array.from({ length: 4 }, (_, at) => aKnowledgeDocument({ id: `k${at}` }))
+    const documents = [...constraints, ...others]
+    expect(ids(retrieve(documents, { ...query, knowledgeDocuments: [] }))).toEqual(others.map(({ id }) => id))
+    const [told, ...rest] = retrieve(documents, query)
+    expect(constraints.every(({ content }) => told?.snippet.includes(content))).toBe(true)
+    expect(rest).toHaveLength(4)
   })
 
   it('are read anew once edited', () => {

@@ -1,16 +1,20 @@
-// Which knowledge documents a task gets to see, decided by the words that they share with it.
+// Which knowledge documents a task gets to see, decided by the words and people that they share with it.
 
+import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { type AiTaskKind, DRAFT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
 import type { AiTaskContext, AiTaskPayload, KnowledgeContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { isTicked } from '@shared/assistant/context-modules'
+import { createFullNameReader } from '@shared/episodes/people-in'
+import type { NamedAsset } from '@shared/episodes/types'
+import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
 import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument, KnowledgeLibrary, KnowledgeSourceType } from '@shared/knowledge/types'
 import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-report'
+import { unknownNamesIn, wordsOf } from '@shared/text/words'
 import { asText, scalarTextList, trimmedList, trimmedText, uniqueBy } from '@shared/values'
 import { buildSelectedReferenceKnowledge } from './references'
 import { buildKnowledgeSnippet, MAX_ITEM_KEYWORDS } from './snippet'
-import { tokenizeKnowledgeText } from './tokenize'
 
 /** The kinds whose prompts have a place for the knowledge block: a run lists all that is retrieved as used. */
 export const KNOWLEDGE_RETRIEVAL_TASKS: ReadonlySet<AiTaskKind> = new Set([
@@ -68,11 +72,22 @@ function buildKnowledgeQuery(context: AiTaskContext): string {
   return scalarTextList([...QUERY_FIELDS.map((field) => context[field]), opening]).join('\n')
 }
 
-function scoreDocument(document: KnowledgeDocument, words: ReadonlySet<string>, tokens: string[]): number {
-  const keywords = trimmedList(document.keywords).map((keyword) => keyword.toLowerCase())
-  const title = document.title.toLowerCase()
-  const label = document.sourceLabel.toLowerCase()
-  const summary = document.summary.toLowerCase()
+/** People and places without a card are in no dictionary. */
+const tokensOf = (text: string) => [...wordsOf(text), ...unknownNamesIn(text)]
+
+type NameReader = (text: string) => string[]
+
+interface Sought {
+  tokens: readonly string[]
+  namesIn: NameReader
+}
+
+function scoreDocument(document: KnowledgeDocument, words: ReadonlySet<string>, { tokens, namesIn }: Sought): number {
+  const withNames = (text: string) => [text.toLowerCase(), ...namesIn(text)].join('\n')
+  const keywords = trimmedList(document.keywords).flatMap((keyword) => [keyword.toLowerCase(), ...namesIn(keyword)])
+  const title = withNames(document.title)
+  const label = withNames(document.sourceLabel)
+  const summary = withNames(document.summary)
   let score = BASE_SCORES[document.sourceType] ?? 1
   for (const token of tokens) {
     if (keywords.includes(token)) score += 4
@@ -110,12 +125,25 @@ const toItem = (document: KnowledgeDocument): RetrievedKnowledgeItem => ({
 /** Every save replaces all records, so the words of a document are remembered by its id and checked by its text. */
 function createWordCache() {
   const known = new Map<string, { text: string; words: Set<string> }>()
+  let knownCast = ''
+  let namesIn: NameReader = () => []
   return {
+    /** The names on the cards of those who stand in a text, however it calls them. */
+    readerFor(cast: readonly NamedAsset[]): NameReader {
+      const key = JSON.stringify(cast)
+      if (key !== knownCast) {
+        const read = createFullNameReader(cast)
+        namesIn = (text) => read(text).map((name) => name.toLowerCase())
+        knownCast = key
+        known.clear()
+      }
+      return namesIn
+    },
     wordsOf({ id, title, summary, content, sourceLabel }: KnowledgeDocument): ReadonlySet<string> {
       const text = [title, summary, content, sourceLabel].join(' ')
       const entry = known.get(id)
       if (entry?.text === text) return entry.words
-      const words = new Set(tokenizeKnowledgeText(text))
+      const words = new Set([...tokensOf(text), ...namesIn(text)])
       known.set(id, { text, words })
       return words
     },
@@ -126,17 +154,43 @@ function createWordCache() {
   }
 }
 
-/** `readLibrary` gives the documents of all projects, or nothing while there is no workspace. */
-export function createKnowledgeRetrieval(readLibrary: () => KnowledgeLibrary | undefined) {
+/** All in one item, so that none of them takes the place of what the task speaks of. */
+function constraintItem(constraints: readonly KnowledgeDocument[]): RetrievedKnowledgeItem[] {
+  const snippet = formatProjectConstraints(constraints, 'first-draft')
+  const keywords = trimmedList(
+    constraints.map(({ title }) => title),
+    { maxItems: MAX_ITEM_KEYWORDS },
+  )
+  return snippet
+    ? [{ ...CONSTRAINT_MARK, documentId: 'project-constraints', title: '项目约束', snippet, keywords }]
+    : []
+}
+
+/**
+ * `readLibrary` gives the documents of all projects, or nothing while there is no workspace, and `readCast` the people of
+ * one.
+ */
+export function createKnowledgeRetrieval(
+  readLibrary: () => KnowledgeLibrary | undefined,
+  readCast: (projectId: string) => readonly NamedAsset[] = () => [],
+) {
   const cache = createWordCache()
 
   function rankProjectDocuments(context: AiTaskContext, documents: readonly KnowledgeDocument[], projectId: string) {
-    const own = documents.filter((document) => document.projectId === projectId && !isReferenceDocument(document))
-    const tokens = projectId && own.length ? tokenizeKnowledgeText(buildKnowledgeQuery(context)) : []
+    const query = buildKnowledgeQuery(context).toLowerCase()
+    if (documents.length === 0 || !query) return []
+    const namesIn = cache.readerFor(readCast(projectId))
+    // Somebody without a card may be a keyword.
+    const keywords = documents.flatMap((document) => trimmedList(document.keywords).map((one) => one.toLowerCase()))
+    const isNamed = (keyword: string) => keyword.length > 1 && query.includes(keyword)
+    const tokens = [...new Set([...tokensOf(query), ...namesIn(query), ...keywords.filter(isNamed)])]
     if (tokens.length === 0) return []
     cache.keepOnly(documents)
     return selectBest(
-      own.map((document) => ({ document, score: scoreDocument(document, cache.wordsOf(document), tokens) })),
+      documents.map((document) => ({
+        document,
+        score: scoreDocument(document, cache.wordsOf(document), { tokens, namesIn }),
+      })),
     )
   }
 
@@ -147,7 +201,18 @@ export function createKnowledgeRetrieval(readLibrary: () => KnowledgeLibrary | u
     if (!library) return { usedKnowledge: [] }
     const projectId = trimmedText(context.projectId)
     const references = buildSelectedReferenceKnowledge(context, library, projectId)
-    const own = isTicked(context.enabledContextModules, 'knowledge') ? library.knowledgeDocuments : []
-    return { usedKnowledge: [...references, ...rankProjectDocuments(context, own, projectId).map(toItem)] }
+    const isOwn = (document: KnowledgeDocument) => document.projectId === projectId && !isReferenceDocument(document)
+    const isShared = projectId !== '' && isTicked(context.enabledContextModules, 'knowledge')
+    const own = isShared ? library.knowledgeDocuments.filter(isOwn) : []
+    const others = own.filter((document) => !isProjectConstraint(document))
+    // Most requests bring the constraints, and their prompts have a place for them.
+    const lacksThem = context.knowledgeDocuments === undefined && context.projectConstraints === undefined
+    return {
+      usedKnowledge: [
+        ...references,
+        ...constraintItem(lacksThem ? own.filter(isProjectConstraint) : []),
+        ...rankProjectDocuments(context, others, projectId).map(toItem),
+      ],
+    }
   }
 }

@@ -1,7 +1,8 @@
 import type { AiTaskContext } from '@shared/ai/types'
+import { withoutNote } from '@shared/characters/found-names'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { wordsOf } from '@shared/text/words'
 import { asText, finiteNumber, recordList, trimmedList, trimmedText } from '@shared/values'
-import { tokenizeKnowledgeText } from './tokenize'
 
 const MIN_QUERY_LENGTH = 12
 const MAX_ANCHOR_TOKENS = 24
@@ -20,7 +21,9 @@ const collectNamedItems = (list: unknown, key: string, maxItems: number) =>
   trimmedList(
     recordList(list).map((item) => item[key]),
     { maxItems },
-  ).join('、')
+  )
+
+const calledInTexts = (name: string) => withoutNote(name).toLowerCase()
 
 const labelledLines = (values: Record<string, string>) =>
   Object.entries(values)
@@ -34,10 +37,11 @@ export function buildSemanticQueryPlan(context: AiTaskContext): SemanticQueryPla
     用户要求: snippet(context.userPrompt, 220),
     场景焦点: snippet(context.sceneFocus, 120),
   }
+  const people = collectNamedItems(context.characters, 'name', 6)
   const entities = {
-    关键角色: collectNamedItems(context.characters, 'name', 6),
-    活跃线索: collectNamedItems(context.plotThreads, 'title', 4),
-    相关大纲: collectNamedItems(context.outlineItems, 'title', 4),
+    关键角色: people.join('、'),
+    活跃线索: collectNamedItems(context.plotThreads, 'title', 4).join('、'),
+    相关大纲: collectNamedItems(context.outlineItems, 'title', 4).join('、'),
   }
   const selection = snippet(context.selectedText, 220)
   const queries = [
@@ -48,7 +52,8 @@ export function buildSemanticQueryPlan(context: AiTaskContext): SemanticQueryPla
   const anchors = [...Object.values(aim), selection, ...Object.values(entities)].join(' ')
   return {
     queries: queries.filter(({ length }) => length >= MIN_QUERY_LENGTH),
-    anchorTokens: tokenizeKnowledgeText(anchors).slice(0, MAX_ANCHOR_TOKENS),
+    // Hardly any name is a word.
+    anchorTokens: [...new Set([...people.map(calledInTexts), ...wordsOf(anchors)])].slice(0, MAX_ANCHOR_TOKENS),
     chapterId: trimmedText(context.chapterId),
     chapterIndex: finiteNumber(context.chapterIndex ?? context.chapterSortOrder),
   }

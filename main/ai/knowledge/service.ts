@@ -4,6 +4,7 @@ import { createStateBackfill } from '@main/story-state/backfill'
 import type { ExtractingModel } from '@main/story-state/extraction'
 import { createPostGenerationPipelines } from '@main/story-state/pipeline'
 import { buildStoryStateContext } from '@main/story-state/read'
+import { readCast } from '@main/workspace/cast'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createEmbedder } from './embeddings'
 import { createContextEnrichment } from './enrichment'
@@ -12,7 +13,10 @@ import { createDocumentCollector, mergeSkillReferenceKnowledge } from './run-rec
 import { createSegmentIndex } from './segment-index'
 
 interface Dependencies {
-  workspace: Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'getLatestKnowledge' | 'flushMutations'>
+  workspace: Pick<
+    WorkspaceStore,
+    'ensureWorkspaceDb' | 'getWorkspaceDbIfInitialized' | 'getLatestKnowledge' | 'flushMutations'
+  >
   model: ExtractingModel
   channels: Pick<HostChannels, 'broadcast'>
 }
@@ -23,8 +27,13 @@ export function createKnowledge({ workspace, model, channels }: Dependencies) {
   const embedTexts = createEmbedder(openDatabase)
   const { indexReferenceNovel, ...chapterSegments } = createSegmentIndex(openDatabase, embedTexts)
 
+  function castOf(projectId: string) {
+    const db = workspace.getWorkspaceDbIfInitialized()
+    return db ? readCast(db, projectId) : []
+  }
+
   const port: KnowledgePort = {
-    retrieveKnowledgeContext: createKnowledgeRetrieval(workspace.getLatestKnowledge),
+    retrieveKnowledgeContext: createKnowledgeRetrieval(workspace.getLatestKnowledge, castOf),
     enrichTaskContextForGeneration: createContextEnrichment(openDatabase, embedTexts),
     mergeSkillReferenceKnowledge,
     createDocumentCollector,

@@ -16,6 +16,7 @@ import { continuedText } from './continued-text'
 import { isToolUseNotSupportedError } from './line-rules'
 import type { CreateModel } from './providers'
 import { type StreamedReply, streamCall } from './stream-call'
+import { createToolRoom } from './tool-room'
 
 const MAX_CONTINUATIONS = 3
 const REFUSAL_STATUSES = new Set<unknown>([400, 402, 413, 422])
@@ -56,7 +57,7 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
   const { handlers, maxSteps = DEFAULT_MAX_STEPS } = params
   const tools = params.disableTools || params.settings.writingRuntime?.supportsTools === false ? [] : params.tools
   const offeredTools = tools.length > 0
-  const { toolSet, outputs } = createToolRunner(tools, params.ctx)
+  const { toolSet, outputs } = createToolRunner(tools, params.ctx, createToolRoom(params, tools))
   const { state, onPart } = createStepTracker(tools, handlers, maxSteps)
   const call = describeAgentCall(createModel, params, { effort: params.reasoningEffort })
   const request = offeredTools ? { ...call, tools: toolSet, stopWhen: stepCountIs(maxSteps) } : call

@@ -1,4 +1,5 @@
 import { abortable } from '@shared/async/waits'
+import { withoutStandIns } from '@shared/workspace/stand-ins'
 import type { GetTaskHandler } from '../tasks/registry'
 import type { PreparedTask, RunnerPorts, TaskRun } from './task-run'
 
@@ -26,7 +27,7 @@ export async function prepareTask(
   model.log.logSelection(request.task, mounted.skills, retrieved)
 
   const input = skills.buildPromptInput(request, mounted.skills, knowledgeContext, handler)
-  const prompt = handler.buildPrompt(input)
+  const prompt = handler.buildPrompt({ ...input, context: withoutStandIns(input.context) })
   const maxTokens = handler.resolveMaxTokens?.(input) ?? model.resolveMaxTokens(request)
   return { handler, settings, skills: mounted.skills, input, prompt, maxTokens }
 }

@@ -11,6 +11,26 @@ async function generate(handler: AiTaskHandler, replies: ScriptedReply[], contex
 
 const onlyReasoning = () => new ReasoningOnlyOutputError({ completionTokens: 700, totalTokens: 900 })
 
+it('tells no model what the studio has put where the author wrote nothing', async () => {
+  const handler = aJsonHandler('outline-item', {
+    buildPrompt: ({ context }) => ({ system: '', user: JSON.stringify(context) }),
+  })
+  const chapters = [
+    { summary: '从《旧稿.txt》导入，约 3,200 字。' },
+    { summary: '待补充章节摘要' },
+    { summary: '暂无证据，先放人' },
+  ]
+  const card = '【主角目标】待补充\n【冲突】夺船\n1. 上船'
+  const context = { chapters, card, tie: { type: '待定义关系' }, selectedText: '待补充战斗场面' }
+  const { requests } = await generate(handler, ['{"title":"甲"}'], context)
+  expect(JSON.parse(requests[0]?.user ?? '')).toMatchObject({
+    chapters: [{ summary: '' }, { summary: '' }, { summary: '暂无证据，先放人' }],
+    card: '【冲突】夺船\n1. 上船',
+    tie: { type: '' },
+    selectedText: '待补充战斗场面',
+  })
+})
+
 describe('reading and repairing a reply', () => {
   it('ends with a sentence and an error run, and delivers nothing, after nonsense twice', async () => {
     const { answer, runs, requests, channels } = await generate(aJsonHandler('outline-item'), ['胡言', '乱语'])

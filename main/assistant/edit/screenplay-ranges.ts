@@ -1,6 +1,6 @@
 // Finds the scene, shot or line of a script that a model names.
+import { sceneOpenings } from '@shared/episodes/script-line'
 import { CAST_LABEL } from '@shared/episodes/speaker'
-import { DOMESTIC_SCENE_NUMBER_RE } from '@shared/short-drama/script-lines'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
 import { toSimplified } from '@shared/text/script'
 import { toAsciiDigits } from '@shared/text/unit-numbers'
@@ -14,32 +14,20 @@ interface Line extends TextRange {
   text: string
 }
 
-const OTHER_SCENE_HEADING =
-  /^(?:(?:\d[\d.-]*\s*)?(?:INT|EXT|I\/E)[./\s]|(?:场景?|scene)\s*\d|第\s*\S{1,6}\s*场|场景\s*[一二三四五六七八九十]+(?:[\s:：.、]|$))/i
-/** Below a numbered heading it only names the place. */
-const PLAIN_SCENE_HEADING = /^场景\s*[:：]/
 const SHOT_NUMBER = /^(?:△\s*)?(?:分?镜头?|shot)\s*(\d+)/i
 const HEAD_FIELD = new RegExp(`^(${CAST_LABEL}|时间|地点|道具|服装)\\s*[:：]`)
 
 const bare = (line: string) => toAsciiDigits(line).replace(/^[#*【\s]+/, '')
 const shotNumberOf = (line: string) => SHOT_NUMBER.exec(bare(line))?.[1]
 const isShotHeading = ({ text }: Line) => shotNumberOf(text) !== undefined
-const isNumberedHeading = ({ text }: Line) =>
-  [DOMESTIC_SCENE_NUMBER_RE, OTHER_SCENE_HEADING].some((form) => form.test(bare(text)))
 
 function splitTextLines(source: string): Line[] {
   return [...source.matchAll(/[^\n]+/g)].map(({ 0: text, index }) => ({ text, start: index, end: index + text.length }))
 }
 
-/** In the form that this script has. */
-function headingsIn(lines: Line[]): Line[] {
-  const numbered = lines.filter(isNumberedHeading)
-  return numbered.length > 0 ? numbered : lines.filter(({ text }) => PLAIN_SCENE_HEADING.test(bare(text)))
-}
-
 function findStructuredLines(lines: Line[], target: string, type: TargetType): Line[] {
   const holdsTarget = ({ text }: Line) => findFlexibleTextRange(text, target) !== undefined
-  if (type === 'scene') return headingsIn(lines).filter(holdsTarget)
+  if (type === 'scene') return sceneOpenings(lines).filter(holdsTarget)
   if (type === 'dialogue') return lines.filter(holdsTarget)
   if (type === 'text') return []
   const number = Number(shotNumberOf(target) ?? toAsciiDigits(target))
@@ -55,7 +43,7 @@ export function findScreenplayRange(
   selected?: TextRange,
 ): TextRange | undefined {
   const lines = splitTextLines(source)
-  const headings = new Set(headingsIn(lines))
+  const headings = new Set(sceneOpenings(lines))
 
   function widened(found: TextRange): TextRange {
     const first = lines.find(({ end }) => end > found.start)
@@ -81,7 +69,7 @@ const fieldOf = ({ text }: Line) => HEAD_FIELD.exec(toSimplified(bare(text)))?.[
  */
 export function findSceneHead(source: string, scene: TextRange, content: string): TextRange | undefined {
   const given = splitTextLines(content)
-  const [newHeading] = headingsIn(given)
+  const [newHeading] = sceneOpenings(given)
   const labels = given.filter((line) => line !== newHeading).map(fieldOf)
   if (labels.includes(undefined)) return undefined
   const lines = splitTextLines(source.slice(0, scene.end)).filter(({ start }) => start >= scene.start)

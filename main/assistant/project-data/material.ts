@@ -6,6 +6,7 @@ import { documentsByWork } from '@shared/knowledge/document-owners'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { uniqueBy } from '@shared/values'
+import { withoutStandIns } from '@shared/workspace/stand-ins'
 
 /** All that a run in one project may read. */
 export interface ProjectMaterial extends ProjectSnapshot {
@@ -52,6 +53,6 @@ export function createProjectMaterialReader(store: Source): ProjectMaterialReade
     const visibleDocuments = [...snapshot.knowledgeDocuments, ...lent].sort(
       (a, b) => b.updatedAt.localeCompare(a.updatedAt) || b.createdAt.localeCompare(a.createdAt),
     )
-    return { ...snapshot, visibleDocuments }
+    return { ...snapshot, workspace: withoutStandIns(snapshot.workspace), visibleDocuments }
   }
 }

@@ -1,6 +1,6 @@
-import { tokenizeKnowledgeText } from '@main/ai/knowledge/tokenize'
 import type { AgentTool } from '@shared/ai/tools'
 import { collapseWhitespace } from '@shared/text/plain-text'
+import { wordsOf } from '@shared/text/words'
 import { clamp, trimmedList, trimmedText, uniqueBy } from '@shared/values'
 import { defineTool } from '../tool'
 import type { ProjectMaterial, ProjectMaterialReader } from './material'
@@ -33,7 +33,7 @@ function match(entry: DataEntry, terms: string[]) {
 
 function searchProject(material: ProjectMaterial, query: string, scopes: [string, DataModule][]) {
   const whole = query.toLowerCase()
-  const terms = [...new Set([whole, ...whole.split(/\s+/), ...tokenizeKnowledgeText(whole)])]
+  const terms = [...new Set([whole, ...whole.split(/\s+/), ...wordsOf(whole)])]
   const hits = scopes.flatMap(([type, module]) =>
     readableEntries(module, material).map((entry) => ({
       type,

@@ -1,5 +1,5 @@
 // What a sub-agent is given to read.
-import { jsonBytes } from '@main/ai/model/tool-agent/request-size'
+import { estimateJsonTokens } from '@shared/ai/token-estimate'
 import { type ChaptersById, citedParagraphs, sourceSegments, spreadSample } from '@shared/decomposition/evidence'
 import { namesOf, ownersByName } from '@shared/decomposition/registry-edits'
 import type { AssetRegistry, AssetRegistryEntry, DecompositionChunk } from '@shared/decomposition/types'
@@ -13,7 +13,7 @@ const MAX_PARAGRAPH_LENGTH = 400
 const REGISTRY_COLUMNS = 'id|topic|名称|别名|形态与类型|首见章|出现次数|最早和最晚的笔记'
 
 /** As it counts in a request, where it is JSON inside JSON. */
-const sentBytes = (material: unknown) => jsonBytes(JSON.stringify(material))
+const sentTokens = (material: unknown) => estimateJsonTokens(JSON.stringify(material))
 
 export function readerMaterial(chunk: DecompositionChunk, chapterIds: readonly string[], chapters: ChaptersById) {
   return {
@@ -35,7 +35,7 @@ const notesOf = ({ mentions }: AssetRegistryEntry, limit: number, maxLength: num
   )
 
 /** One short line for each entry that fits. Those that share a name come first: they are what there is to rule on. */
-export function registrarMaterial(registry: AssetRegistry, maxBytes: number) {
+export function registrarMaterial(registry: AssetRegistry, maxTokens: number) {
   const rows = ASSET_TOPICS.flatMap((topic) => {
     const owners = ownersByName(registry[topic])
     return registry[topic].map((entry) => {
@@ -56,10 +56,10 @@ export function registrarMaterial(registry: AssetRegistry, maxBytes: number) {
     })
   }).sort((a, b) => Number(b.isShared) - Number(a.isShared))
 
-  let room = maxBytes - sentBytes(REGISTRY_COLUMNS)
+  let room = maxTokens - sentTokens(REGISTRY_COLUMNS)
   const entries: string[] = []
   for (const { line } of rows) {
-    room -= sentBytes(line)
+    room -= sentTokens(line)
     if (room < 0) break
     entries.push(line)
   }
@@ -67,7 +67,7 @@ export function registrarMaterial(registry: AssetRegistry, maxBytes: number) {
 }
 
 /** Notes and paragraphs from all over the book, thinned evenly until they fit. */
-export function archivistMaterial(entries: readonly AssetRegistryEntry[], chapters: ChaptersById, maxBytes: number) {
+export function archivistMaterial(entries: readonly AssetRegistryEntry[], chapters: ChaptersById, maxTokens: number) {
   const cited = entries.map((entry) =>
     citedParagraphs(entry, chapters).map((item) => ({
       registryEntryId: entry.id,
@@ -82,5 +82,5 @@ export function archivistMaterial(entries: readonly AssetRegistryEntry[], chapte
     }),
     sourceEvidence: cited.flatMap((items) => spreadSample(items, limit)),
   })
-  return sampled(SAMPLES_PER_ENTRY.find((limit) => sentBytes(sampled(limit)) <= maxBytes) ?? 1)
+  return sampled(SAMPLES_PER_ENTRY.find((limit) => sentTokens(sampled(limit)) <= maxTokens) ?? 1)
 }

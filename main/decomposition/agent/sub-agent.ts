@@ -1,5 +1,5 @@
 import { textResult } from '@main/ai/model/tool-agent/agent'
-import { CONTEXT_BUDGET_EXCEEDED, requestByteLimit, requestBytes } from '@main/ai/model/tool-agent/request-size'
+import { CONTEXT_BUDGET_EXCEEDED, requestSize, requestTokenLimit } from '@main/ai/model/tool-agent/request-size'
 import { tansyModel } from '@main/ai/model/tool-agent/tansy-model'
 import type { AgentTool } from '@main/ai/model/tool-agent/types'
 import type { ChaptersById } from '@shared/decomposition/evidence'
@@ -12,8 +12,8 @@ import {
 import type { AssetRegistry, DecompositionJob, DecompositionUnit } from '@shared/decomposition/types'
 import { readingCheckpointId } from '@shared/decomposition/units'
 import {
+  decompositionCallOutputTokens,
   decompositionChaptersPerSubmission,
-  decompositionProseCharacters,
   tansyCapacity,
 } from '@shared/long-text-decomposition/output-budget'
 import { errorMessage, parseJson, type UnknownRecord } from '@shared/values'
@@ -23,8 +23,7 @@ import { archivistMaterial, readerMaterial, registrarMaterial } from './material
 import { unitPrompt } from './prompts'
 
 /** However large the window, more than this is paid for and not read with care. */
-const MAX_MATERIAL_BYTES = 300_000
-const BYTES_PER_CHARACTER = 3
+const MAX_MATERIAL_TOKENS = 100_000
 
 /** What the sub-agents of one package share. */
 export interface OpenPackage {
@@ -100,12 +99,13 @@ export async function runSubAgent(
     if (chunk) return readerMaterial(chunk, remaining, chapters)
     if (!registry) throw new Error('阅读块不存在')
     // One reply must fit beside the material, or a refused submission could not be corrected.
-    const room = requestByteLimit(tansyModel(model)) - requestBytes({ systemPrompt, messages: [], tools: [tool] })
-    const reply = Math.min(room / 2, decompositionProseCharacters(capacity) * BYTES_PER_CHARACTER)
-    const maxBytes = Math.min(room - reply, MAX_MATERIAL_BYTES)
-    if (!unit.topic) return registrarMaterial(registry, maxBytes)
+    const { tokens } = requestSize({ systemPrompt, messages: [], tools: [tool] })
+    const room = requestTokenLimit(tansyModel(model)) - tokens
+    const reply = Math.min(room / 2, decompositionCallOutputTokens(capacity))
+    const maxTokens = Math.min(room - reply, MAX_MATERIAL_TOKENS)
+    if (!unit.topic) return registrarMaterial(registry, maxTokens)
     const entries = registry[unit.topic].filter(({ id, ignored }) => !ignored && (unit.entryIds?.includes(id) ?? true))
-    return archivistMaterial(entries, chapters, maxBytes)
+    return archivistMaterial(entries, chapters, maxTokens)
   }
 
   await core('beginUnit', job.id, unit.id)

@@ -87,7 +87,7 @@ describe('an agent run', () => {
 
   it.each([
     [10, 8],
-    [5000, 5],
+    [15_000, 5],
   ])('answers lookups of %i characters %i times', async (characters, answered) => {
     const readEvidence = () => ({ text: '雨'.repeat(characters) })
     const { ended, answers } = run(saving({ readEvidence }), ['read_decomposition_evidence', { ref: 'r1' }])

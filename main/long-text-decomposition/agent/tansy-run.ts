@@ -1,18 +1,19 @@
 // One unit as an agent's run. Its results are what its tools saved on the way, never its closing words.
 import { createAgent } from '@main/ai/model/tool-agent/agent'
-import { jsonBytes, requestByteLimit, requestBytes } from '@main/ai/model/tool-agent/request-size'
+import { requestSize, requestTokenLimit } from '@main/ai/model/tool-agent/request-size'
 import { createRequiredOutputGuard } from '@main/ai/model/tool-agent/required-output'
 import { tansyModel, thinking } from '@main/ai/model/tool-agent/tansy-model'
 import type { AgentTool, AssistantReply, StreamFunction } from '@main/ai/model/tool-agent/types'
 import { addUsage, type RunUsage } from '@main/ai/model/tool-agent/usage'
+import { estimateJsonTokens } from '@shared/ai/token-estimate'
 import { OUTPUT_BUDGET_EXHAUSTED } from '@shared/long-text-decomposition/vocabulary'
 import { dispatchPrompt, submissionPrompt } from './prompts'
 import { codedError, type Dispatch, type ModelRequest, type Submission, TansyPersistenceError } from './request'
 import { dispatchTool, evidenceTool, type RunState, submitTool } from './tools'
 
 const REQUIRED_OUTPUT_MISSING = 'REQUIRED_OUTPUT_MISSING'
-/** What a lookup leaves free, for the refusals and reminders that may follow it. */
-const ROOM_AFTER_LOOKUP = 4096
+/** The tokens that a lookup leaves free, for the refusals and reminders that may follow it. */
+const ROOM_AFTER_LOOKUP = 2048
 
 /** Answers the ids that were saved, in the order of saving. */
 export async function executeTansyModel(request: ModelRequest, work: Submission | Dispatch): Promise<string[]> {
@@ -38,8 +39,8 @@ export async function executeTansyModel(request: ModelRequest, work: Submission 
   }
 
   function hasRoomFor(answer: string): boolean {
-    const taken = requestBytes({ systemPrompt: prompt.system, messages: agent.messages, tools })
-    return taken + jsonBytes(answer) + ROOM_AFTER_LOOKUP <= requestByteLimit(model)
+    const { tokens } = requestSize({ systemPrompt: prompt.system, messages: agent.messages, tools })
+    return tokens + estimateJsonTokens(answer) + ROOM_AFTER_LOOKUP <= requestTokenLimit(model)
   }
   const activeTool = isDispatch ? dispatchTool(work, run) : submitTool(work, run)
   const tools: AgentTool[] = [activeTool]

@@ -1,8 +1,9 @@
-// Every request is measured before it is sent, a byte as a token, so that no paid call fails on its size.
+// Every request is measured before it is sent, so that no paid call fails on its size.
 import { MAX_REQUEST_BYTES } from '@main/ai/model/relay/messages'
-import { requestByteLimit, requestBytes } from '@main/ai/model/tool-agent/request-size'
+import { requestSize, requestTokenLimit } from '@main/ai/model/tool-agent/request-size'
 import { tansyModel } from '@main/ai/model/tool-agent/tansy-model'
 import type { Conversation } from '@main/ai/model/tool-agent/types'
+import { estimateTokens } from '@shared/ai/token-estimate'
 import { simpleAssetIntegrationSchema } from '@shared/long-text-decomposition/assets/answer'
 import type { ModelPrompt } from '@shared/long-text-decomposition/content-errors'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
@@ -14,8 +15,8 @@ import { submissionPrompt } from '../agent/prompts'
 import { schemaText } from '../agent/request'
 import { EVIDENCE_DECLARATION, submitDeclaration } from '../agent/tools'
 
-/** For an agent's later turns: its lookups, its receipts and a corrected submission. */
-const AGENT_ROOM = 24_576
+/** In tokens, for an agent's later turns: its lookups, its receipts and a corrected submission. */
+const AGENT_ROOM = 8192
 
 /** Repeating the unit unchanged cannot help. */
 export class ModelBudgetError extends Error {}
@@ -27,7 +28,7 @@ function windowOf({ contextWindow }: LongTextModelSnapshot): number {
 
 export function assertLongTextModelBudget(model: LongTextModelSnapshot, prompt: ModelPrompt, schema: z.ZodType): void {
   const window = windowOf(model)
-  const input = Buffer.byteLength(prompt.system + prompt.user + schemaText(schema)) + PROTOCOL_RESERVE
+  const input = estimateTokens(prompt.system + prompt.user + schemaText(schema)) + PROTOCOL_RESERVE
   const output = requestOutputLimit(model.maxOutputTokens)
   if (input + output <= window) return
   throw new ModelBudgetError(
@@ -38,7 +39,8 @@ export function assertLongTextModelBudget(model: LongTextModelSnapshot, prompt: 
 /** Measures the request as it will be sent, which is never less than the test above. */
 function fits(model: LongTextModelSnapshot, conversation: Conversation, room = 0): boolean {
   windowOf(model)
-  return requestBytes(conversation) + room <= Math.min(requestByteLimit(tansyModel(model)), MAX_REQUEST_BYTES)
+  const { tokens, bytes } = requestSize(conversation)
+  return tokens + room <= requestTokenLimit(tansyModel(model)) && bytes <= MAX_REQUEST_BYTES
 }
 
 export function plainPromptFits(model: LongTextModelSnapshot, prompt: ModelPrompt, schema: z.ZodType): boolean {

@@ -5,7 +5,7 @@ import type { LongTextJobDefinition } from './api'
 import { ASSET_JOB, fenceOf, modelsWith, nextLogin, openTestStore, PLAIN_JOB, scope, sourceOf } from './testing'
 
 const twice = { revision: 'v1', chapters: [1, 2].map(() => ({ id: 'a', title: '', text: '字' })) }
-const smallWindow = modelsWith('asset-simple-1', { contextWindow: 64_000, maxOutputTokens: 32_000 })
+const smallWindow = modelsWith('asset-simple-1', { contextWindow: 40_000, maxOutputTokens: 32_000 })
 const gapFill = (name: string) => ({
   ...ASSET_JOB,
   configuration: { ...ASSET_JOB.configuration, targetedAsset: { name } },
@@ -17,8 +17,8 @@ it.each<[Partial<LongTextJobDefinition>, string]>([
   [{ source: sourceOf('') }, '来源正文为空或超出上限'],
   [{ chunking: { maxCharacters: 100, overlapCharacters: 50 } }, '分片预算无效'],
   [{ configuration: { deep: [{ API_KEY: 'x' }] } }, '不能包含凭据'],
-  [{ ...ASSET_JOB, models: smallWindow }, '请选择更大窗口'],
-  [{ source: sourceOf(...Array(300).fill('字')) }, '请选择更大窗口'],
+  [{ ...ASSET_JOB, models: smallWindow }, '至少需要 49,000 token 的上下文窗口，当前线路为 40,000'],
+  [{ source: sourceOf(...Array(700).fill('字')) }, '至少需要 140,000 token 的上下文窗口，当前线路为 128,000'],
   [gapFill('无名氏'), '正文未找到该名称或线索'],
   [{ ...gapFill('林晚'), goals: ['characters', 'props'] }, '定向补漏须选择一种资产'],
 ])('refuses a job and stores nothing: %#', (change, message) => {

@@ -28,7 +28,7 @@ export function splitLongTextChapters(
   title: string,
   reading = 1,
 ): LongTextSourceChapter[] {
-  const places = reading > 3 ? findChapterPlaces(text) : []
+  const places = findChapterPlaces(text, reading)
   const marks = places.length
     ? places
     : [...text.matchAll(CHAPTER_MARK)].map(({ 0: line, index }) => ({ title: line.trim(), start: index }))

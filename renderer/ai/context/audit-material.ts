@@ -4,6 +4,7 @@ import { cutText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { castBriefFor } from './cast'
 import { placeInBook } from './place'
+import { roomOnLine } from './rooms'
 
 /** In characters. */
 const ROOM = { outlineItems: 30_000, characters: 12_000 }
@@ -19,7 +20,7 @@ export function auditMaterial(workspace: ProjectWorkspace, openChapterId: string
   return {
     currentChapterIndex: chapters.length,
     chapterTitles: chapters.map(({ title }) => title),
-    outlineItems: nearestWithin(outline, place, ROOM.outlineItems),
-    characters: highestWithin(cast, (_, index) => -index, ROOM.characters),
+    outlineItems: nearestWithin(outline, place, roomOnLine(ROOM.outlineItems)),
+    characters: highestWithin(cast, (_, index) => -index, roomOnLine(ROOM.characters)),
   }
 }

@@ -1,10 +1,9 @@
 import { highestFirst } from '@shared/ai/context-budget'
-import { aliasesInTags } from '@shared/characters/aliases'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
 import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { nearnessIn, type WorkTexts } from './nearness'
+import { nearnessIn, nearnessOfPeople, type WorkTexts } from './nearness'
 
 type Cast = Pick<
   ProjectWorkspace,
@@ -31,8 +30,9 @@ const castFor = (characters: readonly CharacterRecord[]) =>
  */
 export function castAround(cast: Cast, work: WorkTexts) {
   const nearness = nearnessIn(work)
+  const nearnessOf = nearnessOfPeople(work, cast.characters)
   const near = new Map([
-    ...cast.characters.map(({ id, name, tags }) => [id, nearness(name, ...aliasesInTags(tags))] as const),
+    ...cast.characters.map(({ id }) => [id, nearnessOf(id)] as const),
     ...cast.organizations.map(({ id, name }) => [id, nearness(name)] as const),
   ])
   const rank = (...ids: string[]) => ids.reduce((sum, id) => sum + (near.get(id) ?? 0), 0)

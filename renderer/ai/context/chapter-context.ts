@@ -13,12 +13,12 @@ import { withPresentNames } from '@shared/fusion/present-names'
 import { compactTone } from '@shared/fusion/script-context'
 import { forbiddenTexts } from '@shared/fusion/source-material'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume, WorkflowDocument } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import type { SkillContextEntry } from '@shared/skills/types'
 import { pickFields } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
 import type { WorkTexts } from './nearness'
@@ -121,10 +121,10 @@ function buildAdaptationContext({ fusionWorkspace, characters }: ChapterContextI
 function buildChapterContext(input: ChapterContextInput, chapterContent: string) {
   const { project, chapter, chapterVolume, currentOutlineItem } = input
   const style = buildProjectWritingStyleContext(project)
-  const followsOutline = project?.projectKind === 'short-drama' && !isDefaultSummary(currentOutlineItem?.summary)
+  const followsOutline = project?.projectKind === 'short-drama' && !isStandIn(currentOutlineItem?.summary)
   const chapterSummary = followsOutline ? currentOutlineItem?.summary : chapter?.summary
   const view = { title: chapter?.title, summary: chapterSummary, content: chapterContent }
-  const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT)
+  const cards = pickRelevantInspirationEntries(input.inspirationEntries, view, INSPIRATION_LIMIT, input.characters)
   return {
     projectId: project?.id,
     projectKind: project?.projectKind ?? 'novel',

@@ -7,8 +7,9 @@ import { writingStylePresets } from '@shared/projects/writing-styles'
 import { aChapter, aCharacter, aKnowledgeDocument, anOutlineItem, aProject, aWorkspace } from '@shared/testing/builders'
 import { expect, test, vi } from 'vitest'
 import { FINE_STORYBOARD_CONTINUATION_INTENT_RE, SHORT_DRAMA_HUMANIZE_INTENT_RE } from './assistant-vocabulary'
+import { castAround } from './cast'
 import { buildChapterFirstDraftContext } from './chapter-context'
-import { pickRelevantInspirationEntries } from './inspiration'
+import { type ChapterView, pickRelevantInspirationEntries } from './inspiration'
 import { loadEnabledProjectSkillsContext } from './project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from './references'
 
@@ -39,6 +40,15 @@ test('a summary is a placeholder when it says nothing else, and the outline spea
     resolve('elsewhere', '章节自己的'),
     resolve('', '暂无'),
   ]).toEqual(['同名的', '章节自己的', '章节自己的', '章节自己的', '同名的'])
+
+  const planned = [anOutlineItem({ id: 'third', title: '第3章：夜渡', summary: '计划的' })]
+  const chapters = ['', 'third'].map((outlineItemId) =>
+    aChapter({ title: '第三章 新章节', summary: '', outlineItemId }),
+  )
+  const told = [chapters.slice(0, 1), chapters].map((all) =>
+    resolveChapterOutlineSummaryFromItems(chapters[0], planned, all),
+  )
+  expect(told).toEqual(['计划的', ''])
 })
 
 test('a draft context carries the named fields only, and of the threads the open ones', () => {
@@ -134,6 +144,33 @@ test('inspiration cards rank by what they share with the chapter, and by their a
   const pick = (content: string) => pickRelevantInspirationEntries(cards, { content }).map(({ title }) => title)
   expect(pick('渡口只剩下最后一条船，船头挂着铜铃在响')).toEqual(['铜铃', '甲卡'])
   expect(pick('毫不相干')).toEqual(['丙卡', '铜铃', '甲卡'])
+})
+
+test('a chapter that only gives given names brings its people and the ideas about them', () => {
+  const characters = ['苏晚晴', '沈青梧', '林照雪', '楚云深'].map((name) => aCharacter({ id: name, name }))
+  const cast = { characters, characterRelationships: [], organizations: [], organizationMemberships: [] }
+  const summary = '照雪与云深在渡口重逢，没有人说话。'
+  expect(castAround(cast, [summary]).characters.map(({ name }) => name)).toEqual([
+    ...['林照雪', '楚云深'],
+    ...['苏晚晴', '沈青梧'],
+  ])
+
+  const idea = (title: string, content: string, updatedAt: string) => ({
+    type: '',
+    tags: [],
+    title,
+    content,
+    updatedAt,
+  })
+  const ideas = [
+    idea('新卡', '雪还没有停，没有人说话。', '2026-03-01'),
+    idea('断剑', '林照雪逼裴玄霜认账。', '2026-01-01'),
+    idea('船票', '裴玄霜把船票撕了。', '2025-01-01'),
+  ]
+  const pick = (chapter: ChapterView) =>
+    pickRelevantInspirationEntries(ideas, chapter, 1, characters).map(({ title }) => title)
+  expect(pick({ summary })).toEqual(['断剑'])
+  expect(pick({ content: '裴玄霜推开船舱的门，船票还在桌上。' })).toEqual(['船票'])
 })
 
 test('a fingerprint leads the main style within its budget and never enters the beat pool', () => {

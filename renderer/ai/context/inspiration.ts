@@ -1,3 +1,7 @@
+import { normalizeSearchValue } from '@shared/episodes/name-index'
+import { createPeopleReader } from '@shared/episodes/people-in'
+import type { EpisodeAssets } from '@shared/episodes/types'
+import { unknownNamesIn, wordsOf } from '@shared/text/words'
 import type { InspirationEntry } from '@shared/workspace/types'
 
 export interface ChapterView {
@@ -6,40 +10,39 @@ export interface ChapterView {
   content?: string
 }
 
-type Card = Pick<InspirationEntry, 'type' | 'title' | 'content' | 'tags' | 'sortOrder' | 'updatedAt'>
+type Card = Pick<InspirationEntry, 'type' | 'title' | 'content' | 'tags' | 'updatedAt'>
 
-const SEPARATORS = /[\s,.!?;:/\\|(){}[\]\-"'，。！？；：、（）【】《》]+/
-const CONTEXT_TOKEN_LIMIT = 40
+const POINTS = { title: 10, name: 7, word: 4 }
+/** Of such characters alone are the words of every text: 没有, 自己, 起来. */
+const EVERYDAY =
+  /^[一两几多少些不没有无自己他她它我你们谁什么这那哪个只各每已经知道时候起来出去回过上下里外前后中间就是还也都很又再才要会能可以但因为所如果然而于把被给让从对向在着了的地得怎样现突始终觉开说话看见听]+$/
 
-/** Chinese has no word gaps, so a long clause also counts by its beginning and its end. */
-export function tokenizeSource(text: string): string[] {
-  return text
-    .split(SEPARATORS)
-    .filter((piece) => piece.length >= 2)
-    .flatMap((piece) => (piece.length <= 6 ? [piece] : [piece, piece.slice(0, 4), piece.slice(-4)]))
-}
-
-function chapterText({ title = '', summary = '', content = '' }: ChapterView): string {
-  return `${title} ${summary} ${content}`
-}
-
-export function buildContextTokens(chapter: ChapterView): string[] {
-  return [...new Set(tokenizeSource(chapterText(chapter)))].slice(0, CONTEXT_TOKEN_LIMIT)
-}
-
-export function computeInspirationScore(card: Card, chapter: ChapterView, contextTokens: readonly string[]): number {
-  const cardText = [card.type, card.title, card.content, ...card.tags].join(' ').toLowerCase()
-  const text = chapterText(chapter).toLowerCase()
-  const tags = card.tags.map((tag) => tag.toLowerCase())
-
-  let score = Math.max(0, 6 - card.sortOrder)
-  for (const token of contextTokens.map((written) => written.toLowerCase())) {
-    if (token.length < 2) continue
-    if (cardText.includes(token)) score += token.length >= 4 ? 7 : 4
-    else if (tags.some((tag) => token.includes(tag)) && text.includes(token)) score += 3
+/** What a card shares with the chapter counts, and the more, the fewer cards have it. */
+function createCardScore(cards: readonly Card[], chapter: ChapterView, cast: EpisodeAssets['characters']) {
+  const text = normalizeSearchValue([chapter.title, chapter.summary, chapter.content].join(' '))
+  const texts = new Map(
+    cards.map((card) => [card, normalizeSearchValue([card.type, card.title, card.content, ...card.tags].join(' '))]),
+  )
+  const shared = [
+    ...unknownNamesIn(text).map((word) => ({ word, points: POINTS.name })),
+    ...wordsOf(text).flatMap((word) => (EVERYDAY.test(word) ? [] : { word, points: POINTS.word })),
+  ].flatMap(({ word, points }) => {
+    const holders = [...texts.values()].filter((one) => one.includes(word)).length
+    return holders > 0 ? [{ word, points: points / holders }] : []
+  })
+  const peopleIn = createPeopleReader(cast)
+  const people = new Set(peopleIn(text))
+  return (card: Card): number => {
+    const cardText = texts.get(card) ?? ''
+    const title = normalizeSearchValue(card.title)
+    const named = new Set(peopleIn(cardText).filter((id) => people.has(id)))
+    const words = shared.filter(({ word }) => cardText.includes(word))
+    return (
+      words.reduce((sum, { points }) => sum + points, 0) +
+      named.size * POINTS.name +
+      (title && text.includes(title) ? POINTS.title : 0)
+    )
   }
-  const title = card.title.trim().toLowerCase()
-  return title && text.includes(title) ? score + 10 : score
 }
 
 /** The cards that fit the chapter best; the newest ones when none fits. */
@@ -47,14 +50,11 @@ export function pickRelevantInspirationEntries<Entry extends Card>(
   cards: readonly Entry[],
   chapter: ChapterView,
   limit = 4,
+  cast: EpisodeAssets['characters'] = [],
 ): Entry[] {
-  const tokens = buildContextTokens(chapter)
+  const scoreOf = createCardScore(cards, chapter, cast)
   const ranked = cards
-    .map((card) => ({
-      card,
-      score: computeInspirationScore(card, chapter, tokens),
-      time: Date.parse(card.updatedAt) || 0,
-    }))
+    .map((card) => ({ card, score: scoreOf(card), time: Date.parse(card.updatedAt) || 0 }))
     .sort((a, b) => b.score - a.score || b.time - a.time)
   const fitting = ranked.filter(({ score }) => score > 0)
   return (fitting.length > 0 ? fitting : ranked).slice(0, limit).map(({ card }) => card)

@@ -1,6 +1,7 @@
 // What a draft or the assistant must know of the chapters around it.
 import type { ChapterSummary, OutlineChapterSplit, RelatedChapter } from '@shared/ai/tasks/writing'
-import { outlineWindow, resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { findNearestItem } from '@shared/chapters/outline-place'
+import { findPlannedItem, outlineWindow, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -31,10 +32,10 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
   const previous = earlier.at(-1)
   const next = chapters[position + 1]
 
-  const currentOutlineItem = resolveChapterOutlineItem(chapter, outlineItems)
+  const currentOutlineItem = findPlannedItem(chapter, outlineItems, chapters)
   const volumeItems = outlineItems.filter(({ volumeId }) => volumeId === (currentOutlineItem ?? chapter).volumeId)
   const parts = chapters.filter(
-    (each) => currentOutlineItem && resolveChapterOutlineItem(each, volumeItems) === currentOutlineItem,
+    (each) => currentOutlineItem && findPlannedItem(each, volumeItems, chapters) === currentOutlineItem,
   )
   const partIndex = parts.findIndex(({ id }) => id === chapter.id)
   const previousParts = parts.slice(0, partIndex).slice(-RELATED_CHAPTER_COUNT)
@@ -60,7 +61,7 @@ export async function readNeighbourhood(book: Book, chapter: ChapterRecord, read
     chapter: { ...chapter, ...summarize(chapter) },
     chapterVolume: book.outlineVolumes.find(({ id }) => id === chapter.volumeId),
     currentOutlineItem,
-    outlineItems: outlineWindow(volumeItems, currentOutlineItem),
+    outlineItems: outlineWindow(volumeItems, findNearestItem(chapter, volumeItems, chapters)),
     outlineChapterSplit: parts.length > 1 ? split : null,
     relatedChapters: related.map(preview),
     volumeChapterSummaries: distant

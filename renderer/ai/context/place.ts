@@ -1,4 +1,5 @@
-import { resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { findNearestItem } from '@shared/chapters/outline-place'
+import { resolveChapterPlot } from '@shared/chapters/outline-summary'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { WorkTexts } from './nearness'
 
@@ -15,5 +16,5 @@ export function placeInBook(
     .toReversed()
     .map((chapter) => `${chapter.title}\n${resolveChapterPlot(chapter, outlineItems, chapters)}`)
   const lastBegun = outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
-  return { work, currentOutlineItem: resolveChapterOutlineItem(recent.at(-1), outlineItems) ?? lastBegun }
+  return { work, currentOutlineItem: findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun }
 }

@@ -1,6 +1,6 @@
 // What a screenplay task is told of the book. It has no tools to look anything up, so what it lacks it would make up.
 import type { AppStore } from '@renderer/store'
-import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
+import { findPlannedItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -35,7 +35,7 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
   const source = chapters.find(({ id }) => id === sourceArtifactId)
   const place = placeInBook(workspace, source?.id ?? store.selectedChapterId)
   const current = source
-    ? resolveChapterOutlineItem(source, outlineItems)
+    ? findPlannedItem(source, outlineItems, chapters)
     : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
   const { characters, characterRelationships, worldviewEntries } = storyMaterialAround(workspace, work)

@@ -4,6 +4,7 @@ import { cutText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { castAround } from './cast'
 import { nearnessIn, type WorkTexts } from './nearness'
+import { roomOnLine } from './rooms'
 
 export type StoryMaterial = Pick<
   ProjectWorkspace,
@@ -15,14 +16,14 @@ export type StoryMaterial = Pick<
   | 'organizationMemberships'
 >
 
-/** In characters: a model with a context of 128k tokens takes it with the chapters and the skills around it. */
+/** With the chapters and the skills around it. */
 const ROOM = { worldviewEntries: 20_000, plotThreads: 8000 }
 const TEXT_LIMIT = 3000
 
 /** The setting, the cast and the open threads as prompts need them. The ids let the host match story state. */
 export function storyMaterialAround(material: StoryMaterial, work: WorkTexts) {
   const nearness = nearnessIn(work)
-  const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
+  const cut = (text: string) => cutText(text, roomOnLine(TEXT_LIMIT), '…（后略）')
   const worldview = material.worldviewEntries.map(({ title, content }) => ({ title, content: cut(content) }))
   const openThreads = material.plotThreads
     .filter(({ status }) => status === 'open')
@@ -30,8 +31,8 @@ export function storyMaterialAround(material: StoryMaterial, work: WorkTexts) {
   // Of threads that nothing names, the latest opened are the likeliest to go on.
   const rankThread = ({ title }: { title: string }, index: number) => nearness(title) || index / openThreads.length - 1
   return {
-    plotThreads: highestWithin(openThreads, rankThread, ROOM.plotThreads),
-    worldviewEntries: highestWithin(worldview, ({ title }) => nearness(title), ROOM.worldviewEntries),
+    plotThreads: highestWithin(openThreads, rankThread, roomOnLine(ROOM.plotThreads)),
+    worldviewEntries: highestWithin(worldview, ({ title }) => nearness(title), roomOnLine(ROOM.worldviewEntries)),
     ...castAround(material, work),
   }
 }

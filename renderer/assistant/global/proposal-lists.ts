@@ -1,8 +1,6 @@
 // The ten lists of a proposal. Cards, review texts, reading back and applying all follow from this table.
 import type { AppStore } from '@renderer/store'
 import { createNumberedItem, volumeFinder } from '@renderer/store/numbered-items'
-import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@renderer/store/story/outline'
-import { NEW_ENTRY_CONTENT } from '@renderer/store/story/worldview'
 import { highestFirst } from '@shared/ai/context-budget'
 import { extractEpisodeKey } from '@shared/assistant/episode-key'
 import { comparableName, findNamed, findOutlineByTitle, type Named } from '@shared/assistant/named-records'
@@ -15,10 +13,8 @@ import {
 } from '@shared/assistant/proposals'
 import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import { aliasesInTags } from '@shared/characters/aliases'
-import { DEFAULT_CHARACTER_DESCRIPTION, UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { isPlaceholderDescription } from '@shared/extraction/review/rows'
 import { findVolume } from '@shared/outline/find-volume'
-import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } from '@shared/outline/word-targets'
@@ -26,7 +22,6 @@ import { collapseWhitespace } from '@shared/text/plain-text'
 import { isBareUnitName } from '@shared/text/unit-names'
 import { isPreludeHeading } from '@shared/transfer/headings'
 import { asRecord, cutText, groupBy, trimmedList, type UnknownRecord } from '@shared/values'
-import { NEW_CHARACTER_DESCRIPTION, NEW_ORGANIZATION_DESCRIPTION, UNSET_ROLE } from '@shared/workspace/stand-ins'
 
 /** Fields as the author reads them. Only one that he has emptied is blank. */
 export type FieldTexts = Partial<Record<string, string>>
@@ -69,21 +64,10 @@ const titled = <Titled extends { id: string; title: string }>(record: Titled) =>
 })
 const named = (record: { id: string; name: string }): Target => ({ id: record.id, title: record.name, record })
 
-/** What the program has written until somebody fills it in. */
-const PROGRAM_TEXTS = [
-  NEW_CHARACTER_DESCRIPTION,
-  DEFAULT_CHARACTER_DESCRIPTION,
-  UNCONFIRMED_ROLE,
-  UNSET_ROLE,
-  NEW_ENTRY_CONTENT,
-  NEW_ORGANIZATION_DESCRIPTION,
-  NEW_ITEM_SUMMARY,
-  NEW_ITEM_CONFLICT,
-  DEFAULT_CHAPTER_WORD_TARGET,
-  DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET,
-]
+const WORD_TARGETS = [DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET]
 
-export const isStandIn = (text: string) => isDefaultSummary(text) || isPlaceholderDescription(text, PROGRAM_TEXTS)
+/** Whether nothing is lost with the text. */
+export const saysNothing = (text: string) => isPlaceholderDescription(text) || WORD_TARGETS.includes(text.trim())
 
 const PLACE_LENGTH = 24
 
@@ -94,7 +78,7 @@ function toldApart(targets: readonly Target[], textsOf: (record: UnknownRecord) 
     if (namesakes.get(comparableName(target.title))?.length === 1) return target
     const text = collapseWhitespace(
       trimmedList(textsOf(asRecord(target.record)))
-        .filter((text) => !isStandIn(text))
+        .filter((text) => !saysNothing(text))
         .join('，'),
     )
     return { ...target, place: cutText(text || '没有内容', PLACE_LENGTH, '…') }

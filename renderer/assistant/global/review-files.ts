@@ -25,9 +25,9 @@ import {
   type Category,
   describeWritten,
   type FieldTexts,
-  isStandIn,
   PROPOSAL_LISTS,
   type ProposalList,
+  saysNothing,
   type Target,
 } from './proposal-lists'
 
@@ -136,7 +136,7 @@ function replacedTexts({ labels }: Category, old: FieldTexts, change: Change<Fie
     const { [field]: label } = labels
     const [held, next] = [scalarText(now), scalarText(own)]
     // Nothing goes where the new text has all of the old.
-    return label && held && !isStandIn(held) && !next.includes(held) ? [{ field, label, now: held, own: next }] : []
+    return label && held && !saysNothing(held) && !next.includes(held) ? [{ field, label, now: held, own: next }] : []
   })
 }
 

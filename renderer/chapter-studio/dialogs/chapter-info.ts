@@ -7,11 +7,11 @@ import {
 } from '@shared/chapters/outline-summary'
 import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { OutlineItem } from '@shared/outline/types'
 import { normalizeOutlineWordTarget } from '@shared/outline/word-targets'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { carryEditToItem, itemBehindEpisode } from '../episode-item'
 
 export interface ChapterInfoForm
@@ -42,7 +42,7 @@ export function readChapterInfo(store: AppStore, chapter: ChapterRecord): Chapte
     outlineItemId: store.outlineItems.some(({ id }) => id === outlineItemId) ? outlineItemId : '',
     title,
     // The author would have to delete the stand-in before he writes.
-    summary: isDefaultSummary(summary) ? '' : summary,
+    summary: isStandIn(summary) ? '' : summary,
     summaryTyped: false,
     status: knownChapterStatus(chapter.status),
     wordTarget: normalizeOutlineWordTarget(chapter.wordTarget, store.currentProject?.projectKind),
@@ -67,7 +67,7 @@ export function outlineBindingOptions(
 /** A written summary is never replaced. */
 export function bindOutlineItem(form: ChapterInfoForm, item: OutlineItem | undefined): void {
   form.outlineItemId = item?.id ?? ''
-  if (!item || isDefaultSummary(item.summary) || !isPlaceholderSummary(form.summary)) return
+  if (!item || isStandIn(item.summary) || !isPlaceholderSummary(form.summary)) return
   form.summary = item.summary.trim()
   form.summaryTyped = false
 }

@@ -129,8 +129,9 @@ async function checkEpisode(session: Session): Promise<void> {
   run.auditResult = mergeShortDramaAuditResult(result, deterministicReport)
   const findings = run.auditResult.issues.filter(({ category }) => category !== AUDIT_FAILURE_CATEGORY)
   const hasVerdict = findings.length === run.auditResult.issues.length
-  // An audit that names no fault leaves nothing to mend, so the local report decides alone.
-  const { qualityStatus } = hasVerdict && findings.length ? run.auditResult : deterministicReport
+  const namesFault = findings.some(({ severity }) => severity !== 'hint')
+  // Where nothing worse than a hint is named there is nothing to mend, so the local report decides alone.
+  const { qualityStatus } = hasVerdict && namesFault ? run.auditResult : deterministicReport
   if (qualityStatus === 'pass') return
   await repair(session, findings, fields)
   const repairPassed = run.isRepaired && checkLocally().qualityStatus === 'pass'

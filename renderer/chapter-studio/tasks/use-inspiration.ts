@@ -1,6 +1,7 @@
 import { addInspirationCards, buildInspirationContext } from '@renderer/ai/inspiration-pack'
 import { useAppStore } from '@renderer/store'
-import { outlineWindow, resolveChapterOutlineItem, resolveChapterPlot } from '@shared/chapters/outline-summary'
+import { findNearestItem } from '@shared/chapters/outline-place'
+import { findPlannedItem, outlineWindow, resolveChapterPlot } from '@shared/chapters/outline-summary'
 import { useChapterTask } from './chapter-task'
 
 export function useChapterInspiration() {
@@ -15,7 +16,7 @@ export function useChapterInspiration() {
   const generate = (focus: string) =>
     run(async (subject) => {
       const { project, workspace, chapter, title, text, counter } = subject
-      const current = resolveChapterOutlineItem(chapter, workspace.outlineItems)
+      const current = findPlannedItem(chapter, workspace.outlineItems, workspace.chapters)
       const items = workspace.outlineItems.filter(({ volumeId }) => volumeId === (current ?? chapter).volumeId)
       const { entries, truncated } = await ask(
         subject,
@@ -27,7 +28,10 @@ export function useChapterInspiration() {
             chapterTitle: chapter.title,
             chapterSummary: resolveChapterPlot(chapter, items, workspace.chapters),
             chapterContent: text,
-            outlineItems: outlineWindow(items, current).map((item) => ({ ...item, isCurrent: item === current })),
+            outlineItems: outlineWindow(items, findNearestItem(chapter, items, workspace.chapters)).map((item) => ({
+              ...item,
+              isCurrent: item === current,
+            })),
           },
         },
       )

@@ -2,8 +2,9 @@ import { castAround } from '@renderer/ai/context/cast'
 import { type Question, useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { doubtAbout } from '@shared/ai/doubtful-text'
-import { isStandInSummary, tellsChapterAlone } from '@shared/chapters/outline-summary'
+import { tellsChapterAlone } from '@shared/chapters/outline-summary'
 import { cutText, errorMessage, isSameValue } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { type TaskSubject, useChapterTask } from './chapter-task'
 
 const LEAST_TIME_LIMIT_MS = 180_000
@@ -69,11 +70,11 @@ export function useChapterSummary() {
       return { chapter, item: tellsChapterAlone(item, chapter, workspace.chapters) ? item : undefined }
     }
 
-    if (isStandInSummary(present().chapter.summary)) store.updateChapter(id, { summary }, { projectId })
+    if (isStandIn(present().chapter.summary)) store.updateChapter(id, { summary }, { projectId })
     for (let agreed: string[] = []; ; ) {
       const { chapter, item } = present()
       const texts = [chapter.summary, item?.summary ?? ''].map((text) =>
-        isStandInSummary(text) || text === summary ? '' : text,
+        isStandIn(text) || text === summary ? '' : text,
       )
       if (!texts.some(Boolean) || isSameValue(texts, agreed)) {
         store.updateChapter(id, { summary }, { projectId })

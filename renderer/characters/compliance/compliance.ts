@@ -7,6 +7,7 @@ import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { inItsWork } from '@renderer/store/other-work'
 import { CHARACTER_MEDIA_VALIDATION, characterMediaValidationKey } from '@shared/assets/task-keys'
 import type { ProjectValidationOutcome } from '@shared/channels/characters'
+import { normalizeCharacterAssetCompliance } from '@shared/characters/compliance'
 import type { CharacterAssetCompliance, CharacterAssetComplianceEntry } from '@shared/characters/types'
 import { errorMessage, uniqueTrimmedList } from '@shared/values'
 import { computed, proxyRefs, reactive } from 'vue'
@@ -70,7 +71,8 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
   )
 
   /** `known` is from when the check began: a verdict that came meanwhile is newer. */
-  function merge(owner: ImageOwner, verdicts: CharacterAssetCompliance, known: CharacterAssetCompliance = {}): void {
+  function merge(owner: ImageOwner, answers: CharacterAssetCompliance, known: CharacterAssetCompliance = {}): void {
+    const verdicts = normalizeCharacterAssetCompliance(answers)
     const address = { projectId: owner.projectId, list: 'characters' as const, id: owner.entityId }
     const change = { base: { assetCompliance: known }, own: { assetCompliance: { ...known, ...verdicts } } }
     changeRecord(store, address, change, { late: 'yields' })

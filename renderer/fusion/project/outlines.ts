@@ -18,10 +18,10 @@ import { findGroupVolume } from '@shared/fusion/outline-volumes'
 import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
 import { fusionWords } from '@shared/fusion/words'
 import { buildOutlineCollection } from '@shared/outline/collection'
-import { isDefaultSummary } from '@shared/outline/placeholders'
 import type { OutlineItem } from '@shared/outline/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 
 interface Applying {
   /** Told what was left out. */
@@ -50,7 +50,7 @@ function followItem(store: AppStore, former: OutlineItem, written: FusionEpisode
   const chapter = store.chapters.find(({ outlineItemId }) => outlineItemId === former.id)
   if (!item || !chapter) return
   const known = (field: 'title' | 'summary' | 'wordTarget') =>
-    chapter[field] === written?.[field] || isDefaultSummary(chapter[field]) ? chapter[field] : former[field]
+    chapter[field] === written?.[field] || isStandIn(chapter[field]) ? chapter[field] : former[field]
   const fields = ({ title, summary, wordTarget }: OutlineItem) => ({ title, summary, wordTarget })
   changeRecord(
     store,

@@ -110,7 +110,8 @@ export async function performNewRun(start: RunStart, configuration: ChapterRevie
   if (store.hasUnsavedWork) await store.persistWorkspace()
 
   const { scope, mode, specialty, contextSnapshot } = configuration
-  const profile = resolveGenreQualityProfile({ genre: contextSnapshot.projectOverview.genre || project.genre })
+  const { projectOverview, workflowDocuments } = contextSnapshot
+  const profile = resolveGenreQualityProfile({ genre: projectOverview.genre || project.genre, workflowDocuments })
   const targets = new Map(chaptersOf(store, project.id).map(({ id, wordTarget }) => [id, wordTarget]))
   const localReports = chapters.map(({ chapterId, sourceText }) =>
     resolveDeterministicReport({ targetWordCount: targets.get(chapterId) }, sourceText, profile),

@@ -247,6 +247,18 @@ describe('the list', () => {
   })
 })
 
+it('goes on with the plan, and puts a chapter where its item stands', async () => {
+  const outlineItems = [1, 2, 5, 3, 4].map((n) => anOutlineItem({ id: `o${n}`, title: `第${n}章：信${n}` }))
+  const chapters = [aChapter({ title: '第一章 夜渡' })]
+  const { store } = await startStore(aPayload({ chapters, outlineItems }))
+  store.createChapter()
+  expect(store.selectedChapter).toMatchObject({ title: '第2章：信2', outlineItemId: 'o2' })
+  for (const at of [4, 3, 2]) store.createChapterFromOutlineItem(store.outlineItems[at]!)
+  expect(store.chapters.map(({ outlineItemId }) => outlineItemId)).toEqual(['', 'o2', 'o5', 'o3', 'o4'])
+  store.createChapter()
+  expect(store.selectedChapter).toMatchObject({ title: '第6章：新章节', outlineItemId: '' })
+})
+
 describe('versions', () => {
   it('hold the real body of a chapter that was not loaded, or are not made', async () => {
     const { store, host } = await startStore()

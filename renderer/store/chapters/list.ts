@@ -2,10 +2,11 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { createChapterBatchDeletionPlan } from '@shared/chapters/deletion'
 import { resolveShortDramaChapterFallbackTitle } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
+import { findNextItem, insertByOutline } from '@shared/chapters/outline-place'
 import { type ChapterSource, createChapterDraftFromOutlineItem, findBlankStarter } from '@shared/chapters/outline-sync'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { inVolumeOrder, moveItemWithinVolume, type VolumePlacement } from '@shared/outline/items'
-import { insertByNumber, nextUnitNumber, numberedChapterTitle } from '@shared/outline/next-number'
+import { createUnitTitles, nextUnitNumber } from '@shared/outline/next-number'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
@@ -24,25 +25,29 @@ export function createChapterList(core: StoreCore, navigation: Navigation) {
   function addAndOpen(fields: Partial<ChapterRecord>): string {
     core.editorFlushes.call()
     const chapter = normalizeChapterDraft(fields, projectKind())
-    const { chapters, outlineVolumes } = workspace()
-    const others = removeById(chapters, chapter.id)
-    if (!setChapters(inVolumeOrder(insertByNumber(others, chapter), outlineVolumes))) return ''
+    const { chapters, outlineItems, outlineVolumes } = workspace()
+    const placed = insertByOutline(removeById(chapters, chapter.id), chapter, outlineItems)
+    if (!setChapters(inVolumeOrder(placed, outlineVolumes))) return ''
     // Selected first, so that leaving the old chapter does not force the save that was just scheduled.
     selectedChapterId.value = chapter.id
     navigation.focusChapter(chapter.id)
     return chapter.id
   }
 
-  /** Answers the new chapter's id. */
+  /** The chapter with which the volume goes on, as planned if it is. Answers its id. */
   function createChapter(requestedVolumeId?: string): string {
-    const { chapters, outlineVolumes } = workspace()
+    const { chapters, outlineItems, outlineVolumes } = workspace()
     const selected = workspaces.findChapter(selectedProjectId.value, selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, requestedVolumeId ?? selected?.volumeId)
-    const number = nextUnitNumber(outlineVolumes, volumeId, chapters, projectKind())
+    const planned = findNextItem(volumeId, outlineItems, chapters)
+    if (planned) return addAndOpen(createChapterDraftFromOutlineItem(planned, projectKind()))
     const title =
       projectKind() === 'novel'
-        ? numberedChapterTitle(number, '新章节', chapters)
-        : resolveShortDramaChapterFallbackTitle(number, '新分集')
+        ? createUnitTitles(outlineVolumes, volumeId, chapters)('新章节')
+        : resolveShortDramaChapterFallbackTitle(
+            nextUnitNumber(outlineVolumes, volumeId, chapters, 'short-drama'),
+            '新分集',
+          )
     return addAndOpen({ volumeId, title })
   }
 

@@ -1,4 +1,5 @@
 import { toIsoTimestamp, trimmedList, uniqueId } from '@shared/values'
+import { NEW_INSPIRATION_CONTENT } from '@shared/workspace/stand-ins'
 import { MAX_INSPIRATION_TAGS } from '@shared/workspace/story-records'
 import type { InspirationEntry } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
@@ -6,8 +7,6 @@ import { removeById, renumbered, updateById } from '../core/lists'
 import { creationTimes, type FieldsOf, type UpdateOptions } from './fields'
 
 export type InspirationFields = FieldsOf<InspirationEntry>
-
-const NEW_ENTRY_CONTENT = '这里记录一个可以继续扩写的灵感片段，你可以补充场景、冲突、情绪或关键台词。'
 
 const readTags = (tags?: string[]) => trimmedList(tags, { maxItems: MAX_INSPIRATION_TAGS })
 
@@ -24,7 +23,7 @@ export function createInspiration({ state, persistence, changeProject }: StoreCo
         id: uniqueId('inspiration'),
         type: fields.type?.trim() || '场景火花',
         title: fields.title?.trim() || `灵感卡片 ${entries.length + 1}`,
-        content: fields.content?.trim() || NEW_ENTRY_CONTENT,
+        content: fields.content?.trim() || NEW_INSPIRATION_CONTENT,
         tags: readTags(fields.tags),
         source: fields.source === 'ai' ? 'ai' : 'manual',
         sortOrder: 0,

@@ -1,6 +1,5 @@
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
-import { insertIntoVolumeSection } from '@shared/outline/items'
-import { insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
+import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
   normalizeVolumeSummaryForProject,
   resolveFallbackChapterSummary,
@@ -11,6 +10,7 @@ import { createOutlineVolume as buildVolume } from '@shared/outline/volumes'
 import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/outline/word-targets'
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
+import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/workspace/stand-ins'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
@@ -19,8 +19,6 @@ export type OutlineVolumeFields = Partial<Pick<OutlineVolume, 'title' | 'wordTar
 export type OutlineItemFields = Partial<Omit<OutlineItem, 'id'>>
 
 const NEW_ITEM_TITLE = '新剧情节点'
-export const NEW_ITEM_CONFLICT = '新的冲突正在酝酿。'
-export const NEW_ITEM_SUMMARY = '这里是新的剧情大纲节点草稿，可以继续补充剧情推进、角色目标和关键转折。'
 
 function buildItem(fields: OutlineItemFields, volumeId: string, number: number, kind: ProjectKind): OutlineItem {
   const isNovel = kind === 'novel'
@@ -102,8 +100,12 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     const openChapter = workspaces.findChapter(projectId, state.selectedChapterId.value)
     const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, openChapter?.volumeId)
     const kind = workspaces.getProjectKind(projectId)
-    const item = buildItem(fields, volumeId, nextUnitNumber(outlineVolumes, volumeId, outlineItems, kind), kind)
-    return setItems(projectId, insertIntoVolumeSection(outlineItems, item), [item]) ? item.id : ''
+    const title =
+      fields.title?.trim() ||
+      (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, outlineItems)(NEW_ITEM_TITLE) : '')
+    const number = nextUnitNumber(outlineVolumes, volumeId, outlineItems, kind)
+    const item = buildItem({ ...fields, title }, volumeId, number, kind)
+    return setItems(projectId, insertByNumber(outlineItems, item), [item]) ? item.id : ''
   }
 
   function createOutlineItemsAfter(anchorId: string, list: OutlineItemFields[], projectId = selectedProjectId.value) {

@@ -1,12 +1,11 @@
 import { toIsoTimestamp, uniqueId } from '@shared/values'
+import { NEW_SETTING_CONTENT } from '@shared/workspace/stand-ins'
 import type { WorldviewEntry } from '@shared/workspace/types'
 import type { StoreCore } from '../core'
 import { removeById, renumbered, updateById } from '../core/lists'
 import { creationTimes, type FieldsOf } from './fields'
 
 export type WorldviewFields = FieldsOf<WorldviewEntry>
-
-export const NEW_ENTRY_CONTENT = '这里是新的世界观设定草稿。你可以继续补充时代背景、法则机制或地理环境细节。'
 
 export function createWorldview({ state, persistence, changeProject }: StoreCore) {
   const { selectedProjectId } = state
@@ -22,7 +21,7 @@ export function createWorldview({ state, persistence, changeProject }: StoreCore
         id,
         type: fields.type?.trim() || '地理',
         title: fields.title?.trim() || `新设定条目 ${entries.length + 1}`,
-        content: fields.content?.trim() || NEW_ENTRY_CONTENT,
+        content: fields.content?.trim() || NEW_SETTING_CONTENT,
         sortOrder: 0,
         ...creationTimes(fields),
       },

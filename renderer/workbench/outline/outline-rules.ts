@@ -3,9 +3,9 @@ import { knownChapterStatus } from '@shared/chapters/status'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { buildOutlineCollection } from '@shared/outline/collection'
 import { titledRange, unitNumbers } from '@shared/outline/next-number'
-import { isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import type { UnitWords } from '@shared/projects/unit-words'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const CHAPTER_STATE_WORDS = { draft: '写作中', review: '审阅中', polish: '待润色', final: '已定稿' }
@@ -33,9 +33,7 @@ export function isFusionVolume(volume: OutlineVolume, { fusionWorkspace }: Proje
   return volume.id.startsWith('fusion-volume-') || (Boolean(fusionWorkspace) && titledRange(volume) !== undefined)
 }
 
-export function awaitsCollection({ summary }: OutlineVolume): boolean {
-  return isPlaceholderVolumeSummary(summary) || summary.trim().startsWith('等待融合画布生成并确认本阶段')
-}
+export const awaitsCollection = ({ summary }: OutlineVolume): boolean => isStandIn(summary)
 
 /** Finds the chapter written from an item: the one bound to it, else an unbound one of its title and volume. */
 export function linkChapters(items: readonly OutlineItem[], chapters: readonly ChapterRecord[]) {

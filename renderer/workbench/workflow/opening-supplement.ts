@@ -1,7 +1,7 @@
 // One request that reads all a project holds and fills in what is missing.
 import { requestAi } from '@renderer/ai/client'
 import { castBriefFor } from '@renderer/ai/context/cast'
-import { nearnessIn } from '@renderer/ai/context/nearness'
+import { nearnessOfPeople } from '@renderer/ai/context/nearness'
 import { placeInBook } from '@renderer/ai/context/place'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
@@ -63,8 +63,8 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
   const itemPlace = outlineItems.findIndex(({ id }) => id === open?.outlineItemId)
   const volumePlace = outlineVolumes.findIndex(({ id }) => id === volume?.id)
   const work = placeInBook(store, chapters[chapterPlace]?.id ?? '').work
-  const nearness = nearnessIn([work.join('\n')])
-  const cast = highestFirst(store.characters, ({ name }) => nearness(name))
+  const nearnessOf = nearnessOfPeople([work.join('\n')], store.characters)
+  const cast = highestFirst(store.characters, ({ id }) => nearnessOf(id))
   const nameOf = (characterId: string) => store.characters.find(({ id }) => id === characterId)?.name ?? ''
   return {
     projectTitle: project.title,
@@ -96,7 +96,7 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     characterRelationships: nearestWithin(
       highestFirst(
         store.characterRelationships,
-        (tie) => nearness(nameOf(tie.fromCharacterId)) + nearness(nameOf(tie.toCharacterId)),
+        (tie) => nearnessOf(tie.fromCharacterId) + nearnessOf(tie.toCharacterId),
       ).map(({ fromCharacterId, toCharacterId, type, description, intensity }) => ({
         fromName: nameOf(fromCharacterId),
         toName: nameOf(toCharacterId),

@@ -1,4 +1,5 @@
 import { groupBy, isSameValue } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 
 /** What every candidate of a review has, whatever its kind. */
 export interface ReviewRow {
@@ -66,9 +67,9 @@ const FILLER = /待[补補]充|[暂暫][无無]/
 const MAX_LABEL_LENGTH = 4
 
 /** A text of the program's own, or one that says no more than “简介：暂无”. Any other is the author's, however short. */
-export function isPlaceholderDescription(description: string, programTexts: readonly string[]): boolean {
+export function isPlaceholderDescription(description: string): boolean {
   const text = description.trim()
-  if (!text || programTexts.includes(text)) return true
+  if (isStandIn(text)) return true
   return FILLER.test(text) && text.replace(FILLER, '').replace(/[\s\p{P}]/gu, '').length <= MAX_LABEL_LENGTH
 }
 

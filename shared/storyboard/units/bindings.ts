@@ -12,7 +12,7 @@ import type { ScriptSplitAssetMention, ScriptSplitProductionUnit } from './types
 export interface BindableAsset extends NamedAsset {
   kind: AssetKind
   imageUrl?: string
-  appearances?: readonly { id: string; name: string; isBaseAppearance?: boolean; imageUrl?: string }[]
+  looks?: readonly { id: string; name: string; isBaseAppearance?: boolean; imageUrl?: string }[]
 }
 
 /** What is absent is empty text. */
@@ -52,8 +52,8 @@ interface AssetName {
   searched: string
 }
 
-function assetCandidate({ id, kind, name, imageUrl, appearances = [] }: BindableAsset): ScriptSplitAssetCandidate {
-  const appearance = appearances.find((look) => look.isBaseAppearance) ?? appearances.find((look) => look.imageUrl)
+function assetCandidate({ id, kind, name, imageUrl, looks = [] }: BindableAsset): ScriptSplitAssetCandidate {
+  const appearance = looks.find((look) => look.isBaseAppearance) ?? looks.find((look) => look.imageUrl)
   return {
     assetId: id,
     assetKind: kind,

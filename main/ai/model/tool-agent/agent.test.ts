@@ -1,6 +1,7 @@
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import { startSignedIn } from '@main/cloud/testing'
 import { createWritingGateway } from '@main/cloud/writing/gateway'
+import { estimateJsonTokens } from '@shared/ai/token-estimate'
 import { cloudScopeOf } from '@shared/cloud/scope'
 import { type LongTextModelSnapshot, modelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import { asRecord, type UnknownRecord } from '@shared/values'
@@ -9,7 +10,7 @@ import { createFetchBridge } from '../relay/fetch-bridge'
 import { createModelRelay } from '../relay/host-relay'
 import { WRITING_PATH } from '../testing'
 import { createAgent, textResult } from './agent'
-import { CONTEXT_BUDGET_EXCEEDED, jsonBytes, requestBytes } from './request-size'
+import { CONTEXT_BUDGET_EXCEEDED, requestSize } from './request-size'
 import { createRequiredOutputGuard } from './required-output'
 import { tansyModel, thinking } from './tansy-model'
 import { tansyStream } from './tansy-stream'
@@ -69,8 +70,9 @@ describe('a tool agent behind the relay', () => {
     for (const text of [sent, '缺少名称', '不是完整的 JSON']) expect(JSON.stringify(second)).toContain(text)
     expect(JSON.stringify(second)).not.toContain('item_reference')
     expect(cloud.requestsTo(WRITING_PATH)[0]?.body.projectId).toBe('billed')
-    const planned = requestBytes({ systemPrompt: '规则', messages: agent.messages.slice(0, -2), tools })
-    expect(planned).toBeGreaterThanOrEqual(jsonBytes(second))
+    const planned = requestSize({ systemPrompt: '规则', messages: agent.messages.slice(0, -2), tools })
+    expect(planned.tokens).toBeGreaterThanOrEqual(estimateJsonTokens(second))
+    expect(planned.bytes).toBeGreaterThanOrEqual(Buffer.byteLength(JSON.stringify(second)))
   })
 
   it('is reminded twice to hand in its result, then given up', async () => {
@@ -90,7 +92,7 @@ describe('a tool agent behind the relay', () => {
 
   it('sends nothing that cannot fit the window', async () => {
     const { agent, bodies } = await start({ contextWindow: 40_000 })
-    await agent.prompt('字'.repeat(1400))
+    await agent.prompt('字'.repeat(3600))
     expect(agent.lastReply()).toMatchObject({ stopReason: 'error', errorMessage: CONTEXT_BUDGET_EXCEEDED })
     expect(bodies()).toEqual([])
   })

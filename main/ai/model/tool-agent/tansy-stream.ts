@@ -1,8 +1,9 @@
+import { estimateTokens } from '@shared/ai/token-estimate'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
 import { choice } from '@shared/values'
 import { createDeepSeekMaxThinkingFetch } from '../line-adapters'
 import type { Fetch } from '../request-rewrite'
-import { CONTEXT_BUDGET_EXCEEDED, requestByteLimit } from './request-size'
+import { CONTEXT_BUDGET_EXCEEDED, requestTokenLimit } from './request-size'
 import type { StreamFunction } from './types'
 
 /** Turns over `fetch`. A failure of the transport is thrown as it came, with its status and `requestNotSent`. */
@@ -16,7 +17,7 @@ export function tansyStream(
   return async (model, conversation, options) => {
     let failure: unknown
     const send: Fetch = async (address, init) => {
-      if (Buffer.byteLength(String(init?.body)) > requestByteLimit(model)) {
+      if (estimateTokens(String(init?.body)) > requestTokenLimit(model)) {
         throw Object.assign(new Error(CONTEXT_BUDGET_EXCEEDED), { requestNotSent: true })
       }
       const response = await fetch(address, init)

@@ -93,7 +93,7 @@ function projectLines(context: AiTaskContext): string {
 
 /** The episodes are audited by this standard later, so the opening is planned with it in view. */
 function genreBlock({ projectGenre, projectPremise, workflowDocuments }: AiTaskContext): string {
-  const profile = resolveGenreQualityProfile({ projectGenre, userPrompt: projectPremise, workflowDocuments })
+  const profile = resolveGenreQualityProfile({ projectGenre, projectPremise, workflowDocuments })
   return lines(
     `题材参考（${profile.label}；挑合用的，与作者的设想冲突时听作者的）：`,
     field('观众承诺', profile.audiencePromise),

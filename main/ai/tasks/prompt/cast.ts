@@ -4,18 +4,17 @@ import { field, optionalField, textOf } from '@shared/ai/prompt-layout'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
 import { asList, isRecord, recordList, type UnknownRecord } from '@shared/values'
-import { writtenText } from '@shared/workspace/stand-ins'
 
+/** Each word counts only as a statement of its own: neither 怕冷 nor 被继母压迫长大 makes anybody threaten. */
 const VOICE_HINTS: readonly [RegExp, string][] = [
-  [/反派|阻碍|压迫|掌控|强势|傲慢|狠|冷/, '句子短、压迫感强，少解释，多命令和威胁'],
-  [/主角|女主|男主|成长|逆袭|自救|清醒|坚韧/, '目标明确，先接住眼前的压力，再亮出自己的选择'],
-  [/母亲|父亲|家人|亲情|伦理|长辈/, '话里带着亲情债、责任账或照顾的义务'],
-  [/甜宠|恋人|未婚|夫妻|暧昧|偏爱/, '用试探、边界和称呼的变化体现拉扯'],
-  [/悬疑|警|侦|查案|律师|医生|职场/, '讲事实、证据、时限和专业判断'],
-  [/喜剧|搞笑|嘴贫|反差/, '反应快，常有轻巧的打断和反差式吐槽'],
+  [/^(?:反派|阻碍|压迫|掌控|强势|傲慢|狠|冷)$/, '句子短、压迫感强，少解释，多命令和威胁'],
+  [/^(?:主角|女主|男主|成长|逆袭|自救|清醒|坚韧)$/, '目标明确，先接住眼前的压力，再亮出自己的选择'],
+  [/^(?:母亲|父亲|家人|亲情|伦理|长辈)$/, '话里带着亲情债、责任账或照顾的义务'],
+  [/^(?:甜宠|恋人|未婚|夫妻|暧昧|偏爱)$/, '用试探、边界和称呼的变化体现拉扯'],
+  [/^(?:悬疑|[刑民]?警察?|侦探?|查案|律师|医生|职场)$/, '讲事实、证据、时限和专业判断'],
+  [/^(?:喜剧|搞笑|嘴贫|反差)$/, '反应快，常有轻巧的打断和反差式吐槽'],
 ]
-
-const told = (value: unknown) => writtenText(textOf(value))
+const STATEMENT_START = /^(?:(?:性格|性子|为人|身份|职业)[是：:]?|是个?|很|十分|职场(?=.))/
 
 const SPEECH_FIELDS = [
   'voiceProfile',
@@ -28,7 +27,10 @@ const SPEECH_FIELDS = [
 ]
 
 export function inferCharacterVoice(description: string, tags: string): string {
-  return VOICE_HINTS.filter(([keywords]) => keywords.test(`${description} ${tags}`))
+  const statements = `${description} ${tags}`
+    .split(/[\s，。、；,;]+/)
+    .map((statement) => statement.replace(STATEMENT_START, ''))
+  return VOICE_HINTS.filter(([words]) => statements.some((statement) => words.test(statement)))
     .slice(0, 2)
     .map(([, hint]) => hint)
     .join('；')
@@ -36,7 +38,7 @@ export function inferCharacterVoice(description: string, tags: string): string {
 
 export function formatTags(tags: unknown): string {
   return asList(tags)
-    .map((tag) => told(isRecord(tag) ? tag.label : tag))
+    .map((tag) => textOf(isRecord(tag) ? tag.label : tag))
     .filter(Boolean)
     .join('、')
 }
@@ -49,7 +51,7 @@ function voiceOf(character: UnknownRecord, tags: string): string {
     .map(textOf)
     .filter(Boolean)
   if (stated.length > 0) return stated.join('；')
-  const inferred = inferCharacterVoice(told(character.description), tags)
+  const inferred = inferCharacterVoice(textOf(character.description), tags)
   return inferred && `未显式填写，保守推断为${inferred}`
 }
 
@@ -57,8 +59,8 @@ function formatCharacter(character: UnknownRecord): string {
   const tags = formatTags(character.tags)
   return [
     field('姓名', character.name),
-    field('功能位', told(character.role), '未标注'),
-    field('人设', told(character.description), '未填写'),
+    field('功能位', textOf(character.role), '未标注'),
+    field('人设', textOf(character.description), '未填写'),
     optionalField('当前年龄', characterAgeProfileLabel(character)),
     optionalField('标签', tags),
     optionalField('外型', character.appearanceDescription),
@@ -80,8 +82,8 @@ export function formatOrganizations(organizations: unknown): string {
   return recordList(organizations)
     .slice(0, 6)
     .map(({ name, type, description, motto }) => {
-      const creed = told(motto) && `（信条：${told(motto)}）`
-      return `${textOf(name)} / ${textOf(type)}：${told(description)}${creed}`
+      const creed = textOf(motto) && `（信条：${textOf(motto)}）`
+      return `${textOf(name)} / ${textOf(type)}：${textOf(description)}${creed}`
     })
     .join('\n')
 }
@@ -91,7 +93,7 @@ export function formatCharacterRelationships(relationships: unknown, characters:
     .slice(0, 8)
     .map(({ fromCharacterId, toCharacterId, type, description, intensity }) => {
       const pair = `${nameIn(characters, fromCharacterId)} -> ${nameIn(characters, toCharacterId)}`
-      return `${pair} / ${told(type)}：${told(description)}（强度 ${textOf(intensity)}）`
+      return `${pair} / ${textOf(type)}：${textOf(description)}（强度 ${textOf(intensity)}）`
     })
     .join('\n')
 }
@@ -105,7 +107,7 @@ export function formatOrganizationMemberships(
     .slice(0, 8)
     .map(({ characterId, organizationId, role, notes }) => {
       const member = `${nameIn(characters, characterId)} 属于 ${nameIn(organizations, organizationId)}`
-      return [member, field('身份', role), optionalField('备注', told(notes))].filter(Boolean).join(' / ')
+      return [member, field('身份', role), optionalField('备注', textOf(notes))].filter(Boolean).join(' / ')
     })
     .join('\n')
 }

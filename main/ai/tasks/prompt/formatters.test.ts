@@ -1,4 +1,5 @@
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { withoutStandIns } from '@shared/workspace/stand-ins'
 import { expect, test } from 'vitest'
 import {
   formatCharacterRelationships,
@@ -19,7 +20,11 @@ test.each([
   [{ id: 'c1', name: '林晚' }, '姓名：林晚；功能位：未标注；人设：未填写'],
   [
     { name: '周总', role: '对手', description: '职场反派', tags: [{ label: '嘴贫' }, '', '旧识'] },
-    '姓名：周总；功能位：对手；人设：职场反派；标签：嘴贫、旧识；声线：未显式填写，保守推断为句子短、压迫感强，少解释，多命令和威胁；讲事实、证据、时限和专业判断',
+    '姓名：周总；功能位：对手；人设：职场反派；标签：嘴贫、旧识；声线：未显式填写，保守推断为句子短、压迫感强，少解释，多命令和威胁；反应快，常有轻巧的打断和反差式吐槽',
+  ],
+  [
+    { name: '豆豆', description: '怕冷，受尽冷眼，被继母压迫长大，性子软，常照顾母亲' },
+    '姓名：豆豆；功能位：未标注；人设：怕冷，受尽冷眼，被继母压迫长大，性子软，常照顾母亲',
   ],
   [
     { name: '周总', description: '反派', catchphrase: '不急', ageProfile: { lifeStage: 'young-adult' } },
@@ -31,9 +36,9 @@ test.each([
 
 test('nobody is told of what the author has yet to write', () => {
   const organization = { name: '影卫', type: '密探', description: '隐秘。', motto: '待补充组织口号' }
-  expect(formatOrganizations([organization])).toBe('影卫 / 密探：隐秘。')
+  expect(formatOrganizations(withoutStandIns([organization]))).toBe('影卫 / 密探：隐秘。')
   const character = { name: '秦九', role: '待设定', description: '刀客', tags: [{ label: '待完善' }] }
-  expect(formatCharacters([character])).toBe('姓名：秦九；功能位：未标注；人设：刀客')
+  expect(formatCharacters(withoutStandIns([character]))).toBe('姓名：秦九；功能位：未标注；人设：刀客')
 })
 
 test.each([

@@ -192,7 +192,6 @@ describe('the review in one request', () => {
 
   test.each<[AiTaskContext, unknown, string]>([
     [EPISODE, { foo: 1 }, '缺少 review 对象'],
-    [{ draftText: '这是一段小说。' }, reviewOf([]), '必须为 fail'],
     [DEEP, reviewOf([card('没有', 'hook', REPAIR)]), '缺少跨集因果修复 g1/setup'],
     [rerun(), redone('船夫（冷笑）：你来晚了。\n△ 他撑开船。'), ''],
     [rerun(), redone('船夫：你来晚了。'), '单卡重跑'],
@@ -203,6 +202,11 @@ describe('the review in one request', () => {
     const { error, prompts } = await ask('short-drama-review', context, reply, reply)
     expect(error).toContain(refusal)
     expect(prompts).toHaveLength(refusal ? 2 : 1)
+  })
+
+  test('a text that is no script fails, whatever the model makes of it', async () => {
+    const { review } = await ask('short-drama-review', { draftText: '这是一段小说。' }, reviewOf([]))
+    expect(review.qualityStatus).toBe('fail')
   })
 })
 

@@ -24,10 +24,13 @@ it('reads the numerals of long books in new runs, and leaves those of old ones',
     '第九百九十九章',
     '第一千章',
     '第一千零二章',
+    '第一〇〇三章',
+    '第一○○四章',
   ]
   const text = titles.map((title) => `${title} 夜\n雨。\n`).join('')
   const numbersBy = (reading?: number) => buildAdaptationChapterIndex(text, reading).map(({ number }) => number)
-  expect(numbersBy(CHAPTER_READING)).toEqual([99, 100, 101, 109, 999, 1000, 1002])
+  expect(numbersBy(CHAPTER_READING)).toEqual([99, 100, 101, 109, 999, 1000, 1002, 1003, 1004])
+  expect(numbersBy(4)).toEqual([99, 100, 101, 109, 999, 1000, 1002, 3])
   expect(numbersBy()).toEqual([99, 100, 100, 100, 999])
   const chapters = numberChaptersForRun(buildAdaptationChapterIndex(text, CHAPTER_READING))
   expect(chapterPositions(chapters).withPositions(range(101, 1000))).toEqual(range(3, 6))

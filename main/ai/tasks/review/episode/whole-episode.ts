@@ -71,19 +71,19 @@ function finalize(read: ShortDramaReviewResult, input: ReviewInput): ShortDramaR
   }
   const result = finalizeCrossChapterMetadata(read, context)
   const { kept, surplus } = withinBudget(result, cardBudget(context))
-  return surplus.length > 0 ? kept : result
+  const { review, ...rest } = surplus.length > 0 ? kept : result
+  // A text that is no script fails, whatever the model makes of it.
+  const hasFailed = !resolveReviewDeterministicReport(context).pass
+  return { ...rest, review: hasFailed ? { ...review, qualityStatus: 'fail' } : review }
 }
 
 function describeErrors(result: ShortDramaReviewResult, input: ReviewInput): string[] {
   const rerun = resolveSingleFindingRerun(input)
   if (rerun) return validateSingleFindingRerun(result, input, rerun) ? [] : [RERUN_REFUSED]
   if (!isWholeReview(result)) return ['缺少 review 对象']
-  const { qualityStatus, findings } = result.review
-  const hidesFailure = !resolveReviewDeterministicReport(input.context).pass && qualityStatus !== 'fail'
-  return [
-    ...(hidesFailure ? ['确定性规则检查为 fail 时 review.qualityStatus 必须为 fail'] : []),
-    ...unansweredDuties(findings, input.context).map((duty) => `缺少跨集因果修复 ${dutyName(duty)} 的可定位改前改后`),
-  ]
+  return unansweredDuties(result.review.findings, input.context).map(
+    (duty) => `缺少跨集因果修复 ${dutyName(duty)} 的可定位改前改后`,
+  )
 }
 
 export const episodeReviewHandler: AiTaskHandler<'short-drama-review'> = {
