@@ -20,7 +20,7 @@ const oneOf = (...words: string[]) => `(?:${words.join('|')})`
 
 /** What a prompt may ask to be done to a text, as a model names it when it tells of its work. */
 const WORK = oneOf(
-  '修[改复订正稿]|改[动写编好]|重写|精修|润色|优化|调整|打磨|[扩缩续补仿]写|精简|压缩|翻译|创作|写作|撰写',
+  '修[改复订正稿]|改[动写编好]|重[写修]|精修|润色|优化|调整|打磨|[扩缩续补仿]写|精简|压缩|翻译|创作|写作|撰写',
   '(?:去除?掉?|降低?|减少)\\s*[Aa][Ii](?:GC)?\\s*(?:味|腔|感|化|率|痕迹)?(?:处理|改写)?',
 )
 const DONE = `(?:${WORK}|处理)[后过]`
@@ -122,6 +122,20 @@ const REMARK = new RegExp(
 export const LISTED = /^\s*(?:[-*•·|>#]|[（(]?[\d一二三四五六七八九十]{1,3}[.、)）])/
 const IS_MARKED = /^(?:[#*>]|\p{Extended_Pictographic})/u
 const ABOUT_A_TEXT = new RegExp(`${CRAFT}|语气|对话|独白|原文|开头|结尾|重复|字数|保留|[删补句段]|去[除掉]`, 'i')
+
+const CHANGE_NOTE = new RegExp(`^(?:主要|本次|具体)?${WORK}(?:说明|要点|总结)+(?:[：:*】\\s]+(.*))?$`)
+
+/** A storyboard without what its writer notes of his changes between its segments, where a video would take it for a shot. */
+export function withoutChangeNotes(storyboard: string): string {
+  let isListed = false
+  const lines = storyboard.split('\n').filter((line) => {
+    const [note, told] = CHANGE_NOTE.exec(bareForm(line)) ?? []
+    const isShot = /^\s*#|[｜|]|\d\s*秒/.test(line)
+    isListed = note ? !told : isListed && !isShot && (line.trim() === '' || LISTED.test(line))
+    return note === undefined && !(isListed && line.trim())
+  })
+  return lines.join('\n')
+}
 
 /** Heads what is told of the work. Papers of the story have such labels, too: 自检结果：左臂失灵。 */
 export function isRemark(line: string): boolean {
