@@ -1,4 +1,5 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
+import { REMEDY } from '@shared/ai/remedy'
 import { withoutSecret } from '@shared/logging/redact'
 import { asRecord, asText, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { trustsHomeNetwork } from '../model-address'
@@ -14,9 +15,9 @@ import { liftWrittenCalls } from './written-calls'
 
 /** A shorter one is the stand-in that a local server asks for, and may well be a word of the story. */
 const SHORTEST_REAL_KEY = 12
-const TOO_SLOW = '等待回答超时，模型较慢时可在设置中调高「AI 任务时限」'
+const TOO_SLOW = `等待回答超时${REMEDY}模型较慢时，可在设置中调高“AI 任务时限”`
 
-const SAID_NOTHING = '模型没有返回正文，请重试；如果总是这样，请检查 .env 中的 PLOTVANE_MODEL 是不是对话模型'
+const SAID_NOTHING = `模型没有返回正文${REMEDY}请重试；如果总是这样，请检查 .env 中的 PLOTVANE_MODEL 是不是对话模型`
 
 const tokenCount = (text = '') => (/^[1-9]\d*$/.test(text.trim()) ? Number(text) : undefined)
 
