@@ -1,5 +1,5 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
-import { REMEDY } from '@shared/ai/remedy'
+import { REMEDY, SLOW_MODEL_ADVICE } from '@shared/ai/remedy'
 import { withoutSecret } from '@shared/logging/redact'
 import { asRecord, asText, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 import { trustsHomeNetwork } from '../model-address'
@@ -15,7 +15,7 @@ import { liftWrittenCalls } from './written-calls'
 
 /** A shorter one is the stand-in that a local server asks for, and may well be a word of the story. */
 const SHORTEST_REAL_KEY = 12
-const TOO_SLOW = `等待回答超时${REMEDY}模型较慢时，可在设置中调高“AI 任务时限”`
+const TOO_SLOW = `等待回答超时${REMEDY}${SLOW_MODEL_ADVICE}`
 
 const SAID_NOTHING = `模型没有返回正文${REMEDY}请重试；如果总是这样，请检查 .env 中的 PLOTVANE_MODEL 是不是对话模型`
 
@@ -34,11 +34,16 @@ export function upstreamFromEnvironment(env: NodeJS.ProcessEnv): UpstreamOptions
   }
 }
 
+/** For so long a failure can still be told with its status. Then whoever waits learns that the model is thinking. */
+const QUIET_MS = 15_000
+
 /** Resolves once the answer has begun or, where nobody reads along, once it is whole. */
 async function begin(pieces: AsyncGenerator<Piece>, isReadAlong: boolean): Promise<Pieces> {
+  const askedAt = performance.now()
   const first: Piece[] = []
   for (let next = await pieces.next(); !next.done; next = await pieces.next()) {
-    if (next.value.kind === 'pulse') continue
+    const isQuiet = !isReadAlong || performance.now() - askedAt < QUIET_MS
+    if (next.value.kind === 'pulse' && isQuiet) continue
     first.push(next.value)
     if (isReadAlong) break
   }
