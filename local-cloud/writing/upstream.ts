@@ -1,7 +1,9 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
+import { isUntakenStatus } from '@shared/ai/line-faults'
 import { REMEDY, SLOW_MODEL_ADVICE } from '@shared/ai/remedy'
 import { withoutSecret } from '@shared/logging/redact'
 import { asRecord, asText, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { Refusal } from '../http'
 import { trustsHomeNetwork } from '../model-address'
 import { createAnswerRoom } from './answer-room'
 import { readChatAnswer } from './chat-answer'
@@ -71,16 +73,21 @@ export function createUpstream(options: UpstreamOptions) {
     const { model, messages } = chat
     // After a tool's result the studio knows how to get an answer from a model that falls silent.
     let isSilent = recordList(messages).every(({ role }) => role !== 'tool')
+    let hasAnswered = false
     try {
       const pieces = liftWrittenCalls(liftThoughts(thoughts.listen(readChatAnswer(response)), model), chat)
       for await (const piece of pieces) {
         if (isSilent && piece.kind === 'end' && piece.finishReason === 'stop') throw new Error(SAID_NOTHING)
         isSilent &&= piece.kind === 'pulse'
+        hasAnswered ||= piece.kind !== 'pulse'
         yield withoutEchoedKey(piece)
       }
     } catch (error) {
       // Whoever has set the time limit words it.
-      throw asRecord(error).name === 'AbortError' ? error : line.toRefusal(error)
+      if (asRecord(error).name === 'AbortError') throw error
+      const refusal = line.toRefusal(error)
+      // What has begun to answer is paid for, and must not pass for an order that nobody took on.
+      throw hasAnswered && isUntakenStatus(refusal.status) ? new Refusal(502, refusal.message) : refusal
     }
   }
 
