@@ -1,3 +1,4 @@
+import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
@@ -13,6 +14,7 @@ import { runScriptSplit } from './split/run'
 export function useScriptSplit() {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
 
   /** Nothing when the run was refused, failed or was canceled: `onError` has the reason. */
   function runScriptSplitForChapter(
@@ -38,6 +40,14 @@ export function useScriptSplit() {
       softCheckDocument: stored,
       storyboardOptions: stored.storyboardOptions,
       repairSegmentVideo,
+      askToUse: (fault, text) =>
+        confirm({
+          title: '仍然使用重修的这一段吗？',
+          content: `${fault}\n\n${text}`,
+          positiveText: '仍然使用',
+          negativeText: '保留原稿',
+          unasked: true,
+        }),
       userPrompt: trimmedText(instruction, MAX_STORYBOARD_USER_PROMPT_LENGTH),
     })
   }
