@@ -75,6 +75,31 @@ test('a written first chapter keeps its title, and gets no second one beside it'
   expect(merge(workspace, result, 'novel', 900).counts.chapters).toBe(0)
 })
 
+test.each(['novel', 'short-drama'] as const)(
+  'the outline of an imported %s is taken, also where notes of its import stand',
+  (kind) => {
+    const note = '从《旧稿.txt》导入，约 90 字。'
+    const [first, second] = kind === 'novel' ? ['第1章 雨夜', '第2章 来信'] : ['第1集：雨夜', '第2集：来信']
+    const chapters = [first, second].map((title, index) => aChapter({ id: `c${index + 1}`, title, summary: note }))
+    const spoilt = anOutlineItem({ title: first, summary: note, conflict: '待补充核心冲突' })
+    const { workspace } = merge(aWorkspace({ chapters, outlineItems: [spoilt] }), opening(first, second), kind, 90)
+    expect(workspace.outlineItems).toMatchObject([
+      { title: first, summary: 'AI 的剧情', conflict: '冲突' },
+      { title: second, summary: 'AI 的剧情' },
+    ])
+  },
+)
+
+test('two people may have two ties, and a name may stand for a place and for a guild', () => {
+  const tie = (type: string) => ({ fromName: '林晚', toName: '周渡', type, description: type, intensity: 60 })
+  const { workspace } = merge(aWorkspace(), { ...opening(), characterRelationships: [tie('师徒'), tie('仇人')] })
+  const guild = { type: '势力', title: '雾港', content: '收过路钱的行会。' }
+  const more = { ...opening(), characterRelationships: ['师徒关系', '关系'].map(tie), worldviewEntries: [guild] }
+  const again = merge(workspace, more).workspace
+  expect(again.characterRelationships.map(({ type }) => type)).toEqual(['师徒', '仇人'])
+  expect(again.worldviewEntries.map(({ type }) => type)).toEqual(['地理', '势力'])
+})
+
 test('new episodes are numbered on from those of the project', () => {
   const title = '第7集：重逢'
   const held = aWorkspace({

@@ -1,11 +1,11 @@
 // What the outline's AI entries send. All of it is read from the project that is open at the call.
 import type { AiRequest } from '@renderer/ai/client'
-import { castAround } from '@renderer/ai/context/cast'
 import type { WorkTexts } from '@renderer/ai/context/nearness'
 import { placeInBook } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
 import { roomOnLine } from '@renderer/ai/context/rooms'
+import { storyMaterialAround } from '@renderer/ai/context/story-material'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
@@ -76,7 +76,7 @@ function projectContext(store: AppStore, request: string, work: WorkTexts) {
     writingStylePrompt: style.prompt,
     worldviewTitles: titlesOf(store.worldviewEntries),
     characterNames: store.characters.map(({ name }) => name),
-    ...castAround(store, [...work, ...placeInBook(store, store.selectedChapterId).work]),
+    ...storyMaterialAround(store, [...work, ...placeInBook(store, store.authorChapterId()).work]),
     knowledgeDocuments: project && store.getProjectConstraints(project.id),
     selectedReferenceWorks: works,
     projectSkills: project ? buildSkillSwitches(project, 'outline') : [],
