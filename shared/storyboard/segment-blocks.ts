@@ -3,6 +3,7 @@ import { uniqueBy } from '@shared/values'
 import { unfencedLines } from './markdown'
 import { findSegmentHeadings, findSelfCheckHeading } from './segments'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'
+import { stripClosingLines } from './split-notices'
 import { collectStoryboardStaticIssues } from './static-check'
 import type { StoryboardOptions } from './types'
 
@@ -56,9 +57,10 @@ export function replaceStoryboardVideoBlock(
 ): { output: string; replacedBlock: string } {
   const target = extractStoryboardVideoBlock(storyboard, video)
   if (!target) throw new Error('原稿未能唯一定位目标视频段。')
-  const [rewritten, ...others] = storyboardVideoBlocks(repaired).filter((block) => block.video === video)
+  const blocks = storyboardVideoBlocks(stripClosingLines(repaired))
+  const [rewritten, ...others] = blocks.filter((block) => block.video === video)
   if (!rewritten || others.length) throw new Error('重修结果里没有目标视频段，或不止一份。')
-  const replacement = rewritten.block.trimEnd()
+  const replacement = rewritten.block.replace(/(?<!\s)(?:\s+-{3,})?\s*$/, '')
   const fault = collectStoryboardStaticIssues(replacement, { ...options, segmentCount: 1 }).find(
     ({ category, confidence }) => category === 'structure' && confidence === 'high',
   )

@@ -165,8 +165,11 @@ describe('soft patches', () => {
 })
 
 describe('the repair of one segment', () => {
-  it('leaves every other character as it was', () => {
-    expect(replaceStoryboardVideoBlock(storyboard, 1, `已改：\n${first.replace('客厅', '书房')}\n`, options)).toEqual({
+  it('leaves every other character as it was, and takes no notes along', () => {
+    const NOTES = '\n---\n\n**修改说明：**\n1. 换了房间。\n2. 其余镜头未动。\n'
+    expect(
+      replaceStoryboardVideoBlock(storyboard, 1, `已改：\n${first.replace('客厅', '书房')}\n${NOTES}`, options),
+    ).toEqual({
       output: storyboard.replace('客厅', '书房'),
       replacedBlock: `${first}\n\n\n`,
     })
