@@ -1,5 +1,6 @@
 import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
 import { backfillReferenceWorkFingerprintMetadata, createOwnerSearch } from '@shared/knowledge/document-owners'
+import { withoutSelectedWorks } from '@shared/knowledge/main-style-choices'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { asRecord, nowIso, trimmedList, trimmedText, uniqueId } from '@shared/values'
 import { computed } from 'vue'
@@ -147,7 +148,11 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
     referenceWorks.value = removeById(referenceWorks.value, id)
     for (const project of state.projects.value) {
       persistence.queueExplicitCloudDelete(project.id, 'reference_work', id)
-      const selectedReferenceWorkIds = project.selectedReferenceWorkIds.filter((selected) => selected !== id)
+      // A main style that was deleted earlier goes with the last of those that followed it.
+      const isGone = (selected: string) =>
+        selected === id ||
+        (selected === project.selectedReferenceWorkIds[0] && !referenceWorks.value.some((work) => work.id === selected))
+      const selectedReferenceWorkIds = withoutSelectedWorks(project.selectedReferenceWorkIds, isGone)
       if (project.selectedReferenceWorkIds.includes(id)) updateProject(project.id, { selectedReferenceWorkIds })
     }
     persistence.schedulePersist('fast')

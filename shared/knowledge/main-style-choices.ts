@@ -44,3 +44,16 @@ export function mainStyleRefusal(
 ): string {
   return obstacle === NO_FINGERPRINT ? '这部作品还没有风格指纹，请先在拆书知识库里提取。' : ofOtherForm
 }
+
+/** A project may still name a work that has left the library. */
+export const goneWorkChoice = (value: string | number) => ({ value, label: '已删除的作品' })
+
+/**
+ * The works of a project when some are gone. The first place is that of the main style: while others follow it stays
+ * taken, or the next, of which only the plot is borrowed, would lend its style.
+ */
+export function withoutSelectedWorks(selected: readonly string[], isGone: (id: string) => boolean): string[] {
+  const [main, ...pool] = selected
+  const left = pool.filter((id) => !isGone(id))
+  return main !== undefined && (left.length > 0 || !isGone(main)) ? [main, ...left] : []
+}

@@ -1,8 +1,7 @@
 import type { AgentTool } from '@shared/ai/tools'
 import { namesOfPeopleIn } from '@shared/episodes/people-in'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { toSimplified } from '@shared/text/script'
-import { foldCase } from '@shared/text/search'
+import { searchForm } from '@shared/text/search'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { wordsOf } from '@shared/text/words'
 import { clamp, trimmedList, trimmedText, uniqueBy } from '@shared/values'
@@ -22,16 +21,13 @@ const SCOPES: Record<string, DataModule> = { ...records, knowledge, chapters: CH
 /** What a question asks about a thing, and not the thing. */
 const ASKING = /最[后近初早]|第?一次|首次|出现|出场|登场|提到|什么|时候|哪里|何[时处]|在哪/g
 
-/** Every position stays, so that a snippet shows what was found. */
-const comparable = (text: string) => toSimplified(foldCase(text))
-
 /** As in 第12章. */
 const unitNumberOf = (title: string) =>
   (['章', '节', '集', '回'] as const).map((unit) => extractNumberedUnit(title, unit)).find(Boolean)
 
 /** The whole query first, then what it speaks of, under every name. */
 function termsOf(query: string, { workspace }: ProjectMaterial): string[] {
-  const whole = comparable(query.normalize('NFKC'))
+  const whole = searchForm(query)
   const things = whole.replace(ASKING, ' ')
   const names = namesOfPeopleIn(query, workspace.characters)
   return [...new Set([whole, ...names, ...things.split(/\s+/), ...wordsOf(things)])].filter(Boolean)
@@ -39,9 +35,9 @@ function termsOf(query: string, { workspace }: ProjectMaterial): string[] {
 
 /** The whole query counts for more than any of its words, and the title for more than the text. */
 function match(entry: DataEntry, terms: string[], number: number | undefined) {
-  const title = comparable(entry.title)
+  const title = searchForm(entry.title)
   const text = [entry.text, entry.kind, ...factLines(entry)].filter(Boolean).join('\n')
-  const searched = comparable(text)
+  const searched = searchForm(text)
   let score = number !== undefined && unitNumberOf(entry.title) === number ? terms.length * 3 : 0
   let told = 0
   let place: number | undefined

@@ -192,11 +192,11 @@ test('the beat pool ends at the first work that does not fit', () => {
   expect(buildReferenceContext(ids, works, documents).referenceBeatPoolContext.match(/^【.】$/gm)).toEqual(['【乙】'])
 })
 
-test('a selection whose first work is gone has no main-style role, while the label names the next', () => {
+test('a selection whose main style is gone takes no other for it', () => {
   const selected = ['gone', ...ids.slice(1, 3)]
   const { selectedReferenceWorks } = buildReferenceContext(selected, works, [])
   expect(selectedReferenceWorks.map(({ referenceRole }) => referenceRole)).toEqual(['beat-pool', 'beat-pool'])
-  expect(buildReferenceUsageLabel(selected, works)).toBe('本次使用知识来源：主文风《乙》，桥段池 1 本')
+  expect(buildReferenceUsageLabel(selected, works)).toBe('本次使用知识来源：桥段池 2 本')
 })
 
 test.each([

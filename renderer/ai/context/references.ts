@@ -24,7 +24,8 @@ function resolveWorks(ids: Ids, works: Works): ReferenceWork[] {
 }
 
 export function buildReferenceStyleContext(selectedIds: Ids, works: Works, documents: Documents): string {
-  const [work] = resolveWorks(selectedIds, works)
+  // Of the works behind a deleted one only the plot is borrowed.
+  const work = works.find(({ id }) => id === selectedIds[0])
   if (!work) return ''
   const block = formatReferenceWorkStyle(work, documentsByWork(works, documents).get(work.id) ?? [])
   return block.length > MAIN_STYLE_BUDGET ? '' : block
@@ -73,9 +74,12 @@ export function buildReferenceContext(selectedIds: Ids, works: Works, documents:
 
 export function buildReferenceUsageLabel(selectedIds: Ids, works: Works): string {
   if (selectedIds.length === 0) return '本次未使用拆书参考资产'
-  const [mainTitle = '已选主文风', ...beatTitles] = resolveWorks(selectedIds, works)
-    .map(({ title }) => title)
-    .filter(Boolean)
-  const beatPool = beatTitles.length > 0 ? `，桥段池 ${beatTitles.length} 本` : ''
-  return `本次使用知识来源：主文风《${mainTitle}》${beatPool}`
+  const [mainId = '', ...poolIds] = selectedIds
+  const main = works.find(({ id }) => id === mainId)
+  const pool = resolveWorks(poolIds, works)
+  const used = [
+    main && `主文风《${main.title || '已选主文风'}》`,
+    pool.length > 0 && `桥段池 ${pool.length} 本`,
+  ].filter(Boolean)
+  return used.length > 0 ? `本次使用知识来源：${used.join('，')}` : '本次未使用拆书参考资产'
 }
