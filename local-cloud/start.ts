@@ -45,7 +45,7 @@ import { assertNoWebPage } from './web/gate'
 import { createWebEdition } from './web/start'
 import { createReplyQueue } from './writing/replies'
 import { createUpstream } from './writing/upstream'
-import { type UpstreamOptions, VIDEO_SETTINGS } from './writing/upstream-options'
+import type { UpstreamOptions } from './writing/upstream-options'
 
 export interface LocalCloudOptions {
   /** Where accounts, sessions and the port are kept. Without it nothing outlives `stop`. */
@@ -78,7 +78,7 @@ export async function startLocalCloud(options: LocalCloudOptions = {}) {
   const upstream = options.upstream && createUpstream(options.upstream)
   const painter = createPainter(options.imageUpstream)
   const speaker = withSpeechSwitches(createSpeaker(options.speechUpstream))
-  const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream, VIDEO_SETTINGS)
+  const videoUpstream = options.videoUpstream && createUpstream(options.videoUpstream)
   const store = await openState(options.dataDir)
   const accounts = new Accounts(store, options.accessTokenSeconds ?? 3600)
   const { record, ...recording } = createRecorder()

@@ -58,7 +58,8 @@ test('an author scans a list, takes a book apart, and gets back what a crash cut
 
   sites.faults = {}
   sites.requests.length = 0
-  cloud.queueReply(OPENING, { text: '{"genre":"仙侠","openingHook":"灯在水上', cutOff: true })
+  const cut = { text: '{"genre":"仙侠","openingHook":"灯在水上', cutOff: true }
+  cloud.queueReply(OPENING, cut, cut)
   await press('重试')
   await shows(studio.page, '重试拆书完成')
   await shows(studio.page, 'AI 的回答没有写完，内容可能不完整，请检查后再用')

@@ -238,7 +238,8 @@ test('an opening that was cut says so and keeps its stages, and filling it in ha
     chapters: [{ title: '第1章：灯灭' }],
   }
   const cut = { text: `${JSON.stringify(received).slice(0, -2)},{"title":"第2`, cutOff: true }
-  cloud.queueReply('story-opening-finalize', cut)
+  // Asked to go on, the model begins anew, and is cut again.
+  cloud.queueReply('story-opening-finalize', cut, cut)
   await fillWizard(page, '灯船')
   await button(page, '下一步').click()
   await confirmStages(page, '核心设定', '人物关系', '卷纲', '前十章细纲', '流程文件')
@@ -247,7 +248,7 @@ test('an opening that was cut says so and keeps its stages, and filling it in ha
   expect((await storedWork(studio, '灯船')).chapters).toMatchObject([{ title: '第1章：灯灭' }])
 
   const stall = cloud.fault({ taskType: 'story-opening', stall: 'answer' })
-  cloud.queueReply('story-opening', cut)
+  cloud.queueReply('story-opening', cut, cut)
   await page.evaluate(`${APP_STORE}.setPanel('workflow')`)
   await button(page, '补齐开书资料').click()
   const { body } = await cloud.waitForRequest(({ taskType }) => taskType === 'story-opening')

@@ -112,19 +112,35 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
     const loadId = crypto.randomUUID()
     const identity = context.identity()
     const named = wanted && [...wanted, ...(identity ? await booksWithUnsavedRecords(identity) : [])]
-    const loaded = await withDrafts(await read({ loadId, books: inAddress(named) }, fence), loadId, fence, true)
+    const loaded = await withDrafts(
+      await read({ loadId, books: inAddress(named), takesDigests: true }, fence),
+      loadId,
+      fence,
+      true,
+    )
     if (!isFenceValid(fence)) return stale()
     currentLoad = loadId
     return loaded
   }
 
   const loadBook = async (projectId: string | undefined, fence: Fence): Promise<Loaded> =>
-    withDrafts(await read({ partial: true, projectId, opens: true }, fence), currentLoad, fence, false)
+    withDrafts(
+      await read({ partial: true, projectId, opens: true, takesDigests: true }, fence),
+      currentLoad,
+      fence,
+      false,
+    )
 
-  async function loadWorkspace({ partial, projectId, opens, books: wanted }: LoadRequest = {}): Promise<Loaded> {
+  async function loadWorkspace({
+    partial,
+    projectId,
+    opens,
+    books: wanted,
+    takesDigests,
+  }: LoadRequest = {}): Promise<Loaded> {
     const fence = captureFence()
     // Of a book that it holds, the page takes single records.
-    if (partial && !opens) return read({ partial, projectId }, fence)
+    if (partial && !opens) return read({ partial, projectId, takesDigests }, fence)
     try {
       const loaded = await turns.run(() => (partial ? loadBook(projectId, fence) : loadShelf(wanted, fence)))
       if (!isFenceValid(fence)) return stale()
@@ -138,7 +154,7 @@ export function createWorkspaceLoading(context: WebContext, { restoreDrafts, sen
   /** The page keeps what it has not saved, so drafts have no part in this. */
   async function loadOnceMore(fence: Fence): Promise<void> {
     const loadId = crypto.randomUUID()
-    const loaded = await read({ loadId, books: inAddress([...books]) }, fence)
+    const loaded = await read({ loadId, books: inAddress([...books]), takesDigests: true }, fence)
     if (!loaded.success || !isFenceValid(fence) || !loaded.payload.projects) return
     const { payload, cloudSyncGeneration, patchSerial } = loaded
     currentLoad = loadId

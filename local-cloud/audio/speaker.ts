@@ -1,8 +1,6 @@
 import { randomInt } from 'node:crypto'
-import { readErrorText } from '@main/cloud/answers'
-import { createConnectionPool } from '@main/cloud/transport/clients'
 import { readLimitedBody } from '@main/support/download'
-import { mediaEndpoint, mediaModelFailure } from '../media-model'
+import { createMediaLine } from '../media-model'
 import type { UpstreamOptions } from '../writing/upstream-options'
 
 const SPEECH_MODEL_TIMEOUT_MS = 300_000
@@ -55,24 +53,20 @@ function sampleTones(): Buffer {
 
 /** Passes requests on to an OpenAI-compatible speech endpoint. */
 function createModelSpeaker(upstream: UpstreamOptions): Speaker {
-  const { key, model } = upstream
-  const headers = { ...(key && { Authorization: `Bearer ${key}` }), 'Content-Type': 'application/json' }
-  const pool = createConnectionPool({ headersTimeout: SPEECH_MODEL_TIMEOUT_MS })
+  const { model } = upstream
+  const line = createMediaLine(upstream, 'speech', SPEECH_MODEL_TIMEOUT_MS)
 
   async function speak(prompt: string, signal: AbortSignal) {
     const [, instructions = '', input = prompt] = /^(.*)\n台词[^“\n]*“(.*)”$/s.exec(prompt) ?? []
     const body = JSON.stringify({ model, voice: DEFAULT_VOICE, input, instructions, response_format: 'wav' })
-    try {
-      const endpoint = mediaEndpoint(upstream, 'audio/speech', '语音模型服务')
-      const response = await pool.fetch(endpoint, { method: 'POST', headers, body, signal })
-      if (!response.ok) throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
-      return await readLimitedBody(response)
-    } catch (error) {
-      throw mediaModelFailure(error, '语音模型服务', key)
-    }
+    const headers = { 'Content-Type': 'application/json' }
+    const response = await line.order('audio/speech', { headers, body }, signal)
+    return readLimitedBody(response).catch((error) => {
+      throw line.lostResult(error)
+    })
   }
 
-  return { name: model || '自备模型', speak, close: pool.close }
+  return { name: model || '自备模型', speak, close: line.close }
 }
 
 export function createSpeaker(upstream?: UpstreamOptions): Speaker {

@@ -14,24 +14,52 @@ test('with an image model the cloud passes orders on, and keeps the key to itsel
   const provider = await startLocalCloud()
   onTestFinished(provider.stop)
   const { draw } = await startTestImages({
-    cloud: { imageUpstream: { url: provider.url, key: 'plum', model: 'brush' } },
+    cloud: { imageUpstream: { url: provider.url, key: 'plum-tree', model: 'brush' } },
   })
 
   provider.fault({ path: '/v1/images/generations', status: 200, body: { data: [{ url: `${provider.url}/picture` }] } })
-  // Its store is busy, and knows no types.
-  provider.fault({ path: '/picture', status: 503 })
+  // The address is told before the picture lies there, and the store knows no types.
+  provider.fault({ path: '/picture', status: 404 })
   provider.fault({ path: '/picture', status: 200, body: JPEG })
   const { dataUrl } = await draw()
   expect(dataUrl).toBe(`data:image/jpeg;base64,${JPEG.toString('base64')}`)
   expect(provider.requests).toMatchObject([
-    { body: { model: 'brush', prompt: '雾港夜航', size: '64x96' }, headers: { authorization: 'Bearer plum' } },
+    { body: { model: 'brush', prompt: '雾港夜航', size: '64x96' }, headers: { authorization: 'Bearer plum-tree' } },
     { headers: expect.not.objectContaining({ authorization: expect.anything() }) },
     { headers: expect.not.objectContaining({ authorization: expect.anything() }) },
   ])
 
-  provider.fault({ path: '/v1/images/edits', status: 401, body: { error: 'plum 无效' } })
-  await expect(draw({ imageDataUrls: [dataUrl] })).rejects.toThrow('图片模型服务调用失败：HTTP 401 [REDACTED] 无效')
+  provider.fault({ path: '/v1/images/edits', status: 401, body: { error: 'plum-tree 无效' } })
+  await expect(draw({ imageDataUrls: [dataUrl] })).rejects.toThrow(
+    '图片模型服务不接受密钥，请检查 .env 中的 PLOTVANE_MODEL_KEY，改好后重新启动软件（图片模型服务返回 401：[REDACTED] 无效）',
+  )
 })
+
+const BUSY = { status: 429, headers: { 'retry-after': '90' } }
+
+test.each([
+  ['that is busy for long', BUSY, true],
+  ['that is busy for a moment', { status: 429, headers: { 'retry-after': '0' } }, undefined],
+  ['that wants money', { ...BUSY, body: { error: 'You exceeded your current quota' } }, false],
+  ['that refuses', { status: 400, body: { error: 'Rejected by our safety system' } }, false],
+  ['that has drawn nothing', { status: 200, body: { error: 'rate limit' } }, false],
+] as const)(
+  'with an image model %s an order is free only while nobody has taken it on',
+  async (_, fault, isUntaken) => {
+    const provider = await startLocalCloud()
+    onTestFinished(provider.stop)
+    const imageUpstream = { url: provider.url, key: '', model: 'brush' }
+    const { draw } = await startTestImages({ cloud: { imageUpstream } })
+    const path = '/v1/images/generations'
+    provider.fault({ path, ...fault })
+    provider.fault({ path, status: 200, body: { data: [{ b64_json: JPEG.toString('base64') }] } })
+    const failure = await draw().then(
+      () => undefined,
+      (error) => error,
+    )
+    expect(failure?.isUntaken).toBe(isUntaken)
+  },
+)
 
 test.each([
   ['9:16', 864, 1536],

@@ -1,14 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { sniffImageMime } from '@main/support/media-types'
 import type { CloudImageOutput } from '@shared/ai/image-generation'
+import { isUntakenStatus } from '@shared/ai/line-faults'
 import { abortable, deferred } from '@shared/async/waits'
+import { tellsOfBalance } from '@shared/cloud/balance'
 import { errorMessage, nowIso } from '@shared/values'
 import type { Handover } from '../handover'
 import { Refusal } from '../http'
 import type { TaskEvents } from '../task-events'
 import type { ImageOrder } from './order'
 import type { Painter, Painting } from './painter'
-import type { ImageTask } from './task'
+import type { ImageTask, ImageTaskError } from './task'
 import type { ImageTaskStore } from './task-store'
 
 export interface ImageOutcome {
@@ -37,11 +39,7 @@ export type ImageJobs = ReturnType<typeof createImageJobs>
 /** What becomes of a task. */
 type Ending = Pick<ImageTask, 'status' | 'finishedAt' | 'result' | 'error'>
 
-const failed = (message: string, httpStatus: number): Ending => ({
-  status: 'failed',
-  error: { message, httpStatus },
-  finishedAt: nowIso(),
-})
+const failed = (error: ImageTaskError): Ending => ({ status: 'failed', error, finishedAt: nowIso() })
 
 /** Carries out image orders as tasks that outlive the request that made them, and a restart of the cloud. */
 export function createImageJobs(store: ImageTaskStore, painter: Painter, events: TaskEvents, handover: Handover) {
@@ -87,7 +85,10 @@ export function createImageJobs(store: ImageTaskStore, painter: Painter, events:
       return { status: 'completed', result: await paint(task, order, outcome), finishedAt: nowIso() }
     } catch (error) {
       stopping.signal.throwIfAborted()
-      return failed(errorMessage(error), error instanceof Refusal ? error.status : 500)
+      const message = errorMessage(error)
+      if (!(error instanceof Refusal)) return failed({ message, httpStatus: 500 })
+      const isUntaken = isUntakenStatus(error.status) && !tellsOfBalance(message)
+      return failed({ message, httpStatus: error.status, isUntaken })
     }
   }
 
@@ -133,7 +134,7 @@ export function createImageJobs(store: ImageTaskStore, painter: Painter, events:
     ended: async ({ id }: ImageTask) => running.get(id),
     /** Ends the tasks that the last cloud has left. */
     resume(): void {
-      const lost = () => failed('本地云在图片完成前已停止，请重新生成', 503)
+      const lost = () => failed({ message: '本地云在图片完成前已停止，请重新生成', httpStatus: 500 })
       for (const task of store.unfinished())
         follow(
           task,

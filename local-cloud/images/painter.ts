@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { readErrorText, readJson } from '@main/cloud/answers'
+import { readJson } from '@main/cloud/answers'
 import { findCloudGatewayImagePayload } from '@main/cloud/images/answer'
 import { imageForm, isLikelyImageBase64, resolveModelImageBase64 } from '@main/cloud/images/image-data'
-import { createConnectionPool } from '@main/cloud/transport/clients'
-import { mediaEndpoint, mediaModelFailure } from '../media-model'
+import { getErrorMessage } from '@shared/logging/error-message'
+import { createMediaLine } from '../media-model'
 import type { UpstreamOptions } from '../writing/upstream-options'
 import type { ImageOrder } from './order'
 import { drawSamplePicture } from './sample-picture'
@@ -29,35 +29,31 @@ const SAMPLE_PAINTER: Painter = {
 
 /** Passes orders on to an OpenAI-compatible images endpoint. */
 function createModelPainter(upstream: UpstreamOptions): Painter {
-  const { key, model } = upstream
-  const authorization = key ? { Authorization: `Bearer ${key}` } : undefined
-  const pool = createConnectionPool({ headersTimeout: IMAGE_MODEL_TIMEOUT_MS })
+  const { model } = upstream
+  const line = createMediaLine(upstream, 'image', IMAGE_MODEL_TIMEOUT_MS)
 
-  async function send({ prompt, width, height, references }: ImageOrder, signal: AbortSignal): Promise<Response> {
-    const endpoint = mediaEndpoint(upstream, 'images', '图片模型服务')
+  function send({ prompt, width, height, references }: ImageOrder, signal: AbortSignal): Promise<Response> {
     const fields = { model, prompt, size: `${width}x${height}` }
-    if (references.length) {
-      const body = imageForm(fields, references)
-      return pool.fetch(`${endpoint}/edits`, { method: 'POST', headers: authorization, body, signal })
-    }
-    const headers = { ...authorization, 'Content-Type': 'application/json' }
-    return pool.fetch(`${endpoint}/generations`, { method: 'POST', headers, body: JSON.stringify(fields), signal })
+    if (references.length) return line.order('images/edits', { body: imageForm(fields, references) }, signal)
+    const headers = { 'Content-Type': 'application/json' }
+    return line.order('images/generations', { headers, body: JSON.stringify(fields) }, signal)
   }
 
   async function paint(order: ImageOrder, signal: AbortSignal) {
+    const response = await send(order, signal)
     try {
-      const response = await send(order, signal)
-      if (!response.ok) throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
-      const found = findCloudGatewayImagePayload(await readJson(response))
-      const base64 = await resolveModelImageBase64(found?.imageValue ?? '', signal)
+      const answer = await readJson(response)
+      const found = findCloudGatewayImagePayload(answer)
+      if (!found) throw new Error(getErrorMessage(answer, '回答中没有图片'))
+      const base64 = await resolveModelImageBase64(found.imageValue, signal)
       if (!isLikelyImageBase64(base64)) throw new Error('回答中没有图片')
-      return { bytes: Buffer.from(base64, 'base64'), revisedPrompt: found?.revisedPrompt }
+      return { bytes: Buffer.from(base64, 'base64'), revisedPrompt: found.revisedPrompt }
     } catch (error) {
-      throw mediaModelFailure(error, '图片模型服务', key)
+      throw line.lostResult(error)
     }
   }
 
-  return { name: model || '自备模型', paint, close: pool.close }
+  return { name: model || '自备模型', paint, close: line.close }
 }
 
 export function createPainter(upstream?: UpstreamOptions): Painter {

@@ -77,7 +77,7 @@ export function createVideoTasks(store: StateStore, filmer: Filmer, media: Canva
     const { error, cancelled, outputs = 1, video } = outcomes.shift() ?? {}
     if (error) throw new Error(error)
     if (cancelled) return update(task, { status: 'cancelled' })
-    const keepModelJob = (modelJobId: string) => {
+    const keepModelJob = (modelJobId: string | undefined) => {
       Object.assign(task, { modelJobId })
       return store.save()
     }

@@ -1,16 +1,14 @@
 import { readErrorText, readJson } from '@main/cloud/answers'
 import { isTaskStatus } from '@main/cloud/tasks/status'
-import { createConnectionPool } from '@main/cloud/transport/clients'
 import { readLimitedBody } from '@main/support/download'
 import { sniffImageMime } from '@main/support/media-types'
 import { delay } from '@shared/async/waits'
 import { asRecord, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
-import { mediaEndpoint, mediaModelFailure } from '../media-model'
+import { createMediaLine } from '../media-model'
 import type { UpstreamOptions } from '../writing/upstream-options'
 import { frameSize } from './frame-size'
-import type { Filmer, ReadReference, VideoTask } from './task'
+import type { Filmer, KeepJob, ReadReference, VideoTask } from './task'
 
-const SERVICE = '视频模型服务'
 const HEADERS_TIMEOUT_MS = 300_000
 const POLL_INTERVAL_MS = 5000
 const MAX_VIDEO_BYTES = 1024 ** 3
@@ -23,12 +21,10 @@ export function createModelFilmer(
   readReference: ReadReference,
   { pollMs = POLL_INTERVAL_MS } = {},
 ): Filmer {
-  const { key, model } = upstream
-  const endpoint = () => mediaEndpoint(upstream, 'videos', SERVICE)
-  const headers = key ? { Authorization: `Bearer ${key}` } : undefined
-  const pool = createConnectionPool({ headersTimeout: HEADERS_TIMEOUT_MS })
+  const { model } = upstream
+  const line = createMediaLine(upstream, 'video', HEADERS_TIMEOUT_MS)
 
-  async function order(task: VideoTask, signal: AbortSignal): Promise<string> {
+  async function order(task: VideoTask, keepJob: KeepJob, signal: AbortSignal): Promise<string> {
     const { width, height } = frameSize(task)
     const body = new FormData()
     const fields = {
@@ -43,8 +39,9 @@ export function createModelFilmer(
     if (bytes)
       body.append('input_reference', new Blob([new Uint8Array(bytes)], { type: sniffImageMime(bytes) }), 'image')
 
-    const response = await pool.fetch(endpoint(), { method: 'POST', headers, body, signal })
-    if (!response.ok) throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
+    // While the order waits for a busy service, a restart may place it anew.
+    const note = (isOnItsWay: boolean) => keepJob(isOnItsWay ? '' : undefined)
+    const response = await line.order('videos', { body, note }, signal)
     const id = trimmedText(asRecord(await readJson(response)).id)
     if (!id) throw new Error('回答中没有任务编号')
     return id
@@ -52,12 +49,11 @@ export function createModelFilmer(
 
   /** A video that was ordered is paid for, so a broken connection does not end the wait for it. */
   async function insist<T>(path: string, read: (response: Response) => Promise<T>, signal: AbortSignal): Promise<T> {
-    const address = `${endpoint()}/${path}`
     const deadline = performance.now() + PATIENCE_MS
     for (;;) {
       let isRefused = false
       try {
-        const response = await pool.fetch(address, { headers, signal })
+        const response = await line.read(`videos/${path}`, signal)
         if (response.ok) return await read(response)
         isRefused = response.status < 500 && ![408, 425, 429].includes(response.status)
         throw new Error(`HTTP ${response.status} ${await readErrorText(response)}`)
@@ -87,16 +83,13 @@ export function createModelFilmer(
       try {
         if (task.modelJobId === '')
           throw new Error('提交时本地云已停止，不确定是否已接单，请先到该服务核对，再重新生成')
-        if (!task.modelJobId) {
-          await keepJob('')
-          await keepJob(await order(task, signal))
-        }
+        if (!task.modelJobId) await keepJob(await order(task, keepJob, signal))
         return await fetchVideo(task.modelJobId ?? '', signal)
       } catch (error) {
         signal.throwIfAborted()
-        throw mediaModelFailure(error, SERVICE, key)
+        throw line.lostResult(error)
       }
     },
-    close: pool.close,
+    close: line.close,
   }
 }

@@ -33,6 +33,9 @@ export const isUnfinished = ({ status }: VideoTask) => status === 'queued' || st
 /** Reads a reference by the address that the order names. */
 export type ReadReference = (address: string) => Promise<Buffer | undefined>
 
+/** The empty text stands for an order on its way, nothing for none. */
+export type KeepJob = (id: string | undefined) => Promise<void>
+
 export interface Filmer {
   /** Who makes the videos, as the catalog tells it. */
   name: string
@@ -40,6 +43,6 @@ export interface Filmer {
    * Answers an MP4 file. `keepJob` is told the id of the order at a model before anything else happens to it, so that a
    * task which is filmed again after a restart asks for that order and places no second one.
    */
-  film(task: VideoTask, keepJob: (id: string) => Promise<void>, signal: AbortSignal): Promise<Buffer>
+  film(task: VideoTask, keepJob: KeepJob, signal: AbortSignal): Promise<Buffer>
   close?(): Promise<void>
 }

@@ -15,6 +15,7 @@ const loadWorkspace: WebHandler = ({ relay, request: { query } }) =>
       projectId: query.get('projectId') ?? undefined,
       opens: query.get('opens') === 'true',
       books: parseJson(query.get('books')),
+      takesDigests: query.get('takesDigests') === 'true',
     },
     { loadId: query.get('loadId') ?? undefined },
   )

@@ -1,4 +1,5 @@
 // What a model server's refusal means to the author, and which setting helps.
+import { filterRefusal } from '@shared/ai/refusal'
 import { cutText } from '@shared/values'
 import type { SettingNames } from './upstream-options'
 
@@ -15,13 +16,29 @@ export interface Complaint {
   lacksTools?: boolean
 }
 
+/** What the model is asked for. */
+export type ServiceKind = 'text' | 'image' | 'speech' | 'video'
+
+export const SERVICE_NAMES: Record<ServiceKind, string> = {
+  text: '模型服务',
+  image: '图片模型服务',
+  speech: '语音模型服务',
+  video: '视频模型服务',
+}
+const INTERFACES: Record<ServiceKind, string> = { text: '对话', image: '作图', speech: '语音', video: '视频' }
+
 interface Cause {
   /** Looked for in the status and what was said. */
   signs: RegExp
   /** Stands for the status that the server did not give. */
   status: number
-  advice(complaint: Complaint, settings: SettingNames): string
+  /** The server's own status would say that the line is at fault. */
+  isCertain?: true
+  advice(complaint: Complaint, settings: SettingNames, kind: ServiceKind): string
 }
+
+/** The settings are read at the start only. */
+const checkSetting = (name: string) => `请检查 .env 中的 ${name}，改好后重新启动软件`
 
 /** Several servers call no tools until they are told to at their start. */
 const TOOLS_REFUSED =
@@ -29,41 +46,56 @@ const TOOLS_REFUSED =
 
 const CAUSES: Cause[] = [
   {
-    signs: /^402 |insufficient.{0,10}(?:balance|quota|credit|fund)|exceeded your current quota|余额|欠费/i,
+    signs:
+      /content exists risk|content.?(?:filter|(?:management )?policy)|inspection.?failed|inappropriate content|safety system|moderation|(?:不安全|敏感)(?:或..)?(?:内容|信息|词)|(?:内容|文本|图片|提示词).{0,6}(?:违规|审核)/i,
+    status: 400,
+    isCertain: true,
+    advice: (_, _settings, kind) =>
+      filterRefusal(SERVICE_NAMES[kind], kind === 'text' ? undefined : '提示词或参考素材'),
+  },
+  {
+    signs:
+      /^402 |insufficient.{0,10}(?:balance|quota|credit|fund)|exceeded your current quota|free tier.{0,40}exhausted|arrearage|余额|欠费|额度(?:不足|已?用[尽完])/i,
     status: 402,
     advice: () => '模型账户余额不足，请到模型服务商处充值',
   },
   {
-    signs: /^401 |(?:invalid|incorrect).{0,12}(?:token\b|api.?key)|api.?key.{0,40}(?:invalid|incorrect)|authenticat/i,
+    signs:
+      /^401 |(?:invalid|incorrect).{0,12}(?:token\b|api.?key)|api.?key.{0,40}(?:invalid|incorrect|not valid)|authenticat/i,
     status: 403,
-    advice: (_, { key }) => `模型服务不接受密钥，请检查 .env 中的 ${key}`,
+    advice: (_, { key }, kind) => `${SERVICE_NAMES[kind]}不接受密钥，${checkSetting(key)}`,
   },
   {
-    signs: /^413 |context.{0,12}(?:length|size|window)|(?:prompt|input) is too long|上下文/i,
+    signs:
+      /^413 |context.{0,12}(?:length|size|window)|(?:prompt|input) is too long|input length|max message tokens|上下文|输入.{0,4}长度/i,
     status: 413,
-    advice: () =>
-      '内容超过了模型的上下文长度，请减少参考内容，或换用上下文更长的模型，并在 .env 的 PLOTVANE_MODEL_CONTEXT 写明它的长度',
+    advice: (_, _settings, kind) =>
+      kind === 'text'
+        ? '内容超过了模型的上下文长度，请减少参考内容，或换用上下文更长的模型，并在 .env 的 PLOTVANE_MODEL_CONTEXT 写明它的长度'
+        : `内容超过了${SERVICE_NAMES[kind]}的上限，请缩短提示词或减少参考素材`,
   },
   {
     signs: /model.{0,80}(?:not found|not exist|is required)|(?:no such|unknown|invalid) model|模型.{0,40}不存在/i,
     status: 404,
-    advice: (_, { model }) => `模型服务没有找到这个模型，请检查 .env 中的 ${model}`,
+    advice: (_, { model }, kind) => `${SERVICE_NAMES[kind]}没有找到这个模型，${checkSetting(model)}`,
   },
   {
     signs: /^40[45] /,
     status: 404,
-    advice: ({ endpoint }, { url }) => `${endpoint} 不是模型的对话接口，请检查 .env 中的 ${url}，它通常以 /v1 结尾`,
+    advice: ({ endpoint }, { url }, kind) =>
+      `${endpoint} 不是模型的${INTERFACES[kind]}接口，${checkSetting(url)}，它通常以 /v1 结尾`,
   },
   {
-    signs: /^429 /,
+    signs: /^429 |rate.?limit|too many requests|\b429\b|请求频率|速率限制|限流/i,
     status: 429,
-    advice: ({ retryAfterMs }) =>
-      `模型服务限制了请求次数，请${retryAfterMs ? `等 ${Math.ceil(retryAfterMs / 1000)} 秒` : '稍后'}再试`,
+    advice: ({ retryAfterMs }, _, kind) =>
+      `${SERVICE_NAMES[kind]}限制了请求次数，请${retryAfterMs ? `等 ${Math.ceil(retryAfterMs / 1000)} 秒` : '稍后'}再试`,
   },
   {
-    signs: /^50[234] /,
-    status: 502,
-    advice: () => '模型服务暂时不能回答，请稍后重试；如果它在自己的机器上，请确认已启动完毕',
+    signs: /^5(?:0[234]|29) |\b503\b|overloaded|too busy|繁忙/i,
+    status: 503,
+    advice: (_, _settings, kind) =>
+      `${SERVICE_NAMES[kind]}暂时不能回答，请稍后重试；如果它在自己的机器上，请确认已启动完毕`,
   },
 ]
 
@@ -73,29 +105,40 @@ export const refusesTools = (said: string) => TOOLS_REFUSED.test(said)
 const quoted = (said: string) =>
   cutText(said.startsWith('<') ? (/<(?:title|h1)>([^<]*)/i.exec(said)?.[1] ?? '') : said, LONGEST_QUOTE, '…')
 
-export function explainComplaint(complaint: Complaint, settings: SettingNames) {
+export function explainComplaint(complaint: Complaint, settings: SettingNames, kind: ServiceKind = 'text') {
   const { status, said, lacksTools } = complaint
-  const quote = `模型服务${status === 200 ? '调用失败' : `返回 ${status}`}：${quoted(said)}`
+  const cause = CAUSES.find(({ signs }) => signs.test(`${status} ${said}`))
+  const isAnswered = status === 200 || cause?.isCertain
+  const quote = `${SERVICE_NAMES[kind]}${isAnswered ? '调用失败' : `返回 ${status}`}：${quoted(said)}`
   // The studio knows this wording, and then writes without tools.
   if (lacksTools) return { message: `当前模型不支持工具调用（${quote}）`, status: 400 }
-  const cause = CAUSES.find(({ signs }) => signs.test(`${status} ${said}`))
   return {
-    message: cause ? `${cause.advice(complaint, settings)}（${quote}）` : quote,
+    message: cause ? `${cause.advice(complaint, settings, kind)}（${quote}）` : quote,
     // From the cloud, 401 means that the author's session has expired; here it is the model key that is wrong.
-    status: status === 401 ? 403 : status === 200 ? (cause?.status ?? 502) : status,
+    status: status === 401 ? 403 : isAnswered ? (cause?.status ?? 502) : status,
   }
 }
 
 const UNREACHABLE = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH', 'UND_ERR_CONNECT_TIMEOUT']
+const BROKEN = ['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']
+const SILENT = ['ETIMEDOUT', 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT']
 const UNTRUSTED = /CERT|SELF_SIGNED|UNABLE_TO_VERIFY/
 
 /** Nothing for a failure that says enough by itself. */
-export function explainConnectionFailure(code: string, url: string, settings: SettingNames) {
+export function explainConnectionFailure(
+  code: string,
+  url: string,
+  settings: SettingNames,
+  kind: ServiceKind = 'text',
+) {
+  const service = SERVICE_NAMES[kind]
   if (UNREACHABLE.includes(code)) {
     // The studio asks again later: nobody has taken the request on.
-    const advice = `请确认它已启动，并检查 .env 中的 ${settings.url}`
-    return { status: 503, message: `连接不上模型服务 ${new URL(url).origin}，${advice}` }
+    const advice = `请确认它已启动。如果地址不对，${checkSetting(settings.url)}`
+    return { status: 503, message: `连接不上${service} ${new URL(url).origin}，${advice}` }
   }
+  if (BROKEN.includes(code)) return { status: 502, message: `与${service}的连接中断，请检查网络后重试` }
+  if (SILENT.includes(code)) return { status: 504, message: `${service}太久没有回答，请稍后重试` }
   if (UNTRUSTED.test(code)) {
     const advice = '如果是自己签发的证书，请用环境变量 NODE_EXTRA_CA_CERTS 指定它的文件后重新启动'
     return { status: 502, message: `${new URL(url).origin} 的证书不受信任（${code}）。${advice}` }

@@ -181,10 +181,11 @@ it.each<[habit: string, server: Server, gets: string | RegExp]>([
     /余额不足/,
   ],
   ['says so in Chinese', answers(200, { code: 500, msg: '模型服务余额不足', success: false }), /余额不足/],
+  ['has a filter', refuses('Content Exists Risk'), /内容审核拒绝了这次请求/],
   [
     'has another model',
     refuses('model "own" not found, try pulling it first', undefined, 404),
-    /检查 .env 中的 PLOTVANE_MODEL（/,
+    /检查 .env 中的 PLOTVANE_MODEL，/,
   ],
   [
     'has a small window',

@@ -20,6 +20,8 @@ export interface Reply extends Delivery {
   toolCalls?: Array<{ name: string; arguments?: unknown; id?: string }>
   /** The answer ends at the output limit. */
   cutOff?: boolean
+  /** The provider's filter ends it. */
+  isFiltered?: boolean
   /** The model fails after so many characters of its text. */
   breakOffAfter?: number
   /** By default a token is counted for each character. */
@@ -84,5 +86,10 @@ export function* replyPieces(asked: Reply, request: RecordedRequest): Generator<
     reasoningTokens: reasoning.length,
   }
   const naturalEnd = toolCalls.length ? 'tool_calls' : 'stop'
-  yield { kind: 'end', finishReason: reply.cutOff ? 'length' : naturalEnd, usage: { ...counted, ...reply.usage } }
+  const unfiltered = reply.cutOff ? 'length' : naturalEnd
+  yield {
+    kind: 'end',
+    finishReason: reply.isFiltered ? 'content_filter' : unfiltered,
+    usage: { ...counted, ...reply.usage },
+  }
 }

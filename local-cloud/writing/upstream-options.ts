@@ -11,6 +11,8 @@ export interface UpstreamOptions {
   maxTokens?: number
   /** Whether plain http may be spoken with a server in the home network. */
   trustsHomeNetwork?: boolean
+  /** Where it was named; by default as the writing model is. */
+  settings?: SettingNames
 }
 
 /** The lines of the settings file that name the model. */
@@ -24,9 +26,4 @@ export const WRITING_SETTINGS: SettingNames = {
   url: 'PLOTVANE_MODEL_URL',
   key: 'PLOTVANE_MODEL_KEY',
   model: 'PLOTVANE_MODEL',
-}
-export const VIDEO_SETTINGS: SettingNames = {
-  url: 'PLOTVANE_VIDEO_URL',
-  key: 'PLOTVANE_VIDEO_KEY',
-  model: 'PLOTVANE_VIDEO_MODEL',
 }

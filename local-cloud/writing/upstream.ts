@@ -9,7 +9,7 @@ import type { Piece, Pieces } from './completion'
 import { createThoughtKeeper } from './kept-thoughts'
 import { createModelLine } from './model-line'
 import { createThoughtLifter } from './think-tags'
-import { DEFAULT_MAX_TOKENS, type UpstreamOptions, WRITING_SETTINGS } from './upstream-options'
+import { DEFAULT_MAX_TOKENS, type UpstreamOptions } from './upstream-options'
 import { liftWrittenCalls } from './written-calls'
 
 /** A shorter one is the stand-in that a local server asks for, and may well be a word of the story. */
@@ -49,9 +49,9 @@ async function begin(pieces: AsyncGenerator<Piece>, isReadAlong: boolean): Promi
 
 export type Upstream = ReturnType<typeof createUpstream>
 
-export function createUpstream(options: UpstreamOptions, settings = WRITING_SETTINGS) {
+export function createUpstream(options: UpstreamOptions) {
   const { key, model, maxTokens = DEFAULT_MAX_TOKENS } = options
-  const line = createModelLine(options, settings)
+  const line = createModelLine(options)
   const thoughts = createThoughtKeeper()
   const liftThoughts = createThoughtLifter()
   const askWithRoom = createAnswerRoom(maxTokens)

@@ -39,6 +39,9 @@ function applyRelationship(rows: Rows, chapter: number, update: RelationshipUpda
 const isOver = ({ status, resolved_chapter }: Row, chapter: number) =>
   !isOneOf(status, ['active', 'advanced']) && Number(resolved_chapter) < chapter
 
+/** Whoever writes a chapter anew is told of the threads that a later one closes. They stay closed in the book. */
+const isClosedLater = (thread: Row | undefined, chapter: number) => Number(thread?.resolved_chapter) > chapter
+
 function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, resolved }: ForeshadowingDelta): void {
   /** The model is not shown the threads that are over, and may give the number of one to a new one. */
   const renamed = new Map<string | undefined, string>()
@@ -52,11 +55,15 @@ function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, re
   }
   for (const { id, clue, method } of advanced) {
     const foreshadowing_id = keyOf(id)
-    const clues_json = appended(rows.find(THREADS, { foreshadowing_id })?.clues_json, [{ chapter, clue, method }])
-    rows.update(THREADS, { foreshadowing_id, status: 'advanced', clues_json })
+    const held = rows.find(THREADS, { foreshadowing_id })
+    const clues_json = appended(held?.clues_json, [{ chapter, clue, method }])
+    const status = isClosedLater(held, chapter) ? held?.status : 'advanced'
+    rows.update(THREADS, { foreshadowing_id, status, clues_json })
   }
   for (const { id } of resolved) {
-    rows.update(THREADS, { foreshadowing_id: keyOf(id), status: 'resolved', resolved_chapter: chapter })
+    const foreshadowing_id = keyOf(id)
+    if (isClosedLater(rows.find(THREADS, { foreshadowing_id }), chapter)) continue
+    rows.update(THREADS, { foreshadowing_id, status: 'resolved', resolved_chapter: chapter })
   }
 }
 

@@ -1,6 +1,6 @@
 // The state is kept by the places of the chapters in the book. They change whenever a chapter is added, moved or deleted.
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import type { Row } from '@main/workspace/rows/codec'
+import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { asRecord, finiteNumber, isSameValue } from '@shared/values'
 import { redraftCharacters, retellCharacters } from './characters'
@@ -14,6 +14,14 @@ const PLACES = `SELECT id, row_number() OVER (ORDER BY sort_order, rowid) AS pla
 export const MIN_BODY_LENGTH = 50
 
 const BY_CHAPTER = [TIMELINE, CHARACTERS]
+
+/** In the order of the book. */
+export function readChapterTitles(db: SqliteDatabase, projectId: string): string[] {
+  const sql = 'SELECT title FROM chapters WHERE project_id = ? ORDER BY sort_order, rowid'
+  return statement(db, sql)
+    .all(projectId)
+    .map(({ title }) => cellText(title))
+}
 
 /** Where the chapter stands in the book, from 1; nothing when it is gone. */
 export function findPlace(db: SqliteDatabase, projectId: string, chapterId: string): number | undefined {

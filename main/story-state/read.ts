@@ -15,7 +15,7 @@ import type {
   WorldRule,
 } from '@shared/story-state/types'
 import { asRecord, finiteNumber } from '@shared/values'
-import { findUntoldChapters, followChapters } from './follow-chapters'
+import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
 import { relationshipAfter, relationshipSteps } from './relationships'
 import { storedList, storedTexts } from './rows'
 
@@ -101,13 +101,16 @@ export function getLatestCharacterStates(
   return statement(db, sql).all(projectId, beforeChapter).map(toCharacterState)
 }
 
-/** When a thread was last spoken of. */
-function lastTouched({ plantedChapter, clues }: ForeshadowingState, beforeChapter: number): number {
-  const told = clues
-    .map((clue) => finiteNumber(asRecord(clue).chapter) ?? 0)
-    .filter((chapter) => chapter < beforeChapter)
-  return Math.max(plantedChapter, ...told)
+const chapterOfClue = (clue: unknown) => finiteNumber(asRecord(clue).chapter) ?? 0
+
+/** A thread as the chapters before this one have left it. */
+function threadBefore(thread: ForeshadowingState, chapter: number): ForeshadowingState {
+  const clues = thread.clues.filter((clue) => chapterOfClue(clue) < chapter)
+  return { ...thread, clues, status: clues.length > 0 ? 'advanced' : 'active', resolvedChapter: null }
 }
+
+const lastTouched = ({ plantedChapter, clues }: ForeshadowingState) =>
+  Math.max(plantedChapter, ...clues.map(chapterOfClue))
 
 /**
  * Of a long book a prompt shows a few threads only. Whoever writes a chapter goes on with the latest; the book as a whole
@@ -116,7 +119,7 @@ function lastTouched({ plantedChapter, clues }: ForeshadowingState, beforeChapte
 function threadsAtHand(threads: ForeshadowingState[], beforeChapter: number): ForeshadowingState[] {
   if (threads.length <= MAX_SHOWN_THREADS || beforeChapter === AFTER_THE_LAST_CHAPTER)
     return threads.slice(0, MAX_ACTIVE_THREADS)
-  return highestFirst(threads, (thread) => lastTouched(thread, beforeChapter)).slice(0, MAX_ACTIVE_THREADS)
+  return highestFirst(threads, lastTouched).slice(0, MAX_ACTIVE_THREADS)
 }
 
 /**
@@ -144,8 +147,9 @@ export function buildStoryStateContext(
     places.get(characterId) ?? places.size + lastChapter - chapterIndex
   const nearness = (...people: string[]) => people.reduce((sum, name) => sum - (places.get(name) ?? places.size), 0)
 
-  const openThreads = `AND status IN ('active', 'advanced') AND ${IS_PLANTED} ORDER BY planted_chapter, rowid`
-  const isPlanted = [beforeChapter, beforeChapter, beforeChapter]
+  const openThreads = `AND (status IN ('active', 'advanced') OR resolved_chapter >= ?) AND ${IS_PLANTED}
+    ORDER BY planted_chapter, rowid`
+  const threads = select('story_foreshadowing', openThreads, ...Array<number>(4).fill(beforeChapter)).map(toThread)
   const lastChapters = 'AND chapter_index < ? ORDER BY chapter_index DESC LIMIT ?'
   const relationships = select('story_relationships', 'ORDER BY rowid')
     .flatMap((row) => {
@@ -161,7 +165,7 @@ export function buildStoryStateContext(
       (state) => (places.size > 0 ? -placeOf(state) : 0),
     ),
     activeForeshadowing: threadsAtHand(
-      select('story_foreshadowing', openThreads, ...isPlanted).map(toThread),
+      threads.map((thread) => threadBefore(thread, beforeChapter)),
       beforeChapter,
     ),
     relationships: highestFirst(relationships, ({ participantA, participantB }) =>
@@ -173,5 +177,6 @@ export function buildStoryStateContext(
     worldRules: select('story_world_rules', 'ORDER BY established_chapter, rowid').map(toWorldRule),
     activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
     untoldChapters: findUntoldChapters(db, projectId),
+    chapterTitles: readChapterTitles(db, projectId),
   }
 }

@@ -18,7 +18,9 @@ function openState() {
   ensureStoryStateChapters(db)
   ensureRelationshipSteps(db)
   ensureStoryStateTexts(db)
-  db.exec('CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0)')
+  db.exec(
+    'CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0, title TEXT)',
+  )
   db.exec('CREATE TABLE characters (id TEXT, project_id TEXT, name TEXT, tags_json TEXT)')
   for (const name of ['沈砚', '林晚'])
     db.prepare("INSERT INTO characters VALUES (@name, 'p1', @name, '[]')").run({ name })
@@ -27,7 +29,8 @@ function openState() {
     /** The book's chapters, in this order. */
     arrange(...ids: string[]) {
       db.exec('DELETE FROM chapters')
-      for (const [place, id] of ids.entries()) db.prepare("INSERT INTO chapters VALUES (?, 'p1', ?, 0)").run(id, place)
+      for (const [place, id] of ids.entries())
+        db.prepare("INSERT INTO chapters VALUES (?, 'p1', ?, 0, ?)").run(id, place, id)
     },
     apply: (chapter: number, answer: UnknownRecord, projectId = 'p1') =>
       applyStateDelta(db, projectId, chapter, readStateDelta(answer)),
@@ -121,6 +124,23 @@ describe('the story state', () => {
     expect(buildStoryStateContext(db, 'p1').activeForeshadowing[0]).toMatchObject({ foreshadowingId: '线1' })
   })
 
+  it('knows for a new draft what a later chapter closes, by the names of the chapters, and leaves it closed', () => {
+    const { db, apply, arrange, read } = openState()
+    const spoken = (clue: string) => ({ foreshadowing_delta: { advanced: [{ id: '旧信', clue }] } })
+    arrange('序章', '第1章 渡口', '第2章 桥洞', '第3章 城门')
+    apply(2, { foreshadowing_delta: { planted: [aThread('旧信')] } })
+    apply(3, spoken('有血'))
+    apply(4, { foreshadowing_delta: { advanced: [{ id: '旧信', clue: '是父亲写的' }], resolved: [{ id: '旧信' }] } })
+    const before = buildStoryStateContext(db, 'p1', [], 3)
+    expect(before.activeForeshadowing).toMatchObject([{ status: 'active', clues: [] }])
+    expect(formatStoryStateForPrompt(before)).toContain('《第1章 渡口》埋设, 已释放0条线索')
+    apply(3, spoken('少了一页'))
+    expect(read().activeForeshadowing).toEqual([])
+    apply(3, { foreshadowing_delta: { resolved: [{ id: '旧信' }] } })
+    apply(3, {})
+    expect(read().activeForeshadowing).toEqual([])
+  })
+
   it("lets a chapter's second draft replace its clues", () => {
     const { apply, read } = openState()
     const advance = (...advanced: UnknownRecord[]) => ({ foreshadowing_delta: { advanced } })
@@ -174,7 +194,7 @@ describe('the story state', () => {
     apply(3, { foreshadowing_delta: { advanced: [{ id: '刻字', clue: '是林字' }] } })
     // What a later chapter goes on from is told to the new draft, and stays.
     const before = buildStoryStateContext(db, 'p1', [], 2)
-    expect(before.activeForeshadowing).toMatchObject([{ foreshadowingId: '刻字' }])
+    expect(before.activeForeshadowing).toMatchObject([{ foreshadowingId: '旧信' }, { foreshadowingId: '刻字' }])
     apply(2, change({ location: { to: '码头' } }, '阿汐'))
     expect(read()).toMatchObject({
       characterStates: [{ characterId: '阿汐' }],

@@ -29,6 +29,7 @@ import { baseOf } from './snapshot/base'
 import { projectReadOptions } from './snapshot/project'
 import { readSelectedProjectId, readStoredAssets, readWorkspaceSnapshot } from './snapshot/read'
 import { writeAppSettingsRow } from './snapshot/write'
+import { keepTextDigests, withStoredTexts } from './text-digests'
 import { withoutDeletedLocalProjects } from './tombstones'
 
 function logged(operation: string): (error: unknown) => never {
@@ -77,26 +78,27 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
       const page = core.pageOf(windowId)
       try {
         return await core.readInTurn((db): AnswerOf<'loadWorkspace'> => {
-          const { partial, projectId: named, opens, books } = asRecord(request)
+          const { partial, projectId: named, opens, books, takesDigests } = asRecord(request)
           const projectId = partial === true ? trimmedText(named) : ''
           // Where nothing can be written, a load fails while changes wait: the page would go on without them, and its next
           // save would drop them. A book that no page has changed opens all the same, and so does what is left of a damaged file.
           if (!db.readonly && (!projectId || core.isPublished(projectId))) core.writePublications(db)
+          const held = Array.isArray(books)
+            ? [...new Set([readSelectedProjectId(db), ...books.map(String)])]
+            : undefined
           const part = projectId
             ? projectReadOptions(projectId, { bodies: !coldChapterBodies })
-            : {
-                coldChapterBodies,
-                books: Array.isArray(books)
-                  ? [...new Set([readSelectedProjectId(db), ...books.map(String)])]
-                  : undefined,
-              }
-          const stored = readWorkspaceSnapshot(db, { ...part, skipsDamage: db.readonly })
+            : { coldChapterBodies, books: held }
+          const textDigests = takesDigests === true
+          if (textDigests) keepTextDigests(db, projectId ? [projectId] : (held ?? []))
+          const stored = readWorkspaceSnapshot(db, { ...part, textDigests, skipsDamage: db.readonly })
           // The connection would keep the library's pages in its cache, beside the records.
           db.pragma('shrink_memory')
           const payload = core.steps.filterLoaded(db, stored)
           if (opens === true) noteProjectGiven(page, payload, projectId)
           if (!projectId) {
             if (canWrite(db) && core.steps.has('afterLoad')) setImmediate(core.steps.afterLoad, db)
+            if (canWrite(db)) core.forgetOldMutations()
             setDarkMode(payload.appSettings.darkMode)
           }
           if (partial !== true) {
@@ -106,6 +108,7 @@ function registerLoads(core: WorkspaceCore, { channels, setDarkMode }: Workspace
             page.shared = payload.workspaces
             page.earlier = undefined
             page.patches = undefined
+            page.takesDigests = textDigests
           }
           return {
             success: true,
@@ -265,7 +268,8 @@ function registerSaves(core: WorkspaceCore, { channels, setDarkMode }: Workspace
         },
       )
       page.shared = payload.workspaces
-      channels.broadcast('onWorkspaceSync', shared, repaired ? {} : { exceptWindowId: windowId })
+      const told = core.takeDigests() ? shared : withStoredTexts(db, shared)
+      channels.broadcast('onWorkspaceSync', told, repaired ? {} : { exceptWindowId: windowId })
       return { success: true as const }
     })
   })

@@ -14,6 +14,7 @@ import { readStoredChapterVersion } from './chapters'
 import { createWorkspaceDatabase } from './database'
 import { migrateLegacyWorkspaceFile } from './legacy-file'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './mutations/client'
+import { createForgetting } from './mutations/forgetting'
 import { reportNewImages } from './new-images'
 import {
   baseOfPayload,
@@ -36,6 +37,7 @@ import type { RowWrite } from './snapshot/plan'
 import { readAppSettingsRow, type SnapshotWrite, writeWorkspaceSnapshotAttempt } from './snapshot/write'
 import { createWorkspaceSteps, type SavedSnapshot } from './steps'
 import { projectsWithMarks, reportSyncMarks } from './sync-marks'
+import { withVersionDigests } from './text-digests'
 import { writeProjectByProject } from './unwritable'
 import { patchesOfWrites, writeOfMutation } from './written-records'
 
@@ -275,12 +277,15 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     return page
   }
 
+  /** Whether all pages know what a digest is. */
+  const takeDigests = () => [...pages.values()].every(({ base, takesDigests }) => !base || takesDigests)
+
   /**
    * Tells the pages of records that have been written. Each takes them in, and keeps what it has not saved. The page that
    * has written them holds them already.
    */
   function announcePatch(patch: PagePatch, writer?: PageState): void {
-    const numbered = { ...patch, serial: ++patchSerial }
+    const numbered = { ...(takeDigests() ? withVersionDigests(patch) : patch), serial: ++patchSerial }
     let writerId: string | undefined
     for (const [windowId, page] of pages) {
       if (page === writer) writerId = windowId
@@ -319,8 +324,10 @@ export function createWorkspaceCore(options: WorkspaceStoreOptions, onReplaced: 
     writePublications,
     isPublished,
     announcePatch,
+    takeDigests,
     announceToOthers,
     getPatchSerial: () => patchSerial,
     flushMutations: () => turns.run(settleBatches),
+    forgetOldMutations: createForgetting(database),
   }
 }

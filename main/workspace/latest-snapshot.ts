@@ -60,8 +60,8 @@ export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, step
 
   return {
     read,
-    /** Without chapter bodies. */
-    get: remembering({ coldChapterBodies: true }),
+    /** Without chapter bodies, and with the digests of versions and de-AI texts. */
+    get: remembering({ coldChapterBodies: true, textDigests: true }),
     /** With nothing in it but the reference works and the knowledge documents. */
     getKnowledge: remembering({ tables: [TABLES.referenceWorks, TABLES.knowledgeDocuments] }),
   }

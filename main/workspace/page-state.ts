@@ -37,6 +37,8 @@ export interface PageState {
    */
   earlier?: Map<number, PageState>
   loadFailed?: boolean
+  /** It takes digests of versions and de-AI texts. One of an older release does not know them. */
+  takesDigests?: boolean
 }
 
 const isSameList = (a: readonly unknown[], b: readonly unknown[]) =>

@@ -122,7 +122,11 @@ export function createWorkspaceStore(options: WorkspaceStoreOptions): WorkspaceS
 
   const booksOfPage = ({ base }: PageState) => Object.keys(base?.payload.workspaces ?? {})
   /** Whoever holds no other books needs to hear of none. */
-  const inPages = () => ({ coldChapterBodies: true, books: [...new Set([...pages.values()].flatMap(booksOfPage))] })
+  const inPages = () => ({
+    coldChapterBodies: true,
+    textDigests: core.takeDigests(),
+    books: [...new Set([...pages.values()].flatMap(booksOfPage))],
+  })
 
   /** A deletion takes one project only, so what a page changed in the others still counts. */
   function keepStatesOfPages(): void {

@@ -17,7 +17,7 @@ export function buildInspirationContext(
   chapterText = '',
 ): InspirationContext {
   const workspace = store.getProjectWorkspace(project.id)
-  const place = placeInBook(workspace, store.selectedChapterId)
+  const place = placeInBook(workspace, store.authorChapterId(project.id))
   const style = buildProjectWritingStyleContext(project)
   const workIds = project.selectedReferenceWorkIds
   return {

@@ -1,5 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
+import { withWholeTexts } from '@renderer/store/chapters/whole-texts'
 import {
   buildExportEnvelope,
   type ImportMeta,
@@ -47,7 +48,7 @@ export function useJsonTransfer() {
     await store.flushChapterMutations()
     const ids = workspace.chapters.map(({ id }) => id)
     const chapters = await store.ensureChapterBodiesLoaded(ids, project.id)
-    return buildExportEnvelope(module, project, { ...workspace, chapters })
+    return buildExportEnvelope(module, project, await withWholeTexts(project.id, { ...workspace, chapters }))
   }
 
   async function exportModule(module: JsonModule): Promise<void> {

@@ -3,6 +3,7 @@ import { useAppStore } from '@renderer/store'
 import type { ChapterTextSelection } from '@renderer/store/places'
 import { abortable } from '@shared/async/waits'
 import { unitWordsOf } from '@shared/projects/unit-words'
+import { isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent, LAYOUT } from '@shared/text/plain-text'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
@@ -54,7 +55,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
   const hasSavedVersion = computed(() => !!store.selectedChapter && hasHumanizedContent(store.selectedChapter))
   /** A version that was there before a new review, or that a batch or another window has written since. */
   const replacesOther = computed(
-    () => hasSavedVersion.value && store.selectedChapter?.humanizedContent !== review.value?.version,
+    () =>
+      hasSavedVersion.value && !isSameText(store.selectedChapter?.humanizedContent ?? '', review.value?.version ?? ''),
   )
   /** By another window or the team, as the author cannot type while the review is open. */
   const isSourceChanged = computed(
@@ -109,8 +111,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
 
     isSaving.value = true
     const projectId = store.selectedProjectId
-    const replaced = replacesOther.value ? store.selectedChapter?.humanizedContent : undefined
     try {
+      const replaced = replacesOther.value ? await store.readHumanizedText(open.chapterId, projectId) : undefined
       const whole = open.prefixText + open.revisedText + open.suffixText
       const error = await storeHumanizedText(store, projectId, open.chapterId, whole)
       if (error) return refused(`保存去 AI 版本失败：${error}`)
@@ -118,6 +120,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       const version = store.selectedChapter?.humanizedContent
       if (review.value === open) review.value = { ...open, saved: true, persistedText: open.revisedText, version }
       return { ok: true }
+    } catch (error) {
+      return refused(`保存去 AI 版本失败：${errorMessage(error)}`)
     } finally {
       isSaving.value = false
     }
@@ -128,7 +132,8 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
     const chapter = await store.readChapterWithBody(store.selectedChapterId)
     if (!chapter) return refused(`请先选择一个${unit()}`)
     if (!hasHumanizedContent(chapter)) return refused(`当前${unit()}还没有已保存的去 AI 版本`)
-    const revisedText = getPlainTextFromEditorContent(chapter.humanizedContent)
+    const version = await store.readHumanizedText(chapter.id)
+    const revisedText = getPlainTextFromEditorContent(version)
     review.value = {
       chapterId: chapter.id,
       scope: 'chapter',
@@ -139,7 +144,7 @@ export const useChapterHumanize = defineStore('chapter-humanize', () => {
       suffixText: '',
       persistedText: revisedText,
       saved: true,
-      version: chapter.humanizedContent,
+      version,
     }
     return { ok: true }
   }

@@ -7,6 +7,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { exceedsHumanizeLimit, MAX_HUMANIZE_CHARACTERS } from '@shared/humanize/request'
 import type { ProjectRecord } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
+import { isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import { defineStore } from 'pinia'
@@ -44,8 +45,9 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
   const progress = ref(freshProgress(0))
 
   /** The de-AI texts that the batch began with. Whoever has corrected one since does not want it written anew. */
-  let versions = new Map<string, string | undefined>()
-  const isVersionChanged = ({ id, humanizedContent }: ChapterRecord) => humanizedContent !== versions.get(id)
+  let versions = new Map<string, string>()
+  const isVersionChanged = ({ id, humanizedContent }: ChapterRecord) =>
+    !isSameText(humanizedContent, versions.get(id) ?? '')
 
   const statusText = computed(() => {
     if (!hasRun.value) return ''
@@ -63,9 +65,10 @@ export const useChapterHumanizeBatch = defineStore('chapter-humanize-batch', () 
     if (getPlainTextFromEditorContent(chapter.content) !== source) throw new Error(SOURCE_CHANGED)
     const doubt = doubtAbout(text, { given: source })
     if (doubt) throw new Error(`${doubt}，没有写入去 AI 版`)
+    const humanizedContent = await store.readHumanizedText(chapterId, projectId)
     const error = await storeHumanizedText(store, projectId, chapterId, text)
     if (!error) return
-    store.updateChapter(chapterId, { humanizedContent: chapter.humanizedContent ?? '' }, { projectId })
+    store.updateChapter(chapterId, { humanizedContent }, { projectId })
     await store.flushChapterMutations()
     throw new Error(`本地自动保存失败：${error}`)
   }

@@ -255,7 +255,7 @@ it('takes over only the named and the new asset cards of a partial load', async 
 
   expect(await store.refreshProjectAssets('p1', { characters: ['b', 'c'] })).toBe(true)
   expect(store.characters.map(({ id, role }) => id + role)).toEqual(['a旧', 'b新', 'c旧', 'd新'])
-  expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p1' })
+  expect(host.api.loadWorkspace).toHaveBeenLastCalledWith({ partial: true, projectId: 'p1', takesDigests: true })
 })
 
 it('accepts from outside only images below the assets folder', () => {

@@ -109,7 +109,10 @@ export function createHydration(core: StoreCore) {
     try {
       // Loaded again, the page goes on with the books that it holds, which must be as they are stored now.
       while (books.areComing()) await books.settled()
-      const answer = await platformApi.loadWorkspace({ books: Object.keys(state.projectWorkspaces.value) })
+      const answer = await platformApi.loadWorkspace({
+        books: Object.keys(state.projectWorkspaces.value),
+        takesDigests: true,
+      })
       if (epoch !== state.webWorkspaceEpoch.value) return
       if (!answer.success || !answer.payload) throw new Error(answer.success ? '' : answer.error)
       // A browser that is signed out is given nothing, which must never be saved as the author's works.

@@ -1,6 +1,7 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
+import { sampleChapterBody } from '@shared/testing/large-workspace'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { ImportMode } from '@shared/transfer/types'
 import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
@@ -57,6 +58,18 @@ test('a chapter that comes back as it was keeps its bold words, and gets no vers
   expect([store.chapters[0]?.content, store.currentWorkspace.chapterVersions]).toEqual([content, []])
   await store.importModuleData('chapters', chaptersOf('第1章 开篇\n他说：别走。雨停了。', 'novel'), 'overwrite')
   expect(store.chapters[0]?.content).toBe('<p>他说：别走。雨停了。</p>')
+})
+
+test('a long de-AI text of words that an import replaces becomes a version', async () => {
+  const humanizedContent = sampleChapterBody(600)
+  const { store, host } = await startStore(
+    aPayload({ chapters: [aChapter({ content: '<p>旧</p>', humanizedContent })] }),
+  )
+  await store.importModuleData('chapters', chaptersOf('第1章 开篇\n新', 'novel'), 'overwrite')
+  await store.persistWorkspace()
+  const { chapters, chapterVersions } = host.storage.payload.workspaces.p1!
+  const texts = chapterVersions.map(({ content }) => content)
+  expect([chapters[0]?.humanizedContent, ...texts]).toEqual(['', '<p>旧</p>', humanizedContent])
 })
 
 test('the chapters of a manuscript stand in its volumes, and later ones join them', async () => {
@@ -160,4 +173,30 @@ test('an outline of bare titles leaves the summary and conflict that the author 
     { title: '第1集：重逢', summary: '剧情', conflict: '师徒反目' },
     { title: '第2集：告别', summary: '新剧情', conflict: '新剧情' },
   ])
+})
+
+test('a revised plan of a novel keeps its items when one was inserted and the others were numbered anew', async () => {
+  const chapters = [aChapter({ title: '第3章：账本', content: '<p>账本缺页。</p>' })]
+  const { store } = await startStore(aPayload({ chapters }))
+  const planOf = (names: string[], first = 1) =>
+    names.map((name, at) => `第${at + first}章 ${name}\n剧情：${name}`).join('\n')
+  const overwrite = (text: string) => store.importModuleData('outline', outlineOf(text, 'novel'), 'overwrite')
+  await overwrite(planOf(['夜航', '雾港', '账本', '归来', '对质']))
+  const ids = new Map(store.outlineItems.map(({ id, summary }) => [summary, id]))
+  const titles = () => store.outlineItems.map(({ title }) => title)
+
+  await overwrite(planOf(['夜航', '管家', '雾港', '账本', '归来', '对质']))
+  expect(titles()).toEqual(['第1章：夜航', '第2章：管家', '第3章：雾港', '第4章：账本', '第5章：归来', '第6章：对质'])
+  expect(
+    [...ids].every(([summary, id]) => store.outlineItems.find((item) => item.id === id)?.summary === summary),
+  ).toBe(true)
+  expect(store.chapters[0]?.outlineItemId).toBe(ids.get('剧情：账本'))
+
+  store.updateOutlineVolume(store.outlineVolumes[0]!.id, { title: '雾起' })
+  await overwrite(planOf(['楼船', '夜航', '管家', '雾港', '账本', '归来', '对质']))
+  expect([titles()[0], titles().length, store.outlineVolumes.length]).toEqual(['第1章：楼船', 7, 1])
+
+  store.updateOutlineItem(store.outlineItems[0]!.id, { title: '第1章：楼船：她登船，灯灭了。' })
+  await overwrite('第1章 楼船：她登船，灯灭了。')
+  expect([titles()[0], titles().length]).toEqual(['第1章：楼船', 7])
 })

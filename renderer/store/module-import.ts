@@ -4,6 +4,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import type { ChapterOverwrite } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { isDigest } from '@shared/text/digest'
 import { findReplacedChapters, mergeImportedChapters } from '@shared/transfer/merge-chapters'
 import { mergeImportedOutline } from '@shared/transfer/merge-outline'
 import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
@@ -18,6 +19,8 @@ type Importer<Module extends ImportModule> = (
   mode: ImportMode,
   projectId: string,
 ) => Promise<string[]>
+
+type ChapterTexts = Pick<ChapterRecord, 'content' | 'humanizedContent'>
 
 interface ChapterImport {
   /** The chapters whose text it may replace. */
@@ -37,21 +40,22 @@ export function createModuleImport(
   const { state, ledger, workspaces, persistence } = core
 
   /** Past the store: every body put there would redraw the page, only to push another one out. */
-  async function readBody(projectId: string, { id, title, content }: ChapterRecord): Promise<[string, string]> {
-    if (!ledger.cold.has(chapterKey(projectId, id))) return [id, content]
+  async function readTexts(projectId: string, chapter: ChapterRecord): Promise<[string, ChapterTexts]> {
+    const { id, title, humanizedContent } = chapter
+    if (!ledger.cold.has(chapterKey(projectId, id)) && !isDigest(humanizedContent)) return [id, chapter]
     const stored = await core.bodies.readStoredChapter(projectId, id)
     if (!stored) throw new Error(`“${title || id}”正文读取失败`)
-    return [id, stored.content]
+    return [id, stored]
   }
 
-  /** The text that an overwriting import is about to replace, by chapter id. */
-  async function readReplacedBodies(projectId: string, ids: readonly string[]) {
-    const bodies: [string, string][] = []
+  /** The texts that an overwriting import is about to replace, by chapter id. */
+  async function readReplacedTexts(projectId: string, ids: readonly string[]) {
+    const texts: [string, ChapterTexts][] = []
     for (let start = 0; start < ids.length; start += READS_AT_ONCE) {
       const batch = ids.slice(start, start + READS_AT_ONCE).flatMap((id) => workspaces.findChapter(projectId, id) ?? [])
-      bodies.push(...(await Promise.all(batch.map((chapter) => readBody(projectId, chapter)))))
+      texts.push(...(await Promise.all(batch.map((chapter) => readTexts(projectId, chapter)))))
     }
-    return new Map(bodies)
+    return new Map(texts)
   }
 
   async function runChapterImport(projectId: string, plan: (held: ProjectWorkspace) => ChapterImport) {
@@ -59,18 +63,21 @@ export function createModuleImport(
     core.editorFlushes.call()
     await persistence.flushChapterMutations()
     const { replacedIds, merge } = plan(workspaces.getProjectWorkspace(projectId))
-    const bodies = await readReplacedBodies(projectId, replacedIds)
+    const texts = await readReplacedTexts(projectId, replacedIds)
     core.editorFlushes.call()
     if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
 
-    const withBody = (chapter: ChapterRecord) => {
-      const content = ledger.cold.has(keyOf(chapter.id)) ? bodies.get(chapter.id) : undefined
-      return content === undefined ? chapter : { ...chapter, content }
+    const withTexts = (chapter: ChapterRecord) => {
+      const read = texts.get(chapter.id)
+      if (!read) return chapter
+      const content = ledger.cold.has(keyOf(chapter.id)) ? read.content : chapter.content
+      const humanizedContent = isDigest(chapter.humanizedContent) ? read.humanizedContent : chapter.humanizedContent
+      return { ...chapter, content, humanizedContent }
     }
     const held = workspaces.getProjectWorkspace(projectId)
     const { importedChapterIds, removedChapterIds, ...collections } = merge({
       ...held,
-      chapters: held.chapters.map(withBody),
+      chapters: held.chapters.map(withTexts),
     })
     for (const key of importedChapterIds.map(keyOf)) {
       // No save writes the body of a cold chapter, and a read that is under way would bring the old one back.

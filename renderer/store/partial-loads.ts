@@ -23,7 +23,9 @@ export function createPartialLoads({ state, workspaces, books, changeProject }: 
     if (!workspaces.findWorkspace(projectId)) return false
     const epoch = state.webWorkspaceEpoch.value
     // Without `partial` the host would take the whole answer for known here, and the next save would delete the rest.
-    const answer = await platformApi.loadWorkspace({ partial: true, projectId }).catch(() => undefined)
+    const answer = await platformApi
+      .loadWorkspace({ partial: true, projectId, takesDigests: true })
+      .catch(() => undefined)
     const stored = answer?.success ? answer.payload.workspaces[projectId] : undefined
     if (!stored || epoch !== state.webWorkspaceEpoch.value || !workspaces.findWorkspace(projectId)) return false
 

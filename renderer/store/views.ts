@@ -2,6 +2,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { computed } from 'vue'
 import type { StoreCore } from './core'
+import { lastOpenChapter } from './core/open-chapters'
 
 /** What pages read of the open project and chapter. */
 export function createViews({ state, workspaces, ledger, bodies }: StoreCore) {
@@ -20,7 +21,18 @@ export function createViews({ state, workspaces, ledger, bodies }: StoreCore) {
     return chapterParallelDocuments.value.find(({ id }) => id === shown.documentId)
   })
 
+  /** Where its author is in a book. The page shows the first chapter until he opens one, as after an import. */
+  function authorChapterId(projectId = state.selectedProjectId.value): string {
+    const { chapters } = workspaces.getProjectWorkspace(projectId)
+    const open = workspaces.findChapter(projectId, state.selectedChapterId.value)
+    const opened = workspaces.findChapter(projectId, lastOpenChapter(projectId))
+    if (open && (opened || open !== chapters[0])) return open.id
+    const last = chapters.findLast((chapter) => ledger.wordCount(projectId, chapter) > 0)
+    return (opened ?? last ?? chapters[0])?.id ?? ''
+  }
+
   return {
+    authorChapterId,
     currentProject,
     currentWorkspace,
     chapters: field('chapters'),

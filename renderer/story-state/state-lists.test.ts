@@ -22,6 +22,7 @@ test('a thread is listed with its chapters, whatever a model stored as its statu
     worldRules: [],
     activeClocks: [],
     untoldChapters: [],
+    chapterTitles: [],
   }
   expect(
     buildStateLists(state, { counter: '集', characters: [], chapters: [{ title: '序章' }, { title: '第1集：夜航' }] }),

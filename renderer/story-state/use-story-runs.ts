@@ -52,7 +52,7 @@ export function useStoryAudit() {
     const project = store.currentProject
     if (!project) return void message.warning('请先选择一个项目再执行一致性审计。')
     if (audits.has(project.id)) return void message.info('上一次一致性审计还在进行中，请稍候。')
-    const material = auditMaterial(store.getProjectWorkspace(project.id), store.selectedChapterId)
+    const material = auditMaterial(store, project.id)
     const chapterCount = material.currentChapterIndex
     const controller = new AbortController()
     audits.set(project.id, controller)

@@ -5,6 +5,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { withMutations } from '@shared/mutations/apply'
 import { parseWorkspaceMutationBatch } from '@shared/mutations/parse'
+import { digestOf, isDigest } from '@shared/text/digest'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { errorMessage } from '@shared/values'
 import { booksOf, withBooks } from '@shared/workspace/books'
@@ -45,6 +46,20 @@ function mapChapters(payload: WorkspacePayload, map: (chapter: ChapterRecord, pr
   return { ...payload, workspaces: Object.fromEntries(entries) }
 }
 
+/** With other de-AI texts and texts of versions. */
+function mapHistory(payload: WorkspacePayload, map: (text: string, id: string) => string): WorkspacePayload {
+  const entries = Object.entries(payload.workspaces).map(([projectId, { chapterVersions, ...workspace }]) => [
+    projectId,
+    {
+      ...workspace,
+      chapterVersions: chapterVersions.map((entry) => ({ ...entry, content: map(entry.content, entry.id) })),
+    },
+  ])
+  return mapChapters({ ...payload, workspaces: Object.fromEntries(entries) }, (chapter) => {
+    return { ...chapter, humanizedContent: map(chapter.humanizedContent, chapter.id) }
+  })
+}
+
 /** Storage in memory behind spies. It hands out no bodies with a load and refuses what the host refuses. */
 export function createFakeWorkspaceHost(library: WorkspacePayload) {
   const storage = { payload: library, generation: 1 }
@@ -63,8 +78,8 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
   }
 
   const api = {
-    loadWorkspace: vi.fn<PlatformApi['loadWorkspace']>(async ({ projectId, books } = {}) => {
-      const payload = coldPayload()
+    loadWorkspace: vi.fn<PlatformApi['loadWorkspace']>(async ({ projectId, books, takesDigests } = {}) => {
+      const payload = takesDigests ? mapHistory(coldPayload(), digestOf) : coldPayload()
       const asked = projectId ? [projectId] : books && [...books, payload.selectedProjectId]
       return {
         success: true,
@@ -81,7 +96,13 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
       const listed = new Set(payload.projects.map(({ id }) => id))
       const others = booksOf(storage.payload.workspaces, (id) => listed.has(id))
       const whole = { ...payload, workspaces: { ...others, ...payload.workspaces } }
-      storage.payload = mapChapters(structuredClone(whole), (entry, projectId) => {
+      const texts = new Map<string, string>()
+      mapHistory(storage.payload, (text, id) => {
+        texts.set(id, text)
+        return text
+      })
+      const written = mapHistory(structuredClone(whole), (text, id) => (isDigest(text) ? (texts.get(id) ?? '') : text))
+      storage.payload = mapChapters(written, (entry, projectId) => {
         const isCold = payload.__coldChapterIds?.includes(chapterKey(projectId, entry.id))
         const keepsStored = isCold || getChapterCharacterCount(entry.content) === 0
         return keepsStored ? { ...entry, content: storedBody(projectId, entry.id) ?? '' } : entry
@@ -108,6 +129,10 @@ export function createFakeWorkspaceHost(library: WorkspacePayload) {
       if (!row) return { success: false, error: '章节不存在' }
       const { id, title, summary, status, wordTarget, content, humanizedContent } = row
       return { success: true, result: { id, title, summary, status, wordTarget, content, humanizedContent } }
+    }),
+    readChapterVersionFromDb: vi.fn<PlatformApi['readChapterVersionFromDb']>(async ({ projectId, versionId }) => {
+      const result = storage.payload.workspaces[projectId]?.chapterVersions.find(({ id }) => id === versionId)
+      return result ? { success: true, result } : { success: false, error: '版本不存在' }
     }),
     listAssetIds: vi.fn<PlatformApi['listAssetIds']>(async () => ({ success: true, ids: [] })),
     flushWorkspaceMutations: vi.fn<PlatformApi['flushWorkspaceMutations']>(async () => ({ success: true })),

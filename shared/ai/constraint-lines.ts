@@ -1,4 +1,5 @@
 // A project's constraints as the different prompts show them.
+import { evenLimit, noteWithin } from '@shared/ai/context-budget'
 import { asRecord, recordList, trimmedText, type UnknownRecord } from '@shared/values'
 
 interface Constraint {
@@ -9,15 +10,12 @@ interface Constraint {
 }
 
 interface Variant {
-  count: number
   contentOf(document: UnknownRecord): string
-  cuts?: { title: number; scope: number; weight: number }
   render(constraints: Constraint[]): string
 }
 
-const PROJECT_CONSTRAINT_CONTEXT_LIMIT = 24
-const PROJECT_CONSTRAINT_CONTENT_LIMIT = 600
-const CHAT_CUTS = { title: 40, scope: 24, weight: 16 }
+/** In characters. */
+const ROOM = 16_000
 
 const contentOrSummary = ({ content, summary }: UnknownRecord) => trimmedText(content) || trimmedText(summary)
 
@@ -36,44 +34,44 @@ function groupedLines(constraints: Constraint[]): string {
 
 const VARIANTS = {
   'global-assistant': {
-    count: 5,
-    cuts: CHAT_CUTS,
-    contentOf: ({ content }) => trimmedText(content, 260),
+    contentOf: ({ content }) => trimmedText(content),
     render: eachAs(({ title, meta, content }) => `${title} / ${meta}：${content}`),
   },
-  'global-assistant-proposal': {
-    count: PROJECT_CONSTRAINT_CONTEXT_LIMIT,
-    cuts: CHAT_CUTS,
-    contentOf: ({ content }) => trimmedText(content, PROJECT_CONSTRAINT_CONTENT_LIMIT),
-    render: plainLines,
-  },
-  'chapter-assistant': {
-    count: 24,
-    contentOf: ({ content, summary }) => trimmedText(content ?? summary),
-    render: taggedLines,
-  },
-  'episode-spec': { count: 16, contentOf: contentOrSummary, render: taggedLines },
-  'first-draft': { count: 24, contentOf: contentOrSummary, render: groupedLines },
-  'draft-audit': { count: 12, contentOf: contentOrSummary, render: taggedLines },
-  opening: { count: 24, contentOf: contentOrSummary, render: taggedLines },
+  'global-assistant-proposal': { contentOf: ({ content }) => trimmedText(content), render: plainLines },
+  'chapter-assistant': { contentOf: ({ content, summary }) => trimmedText(content ?? summary), render: taggedLines },
+  'first-draft': { contentOf: contentOrSummary, render: groupedLines },
+  tagged: { contentOf: contentOrSummary, render: taggedLines },
 } satisfies Record<string, Variant>
 
 export type ConstraintVariant = keyof typeof VARIANTS
 
-function readConstraint(document: UnknownRecord, { contentOf, cuts }: Variant): Constraint {
+function readConstraint(document: UnknownRecord, { contentOf }: Variant): Constraint {
   const { scope, weight, locked } = asRecord(document.metadata)
   const isLocked = locked !== false
-  const meta = [trimmedText(scope, cuts?.scope), trimmedText(weight, cuts?.weight), isLocked ? 'locked' : 'unlocked']
+  const meta = [trimmedText(scope), trimmedText(weight), isLocked ? 'locked' : 'unlocked']
   return {
-    title: trimmedText(document.title, cuts?.title),
+    title: trimmedText(document.title),
     content: contentOf(document),
     meta: meta.filter(Boolean).join(' / '),
     isHard: isLocked || trimmedText(weight) === 'core',
   }
 }
 
+/** Who writes must know each hard one, or the audit faults what he was never told. The others take the room that is left. */
+function withinRoom(constraints: Constraint[]): Constraint[] {
+  const hard = constraints.filter(({ isHard }) => isHard).map(({ content }) => content)
+  const limit = evenLimit(hard, ROOM)
+  let room = ROOM - hard.reduce((sum, { length }) => sum + Math.min(length, limit), 0)
+  return constraints.flatMap((constraint) => {
+    const { content, isHard } = constraint
+    if (isHard) return { ...constraint, content: noteWithin(content, limit) }
+    if (content.length > room) return []
+    room -= content.length
+    return constraint
+  })
+}
+
 export function formatProjectConstraints(documents: unknown, name: ConstraintVariant): string {
   const variant: Variant = VARIANTS[name]
-  const shown = recordList(documents).slice(0, variant.count)
-  return variant.render(shown.map((document) => readConstraint(document, variant)))
+  return variant.render(withinRoom(recordList(documents).map((document) => readConstraint(document, variant))))
 }

@@ -1,4 +1,5 @@
 import type { AiRunUsage } from '@shared/knowledge/types'
+import { filterRefusal } from './refusal'
 
 function describe({ completionTokens, reasoningTokens }: AiRunUsage = {}): string {
   const counts = ['output_text=0']
@@ -15,6 +16,17 @@ export class UnusableReplyError extends Error {
   constructor(message: string, usage?: AiRunUsage) {
     super(message)
     this.usage = usage
+  }
+}
+
+/** The provider's filter has left nothing of the reply. */
+export class FilteredReplyError extends UnusableReplyError {
+  override name = 'FilteredReplyError'
+  /** As where the filter refuses the request itself. */
+  readonly status = 400
+
+  constructor(usage?: AiRunUsage) {
+    super(filterRefusal(), usage)
   }
 }
 

@@ -54,5 +54,14 @@ export function assertNotRefused(reply: string): void {
   if (refusal) throw refusedBy(refusal)
 }
 
+const FILTERED = '内容审核拒绝了这次请求'
+
+/** Not the model refuses but the filter of its provider, which also judges what the model has written. */
+export const filterRefusal = (service = '模型服务', given = '这一段内容') =>
+  `${service}的${FILTERED}，请修改${given}，或换用别的模型`
+
 /** Also of one that has come from the host as its message. Another text may be taken all the same. */
-export const isRefusal = (error: unknown) => errorMessage(error).startsWith(REFUSED)
+export function isRefusal(error: unknown): boolean {
+  const message = errorMessage(error)
+  return message.startsWith(REFUSED) || message.includes(FILTERED)
+}

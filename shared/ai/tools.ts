@@ -9,6 +9,8 @@ export interface AgentToolContext {
   projectId: string
   /** Aborts every model call and tool of the run. */
   signal?: AbortSignal
+  /** The characters that the tool's answer has room for. The rest of a longer one is cut off. */
+  room?: number
 }
 
 export interface AgentToolResult {

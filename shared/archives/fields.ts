@@ -83,6 +83,7 @@ export const TABLES_LEFT_BEHIND: Readonly<Record<string, string>> = {
   story_world_rules: STORY_STATE,
   story_countdown_clocks: STORY_STATE,
   story_embeddings: 'A search index.',
+  text_digests: 'Made from texts that travel.',
   ...forOneReason('What a market scan found; it can be scanned again.', [
     'market_novels',
     'market_scan_runs',

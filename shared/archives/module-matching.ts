@@ -1,6 +1,7 @@
 // Which record of a project an imported one stands for.
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import type { CollectionWithIds, EntityIdMap } from '@shared/projects/copy-remap'
+import { fingerprintOf } from '@shared/text/digest'
 import { groupBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { JSON_MODULE_COLLECTIONS, MaterialModule } from './json-envelope'
@@ -37,7 +38,9 @@ const KEYS: { [Name in MatchedCollection]: KeyOf<RecordOf<Name>>[] } = {
   outlineVolumes: [byTitle],
   outlineItems: [byTitleInVolume, byTitle],
   chapters: [byTitleInVolume, byTitle],
-  chapterVersions: [(version, ref) => `${ref(version.chapterId)} ${version.createdAt} ${version.content}`],
+  chapterVersions: [
+    (version, ref) => `${ref(version.chapterId)} ${version.createdAt} ${fingerprintOf(version.content)}`,
+  ],
   chapterParallelDocuments: [
     ({ chapterId, createdAt, title }, ref) => `${ref(chapterId)} ${createdAt} ${title}`,
     ({ chapterId, kind, skillId }, ref) => `${ref(chapterId)} ${kind} ${skillId}`,

@@ -12,9 +12,10 @@ import { hostEvent, request } from './define'
  * A page that takes over only part of the answer says `partial`; its next save would otherwise delete the rest. With
  * `projectId` it gets that project, and takes single records of it, or with `opens` the whole book, which it did not hold.
  * With `books` it gets all projects, but of their workspaces only these and that of the selected one.
+ * With `takesDigests` it gets versions and de-AI texts as their digests (`shared/text/digest.ts`).
  */
 export type WorkspaceLoadRequest =
-  { partial?: boolean; projectId?: string; opens?: boolean; books?: string[] } | undefined
+  { partial?: boolean; projectId?: string; opens?: boolean; books?: string[]; takesDigests?: boolean } | undefined
 
 export interface LoadedWorkspace {
   payload: WorkspacePayload

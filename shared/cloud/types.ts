@@ -123,6 +123,8 @@ export interface WritingRuntime {
   supportsImageInput: boolean
   systemRole?: SystemRole
   isDefault: boolean
+  /** In tokens, where the cloud states it. */
+  contextWindow?: number
 }
 
 export interface WritingModelChoice {

@@ -19,17 +19,21 @@ export function supportsWritingModelImageInput(
   return ![capabilities?.imageInput, capabilities?.llm?.imageInput, supportsImageInput, supportsVision].includes(false)
 }
 
+const manualEntry = (entries: readonly CloudModelEntry[], { model, modelSelectionMode }: WritingModelChoice) =>
+  modelSelectionMode === 'manual' ? entries.find(({ value }) => value === model) : undefined
+
 /** The author's own choice while the account still lists it, else the cloud's default. */
+export const findWritingEntry = (entries: readonly CloudModelEntry[], choice: WritingModelChoice) =>
+  manualEntry(entries, choice) ?? entries.find(({ writing }) => writing?.isDefault) ?? entries[0]
+
 export function resolveWritingModel(entries: CloudModelEntry[], choice: WritingModelChoice): ResolvedWritingModel {
-  const manual =
-    choice.modelSelectionMode === 'manual' ? entries.find(({ value }) => value === choice.model) : undefined
-  const entry = manual ?? entries.find(({ writing }) => writing?.isDefault) ?? entries[0]
+  const entry = findWritingEntry(entries, choice)
   if (!entry) throw new Error('当前云端账号没有可用的写作模型。')
   const { value, label, writing, capabilities } = entry
   if (!writing) throw new Error(`云端模型缺少 writing 运行元数据：${value}`)
   return {
     model: value,
-    modelSelectionMode: manual ? 'manual' : 'cloud-default',
+    modelSelectionMode: manualEntry(entries, choice) ? 'manual' : 'cloud-default',
     runtime: {
       modelKey: value,
       protocol: writing.protocol,
@@ -38,6 +42,7 @@ export function resolveWritingModel(entries: CloudModelEntry[], choice: WritingM
       supportsImageInput: supportsWritingModelImageInput({ ...writing, capabilities }),
       systemRole: writing.systemRole,
       isDefault: writing.isDefault === true,
+      contextWindow: writing.contextWindow || undefined,
     },
   }
 }

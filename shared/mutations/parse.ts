@@ -1,3 +1,4 @@
+import { isDigest } from '@shared/text/digest'
 import { isOneOf, isRecord, type UnknownRecord } from '@shared/values'
 import { dateTime, firstUnknownKey, looseText, revisionNumber, safeIdentifier } from './checks'
 import { parseChapterAssetOverrides } from './parse-overrides'
@@ -39,7 +40,7 @@ const CHAPTER_PAYLOAD_KEYS = [...TEXT_LIMITS.map(([key]) => key), 'status', 'ass
 function optionalText(payload: UnknownRecord, key: string, maxLength: number): string | undefined {
   const value = payload[key]
   if (value === undefined) return undefined
-  if (typeof value !== 'string' || value.length > maxLength || value.includes('\0')) {
+  if (typeof value !== 'string' || value.length > maxLength || value.includes('\0') || isDigest(value)) {
     throw new Error(`章节字段 ${key} 无效`)
   }
   return value

@@ -75,6 +75,21 @@ test('a written first chapter keeps its title, and gets no second one beside it'
   expect(merge(workspace, result, 'novel', 900).counts.chapters).toBe(0)
 })
 
+test.each(['novel', 'short-drama'] as const)(
+  'the outline of an imported %s is taken, also where notes of its import stand',
+  (kind) => {
+    const note = '从《旧稿.txt》导入，约 90 字。'
+    const [first, second] = kind === 'novel' ? ['第1章 雨夜', '第2章 来信'] : ['第1集：雨夜', '第2集：来信']
+    const chapters = [first, second].map((title, index) => aChapter({ id: `c${index + 1}`, title, summary: note }))
+    const spoilt = anOutlineItem({ title: first, summary: note, conflict: '待补充核心冲突' })
+    const { workspace } = merge(aWorkspace({ chapters, outlineItems: [spoilt] }), opening(first, second), kind, 90)
+    expect(workspace.outlineItems).toMatchObject([
+      { title: first, summary: 'AI 的剧情', conflict: '冲突' },
+      { title: second, summary: 'AI 的剧情' },
+    ])
+  },
+)
+
 test('new episodes are numbered on from those of the project', () => {
   const title = '第7集：重逢'
   const held = aWorkspace({

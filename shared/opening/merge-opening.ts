@@ -4,7 +4,7 @@ import { toldApartByNotes, withoutNote } from '@shared/characters/found-names'
 import { cloneCharacters } from '@shared/characters/normalize'
 import type { CharacterRecord } from '@shared/characters/types'
 import type { OutlineVolume, WorkflowDocument } from '@shared/outline/types'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { addedSectionsAlone, isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import { nowIso } from '@shared/values'
 import {
   normalizeCharacterRelationships,
@@ -62,12 +62,10 @@ function mergeCast(held: ProjectWorkspace, result: StoryOpeningResult) {
   return { cast, open }
 }
 
-/** The outline notes what was added to it, also in a document that nobody has written yet. */
-const NOTES_ALONE = /^(?:# .*\s+)?(?=## 分[组卷]补全)/
-
-function writtenDocument({ content }: WorkflowDocument, offered: string): string {
-  if (isPlaceholderWorkflowDocument({ content })) return offered
-  return NOTES_ALONE.test(content) ? `${offered}\n\n${content.replace(NOTES_ALONE, '')}` : content
+function writtenDocument(document: WorkflowDocument, offered: string): string {
+  if (isPlaceholderWorkflowDocument(document)) return offered
+  const added = addedSectionsAlone(document)
+  return added ? `${offered}\n\n${added}` : document.content
 }
 
 function mergeDocuments(volume: OutlineVolume, result: StoryOpeningResult): OutlineVolume {

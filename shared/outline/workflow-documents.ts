@@ -88,17 +88,39 @@ export function containsOnlyDefaultWorkflowDocuments(documents?: readonly Workfl
 /** These speak of one volume's work, and would mislead in the next. */
 const VOLUME_BOUND_KEYS: readonly WorkflowDocumentKey[] = ['task_plan', 'progress']
 
-/** The written documents that hold in a volume: its own, else those of the nearest volume before it. */
+const ADDED_SECTION = /^## 分[组卷]补全/
+
+/**
+ * The sections that the outline has added for its new items, when the document holds nothing else. What an earlier
+ * volume says goes on holding beside them.
+ */
+export function addedSectionsAlone({ content }: Pick<WorkflowDocument, 'content'>): string {
+  const text = content.replace(/^\s*(?:# .*\s+)?/, '')
+  const headings = text.match(/^##? .*/gm) ?? []
+  return ADDED_SECTION.test(text) && headings.every((heading) => ADDED_SECTION.test(heading)) ? text : ''
+}
+
+function joined(documents: readonly WorkflowDocument[]): WorkflowDocument | undefined {
+  const last = documents.at(-1)
+  const added = last && addedSectionsAlone(last)
+  const earlier = added && joined(documents.slice(0, -1))
+  return earlier ? { ...last, content: `${earlier.content.trim()}\n\n${added}` } : last
+}
+
+/** The written documents that hold in a volume, or in the first: its own, else those of the nearest volume before it. */
 export function resolveWorkflowDocumentsInForce(
   volumes: readonly Pick<OutlineVolume, 'id' | 'workflowDocuments'>[],
-  volumeId: string,
+  volumeId = '',
 ): WorkflowDocument[] {
-  const position = volumes.findIndex(({ id }) => id === volumeId)
+  const position = Math.max(
+    0,
+    volumes.findIndex(({ id }) => id === volumeId),
+  )
   const written = volumes
     .slice(0, position + 1)
-    .flatMap(({ id, workflowDocuments }) =>
-      workflowDocuments.filter(({ key }) => id === volumeId || !VOLUME_BOUND_KEYS.includes(key)),
+    .flatMap(({ workflowDocuments }, index) =>
+      workflowDocuments.filter(({ key }) => index === position || !VOLUME_BOUND_KEYS.includes(key)),
     )
     .filter((document) => !isPlaceholderWorkflowDocument(document))
-  return workflowDocumentDefinitions.flatMap(({ key }) => written.findLast((document) => document.key === key) ?? [])
+  return workflowDocumentDefinitions.flatMap(({ key }) => joined(written.filter((each) => each.key === key)) ?? [])
 }

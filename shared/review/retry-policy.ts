@@ -18,7 +18,7 @@ const STABLE_VALIDATION_FAILURE = anyOf(
   // Its reasons quote the script, where a room may be number 503.
   /AI 返回结果未通过校验/,
   // So do a refusal's words.
-  /模型拒绝了这次请求/,
+  /(?:模型|审核)拒绝了这次请求/,
 )
 
 const OVERLOAD_STATUSES = [429, 502, 503, 504, 524]

@@ -68,6 +68,8 @@ export interface StoryStateContext {
   activeClocks: CountdownClock[]
   /** The places of the chapters that were rewritten since the state heard of them, or written without it. */
   untoldChapters: number[]
+  /** By their places. Records keep places, and a prologue moves them away from the numbers that an author uses. */
+  chapterTitles: string[]
 }
 
 export interface StateViolation {

@@ -34,7 +34,7 @@ export const BOLD = String.raw`(?:\*\* )?`
 export const WORD_CHARACTER = String.raw`[a-z\d\u4e00-\u9fff]`
 
 const LAST_BATCH = new RegExp(
-  `^(?:[^：:\n]{0,12}(?:批|状态|声明|检|结)[^：:\n]{0,4}[：:])?[^：:“”「」\n]*(?:终检完成|最后一批(?:片段|已|交付|(?!${WORD_CHARACTER})))`,
+  `^(?:[^：:\n]{0,12}(?:批|状态|声明|检|结)[^：:\n]{0,4}[：:])?[^：:“”「」\n]*(?:终检完成|以上[为是]?全部(?:分镜|片段|镜头|单元|B段)|最后一批(?:片段|已|交付|(?!${WORD_CHARACTER})))`,
   'im',
 )
 
@@ -62,6 +62,23 @@ export function readBatchMarkers(text: string, name: string): BatchMarkerReading
   }
 }
 
+/** ## 完整 B 段索引, ## 二、全局索引 and **索引** alone in its line. */
+export const indexHeading = (names: string) =>
+  linePattern(
+    String.raw`(?:#{1,6} ${BOLD}|\*\* )(?:[\d一二三四五六七八九十]{1,3}[.、] )?(?:完整|全局)? (?:${names})? 索引 (?:\*\* )?$`,
+  )
+
+/** The text from its unit `number` on, with the heading that the unit's number field may stand below. */
+export function textFromUnit(text: string, pattern: RegExp, number: number): string {
+  const units = [...text.matchAll(pattern)]
+  const at = units.findIndex((unit) => Number(unit[1]) === number)
+  const [before, unit] = [units[at - 1], units[at]]
+  if (!unit) return text
+  const start = before ? before.index + before[0].length : 0
+  const heading = text.slice(start, unit.index).search(/^[^\S\n]*#{1,6}[^\S\n]+\S.*\s*$(?![\s\S])/m)
+  return text.slice(heading < 0 ? unit.index : start + heading).trim()
+}
+
 /** The numbers that the section under the first `heading` lists, each once. */
 export function readIndexNumbers(text: string, heading: RegExp, entry: RegExp): number[] {
   const [found] = text.matchAll(heading)
@@ -69,6 +86,9 @@ export function readIndexNumbers(text: string, heading: RegExp, entry: RegExp): 
   const rest = text.slice(found.index + found[0].length)
   return [...new Set(numbersOf(rest.slice(0, ANY_HEADING.exec(rest)?.index), entry))]
 }
+
+export const coversAll = (expected: readonly number[], actual: readonly number[]) =>
+  expected.length > 0 && expected.every((number) => actual.includes(number))
 
 const countsFromOne = (numbers: readonly number[]) => numbers.every((number, index) => number === index + 1)
 
@@ -84,6 +104,6 @@ export function numberingErrors(actual: number[], expected: number[], messages: 
   if (!actual.length) errors.push(messages.none)
   if (new Set(actual).size < actual.length) errors.push(messages.repeated)
   if (!countsFromOne(actual)) errors.push(messages.outOfOrder)
-  if (expected.length && expected.join() !== actual.join()) errors.push(messages.notAsIndexed)
+  if (expected.some((number) => !actual.includes(number))) errors.push(messages.notAsIndexed)
   return errors
 }

@@ -57,14 +57,26 @@ describe('documents of numbered units', () => {
     [`${units('B01', 'B02')}\n全部 B 段已完成`, [1, 2, 2], true, []],
     ['', [1], false, ['没有识别到任何 B 段', '实际 B 段必须完整覆盖全局索引：B01']],
     [units('B01', 'B02', 'B02'), [], false, ['B 段编号存在重复', 'B 段编号必须从 B01 连续递增']],
+    [units('B01') + marker('status=continue next=B02 total=9'), [1], true, []],
     [
-      units('B01') + marker('status=continue next=B02 total=9'),
-      [1],
+      units('B01') + marker('status=continue next=B02'),
+      [],
       true,
-      ['仍声明存在下一批 B 段', '续批文档缺少最终完成声明', '控制标记总 B 段数 9 与全局索引 1 不一致'],
+      ['仍声明存在下一批 B 段', '续批文档缺少最终完成声明'],
     ],
   ])('tells what a fine storyboard lacks (%#)', (text, expected, requireFinal, errors) => {
     expect(inspectCompleteFineStoryboardDocument(text, expected, requireFinal).errors).toEqual(errors)
+  })
+
+  it.each([
+    ['## 完整B段索引', '1. B01：二十万\n2. **B02**：复印件'],
+    ['**索引**', 'B01 二十万\nB02 复印件'],
+    ['## 二、全局索引', '| 编号 | 内容 |\n| --- | --- |\n| B01 | 二十万 |\n| B02 | 复印件 |'],
+    ['## B 单元索引', '- B01（15秒）：二十万\n- B02. 复印件'],
+    ['## 完整 B 段索引', '- B03–B09：第二场\n- B01：二十万\n- B02：复印件'],
+  ])('reads the index under %s', (heading, entries) => {
+    const text = `${heading}\n\n${entries}\n\n${units('B01')}`
+    expect(inspectFineStoryboardBatch(text)).toMatchObject({ indexedUnitNumbers: [1, 2], unitNumbers: [1] })
   })
 
   it('names the units of a shot list in its errors', () => {
@@ -94,7 +106,7 @@ describe('atmosphere storyboards', () => {
   it('prefers number fields to headings and wants all sound covered', () => {
     const text = '## 完整片段索引\n| 片段001 | 甲 |\n- P2\n3：无\n## 片段 7\n- **片段编号**：001\n片段编号: 片段 P2\n'
     expect(inspectFenweiResumableBatch(text)).toMatchObject({ segmentNumbers: [1, 2], indexedSegmentNumbers: [1, 2] })
-    for (const coverage of ['未覆盖声音：0条', '所有声音均已逐字覆盖，核对通过']) {
+    for (const coverage of ['未覆盖声音：0条', '未覆盖声音为0', '未覆盖声音：无', '所有声音均已逐字覆盖，核对通过']) {
       expect(inspectCompleteFenweiResumableDocument(text + coverage, [1, 2]).valid).toBe(true)
     }
     expect(inspectCompleteFenweiResumableDocument('## 片段 2\n未覆盖声音：03条', [1], true).errors).toEqual([

@@ -139,6 +139,17 @@ describe('an answer in forms of its own', () => {
     expect(inStoryboardForm('| 道具 |\n|:-:|\n| - |')).toBe('| 道具 |\n|:---:|\n| - |')
   })
 
+  it.each([
+    '| 镜头 | 时间 | 景别 | 画面 |\n| --- | --- | --- | --- |\n| 01 | 0–4秒 | 近景 | 她推门 |\n| 02 | 4–6秒 | 全景（俯拍） | 灯灭 |\n',
+    '| 镜号 | 景别 | 画面内容 | 时长 | 台词 |\n|---|---|---|---|---|\n| 1 | 近景 | 她推门 | 4s | — |\n| 2 | 全景（俯拍） | 灯灭 | 2 | 无 |',
+    '- 0–4秒｜近景｜她推门\n- 4–6秒｜全景（俯拍）｜灯灭',
+    '1. **0-4秒｜近景**：她推门\n2. **4-6秒｜全景（俯拍）**：灯灭',
+  ])('reads shots that are listed as %j', (shots) => {
+    const head = own.slice(0, own.indexOf('### '))
+    const text = inStoryboardForm(head + shots)
+    expect(text.trim()).toBe(own.replace('推门\n\n', '推门\n'))
+  })
+
   it('reads shots of one line, and leaves what it cannot read', () => {
     const lines = own.replace(/）\n- .*｜/g, '）：')
     expect(inStoryboardForm(lines.replaceAll('### ', ''))).toBe(own)

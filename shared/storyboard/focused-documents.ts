@@ -56,12 +56,12 @@ export function buildFocusedBatchCheckpointMarkdown(
 }
 
 /** Ticks only what the program itself has checked. */
-function fallbackSelfCheck(segmentCount: number): string {
+export function programSelfCheck(segmentCount: number, checked: string): string {
   return [
     '## 自检',
     '',
     `- [x] 本稿共完成 ${segmentCount} 个连续视频分镜段，章节边界与视频编号连续。`,
-    '- [x] 已按本次聚焦分段路由逐批生成并校验镜头表结构。',
+    `- [x] ${checked}`,
     '- [ ] 内容、对白与声音连续性：未由末批作者自述，待后续独立软校验与实测核对。',
     '- [ ] 配音实际耗时与成片连续观看体验：未由末批作者自述，待后续独立软校验与实测核对。',
   ].join('\n')
@@ -73,6 +73,8 @@ export function assembleFocusedStoryboardDocument(
   selfCheckMarkdown = '',
 ): string {
   const segments = blocks.map(stripFocusedCheckpointNotices).filter(Boolean)
-  const selfCheck = stripFocusedCheckpointNotices(selfCheckMarkdown) || fallbackSelfCheck(segments.length)
+  const selfCheck =
+    stripFocusedCheckpointNotices(selfCheckMarkdown) ||
+    programSelfCheck(segments.length, '已按本次聚焦分段路由逐批生成并校验镜头表结构。')
   return joinSections(stripFocusedCheckpointNotices(planMarkdown), ...segments, selfCheck)
 }

@@ -18,6 +18,12 @@ function outlineSection(markdown: string) {
   return lines.slice(start, end < 0 ? undefined : end)
 }
 
+const listedIn = (section: readonly { text: string }[]) =>
+  section.flatMap(({ text }) => OUTLINE_ROW.exec(text)?.[1] ?? []).map(Number)
+
+/** The segments that the outline promises. */
+export const storyboard45OutlineVideos = (markdown: string): number[] => listedIn(outlineSection(markdown))
+
 /** Throws unless the outline lists exactly these segments in order; `delivery` names them in the message. */
 export function assertStoryboard45OutlineMatches(
   markdown: string,
@@ -26,7 +32,7 @@ export function assertStoryboard45OutlineMatches(
 ): void {
   const section = outlineSection(markdown)
   if (section.some(({ fenced }) => fenced)) throw new Error('45秒自动分镜大纲标题和表格不得放入 Markdown 代码围栏。')
-  const listed = section.flatMap(({ text }) => OUTLINE_ROW.exec(text)?.[1] ?? []).map(Number)
+  const listed = listedIn(section)
   if (listed.length !== videoNumbers.length || listed.some((video, index) => video !== videoNumbers[index])) {
     throw new Error(`45秒自动分镜大纲须逐段列出视频编号，并与${delivery}的数量、编号和顺序一致。`)
   }

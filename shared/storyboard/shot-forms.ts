@@ -5,6 +5,7 @@
 import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { unfencedLines } from './markdown'
 import { splitStoryboardVideoBlocks, twoDigits } from './segments'
+import { withTableShots, withTimedShots } from './shot-listings'
 import { parseStoryboardPlanAShots, parseStoryboardShotLayout } from './shots'
 
 const DASH = String.raw`[ \t]*[-–—~～至到][ \t]*`
@@ -77,6 +78,17 @@ function nodeLine(line: string): string {
   return node ? `- ${rangeOf(node)}｜${line.slice(node[0].length)}` : line
 }
 
+/** Of a table's cell, which holds little else. */
+function timeInCell(cell: string) {
+  const times = RANGE.exec(cell)
+  return times ? { range: rangeOf(times), rest: '' } : undefined
+}
+
+function timeOfLine(line: string) {
+  const node = NODE.exec(line)
+  return node ? { range: rangeOf(node), rest: line.slice(node[0].length) } : undefined
+}
+
 function withLines(block: string, formOf: (line: string) => string): string {
   return unfencedLines(block).reduceRight(
     (text, { text: line, offset }) => text.slice(0, offset) + formOf(line) + text.slice(offset + line.length),
@@ -98,7 +110,8 @@ function withReadableShots(block: string): string {
     ? block
     : [block, withTimes(block)]
         .flatMap((text) => [false, true].map((isWhole) => withLines(text, (line) => shotLine(line, isWhole))))
-        .concat(withLines(block, tableRow))
+        .concat(withLines(block, tableRow), withTableShots(block, timeInCell))
+        .concat(unfencedLines(block).some(({ text }) => HEADING.test(text)) ? [] : withTimedShots(block, timeOfLine))
         .find(hasShots)
   if (!headed || hasNodes(headed)) return headed ?? block
   const timed = withLines(headed, nodeLine)

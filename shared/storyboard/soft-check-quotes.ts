@@ -1,5 +1,7 @@
 // What a review may quote as evidence. Closed lists keep a model to words that really stand there.
-import { parseStoryboardCheckShots } from './check-shots'
+import { findFlexibleTextRange } from '@shared/text/flexible-range'
+import { scalarText } from '@shared/values'
+import { parseStoryboardCheckShots, storyboardShotId } from './check-shots'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'
 
 export interface StoryboardShotQuotes {
@@ -36,6 +38,26 @@ export function storyboardSourceQuotes(source: string): string[] {
   )
 }
 
+const OWN_MARKS = /^[“”"「『‘']+|[“”"」』’']+$/g
+const LEFT_OUT = /…+|\.{3,}|。{3,}/
+
+/** The words of `text` that a model means: it copies them with other marks, and puts dots for what it leaves out. */
+function quotedIn(text: string, quote: string): string | undefined {
+  const words = quote.trim()
+  const parts = words.split(LEFT_OUT).filter((part) => part.trim())
+  const found = [[words], [words.replace(OWN_MARKS, '')], parts]
+    .map((pieces) => pieces.map((piece) => findFlexibleTextRange(text, piece)))
+    .find((ranges) => ranges.length > 0 && !ranges.includes(undefined))
+  const longest = found?.flatMap((range) => (range ? text.slice(range.start, range.end) : []))
+  return longest?.sort((one, other) => other.length - one.length)[0]
+}
+
+/** 3-3, 视频03镜头03 and 03-03 are one shot. */
+export function readShotId(written: unknown): string {
+  const [, video, shot] = /^\D*(\d+)\D+(\d+)\D*$/.exec(scalarText(written)) ?? []
+  return video && shot ? storyboardShotId(Number(video), Number(shot)) : scalarText(written)
+}
+
 /**
  * Finds the listed words for a quote that was taken freely. One that does not stand in the text stays as it is, and one
  * too short to prove anything is none.
@@ -45,16 +67,19 @@ export function createQuoteFinder(source: string, storyboard: string) {
   const clauses = storyboardSourceQuotes(source)
   return {
     inShots(quote: string, shotIds: readonly unknown[]): string {
-      const words = quote.trim()
-      if (words.length < MIN_QUOTE_LENGTH) return ''
-      const shot = shots.find(({ id, row }) => shotIds.includes(id) && row.includes(words))
-      const texts = [shot?.picture ?? '', shot?.sound ?? ''].filter(({ length }) => length >= MIN_QUOTE_LENGTH)
-      return listedWords(texts.find((text) => text.includes(words)) ?? texts[0] ?? '') || quote
+      if (quote.trim().length < MIN_QUOTE_LENGTH) return ''
+      for (const { picture, sound, row } of shots.filter(({ id }) => shotIds.includes(id))) {
+        const words = quotedIn(row, quote)
+        const texts = words ? [picture, sound].filter(({ length }) => length >= MIN_QUOTE_LENGTH) : []
+        const listed = texts.find((text) => text.includes(words ?? '')) ?? texts[0]
+        if (listed) return listedWords(listed)
+      }
+      return quote
     },
     inSource(quote: string): string {
-      const words = quote.trim()
-      if (words.length < MIN_QUOTE_LENGTH) return ''
-      if (clauses.includes(words) || !source.includes(words)) return words
+      if (quote.trim().length < MIN_QUOTE_LENGTH) return ''
+      const words = quotedIn(source, quote)
+      if (!words || clauses.includes(words)) return words ?? quote.trim()
       return clauses.find((clause) => clause.includes(words) || words.includes(clause)) ?? words
     },
   }

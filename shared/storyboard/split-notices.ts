@@ -83,5 +83,8 @@ export function buildShotlistCheckpoint(output: string, lastUnitId: string): str
 /** What a run adds below a delivery that it has found whole. */
 export const closingLine = (words: string) => `> ✅ ${words}`
 
+/** … and what it could not find out. */
+export const doubtLine = (words: string) => `> ❔ ${words}`
+
 /** Such a line belongs to none of the units above it, and to no prompt. */
-export const stripClosingLines = (text: string) => text.replace(/^> ✅ .*$/gm, '')
+export const stripClosingLines = (text: string) => text.replace(/^> (?:✅|❔) .*$/gm, '')

@@ -2,12 +2,15 @@
 import {
   BOLD,
   type CompleteDocumentInspection,
+  coversAll,
   declaresLastBatch,
+  indexHeading,
   linePattern,
   numberingErrors,
   numbersOf,
   readBatchMarkers,
   readIndexNumbers,
+  textFromUnit,
   UNIT_NUMBER,
 } from './batch-reading'
 import { twoDigits } from './segments'
@@ -35,10 +38,12 @@ const looseHeading = (letters: string) =>
   linePattern(
     `#{1,6} ${BOLD}(?:【 )?(?:片段|(?:生产)?单元)? ${letters} ${UNIT_NUMBER}(?! [–—~至到-] (?:${letters} )?\\d|[a-z]|(?<=\\D\\d)(?!段|单元)[\u4e00-\u9fff])(?: (?:段|单元) [：:—–｜|-])?(.*)`,
   )
+/** - B01：雨夜, 1. B01（15秒）, | 1 | B01 | and B01 雨夜; a number without letters needs a mark behind it. No B01–B04. */
 const indexEntry = (letters: string) =>
-  linePattern(`(?:[-*] )?${BOLD}(?:${letters} )?${UNIT_NUMBER} ${BOLD}(?:[：:—–｜|-]|$)`)
-const indexHeading = (names: string) => linePattern(`#{1,6} ${BOLD}(?:完整 )?(?:${names}) 索引 ${BOLD}$`)
-
+  linePattern(
+    String.raw`(?:[-*|] |\d{1,3}[.、)）] )?(?:(?:\d{1,3} \| )?${BOLD}${letters} (?=\d)|${BOLD}(?=\d+ ${BOLD}(?:[：:—–｜|-]|$)))` +
+      String.raw`${UNIT_NUMBER}(?! [-–—~至到] ${letters} \d)`,
+  )
 /** For `matchAll`; the groups are number and title. Whatever cuts a document into units must use these two. */
 export const FINE_STORYBOARD_UNIT_HEADING = unitHeading('B')
 export const SHOTLIST_UNIT_HEADING = unitHeading('SL')
@@ -53,7 +58,7 @@ const FINE_STORYBOARD = {
   noUnit: '没有识别到任何 B 段',
   heading: FINE_STORYBOARD_UNIT_HEADING,
   looseHeading: looseHeading('B'),
-  indexHeading: indexHeading('B 段|片段'),
+  indexHeading: indexHeading('B (?:段|单元)|片段|分镜'),
   indexEntry: indexEntry('B'),
   finalWords: /全部\s*B\s*段[已均]?完成/i,
 }
@@ -67,7 +72,7 @@ const SHOTLIST: UnitKind = {
   noUnit: '没有识别到任何 SL 生产单元',
   heading: SHOTLIST_UNIT_HEADING,
   looseHeading: looseHeading('SL'),
-  indexHeading: indexHeading('SL(?: 单元| 段)?|Shotlist|生产单元'),
+  indexHeading: indexHeading('SL(?: 单元| 段)?|Shotlist|生产单元|镜头表?'),
   indexEntry: indexEntry('SL'),
   finalWords: /全部\s*SL\s*单元[已均]?完成/i,
 }
@@ -110,7 +115,7 @@ function completenessInspector(kind: UnitKind) {
     expectedNumbers: readonly number[] = [],
     requireFinalBatchDeclaration = false,
   ): CompleteUnitDocumentInspection => {
-    const { unitNumbers, totalUnitCount: total, ...batch } = inspectBatch(kind, text)
+    const { unitNumbers, ...batch } = inspectBatch(kind, text)
     const expected = [...new Set(expectedNumbers)]
     const errors = numberingErrors(unitNumbers, expected, {
       none: kind.noUnit,
@@ -118,10 +123,10 @@ function completenessInspector(kind: UnitKind) {
       outOfOrder: `${unit}编号必须从 ${idOf(1)} 连续递增`,
       notAsIndexed: `实际 ${unit}必须完整覆盖全局索引：${expected.map(idOf).join('、')}`,
     })
-    if (batch.requestsContinuation) errors.push(`仍声明存在下一批 ${unit}`)
-    if (requireFinalBatchDeclaration && !batch.hasFinalBatchDeclaration) errors.push('续批文档缺少最终完成声明')
-    if (total && expected.length && total !== expected.length) {
-      errors.push(`控制标记总 ${unit}数 ${total} 与全局索引 ${expected.length} 不一致`)
+    // Once everything that is expected stands there, no declaration adds to it or takes from it.
+    if (!coversAll(expected, unitNumbers)) {
+      if (batch.requestsContinuation) errors.push(`仍声明存在下一批 ${unit}`)
+      if (requireFinalBatchDeclaration && !batch.hasFinalBatchDeclaration) errors.push('续批文档缺少最终完成声明')
     }
     return { valid: !errors.length, errors, unitNumbers }
   }
@@ -139,6 +144,10 @@ export function inspectShotlistBatch(text: string): ShotlistBatchInspection {
   const { next, ...batch } = inspectBatch(SHOTLIST, text)
   return { ...batch, nextUnitNumber: next }
 }
+
+export const fineStoryboardFrom = (text: string, number: number) =>
+  textFromUnit(text, FINE_STORYBOARD_UNIT_HEADING, number)
+export const shotlistFrom = (text: string, number: number) => textFromUnit(text, SHOTLIST_UNIT_HEADING, number)
 
 export const inspectCompleteFineStoryboardDocument = completenessInspector(FINE_STORYBOARD)
 export const inspectCompleteShotlistDocument = completenessInspector(SHOTLIST)

@@ -23,6 +23,7 @@ const LOOK_ALIKES = [
   '?？',
   '-－—–─―',
   '…⋯',
+  '|｜',
 ]
 const MATCH_FORMS = new Map(LOOK_ALIKES.flatMap((group) => [...group].map((one) => [one, group.charAt(0)] as const)))
 

@@ -7,6 +7,8 @@ export interface UnitHeading {
   title: string
   /** What the heading line holds of the unit's text. */
   inlineContent: string
+  /** In an outline, 第5章会揭晓船主是谁。 may tell of a unit or only speak of it. */
+  isSentence?: boolean
 }
 
 const SEPARATOR_MARKS = '\\-*_=＊＝─━—'
@@ -26,6 +28,8 @@ const CLOSING_MARKS = /(?<=\s)#+$/
 const LEADING_SEPARATORS = /^[：:、.\-—–\s]+/
 const MARKDOWN_SUBHEADING = /^#{2,6}\s/
 const UNIT_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*${NO_OTHER_WORD}[集章回节節话話]`)
+/** In an outline, 第1-3章 is one item. */
+const UNIT_RANGE_PREFIX = new RegExp(`^第\\s*${NUMBER}\\s*[-–—~～至到]\\s*第?\\s*${NUMBER}\\s*[章回节節话話]`)
 const ENGLISH_EPISODE = /^Episode\s+(\d+)/i
 const PRELUDE = new RegExp(`^(?:${PRELUDE_NAME}|Prologue)(?:$|[：:、.\\-—–\\s])`, 'i')
 const VOLUME_PREFIXES: Record<ProjectKind, RegExp> = {
@@ -84,10 +88,10 @@ interface HeadingParts {
   isSentence: boolean
 }
 
-function splitUnitHeading(line: string, kind: ProjectKind): HeadingParts | undefined {
+function splitUnitHeading(line: string, kind: ProjectKind, unitPrefix = UNIT_PREFIX): HeadingParts | undefined {
   const text = stripImportedLinePrefix(line)
   const episode = kind === 'short-drama' ? ENGLISH_EPISODE.exec(text) : null
-  const match = episode ?? UNIT_PREFIX.exec(text)
+  const match = episode ?? unitPrefix.exec(text)
   if (!match) return undefined
   const words = text.slice(match[0].length)
   return {
@@ -112,9 +116,11 @@ export function extractUnitHeading(line: string, kind: ProjectKind): UnitHeading
   return parts && !parts.isSentence ? headingOf(parts) : undefined
 }
 
+/** 归航 of 第三回：归航, and all of 尾声. */
+export const unitNameOf = (title: string, kind: ProjectKind): string => splitUnitHeading(title, kind)?.rest ?? title
+
 /** Whether a title is no more than a number, such as 第一章. */
-export const isBareUnitNumber = (title: string, kind: ProjectKind): boolean =>
-  splitUnitHeading(title, kind)?.rest === ''
+export const isBareUnitNumber = (title: string, kind: ProjectKind): boolean => unitNameOf(title, kind) === ''
 
 /** Whether a title without a text, such as 第二章：完, only ends the unit before it. */
 export function endsUnit(title: string, before: string): boolean {
@@ -123,19 +129,23 @@ export function endsUnit(title: string, before: string): boolean {
 }
 
 /** A plot, where a chapter's heading would have a title: 她怒了！一巴掌打醒渣男 */
-const TOLD_ON = /[！？!?][^！？!?”」]+$/
+const TOLD_ON = /[！？!?][^！？!?”」]+$|[。；;]$/
+/** 夜航：林晚回到渡口，发现账本缺页。 In 雾港：归来 the name goes on. */
+const NAME_AND_PLOT = /^([^，,。！？!?；;：:—“”「」]{1,20}?)\s*(?:[：:]|—+|--+)\s*(?![“「])(.*[，,。；;].*|.{16,})$/
 
 /** An outline often tells a unit's whole plot on its heading line; its first clause then serves as the title. */
 export function normalizeOutlineHeadingForImport(line: string, kind: ProjectKind): UnitHeading | undefined {
-  const parts = splitUnitHeading(line, kind)
+  const parts = splitUnitHeading(line, kind) ?? splitUnitHeading(line, kind, UNIT_RANGE_PREFIX)
   const heading = parts && headingOf(parts)
   if (!heading || !parts?.rest) return heading
-  const { prefix, rest } = parts
+  const { prefix, rest, isSentence } = parts
+  const [, name, plot] = NAME_AND_PLOT.exec(rest) ?? []
+  if (name && plot) return { title: `${prefix}：${name}`, inlineContent: plot, isSentence }
   const mark = rest.search(CLAUSE_MARK)
   const shortTitle = (mark > 0 ? rest.slice(0, mark) : rest).trim()
   const isTold = heading.inlineContent || TOLD_ON.test(rest)
-  if (!isTold && rest.length <= 28 && shortTitle.length <= 18) return heading
-  return { title: `${prefix}：${shortTitle.slice(0, 22)}`, inlineContent: rest }
+  if (!isTold && rest.length <= 28 && shortTitle.length <= 18) return { ...heading, isSentence }
+  return { title: `${prefix}：${shortTitle.slice(0, 22)}`, inlineContent: rest, isSentence }
 }
 
 /** A "doubtful" line may as well be a scene's heading or a speaker's words: it counts only right before a heading. */

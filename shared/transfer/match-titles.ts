@@ -1,9 +1,11 @@
 // Which chapter or outline item of a book an imported one stands for. Many novels count anew in each volume.
-import { matchStableChapterImportIds } from '@shared/chapters/reimport'
+import { normalizeLookupKey } from '@shared/chapters/outline-sync'
+import { matchStableChapterImportIds, uniqueIndex } from '@shared/chapters/reimport'
 import { findVolume } from '@shared/outline/find-volume'
 import type { ProjectKind } from '@shared/projects/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
-import { isBareUnitNumber } from './headings'
+import { isBareUnitNumber, normalizeOutlineHeadingForImport, unitNameOf } from './headings'
+import { isUnnamedOutlineVolume } from './units'
 
 interface Titled {
   id: string
@@ -50,6 +52,37 @@ export function matchByTitle(held: Book, imported: Book, kind: ProjectKind): Map
     const [from, to] = [importedNumbers.get(importedId), heldNumbers.get(heldId)]
     // The third volume's 第一章 is not the first one's.
     if (!bare.has(importedId) || !from || !to || from === to) matches.set(importedId, heldId)
+  }
+  return matches
+}
+
+/**
+ * The same for a plan, which is numbered anew when something was inserted: what is left matches by a name that stands
+ * once in the volume on both sides. A chapter's text may not: 第30章 重逢 would replace 第3章 重逢.
+ */
+export function matchPlan({ entries, volumes }: Book, imported: Book, kind: ProjectKind): Map<string, string> {
+  // Older imports took the whole line for the title: 第1章：夜航：林晚回到渡口。
+  const titleOf = (title: string) => normalizeOutlineHeadingForImport(title, kind)?.title ?? title
+  const held = { entries: entries.map((entry) => ({ ...entry, title: titleOf(entry.title) })), volumes }
+  const matches = matchByTitle(held, imported, kind)
+  const taken = new Set(matches.values())
+  const nameOf = ({ title }: Titled) => normalizeLookupKey(unitNameOf(title, kind))
+  for (const { id, title } of imported.volumes) {
+    const arriving = imported.entries.filter(({ volumeId }) => volumeId === id)
+    const known = new Set(arriving.map((entry) => matches.get(entry.id)))
+    const twin = findVolume(held.volumes, title, kind)
+    // The author may have renamed the volume; a file may name none at all.
+    const isHome = ({ id: heldId, volumeId }: Titled) =>
+      twin ? volumeId === twin.id : isUnnamedOutlineVolume(title, kind) || known.has(heldId)
+    const homes = new Set(held.entries.filter(isHome).map(({ volumeId }) => volumeId))
+    const candidates = uniqueIndex(
+      held.entries.filter(({ volumeId }) => homes.has(volumeId)),
+      nameOf,
+    )
+    for (const [name, entry] of uniqueIndex(arriving, nameOf)) {
+      const match = candidates.get(name)
+      if (match && !taken.has(match.id) && !matches.has(entry.id)) matches.set(entry.id, match.id)
+    }
   }
   return matches
 }

@@ -2,6 +2,7 @@
 
 import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
 import { fitToProjectKind } from '@shared/chapters/normalize'
+import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { insertIntoVolumeSection } from '@shared/outline/items'
@@ -9,7 +10,7 @@ import type { OutlineItem } from '@shared/outline/types'
 import type { VolumeCollections } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
-import { matchByTitle } from './match-titles'
+import { matchPlan } from './match-titles'
 import { placeVolumes } from './merge-volumes'
 import type { ImportMode, OutlineTextImportPayload } from './types'
 import { extractOutlineConflict, findLabelledConflict, isHeadlessOutlineTitle } from './units'
@@ -48,6 +49,32 @@ function replaceItem(held: OutlineItem, next: OutlineItem, read: OutlineItem, ki
   }
 }
 
+/** A chapter that has its item only by their equal titles keeps it when the item is numbered anew. */
+function bindNamesakes({ chapters, outlineItems }: Outline, next: readonly OutlineItem[]): ChapterRecord[] {
+  const titles = new Map(next.map(({ id, title }) => [id, title]))
+  const isBound = ({ outlineItemId }: ChapterRecord) => outlineItems.some(({ id }) => id === outlineItemId)
+  return chapters.map((chapter) => {
+    const item = isBound(chapter) ? undefined : resolveChapterOutlineItem(chapter, outlineItems)
+    const isRenamed = item && (titles.get(item.id) ?? item.title) !== item.title
+    return isRenamed ? { ...chapter, outlineItemId: item.id } : chapter
+  })
+}
+
+/** Each new item stands behind the one before it in the file, else before the next one there that the project has. */
+function placeAsInFile(held: readonly OutlineItem[], inFile: readonly OutlineItem[]): OutlineItem[] {
+  let items = [...held]
+  for (const [at, item] of inFile.entries()) {
+    if (held.includes(item)) continue
+    const isBeside = ({ volumeId }: OutlineItem) => volumeId === item.volumeId
+    const before = inFile.slice(0, at).findLast(isBeside)
+    const next = before ? undefined : inFile.slice(at + 1).find((other) => isBeside(other) && held.includes(other))
+    if (before) items.splice(items.indexOf(before) + 1, 0, item)
+    else if (next) items.splice(items.indexOf(next), 0, item)
+    else items = insertIntoVolumeSection(items, item)
+  }
+  return items
+}
+
 /** Nothing is ever removed. A replaced item keeps its id, place, status and word target. */
 export function mergeImportedOutline(
   outline: Outline,
@@ -65,29 +92,39 @@ export function mergeImportedOutline(
     mode === 'overwrite' ? outline.outlineItems.filter(({ title }) => !isHeadlessOutlineTitle(title, kind)) : []
   const matches = isDrama
     ? matchEpisodes(replaceable, headed)
-    : matchByTitle(
+    : matchPlan(
         { entries: replaceable, volumes: outline.outlineVolumes },
         { entries: headed, volumes: payload.outlineVolumes },
         kind,
       )
   const positions = new Map(imported.map(({ id }, position) => [matches.get(id), position]))
-  const unmatched = imported.filter(({ id }) => !matches.has(id))
-
-  const neededVolumes = payload.outlineVolumes.filter(({ id }) => unmatched.some((item) => item.volumeId === id))
-  const { volumes, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
-    reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
-    isVacant: () => outline.outlineItems.length === 0,
-  })
-  const added = unmatched.map((item) => ({ ...item, volumeId: ids.get(item.volumeId) ?? volumes[0]?.id ?? '' }))
-
   const held = outline.outlineItems.map((item) => {
     const position = positions.get(item.id) ?? -1
     const [next, read] = [imported[position], payload.outlineItems[position]]
     return next && read ? replaceItem(item, next, read, kind) : item
   })
+  const known = new Map(imported.map(({ id }) => [id, held.find((item) => item.id === matches.get(id))]))
+
+  const neededVolumes = payload.outlineVolumes.filter(({ id }) =>
+    imported.some((item) => item.volumeId === id && !known.get(item.id)),
+  )
+  const { volumes, ids } = placeVolumes(outline.outlineVolumes, neededVolumes, kind, {
+    reusable: mode === 'overwrite' ? outline.outlineVolumes : [],
+    isVacant: () => outline.outlineItems.length === 0,
+    homeOf: ({ id }) => imported.flatMap((item) => (item.volumeId === id && known.get(item.id)) || [])[0]?.volumeId,
+  })
+  // A file without volumes may tell of several.
+  const inFile = imported.map((item) => {
+    const own = known.get(item.id)
+    if (own) ids.set(item.volumeId, own.volumeId)
+    return own ?? { ...item, volumeId: ids.get(item.volumeId) ?? volumes[0]?.id ?? '' }
+  })
+
+  const added = inFile.filter((item) => !held.includes(item))
+  const bound = () => (isDrama ? bindEpisodes(outline, added) : bindNamesakes(outline, held))
   return {
     outlineVolumes: volumes,
-    outlineItems: added.reduce((items, item) => insertIntoVolumeSection(items, item), held),
-    chapters: isDrama && mode === 'overwrite' ? bindEpisodes(outline, added) : outline.chapters,
+    outlineItems: placeAsInFile(held, inFile),
+    chapters: mode === 'overwrite' ? bound() : outline.chapters,
   }
 }

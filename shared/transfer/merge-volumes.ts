@@ -38,14 +38,16 @@ interface ReusableVolumes {
   reusable: readonly OutlineVolume[]
   /** Whether a volume at the same place may be used in spite of its title. */
   isVacant(volume: OutlineVolume): boolean
+  /** The id of the volume that holds what the imported one has brought before. */
+  homeOf?(volume: ImportedVolume): string | undefined
 }
 
-/** Uses the volume of the same title, or a vacant one at the same place. `ids` leads from the imported to the final id. */
+/** Uses the volume of the same title or content, or a vacant one at the same place. `ids` leads from the imported to the final id. */
 export function placeVolumes(
   held: readonly OutlineVolume[],
   imported: readonly ImportedVolume[],
   kind: ProjectKind,
-  { reusable, isVacant }: ReusableVolumes,
+  { reusable, isVacant, homeOf }: ReusableVolumes,
 ) {
   const volumes = [...held]
   const ids = new Map<string, string>()
@@ -54,6 +56,7 @@ export function placeVolumes(
     const free = reusable.filter(({ id }) => ![...ids.values()].includes(id))
     const match =
       free.find(({ title }) => title.trim() && keys.includes(normalizeLookupKey(title))) ??
+      free.find(({ id }) => id === homeOf?.(volume)) ??
       free.find((candidate) => candidate === reusable[position] && isVacant(candidate))
     const index = match ? volumes.indexOf(match) : volumes.length
     const fresh = newVolume(volume, index, kind)

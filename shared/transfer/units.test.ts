@@ -282,3 +282,49 @@ test('an outline becomes volumes and items with a conflict each', () => {
     { volumeId: 'import-volume-2', title: '第3集：对质', conflict: '师徒反目' },
   ])
 })
+
+test.each<[string, string, [volume: string, title: string, content: string, introduction?: string][]]>([
+  [
+    'a name and its plot on one line, and a sentence about another chapter',
+    '第一卷 渡口\n第1章 夜航：林晚回到渡口，发现账本缺页。\n第5章会揭晓船主是谁。\n第2章 雾港：归来\n她回来了。',
+    [
+      ['第一卷 渡口', '第1章：夜航', '林晚回到渡口，发现账本缺页。\n第5章会揭晓船主是谁。'],
+      ['第一卷 渡口', '第2章：雾港：归来', '她回来了。'],
+    ],
+  ],
+  [
+    'sentences that count on',
+    '第1章林晚回到渡口。\n第2章顾长歌拦住她。',
+    [
+      ['导入章节大纲', '第1章：林晚回到渡口', '林晚回到渡口。'],
+      ['导入章节大纲', '第2章：顾长歌拦住她', '顾长歌拦住她。'],
+    ],
+  ],
+  [
+    'people behind the last chapter',
+    '第一卷 渡口\n林晚归来。\n第1章 夜航\n她回到渡口。\n\n## 人物小传\n林晚：账房之女。',
+    [['第一卷 渡口', '第1章：夜航', '她回到渡口。', '林晚归来。\n## 人物小传\n林晚：账房之女。']],
+  ],
+  [
+    'numbers alone',
+    '第一卷 渡口\n1. 夜航——林晚回到渡口，发现账本缺页。\n2. **雾港**\n1) 顾长歌拦住她。\n第二卷 海上\n1. 对质',
+    [
+      ['第一卷 渡口', '第1章：夜航', '林晚回到渡口，发现账本缺页。'],
+      ['第一卷 渡口', '第2章：雾港', '1) 顾长歌拦住她。'],
+      ['第二卷 海上', '第1章：对质', '第1章：对质'],
+    ],
+  ],
+  [
+    'ranges',
+    '第一卷 渡口\n第1-3章：林晚回到渡口。\n1. 账本缺页\n第4至6章 对质',
+    [
+      ['第一卷 渡口', '第1-3章：林晚回到渡口', '林晚回到渡口。\n1. 账本缺页'],
+      ['第一卷 渡口', '第4至6章：对质', '第4至6章：对质'],
+    ],
+  ],
+])('notes of an author are read with %s', (_, text, expected) => {
+  const units = parseOutlineUnits(text, 'novel')
+  expect(
+    units.map(({ volumeTitle, title, content, introduction }) => [volumeTitle, title, content, introduction]),
+  ).toEqual(expected.map(([volume, title, content, introduction = '']) => [volume, title, content, introduction]))
+})

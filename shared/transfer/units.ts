@@ -21,6 +21,7 @@ import {
   withoutSeparators,
 } from './headings'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
+import { nameListedPlots } from './outline-lists'
 import { spreadOutlineTables } from './outline-tables'
 
 export interface TextUnit {
@@ -72,18 +73,28 @@ const WORDS = {
 const CONFLICT_LINE =
   /^[【[]?(?:(?:本[章集])?(?:(?:核心|主要)?冲突|主事件)|主线事件|conflict)(?:[】\]]\s*[：:]?|\s*[：:])\s*(.+)$/i
 
+interface FoundHeading {
+  index: number
+  isListed: boolean
+  isSentence: boolean
+  number?: number
+}
+
 /**
- * The places of lines that only speak of another unit, such as - 第5章回收：戒指 below a heading without a list's mark. Where
- * most headings are listed, or one goes on with the numbers, it is a heading.
+ * The places of lines that only speak of another unit, such as - 第5章回收：戒指 below a heading without a list's mark, or
+ * 第5章会揭晓船主是谁。 One that goes on with the numbers is a heading, and so are all that are listed where most are.
  */
-function findMentions(headings: readonly { index: number; isListed: boolean; number?: number }[]): Set<number> {
-  const listed = headings.filter(({ isListed }) => isListed)
-  if (listed.length > headings.length / 2) return new Set()
-  const plainNumbers = new Set(headings.flatMap(({ isListed, number }) => (isListed ? [] : [number])))
+function findMentions(headings: readonly FoundHeading[]): Set<number> {
+  const areMostListed = headings.filter(({ isListed }) => isListed).length > headings.length / 2
+  const isDoubtful = ({ isListed, isSentence }: FoundHeading) => isSentence || (isListed && !areMostListed)
+  const plainNumbers = new Set(headings.flatMap((heading) => (isDoubtful(heading) ? [] : [heading.number])))
   let last: number | undefined
-  const mentions = headings.filter(({ isListed, number }) => {
-    const isMention = isListed && last !== undefined && (number !== last + 1 || plainNumbers.has(number))
-    if (!isMention) last = number ?? last
+  const mentions = headings.filter((heading, at) => {
+    const { number = 0, isSentence } = heading
+    // Of sentences, the first one begins a plan only when the next heading goes on from it.
+    const goesOn = last === undefined ? !isSentence || headings[at + 1]?.number === number + 1 : number === last + 1
+    const isMention = isDoubtful(heading) && (!goesOn || (last !== undefined && plainNumbers.has(number)))
+    if (!isMention) last = heading.number ?? last
     return isMention
   })
   return new Set(mentions.map(({ index }) => index))
@@ -93,8 +104,10 @@ function splitSections(rawText: string, kind: ProjectKind, headingOf: HeadingRul
   const text = separateVolumesFromUnits(rawText, kind)
   const lines = [...text.matchAll(POSSIBLE_HEADINGS)]
   const headings = lines.flatMap(({ 0: line, index }) => {
-    const title = headingOf(line, kind)?.title
-    return title ? [{ index, isListed: LISTED.test(line), number: extractShortDramaEpisodeNumber(title) }] : []
+    const { title, isSentence = false } = headingOf(line, kind) ?? {}
+    return title
+      ? [{ index, isListed: LISTED.test(line), isSentence, number: extractShortDramaEpisodeNumber(title) }]
+      : []
   })
   const mentions = findMentions(headings)
   const sections: Section[] = []
@@ -294,6 +307,9 @@ export function findLabelledConflict(content: string): string | undefined {
     .find(Boolean)
 }
 
+/** Whether the outline's file names no volume. */
+export const isUnnamedOutlineVolume = (title: string, kind: ProjectKind) => title === WORDS[kind].outlineVolume
+
 export const isHeadlessOutlineTitle = (title: string, kind: ProjectKind) => title === WORDS[kind].wholeOutline
 
 export function extractOutlineConflict(content: string, kind: ProjectKind): string {
@@ -302,6 +318,10 @@ export function extractOutlineConflict(content: string, kind: ProjectKind): stri
   const [firstSentence = ''] = collapseWhitespace(content).split(SENTENCE_MARK, 1)
   return firstSentence.trim().slice(0, 90) || WORDS[kind].conflict
 }
+
+/** What such a line opens at the end of a volume belongs to all its units. */
+const ASIDE =
+  /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定)[】\]]?[：:]?$/gm
 
 /** No unit only for a blank text. */
 export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUnit[] {
@@ -316,15 +336,23 @@ export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUn
   const sections = splitSections(text, kind, normalizeOutlineHeadingForImport)
   if (!sections.some(({ type }) => type === 'unit')) {
     const spread = spreadOutlineTables(text)
-    if (spread !== text) return parseOutlineUnits(spread, kind)
+    const named = spread === text ? nameListedPlots(text, kind) : spread
+    if (named !== text) return parseOutlineUnits(named, kind)
     add(WORDS[kind].wholeOutline, text)
     return units
   }
+  const asides = text.match(ASIDE) ?? []
+  // Where each unit has such a line, it speaks of the unit.
+  const hasAsides = new Set(asides).size === asides.length
   for (const { type, title, text: own } of sections) {
     const content = normalizeImportedUnitContent(own)
+    const end = type === 'unit' && hasAsides ? content.search(ASIDE) : -1
+    const [plot, aside] = end < 0 ? [content, ''] : [content.slice(0, end).trimEnd(), content.slice(end)]
     if (type === 'volume') volumeTitle = title
-    if (type === 'unit') add(title, content || title)
-    introduction = type === 'unit' ? '' : joinTexts(introduction, content)
+    introduction = joinTexts(introduction, type === 'unit' ? aside : content)
+    if (type !== 'unit') continue
+    add(title, plot || title)
+    introduction = ''
   }
   const last = units.at(-1)
   if (last) last.content = joinTexts(last.content, introduction)

@@ -5,6 +5,7 @@ import {
   UNCONFIRMED_ROLE,
 } from '@shared/extraction/candidates'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
+import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
 import { trimmedText } from '@shared/values'
 
 export const NEW_CHARACTER_DESCRIPTION = '这是一名新加入项目的角色草稿。你可以继续补充身份、背景、动机与冲突。'
@@ -39,6 +40,7 @@ const STAND_INS = new Set([
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
   UNCONFIRMED_ROLE,
+  ...workflowDocumentDefinitions.map(({ defaultContent }) => defaultContent),
 ])
 
 /** What an opening, an import or a form has put where nothing was said. */

@@ -10,6 +10,7 @@ import { measureDecomposition } from './decomposition'
 import { measureEpisodes } from './episodes'
 import { measureFeishu } from './feishu'
 import { measureFusion } from './fusion'
+import { measureHistory } from './history'
 import { measureIpReports } from './ip-reports'
 import { measureJobOutputs } from './job-outputs'
 import { measureLongLists } from './long-lists'
@@ -38,6 +39,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   pictures: measurePictures,
   props: measureProps,
   start: measureStart,
+  history: measureHistory,
   'small-steps': measureSmallSteps,
   'long-lists': measureLongLists,
   writing: measureWriting,

@@ -28,7 +28,7 @@ async function showEmptyPage(profileDir: string): Promise<{ time: number; memory
 }
 
 /** From the start of the host's process until the works are painted. The driver's attaching counts against it. */
-async function showWorks(studio: Studio): Promise<number> {
+export async function showWorks(studio: Studio): Promise<number> {
   await studio.quit()
   return timed(async () => {
     await studio.start()
@@ -39,7 +39,7 @@ async function showWorks(studio: Studio): Promise<number> {
   })
 }
 
-async function memoryOfStudio(studio: Studio): Promise<number> {
+export async function memoryOfStudio(studio: Studio): Promise<number> {
   const session = await studio.page.context().newCDPSession(studio.page)
   await session.send('HeapProfiler.collectGarbage')
   await session.detach()

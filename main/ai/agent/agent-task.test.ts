@@ -131,6 +131,29 @@ it('answers a one-shot agent task with the documents that it saved, whatever it 
   expect(ai.requests[0]?.agent?.maxSteps).toBe(16)
 })
 
+it('stores the documents that a line without tools has written into its reply', async () => {
+  const document = (name: string) =>
+    `【文档】《灯船》｜风格指纹：${name}\n【类型】reference-style-profile\n【关键词】风格指纹、短句\n【摘要】句长：短\n对白：少\n【正文】\n## 句长\n十字上下。\n【文档完】`
+  const reply = `好的。\n${document('语言与视角')}\n\n${document('情绪')}`
+  const ai = startTestAi([aTextHandler('style-fingerprint-extract')], [reply], { toolGroups: [] })
+  const answer = await ai.channels.invoke('generateAi', aTaskRequest('style-fingerprint-extract'))
+  expect(ai.requests[0]?.agent?.systemPrompt).toContain('【文档】标题')
+  const stored = {
+    sourceType: 'reference-style-profile',
+    summary: '句长：短\n对白：少',
+    content: '## 句长\n十字上下。',
+  }
+  expect(answer).toMatchObject({
+    success: true,
+    meta: {
+      producedKnowledgeDocuments: [
+        { ...stored, title: '《灯船》｜风格指纹：语言与视角', keywords: ['风格指纹', '短句'] },
+        { ...stored, title: '《灯船》｜风格指纹：情绪' },
+      ],
+    },
+  })
+})
+
 it('hands over what a one-shot agent task has saved before it broke off, marked as cut', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const saveAndBreakOff = async ({ agent }: ModelRequest) => {

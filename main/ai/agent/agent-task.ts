@@ -9,6 +9,7 @@ import { normalizeReply } from '../runner/handler-task'
 import type { PreparedTask, RunnerPorts, TaskRun } from '../runner/task-run'
 import { assertSkillProtocolDelivery, assertSplitStreamCompleted } from '../tasks/storyboard/split/reply-checks'
 import { type AgentPlan, planAgentRun } from './agent-plan'
+import { readDocumentsInText } from './documents-in-text'
 import { resolveAgentMaxSteps, resolveStreamingAgentMaxSteps } from './step-limits'
 import { buildAgentSystemPrompt } from './system-prompt'
 import { type AgentToolGroup, type AgentToolScope, createAgentTools } from './tool-groups'
@@ -189,6 +190,9 @@ export async function runAgentTask(
   if (request.task === SCRIPT_SPLIT_TASK && !plan.softCheckPhase && finalText.trim()) {
     assertSplitStreamCompleted(outcome, request.context.scriptSplitStoryboardDuration)
     assertSkillProtocolDelivery(finalText)
+  }
+  if (isOneOf(request.task, ONE_SHOT_AGENT_TASKS) && collector.documents.length === 0) {
+    readDocumentsInText(finalText, scope.defaultSourceLabel).forEach(scope.collectDocument)
   }
   const result = normalizeReply(prepared, finalText)
   handOver()

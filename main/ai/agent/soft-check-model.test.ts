@@ -1,6 +1,7 @@
 import type { AiGenerationResult } from '@shared/ai/generation'
 import { ReasoningOnlyOutputError } from '@shared/ai/reasoning-only'
 import { normalizeSettings } from '@shared/ai/settings'
+import { parseStoryboardSemanticCheck } from '@shared/storyboard/semantic-check'
 import { STORYBOARD_CHECK_DIMENSIONS, type StoryboardSoftCheckPhase } from '@shared/storyboard/types'
 import { expect, it, vi } from 'vitest'
 import { runStoryboardSoftCheckModel } from './soft-check-model'
@@ -89,7 +90,30 @@ it('takes a review that quotes freely, and says more than was asked', async () =
     checks: STORYBOARD_CHECK_DIMENSIONS.map((id) => ({ id, evidence: [{ shotId: '01-01', quote }] })),
     issues: [{ shotIds: ['01-01'], outputQuote: quote, sourceQuote: '她说：“这笔钱该还了！' }],
   })
-  await expect(check(reply('这笔钱不用还'), request(source, output)).outcome).rejects.toThrow('符合结构的JSON')
+  // What nothing bears out costs only itself.
+  const invented = await check(reply('这笔钱不用还'), request(source, output)).outcome
+  expect(parseStoryboardSemanticCheck(invented.finalText, source, output)).toMatchObject({
+    status: 'incomplete',
+    issues: [],
+  })
+})
+
+it.each<[string, (json: string) => string]>([
+  ['shots as 1-1', (json) => json.replaceAll('01-01', '1-1')],
+  ['shots in words', (json) => json.replaceAll('01-01', '视频01镜头01')],
+  ['quotes with other marks', (json) => json.replaceAll('，', ',').replaceAll('–', '-').replaceAll('｜', '|')],
+  ['quotes with dots', (json) => json.replaceAll('周叔面前，', '……')],
+  ['a verdict of its own', (json) => json.replaceAll('"checked"', '"pass"')],
+  ['Chinese names', (json) => json.replaceAll('"source"', '"原文忠实"').replaceAll('"emotion"', '"情绪"')],
+])('keeps the findings of a review with %s', async (_name, restyled) => {
+  const found = { outputQuote: '林晚把欠条推到周叔面前，手没有松开', sourceQuote: '林晚推门。' }
+  const text = restyled(JSON.stringify(review(evidence('01-01', '林晚把欠条推到周叔面前，手没有松开'), found)))
+  const { finalText } = await check({ text }).outcome
+  const { source, output } = JSON.parse(REQUEST)
+  expect(parseStoryboardSemanticCheck(finalText, source, output)).toMatchObject({
+    status: 'completed',
+    issues: [{ category: 'source', shotIds: ['01-01'] }],
+  })
 })
 
 it.each<[string, AiGenerationResult | Error]>([

@@ -6,7 +6,13 @@ import { isReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reaso
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import { STORYBOARD_SOFT_CHECK_PHASES, type StoryboardSoftCheckPhase } from '@shared/storyboard/types'
 import { isOneOf } from '@shared/values'
-import { readFreeRepair, readFreeReview, repairSchemaForRequest, semanticSchemaForRequest } from './soft-check-schema'
+import {
+  isReadableReview,
+  readFreeRepair,
+  readFreeReview,
+  repairSchemaForRequest,
+  semanticSchemaForRequest,
+} from './soft-check-schema'
 
 const REVIEW_TOKENS = 16_384
 const REPAIR_TOKENS = 8192
@@ -69,7 +75,7 @@ export async function runStoryboardSoftCheckModel(
   const answer = findWholeReplies(finalText)
     .flat()
     .map((given) => (isAsAgreed(given) ? given : readFreely(given, userPrompt)))
-    .findLast(isAsAgreed)
+    .findLast(isRepair ? isAsAgreed : isReadableReview)
   if (!answer) throw new Error(NOT_AS_AGREED)
   const json = JSON.stringify(answer)
   handlers.onTextDelta(json)

@@ -1,12 +1,23 @@
 // The form of a soft check's reply, tightened to the storyboard at hand.
 import type { StructuredSchema } from '@shared/ai/generation'
-import { createQuoteFinder, storyboardShotQuotes, storyboardSourceQuotes } from '@shared/storyboard/soft-check-quotes'
+import {
+  createQuoteFinder,
+  readShotId,
+  storyboardShotQuotes,
+  storyboardSourceQuotes,
+} from '@shared/storyboard/soft-check-quotes'
 import { STORYBOARD_CHECK_LIMIT } from '@shared/storyboard/soft-check-report'
-import { STORYBOARD_CHECK_DIMENSIONS, STORYBOARD_CHECK_STATUSES } from '@shared/storyboard/types'
+import {
+  STORYBOARD_CHECK_DIMENSIONS,
+  STORYBOARD_CHECK_STATUSES,
+  type StoryboardCheckDimension,
+} from '@shared/storyboard/types'
 import {
   asList,
   asRecord,
   asText,
+  isOneOf,
+  isRecord,
   parseJson,
   recordList,
   scalarText,
@@ -89,39 +100,71 @@ export function semanticSchemaForRequest(userPrompt: string): StructuredSchema {
   })
 }
 
+const DIMENSION_WORDS: readonly [RegExp, StoryboardCheckDimension][] = [
+  [/结构|时间轴|structure/i, 'structure'],
+  [/来源|原文|忠实|source/i, 'source'],
+  [/连[续贯]|衔接|continu/i, 'continuity'],
+  [/情绪|情感|表演|emotion/i, 'emotion'],
+  [/模块|服装|外观|module/i, 'modules'],
+]
+
+const readDimension = (written: unknown) => DIMENSION_WORDS.find(([words]) => words.test(scalarText(written)))?.[1]
+
+function readStatus(written: unknown): string {
+  const word = scalarText(written).replaceAll('_', '-')
+  if (isOneOf(word, STORYBOARD_CHECK_STATUSES)) return word
+  if (/不适用|n\/?a|not.applicable/i.test(word)) return 'not-applicable'
+  return /^(?:pass|ok|done|通过|已|完成|无问题)/i.test(word) ? 'checked' : 'uncertain'
+}
+
+/** Also { structure: { status … } } in place of a list. */
+const checksIn = (checks: unknown) =>
+  Array.isArray(checks)
+    ? recordList(checks)
+    : Object.entries(asRecord(checks)).map(([id, entry]) => ({ id, ...asRecord(entry) }) as UnknownRecord)
+
 /**
- * A review by a line that enforces no schema: it says more than was asked, and quotes half a clause. Without this one
- * such quote would cost the whole review. Invented quotes stay, and are refused.
+ * A review by a line that enforces no schema: it says more than was asked, names things in its own words and quotes half
+ * a clause. An entry that cannot be read costs only itself, and one that nothing bears out is left to the page to refuse.
  */
 export function readFreeReview(reply: unknown, userPrompt: string): object {
   const { source, output } = asRecord(parseJson(userPrompt))
   const quotes = createQuoteFinder(asText(source), asText(output))
   const { checks, issues } = asRecord(reply)
+  const readable = recordList(issues)
   return {
-    checks: recordList(checks).map(({ id, status, summary, evidence }) => ({
-      id,
-      status,
-      summary,
-      evidence: recordList(evidence)
+    checks: checksIn(checks).map(({ id, status, summary, evidence }) => ({
+      id: readDimension(id) ?? id,
+      status: readStatus(status),
+      summary: asText(summary),
+      evidence: recordList(isRecord(evidence) ? [evidence] : evidence)
+        .map(({ shotId, quote }) => ({ shotId: readShotId(shotId), quote }))
         .map(({ shotId, quote }) => ({ shotId, quote: quotes.inShots(asText(quote), [shotId]) }))
         .filter(({ quote }) => quote),
     })),
     // Whatever else stands here is no proof that nothing was found.
-    issues: Array.isArray(issues) ? issues.map((issue) => readFreeIssue(asRecord(issue), quotes)) : issues,
+    issues: readable.length > 0 ? readable.map((issue) => readFreeIssue(issue, quotes)) : issues === null ? [] : issues,
   }
+}
+
+/** The page looks for the evidence again, and tells what it has not found. */
+export function isReadableReview(review: unknown): boolean {
+  const { success, data } = semanticCheckSchema.safeParse(review)
+  return success && data.checks.length > 0
 }
 
 function readFreeIssue(issue: UnknownRecord, quotes: ReturnType<typeof createQuoteFinder>): object {
   const { category, outputQuote, sourceQuote, message, suggestion, confidence } = issue
-  const shotIds = typeof issue.shotIds === 'string' ? issue.shotIds.split(/[、，,\s]+/) : issue.shotIds
+  const written = typeof issue.shotIds === 'string' ? issue.shotIds.split(/[、，,\s]+/) : asList(issue.shotIds)
+  const shotIds = written.map(readShotId)
   return {
-    category,
+    category: readDimension(category) ?? 'continuity',
     shotIds,
-    outputQuote: quotes.inShots(asText(outputQuote), asList(shotIds)),
+    outputQuote: quotes.inShots(asText(outputQuote), shotIds),
     sourceQuote: quotes.inSource(asText(sourceQuote)),
-    message,
-    suggestion: suggestion ?? undefined,
-    confidence: confidence ?? undefined,
+    message: asText(message),
+    suggestion: asText(suggestion),
+    confidence: asText(confidence),
   }
 }
 

@@ -1,8 +1,11 @@
 import type { SkillsPort } from '@main/ports/skills'
+import { ONE_SHOT_AGENT_TASKS } from '@shared/ai/task-kinds'
 import { composeFocusedStoryboardSystemPrompt } from '@shared/storyboard/focused-prompt'
 import { storyboardContextKnowledge } from '@shared/storyboard/routing/context-knowledge'
+import { isOneOf } from '@shared/values'
 import type { PreparedTask, TaskRun } from '../runner/task-run'
 import type { AgentPlan } from './agent-plan'
+import { DOCUMENTS_IN_TEXT_RULES } from './documents-in-text'
 import {
   buildAgentBehaviorRules,
   buildChapterToolsBlock,
@@ -35,6 +38,7 @@ async function buildHostRules(skills: SkillsPort, run: TaskRun, prepared: Prepar
     !preloadsSkills && skills.buildSkillIndex(projectId, optionalSkillIds),
     !isScriptSplit && buildAgentBehaviorRules(),
     !plan.isStreamed && offers('knowledge') && SAVE_DOCUMENTS_RULES,
+    isOneOf(request.task, ONE_SHOT_AGENT_TASKS) && !offers('knowledge') && DOCUMENTS_IN_TEXT_RULES,
     request.task === 'global-assistant' && GLOBAL_ASSISTANT_RULES,
     !preloadsSkills && skills.buildRequiredSkillRules(request),
     offers('setting-proposal') && SETTING_PROPOSAL_RULES,

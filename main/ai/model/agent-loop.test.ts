@@ -1,5 +1,6 @@
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import type { Reply } from '@local-cloud/writing/replies'
+import { estimateJsonTokens } from '@shared/ai/token-estimate'
 import type { AgentRunParams, AgentTool } from '@shared/ai/tools'
 import { describe, expect, it, vi } from 'vitest'
 import { startModelClient, WRITING_PATH } from './testing'
@@ -30,6 +31,7 @@ async function startAgent(line: string, replies: Reply[]) {
   }
   return {
     cloud,
+    settings,
     handlers,
     sentBodies,
     prompts: () => cloud.requestsTo(WRITING_PATH).map(({ prompt }) => prompt),
@@ -109,6 +111,21 @@ describe.each([
     expect(agent.prompts()[2]).toMatch(/改第一章。.*第一段，.*截断.*第二段，.*截断/s)
     expect(agent.sentBodies()[1]?.tool_choice).toBe(line === WRITING_LINES.chat ? 'none' : undefined)
     expect(agent.handlers.onAgentStatus).toHaveBeenCalledWith('回答达到输出上限，正在继续生成...', 8, 8)
+  })
+
+  it('leaves the answer its place in the window, however much the tools would read', async () => {
+    const asked = Array.from({ length: 7 }, (_, n) => calls(['look', { n }]))
+    const agent = await startAgent(line, [...asked, { text: '结论。' }])
+    const writingRuntime = { ...agent.settings.writingRuntime!, contextWindow: 32_000 }
+    const look = aTool('look', async () => ({ content: '雨'.repeat(20_000) }))
+    const result = await agent.run({
+      settings: { ...agent.settings, writingRuntime },
+      tools: [look],
+      maxTokens: 4000,
+    })
+    expect(result.finalText).toBe('结论。')
+    expect(agent.prompts()[1]).toContain('这次请求放不下')
+    expect(estimateJsonTokens(agent.sentBodies().at(-1))).toBeLessThan(28_000)
   })
 
   it.each([

@@ -1,7 +1,5 @@
 import type { AgentRunParams, AgentRunResult } from '@shared/ai/tools'
 import { addAiRunUsage } from '@shared/ai/usage'
-import { tellsOfBalance } from '@shared/cloud/balance'
-import { asRecord } from '@shared/values'
 import { stepCountIs } from 'ai'
 import {
   continueTruncatedAnswer,
@@ -12,13 +10,12 @@ import {
   withPhantomToolStubs,
 } from './agent-recoveries'
 import { createStepTracker, createToolRunner, longestStringLeaf, type StepRecord, type ToolOutput } from './agent-tools'
-import { continuedText } from './continued-text'
+import { continuedText, MAX_CONTINUATIONS, unlessRefused } from './continued-text'
 import { isToolUseNotSupportedError } from './line-rules'
 import type { CreateModel } from './providers'
 import { type StreamedReply, streamCall } from './stream-call'
+import { createToolRoom } from './tool-room'
 
-const MAX_CONTINUATIONS = 3
-const REFUSAL_STATUSES = new Set<unknown>([400, 402, 413, 422])
 /** An argument shorter than this is a path or a command, not the text that was asked for. */
 const MIN_DELIVERED_TEXT_LENGTH = 200
 
@@ -56,7 +53,7 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
   const { handlers, maxSteps = DEFAULT_MAX_STEPS } = params
   const tools = params.disableTools || params.settings.writingRuntime?.supportsTools === false ? [] : params.tools
   const offeredTools = tools.length > 0
-  const { toolSet, outputs } = createToolRunner(tools, params.ctx)
+  const { toolSet, outputs } = createToolRunner(tools, params.ctx, createToolRoom(params, tools))
   const { state, onPart } = createStepTracker(tools, handlers, maxSteps)
   const call = describeAgentCall(createModel, params, { effort: params.reasoningEffort })
   const request = offeredTools ? { ...call, tools: toolSet, stopWhen: stepCountIs(maxSteps) } : call
@@ -74,14 +71,6 @@ async function runSteps(createModel: CreateModel, params: AgentRunParams): Promi
 /** Words that only lead up to a tool call are no answer. */
 function hasAnswered({ lastStep }: Steps): boolean {
   return lastStep.text.trim() !== '' && !lastStep.calledTools
-}
-
-/**
- * An answer that has filled the model's window, or used up the balance, cannot be continued, and a retry would end the
- * same way. It is paid for, and stands as far as it got, marked as cut at the limit.
- */
-function unlessRefused(error: unknown): undefined {
-  if (!REFUSAL_STATUSES.has(asRecord(error).status) && !tellsOfBalance(error)) throw error
 }
 
 async function finishAnswer(createModel: CreateModel, steps: Steps): Promise<AgentRunResult> {

@@ -3,6 +3,7 @@ import type { ReasoningEffort } from '@shared/ai/generation'
 import type { AgentRunParams, AgentTool } from '@shared/ai/tools'
 import type { ModelMessage } from 'ai'
 import type { ToolOutput } from './agent-tools'
+import { CONTINUE_REQUEST } from './continued-text'
 import { buildSystemPrompt, resolveCallSettings } from './line-rules'
 import type { CreateModel, ModelOptions } from './providers'
 import { type StreamedReply, streamCall } from './stream-call'
@@ -10,8 +11,6 @@ import { type StreamedReply, streamCall } from './stream-call'
 export const DEFAULT_MAX_STEPS = 8
 const PLACEHOLDER_RUN_MAX_STEPS = 3
 
-const CONTINUE_REQUEST =
-  '上一条回答在输出上限处被截断了。请严格从截断处接着写：不要重复已有内容，不要解释，不要从头再来，一直写到自然结束。'
 const FINAL_ANSWER_REQUEST =
   '工具调用次数已达上限，不能再调用任何工具。请根据已经收集到的信息，按任务要求的输出格式，现在给出完整的最终答案。'
 const TOOL_OUTPUTS_RULE =

@@ -3,6 +3,7 @@ import { getErrorMessage } from '@shared/logging/error-message'
 import { asRecord, asText, stableStringify, type UnknownRecord } from '@shared/values'
 import { jsonSchema, type ToolSet, tool } from 'ai'
 import type { StreamPart } from './stream-call'
+import type { ToolRoom } from './tool-room'
 
 const REPORTED_RESULT_LENGTH = 200
 const RECORDED_ERROR_LENGTH = 240
@@ -25,7 +26,7 @@ export function longestStringLeaf(value: unknown, depth = 0): string {
 }
 
 /** The tools of one run. A call that repeats an earlier one is answered from memory. */
-export function createToolRunner(tools: AgentTool[], context: AgentRunParams['ctx']) {
+export function createToolRunner(tools: AgentTool[], context: AgentRunParams['ctx'], room: ToolRoom) {
   const remembered = new Map<string, ToolOutput>()
   const outputs: ToolOutput[] = []
   let previousCall: Promise<unknown> = Promise.resolve()
@@ -36,10 +37,12 @@ export function createToolRunner(tools: AgentTool[], context: AgentRunParams['ct
     const fingerprint = `${name}:${stableStringify(args)}`
     const earlier = remembered.get(fingerprint)
     if (earlier) {
-      return `（此调用「${name}」已用相同参数执行过，结果见上文，无需重复调用。请基于已有结果继续。）\n\n${earlier.output}`
+      const repeated = `（此调用「${name}」已用相同参数执行过，结果见上文，无需重复调用。请基于已有结果继续。）\n\n${earlier.output}`
+      return room.take(args, repeated)
     }
-    const { content, isError } = await agentTool.handler(args, context)
-    if (isError) throw new Error(content)
+    const answer = await agentTool.handler(args, { ...context, room: room.next() })
+    const content = room.take(args, answer.content)
+    if (answer.isError) throw new Error(content)
     if (name === 'edit_chapter') forgetChapterReads()
     const output = { tool: name, args, output: content }
     remembered.set(fingerprint, output)

@@ -1,3 +1,11 @@
+// An answer that was cut at the output limit is asked for to its end.
+import { tellsOfBalance } from '@shared/cloud/balance'
+import { asRecord } from '@shared/values'
+
+export const MAX_CONTINUATIONS = 3
+export const CONTINUE_REQUEST =
+  '上一条回答在输出上限处被截断了。请严格从截断处接着写：不要重复已有内容，不要解释，不要从头再来，一直写到自然结束。'
+const REFUSAL_STATUSES = new Set<unknown>([400, 402, 413, 422])
 const SHORTEST_REPETITION = 12
 const ANNOUNCEMENT =
   /^\s*(?:[（(]?接上文[：:）)]?|(?:好的|当然|以下)[^“”\n]{0,16}(?:续写|接着|继续|上文|后续|剩余)[^“”\n]{0,16}[：:。！!])[ \t]*\n+/
@@ -13,4 +21,12 @@ export function continuedText(before: string, continuation: string): string {
     if (before.endsWith(start.slice(0, length))) return start.slice(length)
   }
   return text
+}
+
+/**
+ * An answer that has filled the model's window, or used up the balance, cannot be continued, and a retry would end the
+ * same way. It is paid for, and stands as far as it got, marked as cut at the limit.
+ */
+export function unlessRefused(error: unknown): undefined {
+  if (!REFUSAL_STATUSES.has(asRecord(error).status) && !tellsOfBalance(error)) throw error
 }

@@ -110,6 +110,13 @@ describe.each(PROTOCOLS)('a %s line', (_, line) => {
     })
   })
 
+  it.each([true, false])('names the filter that has left nothing of a reply: %s', async (preferStreaming) => {
+    const { cloud, model, settingsFor } = await startModelClient()
+    cloud.queueReply('*', { reasoning: '先写雨', isFiltered: true })
+    const reply = model.aiGenerateTextWithUsage(await settingsFor(line), PROMPT, 100, undefined, { preferStreaming })
+    await expect(reply).rejects.toMatchObject({ message: expect.stringContaining('内容审核'), status: 400 })
+  })
+
   it.each([
     [
       'a refusal',

@@ -5,7 +5,7 @@ import type {
   StreamHandlers,
   StructuredSchema,
 } from '@shared/ai/generation'
-import { ReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
+import { FilteredReplyError, ReasoningOnlyOutputError, UnusableReplyError } from '@shared/ai/reasoning-only'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
 import { asList, asRecord, asText, trimmedList } from '@shared/values'
 import { defaultSettingsMiddleware, generateText, wrapLanguageModel } from 'ai'
@@ -73,6 +73,7 @@ async function generateInOnePiece(call: Call, options: AiGenerationOptions): Pro
   const { text, reasoningText, response, usage, finishReason, rawFinishReason } = await wholeCall(call)
   const result = { text: withoutUnopenedThoughts(text), usage: toAiRunUsage(usage), finishReason, rawFinishReason }
   if (result.text.trim()) return result
+  if (finishReason === 'content-filter') throw new FilteredReplyError(result.usage)
 
   const reasoning = reasoningText || readChatReasoning(response.body)
   const recovered =

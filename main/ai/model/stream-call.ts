@@ -1,5 +1,5 @@
 import type { AiGenerationResult, StreamHandlers } from '@shared/ai/generation'
-import { UnusableReplyError } from '@shared/ai/reasoning-only'
+import { FilteredReplyError, UnusableReplyError } from '@shared/ai/reasoning-only'
 import type { AgentRunParams } from '@shared/ai/tools'
 import { withTimeLimit } from '@shared/async/waits'
 import { type ModelMessage, streamText, type TextStreamPart, type ToolSet } from 'ai'
@@ -54,6 +54,7 @@ export async function streamCall(request: StreamRequest, handlers: StreamListene
   })
 
   let text = ''
+  let stepText = ''
   let finish: Extract<StreamPart, { type: 'finish' }> | undefined
   try {
     for await (const part of stream.fullStream) {
@@ -61,9 +62,11 @@ export async function streamCall(request: StreamRequest, handlers: StreamListene
       abortSignal?.throwIfAborted()
       if (part.type === 'error') throw part.error
       if (part.type === 'finish') finish = part
+      if (part.type === 'start-step') stepText = ''
       if (part.type === 'reasoning-delta' && part.text) handlers.onReasoningDelta?.(part.text)
       if (part.type === 'text-delta' && part.text) {
         text += part.text
+        stepText += part.text
         handlers.onTextDelta?.(part.text)
       }
       handlers.onPart?.(part)
@@ -78,6 +81,7 @@ export async function streamCall(request: StreamRequest, handlers: StreamListene
   const usage = toAiRunUsage(finish?.totalUsage)
   if (finish?.finishReason === 'error')
     throw new UnusableReplyError('模型线路在生成途中报告失败，回答不完整，请重试。', usage)
+  if (finish?.finishReason === 'content-filter' && !stepText.trim()) throw new FilteredReplyError(usage)
   return {
     text: withoutUnopenedThoughts(text),
     usage,

@@ -5,6 +5,7 @@ import { isReasoningOnlyOutputError, ReasoningOnlyOutputError, UnusableReplyErro
 import { isStructuredReviewTask } from '@shared/ai/task-kinds'
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { asRecord, finiteNumber, isOneOf } from '@shared/values'
+import { CONTINUE_REQUEST, continuedText, MAX_CONTINUATIONS, unlessRefused } from '../model/continued-text'
 import type { PreparedTask, TaskRun } from './task-run'
 
 const MAX_REASONING_RECOVERIES = 2
@@ -29,6 +30,13 @@ interface GeneratedTask extends Pick<PreparedTask, 'settings' | 'prompt' | 'maxT
   handler: Pick<AiTaskHandler, 'outputType' | 'resolveStructuredSchema'>
   /** Absent for a prompt that no handler has built. */
   input?: PromptInput
+}
+
+const FIRST_KEY = /^[^{]{0,40}\{\s*("[^"]+")/
+
+const beginsWithKeyOf = (text: string, other: string) => {
+  const key = FIRST_KEY.exec(text)?.[1]
+  return key !== undefined && key === FIRST_KEY.exec(other)?.[1]
 }
 
 /** The model calls of one run: each is logged, and what it spent is counted even when it fails. */
@@ -107,7 +115,29 @@ export function createTaskGenerator(model: ModelPort, run: TaskRun, prepared: Ge
     }
   }
 
+  /** What was cut at the limit, written to its end by who knows the whole task; as it was where the line takes no more. */
+  async function finish(reply: AiGenerationResult): Promise<AiGenerationResult> {
+    // Bound to a schema, the model would begin a new object. Extractions and reviews go on in ways of their own.
+    if (schema || isRecoverable || handler.outputType !== 'json') return reply
+    const { system, user } = prepared.prompt
+    let whole = reply
+    for (let count = 0; whole.finishReason === 'length' && count < MAX_CONTINUATIONS; count++) {
+      const prompt = { system, user: `${user}\n\n【上一条回答】\n${whole.text}\n\n${CONTINUE_REQUEST}` }
+      const next = await generateOnce({ label: 'CONTINUE', prompt, maxTokens }).catch(unlessRefused)
+      if (!next) break
+      // Some models begin anew, and would do so each time.
+      if (beginsWithKeyOf(next.text, reply.text)) {
+        if (next.finishReason !== 'length' || next.text.length > whole.text.length) whole = next
+        break
+      }
+      whole = { ...next, text: whole.text + continuedText(whole.text, next.text) }
+    }
+    run.replyText = whole.text
+    return whole
+  }
+
   return {
+    finish,
     generate: (stream?: StreamHandlers) =>
       generateWithReasoningOnlyRecovery({
         label: stream ? 'STREAM' : 'GENERATE',

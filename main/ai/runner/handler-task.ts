@@ -75,8 +75,19 @@ export async function runHandlerTask(
   const generator = createTaskGenerator(model, run, prepared)
   const acceptsInvalid = handler.repairOnValidationFailure === false
 
-  const reply = await generator.generate(stream)
-  const first = readReply(run, prepared, reply)
+  let reply = await generator.generate(stream)
+  let first = readReply(run, prepared, reply)
+  if (reply.finishReason === 'length' && !acceptsInvalid) {
+    const finished = await generator.finish(reply)
+    const whole = finished === reply ? first : readReply(run, prepared, finished)
+    if (whole.isValid || !first.isValid) {
+      reply = finished
+      first = whole
+    } else {
+      run.replyText = reply.text
+      run.details.finishReason = reply.finishReason
+    }
+  }
   const salvaged = !acceptsInvalid && first.isValid && hasLostText(prepared, reply) ? first.result : undefined
   if (first.result && !salvaged && (first.isValid || acceptsInvalid)) return first.result
 
@@ -84,6 +95,8 @@ export async function runHandlerTask(
   run.repairTriggered = true
   try {
     const repairedReply = await generator.repair(buildRepairPrompt(prompt.system, prompt.user, reply.text, errors))
+    // What the repair has made up for the missing end is not the whole answer.
+    if (reply.finishReason === 'length') run.details.finishReason = 'length'
     const second = readReply(run, prepared, repairedReply)
     if (!second.result) throw second.error
     if (second.isValid || acceptsInvalid) return second.result

@@ -107,6 +107,32 @@ describe('reading and repairing a reply', () => {
       { result: { title: '甲', truncated: true } },
     ],
     [
+      'has a cut answer written to its end',
+      aJsonHandler('outline-item'),
+      [
+        { text: '{"b":"她上了', finishReason: 'length' },
+        { text: '船","c":"江', finishReason: 'length' },
+        '心","title":"甲"}',
+      ],
+      { result: { b: '她上了船', c: '江心', title: '甲' } },
+    ],
+    [
+      'takes the answer of a model that begins anew instead',
+      aJsonHandler('outline-item'),
+      [{ text: '{"title":"甲","b":"她上了', finishReason: 'length' }, '{"title":"乙","b":"船"}'],
+      { result: { title: '乙', b: '船' } },
+    ],
+    [
+      'says that the end is missing where the line takes no more, whatever the repair has made up',
+      aJsonHandler('outline-item'),
+      [
+        { text: '{"b":"她上了', finishReason: 'length' },
+        Object.assign(new Error('太长'), { status: 413 }),
+        '{"title":"乙"}',
+      ],
+      { result: { title: '乙', truncated: true } },
+    ],
+    [
       'takes what came before a cut',
       aJsonHandler('outline-item'),
       [{ text: '{"title":"甲","b":"写到' }],

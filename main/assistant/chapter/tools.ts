@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentToolScope } from '@main/ai/agent/tool-groups'
 import { withoutMarkdown } from '@shared/ai/manuscript'
-import type { AgentTool } from '@shared/ai/tools'
+import type { AgentTool, AgentToolContext } from '@shared/ai/tools'
 import { resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { findFlexibleTextRange } from '@shared/text/flexible-range'
@@ -16,6 +16,7 @@ import { defineTool } from '../tool'
 import type { ChapterBodies } from './bodies'
 
 const MAX_READ_LENGTH = 15_000
+const CUT_NOTE_LENGTH = 50
 
 type Scope = Pick<AgentToolScope, 'request' | 'chapterId' | 'projectKind' | 'onEditProposed' | 'onEditApplied'>
 
@@ -72,7 +73,10 @@ export function createChapterTools(
   /** The document beside the chapter in which the author has selected text. */
   const selectedIn = selected ? asText(request.context.activeDocumentId) : ''
 
-  async function readChapter(args: UnknownRecord, projectId: string): Promise<string> {
+  async function readChapter(
+    args: UnknownRecord,
+    { projectId, room = MAX_READ_LENGTH }: AgentToolContext,
+  ): Promise<string> {
     const id = trimmedText(args.chapter_id) || chapterId
     if (!id) {
       throw new Error(
@@ -89,7 +93,8 @@ export function createChapterTools(
     const held = id === chapterId ? proposed.get('') : undefined
     const body = held?.body ?? (await bodies.read(projectId, id))
     const text = (await loadEngine()).getChapterPlainText(body, projectKind)
-    return text ? `${head}\n\nContent:\n${cutText(text, MAX_READ_LENGTH, '\n...(truncated)')}` : head
+    const limit = Math.max(0, Math.min(MAX_READ_LENGTH, room - head.length - CUT_NOTE_LENGTH))
+    return text ? `${head}\n\nContent:\n${cutText(text, limit, '\n...(truncated)')}` : head
   }
 
   /** What is quoted from the document with the selection is changed there, all else in the chapter. */
@@ -144,7 +149,7 @@ export function createChapterTools(
     return `Edit applied: ${told.preview}${place}`
   }
 
-  async function listChapters(projectId: string): Promise<string> {
+  async function listChapters({ projectId, room }: AgentToolContext): Promise<string> {
     const { workspace, coldWordCounts } = await readMaterial(projectId)
     if (workspace.chapters.length === 0) return `No ${unit}s exist in the current project.`
     const rows = workspace.chapters.map((chapter, index) => {
@@ -153,7 +158,7 @@ export function createChapterTools(
       return `${index + 1}. [${id}] ${title} (${status}, ${coldWordCounts[id] ?? 0} chars)${summary && ` - ${summary}`}`
     })
     const place = workspace.chapters.findIndex(({ id }) => id === chapterId)
-    return `Total ${unit}s: ${rows.length}\n${listWithin(rows, place < 0 ? rows.length : place)}`
+    return `Total ${unit}s: ${rows.length}\n${listWithin(rows, place < 0 ? rows.length : place, room)}`
   }
 
   return [
@@ -164,7 +169,7 @@ export function createChapterTools(
         chapter_id: { type: 'string', description: `Optional ${unit} ID. Omit to read the current ${unit}.` },
         include_content: { type: 'boolean', description: 'Whether to include full chapter content. Defaults to true.' },
       },
-      run: (args, { projectId }) => readChapter(args, projectId),
+      run: readChapter,
     }),
     defineTool({
       name: 'edit_chapter',
@@ -177,7 +182,7 @@ export function createChapterTools(
     defineTool({
       name: 'list_chapters',
       description: `List all ${unit}s in the current project. In short-drama projects this returns ${words.unit}列表.`,
-      run: (_args, { projectId }) => listChapters(projectId),
+      run: (_args, context) => listChapters(context),
     }),
   ]
 }

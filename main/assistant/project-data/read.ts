@@ -11,6 +11,9 @@ const MAX_ROWS = 20
 const SUMMARY_LENGTH = 120
 /** The entries of one answer share it. */
 const TEXT_BUDGET = 16_000
+/** The rest of the answer is titles and facts. */
+const TEXT_SHARE = 0.7
+const HEADING_LENGTH = 120
 const MODULES = new Map<string, DataModule>(Object.entries(DATA_MODULES))
 
 const headLine = ({ id, title, kind }: DataEntry) => `[${id}] ${title}${kind ? ` (${kind})` : ''}`
@@ -23,12 +26,17 @@ function placeIn(entries: DataEntry[], { workspace }: ProjectMaterial, chapterId
   return entries.findIndex(({ id }) => id === outlined?.id)
 }
 
-export function buildIndex(material: ProjectMaterial, chapterId = ''): string {
-  const sections = [...MODULES.values()].flatMap((module) => {
+export function buildIndex(material: ProjectMaterial, chapterId = '', room = Number.POSITIVE_INFINITY): string {
+  const lists = [...MODULES.values()].flatMap((module) => {
     const entries = module.entries(material)
     const rows = entries.map((entry) => `- ${headLine(entry)}`)
-    const place = placeIn(entries, material, chapterId)
-    return rows.length > 0 ? `## ${module.heading} (${rows.length})\n${listWithin(rows, place)}` : []
+    return rows.length > 0 ? { module, rows, place: placeIn(entries, material, chapterId) } : []
+  })
+  const lengthOf = (rows: string[]) => JSON.stringify(rows).length
+  const share = Math.min(1, room / lists.reduce((sum, { rows }) => sum + lengthOf(rows) + HEADING_LENGTH, 0))
+  const sections = lists.map(({ module, rows, place }) => {
+    const shown = listWithin(rows, place, share < 1 ? lengthOf(rows) * share : undefined)
+    return `## ${module.heading} (${rows.length})\n${shown}`
   })
   return sections.join('\n\n') || 'No project data found.'
 }
@@ -49,6 +57,7 @@ function readModule(
   module: DataModule,
   args: UnknownRecord,
   chapterId = '',
+  room = TEXT_BUDGET,
 ): string {
   const id = trimmedText(args.entity_id)
   const key = type === 'workflow_documents' ? trimmedText(args.doc_key) : ''
@@ -63,7 +72,9 @@ function readModule(
   const body =
     args.summary_only === true
       ? shown.map(summaryRow).join('\n')
-      : shown.map((entry) => fullText(entry, Math.floor(TEXT_BUDGET / shown.length))).join('\n\n')
+      : shown
+          .map((entry) => fullText(entry, Math.floor(Math.min(TEXT_BUDGET, room * TEXT_SHARE) / shown.length)))
+          .join('\n\n')
   const left = meant.length - shown.length
   const note = left > 0 ? `\n\n${left} more. Read the index for their ids, then read one by entity_id.` : ''
   return `## ${module.heading} (${meant.length})\n${body}${note}`
@@ -97,15 +108,15 @@ export function createProjectDataTools(readMaterial: ProjectMaterialReader, chap
           description: 'Optional. For workflow_documents, read a specific document by doc_key.',
         },
       },
-      async run(args, { projectId }) {
+      async run(args, { projectId, room }) {
         const material = await readMaterial(projectId)
         const given = trimmedText(args.entity_type)
-        if (!given) return buildIndex(material, chapterId)
+        if (!given) return buildIndex(material, chapterId, room)
         // The context modules are named in camel case, and models repeat those names here.
         const type = given.replace(/(?<=[a-z])[A-Z]/g, (capital) => `_${capital.toLowerCase()}`)
         const module = MODULES.get(type)
         if (!module) throw new Error(`Unsupported entity_type: ${given}. Available: ${types.join(', ')}`)
-        return readModule(material, type, module, args, chapterId)
+        return readModule(material, type, module, args, chapterId, room)
       },
     }),
   ]

@@ -208,6 +208,8 @@ export function createImageGateway(dependencies: Dependencies) {
       // What may still come is collected later. Another line would draw, and charge for, a second picture.
       const isCollected = error instanceof UnsettledImageOrder && request.recoveryContext
       if (isCollected || isLoginLost(error)) throw error
+      if (!dependencies.runtimeLines.isConfigured)
+        throw new TansyImageRequestError(errorMessage(error), { isUntaken: isUntakenOrder(error) })
       return Response.json(await editThroughRuntimeLines(dependencies.runtimeLines, submission, error, signal))
     }
   }

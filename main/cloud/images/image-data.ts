@@ -7,11 +7,14 @@ import { errorMessage, isOneOf } from '@shared/values'
 import { isRetryableCloudImageError, TansyImageRequestError, UnsettledImageOrder } from './errors'
 
 export const IMAGE_DOWNLOAD_TIMEOUT_MS = 60_000
+const NOT_FOUND = 404
 const DOWNLOAD_TIMED_OUT = '下载图片 URL 超时'
 /** A slow line takes long for a large picture. */
 const MODEL_IMAGE_TIMEOUT_MS = 10 * 60_000
+/** Some models name the address before the picture lies there. */
+const FIRST_MINUTE_MS = [1000, 5000, 15_000, 39_000]
 /** An hour in all, for which such addresses mostly hold. */
-const MODEL_IMAGE_PAUSES_MS = [1000, 5000, 15_000, 39_000, ...Array<number>(59).fill(60_000)]
+const MODEL_IMAGE_PAUSES_MS = [...FIRST_MINUTE_MS, ...Array<number>(59).fill(60_000)]
 
 /** An image is megabytes long; its beginning tells enough. */
 const INSPECTED_LENGTH = 256
@@ -115,9 +118,16 @@ async function resolveImageBase64(value: string, fetchUrl: (url: string) => Prom
 
 /** What a model has drawn and names once: whoever orders it again pays again, so it is fetched as long as it may lie there. */
 export function resolveModelImageBase64(value: string, signal?: AbortSignal): Promise<string> {
-  const fetchUrl = (url: string) => fetchImageUrlAsBase64(url, signal, MODEL_IMAGE_TIMEOUT_MS)
+  let isNew = true
+  const isNotThereYet = (error: unknown) =>
+    isNew && error instanceof TansyImageRequestError && error.status === NOT_FOUND
+  const isPassing = (error: unknown) => isPassingDownloadFailure(error) || isNotThereYet(error)
+  function fetchUrl(url: string, attempt: number): Promise<string> {
+    isNew = attempt < FIRST_MINUTE_MS.length
+    return fetchImageUrlAsBase64(url, signal, MODEL_IMAGE_TIMEOUT_MS)
+  }
   return resolveImageBase64(value, (url) =>
-    retry(() => fetchUrl(url), { pauses: MODEL_IMAGE_PAUSES_MS, isPassing: isPassingDownloadFailure, signal }),
+    retry((attempt) => fetchUrl(url, attempt), { pauses: MODEL_IMAGE_PAUSES_MS, isPassing, signal }),
   )
 }
 

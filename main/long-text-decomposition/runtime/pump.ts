@@ -19,6 +19,7 @@ const MAX_DISK_PAUSES = 5
 /** A single fault of the line breaks off all that are under way. Those after them show that it lasts. */
 const MAX_BROKEN_OFF = CONCURRENCY + 1
 const CUT_OFF = '线路连续中断多个请求，任务已停下，其余部分没有再发出。请在线路恢复后继续。'
+const HAS_FAILED = '存在失败或请求状态不明的单元，请检查后重试失败项'
 
 export interface Pump {
   access: LongTextAccess
@@ -116,7 +117,8 @@ export function startPump(
     if (!isCurrent()) return undefined
     const some = (...statuses: string[]) => units.some(({ status }) => isOneOf(status, statuses))
     if (some('failed', 'submission_unknown', 'interrupted')) {
-      return store('block', { ...access, error: '存在失败或请求状态不明的单元，请检查后重试失败项' })
+      const cause = units.find(({ status, error }) => status === 'failed' && error)?.error
+      return store('block', { ...access, error: cause ? `${HAS_FAILED}。原因：${cause}` : HAS_FAILED })
     }
     if (some(...ACTIVE_UNIT_STATUSES)) return store('recover', access)
     if (some('pending')) throw new Error('存在等待单元但依赖无法满足，任务已暂停')

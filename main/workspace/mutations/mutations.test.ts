@@ -4,7 +4,7 @@ import { normalizeChapterAssetAssociationOverrides } from '@shared/images/associ
 import type { WorkspaceMutation } from '@shared/mutations/types'
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { asRecord } from '@shared/values'
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { aMutation, openSeededWorkspace } from '../testing'
 import { applyWorkspaceMutationBatch } from './apply-batch'
 import { startPersistenceWorker, WorkspaceMutationWorkerClient } from './client'
@@ -155,4 +155,23 @@ describe('the client', () => {
     expect(batches).toHaveLength(sent)
     await client.flush()
   })
+})
+
+it('forgets old mutations of chapters after the start, but none that a job could repeat', async () => {
+  const { store, load } = await openSeededWorkspace(book())
+  const db = await store.ensureWorkspaceDb()
+  const add = db.prepare(`INSERT INTO workspace_mutation_log
+    (mutation_id, project_id, entity_type, entity_id, created_at, durable_at) VALUES (?, 'p1', ?, 'c1', '', ?)`)
+  const [old, recent] = [40, 20].map((days) => new Date(Date.now() - days * 86_400_000).toISOString())
+  for (let index = 0; index < 1500; index++) add.run(`typed-${index}`, 'chapter', old)
+  for (const type of ['character', 'chapter_asset_association']) add.run(`old-${type}`, type, old)
+  add.run('recent', 'chapter', recent)
+  const known = () => db.prepare('SELECT mutation_id FROM workspace_mutation_log').pluck().all()
+
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await load()
+  expect(known()).toHaveLength(1503)
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(known()).toEqual(['old-character', 'recent'])
 })

@@ -49,6 +49,7 @@ import { ensureFormerSceneNames } from './46-former-scene-names'
 import { ensureFurtherCardMembers } from './47-members-of-cards'
 import { ensureUnreadCloudRecordSchema } from './48-unread-cloud-records'
 import { ensureInlineImageIndexes } from './49-inline-images'
+import { ensureTextDigestSchema } from './50-text-digests'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -112,6 +113,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureFurtherCardMembers,
   ensureUnreadCloudRecordSchema,
   ensureInlineImageIndexes,
+  ensureTextDigestSchema,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

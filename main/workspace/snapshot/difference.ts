@@ -1,8 +1,9 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
+import { isDigest, isSameText } from '@shared/text/digest'
 import { isSameValue } from '@shared/values'
 import { readColdChapterKeys } from '@shared/workspace/envelope'
 import type { ExplicitCloudDelete, WorkspacePayload } from '@shared/workspace/types'
-import type { Row } from '../rows/codec'
+import { cellText, type Row } from '../rows/codec'
 import { rowKey, TABLES, type Table, type TableRows } from '../rows/tables'
 import { sharedRowsOf, workspaceRowsOf } from '../rows/to-rows'
 import { touchedProjects, type WorkspaceBase } from './base'
@@ -27,9 +28,14 @@ export interface Difference {
   removed: RemovedRow[]
 }
 
-function changedColumns(row: Row, before: Row | undefined): string[] {
-  return Object.keys(row).filter((column) => row[column] !== before?.[column])
+/** Of a text, one side may have the digest. Alone, a digest is no text that could be written. */
+function isChanged(value: Row[string], before: Row[string]): boolean {
+  if (value === before || isDigest(value)) return false
+  return !(isDigest(before) && isSameText(cellText(value), cellText(before)))
 }
+
+const changedColumns = (row: Row, before: Row | undefined) =>
+  Object.keys(row).filter((column) => isChanged(row[column], before?.[column]))
 
 function compareRows(
   next: TableRows,

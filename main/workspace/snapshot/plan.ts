@@ -1,4 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { isDigest } from '@shared/text/digest'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import { nowIso } from '@shared/values'
 import { pendingAssetKey, pendingAssetKeys } from '../handoff/pending'
@@ -27,9 +28,16 @@ export function withDerivedColumns(table: Table, row: Row, isNew: boolean): Row 
 const pick = (row: Row, columns: readonly string[]): Row =>
   Object.fromEntries(columns.map((column) => [column, row[column]]))
 
+/** A text of which the writer has only the digest has gone with its row. */
+function planInsertion(table: Table, row: Row): RowWrite[] {
+  if (isDigest(row.content)) return []
+  const whole = isDigest(row.humanized_content) ? { ...row, humanized_content: '' } : row
+  return [{ kind: 'insert', table, row: withDerivedColumns(table, whole, true) }]
+}
+
 function planChange({ table, row, columns }: ChangedRow, context: GuardContext): RowWrite[] {
   const stored = readStoredRow(context.db, table, row)
-  if (!stored) return [{ kind: 'insert', table, row: withDerivedColumns(table, row, true) }]
+  if (!stored) return planInsertion(table, row)
   const patch = pick(row, columns)
   for (const guard of GUARDS.get(table) ?? []) guard({ patch, row, stored }, context)
   const differing = Object.keys(patch).filter((column) => column !== 'id' && patch[column] !== stored[column])

@@ -5,11 +5,15 @@ import { cellText, type Row } from '../rows/codec'
 import { payloadFromRows } from '../rows/from-rows'
 import { selectRow, statement } from '../rows/statements'
 import { isOfBook, ownerColumn, TABLES, type Table, type TableRows } from '../rows/tables'
+import { DIGESTED_TEXTS, type DigestedTexts } from '../schema/50-text-digests'
 import { columnNames } from '../schema/columns'
+import { readTextDigests } from '../text-digests'
 
 export interface ReadOptions {
   /** Leaves out the `content` of chapters, and nothing else. */
   coldChapterBodies?: boolean
+  /** In the place of versions and de-AI texts stand their digests. Of a damaged database the texts are read while they can be. */
+  textDigests?: boolean
   /** Only the rows of this project; every table must then be one that has projects. */
   projectId?: string
   /** All projects are listed, but only these have a workspace. */
@@ -20,16 +24,20 @@ export interface ReadOptions {
   tables?: readonly Table[]
 }
 
-function chapterQuery(db: SqliteDatabase, withBodies: boolean): string {
+function chapterQuery(db: SqliteDatabase, withBodies: boolean, withHumanized = true): string {
   // A damaged file is read as it is, also before its upgrade.
   const hasMembers = !db.readonly || columnNames(db, 'chapters').includes('extra_json')
   return `SELECT chapter.id, chapter.project_id, volume_id, outline_item_id, title, summary, status, word_target,
-      word_count, sort_order, humanized_content, ${hasMembers ? 'extra_json,' : ''}
+      word_count, sort_order, ${withHumanized ? 'humanized_content,' : ''} ${hasMembers ? 'extra_json,' : ''}
       ${withBodies ? "coalesce(content, '') AS content," : ''}
       coalesce(overrides_json, asset_association_overrides_json) AS asset_association_overrides_json
     FROM chapters AS chapter LEFT JOIN chapter_asset_associations AS association
       ON association.project_id = chapter.project_id AND association.chapter_id = chapter.id`
 }
+
+/** What is stored behind the text, its pages lie in the way of. */
+const VERSION_QUERY = `SELECT id, project_id, chapter_id, title, summary, status, word_target, created_at
+  FROM chapter_versions`
 
 function unlessDamaged<T>(read: () => T): T | undefined {
   try {
@@ -51,18 +59,32 @@ function readSoundRows(db: SqliteDatabase, table: Table, source: string, name: s
   return rows
 }
 
+function withDigests(db: SqliteDatabase, texts: DigestedTexts, rows: Row[]): Row[] {
+  const projects = new Map<unknown, Map<unknown, string>>()
+  for (const row of rows) {
+    const digests = projects.get(row.project_id) ?? readTextDigests(db, texts, cellText(row.project_id))
+    projects.set(row.project_id, digests)
+    row[texts.column] = digests.get(row.id) ?? ''
+  }
+  return rows
+}
+
 export function readTableRows(db: SqliteDatabase, options: ReadOptions = {}): TableRows {
   const { coldChapterBodies, projectId, books, tables = Object.values(TABLES) } = options
+  const digestedTexts = options.textDigests && !options.skipsDamage ? DIGESTED_TEXTS : []
+  function queryOf(table: Table, isDigested: boolean): [source: string, name: string] {
+    if (table === TABLES.chapters) return [chapterQuery(db, !coldChapterBodies, !isDigested), 'chapter']
+    return [isDigested ? VERSION_QUERY : `SELECT * FROM ${table.name}`, table.name]
+  }
   function read(table: Table): Row[] {
-    const [source, name] =
-      table === TABLES.chapters
-        ? [chapterQuery(db, !coldChapterBodies), 'chapter']
-        : [`SELECT * FROM ${table.name}`, table.name]
+    const digested = digestedTexts.find((texts) => texts.table === table.name)
+    const [source, name] = queryOf(table, digested !== undefined)
     const owners = projectId === undefined ? isOfBook(table) && books : [projectId]
     const owner = ownerColumn(table)
     const filter = owners ? `WHERE ${name}.${owner} = ?` : ''
     const query = () => statement(db, `${source} ${filter} ORDER BY ${name}.rowid`)
     const readAll = () => (owners ? owners.flatMap((id) => query().all(id)) : query().all())
+    if (digested) return withDigests(db, digested, readAll())
     if (!options.skipsDamage || table === TABLES.projects) return readAll()
     const isWanted = (row: Row) => !owners || owners.includes(cellText(row[owner]))
     return unlessDamaged(readAll) ?? readSoundRows(db, table, source, name).filter(isWanted)

@@ -1,4 +1,5 @@
 // The context records of the tasks that write in a chapter. Only the fields named here leave the page.
+import { notesWithin } from '@shared/ai/context-budget'
 import type {
   ChapterAssistantContext,
   ChapterContext,
@@ -23,10 +24,12 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { pickRelevantInspirationEntries } from './inspiration'
 import type { WorkTexts } from './nearness'
 import type { ReferenceContext } from './references'
+import { roomOnLine } from './rooms'
 import { type StoryMaterial, storyMaterialAround } from './story-material'
 
 const INSPIRATION_LIMIT = 6
-const KNOWLEDGE_DOCUMENT_LIMIT = 8
+/** In characters. */
+const WORKING_FILES_ROOM = 18_000
 
 interface ChapterContextInput
   extends StoryMaterial,
@@ -94,9 +97,12 @@ function buildOutlineContext({ currentOutlineItem: current, outlineItems }: Chap
 
 function buildDocumentContext({ workflowDocuments = [], knowledgeDocuments = [] }: ChapterContextInput) {
   return {
-    workflowDocuments: pickFields(workflowDocuments, 'key', 'title', 'content'),
+    workflowDocuments: notesWithin(
+      pickFields(workflowDocuments, 'key', 'title', 'content'),
+      roomOnLine(WORKING_FILES_ROOM),
+    ),
     knowledgeDocuments: pickFields(
-      knowledgeDocuments.slice(0, KNOWLEDGE_DOCUMENT_LIMIT),
+      knowledgeDocuments,
       'id',
       'title',
       'sourceType',
@@ -142,7 +148,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     relatedChapters: input.relatedChapters,
     volumeChapterSummaries: input.volumeChapterSummaries,
     novelOpenerSummary: input.novelOpenerSummary ?? null,
-    ...storyMaterialAround(input, workTextsOf(input, chapterContent)),
+    ...storyMaterialAround(input, workTextsOf(input, chapterContent), chapter?.id),
     ...buildAdaptationContext(input),
     inspirationEntries: pickFields(cards, 'type', 'title', 'content', 'tags'),
     ...buildOutlineContext(input),

@@ -12,6 +12,7 @@ import { buildChapterFirstDraftContext } from './chapter-context'
 import { type ChapterView, pickRelevantInspirationEntries } from './inspiration'
 import { loadEnabledProjectSkillsContext } from './project-skills'
 import { buildReferenceContext, buildReferenceUsageLabel } from './references'
+import { storyMaterialAround } from './story-material'
 
 const works = normalizeReferenceWorks(['甲', '乙', '丙', '丁'].map((title) => ({ id: `id-${title}`, title })))
 const ids = works.map(({ id }) => id)
@@ -80,6 +81,23 @@ test('a draft context carries the named fields only, and of the threads the open
     'defaultVoiceProfile',
   ])
   expect(context).not.toHaveProperty('chapters')
+})
+
+test('a chapter is told the threads that are open where it stands, and no later secrets', () => {
+  const chapters = ['c1', 'c2', 'c3'].map((id) => aChapter({ id }))
+  const written = { chapterContent: '', relatedChapters: [], volumeChapterSummaries: [], userPrompt: '' }
+  const plotThreads = [
+    { title: '早先', openedInChapterId: 'c1' },
+    { title: '后来埋下', openedInChapterId: 'c3' },
+    { title: '后来收束', openedInChapterId: 'c1', status: 'resolved', closedInChapterId: 'c3' },
+    { title: '已经收束', openedInChapterId: 'c1', status: 'resolved', closedInChapterId: 'c1' },
+    { title: '未定', description: '船主是她父亲' },
+  ]
+  const workspace = aWorkspace({ chapters, plotThreads })
+  const draft = buildChapterFirstDraftContext({ ...workspace, ...written, chapter: chapters[1], targetWordCount: 1000 })
+  expect(draft.plotThreads.map(({ title }) => title)).toEqual(['早先', '后来收束', '未定'])
+  expect(draft.plotThreads[2]?.description).toMatch(/本章不得揭示）船主是她父亲$/)
+  expect(storyMaterialAround(workspace, []).plotThreads.map(({ title }) => title)).toEqual(['早先', '后来埋下', '未定'])
 })
 
 test('of a long book a draft is told what its chapter is about', () => {

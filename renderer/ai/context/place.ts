@@ -16,5 +16,6 @@ export function placeInBook(
     .toReversed()
     .map((chapter) => `${chapter.title}\n${resolveChapterPlot(chapter, outlineItems, chapters)}`)
   const lastBegun = outlineItems.findLast(({ status }) => status === 'done' || status === 'drafting')
-  return { work, currentOutlineItem: findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun }
+  const currentOutlineItem = findNearestItem(recent.at(-1), outlineItems, chapters) ?? lastBegun
+  return { work, currentOutlineItem, volumeId: (recent.at(-1) ?? currentOutlineItem)?.volumeId }
 }

@@ -1,12 +1,13 @@
 // What a screenplay task is told of the book. It has no tools to look anything up, so what it lacks it would make up.
 import type { AppStore } from '@renderer/store'
+import { noteWithin } from '@shared/ai/context-budget'
 import { findPlannedItem } from '@shared/chapters/outline-summary'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { formatCharacterVoiceProfile } from '@shared/characters/voice-profile'
-import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import { splitWritingStyle } from '@shared/projects/writing-styles'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
-import { cutText, pickFields } from '@shared/values'
+import { pickFields } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { placeInBook } from './place'
 import { storyMaterialAround } from './story-material'
@@ -33,12 +34,12 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
   const workspace = store.getProjectWorkspace(projectId)
   const { chapters, outlineItems } = workspace
   const source = chapters.find(({ id }) => id === sourceArtifactId)
-  const place = placeInBook(workspace, source?.id ?? store.selectedChapterId)
+  const place = placeInBook(workspace, source?.id ?? store.authorChapterId(projectId))
   const current = source
     ? findPlannedItem(source, outlineItems, chapters)
     : (askedItem(workspace, userPrompt) ?? place.currentOutlineItem)
   const work = [userPrompt, sourceText, current?.summary, ...place.work]
-  const { characters, characterRelationships, worldviewEntries } = storyMaterialAround(workspace, work)
+  const { characters, characterRelationships, worldviewEntries } = storyMaterialAround(workspace, work, source?.id)
   return {
     ...splitWritingStyle(store.projects.find(({ id }) => id === projectId)),
     characters: characters.slice(0, MAX_CHARACTERS).map(({ defaultVoiceProfile, ageProfile, ...character }) => ({
@@ -54,9 +55,10 @@ export function screenplayMaterial(store: AppStore, { projectId, sourceArtifactI
       summary,
       isCurrent: id === current?.id,
     })),
-    workflowDocuments: workspace.workflowDocuments
-      .filter((document) => !isPlaceholderWorkflowDocument(document))
-      .map(({ key, title, content }) => ({ key, title, content: cutText(content, MAX_DOCUMENT_LENGTH, '…（后略）') })),
+    workflowDocuments: resolveWorkflowDocumentsInForce(
+      workspace.outlineVolumes,
+      (source ?? current)?.volumeId ?? place.volumeId,
+    ).map(({ key, title, content }) => ({ key, title, content: noteWithin(content, MAX_DOCUMENT_LENGTH) })),
     projectConstraints: pickFields(store.getProjectConstraints(projectId), 'title', 'content', 'metadata'),
   }
 }

@@ -4,9 +4,11 @@ import { cutText } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { castAround } from './cast'
 import { nearnessIn, type WorkTexts } from './nearness'
+import { roomOnLine } from './rooms'
 
 export type StoryMaterial = Pick<
   ProjectWorkspace,
+  | 'chapters'
   | 'plotThreads'
   | 'worldviewEntries'
   | 'characters'
@@ -15,23 +17,47 @@ export type StoryMaterial = Pick<
   | 'organizationMemberships'
 >
 
-/** In characters: a model with a context of 128k tokens takes it with the chapters and the skills around it. */
+/** With the chapters and the skills around it. */
 const ROOM = { worldviewEntries: 20_000, plotThreads: 8000 }
 const TEXT_LIMIT = 3000
 
-/** The setting, the cast and the open threads as prompts need them. The ids let the host match story state. */
-export function storyMaterialAround(material: StoryMaterial, work: WorkTexts) {
+const NOT_YET_PLANTED = '（还没有定在哪一章埋下。正文没有揭示过的，本章不得揭示）'
+
+/**
+ * The threads that are open in the book, or where one chapter is written: what a later one plants is unknown there, and
+ * what a later one closes is open.
+ */
+function openThreads({ plotThreads, chapters }: StoryMaterial, chapterId = '') {
+  const places = new Map(chapters.map(({ id }, place) => [id, place]))
+  const here = places.get(chapterId)
+  if (here === undefined) return plotThreads.filter(({ status }) => status === 'open')
+  const placeOf = (id = '') => places.get(id) ?? -1
+  return plotThreads
+    .filter(({ status, closedInChapterId }) => status === 'open' || placeOf(closedInChapterId) >= here)
+    .filter(({ openedInChapterId }) => placeOf(openedInChapterId) <= here)
+    .map((thread) =>
+      places.has(thread.openedInChapterId) ? thread : { ...thread, description: NOT_YET_PLANTED + thread.description },
+    )
+}
+
+/**
+ * The setting, the cast and the open threads as prompts need them. The ids let the host match story state. Whoever writes
+ * one chapter names it, and is told no later secrets.
+ */
+export function storyMaterialAround(material: StoryMaterial, work: WorkTexts, chapterId?: string) {
   const nearness = nearnessIn(work)
-  const cut = (text: string) => cutText(text, TEXT_LIMIT, '…（后略）')
+  const cut = (text: string) => cutText(text, roomOnLine(TEXT_LIMIT), '…（后略）')
   const worldview = material.worldviewEntries.map(({ title, content }) => ({ title, content: cut(content) }))
-  const openThreads = material.plotThreads
-    .filter(({ status }) => status === 'open')
-    .map(({ title, description, status }) => ({ title, description: cut(description), status }))
+  const threads = openThreads(material, chapterId).map(({ title, description }) => ({
+    title,
+    description: cut(description),
+    status: 'open' as const,
+  }))
   // Of threads that nothing names, the latest opened are the likeliest to go on.
-  const rankThread = ({ title }: { title: string }, index: number) => nearness(title) || index / openThreads.length - 1
+  const rankThread = ({ title }: { title: string }, index: number) => nearness(title) || index / threads.length - 1
   return {
-    plotThreads: highestWithin(openThreads, rankThread, ROOM.plotThreads),
-    worldviewEntries: highestWithin(worldview, ({ title }) => nearness(title), ROOM.worldviewEntries),
+    plotThreads: highestWithin(threads, rankThread, roomOnLine(ROOM.plotThreads)),
+    worldviewEntries: highestWithin(worldview, ({ title }) => nearness(title), roomOnLine(ROOM.worldviewEntries)),
     ...castAround(material, work),
   }
 }

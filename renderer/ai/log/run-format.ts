@@ -16,6 +16,11 @@ const SOURCE_LABELS = new Map([
   ['provider', '供应商'],
 ])
 
+const FINISH_REASONS = new Map([
+  ['length', '达到输出上限'],
+  ['content-filter', '被模型服务的内容审核中断'],
+])
+
 export const RUN_MARKS = {
   running: { fill: 'busy', tone: 'primary', label: '运行中' },
   success: { fill: 'full', tone: 'success', label: '成功' },
@@ -90,7 +95,7 @@ export function runFacts({ run, projectTitle, chapterTitle }: LoggedRun): [name:
     ['使用技能', run.usedSkills.join('、')],
     ['工具调用', run.toolCalls?.length ? `共 ${run.toolCalls.length} 次 · 读取 ${reads} 次 · 命中 ${hits} 次` : ''],
     ['格式修复', run.repairTriggered ? '回复不合格式，已追加一次修复请求' : ''],
-    ['结束原因', run.finishReason === 'length' ? '达到输出上限' : ''],
+    ['结束原因', FINISH_REASONS.get(run.finishReason ?? '') ?? ''],
     ['错误信息', run.error],
     ['诊断', diagnosticLabel(run)],
     ['记录编号', run.id],

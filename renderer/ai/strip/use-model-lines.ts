@@ -4,6 +4,7 @@ import { isUnsupportedLocalRoute, supportedLines } from '@shared/cloud/supported
 import type { CloudModelCatalog } from '@shared/cloud/types'
 import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { noteWritingLines } from '../context/rooms'
 
 const writingLabels = shallowRef<ReadonlyMap<string, string>>(new Map())
 
@@ -61,6 +62,7 @@ export function useModelLines(warn: (text: string) => unknown) {
     isFetchingModels.value = false
     catalog.value = answer?.success ? answer.result : null
     if (!catalog.value) return
+    noteWritingLines(writingLines.value)
     writingLabels.value = new Map(writingLines.value.map(({ value, label }) => [value, label]))
     correctWritingModel(catalog.value.preferredModel)
     correctImageModel(catalog.value.preferredImageModel ?? '')

@@ -14,7 +14,7 @@ const CUT_NOTE = '\n\n> 报告达到长度上限，以上内容不完整。'
 export async function runAudit(scope: RunScope, prompt: string): Promise<void> {
   const { store, toast, project, at } = scope
   if (store.isAiTaskRunning(runKey(AUDIT_TASK_KEY, at))) return
-  const material = auditMaterial(store.getProjectWorkspace(project.id), store.selectedChapterId)
+  const material = auditMaterial(store, project.id)
   const chapterCount = material.currentChapterIndex
   const userPrompt = prompt || '请基于当前项目设定与章节状态执行一次一致性审计。'
   try {

@@ -1,7 +1,26 @@
 import { startStore } from '@renderer/testing/store-fixture'
-import { aChapter, aCharacter, anOutlineItem, aPayload } from '@shared/testing/builders'
+import { aChapter, aCharacter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { projectMaterial } from './contexts'
+
+it("takes the end of an imported book for its author's place until he opens a chapter, and knows what he laid down", async () => {
+  const chapters = ['v1', 'v1', 'v2'].map((volumeId, at) =>
+    aChapter({ id: `c${at}`, volumeId, summary: `事${at}`, content: at < 2 ? '<p>船开了。</p>' : '' }),
+  )
+  const notes = '# 伏笔悬念\n\n## 分卷补全后待观察钩子：卷二\n- 铜铃是谁的'
+  const documents = (content: string) => [{ key: 'pending_hooks' as const, title: '伏笔悬念', content, updatedAt: '' }]
+  const outlineVolumes = [
+    aVolume({ id: 'v1', workflowDocuments: documents('旧信藏在船底') }),
+    aVolume({ id: 'v2', workflowDocuments: documents(notes) }),
+  ]
+  const { store } = await startStore(aPayload({ chapters, outlineVolumes }))
+  store.openProject('p1')
+  expect(store.selectedChapterId).toBe('c0')
+  expect(store.authorChapterId()).toBe('c1')
+  store.selectChapter('c2')
+  const { workflowDocuments } = projectMaterial(store, store.projects[0]!, '')
+  expect(workflowDocuments).toMatchObject([{ content: '旧信藏在船底\n\n## 分卷补全后待观察钩子：卷二\n- 铜铃是谁的' }])
+})
 
 it('knows of a long book what was asked about, and where the author is', async () => {
   const ids = Array.from({ length: 300 }, (_, index) => String(index).padStart(3, '0'))

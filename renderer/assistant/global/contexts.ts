@@ -6,6 +6,8 @@ import { enabledProjectSkills } from '@renderer/ai/context/project-skills'
 import type { AppStore } from '@renderer/store'
 import { highestFirst } from '@shared/ai/context-budget'
 import type { GlobalAssistantContext } from '@shared/ai/tasks/global-assistant'
+import { isProjectConstraint } from '@shared/knowledge/constraints'
+import { resolveWorkflowDocumentsInForce } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { buildProjectWritingStyleContext } from '@shared/projects/writing-styles'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -33,17 +35,21 @@ function outlineAround({ outlineItems }: ProjectWorkspace, place: string | undef
 }
 
 /** `request` is what was said. Of a long book the lists hold what it names, and what the author has written last. */
-export function projectMaterial(store: AppStore, project: ProjectRecord, request: string, maxConstraints = 24) {
+export function projectMaterial(store: AppStore, project: ProjectRecord, request: string) {
   const workspace = store.getProjectWorkspace(project.id)
   const style = buildProjectWritingStyleContext(project)
-  const place = placeInBook(workspace, store.selectedChapterId)
+  const place = placeInBook(workspace, store.authorChapterId(project.id))
   const work = [request, ...place.work]
   const nearness = nearnessIn(work)
   const cast = castAround(workspace, work)
   const characters = cast.characters.slice(0, 40)
   const listed = new Set(characters.map(({ id }) => id))
   const openThreads = workspace.plotThreads.filter(({ status }) => status === 'open')
-  const documents = store.getProjectKnowledgeDocuments(project.id).slice(0, 30)
+  // The constraints have a place of their own.
+  const documents = store
+    .getProjectKnowledgeDocuments(project.id)
+    .filter((document) => !isProjectConstraint(document))
+    .slice(0, 30)
   return {
     ...projectFacts(project),
     dramaMode: project.dramaMode,
@@ -59,7 +65,7 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
     inspirationEntries: workspace.inspirationEntries.slice(0, 30),
     outlineItems: outlineAround(workspace, place.currentOutlineItem?.id, request),
     plotThreads: highestFirst(openThreads.toReversed(), ({ title }) => nearness(title)).slice(0, 20),
-    workflowDocuments: workspace.workflowDocuments,
+    workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, place.volumeId),
     knowledgeDocuments: documents.map(({ id, title, sourceLabel, summary, content }) => ({
       id,
       title,
@@ -67,6 +73,6 @@ export function projectMaterial(store: AppStore, project: ProjectRecord, request
       summary,
       content: content.slice(0, DOCUMENT_EXCERPT_LENGTH),
     })),
-    projectConstraints: store.getProjectConstraints(project.id).slice(0, maxConstraints),
+    projectConstraints: store.getProjectConstraints(project.id),
   } satisfies Partial<GlobalAssistantContext>
 }

@@ -10,29 +10,20 @@ import {
 import type { AssistantMessage, GlobalAssistantProposal } from '@shared/assistant/types'
 import { errorMessage } from '@shared/values'
 import { projectMaterial } from './contexts'
-import {
-  buildRawEpisodeOutlineProposal,
-  isEpisodeOutlineIngestPrompt,
-  pastedEpisodes,
-  withPastedSummary,
-} from './episode-import'
+import { buildRawEpisodeOutlineProposal, pastedEpisodes, withPastedSummary } from './episode-import'
 import { PROPOSAL_TASK_KEY, type RunScope, runKey, settingsForSession, taskOf } from './runs'
 
 const FAILURE_TEXT = '写回提案生成失败'
-const EPISODE_OUTLINE_CONSTRAINT_LIMIT = 5
 const CUT_WARNING = '提案达到长度上限，可能缺少条目，最后一条也可能不完整，请核对后再写回。'
 
 async function requestProposal(scope: RunScope, userPrompt: string, assistantReply: string) {
   const { store, project, at, mode } = scope
-  const maxConstraints = isEpisodeOutlineIngestPrompt(userPrompt, project)
-    ? EPISODE_OUTLINE_CONSTRAINT_LIMIT
-    : undefined
   const { result } = await requestTrackedAi(taskOf(PROPOSAL_TASK_KEY, at, '生成写回提案'), {
     task: 'global-assistant-proposal',
     clientKey: PROPOSAL_TASK_KEY,
     settings: settingsForSession(scope),
     context: {
-      ...projectMaterial(store, project, `${userPrompt}\n${assistantReply}`, maxConstraints),
+      ...projectMaterial(store, project, `${userPrompt}\n${assistantReply}`),
       assistantMode: mode,
       userPrompt,
       assistantReply,

@@ -97,7 +97,7 @@ export async function runTurn(scope: RunScope, prompt: string): Promise<void> {
     reply = text
     store.finalizeAssistantStreamingMessage(replyId, { content: () => text }, at)
     announce('助手已回复')
-    if (truncated) toast.warning('回复达到长度上限，可能没有写完；可以让助手接着写。')
+    if (truncated) toast.warning('回复没有写完；可以让助手接着写。')
   } catch (error) {
     wasStopped = isAiCanceled(error) && !hasTimedOut
     store.finalizeAssistantStreamingMessage(replyId, endingOf(error), at)

@@ -26,16 +26,16 @@ export function createDraftBatch(total: number): DraftBatch {
     currentTitle: '',
     outcome: 'running',
     notice,
-    cutOffTitles: [],
+    cutOffTitles: {},
     flawedTitles: [],
     overtakenTitles: [],
   }
 }
 
 /** Of an episode, what the author would not see any more once the next one has begun. */
-export function noteFlaws(batch: DraftBatch, title: string, { isCutOff, auditResult }: DraftRun): void {
-  const withTitle = (titles: string[]) => [...new Set([...titles, title])]
-  if (isCutOff) batch.cutOffTitles = withTitle(batch.cutOffTitles)
+export function noteFlaws(batch: DraftBatch, title: string, { cutOff, auditResult }: DraftRun): void {
+  const withTitle = (titles: string[] = []) => [...new Set([...titles, title])]
+  if (cutOff) batch.cutOffTitles = { ...batch.cutOffTitles, [cutOff]: withTitle(batch.cutOffTitles[cutOff]) }
   const isFlawed = auditResult && auditResult.qualityStatus !== 'pass' && !auditResult.repairPassed
   if (isFlawed) batch.flawedTitles = withTitle(batch.flawedTitles)
 }

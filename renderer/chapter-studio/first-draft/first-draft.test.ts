@@ -270,7 +270,7 @@ test('a batch takes the blank, outlined episodes in turn, each going on from the
   const members = [{ content: '<p>已有</p>' }, { summary: '暂无' }, {}, {}, {}, {}]
   const episodes = members.map((each) => ({ title: '第1集', ...each }))
   const book = await openBook('short-drama', episodes, [
-    done('三'),
+    done('三', {}, { finishReason: 'content-filter' }),
     done('四'),
     done('五', {}, { finishReason: 'length' }),
   ])
@@ -279,7 +279,7 @@ test('a batch takes the blank, outlined episodes in turn, each going on from the
   expect(book.requests.map(({ context }) => context.chapterId)).toEqual(['c3', 'c4', 'c5'])
   expect(book.requests[1]?.context.previousEpisodeHandoff).toMatchObject({ endingText: '三' })
   expect(book.draft.progress).toEqual({ percent: 100, text: '批量生成完成，已生成 3/3 集' })
-  expect(book.draft.batch?.cutOffTitles).toHaveLength(1)
+  expect(Object.keys(book.draft.batch?.cutOffTitles ?? {}).join()).toMatch(/内容审核.*达到上限/)
   await expect(book.start('c1', RANGE)).rejects.toThrow('这个集数范围内没有“有集纲且无正文”的分集。')
 })
 

@@ -77,7 +77,7 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
   return {
     context,
     chapterText,
-    projectConstraints: formatProjectConstraints(constraints, 'draft-audit'),
+    projectConstraints: formatProjectConstraints(constraints, 'tagged'),
     referenceUsageLabel: buildReferenceUsageLabel(workIds, store.referenceWorks),
   }
 }

@@ -13,7 +13,7 @@ import { asText, errorMessage } from '@shared/values'
 import type { DraftConfig } from './config'
 import { type DraftMaterial, gatherDraftMaterial } from './material'
 import { formatMemoForRepair } from './memo-text'
-import { CUT_OFF_NOTICE, type DraftStage, type StageResult, stageOf } from './stages'
+import { CUT_OFF_NOTICE, type DraftStage, FILTERED_NOTICE, type StageResult, stageOf } from './stages'
 import type { DraftRun } from './state'
 import { streamStage } from './stream-stage'
 import { createDraftWriter } from './write-back'
@@ -34,8 +34,10 @@ function stageFailure({ stage, isShortDrama }: DraftRun): Error {
   return new Error(stageOf(stage, isShortDrama).failureText)
 }
 
-function isCutOff({ finishReason, streamCompleted }: AiRunMeta): boolean {
-  return finishReason === 'length' || streamCompleted === false
+/** Why the answer has no end; empty for a whole one. */
+function cutOffNotice({ finishReason, streamCompleted }: AiRunMeta): string {
+  if (finishReason === 'content-filter') return FILTERED_NOTICE
+  return finishReason === 'length' || streamCompleted === false ? CUT_OFF_NOTICE : ''
 }
 
 function manuscriptOf(outcome: AiStreamOutcome<StageResult<'draft' | 'repair'>>, run: DraftRun): string {
@@ -71,8 +73,8 @@ async function writeDraft(session: Session): Promise<void> {
     throw new Error(`${doubt}，没有写入正文`)
   }
   await write(text)
-  run.isCutOff = isCutOff(draft.meta)
-  if (run.isCutOff) notes.push(CUT_OFF_NOTICE)
+  run.cutOff = cutOffNotice(draft.meta)
+  notes.push(run.cutOff)
   notes.push(formatUsedKnowledgeNotice(draft.meta))
 }
 
@@ -83,7 +85,7 @@ async function audit({ run, stream, notes, projectConstraints }: Session, fields
   const { result } = await stream('audit', { ...texts, ...fields })
   if (!result?.audit) throw stageFailure(run)
   if (!result.truncated) return (run.findings = result.audit)
-  notes.push('审计的输出达到上限，没有得出结论，请自行检查正文')
+  notes.push('审计没有写完，没有得出结论，请自行检查正文')
   return undefined
 }
 
@@ -98,7 +100,7 @@ async function repair(session: Session, issues: AuditIssue[], fields: DraftConte
   const texts = { chapterContent: run.writtenText, projectConstraints }
   const repaired = await stream('repair', { ...texts, auditIssues: issues, ...fields })
   // A repair without its end would cost the chapter its own.
-  if (isCutOff(repaired.meta)) return void notes.push('自动修复的输出达到上限，已保留修复前的正文')
+  if (cutOffNotice(repaired.meta)) return void notes.push('自动修复没有写完，已保留修复前的正文')
   const text = manuscriptOf(repaired, run)
   if (isFragment(text, run)) return void notes.push('自动修复没有给出完整的正文，已保留修复前的正文')
   await write(text)

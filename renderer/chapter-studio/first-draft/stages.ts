@@ -22,6 +22,9 @@ interface StageDefinition<Stage extends DraftStage> {
 type Stages = { [Stage in DraftStage]: StageDefinition<Stage> }
 
 export const CUT_OFF_NOTICE = '模型输出达到上限，已保留已生成正文，请检查结尾是否完整'
+/** To go on from there would end the same way. */
+export const FILTERED_NOTICE =
+  '模型服务的内容审核中断了回答，已保留已生成正文，请修改相关情节或换用别的模型，再写完结尾'
 const DRAFT_PREPARING = '正在整理大纲、文风和角色关系上下文...'
 
 const CHAPTER_STAGES: Stages = {

@@ -21,8 +21,8 @@ export interface DraftRun extends DraftTarget {
   writtenText: string
   /** Writes an answer that seems to be no manuscript into the chapter all the same. */
   offer: (() => Promise<void>) | null
-  /** The draft ended at the model's output limit. */
-  isCutOff: boolean
+  /** Why the draft has no end; empty for a whole one. */
+  cutOff: string
   memo: ChapterMemo | null
   /** What the model has found in `writtenText`. */
   findings: ChapterAuditResult | null
@@ -40,20 +40,20 @@ export interface DraftBatch {
   outcome: DraftOutcome
   /** Stands in place of the episode's progress: before the first one, during a pause, and at the end. */
   notice: string
-  /** The episodes whose endings the author must check. */
-  cutOffTitles: string[]
+  /** The episodes whose endings the author must check, by what has cut them. */
+  cutOffTitles: Record<string, string[]>
   /** The episodes that failed their check and were not repaired. */
   flawedTitles: string[]
   /** The episodes that somebody else has written while the AI did, and whose texts stay. */
   overtakenTitles: string[]
 }
 
-type PaidParts = Pick<DraftRun, 'memo' | 'writtenText' | 'isCutOff' | 'findings'>
-const NOTHING_YET: PaidParts = { memo: null, writtenText: '', isCutOff: false, findings: null }
+type PaidParts = Pick<DraftRun, 'memo' | 'writtenText' | 'cutOff' | 'findings'>
+const NOTHING_YET: PaidParts = { memo: null, writtenText: '', cutOff: '', findings: null }
 
 /** With what an earlier run had brought `before` it failed, the next one goes on from there. */
 export function createDraftRun(target: DraftTarget, config: DraftConfig, before = NOTHING_YET): DraftRun {
-  const { memo, writtenText, isCutOff, findings } = before
+  const { memo, writtenText, cutOff, findings } = before
   return {
     ...target,
     targetWordCount: config.targetWordCount,
@@ -65,7 +65,7 @@ export function createDraftRun(target: DraftTarget, config: DraftConfig, before 
     previewContent: '',
     writtenText,
     offer: null,
-    isCutOff,
+    cutOff,
     memo,
     findings,
     auditResult: null,

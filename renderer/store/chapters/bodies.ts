@@ -1,5 +1,6 @@
 import { chapterKey } from '@shared/chapters/chapter-key'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { isDigest } from '@shared/text/digest'
 import { uniqueTrimmedList } from '@shared/values'
 import type { StoreCore } from '../core'
 import type { ChapterBodyLoadState } from '../core/body-ledger'
@@ -56,6 +57,15 @@ export function createChapterBodies({ state, ledger, workspaces, bodies, persist
     return (await bodies.readStoredChapter(projectId, chapter.id))?.content
   }
 
+  /** The whole de-AI text, of which the chapter in memory may have the digest only. Rejects on a failed read. */
+  async function readHumanizedText(chapterId: string, projectId = selectedProjectId.value): Promise<string> {
+    const { title = '', humanizedContent = '' } = workspaces.findChapter(projectId, chapterId) ?? {}
+    if (!isDigest(humanizedContent)) return humanizedContent
+    const stored = await bodies.readStoredChapter(projectId, chapterId)
+    if (stored?.humanizedContent === undefined) throw new Error(`“${title || chapterId}”的去 AI 版本读取失败`)
+    return stored.humanizedContent
+  }
+
   /** Reads one after the other. Use the copies: in the store, later reads push the earlier bodies out. */
   async function ensureChapterBodiesLoaded(chapterIds: readonly string[], projectId = selectedProjectId.value) {
     const copies: ChapterRecord[] = []
@@ -84,6 +94,7 @@ export function createChapterBodies({ state, ledger, workspaces, bodies, persist
     ensureChapterBodyLoaded,
     readChapterWithBody,
     peekChapterBody,
+    readHumanizedText,
     ensureChapterBodiesLoaded,
     reloadChapterFromDb,
   }

@@ -1,7 +1,9 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { chapterKey } from '@shared/chapters/chapter-key'
 import { buildAssetExtractionRecord } from '@shared/extraction/state'
-import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject } from '@shared/testing/builders'
+import { aChapter, anOutlineItem, aParallelDocument, aPayload, aProject, aVersion } from '@shared/testing/builders'
+import { sampleChapterBody } from '@shared/testing/large-workspace'
+import { digestOf } from '@shared/text/digest'
 import { hashNormalizedEditorContent } from '@shared/text/fingerprint'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { describe, expect, it, vi } from 'vitest'
@@ -339,5 +341,33 @@ describe('versions', () => {
     store.updateChapter('p1-c1', { title: '第1章' })
     await store.restoreChapterVersion(store.chapterVersions[0]!.id)
     expect(store.selectedChapter?.title).toBe('第1章：雾起')
+  })
+
+  it('and de-AI texts are whole wherever more than their beginning is wanted', async () => {
+    const [humanized, draft, text] = [1, 2, 3].map((seed) => sampleChapterBody(600, seed)) as [string, string, string]
+    const library = libraryOf(2)
+    const book = library.workspaces.p1!
+    Object.assign(book.chapters[0]!, { content: text, humanizedContent: humanized })
+    book.chapterVersions = [aVersion({ id: 'old', chapterId: 'p1-c1', content: draft })]
+    const { store, host } = await startStore(library, {
+      withdrawChapterState: async () => ({ success: true }),
+      copyProjectAssets: async () => ({ success: true, copied: false }),
+    })
+    const textsOf = (projectId = 'p1') =>
+      host.storage.payload.workspaces[projectId]!.chapterVersions.map(({ content }) => content)
+
+    expect(store.chapterVersions[0]?.content).toBe(digestOf(draft))
+    const copy = await store.duplicateProjectAsLocal('p1', { open: false })
+    await store.persistWorkspace()
+    expect([
+      textsOf(copy),
+      host.chapter(copy, store.projectWorkspaces[copy]!.chapters[0]!.id)?.humanizedContent,
+    ]).toEqual([[draft], humanized])
+
+    // The text that it replaces is kept once, and the restored one not again.
+    for (const _ of [1, 2]) await store.restoreChapterVersion('old')
+    expect([host.chapter('p1', 'p1-c1')?.content, textsOf()]).toEqual([draft, [text, draft]])
+    await store.retireHumanizedText('p1-c1')
+    expect([host.chapter('p1', 'p1-c1')?.humanizedContent, textsOf()]).toEqual(['', [humanized, text, draft]])
   })
 })

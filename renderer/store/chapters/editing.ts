@@ -5,6 +5,7 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import type { ChapterMutationPayload } from '@shared/mutations/types'
 import { inVolumeOrder } from '@shared/outline/items'
 import { insertByNumber } from '@shared/outline/next-number'
+import { isDigest } from '@shared/text/digest'
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById } from '../core/lists'
@@ -80,6 +81,7 @@ export function createChapterEditing(core: StoreCore) {
       given.title = withEpisodeNumber(given.title, extractShortDramaEpisodeNumber(held.title))
     // The placeholder of a cold chapter, handed back with its other fields, is no new body.
     if (ledger.cold.has(key) && given.content === held.content) delete given.content
+    if (isDigest(given.humanizedContent)) delete given.humanizedContent
     const next = normalizeChapterDraft({ ...held, ...given, id: chapterId }, kind)
     if (isSameChapter(held, next)) return
 

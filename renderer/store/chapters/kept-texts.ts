@@ -2,6 +2,7 @@ import { titleBeforeMark } from '@shared/chapters/conflict-copy'
 import { createChapterVersion } from '@shared/chapters/normalize'
 import { isPlaceholderSummary } from '@shared/chapters/outline-summary'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { isSameText } from '@shared/text/digest'
 import type { StoreCore } from '../core'
 
 export function addVersion(core: StoreCore, projectId: string, version: ChapterVersionRecord): void {
@@ -24,7 +25,7 @@ export function keepChapter(
   const isKept = versions.some(
     (version) =>
       version.chapterId === id &&
-      version.content === content &&
+      isSameText(version.content, content) &&
       version.summary === summary &&
       titleBeforeMark(version.title) === title,
   )

@@ -3,6 +3,7 @@ import { chapterKey } from '@shared/chapters/chapter-key'
 import { titleBeforeMark } from '@shared/chapters/conflict-copy'
 import { createChapterVersion, createHumanizedVersion, normalizeChapterVersion } from '@shared/chapters/normalize'
 import type { ChapterRecord, ChapterVersionRecord } from '@shared/chapters/types'
+import { digestOf, isDigest, isSameText } from '@shared/text/digest'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { hasHumanizedContent } from '@shared/transfer/book-text'
 import { errorMessage } from '@shared/values'
@@ -20,7 +21,7 @@ const VERSION_NOT_FOUND = '未找到对应的历史版本。'
 
 export function createChapterVersions(
   core: StoreCore,
-  { readChapterWithBody }: ChapterBodies,
+  { readChapterWithBody, readHumanizedText }: ChapterBodies,
   { updateChapter }: ChapterEditing,
   navigation: Navigation,
 ) {
@@ -46,10 +47,11 @@ export function createChapterVersions(
   async function retireHumanizedText(chapterId: string, projectId = selectedProjectId.value): Promise<void> {
     const chapter = workspaces.findChapter(projectId, chapterId)
     if (!chapter || !hasHumanizedContent(chapter)) return
-    addVersion(core, projectId, createHumanizedVersion(chapter))
+    const humanizedContent = await readHumanizedText(chapterId, projectId)
+    addVersion(core, projectId, createHumanizedVersion({ ...chapter, humanizedContent }))
     const saved = await persistence.persistWorkspace()
-    const isSame = workspaces.findChapter(projectId, chapterId)?.humanizedContent === chapter.humanizedContent
-    if (!saved.success || !isSame) return
+    const left = workspaces.findChapter(projectId, chapterId)?.humanizedContent ?? ''
+    if (!saved.success || !isSameText(left, humanizedContent)) return
     updateChapter(chapterId, { humanizedContent: '' }, { projectId })
     await persistence.flushChapterMutations()
   }
@@ -58,6 +60,12 @@ export function createChapterVersions(
     if (!projectId || !versionId) return undefined
     const answer = await platformApi.readChapterVersionFromDb({ projectId, versionId }).catch(() => undefined)
     return answer?.success ? normalizeChapterVersion(answer.result, workspaces.getProjectKind(projectId)) : undefined
+  }
+
+  /** With its whole text, of which the list may have the digest only. Nothing when it is gone or cannot be read. */
+  async function readChapterVersion(versionId: string, projectId = selectedProjectId.value) {
+    const held = workspaces.getProjectWorkspace(projectId).chapterVersions.find(({ id }) => id === versionId)
+    return held && !isDigest(held.content) ? held : readStoredVersion(projectId, versionId)
   }
 
   async function saveChapterVersion(
@@ -87,9 +95,7 @@ export function createChapterVersions(
   /** What is replaced becomes a version itself, unless one holds it already. */
   async function restoreChapterVersion(versionId: string, projectId = selectedProjectId.value): Promise<VersionResult> {
     try {
-      const version =
-        workspaces.getProjectWorkspace(projectId).chapterVersions.find(({ id }) => id === versionId) ??
-        (await readStoredVersion(projectId, versionId))
+      const version = await readChapterVersion(versionId, projectId)
       const chapter = version && (await readCurrentText(projectId, version.chapterId))
       if (!version || !chapter) return { success: false, error: VERSION_NOT_FOUND }
 
@@ -117,13 +123,14 @@ export function createChapterVersions(
     const version = await readStoredVersion(projectId, versionId)
     if (!version || !workspaces.findChapter(projectId, version.chapterId)) return
     core.changeProject(projectId, (held) => {
-      const versions = upsertById(held.chapterVersions, version)
+      const versions = upsertById(held.chapterVersions, { ...version, content: digestOf(version.content) })
       return { ...held, chapterVersions: versions.sort((a, b) => b.createdAt.localeCompare(a.createdAt)) }
     })
   }
 
   return {
     getChapterVersions,
+    readChapterVersion,
     saveChapterVersion,
     retireHumanizedText,
     saveCurrentChapterVersion: () => saveChapterVersion(state.selectedChapterId.value),

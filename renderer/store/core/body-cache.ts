@@ -3,6 +3,7 @@ import type { StoredChapter } from '@shared/channels/workspace'
 import { chapterKey, splitChapterKey } from '@shared/chapters/chapter-key'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
 import type { ChapterRecord } from '@shared/chapters/types'
+import { digestOf, isSameText } from '@shared/text/digest'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { getChapterCharacterCount } from '@shared/text/plain-text'
 import type { WorkspacePayload } from '@shared/workspace/types'
@@ -103,7 +104,12 @@ export function createBodyCache(deps: BodyCacheDeps) {
 
   /** Takes over what was read from storage. */
   function putStored(projectId: string, held: ChapterRecord, fields: Partial<StoredChapter>): void {
-    const chapter = normalizeChapterDraft({ ...held, ...fields, id: held.id }, workspaces.getProjectKind(projectId))
+    const arrived = fields.humanizedContent ?? held.humanizedContent
+    const humanizedContent = isSameText(held.humanizedContent, arrived) ? held.humanizedContent : digestOf(arrived)
+    const chapter = normalizeChapterDraft(
+      { ...held, ...fields, humanizedContent, id: held.id },
+      workspaces.getProjectKind(projectId),
+    )
     const key = chapterKey(projectId, held.id)
     ledger.cold.delete(key)
     markStored(key, chapter.content, ledger.heldCount(chapter))

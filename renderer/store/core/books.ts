@@ -61,7 +61,7 @@ export function createBooks({ state, ledger, workspaces, revision, persistence, 
     const epoch = state.webWorkspaceEpoch.value
     const wasListed = workspaces.findProject(projectId) !== undefined
     while (true) {
-      const answer = await platformApi.loadWorkspace({ partial: true, projectId, opens: true })
+      const answer = await platformApi.loadWorkspace({ partial: true, projectId, opens: true, takesDigests: true })
       if (epoch !== state.webWorkspaceEpoch.value) return false
       if (!answer.success) throw new Error(answer.error)
       const { payload, patchSerial = 0 } = answer

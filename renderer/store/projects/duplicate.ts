@@ -13,6 +13,7 @@ import {
 import { borrowersOf, remapProjectAssetPathsInSummary } from '@shared/projects/copy-remap-paths'
 import { nowIso, uniqueId } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { withWholeTexts } from '../chapters/whole-texts'
 import type { StoreCore } from '../core'
 import { updateById } from '../core/lists'
 import { collectForeignProjectAssetIds, remapProjectAssetPathsInWorkspace } from './duplicate-paths'
@@ -58,11 +59,12 @@ export function createProjectDuplication(core: StoreCore, { addProject, listProj
     await persistence.flushChapterMutations()
     const { error } = core.saveStatus.value
     if (error) throw new Error(`复制前保存正文失败：${error}`)
-    const source = workspaces.findWorkspace(projectId)
-    if (!source) throw new Error('源作品已不存在，无法复制')
+    const held = workspaces.findWorkspace(projectId)
+    if (!held) throw new Error('源作品已不存在，无法复制')
 
-    // Noted before the first wait: a chapter that is opened meanwhile is no longer cold, but still blank in `source`.
+    // Noted before the first wait: a chapter that is opened meanwhile is no longer cold, but still blank in `held`.
     const inStorageOnly = new Set([...ledger.cold, ...ledger.withheld])
+    const source = await withWholeTexts(projectId, held)
     const chapters: ChapterRecord[] = []
     for (const chapter of source.chapters) {
       const needsBody = inStorageOnly.has(chapterKey(projectId, chapter.id))

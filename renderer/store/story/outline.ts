@@ -1,4 +1,5 @@
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
+import { forgetItem } from '@shared/outline/expansion-notes'
 import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
   normalizeVolumeSummaryForProject,
@@ -156,8 +157,15 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
 
   function deleteOutlineItem(itemId: string): void {
     const projectId = selectedProjectId.value
+    const items = itemsOf(projectId)
+    const item = items.find(({ id }) => id === itemId)
+    if (!item) return
     persistence.queueExplicitCloudDelete(projectId, 'outline_item', itemId)
-    setItems(projectId, removeById(itemsOf(projectId), itemId))
+    changeProject(projectId, (held) => ({
+      ...held,
+      outlineItems: renumbered(removeById(items, itemId)),
+      outlineVolumes: updateById(held.outlineVolumes, item.volumeId, (volume) => forgetItem(item, volume)),
+    }))
   }
 
   return { createOutlineItem, createOutlineItemsAfter, updateOutlineItem, moveOutlineItem, deleteOutlineItem }

@@ -1,4 +1,6 @@
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { noteExpansion } from '@shared/outline/expansion-notes'
+import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import { expect, it } from 'vitest'
 import { settle, useFakeClock } from '../testing'
 
@@ -93,6 +95,38 @@ it('keeps a text over a blank one, unless the author has emptied it in its form'
     store.updateInspirationEntry(store.inspirationEntries[0]!.id, { tags: [] }, options)
     expect(texts()).toEqual(expected)
   }
+})
+
+it('forgets what an expansion has noted of a deleted item, unless somebody has changed it', async () => {
+  const { store } = await startStore()
+  const entries = ['夺船', '对质'].map((name, at) => ({ title: `第${at + 4}章：${name}`, conflict: `${name}时的冲突` }))
+  const notes = noteExpansion('分卷', '第一卷', entries)
+  for (const key of ['task_plan', 'pending_hooks'] as const)
+    store.appendWorkflowDocumentEntry('p1-v1', key, notes[key].title, notes[key].text)
+  const textOf = (wanted: string) =>
+    store.outlineVolumes[0]!.workflowDocuments.find(({ key }) => key === wanted)!.content
+  const [taken, facing] = entries.map((entry) => store.createOutlineItem(entry))
+  store.updateOutlineItem(taken!, { title: '第9章：夺船' })
+  store.deleteOutlineItem(taken!)
+  expect(textOf('task_plan')).toContain('个大纲节点。\n- 节点2：第5章：对质\n')
+  expect(textOf('pending_hooks')).toContain('：第一卷\n- 第5章：对质：对质时的冲突\n')
+
+  store.updateWorkflowDocument('p1-v1', 'pending_hooks', textOf('pending_hooks').replace('时的冲突', '要等到冬天'))
+  store.deleteOutlineItem(facing!)
+  expect(textOf('pending_hooks')).toContain('- 第5章：对质：对质要等到冬天\n')
+  expect(isPlaceholderWorkflowDocument({ content: textOf('task_plan') })).toBe(true)
+})
+
+it('puts an item with a number where it belongs', async () => {
+  const { store } = await startStore()
+  for (const title of ['第1章 雨', '第二章 雪', '第3章 风', '第2章：插曲', '尾声']) store.createOutlineItem({ title })
+  expect(store.outlineItems.map(({ title }) => title)).toEqual([
+    '第1章 雨',
+    '第二章 雪',
+    '第2章：插曲',
+    '第3章 风',
+    '尾声',
+  ])
 })
 
 it('replaces the placeholder of a workflow document by the first entry and appends the next', async () => {

@@ -486,27 +486,27 @@ test.each<[string, string[], string]>([
   ],
   [
     'fenwei-fenjing',
-    [`${fenwei(1)}\n下一批从片段002开始`],
-    '氛围分镜第一批缺少完整片段索引或有效总片段数，无法安全自动续批',
+    [`${fenwei(1)}\n下一批从片段002开始`, fenwei(2)],
+    '拆分稿已生成（自动完成 2 批），但模型没有说明是否写完，请核对结尾',
   ],
+  ['fenwei-fenjing', [`${fenwei(1, 2, 3)}\n\n未覆盖声音为0`], '拆分稿已生成（自动完成 1 批）'],
+  // The last batches say nothing, say it in their own words, or begin with what is there.
+  ['fine-storyboard-v1', [firstOfTwelve, units(5, 8), units(9, 12)], '精细分镜稿已生成（自动完成 3 批）'],
   [
     'fine-storyboard-v1',
-    [`${index(12)}\n${units(1, 4)}\n${marker('continue next=B05 total=10')}`],
-    '精细分镜控制标记总 B 段数 10 与全局索引 12 不一致',
+    [firstOfTwelve, `${units(4, 12)}\n\n以上为全部分镜，共12段。`],
+    '精细分镜稿已生成（自动完成 2 批）',
+  ],
+  ['fine-storyboard-v1', [units(1, 2)], '精细分镜稿已生成（自动完成 1 批），但模型没有说明是否写完，请核对结尾'],
+  [
+    'fine-storyboard-v1',
+    [`${index(12)}\n${units(1, 4)}\n${marker('complete')}`, units(6, 12)],
+    '精细分镜续批应从 B05 开始，实际从 B06 开始',
   ],
   ['fine-storyboard-v1', [firstOfTwelve, `${units(5, 6)}\n${units(6, 7)}`], '精细分镜本批 B 段编号重复'],
-  [
-    'industrial-shotlist-seedance-v1',
-    [shot(1, 2) + nextShot(4, 6)],
-    '工业镜头表下一批声明从 SL04 开始，但连续单元应从 SL03 开始',
-  ],
-  ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(3, 4), shot(3, 5)], '工业镜头表输出了全局索引之外的 SL05'],
-  ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(3, 2)], '工业镜头表已覆盖完整索引，却仍声明存在下一批'],
-  [
-    'industrial-shotlist-seedance-v1',
-    [shot(1, 2) + nextShot(3, 4), shot(3, 4)],
-    '工业镜头表续批未完整交付：续批文档缺少最终完成声明',
-  ],
+  ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(4, 6), shot(3, 6)], '工业镜头表已生成（自动完成 2 批）'],
+  ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(3, 4), shot(3, 5)], '工业镜头表已生成（自动完成 2 批）'],
+  ['industrial-shotlist-seedance-v1', [shot(1, 2) + nextShot(3, 2)], '工业镜头表已生成（自动完成 1 批）'],
 ])('%s in batches (%#) ends with its own words', async (skillId, replies, message) => {
   const drama = await startDrama(...replies)
   await drama.split(skillId)
@@ -546,10 +546,10 @@ test('a run whose last batch fails is continued where it stood, unless the autho
 })
 
 test('parts that never fit together are not kept for ever', async () => {
-  const first = shot(1, 2) + nextShot(3, 4)
-  const last = (end: number) => `${shot(3, end)}\n<!-- VQ_SHOTLIST status=complete -->`
-  // The index of the first answer has forgotten the fifth unit.
-  const drama = await startDrama(first, last(5), last(5), shot(1, 2) + nextShot(3, 5), last(5))
+  const first = shot(1, 2) + nextShot(3, 5)
+  const last = (start: number) => `${shot(start, 5)}\n<!-- VQ_SHOTLIST status=complete -->`
+  // The third unit is nowhere.
+  const drama = await startDrama(first, last(4), last(4), first, last(3))
   for (const _ of '12') expect(await drama.split('industrial-shotlist-seedance-v1')).toBeNull()
   expect((await drama.split('industrial-shotlist-seedance-v1'))?.match(/^## SL\d+/gm)).toHaveLength(5)
 })

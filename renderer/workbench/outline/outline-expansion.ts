@@ -5,6 +5,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import type { OutlineNodeDraft } from '@shared/ai/writing-results'
 import { normalizeShortDramaEpisodeTitle } from '@shared/chapters/episode-titles'
+import { noteExpansion } from '@shared/outline/expansion-notes'
 import { followingTitles, resolveNextShortDramaEpisodeNumber } from '@shared/outline/next-number'
 import type { OutlineVolume } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -42,23 +43,6 @@ function addItems(store: AppStore, project: ProjectRecord, volumeId: string, ent
     const item = { ...entry, title: titles[index] ?? entry.title }
     return { ...item, id: store.createOutlineItem({ ...item, volumeId, status: 'planned' }, project.id) }
   })
-}
-
-function noteInWorkflow(
-  store: AppStore,
-  project: ProjectRecord,
-  volume: OutlineVolume,
-  entries: OutlineNodeDraft[],
-): void {
-  const noun = unitWordsOf(project.projectKind).volume
-  const plan = [
-    `- 已为当前${noun}补充 ${entries.length} 个大纲节点。`,
-    ...entries.map(({ title }, index) => `- 节点${index + 1}：${title || `新节点 ${index + 1}`}`),
-  ]
-  const hooks = entries.map(({ title, conflict }) => `- ${title || '新节点'}：${conflict || '待补充核心冲突'}`)
-  const append = store.appendWorkflowDocumentEntry
-  append(volume.id, 'task_plan', `${noun}补全：${volume.title}`, plan.join('\n'), project.id)
-  append(volume.id, 'pending_hooks', `${noun}补全后待观察钩子：${volume.title}`, hooks.join('\n'), project.id)
 }
 
 const referenceNote = (store: AppStore, project: ProjectRecord) =>
@@ -101,7 +85,9 @@ export async function expandVolume(store: AppStore, project: ProjectRecord, volu
   const { entries } = result
   if (entries.length === 0) throw new Error('AI 没有返回有效的大纲节点')
   const items = addItems(store, project, volume.id, entries)
-  noteInWorkflow(store, project, volume, items)
+  const notes = noteExpansion(unitWordsOf(project.projectKind).volume, volume.title, items)
+  for (const key of ['task_plan', 'pending_hooks'] as const)
+    store.appendWorkflowDocumentEntry(volume.id, key, notes[key].title, notes[key].text, project.id)
   return {
     firstItemId: items[0]?.id ?? '',
     notice: `已为 ${volume.title} 补充 ${entries.length} 个大纲节点${result.truncated ? '（AI 的回答没有写完，请检查最后一个）' : ''}；${referenceNote(store, project)}`,

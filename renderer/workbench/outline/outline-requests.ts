@@ -1,10 +1,11 @@
 // What the outline's AI entries send. All of it is read from the project that is open at the call.
 import type { AiRequest } from '@renderer/ai/client'
-import { castAround } from '@renderer/ai/context/cast'
 import type { WorkTexts } from '@renderer/ai/context/nearness'
 import { placeInBook } from '@renderer/ai/context/place'
 import { buildSkillSwitches, loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
+import { roomOnLine } from '@renderer/ai/context/rooms'
+import { storyMaterialAround } from '@renderer/ai/context/story-material'
 import type { AppStore } from '@renderer/store'
 import { chapterWithin, nearestWithin } from '@shared/ai/context-budget'
 import type { OutlineContext } from '@shared/ai/tasks/outline'
@@ -24,7 +25,6 @@ const UNPLANNED_CHAPTERS = 8
 const UNPLANNED_TEXT_LIMIT = 160
 const PREVIOUS_ITEMS = 6
 const WORK_ITEMS = 12
-/** In characters: with the rules around it, a model with a context of 128k tokens takes all of it. */
 const ROOM = { titles: 10_000, items: 20_000 }
 const BEAT_POOL_RULE =
   '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
@@ -76,7 +76,7 @@ function projectContext(store: AppStore, request: string, work: WorkTexts) {
     writingStylePrompt: style.prompt,
     worldviewTitles: titlesOf(store.worldviewEntries),
     characterNames: store.characters.map(({ name }) => name),
-    ...castAround(store, [...work, ...placeInBook(store, store.selectedChapterId).work]),
+    ...storyMaterialAround(store, [...work, ...placeInBook(store, store.authorChapterId()).work]),
     knowledgeDocuments: project && store.getProjectConstraints(project.id),
     selectedReferenceWorks: works,
     projectSkills: project ? buildSkillSwitches(project, 'outline') : [],
@@ -114,11 +114,11 @@ async function volumeContext(store: AppStore, volume: OutlineVolume, request: st
     chapterVolumeTitle: volume.title,
     chapterVolumeSummary: volume.summary,
     chapterVolumeWordTarget: volume.wordTarget,
-    outlineTitles: nearestWithin(titlesOf(plots), place, ROOM.titles),
+    outlineTitles: nearestWithin(titlesOf(plots), place, roomOnLine(ROOM.titles)),
     currentVolumeOutlineItems: nearestWithin(
       pickFields(own, 'title', 'conflict', 'summary', 'status'),
       own.length,
-      ROOM.items,
+      roomOnLine(ROOM.items),
     ),
   } satisfies OutlineContext
 }
@@ -176,9 +176,13 @@ export function buildItemEnhanceRequest(
       outlineTitles: nearestWithin(
         titlesOf(outlineItems),
         outlineItems.findLastIndex((item) => item.volumeId === volumeId),
-        ROOM.titles,
+        roomOnLine(ROOM.titles),
       ),
-      currentVolumeOutlineItems: nearestWithin(pickFields(own, 'title', 'conflict', 'summary'), place, ROOM.items),
+      currentVolumeOutlineItems: nearestWithin(
+        pickFields(own, 'title', 'conflict', 'summary'),
+        place,
+        roomOnLine(ROOM.items),
+      ),
     },
   }
 }

@@ -5,9 +5,10 @@ import { nearnessOfPeople } from '@renderer/ai/context/nearness'
 import { placeInBook } from '@renderer/ai/context/place'
 import { loadEnabledProjectSkillsContext } from '@renderer/ai/context/project-skills'
 import { buildSelectedReferenceWorksPayload } from '@renderer/ai/context/references'
+import { roomOnLine } from '@renderer/ai/context/rooms'
 import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
-import { highestFirst, nearestWithin } from '@shared/ai/context-budget'
+import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
@@ -18,7 +19,9 @@ import { type OutlineVolume, WORKFLOW_DOCUMENT_KEYS } from '@shared/outline/type
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
 import type { ProjectRecord } from '@shared/projects/types'
 import { type UnitWords, unitWordsOf } from '@shared/projects/unit-words'
-import { cutText, pickFields } from '@shared/values'
+import { splitWritingStyle } from '@shared/projects/writing-styles'
+import { pickFields } from '@shared/values'
+import { type ManuscriptExcerpts, readManuscriptExcerpts, withoutUntold } from './manuscript-excerpts'
 
 const DEFAULT_REQUEST =
   '请基于当前项目已有资料续建：保留已有的设定、人物和剧情，沿用它们的名称与标题，只补齐缺失的流程文件、世界观、角色、组织、关系、大纲和剧情线索，并让新内容与已有内容衔接。'
@@ -40,7 +43,6 @@ export function hasMaterial(store: AppStore): boolean {
   )
 }
 
-/** In characters: with the rules and the skills around it, a model with a context of 128k tokens takes all of it. */
 const ROOM = {
   document: 4000,
   worldviewEntries: 10_000,
@@ -53,14 +55,21 @@ const ROOM = {
   plotThreads: 5000,
 }
 
+const endOfVolume = (records: readonly { volumeId?: string }[], volume?: OutlineVolume) =>
+  records.findLastIndex(({ volumeId }) => volumeId === volume?.id)
+
+/** The open chapter, or else the last one of the volume. */
+function placeIn({ chapters, authorChapterId }: AppStore, volume?: OutlineVolume): number {
+  const openId = authorChapterId()
+  const open = chapters.findIndex(({ id, volumeId }) => id === openId && volumeId === volume?.id)
+  return open < 0 ? endOfVolume(chapters, volume) : open
+}
+
 /** Of a long book, what is nearest to the open chapter, or else to the end of the volume, and whom it names there. */
 export function buildGenerationContext(store: AppStore, project: ProjectRecord, volume?: OutlineVolume) {
   const { chapters, outlineItems, outlineVolumes, plotThreads } = store
-  const endOf = (records: readonly { volumeId?: string }[]) =>
-    records.findLastIndex(({ volumeId }) => volumeId === volume?.id)
-  const open = chapters.find(({ id, volumeId }) => id === store.selectedChapterId && volumeId === volume?.id)
-  const chapterPlace = open ? chapters.indexOf(open) : endOf(chapters)
-  const itemPlace = outlineItems.findIndex(({ id }) => id === open?.outlineItemId)
+  const chapterPlace = placeIn(store, volume)
+  const itemPlace = outlineItems.findIndex(({ id }) => id === chapters[chapterPlace]?.outlineItemId)
   const volumePlace = outlineVolumes.findIndex(({ id }) => id === volume?.id)
   const work = placeInBook(store, chapters[chapterPlace]?.id ?? '').work
   const nearnessOf = nearnessOfPeople([work.join('\n')], store.characters)
@@ -84,15 +93,15 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
     referenceSelectionMode: project.selectedReferenceWorkIds.length > 0 ? 'manual' : 'none',
     workflowDocuments: (volume?.workflowDocuments ?? []).map(({ key, content }) => ({
       key,
-      content: cutText(content, ROOM.document, '\n…（以下省略，续建时不要改动）'),
+      content: noteWithin(content, roomOnLine(ROOM.document)),
     })),
     worldviewEntries: nearestWithin(
       pickFields(store.worldviewEntries, 'type', 'title', 'content'),
       0,
-      ROOM.worldviewEntries,
+      roomOnLine(ROOM.worldviewEntries),
     ),
     worldviewTitles: store.worldviewEntries.map(({ title }) => title),
-    characters: nearestWithin(castBriefFor(cast), 0, ROOM.characters),
+    characters: nearestWithin(castBriefFor(cast), 0, roomOnLine(ROOM.characters)),
     characterRelationships: nearestWithin(
       highestFirst(
         store.characterRelationships,
@@ -105,13 +114,17 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
         intensity,
       })),
       0,
-      ROOM.characterRelationships,
+      roomOnLine(ROOM.characterRelationships),
     ),
-    organizations: nearestWithin(pickFields(store.organizations, 'name', 'type', 'description'), 0, ROOM.organizations),
+    organizations: nearestWithin(
+      pickFields(store.organizations, 'name', 'type', 'description'),
+      0,
+      roomOnLine(ROOM.organizations),
+    ),
     outlineVolumes: nearestWithin(
       pickFields(outlineVolumes, 'title', 'wordTarget', 'summary'),
       volumePlace,
-      ROOM.outlineVolumes,
+      roomOnLine(ROOM.outlineVolumes),
     ),
     outlineItems: nearestWithin(
       outlineItems.map(({ volumeId, title, conflict, summary, status }) => ({
@@ -121,14 +134,18 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
         summary,
         status,
       })),
-      itemPlace < 0 ? endOf(outlineItems) : itemPlace,
-      ROOM.outlineItems,
+      itemPlace < 0 ? endOfVolume(outlineItems, volume) : itemPlace,
+      roomOnLine(ROOM.outlineItems),
     ),
-    chapters: nearestWithin(pickFields(chapters, 'title', 'summary', 'status'), chapterPlace, ROOM.chapters),
+    chapters: nearestWithin(
+      chapters.map(({ id, title, summary, status }) => ({ id, title, summary, status })),
+      chapterPlace,
+      roomOnLine(ROOM.chapters),
+    ),
     plotThreads: nearestWithin(
       pickFields(plotThreads, 'title', 'description', 'status', 'tags'),
       plotThreads.length,
-      ROOM.plotThreads,
+      roomOnLine(ROOM.plotThreads),
     ),
   } satisfies OpeningContext
 }
@@ -136,6 +153,9 @@ export function buildGenerationContext(store: AppStore, project: ProjectRecord, 
 const LISTS = ['worldviewEntries', 'characters', 'organizations', 'outlineItems', 'chapters', 'plotThreads'] as const
 const PARTLY_SHOWN =
   '项目资料很多，这里只附上离当前位置最近的部分：没有列出的章节、大纲、角色和设定都已经存在，不要重写，也不要另起同样的内容。'
+
+const TOLD_BY_TEXT =
+  '有些章节还没有剧情摘要，chapters 里附有它们的正文（text，长的只有开头和结尾）：这些剧情已经写成，请照正文归纳大纲和摘要，不要改编；没有正文的旧章节不要猜它的剧情。'
 
 function describeSupplement(counts: OpeningCounts, { volume, unit }: UnitWords): string {
   const kinds: [number, string][] = [
@@ -163,35 +183,46 @@ export async function supplementOpening(
   const isDrama = project.projectKind === 'short-drama'
   const { skillId, quickTask: task } = OPENING_FLOWS[openingFlowTypeOf(project)]
   const key = supplementKey(project.id)
+
   const material = buildGenerationContext(store, project, volume)
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
-  const context = {
-    ...material,
-    knowledgeDocuments: store.getProjectConstraints(project.id),
-    projectId: project.id,
-    forcedSkillIds: [skillId],
-    openingExecutionMode: isDrama ? 'quick' : undefined,
-    dramaMode: isDrama ? project.dramaMode : undefined,
-    userPrompt: [userPrompt.trim() || DEFAULT_REQUEST, isPartial && PARTLY_SHOWN].filter(Boolean).join('\n'),
-  } satisfies OpeningContext
+  const buildContext = ({ texts }: ManuscriptExcerpts) => {
+    const request = [userPrompt.trim() || DEFAULT_REQUEST, isPartial && PARTLY_SHOWN, texts.size > 0 && TOLD_BY_TEXT]
+    return {
+      ...material,
+      chapters: material.chapters.map(({ id, ...chapter }) => ({ ...chapter, text: texts.get(id) })),
+      knowledgeDocuments: store.getProjectConstraints(project.id),
+      ...splitWritingStyle(project),
+      projectId: project.id,
+      forcedSkillIds: [skillId],
+      openingExecutionMode: isDrama ? 'quick' : undefined,
+      dramaMode: isDrama ? project.dramaMode : undefined,
+      userPrompt: request.filter(Boolean).join('\n'),
+    } satisfies OpeningContext
+  }
   const label = isDrama ? '补齐短剧资料' : '补齐开书资料'
   const description = `正在基于当前项目资料补齐 ${WORKFLOW_DOCUMENT_KEYS.length} 份流程文件和结构化设定`
   // A slow model needs many minutes for this much, and the author can stop it.
   const tracked = { key, kind: 'workflow', panel: 'workflow', label, description, timeoutMs: 0, isOneOrder: true }
-  const { result } = await trackAi(tracked, async (run) => {
-    const projectSkills = await loadEnabledProjectSkillsContext(project)
-    return requestAi(
+  const { result, read } = await trackAi(tracked, async (run) => {
+    const [read, projectSkills] = await Promise.all([
+      readManuscriptExcerpts(store, project.id, placeIn(store, volume)),
+      loadEnabledProjectSkillsContext(project),
+    ])
+    const answer = await requestAi(
       {
         task,
-        context: { ...context, projectSkills },
+        context: { ...buildContext(read), projectSkills },
         settings: { aiDeadlineMode: 'client-controlled' },
         clientKey: key,
         failureText: '全流程开书续建失败',
       },
       run,
     )
+    return { ...answer, read }
   })
-  const outcome = store.applyStoryOpeningResult(result, project.id, volume?.id)
+  const { chapters } = store.getProjectWorkspace(project.id)
+  const outcome = store.applyStoryOpeningResult(withoutUntold(result, chapters, read), project.id, volume?.id)
   if (!outcome) return undefined
   const open = describeOpenEnds(outcome.openEnds, project.projectKind)
   const added = describeSupplement(outcome.counts, unitWordsOf(project.projectKind))

@@ -53,6 +53,7 @@ export interface AuditContext extends ProjectContext {
   chapterTitles?: readonly string[]
   outlineItems?: StoryContext['outlineItems']
   characters?: readonly object[]
+  knowledgeDocuments?: StoryContext['knowledgeDocuments']
 }
 
 export interface RelationContext extends MaterialContext {

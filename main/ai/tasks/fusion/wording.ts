@@ -27,7 +27,7 @@ export function modeRule(context: AiTaskContext, novelRule: string): string {
 /** Settled for the whole project. */
 export const projectRules = (context: AiTaskContext): string =>
   lines(
-    optionalBlock('项目约束', formatProjectConstraints(context.projectConstraints, 'opening')),
+    optionalBlock('项目约束', formatProjectConstraints(context.projectConstraints, 'tagged')),
     writingRules(context, '全书基调或创作要求'),
     optionalField(
       '已改名的人物（一律写现名；素材、证据和旧稿里的旧名是同一个人）',

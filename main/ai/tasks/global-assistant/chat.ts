@@ -33,7 +33,7 @@ import {
 type Input = PromptInput<'global-assistant'>
 
 const MAX_RETRIEVED_LENGTH = 2400
-const WORKFLOW_EXCERPT_LENGTH = 600
+const WORKFLOW_EXCERPTS_LENGTH = 8000
 /** The last exchange is what "change the second point" refers to; older ones only give the drift. */
 const LAST_EXCHANGE_LENGTH = 6000
 const OLDER_MESSAGE_LENGTH = 600
@@ -61,7 +61,7 @@ function materialBlocks({ context, knowledgeBlock }: Input): string {
     block(isShortDrama(context) ? '分集集纲' : '剧情大纲', formatOutlineItems(outline)),
     block('活跃剧情线索', formatOpenPlotThreads(threads)),
     block('项目灵感', formatInspirationEntries(inspiration)),
-    block('流程文档摘录', formatWorkflowDocuments(context.workflowDocuments, WORKFLOW_EXCERPT_LENGTH)),
+    block('流程文档摘录', formatWorkflowDocuments(context.workflowDocuments, WORKFLOW_EXCERPTS_LENGTH)),
     block('项目级约束', formatProjectConstraints(context.projectConstraints, 'global-assistant')),
     block('项目知识摘要', formatKnowledgeDocuments(context.knowledgeDocuments)),
     optionalBlock('检索到的项目记忆与参考资料', knowledgeBlock.slice(0, MAX_RETRIEVED_LENGTH)),

@@ -16,6 +16,7 @@ import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import { resolveGenreQualityProfile } from '@shared/short-drama/genre-recognition'
 import type { UnknownRecord } from '@shared/values'
+import { writingRules } from '../prompt/references'
 import { formatWorkflowDocuments } from '../prompt/story'
 import {
   constraintsBlock,
@@ -127,7 +128,11 @@ export function buildDramaOpeningPrompt(input: PromptInput): PromptPair {
   return withPreamble(input, {
     system: `${EDITOR}现在执行微短剧的全流程开书：优先遵循所挂载的短剧 skill，把作者的设想扩展成应用可以直接保存、编剧拿到就能写第一集的结构化资料。${JSON_REPLY}`,
     user: blocks(
-      lines(projectLines(context), field('补充要求', context.userPrompt, '无')),
+      lines(
+        projectLines(context),
+        field('补充要求', context.userPrompt, '无'),
+        writingRules(context, '项目约束和已有资料'),
+      ),
       groundwork(input),
       optionalBlock('当前项目流程文件', formatWorkflowDocuments(context.workflowDocuments)),
       materialBlock(context, STORY_LISTS),

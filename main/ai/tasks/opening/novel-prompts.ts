@@ -5,6 +5,7 @@ import { block, blocks, field, lines, numbered, textOf, withPreamble } from '@sh
 import type { AiTaskContext, PromptPair } from '@shared/ai/types'
 import { OPENING_FLOWS, stageLabel } from '@shared/opening/flows'
 import type { NovelLength } from '@shared/projects/types'
+import { writingRules } from '../prompt/references'
 import {
   constraintsBlock,
   JSON_REPLY,
@@ -113,6 +114,7 @@ export function buildNovelOpeningPrompt(input: PromptInput): PromptPair {
         field('目标平台', context.projectPlatform ?? '未指定'),
         field('补充要求', context.userPrompt),
         textOf(context.projectPremise) && field('故事简介', context.projectPremise),
+        writingRules(context, '项目约束和已有资料'),
       ),
       referenceBlocks(input, referenceRule('章尾钩子')),
       constraintsBlock(context),

@@ -45,7 +45,7 @@ export function referenceBlocks({ context, knowledgeBlock }: PromptInput, rule?:
 
 /** A project that is continued may have them already. */
 export const constraintsBlock = ({ knowledgeDocuments }: AiTaskContext): string =>
-  optionalBlock('项目约束', formatProjectConstraints(knowledgeDocuments, 'opening'))
+  optionalBlock('项目约束', formatProjectConstraints(knowledgeDocuments, 'tagged'))
 
 export const missingSkillNotice = (skillId: string, form: string): string =>
   `未读取到 ${skillId}，但仍必须按${form}开书流程完成。`

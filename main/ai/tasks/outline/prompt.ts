@@ -19,7 +19,7 @@ import { characterAgeProfileLabel } from '@shared/characters/labels'
 import { asList, isRecord, recordList } from '@shared/values'
 import { formatTags } from '../prompt/cast'
 import { enabledSkillsBlock, resolveWritingStyleInstruction } from '../prompt/references'
-import { constraintsBlock, jsonListField } from '../story/material'
+import { constraintsBlock, jsonListField, settingBlocks } from '../story/material'
 import { buildShortDramaOutlineDialogueContext, SHORT_DRAMA_OUTLINE_PACING_RULES } from './drama-rules'
 import { outlineWordingOf } from './wording'
 
@@ -28,7 +28,7 @@ export interface OutlineRequest {
   /** Names the keys of the reply. */
   keys: string
   task: string
-  /** Between the project's lines and those of worldview and characters. */
+  /** Between the project's lines and those of the characters. */
   facts: string[]
   /** Several nodes may also borrow the structure between them. */
   spansNodes?: boolean
@@ -80,9 +80,9 @@ export function buildOutlinePrompt(input: PromptInput, request: OutlineRequest):
         field('项目题材', context.projectGenre),
         previousVolumeLine(context, volume),
         ...request.facts,
-        jsonListField('世界观关键词', context.worldviewTitles),
         jsonListField('角色参考', nearestWithin(charactersToRefer(context), 0, MAX_CAST_LENGTH)),
       ),
+      settingBlocks(context),
       isDrama && buildShortDramaOutlineDialogueContext(context),
       referenceWorksBlock(context, request.spansNodes),
       constraintsBlock(context),

@@ -90,6 +90,7 @@ export function formatOrganizations(organizations: unknown): string {
 
 export function formatCharacterRelationships(relationships: unknown, characters: unknown): string {
   return recordList(relationships)
+    .filter(({ type, description }) => textOf(type) || textOf(description))
     .slice(0, 8)
     .map(({ fromCharacterId, toCharacterId, type, description, intensity }) => {
       const pair = `${nameIn(characters, fromCharacterId)} -> ${nameIn(characters, toCharacterId)}`

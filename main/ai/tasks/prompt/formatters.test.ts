@@ -76,9 +76,30 @@ test('an invalid skill frees its place, an empty workflow document does not', ()
   expect(formatWorkflowDocuments(nine)).toMatch(/^【流程文档】\n文1\n\n.*文7$/s)
 })
 
+test('of long notes the newest part is told too, and what is left out is named', () => {
+  const hooks = Array.from({ length: 900 }, (_, at) => `- 钩子${at + 1}：${'悬'.repeat(20)}`).join('\n')
+  const told = formatWorkflowDocuments([
+    { title: '伏笔悬念', content: hooks },
+    { title: '设定', content: '雾港' },
+  ])
+  expect(told).toMatch(/- 钩子1：悬+\n(?:- 钩子\d+：悬{20}\n)+\n（中间约 \d+ 字没有列出）\n\n- 钩子/)
+  expect(told).toMatch(/- 钩子900：悬+\n\n【设定】\n雾港$/)
+})
+
+test('every locked constraint is told, however many there are, and a long one costs no other', () => {
+  const rule = (title: string, content: string, locked = true) => ({ title, content, metadata: { locked, weight: '' } })
+  const rules = Array.from({ length: 60 }, (_, at) => rule(`铁律${at}`, `她左手有疤${at}。`))
+  const told = formatProjectConstraints(
+    [rule('长', '字'.repeat(30_000)), rule('偏好', '甜', false), ...rules],
+    'tagged',
+  )
+  expect(told.match(/左手有疤\d+。/g)).toHaveLength(60)
+  expect(told.length).toBeLessThan(20_000)
+})
+
 test.each([
   [
-    'episode-spec',
+    'tagged',
     '【参考】口味（important / unlocked）：偏甜\n【硬约束】身世（全书 / core / unlocked）：孤儿\n【硬约束】结局（locked）：团圆',
   ],
   [

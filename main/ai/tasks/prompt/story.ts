@@ -1,5 +1,6 @@
 // Outline, neighbouring chapters and story material, as every prompt shows them.
 
+import { notesWithin } from '@shared/ai/context-budget'
 import { blocks, bullets, field, lines, optionalField, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -25,7 +26,7 @@ export function formatAdaptation({ adaptationToneProfile, forbiddenCharacters }:
 }
 
 export function formatWorldviewEntries(entries: unknown): string {
-  return lines(...recordList(entries).map(({ title, content }) => field(textOf(title), content)))
+  return lines(...recordList(entries).map(({ title, content }) => field(textOf(title), content, '（还没有写）')))
 }
 
 export function formatOpenPlotThreads(threads: unknown): string {
@@ -33,15 +34,13 @@ export function formatOpenPlotThreads(threads: unknown): string {
   return lines(...open.map(({ title, description }) => field(textOf(title), description)))
 }
 
-export function formatWorkflowDocuments(documents: unknown, maxLength = 2200): string {
+/** `characters` is what they have in all: a long one takes the room of those that are short, or not written. */
+export function formatWorkflowDocuments(documents: unknown, characters = 18_000): string {
   const shown = recordList(documents)
     .slice(0, 8)
-    .filter(({ content }) => textOf(content) && !isPlaceholderWorkflowDocument({ content: textOf(content) }))
-  return blocks(
-    ...shown.map(({ key, title, content }) =>
-      lines(`【${textOf(title) || textOf(key) || '流程文档'}】`, textOf(content).slice(0, maxLength)),
-    ),
-  )
+    .map(({ key, title, content }) => ({ title: textOf(title) || textOf(key) || '流程文档', content: textOf(content) }))
+    .filter((document) => document.content && !isPlaceholderWorkflowDocument(document))
+  return blocks(...notesWithin(shown, characters).map(({ title, content }) => lines(`【${title}】`, content)))
 }
 
 const SHOWN_ITEMS = 6

@@ -100,7 +100,7 @@ describe('the repair of an episode', () => {
     const context = {
       chapterContent: '字'.repeat(4001),
       auditIssues: [issue('critical'), issue('hint', '')],
-      workflowDocuments: [{ key: 'task_plan', content: `${'案'.repeat(1600)}余` }],
+      workflowDocuments: [{ key: 'task_plan', content: '账本在案' }],
     }
     const { end, requests } = await repair(context, `\`\`\`\n${SCRIPT}\n\n【下集预告】\n族长到了。\n\`\`\``)
     expect(end).toMatchObject({ type: 'done', content: SCRIPT })

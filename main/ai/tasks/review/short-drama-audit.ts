@@ -26,7 +26,7 @@ import {
   writingContract,
 } from './episode-material'
 
-const DOCUMENT_LENGTH = 1800
+const DOCUMENTS_LENGTH = 14_000
 
 const ROLE = `你是微短剧的责任编辑，在剧本交给剧组之前做最后一道质检。你替两种人读稿：三秒不被抓住就划走的观众，和明天就要照着它开机的导演。你只诊断，不改写；只认稿子上写出来的东西，不替作者脑补，也不拿自己的口味当标准。所有说明使用简体中文。${JSON_ONLY}`
 
@@ -100,7 +100,7 @@ function buildPrompt(input: PromptInput) {
     '请审计以下微短剧单集剧本。',
     lines('【本集写作时遵循的规格：用作审计依据，不是对你输出格式的要求】', writingContract(context, 'audit')),
     formatProfile(profile),
-    block('已锁定短剧开书资料', formatWorkflowDocuments(context.workflowDocuments, DOCUMENT_LENGTH), '无'),
+    block('已锁定短剧开书资料', formatWorkflowDocuments(context.workflowDocuments, DOCUMENTS_LENGTH), '无'),
     lines(field('项目标题', context.projectTitle), field('短剧题材', context.projectGenre)),
     authorWishesBlock(context),
     constraintsBlock(context),

@@ -19,7 +19,7 @@ import {
   writingContract,
 } from './episode-material'
 
-const DOCUMENT_LENGTH = 1600
+const DOCUMENTS_LENGTH = 12_000
 const LONG_SCRIPT = 4000
 
 const ROLE =
@@ -83,7 +83,7 @@ function buildPrompt(input: PromptInput) {
     repairRules(isStrictOutline(context)),
     !issues && '审计没有列出具体问题：对照题材标准的每集必备与硬性不合格自查，只修确有的硬伤。',
     block('当前题材标准', formatProfile(resolveContextGenreProfile(context))),
-    block('已锁定短剧开书资料', formatWorkflowDocuments(context.workflowDocuments, DOCUMENT_LENGTH), '无'),
+    block('已锁定短剧开书资料', formatWorkflowDocuments(context.workflowDocuments, DOCUMENTS_LENGTH), '无'),
     block('质量审计发现的问题', issues, '无'),
     deterministicReportBlock(context),
     episodeFacts(context),

@@ -31,7 +31,7 @@ type Input = PromptInput<'screenplay-create'>
 /** The skills take for fact what is called 已有资料. */
 function bookBlocks({ context }: Input): string {
   return blocks(
-    optionalBlock('已有资料·项目约束', formatProjectConstraints(context.projectConstraints, 'opening')),
+    optionalBlock('已有资料·项目约束', formatProjectConstraints(context.projectConstraints, 'tagged')),
     optionalBlock('已有资料·角色', formatCharacters(context.characters)),
     optionalBlock('已有资料·角色关系', formatCharacterRelationships(context.relationships, context.characters)),
     optionalBlock('已有资料·大纲', formatOutlineItems(context.outlineItems)),

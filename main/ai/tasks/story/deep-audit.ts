@@ -13,6 +13,7 @@ import {
 import type { AiTaskContext } from '@shared/ai/types'
 import { finiteNumber, recordList, trimmedList } from '@shared/values'
 import { DOCUMENT_REPLY } from '../text-reply'
+import { constraintsBlock } from './material'
 
 type Rows = [name: string, text: string][]
 
@@ -121,6 +122,7 @@ export const storyDeepAuditHandler: AiTaskHandler<'story-deep-audit'> = {
             `状态库里的“第几${unit}”是这里的序号，与标题里的编号可能不同；报告里只写标题。`,
             numbered(...titles),
           ),
+        constraintsBlock(context),
         bookBlocks(context),
         lines('## 当前世界状态（来自结构化状态库）', textOf(context.storyStateBlock) || EMPTY_STATE),
         lines(

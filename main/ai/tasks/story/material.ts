@@ -1,14 +1,26 @@
 // What the prompts about a story's material share.
 import { formatProjectConstraints } from '@shared/ai/constraint-lines'
-import { block, blocks, field, lines, optionalBlock } from '@shared/ai/prompt-layout'
+import { block, blocks, field, lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
-import { asList, scalarText, type UnknownRecord } from '@shared/values'
+import { asList, recordList, scalarText, scalarTextList, type UnknownRecord } from '@shared/values'
 import { formatCharacterRelationships, formatOrganizationMemberships, formatOrganizations } from '../prompt/cast'
+import { formatOpenPlotThreads, formatWorldviewEntries } from '../prompt/story'
 
 export const jsonListField = (label: string, list: unknown): string => field(label, JSON.stringify(asList(list)))
 
 export function titleAndGenre({ projectTitle, projectGenre }: AiTaskContext): string {
   return lines(field('项目标题', projectTitle), field('项目题材', projectGenre))
+}
+
+/** Of a large setting, the names of what is not told. */
+export function settingBlocks({ worldviewEntries, worldviewTitles, plotThreads }: AiTaskContext): string {
+  const told = recordList(worldviewEntries).map(({ title }) => textOf(title))
+  const others = scalarTextList(worldviewTitles).filter((title) => !told.includes(title))
+  return blocks(
+    block('已有世界观', formatWorldviewEntries(worldviewEntries)),
+    others.length > 0 && field('其他世界观词条', others.join('、')),
+    optionalBlock('未收伏笔 / 活跃剧情线', formatOpenPlotThreads(plotThreads)),
+  )
 }
 
 /** What the author has ruled for the whole work. */

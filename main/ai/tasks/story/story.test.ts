@@ -20,7 +20,16 @@ const inputOf = (task: AiTaskKind, context: AiTaskContext) =>
 
 // The task, its context, what the prompt holds, and what it must not hold.
 test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
-  ['worldview-entry', {}, ['已有世界观：[]'], []],
+  [
+    'worldview-entry',
+    {
+      worldviewEntries: [{ title: '雾港', content: '终年有雾' }],
+      worldviewTitles: ['雾港', '北境'],
+      plotThreads: [{ title: '铜铃', description: '谁埋的' }],
+    },
+    ['雾港：终年有雾', '其他世界观词条：北境', '铜铃：谁埋的'],
+    [],
+  ],
   ['character-card', {}, ['已有组织：\n暂无', '已有成员归属：\n暂无'], []],
   ['chapter-analysis', DRAMA, ['相关分集集纲：', '\n7. '], []],
   ['chapter-analysis', {}, ['相关大纲：'], ['\n7. ']],

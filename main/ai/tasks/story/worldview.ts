@@ -5,7 +5,7 @@ import type { WorldviewDraft } from '@shared/ai/tasks/story'
 import { asRecord } from '@shared/values'
 import { WORLDVIEW_TYPES } from '@shared/workspace/story-kinds'
 import { resolveWritingStyleInstruction } from '../prompt/references'
-import { constraintsBlock, formBlock, givenTexts, jsonListField, titleAndGenre } from './material'
+import { constraintsBlock, formBlock, givenTexts, jsonListField, settingBlocks, titleAndGenre } from './material'
 
 export const EMPTY_WORLDVIEW: WorldviewDraft = { type: '', title: '', content: '' }
 export const WORLDVIEW_TYPE_RULE = `type 只能是 ${WORLDVIEW_TYPES.join(' / ')} 之一`
@@ -28,7 +28,8 @@ export const worldviewEntryHandler: AiTaskHandler<'worldview-entry'> = {
       system: `你是小说世界观设定助手，写出的每条设定都要能生出情节。${JSON_ONLY}字段必须包含 type、title、content。`,
       user: blocks(
         '请根据以下上下文，为当前小说项目新增一条世界观词条。',
-        lines(titleAndGenre(context), jsonListField('已有世界观', context.worldviewTitles)),
+        titleAndGenre(context),
+        settingBlocks(context),
         constraintsBlock(context),
         requirements(
           '必须是新的词条：不与已有词条重复，也不是换个名字再说一遍；优先补上已有设定还没有回答的问题。',
@@ -59,11 +60,8 @@ export const worldviewEnhanceHandler: AiTaskHandler<'worldview-enhance'> = {
           ['词条标题', title],
           ['词条内容', content],
         ]),
-        lines(
-          titleAndGenre(context),
-          jsonListField('已有世界观词条', context.worldviewTitles),
-          jsonListField('已有角色', context.characterNames),
-        ),
+        lines(titleAndGenre(context), jsonListField('已有角色', context.characterNames)),
+        settingBlocks(context),
         constraintsBlock(context),
         requirements(
           `${WORLDVIEW_TYPE_RULE}；表单已有分类时保持不变。`,

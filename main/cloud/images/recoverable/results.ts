@@ -60,6 +60,7 @@ export function recoverableTaskFailure(
     code: firstText(error.code, task.errorCode, task.code) || undefined,
     status: Number.isInteger(status) && status >= 400 && status <= 599 ? status : undefined,
     retryable: [error.retryable, task.retryable].find((flag) => typeof flag === 'boolean'),
+    isUntaken: error.isUntaken === true,
   }
 }
 

@@ -135,12 +135,12 @@ test('the text line is spared without a server failure, and all lines after a ca
 })
 
 test.each([
-  ['', 0, 'runtime-config 没有可用的图片编辑线路'],
-  ['wrong', 2, 'runtime-config returned HTTP 403'],
+  ['', 0, /^云端图生图请求失败：/],
+  ['wrong', 2, 'runtime 图片线路失败：runtime-config returned HTTP 403'],
 ])('with the read token "%s" no line is called', async (token, reads, message) => {
   const { cloud, edit, calledLines } = await startWithLines(token)
   cloud.fault({ path: EDIT, status: 502 })
-  await expect(edit()).rejects.toThrow(`runtime 图片线路失败：${message}`)
+  await expect(edit()).rejects.toThrow(message)
   expect([cloud.requestsTo(CONFIG).length, calledLines()]).toEqual([reads, []])
 })
 

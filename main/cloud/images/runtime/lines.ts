@@ -211,5 +211,6 @@ export function createRuntimeImageLines(
     return toResult({ target, request }, readResponsesImage(payload), payload)
   }
 
-  return { requestEditViaRuntimeImageLines, requestEditViaSelectedResponsesLine }
+  const isConfigured = desktopConfigReadToken !== ''
+  return { isConfigured, requestEditViaRuntimeImageLines, requestEditViaSelectedResponsesLine }
 }

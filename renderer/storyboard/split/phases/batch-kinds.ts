@@ -1,26 +1,23 @@
 // The three kinds of document that a skill delivers in batches, each with its units and its words for them.
 
-import {
-  fenweiSegmentId,
-  inspectCompleteFenweiResumableDocument,
-  inspectFenweiResumableBatch,
-} from '@shared/storyboard/fenwei-batches'
+import { fenweiContentFrom, fenweiSegmentId, inspectFenweiResumableBatch } from '@shared/storyboard/fenwei-batches'
 import type { ScriptSplitPhaseContext } from '@shared/storyboard/split-context'
 import {
   buildFenweiBatchCheckpoint,
   buildFineStoryboardCheckpoint,
   buildShotlistCheckpoint,
   closingLine,
+  doubtLine,
   joinSections,
   stripFineStoryboardCheckpointNotice,
   stripShotlistCheckpointNotice,
 } from '@shared/storyboard/split-notices'
 import {
+  fineStoryboardFrom,
   fineStoryboardUnitId,
-  inspectCompleteFineStoryboardDocument,
-  inspectCompleteShotlistDocument,
   inspectFineStoryboardBatch,
   inspectShotlistBatch,
+  shotlistFrom,
   shotlistUnitId,
   type UnitBatchInspection,
 } from '@shared/storyboard/unit-batches'
@@ -46,21 +43,16 @@ export interface BatchKind {
   noUnit: string
   /** Joined to its neighbours as it stands. */
   unit: string
-  /** What follows each other in the document. */
-  sequence: string
-  index: string
-  wholeIndex: string
   kept: string
   idOf(number: number): string
   /** A unit as a sentence names it. */
   named(number: number): string
   read(text: string): BatchReading
-  inspectWhole(text: string, expected: readonly number[], requireFinalDeclaration: boolean): { errors: string[] }
+  /** What begins with that unit. */
+  contentFrom(content: string, number: number): string
   checkpointOf(text: string, batchCount: number, lastUnitId: string): string
-  /** Closes a document whose earlier batches announce a next one in words. */
-  lastBatchLine?: string
-  /** The document once it has passed its check. */
-  approved(text: string): string
+  /** The finished document, and what is to be said of it. Where nothing tells its end, more may be missing. */
+  closed(text: string, isFinished: boolean): string
   firstContext: ScriptSplitPhaseContext
   contextOf(batchNumber: number, next: number, completedUnitIds: string[]): ScriptSplitPhaseContext
 }
@@ -75,6 +67,8 @@ const unitReading = (batch: UnitBatchInspection, next?: number): BatchReading =>
   isFinal: batch.hasFinalBatchDeclaration,
 })
 
+const mayGoOn = (unit: string) => doubtLine(`没有索引，也没有说明是否写完，后面可能还有${unit}。`)
+
 export type BatchKindName = 'fenwei' | 'fine' | 'shotlist'
 
 export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
@@ -83,9 +77,6 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     documentName: '拆分稿',
     noUnit: '任何“片段编号”',
     unit: '片段',
-    sequence: '片段',
-    index: '完整索引',
-    wholeIndex: '完整索引',
     kept: '已保留未完成检查点以防无限续跑',
     idOf: fenweiSegmentId,
     named: (number) => `片段 ${fenweiSegmentId(number)}`,
@@ -98,13 +89,19 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
         total: batch.totalSegmentCount,
         next: batch.nextSegmentNumber,
         continues: batch.requestsContinuation,
-        isFinal: batch.hasFinalBatchDeclaration,
+        // The skill asks for it below the last segment.
+        isFinal: batch.hasFinalBatchDeclaration || batch.hasZeroSoundCoverage,
       }
     },
-    inspectWhole: inspectCompleteFenweiResumableDocument,
+    contentFrom: fenweiContentFrom,
     checkpointOf: buildFenweiBatchCheckpoint,
-    lastBatchLine: closingLine('全部片段已交付，以上为最后一批。'),
-    approved: (text) => text,
+    closed(text, isFinished) {
+      const { hasFinalBatchDeclaration, hasZeroSoundCoverage } = inspectFenweiResumableBatch(text)
+      if (!isFinished) return joinSections(text, mayGoOn('片段'))
+      // Earlier batches may have announced a next one in words.
+      const last = hasFinalBatchDeclaration ? '' : closingLine('全部片段已交付，以上为最后一批。')
+      return joinSections(text, last, hasZeroSoundCoverage ? '' : doubtLine('没有写明声音是否全部覆盖，请核对台词。'))
+    },
     firstContext: { scriptSplitFenweiBatchNumber: 1 },
     contextOf: (batchNumber, next) => ({
       scriptSplitFenweiBatchNumber: batchNumber,
@@ -116,9 +113,6 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     documentName: '精细分镜稿',
     noUnit: '任何 B 段',
     unit: ' B 段',
-    sequence: '段',
-    index: '全局索引',
-    wholeIndex: '完整 B 段索引',
     kept: '已保留最近检查点',
     idOf: fineStoryboardUnitId,
     named: (number) => ` ${fineStoryboardUnitId(number)}`,
@@ -126,12 +120,12 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
       const { nextUnitId: next, ...batch } = inspectFineStoryboardBatch(text)
       return unitReading(batch, next)
     },
-    inspectWhole: inspectCompleteFineStoryboardDocument,
+    contentFrom: fineStoryboardFrom,
     checkpointOf: (text, _batchCount, lastUnitId) => buildFineStoryboardCheckpoint(text, lastUnitId),
-    approved: (text) =>
+    closed: (text, isFinished) =>
       joinSections(
         stripFineStoryboardCheckpointNotice(text),
-        closingLine('精细分镜结构终检完成，状态：待人工连续验收。'),
+        isFinished ? closingLine('精细分镜结构终检完成，状态：待人工连续验收。') : mayGoOn(' B 段'),
       ),
     firstContext: { scriptSplitFineStoryboardBatchNumber: 1 },
     contextOf: (batchNumber, next, completedUnitIds) => ({
@@ -145,9 +139,6 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     documentName: '工业镜头表',
     noUnit: '任何 SL 单元',
     unit: ' SL 单元',
-    sequence: '单元',
-    index: '全局索引',
-    wholeIndex: '完整索引',
     kept: '已保留最近成功检查点',
     idOf: shotlistUnitId,
     named: (number) => ` ${shotlistUnitId(number)}`,
@@ -155,10 +146,13 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
       const { nextUnitNumber: next, ...batch } = inspectShotlistBatch(text)
       return unitReading(batch, next)
     },
-    inspectWhole: inspectCompleteShotlistDocument,
+    contentFrom: shotlistFrom,
     checkpointOf: (text, _batchCount, lastUnitId) => buildShotlistCheckpoint(text, lastUnitId),
-    approved: (text) =>
-      joinSections(stripShotlistCheckpointNotice(text), closingLine('工业镜头表结构终检完成，状态：待人工连续验收。')),
+    closed: (text, isFinished) =>
+      joinSections(
+        stripShotlistCheckpointNotice(text),
+        isFinished ? closingLine('工业镜头表结构终检完成，状态：待人工连续验收。') : mayGoOn(' SL 单元'),
+      ),
     firstContext: { scriptSplitShotlistBatchNumber: 1 },
     contextOf: (batchNumber, next, completedUnitIds) => ({
       scriptSplitShotlistBatchNumber: batchNumber,

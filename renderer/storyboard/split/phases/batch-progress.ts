@@ -1,53 +1,27 @@
 import type { BatchKind, BatchReading } from './batch-kinds'
 
-/** The numbers that the whole document must hold in the end. */
-export function expectedNumbers({ indexed, total = 0, numbers }: BatchReading): number[] {
-  if (indexed.length > 0) return indexed
-  return total > numbers.length ? Array.from({ length: total }, (_, index) => index + 1) : numbers
+/** How many units the whole document has: as its index lists them, else as a marker counts them. 0 where neither says. */
+export const unitCountOf = ({ indexed, total = 0 }: BatchReading): number => Math.max(0, ...indexed) || total
+
+/** A batch that begins with the last units once more loses them: the document has them already. */
+export function withoutSeen(kind: BatchKind, reading: BatchReading, seen: readonly number[]): BatchReading {
+  const from = reading.numbers.findIndex((number) => !seen.includes(number))
+  const first = reading.numbers[from]
+  if (from < 1 || first === undefined) return reading
+  return { ...reading, numbers: reading.numbers.slice(from), content: kind.contentFrom(reading.content, first) }
 }
 
 /** Throws a message for the user unless the batch goes on where the document stands. */
 export function assertBatchProgress(
-  { name, unit, index, noUnit, idOf, named }: BatchKind,
+  { name, unit, noUnit, idOf, named }: BatchKind,
   { numbers }: BatchReading,
   seen: readonly number[],
-  expectedNext: number,
-  expected: readonly number[],
 ): void {
   const [first] = numbers
+  const next = seen.length + 1
   if (first === undefined) throw new Error(`${name}续批没有输出${noUnit}`)
   if (new Set(numbers).size < numbers.length) throw new Error(`${name}本批${unit}编号重复`)
-  if (first !== expectedNext) {
-    throw new Error(`${name}续批应从${named(expectedNext)} 开始，实际从 ${idOf(first)} 开始`)
-  }
+  if (seen.includes(first)) throw new Error(`${name}续批重复输出了${named(first)}`)
+  if (first !== next) throw new Error(`${name}续批应从${named(next)} 开始，实际从 ${idOf(first)} 开始`)
   if (numbers.some((number, position) => number !== first + position)) throw new Error(`${name}本批${unit}编号不连续`)
-  const repeated = numbers.find((number) => seen.includes(number))
-  if (repeated !== undefined) throw new Error(`${name}续批重复输出了${named(repeated)}`)
-  const unknown = expected.length > 0 && numbers.find((number) => !expected.includes(number))
-  if (unknown) throw new Error(`${name}输出了${index}之外的${named(unknown)}`)
-}
-
-/** Throws unless the first batch tells how long the document will be. */
-export function assertBatchScope({ name, unit, index }: BatchKind, reading: BatchReading): void {
-  const { total, continues, indexed } = reading
-  if (continues && !total && indexed.length === 0) {
-    throw new Error(`${name}第一批缺少完整${unit}索引或有效总${unit}数，无法安全自动续批`)
-  }
-  const { length } = expectedNumbers(reading)
-  if (total && total !== length) throw new Error(`${name}控制标记总${unit}数 ${total} 与${index} ${length} 不一致`)
-}
-
-/** The next unit to ask for. Throws when the last batch announces another one, or one that cannot be. */
-export function nextNumber(
-  { name, sequence, wholeIndex, idOf }: BatchKind,
-  declared: number | undefined,
-  seen: readonly number[],
-  expected: readonly number[],
-): number {
-  const next = Math.max(...seen) + 1
-  if (declared !== undefined && declared !== next) {
-    throw new Error(`${name}下一批声明从 ${idOf(declared)} 开始，但连续${sequence}应从 ${idOf(next)} 开始`)
-  }
-  if (next > Math.max(...expected)) throw new Error(`${name}已覆盖${wholeIndex}，却仍声明存在下一批`)
-  return next
 }

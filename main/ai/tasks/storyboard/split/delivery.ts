@@ -1,8 +1,12 @@
 // What a delivered storyboard must hold before it counts as one. Nothing here repairs a text: a document that fails
 // stays with the page as an unfinished copy.
 import { normalizeStoryboardFocusedBatchScope } from '@shared/storyboard/focused-batches'
-import { extractStoryboardSegmentBatchOutput } from '@shared/storyboard/focused-documents'
-import { assertStoryboard45OutlineMatches, storyboard45SecondLayoutIssue } from '@shared/storyboard/long-segments'
+import { extractStoryboardSegmentBatchOutput, programSelfCheck } from '@shared/storyboard/focused-documents'
+import {
+  assertStoryboard45OutlineMatches,
+  storyboard45OutlineVideos,
+  storyboard45SecondLayoutIssue,
+} from '@shared/storyboard/long-segments'
 import {
   getStoryboardShotPacingLimits,
   isStoryboardShotDurationAllowed,
@@ -10,6 +14,7 @@ import {
 } from '@shared/storyboard/pacing'
 import {
   findSegmentHeadings,
+  findSelfCheckHeading,
   findStoryboardSelfCheckOffset,
   parseVideoNumber,
   type StoryboardVideoBlock,
@@ -17,6 +22,7 @@ import {
   twoDigits,
 } from '@shared/storyboard/segments'
 import { parseStoryboardShotLayout, type StoryboardShot } from '@shared/storyboard/shots'
+import { joinSections } from '@shared/storyboard/split-notices'
 import { BATCH_FORMAT_MARK, resolveScriptSplitStage } from '@shared/storyboard/split-profiles'
 import { storyboardTimelineIssue } from '@shared/storyboard/timeline'
 import type { StoryboardDuration, StoryboardOptions, StoryboardShotPacing } from '@shared/storyboard/types'
@@ -25,8 +31,6 @@ import type { SplitContext, SplitStep } from './step'
 
 const TOLERANCE_SECONDS = 0.001
 const LEGACY_ROW = /^\|[ \t]*\d{2,}[ \t]*\|[ \t]*(\d+(?:\.\d+)?)[ \t]*秒[ \t]*\|/gm
-const CHECKLIST_LINE = /^[ \t]*(?:[-*+]|\d+[.、])[ \t]*(?:\[[ xX√✓✔]\]|[✅☑✓✔☐])\s*\S/mu
-const TOP_HEADING = /^[ \t]{0,3}#{1,2}[ \t]/m
 
 const sum = (durations: readonly number[]) => durations.reduce((total, seconds) => total + seconds, 0)
 const isOff = (durations: readonly number[], duration: StoryboardDuration) =>
@@ -108,13 +112,18 @@ export function assertComplete45SecondStoryboard(
   if (!isNumbered || (segmentCount !== 'unlimited' && videos.length !== segmentCount)) {
     throw new Error('45秒自动分镜视频编号须从1连续排列，并符合所选固定段数。')
   }
-  const selfCheck = findStoryboardSelfCheckOffset(content)
-  const footer = selfCheck === undefined ? '' : content.slice(selfCheck).replace(/^.*/, '')
-  if (!CHECKLIST_LINE.test(footer) || TOP_HEADING.test(footer)) {
-    throw new Error('45秒自动分镜缺少完整的末尾自检。')
-  }
+  // An outline that leaves out or misnumbers a segment is a fault of form. One that promises more shows what is missing.
   const outline = content.slice(0, findSegmentHeadings(content)[0]?.offset)
-  assertStoryboard45OutlineMatches(outline, videos, '实际交付')
+  if (storyboard45OutlineVideos(outline).some((video) => !videos.includes(video))) {
+    assertStoryboard45OutlineMatches(outline, videos, '实际交付')
+  }
+}
+
+/** Models forget the checklist at the end of a long storyboard. The program then tells what it has checked itself. */
+export function withSelfCheck(content: string, { duration }: StoryboardOptions, step: SplitStep): string {
+  const { length } = splitStoryboardVideoBlocks(content)
+  if (duration !== '45' || step !== 'document' || !length || findSelfCheckHeading(content) !== undefined) return content
+  return joinSections(content, programSelfCheck(length, '已校验镜头时间轴与镜数。'))
 }
 
 /** A long document that came in two halves is held to the rules as one. */

@@ -5,7 +5,7 @@ import { resolveStoryboardSoftCheckPhase } from '@shared/storyboard/soft-check-r
 import { SCRIPT_SPLIT_TASK } from '@shared/storyboard/split-profiles'
 import { withoutSplitBlockTags } from '@shared/storyboard/split-prompt'
 import { DOCUMENT_REPLY } from '../../text-reply'
-import { assertStoryboardDelivery } from './delivery'
+import { assertStoryboardDelivery, withSelfCheck } from './delivery'
 import { buildSplitPrompt } from './prompt'
 import { readSplitOptions, resolveSplitStep } from './step'
 
@@ -24,6 +24,6 @@ export const scriptSplitHandler: AiTaskHandler<typeof SCRIPT_SPLIT_TASK> = {
     const reply = withoutSplitBlockTags(result.content).trim()
     const content = step === 'plan' ? withPlainLabels(reply) : inStoryboardForm(reply)
     assertStoryboardDelivery(content, options, step, context)
-    return { ...result, content }
+    return { ...result, content: withSelfCheck(content, options, step) }
   },
 }

@@ -124,15 +124,11 @@ function readScene(entry: Record<string, unknown>): ScriptSplitProjectScene {
   }
 }
 
-/** The episode's own scenes come first. */
+/** Those of the episode. All others stand in the catalog of names: their keys would fill most of the request. */
 export function normalizeProjectSceneCatalog(value: unknown): ScriptSplitProjectScene[] {
   const scenes = recordList(value).map(readScene)
-  const inOrder = [
-    ...scenes.filter((scene) => scene.episodeCandidate),
-    ...scenes.filter((scene) => !scene.episodeCandidate),
-  ]
   return uniqueBy(
-    inOrder.filter(({ id, name }) => id && name),
+    scenes.filter(({ id, name, episodeCandidate }) => episodeCandidate && id && name),
     ({ id }) => id,
   )
 }

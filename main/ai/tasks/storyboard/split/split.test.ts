@@ -230,7 +230,14 @@ describe('a delivery', () => {
     ]),
     ['one shot too few', long45, long(segment(1, threes(14), 45)), '自动分镜视频01镜数须为15–15镜且编号连续。'],
     ['one segment too many', long45, long(tall, segment(2, threes(15), 45)), '并符合所选固定段数。'],
-    ['no tick in the self-check', long45, long(tall).replace('[x] ', ''), '45秒自动分镜缺少完整的末尾自检。'],
+    ['no tick in the self-check', long45, long(tall).replace('[x] ', ''), 'accepted'],
+    ['no outline', long45, long(tall).replace(/^[^#]*## 分镜大纲[^#]*/, ''), 'accepted'],
+    [
+      'an outline with one more segment',
+      long45,
+      long(tall).replace('| 1 |', '| 1 | a |\n| 2 |'),
+      '大纲须逐段列出视频编号',
+    ],
     ['a segment behind it', long45, `${long(tall)}\n${tall}`, '自检之后不得出现额外视频段。'],
     ['a mended segment', { ...long45, ...mended }, tall, 'accepted'],
     ['a mended segment with another', { ...long45, ...mended }, `${tall}\n${segment(2, threes(15), 45)}`, '编号不匹配'],
@@ -251,6 +258,11 @@ describe('a delivery', () => {
   ])('of %s', async (_name, context, reply, expected) => {
     const { end } = await split([reply], { context })
     expect('error' in end ? end.error : 'accepted').toContain(expected)
+  })
+
+  it('of 45 seconds gets the self-check that its model has forgotten', async () => {
+    const { content } = await split([long(tall).replace(/## 自检[\s\S]*/, '')], { context: long45 })
+    expect(content).toMatch(/## 自检\n\n- \[x\] 本稿共完成 1 个/)
   })
 
   it('that was cut off never counts as one', async () => {

@@ -1,0 +1,80 @@
+// The host's side of the digests that stand in pages for versions and de-AI texts.
+import { canWrite, inTransaction, type SqliteDatabase, sqliteErrorKind } from '@main/support/sqlite'
+import { digestOf, isDigest } from '@shared/text/digest'
+import { asRecord, asText } from '@shared/values'
+import type { PagePatch } from '@shared/workspace/patch'
+import type { WorkspacePayload } from '@shared/workspace/types'
+import { readStoredChapter, readStoredChapterVersion } from './chapters'
+import { cellText, type Row } from './rows/codec'
+import { statement } from './rows/statements'
+import { DIGESTED_TEXTS, type DigestedTexts } from './schema/50-text-digests'
+
+/** Reading and digesting texts takes a while, and others want to write. */
+const DIGESTED_AT_ONCE = 500
+
+/** The digests that are still to be made, with the keys of their rows. */
+function missingDigests(db: SqliteDatabase, { table, column }: DigestedTexts, projectId: string, limit = -1): Row[] {
+  const query = statement(
+    db,
+    `SELECT project_id, id, ${column} AS text FROM ${table} AS source
+    WHERE project_id = ? AND octet_length(${column}) > 0 AND NOT EXISTS (
+      SELECT 1 FROM text_digests WHERE project_id = source.project_id AND source = ? AND id = source.id) LIMIT ?`,
+  )
+  const digests: Row[] = []
+  // One by one: together, the texts can be larger than the memory.
+  for (const { text, ...key } of query.iterate(projectId, table, limit))
+    digests.push({ ...key, digest: digestOf(cellText(text)) })
+  return digests
+}
+
+/** The digests of a book's texts in one of the tables, by the ids of their rows. A blank text has none. */
+export function readTextDigests(db: SqliteDatabase, texts: DigestedTexts, projectId: string): Map<unknown, string> {
+  const stored = statement(db, 'SELECT id, digest FROM text_digests WHERE project_id = ? AND source = ?')
+  const digests = [...stored.all(projectId, texts.table), ...missingDigests(db, texts, projectId)]
+  return new Map(digests.map(({ id, digest }) => [id, cellText(digest)]))
+}
+
+/** So that a book's texts are read only once for their digests. These can be made again: a full disk takes none. */
+export function keepTextDigests(db: SqliteDatabase, projectIds: readonly string[]): void {
+  if (!canWrite(db)) return
+  const insert = statement(db, 'INSERT INTO text_digests (project_id, source, id, digest) VALUES (?, ?, ?, ?)')
+  function keepSome(texts: DigestedTexts, projectId: string): boolean {
+    const digests = missingDigests(db, texts, projectId, DIGESTED_AT_ONCE)
+    for (const { project_id, id, digest } of digests) insert.run(project_id, texts.table, id, digest)
+    return digests.length === DIGESTED_AT_ONCE
+  }
+  try {
+    for (const projectId of projectIds)
+      for (const texts of DIGESTED_TEXTS) while (inTransaction(db, () => keepSome(texts, projectId)));
+  } catch (error) {
+    if (sqliteErrorKind(error) !== 'full') throw error
+  }
+}
+
+/** The patch for pages that take digests. A de-AI text stays: somebody may be writing the same one. */
+export function withVersionDigests(patch: PagePatch): PagePatch {
+  const changes = patch.changes.map((change) => {
+    if (change.entityType !== 'chapter_version' || !change.payload) return change
+    const version = asRecord(change.payload)
+    return { ...change, payload: { ...version, content: digestOf(asText(version.content)) } }
+  })
+  return { ...patch, changes }
+}
+
+/** For a page of an older release, which would take a digest for the text. */
+export function withStoredTexts(db: SqliteDatabase, payload: WorkspacePayload): WorkspacePayload {
+  const workspaces = Object.entries(payload.workspaces).map(([projectId, workspace]) => {
+    const chapters = workspace.chapters?.map((chapter) =>
+      isDigest(chapter.humanizedContent)
+        ? { ...chapter, humanizedContent: readStoredChapter(db, projectId, chapter.id)?.humanizedContent ?? '' }
+        : chapter,
+    )
+    const chapterVersions = workspace.chapterVersions?.map((version) =>
+      isDigest(version.content)
+        ? { ...version, content: readStoredChapterVersion(db, projectId, version.id)?.content ?? '' }
+        : version,
+    )
+    return [projectId, { ...workspace, chapters, chapterVersions }]
+  })
+  return { ...payload, workspaces: Object.fromEntries(workspaces) }
+}
