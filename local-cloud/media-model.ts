@@ -1,6 +1,7 @@
 // What the author's models for pictures, speech and videos have in common.
 import { createConnectionPool } from '@main/cloud/transport/clients'
 import { isUntakenStatus } from '@shared/ai/line-faults'
+import { REMEDY } from '@shared/ai/remedy'
 import { asRecord, errorCode, trimmedText } from '@shared/values'
 import { Refusal } from './http'
 import { modelServiceUrl, trustsHomeNetwork } from './model-address'
@@ -74,7 +75,7 @@ export function createMediaLine(upstream: UpstreamOptions, kind: ServiceKind, he
     /** For what went wrong once the model had taken the order on. It may be paid for, so no status says that it is free. */
     lostResult(error: unknown): Refusal {
       const isConnection = errorCode(asRecord(error).cause) !== ''
-      const lost = `${SERVICE_NAMES[kind]}已接受任务，但取回结果时连接失败或中断。可能已计费，请先到服务商处核对，再重新生成`
+      const lost = `${SERVICE_NAMES[kind]}已接受任务，但取回结果时连接失败或中断${REMEDY}可能已计费，请先到服务商处核对，再重新生成`
       const { status, message } = isConnection ? new Refusal(502, lost) : words.toRefusal(error)
       return new Refusal(isUntakenStatus(status) ? 502 : status, message)
     },

@@ -1,4 +1,5 @@
 import { BlockList, isIP } from 'node:net'
+import { REMEDY } from '@shared/ai/remedy'
 import { isLoopbackUrl, secureServiceUrl } from '@shared/cloud/service-url'
 
 const HOME_ADDRESSES = new BlockList()
@@ -34,6 +35,6 @@ export function modelServiceUrl(address: string, service: string, isTrusted = fa
     return secureServiceUrl(address, service)
   if (isTrusted) return url.origin + url.pathname.replace(/\/+$/, '')
   throw new Error(
-    `${service}在 ${url.host}，与它之间的 http 连接没有加密。如果这是你自己的网络，请在 .env 中写上 PLOTVANE_HOME_NETWORK=1，再重新启动。`,
+    `${service}在 ${url.host}，与它之间的 http 连接没有加密${REMEDY}如果这是你自己的网络，请在 .env 中写上 PLOTVANE_HOME_NETWORK=1，再重新启动。`,
   )
 }

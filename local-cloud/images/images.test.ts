@@ -31,7 +31,7 @@ test('with an image model the cloud passes orders on, and keeps the key to itsel
 
   provider.fault({ path: '/v1/images/edits', status: 401, body: { error: 'plum-tree 无效' } })
   await expect(draw({ imageDataUrls: [dataUrl] })).rejects.toThrow(
-    '图片模型服务不接受密钥，请检查 .env 中的 PLOTVANE_MODEL_KEY，改好后重新启动软件（图片模型服务返回 401：[REDACTED] 无效）',
+    '图片模型服务不接受密钥。处理办法：请检查 .env 中的 PLOTVANE_MODEL_KEY，改好后重新启动软件（图片模型服务返回 401：[REDACTED] 无效）',
   )
 })
 

@@ -2,6 +2,7 @@ import { readErrorText, readJson } from '@main/cloud/answers'
 import { isTaskStatus } from '@main/cloud/tasks/status'
 import { readLimitedBody } from '@main/support/download'
 import { sniffImageMime } from '@main/support/media-types'
+import { REMEDY } from '@shared/ai/remedy'
 import { delay } from '@shared/async/waits'
 import { asRecord, errorMessage, trimmedText, type UnknownRecord } from '@shared/values'
 import { createMediaLine } from '../media-model'
@@ -82,7 +83,7 @@ export function createModelFilmer(
     async film(task, keepJob, signal) {
       try {
         if (task.modelJobId === '')
-          throw new Error('提交时本地云已停止，不确定是否已接单，请先到该服务核对，再重新生成')
+          throw new Error(`提交时本地云已停止，不确定是否已接单${REMEDY}请先到该服务核对，再重新生成`)
         if (!task.modelJobId) await keepJob(await order(task, keepJob, signal))
         return await fetchVideo(task.modelJobId ?? '', signal)
       } catch (error) {

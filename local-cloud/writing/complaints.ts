@@ -1,5 +1,6 @@
 // What a model server's refusal means to the author, and which setting helps.
 import { filterRefusal } from '@shared/ai/refusal'
+import { REMEDY } from '@shared/ai/remedy'
 import { cutText } from '@shared/values'
 import type { SettingNames } from './upstream-options'
 
@@ -34,15 +35,18 @@ interface Cause {
   status: number
   /** The server's own status would say that the line is at fault. */
   isCertain?: true
-  advice(complaint: Complaint, settings: SettingNames, kind: ServiceKind): string
+  /** A sentence on what is wrong, and one on what to do. */
+  explain(complaint: Complaint, settings: SettingNames, kind: ServiceKind): string
 }
 
 /** The settings are read at the start only. */
-const checkSetting = (name: string) => `请检查 .env 中的 ${name}，改好后重新启动软件`
+const checkSetting = (name: string) => `${REMEDY}请检查 .env 中的 ${name}，改好后重新启动软件`
 
 /** Several servers call no tools until they are told to at their start. */
 const TOOLS_REFUSED =
   /(?:not|n't) support (?:\w+ ){0,3}(?:tool|function)s?\b|\b(?:tool|function)s?\b[\w ]*(?:(?:is|are) (?:not|un)|requires? )|\bno [\w ]+ supports? (?:tool|function)|不支持.{0,6}(?:工具|函数)/i
+
+const connectionLost = (service: string) => `与${service}的连接中断${REMEDY}请检查网络后重试`
 
 const CAUSES: Cause[] = [
   {
@@ -50,52 +54,63 @@ const CAUSES: Cause[] = [
       /content exists risk|content.?(?:filter|(?:management )?policy)|inspection.?failed|inappropriate content|safety system|moderation|(?:不安全|敏感)(?:或..)?(?:内容|信息|词)|(?:内容|文本|图片|提示词).{0,6}(?:违规|审核)/i,
     status: 400,
     isCertain: true,
-    advice: (_, _settings, kind) =>
+    explain: (_, _settings, kind) =>
       filterRefusal(SERVICE_NAMES[kind], kind === 'text' ? undefined : '提示词或参考素材'),
   },
   {
     signs:
       /^402 |insufficient.{0,10}(?:balance|quota|credit|fund)|exceeded your current quota|free tier.{0,40}exhausted|arrearage|余额|欠费|额度(?:不足|已?用[尽完])/i,
     status: 402,
-    advice: () => '模型账户余额不足，请到模型服务商处充值',
+    explain: () => `模型账户余额不足${REMEDY}请到模型服务商处充值`,
   },
   {
     signs:
       /^401 |(?:invalid|incorrect).{0,12}(?:token\b|api.?key)|api.?key.{0,40}(?:invalid|incorrect|not valid)|authenticat/i,
     status: 403,
-    advice: (_, { key }, kind) => `${SERVICE_NAMES[kind]}不接受密钥，${checkSetting(key)}`,
+    explain: (_, { key }, kind) => `${SERVICE_NAMES[kind]}不接受密钥${checkSetting(key)}`,
   },
   {
     signs:
       /^413 |context.{0,12}(?:length|size|window)|(?:prompt|input) is too long|input length|max message tokens|上下文|输入.{0,4}长度/i,
     status: 413,
-    advice: (_, _settings, kind) =>
+    explain: (_, _settings, kind) =>
       kind === 'text'
-        ? '内容超过了模型的上下文长度，请减少参考内容，或换用上下文更长的模型，并在 .env 的 PLOTVANE_MODEL_CONTEXT 写明它的长度'
-        : `内容超过了${SERVICE_NAMES[kind]}的上限，请缩短提示词或减少参考素材`,
+        ? `内容超过了模型的上下文长度${REMEDY}请减少参考内容，或换用上下文更长的模型，并在 .env 的 PLOTVANE_MODEL_CONTEXT 写明它的长度`
+        : `内容超过了${SERVICE_NAMES[kind]}的上限${REMEDY}请缩短提示词或减少参考素材`,
   },
   {
     signs: /model.{0,80}(?:not found|not exist|is required)|(?:no such|unknown|invalid) model|模型.{0,40}不存在/i,
     status: 404,
-    advice: (_, { model }, kind) => `${SERVICE_NAMES[kind]}没有找到这个模型，${checkSetting(model)}`,
+    explain: (_, { model }, kind) => `${SERVICE_NAMES[kind]}没有找到这个模型${checkSetting(model)}`,
   },
   {
     signs: /^40[45] /,
     status: 404,
-    advice: ({ endpoint }, { url }, kind) =>
-      `${endpoint} 不是模型的${INTERFACES[kind]}接口，${checkSetting(url)}，它通常以 /v1 结尾`,
+    explain: ({ endpoint }, { url }, kind) =>
+      `${endpoint} 不是模型的${INTERFACES[kind]}接口${checkSetting(url)}，它通常以 /v1 结尾`,
   },
   {
     signs: /^429 |rate.?limit|too many requests|\b429\b|请求频率|速率限制|限流/i,
     status: 429,
-    advice: ({ retryAfterMs }, _, kind) =>
-      `${SERVICE_NAMES[kind]}限制了请求次数，请${retryAfterMs ? `等 ${Math.ceil(retryAfterMs / 1000)} 秒` : '稍后'}再试`,
+    explain: ({ retryAfterMs }, _, kind) =>
+      `${SERVICE_NAMES[kind]}限制了请求次数${REMEDY}请${retryAfterMs ? `等 ${Math.ceil(retryAfterMs / 1000)} 秒` : '稍后'}再试`,
   },
   {
-    signs: /^5(?:0[234]|29) |\b503\b|overloaded|too busy|繁忙/i,
+    signs: /^403 /,
+    status: 403,
+    explain: (_, { key, model }, kind) =>
+      `${SERVICE_NAMES[kind]}拒绝了访问${checkSetting(`${key} 能否使用 ${model} 中的模型`)}`,
+  },
+  {
+    signs: /other side closed|fetch failed|socket hang up|^200 terminated$/,
+    status: 502,
+    explain: (_, _settings, kind) => connectionLost(SERVICE_NAMES[kind]),
+  },
+  {
+    signs: /^(?:408|5\d\d) |\b503\b|overloaded|too busy|繁忙/i,
     status: 503,
-    advice: (_, _settings, kind) =>
-      `${SERVICE_NAMES[kind]}暂时不能回答，请稍后重试；如果它在自己的机器上，请确认已启动完毕`,
+    explain: (_, _settings, kind) =>
+      `${SERVICE_NAMES[kind]}暂时不能回答${REMEDY}请稍后重试；如果它在自己的机器上，请确认已启动完毕`,
   },
 ]
 
@@ -105,6 +120,12 @@ export const refusesTools = (said: string) => TOOLS_REFUSED.test(said)
 const quoted = (said: string) =>
   cutText(said.startsWith('<') ? (/<(?:title|h1)>([^<]*)/i.exec(said)?.[1] ?? '') : said, LONGEST_QUOTE, '…')
 
+/** The last resort. */
+const withRemedy = (quote: string) =>
+  quote.includes(REMEDY)
+    ? quote
+    : `${quote.replace(/[.。]$/, '')}${REMEDY}请按这条说明检查 .env 中的模型设置，或调整内容后重试`
+
 export function explainComplaint(complaint: Complaint, settings: SettingNames, kind: ServiceKind = 'text') {
   const { status, said, lacksTools } = complaint
   const cause = CAUSES.find(({ signs }) => signs.test(`${status} ${said}`))
@@ -113,7 +134,7 @@ export function explainComplaint(complaint: Complaint, settings: SettingNames, k
   // The studio knows this wording, and then writes without tools.
   if (lacksTools) return { message: `当前模型不支持工具调用（${quote}）`, status: 400 }
   return {
-    message: cause ? `${cause.advice(complaint, settings, kind)}（${quote}）` : quote,
+    message: cause ? `${cause.explain(complaint, settings, kind)}（${quote}）` : withRemedy(quote),
     // From the cloud, 401 means that the author's session has expired; here it is the model key that is wrong.
     status: status === 401 ? 403 : isAnswered ? (cause?.status ?? 502) : status,
   }
@@ -134,14 +155,14 @@ export function explainConnectionFailure(
   const service = SERVICE_NAMES[kind]
   if (UNREACHABLE.includes(code)) {
     // The studio asks again later: nobody has taken the request on.
-    const advice = `请确认它已启动。如果地址不对，${checkSetting(settings.url)}`
-    return { status: 503, message: `连接不上${service} ${new URL(url).origin}，${advice}` }
+    const advice = `${checkSetting(settings.url)}；如果它在自己的机器上，请确认已启动`
+    return { status: 503, message: `连接不上${service} ${new URL(url).origin}${advice}` }
   }
-  if (BROKEN.includes(code)) return { status: 502, message: `与${service}的连接中断，请检查网络后重试` }
-  if (SILENT.includes(code)) return { status: 504, message: `${service}太久没有回答，请稍后重试` }
+  if (BROKEN.includes(code)) return { status: 502, message: connectionLost(service) }
+  if (SILENT.includes(code)) return { status: 504, message: `${service}太久没有回答${REMEDY}请稍后重试` }
   if (UNTRUSTED.test(code)) {
-    const advice = '如果是自己签发的证书，请用环境变量 NODE_EXTRA_CA_CERTS 指定它的文件后重新启动'
-    return { status: 502, message: `${new URL(url).origin} 的证书不受信任（${code}）。${advice}` }
+    const advice = '请检查地址；如果是自己签发的证书，请用环境变量 NODE_EXTRA_CA_CERTS 指定它的文件后重新启动'
+    return { status: 502, message: `${new URL(url).origin} 的证书不受信任（${code}）${REMEDY}${advice}` }
   }
   return undefined
 }

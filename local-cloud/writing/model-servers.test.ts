@@ -229,6 +229,6 @@ it('an address without a model is named with its setting', async () => {
   const { url } = await start(() => ({ deltas: [] }))
   const { ask } = await start(() => ({ deltas: [] }), { url: `${url}/api` })
   expect(await takeTurn(ask)).toContain(
-    `${url}/api/chat/completions 不是模型的对话接口，请检查 .env 中的 PLOTVANE_MODEL_URL`,
+    `${url}/api/chat/completions 不是模型的对话接口。处理办法：请检查 .env 中的 PLOTVANE_MODEL_URL`,
   )
 })

@@ -109,6 +109,20 @@ describe('a refused request', () => {
     expect(bodies[1]).toEqual({ ...bodies[0], ...change })
   })
 
+  const COMPLAINT = { error: { message: '[503] overloaded' } }
+  const BEGUN = { choices: [{ delta: { content: '雨' } }] }
+
+  it.each([
+    ['at once', [COMPLAINT], 503],
+    ['in the middle, which is paid for', [BEGUN, COMPLAINT], 502],
+  ])('that complains %s is told by its status', async (_, events, status) => {
+    const { ask } = await start({
+      status: 200,
+      body: events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''),
+    })
+    await expect(ask()).rejects.toMatchObject({ status, message: expect.stringContaining('暂时不能回答') })
+  })
+
   it.each([
     [400, '0', 2],
     [429, '0', 4],

@@ -1,6 +1,9 @@
 import { withTimeoutSignal } from '@main/support/timeout-signal'
+import { isUntakenStatus } from '@shared/ai/line-faults'
+import { REMEDY, SLOW_MODEL_ADVICE } from '@shared/ai/remedy'
 import { withoutSecret } from '@shared/logging/redact'
 import { asRecord, asText, recordList, trimmedText, type UnknownRecord } from '@shared/values'
+import { Refusal } from '../http'
 import { trustsHomeNetwork } from '../model-address'
 import { createAnswerRoom } from './answer-room'
 import { readChatAnswer } from './chat-answer'
@@ -14,9 +17,9 @@ import { liftWrittenCalls } from './written-calls'
 
 /** A shorter one is the stand-in that a local server asks for, and may well be a word of the story. */
 const SHORTEST_REAL_KEY = 12
-const TOO_SLOW = '等待回答超时，模型较慢时可在设置中调高「AI 任务时限」'
+const TOO_SLOW = `等待回答超时${REMEDY}${SLOW_MODEL_ADVICE}`
 
-const SAID_NOTHING = '模型没有返回正文，请重试；如果总是这样，请检查 .env 中的 PLOTVANE_MODEL 是不是对话模型'
+const SAID_NOTHING = `模型没有返回正文${REMEDY}请重试；如果总是这样，请检查 .env 中的 PLOTVANE_MODEL 是不是对话模型`
 
 const tokenCount = (text = '') => (/^[1-9]\d*$/.test(text.trim()) ? Number(text) : undefined)
 
@@ -33,11 +36,16 @@ export function upstreamFromEnvironment(env: NodeJS.ProcessEnv): UpstreamOptions
   }
 }
 
+/** For so long a failure can still be told with its status. Then whoever waits learns that the model is thinking. */
+const QUIET_MS = 15_000
+
 /** Resolves once the answer has begun or, where nobody reads along, once it is whole. */
 async function begin(pieces: AsyncGenerator<Piece>, isReadAlong: boolean): Promise<Pieces> {
+  const askedAt = performance.now()
   const first: Piece[] = []
   for (let next = await pieces.next(); !next.done; next = await pieces.next()) {
-    if (next.value.kind === 'pulse') continue
+    const isQuiet = !isReadAlong || performance.now() - askedAt < QUIET_MS
+    if (next.value.kind === 'pulse' && isQuiet) continue
     first.push(next.value)
     if (isReadAlong) break
   }
@@ -65,16 +73,21 @@ export function createUpstream(options: UpstreamOptions) {
     const { model, messages } = chat
     // After a tool's result the studio knows how to get an answer from a model that falls silent.
     let isSilent = recordList(messages).every(({ role }) => role !== 'tool')
+    let hasAnswered = false
     try {
       const pieces = liftWrittenCalls(liftThoughts(thoughts.listen(readChatAnswer(response)), model), chat)
       for await (const piece of pieces) {
         if (isSilent && piece.kind === 'end' && piece.finishReason === 'stop') throw new Error(SAID_NOTHING)
         isSilent &&= piece.kind === 'pulse'
+        hasAnswered ||= piece.kind !== 'pulse'
         yield withoutEchoedKey(piece)
       }
     } catch (error) {
       // Whoever has set the time limit words it.
-      throw asRecord(error).name === 'AbortError' ? error : line.toRefusal(error)
+      if (asRecord(error).name === 'AbortError') throw error
+      const refusal = line.toRefusal(error)
+      // What has begun to answer is paid for, and must not pass for an order that nobody took on.
+      throw hasAnswered && isUntakenStatus(refusal.status) ? new Refusal(502, refusal.message) : refusal
     }
   }
 

@@ -15,8 +15,9 @@ import { openDatabase } from '@main/support/sqlite'
 import { aMutation, openTestWorkspace } from '@main/workspace/testing'
 import { aChapter } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
+import { asRecord } from '@shared/values'
 import { expect, onTestFinished, test } from 'vitest'
-import { mirrorOf } from './layout'
+import { filesBeside, mirrorOf } from './layout'
 import { readBackupManifest } from './manifest'
 import { describeWayBack } from './rescue'
 import { createBackups } from './service'
@@ -29,7 +30,7 @@ function firstValue(file: string, sql: string): unknown {
   return db.prepare(sql).pluck().get()
 }
 
-const hoursIn = (folder: string) => readdirSync(folder).map((name) => Number(name.slice(11, 13)))
+const hoursIn = (folder: string) => [...new Set(readdirSync(folder).map((name) => Number(name.slice(11, 13))))]
 
 test('unchanged files are shared, and a changed one never reaches the earlier backup', async () => {
   const { put, backUpAt } = await aUserDataDirectory()
@@ -45,6 +46,21 @@ test('unchanged files are shared, and a changed one never reaches the earlier ba
     'old',
     'new',
   ])
+})
+
+test('a file that nobody has touched since the last backup is not read again', async () => {
+  const { put, backUpAt } = await aUserDataDirectory()
+  for (const name of ['known', 'touched', 'unnoted']) put(`data/${name}.png`)
+  const first = await backUpAt(0)
+  const manifest = (await readBackupManifest(first.path))!
+  for (const entry of Object.values(manifest.fileIndex)) Object.assign(asRecord(entry), { sha256: 'as it was' })
+  delete asRecord(manifest.fileIndex['data/unnoted.png']).identity
+  writeFileSync(join(first.path, 'manifest.json'), JSON.stringify(manifest))
+  put('data/touched.png')
+
+  const { fileIndex } = (await readBackupManifest((await backUpAt(1)).path))!
+  const isKnown = (name: string) => asRecord(fileIndex[`data/${name}.png`]).sha256 === 'as it was'
+  expect(['known', 'touched', 'unnoted'].map(isKnown)).toEqual([true, false, false])
 })
 
 test('every database is taken with its unmerged log; keys, caches and fleeting files stay out', async () => {
@@ -89,6 +105,33 @@ test('a backup is skipped only when it is not due; of too much, the database alo
   await workspace.store.writeChapter('p1', 'c1', { content: '<p>二稿</p>' })
   expect(await isSkipped(10.2, { reason: 'before-cloud-sync' })).toBe(false)
   expect(await isSkipped(10.3)).toBe(false)
+})
+
+test('without room for pictures, boards, jobs and skills are kept beside the text, and the author hears of it once', async () => {
+  const { root, backupRoot, put, backUpAt } = await aUserDataDirectory()
+  await backUpAt(0)
+  const board = put('data/tidewren-canvas/users/u1/library/library.db', '')
+  openDatabase(board).exec("CREATE TABLE boards (name); INSERT INTO boards VALUES ('分镜')").close()
+  for (const path of ['project-skills/p1/SKILL.md', 'jimeng-local/outputs/a', 'data/assets/projects/p1/a.png'])
+    put(path)
+
+  const tooLarge = { reason: 'startup', maxBackupBytes: 10 } as const
+  const { path, isNowPartial } = await backUpAt(8, tooLarge)
+  const files = filesBeside(path)
+  expect(isNowPartial).toBe(true)
+  expect(firstValue(join(files, 'data/tidewren-canvas/users/u1/library/library.db'), 'SELECT name FROM boards')).toBe(
+    '分镜',
+  )
+  const names = readdirSync(files, { recursive: true, encoding: 'utf8' }).filter((key) =>
+    statSync(join(files, key)).isFile(),
+  )
+  expect(names.sort()).toEqual(['data/tidewren-canvas/users/u1/library/library.db', 'project-skills/p1/SKILL.md'])
+  expect(describeWayBack(root, { path, isDatabaseAlone: true })).toContain(files)
+
+  for (const hour of [16, 24, 32, 40, 48, 56, 64, 72, 80, 88])
+    expect((await backUpAt(hour, tooLarge)).isNowPartial).toBe(false)
+  expect(existsSync(files)).toBe(false)
+  expect(readdirSync(backupRoot)).toEqual(['2025-03-04T00-00-00-000Z-before-update-install', 'workspace-db-safety'])
 })
 
 test('market data that can be fetched anew cost the books no backup, old or new', async () => {

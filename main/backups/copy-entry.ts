@@ -18,6 +18,8 @@ export interface CopyRun {
   /** What must stay free on the disk. */
   spareBytes: number
   signal?: AbortSignal
+  /** Beside what no backup takes. */
+  isLeftOut?(position: Position): boolean
 }
 
 async function takeFile(run: CopyRun, { key, path }: Position): Promise<void> {
@@ -67,7 +69,8 @@ async function takePosition(run: CopyRun, position: Position): Promise<void> {
 export async function copyEntry(run: CopyRun, name: string): Promise<boolean> {
   const databases: Position[] = []
   let exists = false
-  for await (const position of walk(run.userDataPath, name, shouldExcludeFromSnapshot)) {
+  const isExcluded = (position: Position) => shouldExcludeFromSnapshot(position) || run.isLeftOut?.(position) === true
+  for await (const position of walk(run.userDataPath, name, isExcluded)) {
     exists = true
     if (position.status.isFile() && isDatabaseName(position.key)) databases.push(position)
     else await takePosition(run, position)

@@ -78,21 +78,29 @@ async function holdsTheSame(previous: NonNullable<FileSnapshotRequest['previous'
   return wanted.sha256 === (isIndexed ? sha256 : await hashFile(previous.path))
 }
 
+/** What the backup before says of a source that has not been touched since. Nothing when it must be read. */
+async function knownDigest({ source, previous }: FileSnapshotRequest) {
+  const { sha256, identity } = asRecord(previous?.indexEntry)
+  const status = await statusOf(source)
+  if (typeof sha256 !== 'string' || identity !== identityOf(status)) return undefined
+  return { identity: identityOf(status), entry: { size: Number(status.size), sha256, mode: ownerOnlyMode(status) } }
+}
+
 /** Shares an unchanged file with the backup before, and copies any other. */
 export async function snapshotFile(request: FileSnapshotRequest): Promise<BackupFileIndexEntry> {
   const { source, target, previous, spareBytes, signal } = request
-  const { identity, entry } = await stableFileDigest(source, signal)
+  const { identity, entry } = (await knownDigest(request)) ?? (await stableFileDigest(source, signal))
 
   async function reuse(): Promise<boolean> {
     if (!previous || !(await holdsTheSame(previous, entry))) return false
     await link(previous.path, target)
     return identity === identityOf(await statusOf(source))
   }
-  if (await reuse().catch(() => false)) return entry
+  if (await reuse().catch(() => false)) return { ...entry, identity }
 
   await assertRoomFor(target, entry.size, spareBytes)
   // A link that is already there is the earlier backup's file, which must never be written into.
   await rm(target, { force: true })
   await copyFile(source, target, constants.COPYFILE_EXCL)
-  return sealCopy(target, entry.mode, signal)
+  return { ...(await sealCopy(target, entry.mode, signal)), identity }
 }

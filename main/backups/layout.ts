@@ -26,6 +26,10 @@ const GENERATED_NAME = String.raw`^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z-(?:${BA
 export const GENERATED_BACKUP_DIR_PATTERN = new RegExp(`${GENERATED_NAME}$`)
 export const SAFETY_BACKUP_PATTERN = new RegExp(String.raw`${GENERATED_NAME}-workspace\.db$`)
 
+/** Beside the copy of a database: the folder with what else cannot be made again, laid out like the user-data directory. */
+export const filesBeside = (databaseBackup: string): string =>
+  databaseBackup.replace(new RegExp(`-${SQLITE_FILE_NAME.replace('.', '\\.')}$`), '-files')
+
 export const getBackupRootPath = (userDataDir: string): string => join(userDataDir, BACKUP_DIR_NAME)
 
 /** The folder of a backup that can serve as a user-data directory. */

@@ -9,6 +9,8 @@ export interface BackupFileIndexEntry {
   size: number
   sha256: string
   mode: number
+  /** The source as it was when it was read. While it stays so, nobody reads it again. */
+  identity?: string
 }
 
 export interface BackupManifest {

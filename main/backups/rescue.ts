@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { openDatabase, type SqliteDatabase } from '@main/support/sqlite'
 import {
+  filesBeside,
   GENERATED_BACKUP_DIR_PATTERN,
   getBackupRootPath,
   isDatedAhead,
@@ -114,8 +115,10 @@ export function describeWayBack(userDataDir: string, backup: BackupWithBooks | u
   const data = join(userDataDir, 'data')
   const hasMarketData = (folder: string) => existsSync(join(folder, IP_MONITOR_DATABASE))
   const isLeftOut = hasMarketData(data) && !hasMarketData(join(mirrorOf(backup.path), 'data'))
+  const files = filesBeside(backup.path)
+  const others = backup.isDatabaseAlone && existsSync(files) ? `缺少的画布、任务记录和技能在 ${files} 里。` : ''
   const copy = backup.isDatabaseAlone
     ? '把该文件复制为新的 data/workspace.db，并放回其余文件和文件夹（名称以 workspace.db 开头的除外）'
     : `把备份中的 userData/data 复制到原处${isLeftOut ? `，并放回备份里没有的 ${IP_MONITOR_DATABASE}（IP 每日监控的数据）` : ''}`
-  return `最近一份含有作品的备份：${backup.path}。恢复步骤：退出应用，把 ${data} 改名留存，${copy}，再重新启动。`
+  return `最近一份含有作品的备份：${backup.path}。恢复步骤：退出应用，把 ${data} 改名留存，${copy}，再重新启动。${others}`
 }

@@ -8,12 +8,14 @@ import { type BackupReason, getBackupRootPath, WORKSPACE_DATABASE_KEY } from './
 import type { UserDataBackupResult } from './user-data-backup'
 
 const QUITTING = '应用正在退出，备份已取消'
+const TOO_LARGE =
+  '数据已超过 20 GB。从现在起只备份文字、画布、任务记录和技能，图片和视频不再进入自动备份，请自行保存副本。“存储空间”里可以清理。'
 
 export interface Backups {
   createUserDataBackup(reason: BackupReason): Promise<UserDataBackupResult>
   /** Answers the path of the snapshot. */
   createWorkspaceDatabaseSafetyBackup(reason: BackupReason): Promise<string>
-  /** Backups, and whatever must not run beside one, take their turns here. */
+  /** For whatever must run beside no backup of either kind. */
   withUserDataBackupLock<T>(operation: () => Promise<T>): Promise<T>
   /** Never fails; answers why no backup was made, if one was due. */
   createStartupBackup(): Promise<string | undefined>
@@ -26,38 +28,44 @@ type BackupWorker = WorkerClient<BackupOperations>
 export function createBackups({ userDataDir, appVersion }: { userDataDir: string; appVersion: string }): Backups {
   const backupRoot = getBackupRootPath(userDataDir)
   const queue = createKeyedSerialQueue()
-  let running: BackupWorker | undefined
+  const running = new Set<BackupWorker>()
   let isStopped = false
 
-  const withUserDataBackupLock = <T>(operation: () => Promise<T>) => queue.run('backups', operation)
+  /** An import waits for a copy of the database, and must not wait for the pictures of a whole backup. */
+  type Kind = 'whole' | 'database'
 
-  function inWorker<T>(work: (worker: BackupWorker) => Promise<T>): Promise<T> {
-    return withUserDataBackupLock(async () => {
+  function inWorker<T>(kind: Kind, work: (worker: BackupWorker) => Promise<T>): Promise<T> {
+    return queue.run(kind, async () => {
       if (isStopped) throw new Error(QUITTING)
       const worker = createWorkerClient<BackupOperations>(() => startWorker('backups/backup-worker'))
-      running = worker
+      running.add(worker)
       try {
         return await work(worker)
       } finally {
-        running = undefined
+        running.delete(worker)
         await worker.stop()
       }
     })
   }
 
   const createUserDataBackup = (reason: BackupReason) =>
-    inWorker((worker) => worker.call('backUpUserData', { userDataPath: userDataDir, backupRoot, reason, appVersion }))
+    inWorker('whole', (worker) =>
+      worker.call('backUpUserData', { userDataPath: userDataDir, backupRoot, reason, appVersion }),
+    )
 
   return {
-    withUserDataBackupLock,
+    // In this order: who waits for a whole backup holds up no copy of the database.
+    withUserDataBackupLock: (operation) => queue.run('whole', () => queue.run('database', operation)),
     createUserDataBackup,
     async createWorkspaceDatabaseSafetyBackup(reason) {
       const sourcePath = join(userDataDir, WORKSPACE_DATABASE_KEY)
-      return (await inWorker((worker) => worker.call('backUpDatabase', { sourcePath, backupRoot, reason }))).path
+      return (await inWorker('database', (worker) => worker.call('backUpDatabase', { sourcePath, backupRoot, reason })))
+        .path
     },
     async createStartupBackup() {
       try {
-        const { failedEntries } = await createUserDataBackup('startup')
+        const { failedEntries, isNowPartial } = await createUserDataBackup('startup')
+        if (isNowPartial) return TOO_LARGE
         return failedEntries.length > 0
           ? '磁盘可用空间不足。文字已单独备份，图片和其他文件没有。“存储空间”里可以清理。'
           : undefined
@@ -70,7 +78,7 @@ export function createBackups({ userDataDir, appVersion }: { userDataDir: string
     },
     async stop() {
       isStopped = true
-      await running?.call('abort', QUITTING).catch(() => {})
+      await Promise.all([...running].map((worker) => worker.call('abort', QUITTING).catch(() => {})))
       await queue.settled()
     },
   }

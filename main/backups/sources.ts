@@ -4,7 +4,7 @@ import type { BigIntStats } from 'node:fs'
 import { lstat, readdir, readlink, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { unlessMissing } from '@main/support/missing'
-import { BACKUP_ENTRY_NAMES } from './layout'
+import { BACKUP_ENTRY_NAMES, WORKSPACE_DATABASE_KEY } from './layout'
 import {
   ARCHIVE_STAGING_FOLDER,
   IP_MONITOR_DATABASE,
@@ -44,6 +44,16 @@ const isLargeMarketData = (key: string, { size }: BigIntStats) => key === MARKET
 export function shouldExcludeFromSnapshot({ key, status }: Position): boolean {
   if (status.isDirectory()) return UNBACKED_FOLDERS.includes(key)
   return FLEETING_FILE.test(key) || DATABASE_COMPANION.test(key) || isLargeMarketData(key, status)
+}
+
+/** Their files are pictures, voices and videos. */
+const MEDIA_FOLDERS = ['data/assets', 'data/tidewren-canvas/outputs', 'jimeng-local/outputs']
+const MEDIUM = /\.(?:png|jpe?g|webp|gif|bmp|avif|svg|mp4|mov|webm|mkv|m4v|mp3|wav|m4a|ogg|flac|aac)$/i
+
+/** What a backup without pictures leaves out as well. The books' database lies beside it. */
+export function shouldExcludeFromRecords({ key, status }: Position): boolean {
+  if (status.isDirectory()) return MEDIA_FOLDERS.includes(key)
+  return MEDIUM.test(key) || key === WORKSPACE_DATABASE_KEY || key.startsWith(MARKET_DATA_KEY)
 }
 
 /** Until a checkpoint, new text stands only in the write-ahead log. An empty one is what a reader leaves behind. */

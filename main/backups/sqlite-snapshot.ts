@@ -1,11 +1,13 @@
 import { readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { syncDirectory } from '@main/support/atomic-file'
+import { unlessMissing } from '@main/support/missing'
 import { openDatabase, SQLITE_COMPANIONS } from '@main/support/sqlite'
 import { assertRoomFor, makeBackupFolder, PRIVATE_FILE_MODE, sealCopy } from './file-snapshot'
 import {
   type BackupReason,
   backupName,
+  filesBeside,
   isDatedAhead,
   PARTIAL_MARK,
   partialPathOf,
@@ -61,9 +63,19 @@ export interface DatabaseBackupOptions {
   spareBytes?: number
 }
 
+/** Another copy may be under way, of this program or the last. */
+const ABANDONED_AFTER_MS = 3_600_000
+
+async function isAbandoned(path: string): Promise<boolean> {
+  const status = path.includes(PARTIAL_MARK) ? await unlessMissing(stat(path)) : undefined
+  return status !== undefined && Date.now() - status.mtimeMs > ABANDONED_AFTER_MS
+}
+
 /** Ten copies of a large library, made for as many imports, would leave the books no room. */
 async function countAffordable(folder: string, newestFirst: readonly string[], maxDiskShare: number): Promise<number> {
-  const sizes = await Promise.all(newestFirst.map(async (name) => (await stat(join(folder, name))).size))
+  const sizes = await Promise.all(
+    newestFirst.map(async (name) => (await unlessMissing(stat(join(folder, name))))?.size ?? 0),
+  )
   const { bavail, bsize } = await statfs(folder)
   const fairBytes = (bavail * bsize + sizes.reduce((sum, size) => sum + size, 0)) * maxDiskShare
   let bytes = 0
@@ -94,10 +106,13 @@ export async function createWorkspaceDatabaseBackupAtPath(options: DatabaseBacku
     const oldestFirst = [...made.filter(isAhead), ...made.filter((name) => !isAhead(name))]
     const fair = await countAffordable(folder, oldestFirst.toReversed(), maxDiskShare)
     const surplus = oldestFirst.slice(0, -Math.max(1, Math.min(Math.floor(maxBackups), fair)))
-    const interrupted = names.filter((name) => name.includes(suffix + PARTIAL_MARK))
     const last = findLastBackups(dirname(backupRoot))
-    for (const name of [...surplus, ...interrupted])
-      if (!last.includes(join(folder, name))) await removeDatabase(join(folder, name))
+    for (const path of surplus.map((name) => join(folder, name)).filter((path) => !last.includes(path))) {
+      await removeDatabase(path)
+      await rm(filesBeside(path), { recursive: true, force: true })
+    }
+    for (const path of (await readdir(folder)).map((name) => join(folder, name)))
+      if (await isAbandoned(path)) await rm(path, { recursive: true, force: true })
     return { path, size, sha256 }
   } finally {
     await removeDatabase(partial)

@@ -19,6 +19,7 @@ import {
   BACKUP_ENTRY_NAMES,
   type BackupReason,
   backupName,
+  filesBeside,
   IMAGE_INVENTORY_KEY,
   MANIFEST_FILE_NAME,
   mirrorOf,
@@ -29,7 +30,7 @@ import {
 } from './layout'
 import { type BackupManifest, MANIFEST_FORMAT_VERSION } from './manifest'
 import { cleanupOldBackups, cleanupPartialBackups, type ListedBackup, listBackupDirs, removeTree } from './retention'
-import { surveySources } from './sources'
+import { shouldExcludeFromRecords, surveySources } from './sources'
 import { createWorkspaceDatabaseBackupAtPath } from './sqlite-snapshot'
 
 const MINUTE_MS = 60_000
@@ -55,6 +56,8 @@ export interface UserDataBackupResult extends Pick<BackupManifest, 'copiedEntrie
   /** The backup root when the backup was skipped. */
   path: string
   skipped: boolean
+  /** From this one on, the pictures are too many to be backed up. */
+  isNowPartial?: boolean
 }
 
 function shouldSkipBackup(options: Required<UserDataBackupOptions>, newest: ListedBackup, signature: string): boolean {
@@ -65,11 +68,32 @@ function shouldSkipBackup(options: Required<UserDataBackupOptions>, newest: List
   return options.reason === 'before-cloud-sync' && isUnchanged && age < options.cloudBackupMinIntervalMs
 }
 
-/** The text is what cannot be made again, and it is small beside the pictures. Nothing when none is due. */
-async function backUpDatabaseAlone(
+/** Boards, jobs and skills. Answers what kept some of them out. */
+async function copyRecords(run: CopyRun, target: string): Promise<UserDataBackupResult['failedEntries']> {
+  const failedEntries: UserDataBackupResult['failedEntries'] = []
+  try {
+    await makePrivateDirectory(run.mirror)
+    for (const name of BACKUP_ENTRY_NAMES)
+      await copyEntry(run, name).catch((error) => failedEntries.push({ name, error: errorMessage(error) }))
+    run.signal?.throwIfAborted()
+    await rename(run.mirror, target)
+  } finally {
+    await removeTree(run.mirror)
+  }
+  return failedEntries
+}
+
+/**
+ * Texts, boards, jobs and skills are what cannot be made again, and they are small beside the pictures. It is no whole
+ * backup, and pushes out none. Nothing when none is due.
+ */
+async function backUpRecordsAlone(
   options: Required<UserDataBackupOptions>,
+  previous: ListedBackup | undefined,
+  signal: AbortSignal | undefined,
 ): Promise<UserDataBackupResult | undefined> {
-  const { userDataPath, backupRoot, reason, now, spareBytes } = options
+  const { userDataPath, backupRoot, reason, now } = options
+  const spareBytes = options.spareBytes / 10
   const [since, until] = [options.startupMinIntervalMs, -1].map((age) =>
     backupName('startup', new Date(now.getTime() - age)),
   )
@@ -77,12 +101,19 @@ async function backUpDatabaseAlone(
   const isRecent = (name: string) => SAFETY_BACKUP_PATTERN.test(name) && name > since! && name < until!
   if (reason === 'startup' && earlier.some(isRecent)) return undefined
   const sourcePath = join(userDataPath, WORKSPACE_DATABASE_KEY)
-  const { path } = await createWorkspaceDatabaseBackupAtPath({
-    ...{ sourcePath, backupRoot, reason, now },
-    spareBytes: spareBytes / 10,
-  })
-  return { path, copiedEntries: [WORKSPACE_DATABASE_KEY], failedEntries: [], skipped: false }
+  const { path } = await createWorkspaceDatabaseBackupAtPath({ sourcePath, backupRoot, reason, now, spareBytes })
+  const target = filesBeside(path)
+  const mirror = partialPathOf(target)
+  const isLeftOut = shouldExcludeFromRecords
+  const run: CopyRun = { userDataPath, mirror, previous, fileIndex: {}, spareBytes, signal, isLeftOut }
+  const failedEntries = await copyRecords(run, target)
+  const wasToldOf = (name: string) => name.endsWith('-startup-files') && name > (previous?.name ?? '')
+  const isNowPartial = reason === 'startup' && !earlier.some(wasToldOf)
+  return { path, copiedEntries: [WORKSPACE_DATABASE_KEY], failedEntries, skipped: false, isNowPartial }
 }
+
+const failureOf = (failures: readonly string[], cause?: unknown) =>
+  new Error(`用户数据备份失败：${failures.join('；')}`, { cause })
 
 /** What the pictures of the backup are, and who names them. Their hashes are known from the copying. */
 async function takeImageInventory({ userDataPath, mirror, fileIndex }: CopyRun): Promise<void> {
@@ -121,7 +152,7 @@ async function copyEntries(run: CopyRun): Promise<string[]> {
       if (error instanceof NoRoomError) break
     }
   }
-  if (failures.length) throw new Error(`用户数据备份失败：${failures.join('；')}`, { cause })
+  if (failures.length) throw failureOf(failures, cause)
   return copied
 }
 
@@ -140,7 +171,12 @@ export async function createUserDataBackupAtPath(
   const { signature, estimatedBytes } = await surveySources(userDataPath, signal)
   const skipped = { path: backupRoot, copiedEntries: [], failedEntries: [], skipped: true }
   if (previous && shouldSkipBackup(options, previous, signature)) return skipped
-  if (estimatedBytes > options.maxBackupBytes) return (await backUpDatabaseAlone(options)) ?? skipped
+  const backUpRecords = () => backUpRecordsAlone(options, previous, signal)
+  if (estimatedBytes > options.maxBackupBytes) {
+    const records = (await backUpRecords()) ?? skipped
+    if (records.failedEntries.length === 0) return records
+    throw failureOf(records.failedEntries.map(({ name, error }) => `${name}: ${error}`))
+  }
 
   const path = join(backupRoot, backupName(reason, now))
   const partial = partialPathOf(path)
@@ -169,13 +205,14 @@ export async function createUserDataBackupAtPath(
     await removeTree(partial).catch(() => {})
     if (![error, asRecord(error).cause].some((reason) => reason instanceof NoRoomError)) {
       // One file that cannot be read, say on a dying disk, would keep the text out of every backup to come.
-      if (reason === 'startup' && !signal?.aborted) await backUpDatabaseAlone(options).catch(() => {})
+      if (reason === 'startup' && !signal?.aborted) await backUpRecords().catch(() => {})
       throw error
     }
-    const alone = await backUpDatabaseAlone(options).catch(() => {
+    const alone = await backUpRecords().catch(() => {
       throw error
     })
-    return { ...(alone ?? skipped), failedEntries: [{ name: 'data', error: errorMessage(error) }] }
+    const failedEntries = [{ name: 'data', error: errorMessage(error) }]
+    return { ...(alone ?? skipped), failedEntries, isNowPartial: false }
   }
   await syncDirectory(backupRoot)
   await cleanupOldBackups(backupRoot, options)

@@ -6,7 +6,8 @@ import { isMissing } from '@main/support/missing'
 import { errorMessage, groupBy } from '@shared/values'
 
 const PROGRESS_STEP = 500
-const MAX_POSITIONS = 500_000
+/** Ten backups share their files, and yet each has an entry for every picture. */
+const MAX_POSITIONS = 3_000_000
 const MAX_WARNINGS = 30
 const BLOCK_BYTES = 512
 /** The single-instance markers of the browsers. */

@@ -3,6 +3,7 @@
 import { lstatSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import {
+  filesBeside,
   GENERATED_BACKUP_DIR_PATTERN,
   getBackupRootPath,
   isDatedAhead,
@@ -87,11 +88,14 @@ function verifiedSafetyBackups(inventory: Inventory, test: DatabaseTest): string
 /** One dated by a clock that ran ahead stays, but does not stand in for the newest. */
 const allButNewest = (paths: string[]) => paths.filter((path) => !isDatedAhead(path)).slice(1)
 
+const filesOfBackups = (inventory: Inventory, paths: readonly string[]) =>
+  filesAt(inventory, [...paths, ...paths.map(filesBeside)])
+
 /** All verified backups but the newest of each kind. */
 export function oldBackupFiles(inventory: Inventory): StorageInventoryFile[] {
   const old = [verifiedBackups, verifiedSafetyBackups].flatMap((list) => allButNewest(list(inventory, () => true)))
   const last = findLastBackups(inventory.root)
-  return filesAt(
+  return filesOfBackups(
     inventory,
     old.filter((path) => !last.includes(path)),
   )
@@ -105,5 +109,5 @@ export function deletedProjectBackupFiles(inventory: Inventory, deletedIds: read
     return ids.length > 0 && ids.every((id) => deletedIds.includes(id))
   }
   const paths = [verifiedBackups, verifiedSafetyBackups].flatMap((list) => list(inventory, holdsOnlyDeletedProjects))
-  return filesAt(inventory, paths)
+  return filesOfBackups(inventory, paths)
 }

@@ -137,7 +137,7 @@ export async function extractPalettePrompt(sources: VisionSources, request: Unkn
       images,
       maxTokens: PALETTE_MAX_TOKENS,
     })
-    const prompt = readManuscript(reply)
+    const prompt = readManuscript(reply, { isPrompt: true })
     if (!prompt) throw new Error('图片已提交，但模型没有返回可用的色卡提示词')
     return prompt
   } catch (error) {

@@ -38,13 +38,27 @@ test('canceling the older of two tasks leaves the newer one running, and a runni
   expect((await newer).result).toEqual({ title: '开端' })
 })
 
+test('a model that still thinks is not given up, and one that says no more is', async () => {
+  const { waiting, bridge } = await startWithWaitingHost()
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const outcome = requestTrackedAi(task('甲'), request).catch((error: Error) => error.message)
+  await vi.advanceTimersByTimeAsync(170_000)
+  const [streamId = ''] = waiting.keys()
+  bridge.emit('onAiStreamEvent', { streamId, type: 'alive' })
+  await vi.advanceTimersByTimeAsync(170_000)
+  expect(waiting.size).toBe(1)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await outcome).toContain('AI 任务超时')
+})
+
 test('a task that times out is canceled in the host; its failure waits for the author, and spares a later run', async () => {
   const { store, waiting } = await startWithWaitingHost()
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const outcome = requestTrackedAi(task('甲'), request).catch((error: Error) => error.message)
   await vi.advanceTimersByTimeAsync(180_000)
-  expect(await outcome).toBe('AI 任务超时（180s），已自动取消。')
+  expect(await outcome).toBe('AI 任务超时（180s），已自动取消。模型较慢时，可在设置中调高“AI 任务时限”')
   expect(store.recentAiTasks).toMatchObject([{ stage: 'error' }])
   expect(waiting.size).toBe(0)
 

@@ -8,6 +8,7 @@ import type { AiRunRecord } from '@shared/knowledge/types'
 import { uniqueId } from '@shared/values'
 import { SESSION_CHANGED } from '@shared/web-edition/session-changed'
 import { whileAwaited } from './awaited'
+import { noteSignOfLife } from './signs-of-life'
 
 const AI_CALL_FAILED = 'AI 调用失败'
 
@@ -67,7 +68,7 @@ export interface AiStreamOutcome<Result> {
   meta: AiRunRecord
 }
 
-export type AiStreamProgress = Exclude<AiStreamEvent, { type: 'done' | 'error' | 'canceled' }>
+export type AiStreamProgress = Exclude<AiStreamEvent, { type: 'alive' | 'done' | 'error' | 'canceled' }>
 
 export interface AiStreamOptions {
   /** A text that it is aborted with goes to the host as the reason of the stop. */
@@ -97,12 +98,16 @@ async function generate<Kind extends TypedTaskKind>(request: AiRequest<Kind>, ru
   if (signal?.aborted) throw new AiCanceledError()
   const cancel = () => platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
   signal?.addEventListener('abort', cancel)
+  const unsubscribe = platformApi.onAiStreamEvent(({ streamId }) => {
+    if (streamId === clientTaskId) noteSignOfLife(signal)
+  })
   try {
     const answer = await whileAwaited(request, platformApi.generateAi({ ...payloadOf(request), clientTaskId }))
     const isOfEarlierSession = !answer.success && answer.code === SESSION_CHANGED
     if (signal?.aborted || isOfEarlierSession) throw new AiCanceledError()
     return answer
   } finally {
+    unsubscribe()
     signal?.removeEventListener('abort', cancel)
   }
 }
@@ -155,6 +160,8 @@ export async function streamAi<Kind extends TypedTaskKind>(
   function receive(event: AiStreamEvent): void {
     if (!streamId) return void early.push(event)
     if (event.streamId !== streamId) return
+    noteSignOfLife(signal)
+    if (event.type === 'alive') return
     if (event.type === 'chunk') streamed += event.delta
     if (event.type === 'canceled') outcome.reject(new AiCanceledError(received(event.content, event.meta)))
     else if (event.type === 'error') outcome.reject(failure(event.error, received(event.content, event.meta)))

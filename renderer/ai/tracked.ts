@@ -2,6 +2,7 @@ import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import { type AiAnswer, type AiRequest, requestAi } from './client'
+import { hearSignsOfLife } from './signs-of-life'
 
 export interface TrackedRun {
   clientTaskId: string
@@ -16,9 +17,10 @@ export function trackAi<Result>(input: AiTaskInput, work: (run: TrackedRun) => P
     controller.abort()
     return input.onCancel?.(reason)
   }
-  return useAppStore().runTrackedAiTask({ ...input, onCancel }, ({ clientTaskId }) =>
-    work({ clientTaskId, signal: controller.signal }),
-  )
+  return useAppStore().runTrackedAiTask({ ...input, onCancel }, ({ clientTaskId, noteSign }) => {
+    hearSignsOfLife(controller.signal, noteSign)
+    return work({ clientTaskId, signal: controller.signal })
+  })
 }
 
 /** One request as one task. */

@@ -61,9 +61,10 @@ export function useJsonTransfer() {
       const data = await envelopeOf(module, project)
       const answer = await platformApi.exportJson({ data, title: dialogTitle, defaultPath })
       if (answer.success) message.success(exported)
-      else if (!answer.canceled) message.error(failed)
-    } catch {
-      message.error(failed)
+      else if (!answer.canceled) throw new Error(answer.error)
+    } catch (error) {
+      const reason = errorMessage(error)
+      message.error(reason ? `${failed}：${reason}` : failed)
     } finally {
       exporting.value = undefined
     }

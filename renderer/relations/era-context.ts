@@ -3,7 +3,8 @@ import type { WorldviewEntry } from '@shared/workspace/types'
 
 const MAX_KEYWORDS = 12
 const MAX_LENGTH = 800
-const ERA_CONFLICT = '时代冲突处理：世界观时代信号优先于题材标签，禁止只因题材标签含现代/都市就写现代服饰。'
+const ERA_CONFLICT =
+  '时代冲突处理：题材与世界观所指的时代不同，以角色资料写明的身份和处境为准，不因其中一方排除另一方的服饰。'
 
 const PRE_MODERN =
   '东方古代 古代 古风 架空历史 历史 王朝 朝代 宫廷 权谋 宅斗 荒年 饥荒 逃荒 灾年 流民 庄户 佃户 武侠 江湖 玄幻 仙侠 修仙 东方奇幻 侯府 王府 将军府 书院 宗门'

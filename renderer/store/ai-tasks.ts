@@ -1,6 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { whenAuthorIsThere } from '@renderer/platform/presence'
-import { withTimeLimit } from '@shared/async/waits'
+import { SLOW_MODEL_ADVICE } from '@shared/ai/remedy'
 import { PAYER_CHANGED } from '@shared/cloud/scope'
 import { errorMessage, uniqueId } from '@shared/values'
 import { computed, onScopeDispose, shallowRef } from 'vue'
@@ -9,6 +9,8 @@ import { sharedCloudSession } from './cloud-session'
 import type { StoreCore } from './core'
 
 const DEFAULT_TIMEOUT_MS = 180_000
+/** Whatever it still sends by then, a model that has got so far is lost in its thoughts. */
+const LONGEST_MS = 3_600_000
 const RETENTION_MS = 30_000
 
 export type AiTaskStage = 'running' | 'done' | 'error' | 'canceled'
@@ -105,6 +107,16 @@ function createRegister() {
   return { runs, arm, disarm, put, remove, clear, running }
 }
 
+/** Like `withTimeLimit`, for a limit that is put off while the work goes on. */
+function withinTime<Result>(work: Promise<Result>, msLeft: () => number, timeoutError: () => Error): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    let timer: ReturnType<typeof setTimeout>
+    const wait = () => (timer = setTimeout(() => (msLeft() > 0 ? wait() : reject(timeoutError())), msLeft()))
+    wait()
+    work.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}
+
 /** The AI work that the interface is doing or has just done. It lives in memory only. */
 export function createAiTasks({ state, resets, notices }: StoreCore) {
   const register = createRegister()
@@ -155,21 +167,25 @@ export function createAiTasks({ state, resets, notices }: StoreCore) {
   /** Apply the result after this has answered, not inside `work`: work that timed out goes on running. */
   async function runTrackedAiTask<Result>(
     input: AiTaskInput,
-    work: (run: { clientTaskId: string }) => Promise<Result>,
+    work: (run: { clientTaskId: string; noteSign(): void }) => Promise<Result>,
   ): Promise<Result> {
     if (register.running(input.key)) throw new Error(`AI 任务「${input.label}」正在进行中，请稍候。`)
     const clientTaskId = uniqueId('task')
-    const { timeoutMs } = begin(input)
+    const { timeoutMs, startedAt } = begin(input)
+    let lastSignAt = startedAt
 
     function giveUp(): Error {
       void callCancelHandler(input, 'timeout cancel handler failed:')
       platformApi.cancelAiTask(clientTaskId).catch(() => undefined)
-      return new Error(`AI 任务超时（${seconds(timeoutMs)}s），已自动取消。`)
+      return new Error(`AI 任务超时（${seconds(timeoutMs)}s），已自动取消。${SLOW_MODEL_ADVICE}`)
     }
+    /** A model that answers is paid for, however long it thinks. */
+    const msLeft = () => Math.min(lastSignAt + timeoutMs, startedAt + Math.max(timeoutMs, LONGEST_MS)) - Date.now()
 
     try {
-      const outcome = work({ clientTaskId })
-      const result = await (timeoutMs > 0 ? withTimeLimit(outcome, timeoutMs, giveUp) : outcome)
+      const noteSign = () => void (lastSignAt = Date.now())
+      const outcome = work({ clientTaskId, noteSign })
+      const result = await (timeoutMs > 0 ? withinTime(outcome, msLeft, giveUp) : outcome)
       finalizeAiTask(input.key, 'done')
       return result
     } catch (error) {

@@ -2,6 +2,7 @@ import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { ProjectRecord } from '@shared/projects/types'
 import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
 import type { AskToContinue } from './kept-run'
+import type { AskToUse } from './soft-check-repairs'
 
 export interface ScriptSplitRunOptions {
   /** By default the open one. */
@@ -22,6 +23,8 @@ export interface ScriptSplitRunOptions {
   repairIssue?: StoryboardSoftCheckIssue
   /** With `softCheckDocument`: makes this video segment anew. */
   repairSegmentVideo?: number
+  /** With `repairSegmentVideo`. */
+  askToUse?: AskToUse
   /** The documents as they were when the author ordered a run that begins later. What has changed since is kept. */
   orderedDocuments?: readonly ChapterParallelDocument[]
   askToContinue?: AskToContinue

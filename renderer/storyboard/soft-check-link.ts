@@ -87,7 +87,8 @@ export function createSoftCheckLink(
     const content = withHeldSections(serializeStoryboardMarkdownToHtml(text), held.content)
     const outputHash = hashStoryboardCheckText(storyboardTextOf({ content }))
     const storyboardSoftCheck = { ...report, outputHash, repairedHash: outputHash }
-    const repaired = { ...held, content, storyboardSoftCheck, updatedAt }
+    // What the author has ordered for one segment is his work on the whole: no new storyboard takes its place unseen.
+    const repaired = { ...held, content, storyboardSoftCheck, updatedAt, isEdited: true }
     carrySegmentImages(store, projectId, held, repaired)
     return store.upsertChapterParallelDocument(projectId, repaired)
   }

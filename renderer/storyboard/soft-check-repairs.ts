@@ -1,7 +1,11 @@
 // Two repairs of a checked storyboard, each with one request: one issue by small replacements, or one segment anew.
 import { isStoryboardIssueAutoRepairable, storyboardIssueVideos } from '@shared/storyboard/check-shots'
 import { hashStoryboardCheckText, matchesStoryboardCheckHash } from '@shared/storyboard/check-text'
-import { extractStoryboardVideoBlock, replaceStoryboardVideoBlock } from '@shared/storyboard/segment-blocks'
+import {
+  DoubtfulSegmentError,
+  extractStoryboardVideoBlock,
+  replaceStoryboardVideoBlock,
+} from '@shared/storyboard/segment-blocks'
 import { twoDigits } from '@shared/storyboard/segments'
 import { applyStoryboardSoftPatches } from '@shared/storyboard/soft-patches'
 import { collectStoryboardStaticIssues } from '@shared/storyboard/static-check'
@@ -16,9 +20,13 @@ import {
   STORYBOARD_SOFT_CHECK_REQUEST_TIMEOUT_MS,
 } from './soft-check-runner'
 
+/** Shows the author a text that was paid for and has this fault. */
+export type AskToUse = (fault: string, text: string) => Promise<boolean>
+
 export interface StoryboardRepairInput extends SoftCheckInput {
   /** As stored when the repair started. */
   report: StoryboardSoftCheckReport
+  askToUse?: AskToUse
   /** Whether everything that the repair rests on is still as it was at the start. */
   isCurrent(): boolean
 }
@@ -96,6 +104,16 @@ function issuesAfterRewrite(
   ]
 }
 
+async function placeRewritten(input: StoryboardRepairInput & { videoNumber: number }, rewritten: string) {
+  try {
+    return replaceStoryboardVideoBlock(input.output, input.videoNumber, rewritten, input.options).output
+  } catch (error) {
+    const isWanted = error instanceof DoubtfulSegmentError && (await input.askToUse?.(error.message, error.segment))
+    if (isWanted) return error.output
+    throw error
+  }
+}
+
 export async function repairStoryboardSegmentOutput(
   input: StoryboardRepairInput & { videoNumber: number },
 ): Promise<SoftCheckResult> {
@@ -108,7 +126,7 @@ export async function repairStoryboardSegmentOutput(
 
   const own = report.issues.filter(belongsToSegment)
   const answer = await askForRepair(input, own, '视频段重修达到等待上限，保留当前稿件。')
-  const rewritten = replaceStoryboardVideoBlock(output, videoNumber, answer.output, options).output
+  const rewritten = await placeRewritten(input, answer.output)
   if (rewritten === output) throw new Error('未产生有效的段级修正，保留原稿。')
   const changes = {
     status: 'incomplete',

@@ -14,6 +14,7 @@ import {
 } from '@shared/storyboard/split-profiles'
 import type { StoryboardOptions, StoryboardSoftCheckIssue } from '@shared/storyboard/types'
 import type { MessageApi } from 'naive-ui'
+import type { AskToUse } from './soft-check-repairs'
 import type { SoftCheckQuestion } from './soft-check-runner'
 import { softCheckRunKey } from './soft-check-runs'
 
@@ -35,6 +36,8 @@ export interface StoryboardCheckStart {
   issue?: StoryboardSoftCheckIssue
   /** Make this video segment anew instead of a full check. */
   segmentVideo?: number
+  /** For a segment made anew that breaks a rule. Without it such a text is refused. */
+  askToUse?: AskToUse
   /** Without it the run says nothing. */
   message?: Pick<MessageApi, 'success' | 'warning'>
 }

@@ -101,6 +101,17 @@ function keepRepair(report: StoryboardSoftCheckReport, previous?: StoryboardSoft
   return { ...report, repair, repairedHash, initialIssues, initialIssueCount }
 }
 
+/** A paid review's findings hold as long as what they quote stands there, until another one has been read. */
+function keepFindings(report: StoryboardSoftCheckReport, output: string, previous?: StoryboardSoftCheckReport) {
+  const earlier = (previous?.issues ?? []).filter(
+    ({ origin, outputQuote }) => origin === 'model' && outputQuote && output.includes(outputQuote),
+  )
+  const issues = [...report.issues, ...earlier]
+  const isSameText = previous?.outputHash === report.outputHash && previous.sourceHash === report.sourceHash
+  const checks = isSameText ? previous.checks : report.checks
+  return { ...report, checks, issues, initialIssues: issues, initialIssueCount: issues.length }
+}
+
 /**
  * One review of the stored texts. Its result is in the saved report, also when the review failed; `previous` is the
  * report that it replaces.
@@ -112,7 +123,8 @@ export async function runStoryboardSoftCheck(
   const { source, output, modelKey, save, canceled } = input
   const startedAt = Date.now()
   const elapsedMs = () => Date.now() - startedAt
-  let report = keepRepair(createStoryboardStaticReport(input), previous)
+  const found = createStoryboardStaticReport(input)
+  let report = keepRepair(keepFindings(found, output, previous), previous)
   await save(output, report)
   if (report.status === 'unavailable') return { output, report }
 
@@ -120,7 +132,7 @@ export async function runStoryboardSoftCheck(
     const { timeLimitMs, timeoutText } = resolveSoftCheckTimeLimit(elapsedMs())
     const answer = await askWithinLimit(input, { phase: 'review', text: output, issues: [], timeLimitMs }, timeoutText)
     const review = parseStoryboardSemanticCheck(answer.output, source, output)
-    const issues = [...report.issues, ...review.issues]
+    const issues = [...found.issues, ...review.issues]
     report = keepRepair(
       {
         ...recordStoryboardReviewer(report, 'review', answer, modelKey),

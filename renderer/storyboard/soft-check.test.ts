@@ -86,6 +86,38 @@ test('a stopped review is told apart from a failed one, and a text over capacity
   expect(generate).not.toHaveBeenCalled()
 })
 
+test('what a paid review has found outlasts the next one until that is read, as far as it still stands there', async () => {
+  const issues = [finding('一', ['01-01']), finding('二', ['02-01'], '已经删去的话')]
+  const checks = [{ id: 'source', status: 'checked', summary: '已核对' } as const]
+  const previous = { ...createStoryboardStaticReport(texts), status: 'completed' as const, issues, checks }
+  const stopped = link(async () => {
+    stopped.state.isCanceled = true
+    throw new Error('后台软校验已取消。')
+  })
+  await expect(runStoryboardSoftCheck(stopped.input, previous)).rejects.toThrow('已取消')
+  const kept = { issues: issues.slice(0, 1), checks }
+  expect(stopped.saved).toMatchObject([kept, { ...kept, status: 'canceled', error: '后台软校验已取消。' }])
+
+  const read = link(async () => ({ output: JSON.stringify({ checks: [], issues: [] }) }))
+  expect((await runStoryboardSoftCheck(read.input, previous)).report.issues).toEqual([])
+})
+
+test('a segment made anew that breaks a rule is offered, and used only if its author wants it', async () => {
+  const report = { ...createStoryboardStaticReport(texts), status: 'completed' as const }
+  const late = segment(2, '苏然坐下。').replaceAll('15秒', '16秒')
+  const { input, saved } = link(async () => ({ output: late }))
+  const repair = (isWanted: boolean) => {
+    const askToUse = vi.fn(async () => isWanted)
+    const done = repairStoryboardSegmentOutput({ ...input, report, videoNumber: 2, askToUse })
+    return { askToUse, done }
+  }
+  const declined = repair(false)
+  await expect(declined.done).rejects.toThrow('未通过结构检查')
+  expect(declined.askToUse).toHaveBeenCalledWith(expect.stringContaining('16秒'), late)
+  expect(saved).toEqual([])
+  expect((await repair(true).done).output).toContain(late)
+})
+
 test('repairs keep the first text and the first findings, and replace only what they have mended', async () => {
   const issues = [finding('一', ['01-01']), finding('二', ['02-01'], '放下茶杯'), finding('全文', [])]
   const checks = [{ id: 'source', status: 'checked', summary: '已核对' }] as const

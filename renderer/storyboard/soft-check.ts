@@ -14,7 +14,7 @@ import { activeSoftCheckRuns, type SoftCheckRun, softCheckRunKey } from './soft-
 const isCheckable = (document?: ChapterParallelDocument): document is CheckableDocument => !!document?.storyboardOptions
 
 async function perform(
-  { source, modelKey, issue, segmentVideo: videoNumber }: StoryboardCheckStart,
+  { source, modelKey, issue, segmentVideo: videoNumber, askToUse }: StoryboardCheckStart,
   document: CheckableDocument,
   link: SoftCheckLink,
 ): Promise<SoftCheckResult> {
@@ -26,7 +26,7 @@ async function perform(
     throw new Error('请先重新软校验，再修正这份分镜。')
   }
   if (issue) return repairSingleStoryboardIssue({ ...toRepair(), issue })
-  if (videoNumber !== undefined) return repairStoryboardSegmentOutput({ ...toRepair(), videoNumber })
+  if (videoNumber !== undefined) return repairStoryboardSegmentOutput({ ...toRepair(), videoNumber, askToUse })
   return runStoryboardSoftCheck(input, report)
 }
 

@@ -1,18 +1,22 @@
+import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { MAX_STORYBOARD_USER_PROMPT_LENGTH } from '@shared/chapters/parallel-documents'
 import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/types'
 import type { SplitSkill } from '@shared/storyboard/split-target'
-import { trimmedText } from '@shared/values'
+import { cutText, trimmedText } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { runScriptSplitBatch, type ScriptSplitBatchChoices } from './batch'
 import type { BatchEpisode } from './episode-batch'
 import type { ScriptSplitRunOptions } from './run-options'
 import { runScriptSplit } from './split/run'
 
+const SHOWN_SEGMENT_LENGTH = 1000
+
 /** Splits an episode into a production document that one cloud skill writes. The episode's text never changes. */
 export function useScriptSplit() {
   const store = useAppStore()
   const message = useMessage()
+  const confirm = useConfirm()
 
   /** Nothing when the run was refused, failed or was canceled: `onError` has the reason. */
   function runScriptSplitForChapter(
@@ -38,6 +42,14 @@ export function useScriptSplit() {
       softCheckDocument: stored,
       storyboardOptions: stored.storyboardOptions,
       repairSegmentVideo,
+      askToUse: (fault, text) =>
+        confirm({
+          title: '仍然使用重修的这一段吗？',
+          content: `${fault}\n\n${cutText(text, SHOWN_SEGMENT_LENGTH, '…')}`,
+          positiveText: '仍然使用',
+          negativeText: '保留原稿',
+          unasked: true,
+        }),
       userPrompt: trimmedText(instruction, MAX_STORYBOARD_USER_PROMPT_LENGTH),
     })
   }

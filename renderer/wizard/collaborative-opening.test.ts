@@ -61,7 +61,7 @@ test('a failed revision keeps draft and feedback, and an empty one keeps draft a
   generateAi.mockResolvedValueOnce({ success: false, error: '' }).mockResolvedValueOnce(answerWith({}))
   opening.feedback.value = ' 再狠一点 '
   await opening.submitFeedback()
-  expect(message.error).toHaveBeenCalledWith('协同开书阶段生成失败', expect.anything())
+  expect(message.error).toHaveBeenCalledWith('协同开书阶段生成失败')
   expect(opening.activeStage.value).toMatchObject({ ...kept, feedbackHistory: [{ role: 'user', content: '再狠一点' }] })
   expect(opening.feedback.value).toBe(' 再狠一点 ')
 

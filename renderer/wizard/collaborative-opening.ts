@@ -1,5 +1,4 @@
 // An opening that author and AI write stage by stage. The workspace hears of it when the project is created.
-import { showUntilRead } from '@renderer/ai/lasting-message'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
 import { OPENING_FLOWS, type OpeningFlowType } from '@shared/opening/flows'
 import { readOpeningStageDraft } from '@shared/opening/stage-draft'
@@ -78,7 +77,7 @@ export function createCollaborativeOpening({ ai, creation, message, projectConte
         feedback.value = ''
         if (!isCut) return
         const notice = 'AI 的回答没有写完，这份草案可能不完整，请检查后再确认。'
-        showUntilRead((lasting) => message.warning(notice, lasting))
+        message.warning(notice)
       } finally {
         awaitAuthor(stage)
       }

@@ -1,6 +1,5 @@
 // The last thing that each way to open a work does: hand the project to the store, and say so.
 import type { AiAnswer } from '@renderer/ai/client'
-import { showUntilRead } from '@renderer/ai/lasting-message'
 import type { AppStore } from '@renderer/store'
 import type { AiRunRecord } from '@shared/knowledge/types'
 import { formatUsedKnowledge } from '@shared/knowledge/used-knowledge'
@@ -37,7 +36,7 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
     const projectId = store.createProjectWorkspace(seed)
     if (!store.hasLoadedWorkspace)
       message.warning('项目已打开，但本地数据读取失败，其中的内容不会保存', { duration: 6000 })
-    else if (warning) showUntilRead((lasting) => message.warning(warning, lasting))
+    else if (warning) message.warning(warning)
     else message.success(notice)
     return projectId
   }

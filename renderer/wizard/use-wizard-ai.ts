@@ -1,5 +1,4 @@
 import { type AiAnswer, type AiRequest, isAiCanceled, requestAi } from '@renderer/ai/client'
-import { showUntilRead } from '@renderer/ai/lasting-message'
 import { platformApi } from '@renderer/platform/api'
 import type { AiResultOf, TypedTaskKind } from '@shared/ai/tasks/table'
 import { errorMessage, uniqueId } from '@shared/values'
@@ -24,7 +23,7 @@ export function useWizardAi(message: WizardMessages) {
     try {
       await work()
     } catch (error) {
-      if (!isAiCanceled(error)) showUntilRead((lasting) => message.error(errorMessage(error, fallback), lasting))
+      if (!isAiCanceled(error)) message.error(errorMessage(error, fallback))
     } finally {
       isGenerating.value = false
     }

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import { readDocument, readManuscript, SAYINGS, sayingsLike } from './manuscript'
+import { readDocument, readManuscript } from './manuscript'
+import { isSaid, SAYINGS } from './sayings'
 
 const BODY = '船到江心，灯灭了。\n\n“谁？”林晚按住船舷。\n\n没有人答她。'
 const TITLE = { title: '第1章 夜渡' }
@@ -51,6 +52,10 @@ describe('a manuscript', () => {
     `以下是根据您提供的大纲创作的第1章初稿，约3000字：\n\n${BODY}\n\n以上就是第1章的全部内容，如有需要，我可以继续调整。`,
     `润色如下：\n\n${BODY}\n\n改写说明：将长句拆短，去除了“仿佛”。`,
     `**原文：**\n船到江心，灯像是灭了一样，四下里一片死寂，仿佛连风也停了下来。她不禁按住了船舷，问是谁。\n\n**改写后：**\n${BODY}`,
+    `好的，我来改写这一段。\n\n${BODY}\n\n✅ 已去除AI腔\n✅ 保留对白`,
+    `本章约2500字，按细纲完成。\n\n---\n\n${BODY}\n\n---\n\n已保留全部对白。\n期待您的反馈。`,
+    `${BODY}\n\n**修改要点总结：**\n\n| 原文 | 修改 |\n| --- | --- |\n| 灯熄了 | 灯灭了 |`,
+    `${BODY}\n\n（以上为改写后的内容，保留了原意）\n\n*续写约 80 字，承接上文。如需继续，请告诉我。*`,
     ...['希望您满意！', '希望对你有帮助。', '祝您创作顺利！', '希望对您的创作有所帮助，祝您写作愉快！😊'].map(
       (wish) => `${BODY}\n\n${wish}`,
     ),
@@ -59,7 +64,7 @@ describe('a manuscript', () => {
   })
 
   it.each(SAYINGS)('knows “$says” by one pattern alone', (saying) => {
-    expect(sayingsLike(saying.says)).toEqual([saying])
+    expect(SAYINGS.filter((one) => isSaid(saying.says, [one]))).toEqual([saying])
   })
 
   it.each([
@@ -114,6 +119,9 @@ describe('a manuscript', () => {
     '她关了灯。\n\n希望您答应我的要求。',
     '她关了灯。\n\n注：全文刻在石碑背面。',
     '她关了灯。\n\n如果有来生，希望您能读到这段文字。',
+    '以下内容摘自死者的日记。\n\n---\n\n她关了灯。\n\n---\n\n以上内容严禁外传。',
+    '好的，我写完了作业。\n她关了灯。\n\n我保留了那段对白。',
+    '她关了灯。\n\n---\n\n我删掉了那段对话。\n\n他又打来了。',
   ])('keeps prose that resembles it: %j', (text) => {
     expect([readManuscript(text, TITLE), readManuscript(text, { isTalk: true })]).toEqual([text, text])
   })
@@ -124,6 +132,14 @@ describe('a manuscript', () => {
     const scenes = '灯灭了。\n\n---\n\n天亮了。'
     const reply = `---\n${scenes}\n\n---\n**修改说明**\n1. 删去旁白。`
     expect(readManuscript(reply, { own: scenes })).toBe(scenes)
+    const noted = (note: string) => `灯灭了。\n\n---\n\n${note}`
+    const options = { own: noted('说明：本章约3000字，求月票。') }
+    expect(readManuscript(noted('说明：本章3000字，求票！'), options)).toBe(noted('说明：本章3000字，求票！'))
+  })
+
+  it('of a picture may itself speak of texts', () => {
+    const prompt = '渡口夜景，画面中不出现文字。\n\n---\n\n保留对白气泡与旁白框。'
+    expect(readManuscript(prompt, { isPrompt: true })).toBe(prompt)
   })
 
   it('is empty where only its changes are told', () => {

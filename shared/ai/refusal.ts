@@ -1,5 +1,6 @@
 import { toSimplified } from '../text/script'
 import { errorMessage } from '../values'
+import { REMEDY } from './remedy'
 
 const LONGEST_REFUSAL = 300
 /** Of one that goes on to offer something else. */
@@ -58,7 +59,7 @@ const FILTERED = '内容审核拒绝了这次请求'
 
 /** Not the model refuses but the filter of its provider, which also judges what the model has written. */
 export const filterRefusal = (service = '模型服务', given = '这一段内容') =>
-  `${service}的${FILTERED}，请修改${given}，或换用别的模型`
+  `${service}的${FILTERED}${REMEDY}请修改${given}，或换用别的模型`
 
 /** Also of one that has come from the host as its message. Another text may be taken all the same. */
 export function isRefusal(error: unknown): boolean {

@@ -89,6 +89,8 @@ export const SOFT_CHECK_TIMEOUT_STOP = 'storyboard-soft-check-timeout'
 
 /** "done", "error" and "canceled" end a stream. A stop sends one at once, and a second with text and record follows. */
 export type AiStreamEventBody =
+  /** The model has sent something, if only that it still thinks. For a task of one answer, the stream's id is the task's. */
+  | { type: 'alive' }
   | { type: 'chunk'; delta: string /** The length of the streamed text so far. */; charCount: number }
   | { type: 'reasoning'; delta: string }
   | { type: 'agent_status'; message: string }

@@ -4,9 +4,10 @@ const LASTING_FAILURES: [RegExp, string][] = [
     '请检查磁盘空间与数据目录权限，处理后继续未完成项。',
   ],
   [
-    /\b40[123]\b|invalid.?api.?key|unauthori[sz]ed|insufficient[_ ](?:quota|balance)|余额不足|额度不足|权限不足|模型.*(?:不存在|不可用)|model[_ ]not[_ ]found|请先登录|请重新登录|账号或团队已变化/i,
+    /\b40[123]\b|invalid.?api.?key|unauthori[sz]ed|insufficient[_ ](?:quota|balance)|余额不足|额度不足|权限不足|模型.*(?:不存在|不可用)|没有找到这个模型|model[_ ]not[_ ]found|请先登录|请重新登录|账号或团队已变化/i,
     '请检查模型线路、登录状态和可用额度，处理后继续未完成项。',
   ],
+  [/审核拒绝了这次请求/, '请修改这一部分的内容，或换用别的模型，处理后继续未完成项。'],
   [/conflict|用户.*修改|内容冲突|图鉴.*冲突/i, '请在冲突项中选择保留当前内容或重新生成。'],
 ]
 

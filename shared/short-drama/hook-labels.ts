@@ -1,4 +1,4 @@
-// Models like to label an episode's hook and to append a preview. Neither belongs in a script.
+// Models like to label an episode's hook, to append a preview and to add notes. None of it belongs in a script.
 import { readScriptLine } from '@shared/episodes/script-line'
 import { toSimplified } from '@shared/text/script'
 
@@ -11,9 +11,10 @@ function labelPattern(names: string): string {
 
 const HOOK_PREVIEW_SECTION_RE = new RegExp(labelPattern('下一?集预告|Next(?: Episode)?'), 'i')
 const HOOK_PREVIEW_LABEL_PREFIX_RE = new RegExp(
-  `${labelPattern('本集钩子|结尾钩子|集尾钩子|End Hook')}[*：:△ \\t]*`,
+  `${labelPattern('本集钩子|结尾钩子|集尾钩子|导演(?:说明|提示|备注)|End Hook')}[*：:△ \\t]*`,
   'i',
 )
+const QUOTED_NOTE_RE = /^\s*>[>*\s]*(?:提示|说明|备注|注)[*\s]*[：:]/
 const INLINE_PREVIEW_RE = /【下一?集预告】/
 
 /** A preview closes the text. Where scenes follow it, it is a stray line, and cutting there would lose them. */
@@ -32,8 +33,9 @@ export function stripShortDramaNextEpisodePreview(text: string): string {
 
 /** A labelled action line is the episode's last beat, and stays. Any other labelled line only comments on it. */
 function withoutHookLabel(line: string): string[] {
-  const label = HOOK_PREVIEW_LABEL_PREFIX_RE.exec(toSimplified(line))?.[0]
-  if (label === undefined) return [line]
+  const words = toSimplified(line)
+  const label = HOOK_PREVIEW_LABEL_PREFIX_RE.exec(words)?.[0]
+  if (label === undefined) return QUOTED_NOTE_RE.test(words) ? [] : [line]
   const action = line.slice(label.length).trim()
   return label.includes('△') && action ? [`△ ${action}`] : []
 }

@@ -38,6 +38,7 @@ test.each([
     '△ 结尾钩子：门后站着他\n△**【集尾钩子】**：灯灭了\n【集尾钩子】△ 船沉了\n△ 本集钩子',
     '△ 门后站着他\n△ 灯灭了\n△ 船沉了',
   ],
+  ['notes to the crew go', '△ 一\n> 提示：本集台词较密\n**导演说明**：慢。\n系统提示：叮', '△ 一\n系统提示：叮'],
   ['decorated labels', '△ 一\r\n**End Hook:** 是谁\r\n## Next\r\n他来了', '△ 一'],
   ['a preview that starts within a line', '△ 门开了。【下集预告】他来了', '△ 门开了。'],
   ['scenes after a stray preview stay', '【下集预告】他来了\n1-2 夜 内 家\n△ 二', '1-2 夜 内 家\n△ 二'],

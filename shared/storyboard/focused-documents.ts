@@ -19,22 +19,25 @@ export function stripFocusedCheckpointNotices(content: string): string {
 
 const listed = (videos: readonly number[]) => videos.map(twoDigits).join('、')
 
-/** Throws unless the reply holds exactly the expected segments, each with readable shots. */
+/** Throws unless the reply holds the expected segments, each with readable shots. Those of another batch are left out. */
 export function extractStoryboardSegmentBatchOutput(
   rawOutput: string,
   expectedVideoNumbers: readonly number[],
   isFinalBatch: boolean,
 ): StoryboardSegmentBatchOutput {
   const text = stripFocusedCheckpointNotices(rawOutput)
-  const extractedVideos = splitStoryboardVideoBlocks(text).map(({ video, block }) => ({ video, block }))
+  const found = splitStoryboardVideoBlocks(text).map(({ video, block }) => ({ video, block }))
+  const extractedVideos = found.filter(({ video }) => expectedVideoNumbers.includes(video))
   const expected = listed(expectedVideoNumbers)
-  if (!extractedVideos.length) throw new Error(`阶段2批次输出缺少“## 视频编号”分镜块（期望视频 ${expected}）。`)
+  if (!found.length) throw new Error(`阶段2批次输出缺少“## 视频编号”分镜块（期望视频 ${expected}）。`)
   for (const { video, block } of extractedVideos) {
     const { shots, malformed } = parseStoryboardShotLayout(block)
     if (!shots.length || malformed) throw new Error(`视频编号 ${twoDigits(video)} 缺少有效镜头块或历史镜头表。`)
   }
-  const actual = listed(extractedVideos.map(({ video }) => video))
-  if (actual !== expected) throw new Error(`阶段2批次输出视频编号不匹配：期望 ${expected}，实际输出 ${actual}。`)
+  if (listed(extractedVideos.map(({ video }) => video)) !== expected) {
+    const actual = listed(found.map(({ video }) => video))
+    throw new Error(`阶段2批次输出视频编号不匹配：期望 ${expected}，实际输出 ${actual}。`)
+  }
 
   const selfCheck = isFinalBatch ? findSelfCheckHeading(text) : undefined
   return {

@@ -184,6 +184,7 @@ describe('the document of a focused run', () => {
       selfCheckMarkdown: selfCheck,
     })
     expect(extractStoryboardSegmentBatchOutput(reply, [1, 2], false).selfCheckMarkdown).toBe('')
+    expect(extractStoryboardSegmentBatchOutput(reply, [1], false).videosMarkdown).toBe(block(1))
   })
 
   it.each([

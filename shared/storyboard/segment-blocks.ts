@@ -3,6 +3,7 @@ import { uniqueBy } from '@shared/values'
 import { unfencedLines } from './markdown'
 import { findSegmentHeadings, findSelfCheckHeading } from './segments'
 import { STORYBOARD_CHECK_LIMIT } from './soft-check-report'
+import { stripClosingLines } from './split-notices'
 import { collectStoryboardStaticIssues } from './static-check'
 import type { StoryboardOptions } from './types'
 
@@ -35,7 +36,19 @@ export function extractStoryboardVideoBlock(storyboard: string, video: number): 
   return video >= 1 && found.length === 1 ? found[0] : undefined
 }
 
-/** Throws the reason when the rewritten text is refused. What it says before its heading is dropped. */
+/** The text stands in its place, but breaks a rule. Whether it is used is for the author to say. */
+export class DoubtfulSegmentError extends Error {
+  constructor(
+    message: string,
+    /** The whole storyboard with it. */
+    readonly output: string,
+    readonly segment: string,
+  ) {
+    super(message)
+  }
+}
+
+/** Throws the reason when the rewritten text is refused. What it says around the segment is dropped. */
 export function replaceStoryboardVideoBlock(
   storyboard: string,
   video: number,
@@ -44,22 +57,22 @@ export function replaceStoryboardVideoBlock(
 ): { output: string; replacedBlock: string } {
   const target = extractStoryboardVideoBlock(storyboard, video)
   if (!target) throw new Error('原稿未能唯一定位目标视频段。')
-  const [rewritten, ...others] = storyboardVideoBlocks(repaired)
-  if (rewritten?.video !== video || others.length || findSelfCheckHeading(repaired) !== undefined) {
-    throw new Error('重修结果必须只包含目标视频段，且不得包含其他视频段或自检。')
-  }
-  const replacement = rewritten.block.trimEnd()
+  const blocks = storyboardVideoBlocks(stripClosingLines(repaired))
+  const [rewritten, ...others] = blocks.filter((block) => block.video === video)
+  if (!rewritten || others.length) throw new Error('重修结果里没有目标视频段，或不止一份。')
+  const replacement = rewritten.block.replace(/(?<!\s)(?:\s+-{3,})?\s*$/, '')
   const fault = collectStoryboardStaticIssues(replacement, { ...options, segmentCount: 1 }).find(
     ({ category, confidence }) => category === 'structure' && confidence === 'high',
   )
-  if (fault) throw new Error(`重修结果未通过结构检查：${fault.message}`)
   // An open fence would swallow all the segments that follow.
   if (findSelfCheckHeading(`${replacement}\n## 自检`) === undefined) {
     throw new Error('重修结果未通过结构检查：代码围栏没有闭合。')
   }
 
   const rest = storyboard.slice(target.start + target.block.trimEnd().length)
-  return { output: storyboard.slice(0, target.start) + replacement + rest, replacedBlock: target.block }
+  const output = storyboard.slice(0, target.start) + replacement + rest
+  if (fault) throw new DoubtfulSegmentError(`重修结果未通过结构检查：${fault.message}`, output, replacement)
+  return { output, replacedBlock: target.block }
 }
 
 /** Reads the text of a heading such as "视频编号 03｜重逢". */

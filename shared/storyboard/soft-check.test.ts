@@ -165,18 +165,22 @@ describe('soft patches', () => {
 })
 
 describe('the repair of one segment', () => {
-  it('leaves every other character as it was', () => {
-    expect(replaceStoryboardVideoBlock(storyboard, 1, `已改：\n${first.replace('客厅', '书房')}\n`, options)).toEqual({
+  it('leaves every other character as it was, and takes no notes along', () => {
+    const NOTES = '\n---\n\n**修改说明：**\n1. 换了房间。\n2. 其余镜头未动。\n'
+    expect(
+      replaceStoryboardVideoBlock(storyboard, 1, `已改：\n${first.replace('客厅', '书房')}\n${NOTES}`, options),
+    ).toEqual({
       output: storyboard.replace('客厅', '书房'),
       replacedBlock: `${first}\n\n\n`,
     })
-    expect(replaceStoryboardVideoBlock(storyboard, 2, second, options).output).toBe(storyboard)
+    const whole = `${first}\n${second}\n## 自检\n- [x] 无误`
+    expect(replaceStoryboardVideoBlock(storyboard, 2, whole, options).output).toBe(storyboard)
   })
 
   it.each([
     [`${storyboard}\n${first}`, first, '未能唯一定位'],
-    [storyboard, `${first}\n${second}`, '只包含目标视频段'],
-    [storyboard, `${first}\n## 自检`, '只包含目标视频段'],
+    [storyboard, second, '没有目标视频段'],
+    [storyboard, `${first}\n${first}`, '不止一份'],
     [storyboard, first.replaceAll('15秒', '14秒'), '未通过结构检查：视频01'],
     [storyboard, `${first}\n\`\`\``, '代码围栏'],
   ])('is refused (%#)', (stored, repaired, message) => {

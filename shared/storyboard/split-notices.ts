@@ -1,5 +1,6 @@
 // The quote lines that mark a split document as unfinished. Writing, finding and removing them all go by one
 // table: a notice that it lacked would let a fragment pass for a finished document.
+import { withoutChangeNotes } from '@shared/ai/sayings'
 import type { StagedSplitKind } from './split-profiles'
 
 export type SplitNoticeKind = StagedSplitKind | 'recovery'
@@ -86,5 +87,5 @@ export const closingLine = (words: string) => `> ✅ ${words}`
 /** … and what it could not find out. */
 export const doubtLine = (words: string) => `> ❔ ${words}`
 
-/** Such a line belongs to none of the units above it, and to no prompt. */
-export const stripClosingLines = (text: string) => text.replace(/^> (?:✅|❔) .*$/gm, '')
+/** Such a line belongs to none of the units above it, and to no prompt. Neither does what a model notes of its changes. */
+export const stripClosingLines = (text: string) => withoutChangeNotes(text.replace(/^> (?:✅|❔) .*$/gm, ''))

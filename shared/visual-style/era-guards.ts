@@ -29,9 +29,14 @@ const PREMODERN_CHARACTER = /古代|王朝|朝代|仙侠|修仙|侯府|王府|�
 /** These are said of people today as well: a 师兄 at the hospital, 江湖气, a 宫廷风 dress. */
 const OFTEN_PREMODERN = /古风|宫廷|武侠|江湖|玄幻|弟子|师兄|师姐/
 const MODERN_CHARACTER = /现代|当代|T恤|卫衣|运动鞋|牛仔|夹克|手机|电商|直播/
+/** People of today film a 古装剧 and keep to 江湖规矩. */
 const PREMODERN_PROJECT =
-  /古代|古风|古言|古装|宫斗|宅斗|架空历史|王朝|朝代|宫廷|武侠|江湖|玄幻|仙侠|修仙|侯府|王府|宗门/
-const MODERN_PROJECT = /现代|当代|都市|职场|校园|乡村振兴|新农村|电商|直播/
+  /古代|古风|古言|古装(?![剧戏片])|宫斗|宅斗|架空历史|王朝|朝代|宫廷|武侠|江湖(?!规矩|气|义气|道义|骗)|玄幻|仙侠|修仙|侯府|王府|宗门/
+/** An old story may well say 避免现代词汇. */
+const MODERN_PROJECT =
+  /(?<![无免有现])现代|当代|都市|职场|校园|现言|娱乐圈|写字楼|二十一世纪|20[0-3]\d年|乡村振兴|新农村|电商|直播/
+/** Its people live in the old time, whatever the one who came there remembers. */
+const TIME_TRAVEL = /穿越|穿书|魂穿|双穿/
 
 /** The worldview as a block that bounds descriptions. `subject` is what the prompt is about. */
 export function buildCharacterProjectEraContext(
@@ -64,10 +69,15 @@ export function buildCharacterCostumeDesignGuard(
   ])
 }
 
-/** A modern character stays modern in an ancient world: time travellers arrive in their own clothes. */
+/**
+ * The card decides first: time travellers arrive in their own clothes. A project that names both times, as 都市修仙 does,
+ * leaves it open.
+ */
 function costumeEra(project: string, character: string): 'premodern' | 'modern' | undefined {
   if (MODERN_CHARACTER.test(character)) return 'modern'
-  if (PREMODERN_CHARACTER.test(character) || PREMODERN_PROJECT.test(project)) return 'premodern'
-  if (MODERN_PROJECT.test(project)) return 'modern'
+  if (PREMODERN_CHARACTER.test(character)) return 'premodern'
+  const isModern = MODERN_PROJECT.test(project)
+  if (PREMODERN_PROJECT.test(project)) return isModern && !TIME_TRAVEL.test(project) ? undefined : 'premodern'
+  if (isModern) return 'modern'
   return OFTEN_PREMODERN.test(character) ? 'premodern' : undefined
 }

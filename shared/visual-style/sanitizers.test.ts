@@ -111,6 +111,12 @@ describe('guards', () => {
     ['现代 养殖', '女主', 'design', ['角色服装补全规则', '现代乡村服装约束']],
     ['现代 养殖', '宗门弟子', 'design', ['角色服装补全规则', '前现代服装约束']],
     ['都市', '医院里的师兄', 'design', ['角色服装补全规则']],
+    ['都市修仙', '外卖员', 'design', ['角色服装补全规则']],
+    ['现言 女主是古装剧演员', '经纪人', 'design', ['角色服装补全规则']],
+    ['悬疑 古玩城讲江湖规矩', '古玩店老板', 'design', ['角色服装补全规则']],
+    ['仙侠 避免现代词汇', '掌门', 'design', ['角色服装补全规则', '前现代服装约束']],
+    ['古言 现代医生穿越到侯府', '侯府嫡女', 'design', ['角色服装补全规则', '前现代服装约束']],
+    ['古言 现代医生穿越到侯府', '老夫人', 'design', ['角色服装补全规则', '前现代服装约束']],
   ] as const)('dress a character of "%s" described as "%s"', (project, character, mode, headings) => {
     const lines = buildCharacterCostumeDesignGuard(project, character, mode).split('\n')
     expect(lines.map((line) => line.split('：')[0])).toEqual(headings)

@@ -14,6 +14,7 @@ import { TaskRun } from '../runner/task-run'
 import type { TaskRunner } from '../runner/task-runner'
 import { ActiveAiStream, type StreamOutcome } from './active-stream'
 import { createScriptApprovals } from './script-approvals'
+import { tellingSignsOfLife } from './signs-of-life'
 import { createStreamEvents } from './stream-events'
 import { readTaskRequest, recordFailure } from './task-request'
 
@@ -83,7 +84,7 @@ export function registerStreamChannels({ channels, runner, knowledge, relay, log
     const open = { stream, request, isAgentChannel, approveScript: approvalsOf(windowId, send), send }
     activeAiStreams.set(stream.id, open)
     void work
-      .run(() => runStream(open), '', stream.controller)
+      .run(() => tellingSignsOfLife(channels, windowId, stream.id, () => runStream(open)), '', stream.controller)
       .catch((error) => {
         logError('[ai-stream] stream ended without its last event:', error)
         return 'error' as const

@@ -9,6 +9,7 @@ import type { RunningWork } from '../runner/running-work'
 import { AI_CALL_FAILED, type AiTaskOutcome, TaskRun } from '../runner/task-run'
 import type { TaskRunner } from '../runner/task-runner'
 import { type ScreenplayArtifactStore, screenplayArtifactsOf } from './screenplay-artifacts'
+import { tellingSignsOfLife } from './signs-of-life'
 import { readTaskRequest, recordFailure } from './task-request'
 
 export interface TaskChannelOptions extends Pick<ScreenplayArtifactStore, 'createScreenplayArtifact'> {
@@ -52,9 +53,10 @@ export function registerTaskChannels(options: TaskChannelOptions): void {
     }
   }
 
-  channels.handle('generateAi', (payload) => {
+  channels.handle('generateAi', (payload, { windowId }) => {
     const request = readTaskRequest(payload)
-    return work.run((signal) => generate(request, signal), asText(request.clientTaskId))
+    const id = asText(request.clientTaskId)
+    return work.run((signal) => tellingSignsOfLife(channels, windowId, id, () => generate(request, signal)), id)
   })
 
   channels.handle('cancelAiTask', (id) =>

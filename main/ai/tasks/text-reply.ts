@@ -32,14 +32,19 @@ export const CHAPTER_REPLY = {
   }),
 } as const
 
+/**
+ * A script in the studio's marks. What was said around it goes first: a preview section at the end would take its closing
+ * line along. Ahead of that section there may be more of it.
+ */
+export function readScript(reply: string, { own = '', title }: { own?: string; title?: string }): string {
+  const read = (text: string) => readManuscript(text, { own, title })
+  return withScriptMarks(read(stripShortDramaHookPreviewLabels(read(reply))), own)
+}
+
 /** An episode's text, which begins with its title. */
 export const EPISODE_REPLY = {
   ...TEXT_REPLY,
-  // What was said around it goes first: a preview section at the end would take its closing line along. Ahead of that
-  // section there may be more of it.
-  normalize(reply: string, { context }: Input): TextResult {
-    const own = asText(context.chapterContent)
-    const read = (text: string) => readManuscript(text, { own })
-    return { content: withScriptMarks(read(stripShortDramaHookPreviewLabels(read(reply))), own) }
-  },
+  normalize: (reply: string, { context }: Input): TextResult => ({
+    content: readScript(reply, { own: asText(context.chapterContent) }),
+  }),
 } as const

@@ -1,4 +1,5 @@
 const MAX_FRAME_LENGTH = 262_144
+const EMPTY_LINE = /\r?\n\r?\n/
 
 export interface ServerEvent {
   name: string
@@ -19,12 +20,18 @@ export async function* readServerEvents(
 ): AsyncGenerator<ServerEvent> {
   const decoder = new TextDecoder()
   let unfinished = ''
+  /** Half of an empty line may stand at its end. */
+  let tail = ''
   for await (const chunk of body) {
     onChunk()
-    // Joined first: a CR LF may be split over two chunks.
-    const text = (unfinished + decoder.decode(chunk, { stream: true })).replaceAll('\r\n', '\n')
-    if (text.length > maxFrameLength) throw new Error('Task notification frame too large')
-    const frames = text.split('\n\n')
+    const text = decoder.decode(chunk, { stream: true })
+    const fresh = tail + text
+    tail = fresh.slice(-3)
+    unfinished += text
+    if (unfinished.length > maxFrameLength) throw new Error('Task notification frame too large')
+    // To look through a long frame with every chunk would take quadratic time.
+    if (!EMPTY_LINE.test(fresh)) continue
+    const frames = unfinished.replaceAll('\r\n', '\n').split('\n\n')
     unfinished = frames.pop() ?? ''
     yield* frames.map(parseFrame)
   }

@@ -2,11 +2,12 @@ import { drawSamplePicture } from '@local-cloud/images/sample-picture'
 import { WRITING_LINES } from '@local-cloud/routes/models'
 import { isUntakenRequest } from '@shared/extraction/retry'
 import type { UnknownRecord } from '@shared/values'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startSignedIn } from '../testing'
 import { createWritingGateway } from './gateway'
 import { prepareOpenAIJsonResponse } from './json-response'
 import { archiveDuskmereAiRunOutput } from './run-output'
+import { hearingSignsOfLife } from './signs-of-life'
 import { observeWritingStream } from './stream-observer'
 
 const WRITING = '/api/desktop/writing/llm'
@@ -45,6 +46,17 @@ test('a model request is wrapped, billed to its project and summarized', async (
     'idempotency-key': log['cloud-request-started']?.requestId,
   })
   expect(log['cloud-response-envelope']).toMatchObject({ finishReasons: 'stop', visibleTextChars: 2 })
+})
+
+test('whoever has work done hears that the model is still at it', async () => {
+  const { cloud, gateway } = await startGateway()
+  cloud.queueReply('*', { reasoning: '想一想', text: '正文' })
+  const hear = vi.fn()
+  const body = JSON.stringify({ ...CHAT, stream: true })
+  const response = await hearingSignsOfLife(hear, () => gateway({}, '', { body }))
+  expect(hear).not.toHaveBeenCalled()
+  await response.text()
+  expect(hear).toHaveBeenCalled()
 })
 
 test.each([

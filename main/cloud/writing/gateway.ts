@@ -17,6 +17,7 @@ import { cloudError } from '../errors'
 import type { CloudFetch } from '../fetch'
 import { currentBillingProject } from '../headers'
 import { type OpenAIResponseSummary, prepareOpenAIJsonResponse } from './json-response'
+import { signsOfLifeListener } from './signs-of-life'
 import { type LogLifecycle, observeWritingStream } from './stream-observer'
 
 export interface WritingGatewaySettings {
@@ -83,6 +84,7 @@ export function createWritingGateway(cloudFetch: CloudFetch, logLifecycle: LogLi
     const { model, stream } = envelope.requestBody
     const requestId = randomUUID()
     const startedAt = Date.now()
+    const onChunk = signsOfLifeListener()
     logLifecycle('cloud-request-started', { requestId, model, stream, timeoutMs: envelope.timeoutMs })
 
     const headers = {
@@ -105,7 +107,7 @@ export function createWritingGateway(cloudFetch: CloudFetch, logLifecycle: LogLi
       contentType: response.headers.get('content-type') ?? '',
     })
     if (!response.ok) throw await refusalError(response)
-    if (stream) return observeWritingStream(response, { requestId, model, startedAt, logLifecycle })
+    if (stream) return observeWritingStream(response, { requestId, model, startedAt, logLifecycle, onChunk })
 
     const prepared = await prepareOpenAIJsonResponse(response)
     if (prepared.summary)

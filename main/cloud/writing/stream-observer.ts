@@ -80,6 +80,7 @@ export interface ObservedCall {
   startedAt: number
   logLifecycle: LogLifecycle
   idleTimeoutMs?: number
+  onChunk?(): void
 }
 
 /** The same events, ended at the answer's last event and failed when the cloud falls silent. */
@@ -100,6 +101,7 @@ export function observeWritingStream(response: Response, call: ObservedCall): Re
       if (isCanceled) return
       if (done) detector.finish()
       else {
+        call.onChunk?.()
         detector.push(value)
         controller.enqueue(value)
         if (!detector.hasEnded) return

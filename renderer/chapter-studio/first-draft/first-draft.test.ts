@@ -241,13 +241,24 @@ test('a draft that broke off is tried again from its memo', async () => {
   expect(stored('c1')).toBe('<p>第一稿。</p>')
 })
 
-test('a question in place of a draft is not written, unless the author takes it', async () => {
-  const question = '请提供本章的细纲，我才能开始写作。'
-  const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, done(question)])
-  await expect(book.start('c1')).rejects.toThrow('AI 在反问，没有写入正文')
-  expect(book.stored('c1')).toBe('<p>旧稿</p>')
+const QUESTION = '请提供本章的细纲，我才能开始写作。'
+
+test.each([
+  ['a question in place of a draft', done(QUESTION), 'AI 在反问，没有写入正文', QUESTION],
+  ['half a draft', { type: 'error', error: '连接中断', content: '雨停了。' }, '连接中断', '雨停了。'],
+  ['a draft for a changed chapter', done('雨停了。'), '正文在生成期间有改动，新稿没有写入', '雨停了。'],
+] as const)('%s is not written, unless the author takes it', async (what, reply, reason, text) => {
+  const there = what.includes('changed') ? '<p>队友改过</p>' : '<p>旧稿</p>'
+  const answer = () => {
+    if (there !== '<p>旧稿</p>') book.receive('c1', there)
+    return reply
+  }
+  const book = await openBook('novel', [{ content: '<p>旧稿</p>' }], [MEMO, answer])
+  await expect(book.start('c1')).rejects.toThrow(reason)
+  expect(book.stored('c1')).toBe(there)
   await book.draft.takeOffer()
-  expect([book.stored('c1'), book.draft.outcome]).toEqual([`<p>${question}</p>`, 'done'])
+  expect([book.stored('c1'), book.draft.outcome]).toEqual([`<p>${text}</p>`, 'done'])
+  expect(book.store.getChapterVersions('c1', 'p1')[0]).toMatchObject({ content: there })
 })
 
 test('an episode that is nothing but a preview leaves the old text', async () => {

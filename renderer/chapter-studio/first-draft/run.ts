@@ -1,6 +1,7 @@
 // One chapter from memo to repair. The draft is in the chapter before it is audited, and no later stage removes it.
-import { type AiStreamOutcome, isAiCanceled } from '@renderer/ai/client'
+import { type AiStreamOutcome, isAiCanceled, receivedOutputOf } from '@renderer/ai/client'
 import type { AppStore } from '@renderer/store'
+import { OvertakenTextError } from '@renderer/store/write-body'
 import { AUDIT_FAILURE_CATEGORY, type AuditIssue } from '@shared/ai/audit'
 import { doubtAbout, doubtAboutDraft } from '@shared/ai/doubtful-text'
 import type { DraftContext } from '@shared/ai/tasks/writing'
@@ -28,6 +29,8 @@ interface Session extends DraftMaterial {
   /** Streams a stage with the run's context and these further fields. */
   stream<Stage extends DraftStage>(stage: Stage, fields?: DraftContext): Promise<AiStreamOutcome<StageResult<Stage>>>
   write(text: string): Promise<void>
+  /** Leaves it to the author whether a text that was not written shall be. */
+  offer(text: string): void
 }
 
 function stageFailure({ stage, isShortDrama }: DraftRun): Error {
@@ -40,10 +43,12 @@ function cutOffNotice({ finishReason, streamCompleted }: AiRunMeta): string {
   return finishReason === 'length' || streamCompleted === false ? CUT_OFF_NOTICE : ''
 }
 
+const tidied = (text: string, { isShortDrama }: DraftRun) =>
+  isShortDrama ? stripShortDramaHookPreviewLabels(text.trim()) : text.trim()
+
 function manuscriptOf(outcome: AiStreamOutcome<StageResult<'draft' | 'repair'>>, run: DraftRun): string {
   // A handler may have found nothing usable in what was streamed.
-  const text = asText(outcome.result?.content, outcome.text).trim()
-  const manuscript = run.isShortDrama ? stripShortDramaHookPreviewLabels(text) : text
+  const manuscript = tidied(asText(outcome.result?.content, outcome.text), run)
   if (!manuscript) throw stageFailure(run)
   return manuscript
 }
@@ -63,13 +68,17 @@ async function planChapter({ run, stream, notes }: Session): Promise<void> {
 }
 
 async function writeDraft(session: Session): Promise<void> {
-  const { run, stream, write, notes, context } = session
+  const { run, stream, write, offer, notes, context } = session
   if (!run.isShortDrama && !run.memo) await planChapter(session)
-  const draft = await stream('draft')
+  const draft = await stream('draft').catch((error) => {
+    // The line broke off what is paid for.
+    offer(tidied(receivedOutputOf(error).text, run))
+    throw error
+  })
   const text = manuscriptOf(draft, run)
   const doubt = doubtAboutDraft(text, context)
   if (doubt) {
-    run.offer = () => write(text)
+    offer(text)
     throw new Error(`${doubt}，没有写入正文`)
   }
   await write(text)
@@ -145,17 +154,26 @@ async function openSession(store: AppStore, run: DraftRun, config: DraftConfig, 
   run.executionLabel = isShortDrama ? '构建剧本提示词…' : '构建写作提示词…'
   const material = await gatherDraftMaterial(store, run, config)
   const writeChapter = createDraftWriter(store, run, run.writtenText || material.chapterText)
+  async function write(text: string, isInsisted?: boolean): Promise<void> {
+    await writeChapter(text, isInsisted)
+    run.writtenText = text
+    run.findings = null
+  }
+  function offer(text: string): void {
+    if (text) run.offer = () => write(text, true)
+  }
   return {
     ...material,
     run,
     notes: [`本次 AI ${isShortDrama ? '单集剧本' : '初稿'}流程已完成`, material.referenceUsageLabel],
     stream: (stage, fields) =>
       streamStage(run, stage, { ...material.context, chapterMemo: run.memo, ...fields }, signal),
-    async write(text) {
-      await writeChapter(text)
-      run.writtenText = text
-      run.findings = null
-    },
+    offer,
+    write: (text) =>
+      write(text).catch((error) => {
+        if (error instanceof OvertakenTextError) offer(text)
+        throw error
+      }),
   }
 }
 

@@ -19,7 +19,7 @@ export interface DraftRun extends DraftTarget {
   previewContent: string
   /** The text that this run has put into the chapter. */
   writtenText: string
-  /** Writes an answer that seems to be no manuscript into the chapter all the same. */
+  /** Writes an answer all the same that seems to be no manuscript, was broken off, or has found the chapter changed. */
   offer: (() => Promise<void>) | null
   /** Why the draft has no end; empty for a whole one. */
   cutOff: string

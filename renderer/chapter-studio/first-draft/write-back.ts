@@ -17,7 +17,7 @@ export function createDraftWriter(store: AppStore, target: DraftTarget, given: s
   const titleAsked = titleOfChapter(store, target)
 
   /** What is replaced stays in the version history, also the draft that a repair replaces. */
-  async function keepExistingText(): Promise<void> {
+  async function keepExistingText(isInsisted: boolean): Promise<void> {
     store.flushEditorContent()
     await store.flushChapterMutations()
     const chapter = await store.readChapterWithBody(chapterId, projectId)
@@ -26,14 +26,15 @@ export function createDraftWriter(store: AppStore, target: DraftTarget, given: s
     const saved = await (needsVersion ? store.saveChapterVersion(chapterId, projectId) : store.persistWorkspace())
     if (!saved.success) throw new Error(saved.error)
     if (store.persistenceError) throw new Error(store.persistenceError)
-    if (!(await isStillToReplace(store, target, { given, told }))) throw missingTargetError(target)
+    if (!isInsisted && !(await isStillToReplace(store, target, { given, told }))) throw missingTargetError(target)
   }
 
   const writeAndVerify = async (html: string) =>
     comparable(await writeChapterBody(store, target, html)) === comparable(html)
 
-  return async (text: string): Promise<void> => {
-    await keepExistingText()
+  /** An author who insists has the text replaced as it stands by now. */
+  return async (text: string, isInsisted = false): Promise<void> => {
+    await keepExistingText(isInsisted)
     const html = carryHeading(manuscriptToHtml(text), titleAsked, titleOfChapter(store, target))
     if (!(await writeAndVerify(html)) && !(await writeAndVerify(html))) {
       await store.reloadChapterFromDb(chapterId, projectId)

@@ -1,5 +1,4 @@
 // The video line reviews reference pictures by itself. Its verdicts are kept with the character.
-import { showUntilRead } from '@renderer/ai/lasting-message'
 import { type AssetKit, allImagesOf } from '@renderer/assets/kit'
 import { platformApi } from '@renderer/platform/api'
 import { changeRecord } from '@renderer/store/change-record'
@@ -129,7 +128,7 @@ export function useCompliance(kit: AssetKit, tell = tellVerdict) {
       const { type, text: result } = summarizeValidation(targets, outcome)
       const text = inItsWork(store, projectId, result)
       // Forty characters take long, and their author is elsewhere.
-      if (type === 'warning') showUntilRead((lasting) => message.warning(text, lasting))
+      if (type === 'warning') message.warning(text)
       else message.success(text)
     } catch (error) {
       message.error(inItsWork(store, projectId, errorMessage(error, '批量角色素材校验失败')))

@@ -209,6 +209,8 @@ test('repairs take the picture of a segment along, and leave what the author wro
   const choices = () => store.chapters[0]!.assetAssociationOverrides.imageOverrides
   expect(choices()).toContainEqual({ ...choice, segmentText: secondSegment() })
   expect(storyboard().content).toContain('<u>林晚</u>')
+  // The next split leaves a copy of what was paid for.
+  expect(storyboard().isEdited).toBe(true)
 
   const edited = storyboard().content.replace('（更慢）', '（扶着门框）')
   store.updateChapterParallelDocument(storyboard().id, { content: edited })

@@ -184,9 +184,9 @@ async function perform(split: Split): Promise<ChapterParallelDocument> {
   const project = split.project ?? useAppStore().currentProject
   if (project?.projectKind !== 'short-drama') throw new Error('请先打开一个短剧项目并选择分集。')
   const material = await prepare(split, project)
-  const { softCheckDocument: document, repairIssue: issue, repairSegmentVideo: segmentVideo } = split
+  const { softCheckDocument: document, repairIssue: issue, repairSegmentVideo: segmentVideo, askToUse } = split
   if (document) {
-    startBackgroundStoryboardCheck({ ...material.check, document, issue, segmentVideo })
+    startBackgroundStoryboardCheck({ ...material.check, document, issue, segmentVideo, askToUse })
     return document
   }
   if (split.signal?.aborted) throw new Error(SPLIT_CANCELED)

@@ -184,9 +184,11 @@ describe('shot lists', () => {
     })
   })
 
-  it('keeps the line that closes a document out of the last unit', () => {
+  it('keeps the lines that close a document out of the last unit', () => {
     const unit = shotlistUnit('SL01')
-    expect(compileUnit(`${unit}\n${closingLine('终检完成')}`).units).toEqual(compileUnit(unit).units)
+    expect(compileUnit(`${unit}\n${closingLine('终检完成')}\n修改说明：放慢了开门的动作。`).units).toEqual(
+      compileUnit(unit).units,
+    )
   })
 
   it.each([

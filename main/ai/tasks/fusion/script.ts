@@ -2,7 +2,6 @@
 
 import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
-import { readManuscript } from '@shared/ai/manuscript'
 import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { refusalIn } from '@shared/ai/refusal'
 import {
@@ -15,7 +14,7 @@ import {
   stableStringify,
   type UnknownRecord,
 } from '@shared/values'
-import { withScriptMarks } from '../script-marks'
+import { readScript } from '../text-reply'
 import { readDialogueAnchor } from './outline-reply'
 import { isFaithful, logPromptSize, projectRules, SPEAKER_RULE, skillsLine } from './wording'
 
@@ -130,7 +129,7 @@ function screenplayMember(text: string): string {
   return written.replace(/\\([n"])/g, (_, mark: string) => (mark === 'n' ? '\n' : mark)).trim()
 }
 
-function readScript(reply: string): UnknownRecord {
+function scriptRecord(reply: string): UnknownRecord {
   const text = withoutFences(reply)
   let record: UnknownRecord
   try {
@@ -153,16 +152,13 @@ export const episodeScriptHandler: AiTaskHandler<typeof TASK> = {
   defaultCapabilities: ['characters', 'relations', 'project-skills'],
   buildPrompt,
   normalize(reply) {
-    const script = readScript(reply)
+    const script = scriptRecord(reply)
     return {
       script: {
         episodeNumber: finiteNumber(script.episodeNumber) ?? 0,
         title: scalarText(script.title),
         // The episode shows its title above the text.
-        screenplay: withScriptMarks(
-          readManuscript(scalarText(script.screenplay), { title: scalarText(script.title) || '第1集' }),
-          '',
-        ),
+        screenplay: readScript(scalarText(script.screenplay), { title: scalarText(script.title) || '第1集' }),
         durationSeconds: finiteNumber(script.durationSeconds) ?? 0,
         sceneCount: finiteNumber(script.sceneCount) ?? 0,
         continuityLedger: scalarText(script.continuityLedger),

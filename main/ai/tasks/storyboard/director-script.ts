@@ -1,11 +1,9 @@
 // Rewrites an episode's screenplay under one director skill. The result replaces the episode's text.
 
 import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
-import { readManuscript } from '@shared/ai/manuscript'
 import { block, blocks, lines, optionalBlock, textOf } from '@shared/ai/prompt-layout'
 import { asText, trimmedText } from '@shared/values'
-import { withScriptMarks } from '../script-marks'
-import { DOCUMENT_REPLY } from '../text-reply'
+import { DOCUMENT_REPLY, readScript } from '../text-reply'
 
 const MAX_REQUEST_LENGTH = 4000
 
@@ -63,8 +61,7 @@ export const directorScriptHandler: AiTaskHandler<'short-drama-director-script'>
   ...DOCUMENT_REPLY,
   name: 'short-drama-director-script',
   normalize(reply, { context }) {
-    const own = asText(context.chapterContentSnapshot)
-    return { content: withScriptMarks(readManuscript(reply, { own }), own) }
+    return { content: readScript(reply, { own: asText(context.chapterContentSnapshot) }) }
   },
   maxSkills: 1,
   defaultCapabilities: ['settings', 'chapters', 'characters', 'relations', 'outline', 'project-skills'],

@@ -45,7 +45,7 @@ const WHOLE_QUOTE = /^["“]([^"“”]+)["”]$/
 /** The new prompt alone: a video model would take the label above it, or the remark below, for part of the scene. */
 export function readImprovedPrompt(reply: string, prompt: string): string {
   const fenced = prompt.includes('```') ? undefined : FENCED.exec(reply)?.[1]
-  const text = readManuscript(fenced ?? reply, { own: prompt })
+  const text = readManuscript(fenced ?? reply, { own: prompt, isPrompt: true })
   const bare = LABEL.test(prompt) ? text : text.replace(LABEL, '').replace(NOTE, '').trim()
   return WHOLE_QUOTE.test(prompt.trim()) ? bare : bare.replace(WHOLE_QUOTE, '$1')
 }

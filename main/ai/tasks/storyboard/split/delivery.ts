@@ -16,7 +16,6 @@ import {
   findSegmentHeadings,
   findSelfCheckHeading,
   findStoryboardSelfCheckOffset,
-  parseVideoNumber,
   type StoryboardVideoBlock,
   splitStoryboardVideoBlocks,
   twoDigits,
@@ -26,7 +25,7 @@ import { joinSections } from '@shared/storyboard/split-notices'
 import { BATCH_FORMAT_MARK, resolveScriptSplitStage } from '@shared/storyboard/split-profiles'
 import { storyboardTimelineIssue } from '@shared/storyboard/timeline'
 import type { StoryboardDuration, StoryboardOptions, StoryboardShotPacing } from '@shared/storyboard/types'
-import { asRecord, asText, errorMessage } from '@shared/values'
+import { asText, errorMessage } from '@shared/values'
 import type { SplitContext, SplitStep } from './step'
 
 const TOLERANCE_SECONDS = 0.001
@@ -160,7 +159,8 @@ export function assertStoryboardDelivery(
 ): void {
   const { duration, shotPacing, segmentCount, sourceMode, wuxiEnabled } = options
   const isLong = duration === '45'
-  const isChecked = step !== 'plan' && (isLong || (sourceMode === 'novel' && !wuxiEnabled))
+  // The page looks at a rewritten segment itself, and offers one that breaks a rule to the author.
+  const isChecked = step !== 'plan' && step !== 'repair' && (isLong || (sourceMode === 'novel' && !wuxiEnabled))
   if (!isChecked || isPlanningHalf(content, context)) return
   if (step === 'batch') {
     assertBatch(content, options, context)
@@ -168,9 +168,5 @@ export function assertStoryboardDelivery(
   }
   const delivery = wholeDelivery(content, options, context)
   assertAutomaticStoryboardShotDurations(delivery, duration, shotPacing)
-  if (!isLong) return
-  if (step === 'repair') {
-    const target = asRecord(context.scriptSplitSegmentRepairTarget)
-    extractStoryboardSegmentBatchOutput(content, [parseVideoNumber(target.videoNumber) ?? 0], false)
-  } else assertComplete45SecondStoryboard(delivery, splitStoryboardVideoBlocks(delivery), segmentCount)
+  if (isLong) assertComplete45SecondStoryboard(delivery, splitStoryboardVideoBlocks(delivery), segmentCount)
 }

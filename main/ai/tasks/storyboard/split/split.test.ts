@@ -240,7 +240,7 @@ describe('a delivery', () => {
     ],
     ['a segment behind it', long45, `${long(tall)}\n${tall}`, '自检之后不得出现额外视频段。'],
     ['a mended segment', { ...long45, ...mended }, tall, 'accepted'],
-    ['a mended segment with another', { ...long45, ...mended }, `${tall}\n${segment(2, threes(15), 45)}`, '编号不匹配'],
+    ['a mended segment with another', { ...long45, ...mended }, `${tall}\n${segment(2, threes(15), 45)}`, 'accepted'],
     ['a batch', { ...long45, ...modules, ...focused('focused-batch', batch) }, tall, 'accepted'],
     [
       'a batch with the wrong segment',
