@@ -132,7 +132,10 @@ test('the search finds a word in a chapter that has not been opened', async () =
     }),
   )
   const worldviewEntries = [{ id: 'w1', type: '法则', title: '灯禁', content: '入夜不得点灯。' }]
-  const studio = await openStudio({ workspace: aPayload({ chapters, worldviewEntries }) })
+  const outlineVolumes = [aVolume(), aVolume({ id: 'v2', title: '第二卷 灯禁' })]
+  const plotThreads = [{ id: 't1', title: '谁在点灯', status: 'open' as const }]
+  const workspace = aPayload({ chapters, worldviewEntries, outlineVolumes, plotThreads })
+  const studio = await openStudio({ workspace })
   const { page } = studio
   const box = field(page, '搜索项目内容')
   await openPanel(studio, '雾港来信', '大纲')
@@ -159,7 +162,15 @@ test('the search finds a word in a chapter that has not been opened', async () =
 
   await box.fill('点灯')
   await box.press('Enter')
-  await page.getByRole('button', { name: '灯禁' }).click()
+  await page.getByRole('region', { name: '世界观' }).getByRole('button', { name: '灯禁' }).click()
   await card(page, '灯禁').waitFor()
+
+  await box.press('Enter')
+  await page.getByRole('button', { name: '谁在点灯' }).click()
+  await card(page, '谁在点灯').waitFor()
+  await box.fill('灯禁')
+  await box.press('Enter')
+  await page.getByRole('button', { name: '第二卷 灯禁' }).click()
+  await page.locator('button:focus', { hasText: '第二卷 灯禁' }).waitFor()
   expect(studio.pageErrors).toEqual([])
 })

@@ -29,6 +29,8 @@ const canvasCardSchema = z.object({
   ...importedSettings,
   /** The author's own prompt, where the assistant has put another in its place. */
   promptBefore: z.string().optional().catch(undefined),
+  /** The assistant's prompt as it came. Earlier versions did not note it. */
+  promptImproved: z.string().optional().catch(undefined),
   /** The prompt that the assistant is improving, until its answer has come to the card. */
   promptSent: z.string().optional().catch(undefined),
   /** The catalog's value of the model. */
@@ -83,3 +85,9 @@ export type ImportedSettings = Pick<CanvasCard, keyof typeof importedSettings>
 export type CanvasCard = z.infer<typeof canvasCardSchema>
 export type ChatMessage = z.infer<typeof chatMessageSchema>
 export type BoardContent = z.infer<typeof boardContentSchema>
+
+/** The assistant's prompt stands on the card. The author comes back to the last one that he wrote himself. */
+export function withImprovedPrompt(card: CanvasCard, prompt: string): CanvasCard {
+  const isOwn = card.promptBefore === undefined || card.prompt !== card.promptImproved
+  return { ...card, prompt, promptImproved: prompt, promptBefore: isOwn ? card.prompt : card.promptBefore }
+}

@@ -90,6 +90,7 @@ const PANELS: Record<SidebarId, Panel> = {
     description: '人物、组织与阵营',
     icon: Waypoints,
     component: defineAsyncComponent(() => import('../relations/RelationsPanel.vue')),
+    showsFocus: true,
   },
   threads: {
     group: '故事资料',
@@ -98,6 +99,7 @@ const PANELS: Record<SidebarId, Panel> = {
     icon: Spline,
     component: defineAsyncComponent(() => import('./threads/PlotThreadsPanel.vue')),
     filters: true,
+    showsFocus: true,
   },
   'project-knowledge': {
     group: '故事资料',

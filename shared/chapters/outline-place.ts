@@ -1,7 +1,9 @@
 // Where the plan and the chapters meet: a chapter that no item knows has a place in the outline, too.
+import { inVolumeOrder } from '@shared/outline/items'
 import { insertByNumber, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
-import { findPlannedItem } from './outline-summary'
+import type { ProjectWorkspace } from '@shared/workspace/types'
+import { findPlannedItem, resolveChapterOutlineItem } from './outline-summary'
 import type { ChapterRecord } from './types'
 
 type Items = readonly OutlineItem[]
@@ -46,4 +48,26 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   if (before) return chapters.toSpliced(told.lastIndexOf(before) + 1, 0, chapter)
   const next = items.slice(place + 1).find((item) => told.includes(item))
   return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertByNumber(chapters, chapter)
+}
+
+/** The chapters of a book whose items became `next`: one that an item tells goes along with it to another volume. */
+export function followItems(
+  { chapters, outlineItems, outlineVolumes }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
+  next: Items,
+): ChapterRecord[] {
+  const before = new Map(outlineItems.map((item) => [item.id, item]))
+  const moved = next.filter(({ id, volumeId }) => volumeId !== (before.get(id)?.volumeId ?? volumeId))
+  if (moved.length === 0) return chapters
+  let placed = chapters
+  for (const { id: outlineItemId, volumeId } of moved) {
+    const item = before.get(outlineItemId)
+    const own = chapters.filter(
+      (chapter) => chapter.volumeId === item?.volumeId && resolveChapterOutlineItem(chapter, outlineItems) === item,
+    )
+    for (const chapter of own) {
+      const others = placed.filter(({ id }) => id !== chapter.id)
+      placed = insertByOutline(others, { ...chapter, outlineItemId, volumeId }, next)
+    }
+  }
+  return inVolumeOrder(placed, outlineVolumes)
 }

@@ -90,6 +90,16 @@ test.each(['novel', 'short-drama'] as const)(
   },
 )
 
+test('two people may have two ties, and a name may stand for a place and for a guild', () => {
+  const tie = (type: string) => ({ fromName: '林晚', toName: '周渡', type, description: type, intensity: 60 })
+  const { workspace } = merge(aWorkspace(), { ...opening(), characterRelationships: [tie('师徒'), tie('仇人')] })
+  const guild = { type: '势力', title: '雾港', content: '收过路钱的行会。' }
+  const more = { ...opening(), characterRelationships: ['师徒关系', '关系'].map(tie), worldviewEntries: [guild] }
+  const again = merge(workspace, more).workspace
+  expect(again.characterRelationships.map(({ type }) => type)).toEqual(['师徒', '仇人'])
+  expect(again.worldviewEntries.map(({ type }) => type)).toEqual(['地理', '势力'])
+})
+
 test('new episodes are numbered on from those of the project', () => {
   const title = '第7集：重逢'
   const held = aWorkspace({

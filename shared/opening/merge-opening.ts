@@ -11,10 +11,10 @@ import {
   normalizeOrganizations,
   normalizeWorldviewEntries,
 } from '@shared/workspace/story-records'
-import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { CharacterRelationship, ProjectWorkspace, WorldviewEntry } from '@shared/workspace/types'
 import { mergeOutline } from './merge-outline'
-import { byName, byTitle, type Find, inOrder, mergeRecords, withKey } from './merge-records'
-import { bindRelationships, createPersonFinder, namesApart, type OpenEnds } from './references'
+import { byName, byTitle, type Find, inOrder, isBlank, mergeRecords, withKey } from './merge-records'
+import { bindRelationships, createPersonFinder, namesApart, type OpenEnds, titleKey } from './references'
 import type { StoryOpeningResult } from './types'
 
 /** How many records of each kind were added or filled in. */
@@ -32,6 +32,23 @@ function personFinder(offered: readonly { name: string }[]): Find<CharacterRecor
     return list.findIndex((other) => (person ? other === person : byName(other) === byName({ name })))
   }
 }
+
+/** 师徒 and 师徒关系 are one tie, 师徒 and 仇人 are two. One without a name may be any. */
+function findTie(ties: readonly CharacterRelationship[], offered: CharacterRelationship): number {
+  const kindOf = ({ type }: CharacterRelationship) => (isBlank(type) ? '' : titleKey(type).replace(/关系$/, ''))
+  const kind = kindOf(offered)
+  return ties.findIndex((tie) => {
+    const other = kindOf(tie)
+    const isSamePair = tie.fromCharacterId === offered.fromCharacterId && tie.toCharacterId === offered.toCharacterId
+    return isSamePair && (other.includes(kind) || kind.includes(other))
+  })
+}
+
+/** A port and the guild that is called after it are two entries. */
+const findEntry: Find<WorldviewEntry> = (entries, offered) =>
+  entries.findIndex(
+    (entry) => byTitle(entry) === byTitle(offered) && (entry.type === offered.type || isBlank(entry.content)),
+  )
 
 function mergeCast(held: ProjectWorkspace, result: StoryOpeningResult) {
   const named = namesApart(result.characters, result.characterRelationships, held.characters)
@@ -52,12 +69,10 @@ function mergeCast(held: ProjectWorkspace, result: StoryOpeningResult) {
       ['type', 'description', 'motto'],
       inOrder,
     ),
-    characterRelationships: mergeRecords(
-      held.characterRelationships,
-      normalizeCharacterRelationships(bound),
-      withKey(({ fromCharacterId, toCharacterId }) => `${fromCharacterId}\n${toCharacterId}`),
-      ['type', 'description'],
-    ),
+    characterRelationships: mergeRecords(held.characterRelationships, normalizeCharacterRelationships(bound), findTie, [
+      'type',
+      'description',
+    ]),
   }
   return { cast, open }
 }
@@ -94,7 +109,7 @@ export function mergeStoryOpening(
   const { cast, open } = mergeCast(held, result)
   const { outline, astray } = mergeOutline(held, result, context, volumeId)
   const merged = {
-    worldviewEntries: mergeRecords(held.worldviewEntries, entries, withKey(byTitle), ['type', 'content'], inOrder),
+    worldviewEntries: mergeRecords(held.worldviewEntries, entries, findEntry, ['type', 'content'], inOrder),
     ...cast,
     ...outline,
   }

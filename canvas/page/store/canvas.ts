@@ -1,6 +1,6 @@
 import { errorMessage } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
-import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
+import { type BoardContent, type CanvasCard, type CardReference, withImprovedPrompt } from '../../board/card'
 import { openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { newCard } from '../../board/new-card'
@@ -80,9 +80,8 @@ export function createCanvas() {
       store.editCard(id, (card) => ({ ...card, promptSent: prompt }), chapter)
       const improved = await askBackend<{ prompt: string }>('/api/vq/prompt', { body: { cardId: id, kind, prompt } })
       if (!improved.prompt) throw new Error('没有得到新的提示词，请重试')
-      // What was typed meanwhile is the text to come back to.
-      const changes = { prompt: improved.prompt, promptSent: undefined }
-      store.editCard(id, (card) => ({ ...card, ...changes, promptBefore: card.prompt }), chapter)
+      const change = (card: CanvasCard) => ({ ...withImprovedPrompt(card, improved.prompt), promptSent: undefined })
+      store.editCard(id, change, chapter)
     })
 
   /** The canvas was closed before the answer came. What the author has typed since then stays. */
@@ -93,7 +92,7 @@ export function createCanvas() {
       const { prompt } = await askBackend<{ prompt: string }>('/api/vq/prompt', { body })
       const change = (card: CanvasCard): CanvasCard => {
         const isWanted = prompt !== '' && card.prompt === promptSent
-        return { ...card, promptSent: undefined, ...(isWanted && { prompt, promptBefore: promptSent }) }
+        return { ...(isWanted ? withImprovedPrompt(card, prompt) : card), promptSent: undefined }
       }
       store.editCard(id, change, chapter)
     })

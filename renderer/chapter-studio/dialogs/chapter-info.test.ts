@@ -100,14 +100,16 @@ it.each(['', '<p>正文</p>'])('moves an episode with the text %j to another gro
   expect(store.chapters).toMatchObject([{ id: 'c1', volumeId: 'v2', outlineItemId: 'o1', title: '第1集：夜城' }])
 })
 
-it('keeps a chapter tied to an item that was moved to another volume, until the author unties it', async () => {
+it('keeps a chapter tied to an item of another volume, until the author unties it', async () => {
   const outlineVolumes = [aVolume(), aVolume({ id: 'v2' })]
-  const workspace = { outlineVolumes, chapters: [bound('c1', '自己')], outlineItems }
+  const elsewhere = outlineItems.map((item) =>
+    item.id === 'o1' ? { ...item, volumeId: 'v2', summary: '新的安排' } : item,
+  )
+  const workspace = { outlineVolumes, chapters: [bound('c1', '自己')], outlineItems: elsewhere }
   const { store } = await startStore(aPayload(workspace))
-  store.updateOutlineItem('o1', { volumeId: 'v2', summary: '新的安排' })
   const form = readChapterInfo(store, store.chapters[0]!)
   expect(form).toMatchObject({ outlineItemId: 'o1', summary: '新的安排' })
-  expect(outlineBindingOptions(store, 'c1', form).map(({ value }) => value)).toEqual(['', 'o2', 'o1'])
+  expect(outlineBindingOptions(store, 'c1', form).map(({ value }) => value)).toEqual(['', 'o1', 'o2'])
   saveChapterInfo(store, 'c1', { ...form, outlineItemId: '' })
   expect(store.chapters).toMatchObject([{ volumeId: 'v1', outlineItemId: '' }])
 })

@@ -1,4 +1,5 @@
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
+import { followItems } from '@shared/chapters/outline-place'
 import { forgetItem } from '@shared/outline/expansion-notes'
 import { createUnitTitles, insertByNumber, nextUnitNumber } from '@shared/outline/next-number'
 import {
@@ -90,7 +91,7 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
   /** In a short drama the `changed` items also make or update their episodes. */
   function setItems(projectId: string, items: OutlineItem[], changed: OutlineItem[] = []): boolean {
     return changeProject(projectId, (held) => {
-      const workspace = { ...held, outlineItems: renumbered(items) }
+      const workspace = { ...held, outlineItems: renumbered(items), chapters: followItems(held, items) }
       return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
     })
   }
@@ -145,7 +146,7 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     setItems(projectId, placed, [item])
   }
 
-  /** The item takes the target's place and volume. Its episode stays where it is. */
+  /** The item takes the target's place and volume. Within a volume its chapter stays where it is. */
   function moveOutlineItem(itemId: string, targetId: string): void {
     const items = itemsOf(selectedProjectId.value)
     const target = items.find(({ id }) => id === targetId)

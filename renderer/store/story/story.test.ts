@@ -117,6 +117,19 @@ it('forgets what an expansion has noted of a deleted item, unless somebody has c
   expect(isPlaceholderWorkflowDocument({ content: textOf('task_plan') })).toBe(true)
 })
 
+it('takes the chapter of an item along to another volume', async () => {
+  const { store } = await startStore()
+  const volumeId = store.createOutlineVolume()
+  const [first, second] = ['第1章', '第2章'].map((title) => store.createOutlineItem({ title, volumeId: 'p1-v1' }))
+  store.updateOutlineItem(first!, { volumeId, title: '第1章 重逢' })
+  store.moveOutlineItem(second!, first!)
+  expect(store.chapters.map((chapter) => [chapter.id, chapter.volumeId, chapter.outlineItemId])).toEqual([
+    ['p1-c3', 'p1-v1', ''],
+    ['p1-c1', volumeId, first],
+    ['p1-c2', volumeId, second],
+  ])
+})
+
 it('puts an item with a number where it belongs', async () => {
   const { store } = await startStore()
   for (const title of ['第1章 雨', '第二章 雪', '第3章 风', '第2章：插曲', '尾声']) store.createOutlineItem({ title })

@@ -1,3 +1,4 @@
+import { whileShown } from '@renderer/design/while-shown'
 import { useProject } from '@renderer/store/use-project'
 import type { OutlineVolume } from '@shared/outline/types'
 import { computed, nextTick, type Ref, ref, shallowReactive, watch } from 'vue'
@@ -7,11 +8,22 @@ import { itemsOfVolume, linkChapters, linkedChapterLabel } from './outline-rules
 export const ROW_HEIGHT = 32
 const HEAD_HEIGHT = 40
 
+/** How each work's outline was left, for the next look at it. */
+const views = new Map<string, ReturnType<typeof freshView>>()
+const freshView = () => ({ folded: shallowReactive(new Set<string>()), chosenId: ref(''), top: 0 })
+
+function viewOf(projectId: string) {
+  const view = views.get(projectId) ?? freshView()
+  views.set(projectId, view)
+  return view
+}
+
 /** The outline as rows: which are folded away, which is chosen, and their reordering. */
 export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
   const { store, words } = useProject()
-  const folded = shallowReactive(new Set<string>())
-  const chosenId = ref('')
+  const view = viewOf(store.selectedProjectId)
+  const { folded, chosenId } = view
+  const soughtVolumeId = ref('')
   const draggedId = ref('')
   const dropTargetId = ref('')
 
@@ -35,9 +47,10 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
   const tabStopId = computed(() => (shownIds.value.includes(chosenId.value) ? chosenId.value : shownIds.value[0]))
   /** A row that left the page would take the keyboard or a drag along. */
   const heldIds = computed(() => [tabStopId.value, draggedId.value])
-  const heldVolumeIds = computed(() =>
-    heldIds.value.map((itemId) => store.outlineItems.find(({ id }) => id === itemId)?.volumeId),
-  )
+  const heldVolumeIds = computed(() => [
+    soughtVolumeId.value,
+    ...heldIds.value.map((itemId) => store.outlineItems.find(({ id }) => id === itemId)?.volumeId),
+  ])
   const positionOf = (itemId: string) => store.outlineItems.findIndex(({ id }) => id === itemId)
 
   const heightOfSection = ({ volume, rows }: { volume: OutlineVolume; rows: unknown[] }) =>
@@ -58,10 +71,31 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
     if (focus) row?.focus()
   }
 
+  async function revealVolume(volumeId: string): Promise<void> {
+    soughtVolumeId.value = volumeId
+    await nextTick()
+    const section = list.value?.querySelector(`[data-volume="${CSS.escape(volumeId)}"]`)
+    section?.scrollIntoView({ block: 'start' })
+    section?.querySelector('button')?.focus({ preventScroll: true })
+  }
+
+  /** To the place of another item, or into a volume that has none. */
+  function moveTo(itemId: string, targetId: string): void {
+    if (store.outlineVolumes.some(({ id }) => id === targetId)) store.updateOutlineItem(itemId, { volumeId: targetId })
+    else store.moveOutlineItem(itemId, targetId)
+  }
+
+  /** The volume that the item enters next, if it is empty. */
+  function emptyVolumeBeside(itemId: string, step: 1 | -1): string | undefined {
+    const at = sections.value.findIndex(({ items }) => items.at(step > 0 ? -1 : 0)?.id === itemId)
+    const beside = at < 0 ? undefined : sections.value[at + step]
+    return beside?.items.length === 0 ? beside.volume.id : undefined
+  }
+
   function moveBy(itemId: string, step: 1 | -1): void {
-    const targetId = shownIds.value[shownIds.value.indexOf(itemId) + step]
+    const targetId = emptyVolumeBeside(itemId, step) ?? shownIds.value[shownIds.value.indexOf(itemId) + step]
     if (!targetId) return
-    store.moveOutlineItem(itemId, targetId)
+    moveTo(itemId, targetId)
     void reveal(itemId, { focus: true })
   }
 
@@ -77,9 +111,21 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
 
   function handleDrop(targetId: string, { dataTransfer }: DragEvent): void {
     const sourceId = draggedId.value || dataTransfer?.getData('text/plain')
-    if (sourceId && sourceId !== targetId) store.moveOutlineItem(sourceId, targetId)
+    if (sourceId && sourceId !== targetId) moveTo(sourceId, targetId)
     endDrag()
   }
+
+  /** The listeners of a volume without items. */
+  const dropsInto = (volumeId: string) => ({
+    dragover(event: DragEvent) {
+      event.preventDefault()
+      dropTargetId.value = volumeId
+    },
+    drop(event: DragEvent) {
+      event.preventDefault()
+      handleDrop(volumeId, event)
+    },
+  })
 
   function dropEdgeOf(itemId: string): 'above' | 'below' | undefined {
     if (itemId !== dropTargetId.value || !draggedId.value || itemId === draggedId.value) return undefined
@@ -90,11 +136,19 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
     () => store.assistantFocusTarget,
     (target) => {
       if (target?.panel !== 'outline') return
-      void reveal(target.entityId, { focus: true })
+      const isVolume = store.outlineVolumes.some(({ id }) => id === target.entityId)
+      void (isVolume ? revealVolume(target.entityId) : reveal(target.entityId, { focus: true }))
       store.clearAssistantFocusTarget('outline', target.entityId)
     },
     { immediate: true },
   )
+
+  whileShown((signal) => {
+    const area = list.value?.parentElement
+    if (!area) return
+    area.scrollTop = view.top
+    area.addEventListener('scroll', () => (view.top = area.scrollTop), { passive: true, signal })
+  })
 
   return {
     sections,
@@ -111,6 +165,7 @@ export function useOutlineList(list: Readonly<Ref<HTMLElement | null>>) {
     startDrag,
     endDrag,
     handleDrop,
+    dropsInto,
     dropEdgeOf,
   }
 }

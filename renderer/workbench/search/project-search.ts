@@ -69,6 +69,7 @@ export function createProjectSearch({ workspace, words, chapterText }: SearchSou
   }
 
   const { worldviewEntries, characters, sceneLocations, inspirationEntries, outlineItems, chapters } = workspace
+  const names = new Map(characters.map(({ id, name }) => [id, name]))
   const groups = [
     group(
       'world',
@@ -96,6 +97,38 @@ export function createProjectSearch({ workspace, words, chapterText }: SearchSou
       })),
     ),
     group(
+      'relations',
+      '角色关系',
+      workspace.characterRelationships.map(({ id, type, description, fromCharacterId, toCharacterId }) => ({
+        id,
+        meta: type,
+        title: [fromCharacterId, toCharacterId]
+          .map((characterId) => names.get(characterId) ?? '未绑定角色')
+          .join(' - '),
+        texts: [description, type],
+      })),
+    ),
+    group(
+      'relations',
+      '组织',
+      workspace.organizations.map(({ id, type, name, description, motto }) => ({
+        id,
+        meta: type,
+        title: name,
+        texts: [description, motto, type],
+      })),
+    ),
+    group(
+      'threads',
+      '剧情线索',
+      workspace.plotThreads.map(({ id, status, title, description, tags }) => ({
+        id,
+        meta: status === 'open' ? '待收尾' : '已收尾',
+        title,
+        texts: [description, ...tags],
+      })),
+    ),
+    group(
       'inspiration',
       '灵感',
       inspirationEntries.map(({ id, type, title, content, tags }) => ({
@@ -103,6 +136,16 @@ export function createProjectSearch({ workspace, words, chapterText }: SearchSou
         meta: type,
         title,
         texts: [content, type, ...tags],
+      })),
+    ),
+    group(
+      'outline',
+      words.volume,
+      workspace.outlineVolumes.map(({ id, title, wordTarget, summary }) => ({
+        id,
+        meta: wordTarget,
+        title,
+        texts: [summary],
       })),
     ),
     group(

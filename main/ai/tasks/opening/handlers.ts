@@ -9,6 +9,8 @@ import {
   readOpeningStageDraft,
 } from '@shared/opening/stage-draft'
 import type { StoryOpeningResult } from '@shared/opening/types'
+import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
+import { asText, recordList } from '@shared/values'
 import { buildDramaFinalizePrompt, buildDramaOpeningPrompt, buildDramaStagePrompt } from './drama-prompts'
 import { normalizeShortDramaOpeningResult } from './drama-result'
 import { buildNovelFinalizePrompt, buildNovelOpeningPrompt, buildNovelStagePrompt } from './novel-prompts'
@@ -22,28 +24,41 @@ const OPENING = {
 } as const
 
 const DRAMA_STAGE_TITLE = '微短剧开书阶段草案'
+const NO_CONTENT = '没有任何内容'
 const OUTLINE_REQUIRED = '当前前端未允许手动导入集纲，不能跳过生成'
 
 const readResult = (reply: string) => readStoryOpeningResult(extractJsonObject(reply))
 
-function missingDocuments({ workflowDocuments }: StoryOpeningResult): string[] {
+const saysNothing = (result: StoryOpeningResult) =>
+  !Object.values(result).some((part) => (Array.isArray(part) ? part : Object.values(part).filter(Boolean)).length > 0)
+
+function missingDocuments({ workflowDocuments }: StoryOpeningResult, { context }: PromptInput): string[] {
   const required = ['task_plan', 'novel_setting'] as const
-  return required.filter((key) => !workflowDocuments[key]).map((key) => `workflowDocuments.${key} 缺失`)
+  const held = recordList(context.workflowDocuments).filter(
+    ({ content }) => !isPlaceholderWorkflowDocument({ content: asText(content) }),
+  )
+  return required
+    .filter((key) => !workflowDocuments[key] && !held.some((document) => document.key === key))
+    .map((key) => `workflowDocuments.${key} 缺失`)
 }
 
-function describeNovelErrors(result: StoryOpeningResult): string[] {
-  const errors = missingDocuments(result)
-  if (result.outlineItems.length === 0) errors.push('outlineItems 至少需要 1 条')
-  if (result.chapters.length === 0) errors.push('chapters 至少需要 1 条')
-  return errors
+/** A project that is continued is asked only for what it lacks. */
+const lacks = (list: 'outlineItems' | 'chapters', result: StoryOpeningResult, { context }: PromptInput) =>
+  result[list].length + recordList(context[list]).length === 0
+
+function describeNovelErrors(result: StoryOpeningResult, input: PromptInput): string[] {
+  const errors = missingDocuments(result, input)
+  if (lacks('outlineItems', result, input)) errors.push('outlineItems 至少需要 1 条')
+  if (lacks('chapters', result, input)) errors.push('chapters 至少需要 1 条')
+  return errors.length === 0 && saysNothing(result) ? [NO_CONTENT] : errors
 }
 
-function describeDramaErrors(result: StoryOpeningResult, { context }: PromptInput): string[] {
-  const errors = missingDocuments(result)
-  if (context.allowManualEpisodeOutlineImport === true) return errors
-  if (result.outlineItems.length === 0) errors.push(`outlineItems 至少需要 1 条分集集纲；${OUTLINE_REQUIRED}`)
-  if (result.chapters.length === 0) errors.push(`chapters 至少需要 1 条分集草稿；${OUTLINE_REQUIRED}`)
-  return errors
+function describeDramaErrors(result: StoryOpeningResult, input: PromptInput): string[] {
+  const errors = missingDocuments(result, input)
+  if (input.context.allowManualEpisodeOutlineImport === true) return errors
+  if (lacks('outlineItems', result, input)) errors.push(`outlineItems 至少需要 1 条分集集纲；${OUTLINE_REQUIRED}`)
+  if (lacks('chapters', result, input)) errors.push(`chapters 至少需要 1 条分集草稿；${OUTLINE_REQUIRED}`)
+  return errors.length === 0 && saysNothing(result) ? [NO_CONTENT] : errors
 }
 
 function novelResultHandler(prompted: Prompted): ResultHandler {
@@ -51,8 +66,9 @@ function novelResultHandler(prompted: Prompted): ResultHandler {
     ...OPENING,
     ...prompted,
     normalize: readResult,
-    validate: (result) => describeNovelErrors(result).length === 0,
-    describeValidationErrors: describeNovelErrors,
+    validate: () => true,
+    validateWithInput: (result, input) => describeNovelErrors(result, input).length === 0,
+    describeValidationErrorsWithInput: describeNovelErrors,
   }
 }
 
@@ -61,7 +77,7 @@ function dramaResultHandler(prompted: Prompted): ResultHandler {
     ...OPENING,
     ...prompted,
     normalize: (reply) => normalizeShortDramaOpeningResult(readResult(reply)),
-    validate: (result) => missingDocuments(result).length === 0,
+    validate: () => true,
     validateWithInput: (result, input) => describeDramaErrors(result, input).length === 0,
     describeValidationErrorsWithInput: describeDramaErrors,
   }

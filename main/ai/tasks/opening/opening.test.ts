@@ -72,6 +72,17 @@ describe('a reply', () => {
     expect((await run('short-drama-opening-finalize', context, JSON.stringify(DOCUMENTS))).answer.success).toBe(true)
   })
 
+  it.each(['story-opening', 'short-drama-opening'] as const)(
+    'to %s may hold just what the project lacks',
+    async (task) => {
+      const workflowDocuments = ['task_plan', 'novel_setting'].map((key) => ({ key, content: '已经写好' }))
+      const held = { workflowDocuments, outlineItems: [{ title: '第1章' }], chapters: [{ title: '第1章' }] }
+      const reply = JSON.stringify({ organizations: [{ name: '灯船会', description: '替死人送信。' }] })
+      expect((await run(task, held, reply)).answer.success).toBe(true)
+      expect((await run(task, held, '{}', '{}')).answer.success).toBe(false)
+    },
+  )
+
   it('may call relationships and volumes otherwise', async () => {
     const reply = {
       ...DOCUMENTS,

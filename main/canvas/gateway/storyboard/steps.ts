@@ -3,6 +3,7 @@ import { toDataUrl } from '@main/cloud/images/image-data'
 import { requiredText } from '@main/support/required-text'
 import { extractJsonObject } from '@shared/ai/extract-json'
 import { readManuscript } from '@shared/ai/manuscript'
+import { refusalIn, refusedBy } from '@shared/ai/refusal'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
 import { selectPreferredDuskmereWritingModel } from '@shared/cloud/model-choice'
@@ -46,7 +47,7 @@ function defaultWritingModel(catalog: CanvasModelCatalog): CloudModelEntry {
 }
 
 /** Asks the account's default model, which also gets the pictures when it can see. */
-async function write(exchange: GatewayExchange, prompt: string, references: readonly StoryboardReference[] = []) {
+async function ask(exchange: GatewayExchange, prompt: string, references: readonly StoryboardReference[] = []) {
   const model = defaultWritingModel(await exchange.gateway.options.getManagedModelCatalog())
   const { writing, capabilities } = model
   const seesImages = writing !== undefined && supportsWritingModelImageInput({ ...writing, capabilities })
@@ -54,16 +55,25 @@ async function write(exchange: GatewayExchange, prompt: string, references: read
   return requestManagedTidewrenWriting(exchange, model, prompt, await loadImageReferences(exchange, sources))
 }
 
+/** A text that takes the place of `own`. A refusal or half a text must not: the next order would be paid for it. */
+async function write(exchange: GatewayExchange, prompt: string, own: string, references?: StoryboardReference[]) {
+  const { text, isCut } = await ask(exchange, prompt, references)
+  const refusal = refusalIn(text, own)
+  if (refusal) throw refusedBy(refusal)
+  if (isCut) throw new Error('模型的回答达到输出上限，没有写完，原文保持不变。请缩短原文后重试。')
+  return text
+}
+
 const brainstorm: Step = async (exchange, { genre, characters, references: given }) => {
   const references = normalizeTidewrenStoryboardReferences(given)
   const prompt = buildTidewrenBrainstormPrompt(trimmedText(genre) || '不限', readCharacters(characters), references)
-  return readManuscript(await write(exchange, prompt, references))
+  return readManuscript(await write(exchange, prompt, '', references))
 }
 
 const optimizeStory: Step = async (exchange, { story, characters }) => {
   const names = readCharacters(characters).map(({ name }) => name)
   const own = requiredText(story, 'TIDEWREN_STORY_REQUIRED')
-  return readManuscript(await write(exchange, buildTidewrenOptimizePrompt(own, names)), { own })
+  return readManuscript(await write(exchange, buildTidewrenOptimizePrompt(own, names), own), { own })
 }
 
 const writeScenes: Step = async (exchange, input) => {
@@ -74,7 +84,7 @@ const writeScenes: Step = async (exchange, input) => {
     throw new Error('TIDEWREN_STORYBOARD_SCENE_COUNT_INVALID')
   }
   const prompt = buildTidewrenScriptsPrompt(story, readCharacters(input.characters), references, count)
-  const text = await write(exchange, prompt, references)
+  const { text } = await ask(exchange, prompt, references)
   const reply = extractJsonObject(replyInForm(text, { system: '', user: prompt }))
   const { styleAnchor, characterDNA } = asRecord(reply)
   return {
@@ -131,7 +141,7 @@ const improvePrompt: Step = async (exchange, { prompt: given, kind, cardId }) =>
   const { gateway, projectId } = exchange
   const prompt = requiredText(given, 'TIDEWREN_PROMPT_REQUIRED')
   const task = buildPromptAssistantPrompt(prompt, trimmedText(kind))
-  const improve = async (asked: GatewayExchange) => readImprovedPrompt(await write(asked, task), prompt)
+  const improve = async (asked: GatewayExchange) => readImprovedPrompt(await write(asked, task, prompt), prompt)
   if (!isProjectId(cardId)) return improve(exchange)
   const patient = { ...exchange, hungUp: new AbortController().signal }
   return gateway.options.improvedPrompts.order({ projectId, cardId, prompt }, () => improve(patient))

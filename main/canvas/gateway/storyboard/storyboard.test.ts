@@ -106,6 +106,20 @@ test.each<[path: string, body: object, reply: object | undefined, status: number
   [
     'prompt-assistant/optimize',
     { prompt: '雨' },
+    { body: { choices: [{ message: { content: '抱歉，我无法协助生成这类内容。' } }] } },
+    502,
+    'CANVAS_TIDEWREN_FEATURE_FAILED',
+  ],
+  [
+    'prompt-assistant/optimize',
+    { prompt: '雨' },
+    { body: { choices: [{ message: { content: '雨夜，渡口，' }, finish_reason: 'length' }] } },
+    502,
+    'CANVAS_TIDEWREN_FEATURE_FAILED',
+  ],
+  [
+    'prompt-assistant/optimize',
+    { prompt: '雨' },
     { status: 500, body: '<html>' },
     502,
     'CANVAS_TIDEWREN_FEATURE_FAILED',

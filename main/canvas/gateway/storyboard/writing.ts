@@ -1,6 +1,6 @@
 import { withoutUnopenedThoughts } from '@main/ai/model/reasoning-recovery'
 import type { CloudModelEntry } from '@shared/cloud/types'
-import { asList, isRecord, parseJson, trimmedList, trimmedText } from '@shared/values'
+import { asList, asRecord, isRecord, parseJson, trimmedList, trimmedText } from '@shared/values'
 import { requestWritingLine } from '../chat/writing-line'
 import type { GatewayExchange } from '../exchange'
 
@@ -21,13 +21,25 @@ export function extractWritingText(value: unknown, levelsLeft = MAX_DEPTH): stri
   return trimmedList([choices, output, response, data].map(textOf))[0] ?? ''
 }
 
+interface WrittenText {
+  text: string
+  /** It ended at the limit of the output. */
+  isCut: boolean
+}
+
+/** In the words of either protocol. */
+function endedAtLimit(answer: unknown): boolean {
+  const { choices, status } = asRecord(answer)
+  return status === 'incomplete' || asList(choices).some((choice) => asRecord(choice).finish_reason === 'length')
+}
+
 /** Asks a writing model once, with the images beside the prompt. */
 export async function requestManagedTidewrenWriting(
   exchange: GatewayExchange,
   model: CloudModelEntry,
   prompt: string,
   imageDataUrls: readonly string[] = [],
-): Promise<string> {
+): Promise<WrittenText> {
   const images = imageDataUrls.map((url) => ({ type: 'image_url', image_url: { url, detail: 'auto' } }))
   const answer = await requestWritingLine(exchange, model, {
     messages: [{ role: 'user', content: [{ type: 'text', text: prompt }, ...images] }],
@@ -35,8 +47,9 @@ export async function requestManagedTidewrenWriting(
   })
   const body = await answer.text()
   if (answer.status === 401) throw new Error('CANVAS_LOGIN_REQUIRED')
-  const text = withoutUnopenedThoughts(extractWritingText(parseJson(body) ?? body))
+  const given = parseJson(body) ?? body
+  const text = withoutUnopenedThoughts(extractWritingText(given))
   if (!answer.ok) throw new Error(`CANVAS_TIDEWREN_WRITING_FAILED: ${text || `写作请求失败 (${answer.status})`}`)
   if (!text) throw new Error('CANVAS_TIDEWREN_WRITING_RESPONSE_INVALID')
-  return text
+  return { text, isCut: endedAtLimit(given) }
 }

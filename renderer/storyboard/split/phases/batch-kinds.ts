@@ -31,7 +31,6 @@ export interface BatchReading {
   indexed: number[]
   /** As the marker declares them. */
   total?: number
-  next?: number
   continues: boolean
   isFinal: boolean
 }
@@ -57,12 +56,11 @@ export interface BatchKind {
   contextOf(batchNumber: number, next: number, completedUnitIds: string[]): ScriptSplitPhaseContext
 }
 
-const unitReading = (batch: UnitBatchInspection, next?: number): BatchReading => ({
+const unitReading = (batch: UnitBatchInspection): BatchReading => ({
   content: batch.content,
   numbers: batch.unitNumbers,
   indexed: batch.indexedUnitNumbers,
   total: batch.totalUnitCount,
-  next,
   continues: batch.requestsContinuation,
   isFinal: batch.hasFinalBatchDeclaration,
 })
@@ -87,7 +85,6 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
         numbers: batch.segmentNumbers,
         indexed: batch.indexedSegmentNumbers,
         total: batch.totalSegmentCount,
-        next: batch.nextSegmentNumber,
         continues: batch.requestsContinuation,
         // The skill asks for it below the last segment.
         isFinal: batch.hasFinalBatchDeclaration || batch.hasZeroSoundCoverage,
@@ -116,10 +113,7 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     kept: '已保留最近检查点',
     idOf: fineStoryboardUnitId,
     named: (number) => ` ${fineStoryboardUnitId(number)}`,
-    read(text) {
-      const { nextUnitId: next, ...batch } = inspectFineStoryboardBatch(text)
-      return unitReading(batch, next)
-    },
+    read: (text) => unitReading(inspectFineStoryboardBatch(text)),
     contentFrom: fineStoryboardFrom,
     checkpointOf: (text, _batchCount, lastUnitId) => buildFineStoryboardCheckpoint(text, lastUnitId),
     closed: (text, isFinished) =>
@@ -142,10 +136,7 @@ export const BATCH_KINDS: Record<BatchKindName, BatchKind> = {
     kept: '已保留最近成功检查点',
     idOf: shotlistUnitId,
     named: (number) => ` ${shotlistUnitId(number)}`,
-    read(text) {
-      const { nextUnitNumber: next, ...batch } = inspectShotlistBatch(text)
-      return unitReading(batch, next)
-    },
+    read: (text) => unitReading(inspectShotlistBatch(text)),
     contentFrom: shotlistFrom,
     checkpointOf: (text, _batchCount, lastUnitId) => buildShotlistCheckpoint(text, lastUnitId),
     closed: (text, isFinished) =>
