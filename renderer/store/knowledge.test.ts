@@ -56,6 +56,9 @@ it('offers the documents of the selected works, and keeps apart two works of one
   await settle()
   expect([store.currentProject?.selectedReferenceWorkIds, store.projectKnowledgeDocuments]).toEqual([[], []])
   expect(host.storage.payload.__explicitCloudDeletes).toHaveLength(2)
+
+  store.removeKnowledgeDocuments(['of-b'])
+  expect(store.referenceWorks.map(({ metadata }) => metadata.hasFingerprint)).toEqual([false])
 })
 
 it('lends the style of no other book once the main style is deleted', async () => {

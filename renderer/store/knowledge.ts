@@ -1,5 +1,9 @@
 import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
-import { backfillReferenceWorkFingerprintMetadata, createOwnerSearch } from '@shared/knowledge/document-owners'
+import {
+  backfillReferenceWorkFingerprintMetadata,
+  createOwnerSearch,
+  withoutLostFingerprints,
+} from '@shared/knowledge/document-owners'
 import { withoutSelectedWorks } from '@shared/knowledge/main-style-choices'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { asRecord, nowIso, trimmedList, trimmedText, uniqueId } from '@shared/values'
@@ -122,7 +126,9 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
       if (ids.has(id))
         persistence.queueExplicitCloudDelete(projectId || selectedProjectId.value, 'knowledge_document', id)
     }
+    const removed = knowledgeDocuments.value.filter(({ id }) => ids.has(id))
     setDocuments(knowledgeDocuments.value.filter(({ id }) => !ids.has(id)))
+    referenceWorks.value = withoutLostFingerprints(referenceWorks.value, removed, knowledgeDocuments.value)
   }
 
   function upsertProjectConstraint(fields: ProjectConstraintFields, projectId = selectedProjectId.value): void {
