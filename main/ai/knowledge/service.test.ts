@@ -226,9 +226,9 @@ describe('after a draft', () => {
   it('a contradiction is told, and the delta applied all the same', async () => {
     const { draft, reports, readState } = await start()
     await draft(1, FOUND_SWORD)
-    await draft(2, reporting({ location: { from: '城门', to: '客栈' } }))
+    await draft(2, reporting({ location: { from: '桥洞', to: '客栈' }, inventory_delta: { removed: ['玉佩'] } }))
     expect(reports.events('onChapterStateWarnings')).toMatchObject([
-      { chapterId: 'c2', violations: [{ type: 'location_mismatch' }] },
+      { chapterId: 'c2', violations: [{ type: 'item_not_owned' }] },
     ])
     expect(await readState()).toMatchObject({ characterStates: [{ location: '客栈' }] })
   })
