@@ -19,6 +19,8 @@ export interface ReviewModel {
 
 const declared = (limit = 0) => (Number.isFinite(limit) && limit >= 1 ? Math.floor(limit) : undefined)
 
+const hasStatedWindow = ({ writing }: ReviewModel) => declared(writing?.contextWindow) !== undefined
+
 function inputBudgetOf({ writing }: ReviewModel, basis: object): number {
   const window = declared(writing?.contextWindow) ?? GPT_5_6_FALLBACK_CONTEXT_WINDOW
   const output = Math.min(OUTPUT_BUDGET, declared(writing?.maxTokens) ?? Number.POSITIVE_INFINITY)
@@ -33,7 +35,7 @@ export function planChapterReviewGlobalChunks(
   basis: object,
 ): ScopeChapter[][] {
   // Whoever states no window and is not known to have one gets the range at once, as it always was.
-  if (!declared(model.writing?.contextWindow) && !isGpt56SolModel(model.value)) return [[...chapters]]
+  if (!hasStatedWindow(model) && !isGpt56SolModel(model.value)) return [[...chapters]]
   const budget = inputBudgetOf(model, basis)
   const chunks: ScopeChapter[][] = []
   let filled = 0
@@ -50,6 +52,11 @@ export function planChapterReviewGlobalChunks(
     filled = overlap.reduce((sum, last) => sum + estimateJsonTokens(last), size)
   }
   return chunks
+}
+
+/** Whether one more request can combine what the chunks' reviews have found. A line that states no window is asked. */
+export function fitsSynthesis(model: ReviewModel, material: object, basis: object): boolean {
+  return !hasStatedWindow(model) || estimateJsonTokens(material) <= inputBudgetOf(model, basis)
 }
 
 /**

@@ -134,7 +134,7 @@ describe('after a draft', () => {
     const context = { chapterId: 'c2', chapterIndex: 2, userPrompt: '润色', enabledContextModules: ['plotThreads'] }
     await startStream(aTaskRequest('chapter-assistant', { settings, context }))
     const { prompt } = await waitUntil(() => requests().find(({ prompt }) => prompt.includes('作者的请求：润色')))
-    expect(prompt).toContain('- 第1章: 捡剑')
+    expect(prompt).toMatch(/^- 《.+》: 捡剑$/m)
     expect(prompt).not.toContain('青霜剑')
   })
 
@@ -226,7 +226,7 @@ describe('after a draft', () => {
   it('a contradiction is told, and the delta applied all the same', async () => {
     const { draft, reports, readState } = await start()
     await draft(1, FOUND_SWORD)
-    await draft(2, reporting({ location: { from: '桥洞', to: '客栈' }, inventory_delta: { removed: ['玉佩'] } }))
+    await draft(2, reporting({ location: { to: '客栈' }, inventory_delta: { removed: ['回春丹'] } }))
     expect(reports.events('onChapterStateWarnings')).toMatchObject([
       { chapterId: 'c2', violations: [{ type: 'item_not_owned' }] },
     ])
@@ -307,7 +307,7 @@ describe('the back-fill', () => {
     const db = await workspace.ensureWorkspaceDb()
     db.exec("UPDATE chapters SET content = '<p>剑断了。</p>' || content, word_count = word_count + 5 WHERE id = 'c2'")
     expect(await readState()).toMatchObject({ untoldChapters: [2, 4] })
-    expect((await draft(4)).prompt).toContain('（第2章的正文在记录之后改写过，与记录不一致时以正文为准。）')
+    expect((await draft(4)).prompt).toContain('（《题2》的正文在记录之后改写过，与记录不一致时以正文为准。）')
     await channels.invoke('backfillProjectState', { projectId: 'p1', settings, fromChapterId: 'c2' })
     expect(await readState()).toMatchObject({ untoldChapters: [] })
   })
