@@ -138,7 +138,7 @@ function createItemBehind(
   fields: OutlineItemFields,
   number: number,
 ): string {
-  if (earlier?.volumeId !== fields.volumeId) return createNumberedItem(store, fields, number)
+  if (!earlier || earlier.volumeId !== fields.volumeId) return createNumberedItem(store, fields, number)
   const items = store.outlineItems.filter(({ volumeId }) => volumeId === fields.volumeId)
   const behind = items.slice(items.indexOf(earlier) + 1)
   const next = behind.findIndex(({ title }) => !((unitNumberOf(title) ?? number) < number))
