@@ -126,6 +126,12 @@ export const pageRoutes: readonly Route[] = [
   },
   {
     methods: ['GET'],
+    path: '/api/vq/storyboard-context',
+    handle: async ({ gateway }, exchange) =>
+      writeJson(exchange, await gateway.getJson(`/api/v2/vq/storyboard-context${exchange.url.search}`)),
+  },
+  {
+    methods: ['GET'],
     path: '/api/vq/model-catalog',
     handle: async ({ gateway }, exchange) => writeJson(exchange, await readCatalog(gateway, exchange.hungUp)),
   },
