@@ -44,6 +44,8 @@ const canvasCardSchema = z.object({
   resolution: z.string().catch(''),
   /** The pictures that the author has chosen as frames, by address, where the card has more than its mode takes. */
   frames: z.array(z.string()).optional().catch(undefined),
+  /** An earlier result that the author prefers, by address, until there is a newer one than `newest`. */
+  preferred: z.object({ url: z.string(), newest: z.string() }).optional().catch(undefined),
   /** The parameters that the model adds, by their keys. */
   params: z.record(z.string(), parameterSchema).catch({}),
   /** The storyboard segment that it was made from, with what that asks for. */

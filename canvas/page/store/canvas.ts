@@ -2,9 +2,10 @@ import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { errorMessage } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
 import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
-import { openFrames, withFrame } from '../../board/choices'
+import { chooseFor, openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
-import { newCard, presentReferences } from '../../board/new-card'
+import { fileNameOf, newCard, presentReferences } from '../../board/new-card'
+import { shownResult } from '../../board/outputs'
 import { withStoryboardPictures } from '../../board/project-pictures'
 import { withAnswer, withReferences } from '../../board/reference-marks'
 import { inFilmOrder } from '../../board/storyboard-import'
@@ -43,7 +44,10 @@ export function createCanvas() {
   }
 
   function add(kind: CardKind): void {
-    const card = newCard(kind)
+    const film = store.cards.value.find(({ segment }) => segment && !segment.isReplaced)
+    // What is drawn for an upright film is upright, too.
+    const ratio = film ? chooseFor(film, library.catalog.value).ratio : '9:16'
+    const card = newCard(kind, kind === 'audio' ? {} : { ratio })
     store.edit((content) => ({ ...content, cards: [...content.cards, card] }))
     chosenId.value = card.id
   }
@@ -138,14 +142,28 @@ export function createCanvas() {
     })
   }
 
+  /** By card. A board that cannot be changed keeps none. */
+  const preferred = ref<Record<string, CanvasCard['preferred']>>({})
+  const resultOf = (card: CanvasCard) =>
+    shownResult(store.outputOf(card.id), preferred.value[card.id] ?? card.preferred)
+
+  function prefer({ id }: CanvasCard, url: string): void {
+    const choice = { url, newest: store.outputOf(id).results[0]?.url ?? '' }
+    preferred.value = { ...preferred.value, [id]: choice }
+    store.editCard(id, (card) => ({ ...card, preferred: choice }))
+  }
+
   const receiveAgain = (cardId: string, url: string) =>
     act(cardId, () => askBackend('/api/vq/receive', { body: { chapterId: store.chapterId.value, cardId, url } }))
 
   const cancel = (cardId: string) =>
     act(cardId, () => askBackend('/api/vq/cancel', { body: { chapterId: store.chapterId.value, cardId } }))
 
-  const download = ({ id, title }: CanvasCard, url: string) =>
-    act(id, () => askBackend('/api/vq/download', { body: { url, name: title } }))
+  const download = (card: CanvasCard, url: string) =>
+    act(card.id, () => {
+      const name = fileNameOf(card, store.board.value?.chapterTitle)
+      return askBackend('/api/vq/download', { body: { url, name } })
+    })
 
   const showInFolder = (cardId: string, url: string) =>
     act(cardId, async () => {
@@ -168,6 +186,8 @@ export function createCanvas() {
     generate,
     improvePrompt,
     toggleReference,
+    resultOf,
+    prefer,
     receiveAgain,
     cancel,
     download,
