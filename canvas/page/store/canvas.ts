@@ -46,7 +46,7 @@ export function createCanvas() {
   function add(kind: CardKind): void {
     const film = store.cards.value.find(({ segment }) => segment && !segment.isReplaced)
     // What is drawn for an upright film is upright, too.
-    const ratio = film ? chooseFor(film, library.catalog.value).ratio : '9:16'
+    const ratio = (film && chooseFor(film, library.catalog.value).ratio) || '9:16'
     const card = newCard(kind, kind === 'audio' ? {} : { ratio })
     store.edit((content) => ({ ...content, cards: [...content.cards, card] }))
     chosenId.value = card.id
