@@ -127,7 +127,10 @@ test('another look gets the costume rule if it is a person, and no copy of the b
   expect(person.slice(5, -1)).toEqual(['目标状态：礼服'])
 
   const look = '二十六岁，长直发，牛仔裤'
-  for (const [character, base] of [[{ appearanceDescription: look }], [{}, { stableTraits: look }]]) {
+  for (const [character, base] of [
+    [{ appearanceDescription: look }, {}],
+    [{}, { stableTraits: look }],
+  ] as const) {
     const child = { stableTraits: look, deltaDescription: '八岁' }
     expect(buildCharacterAppearanceEditPrompt(child, character, base)).not.toContain(look)
   }
