@@ -85,6 +85,9 @@ export function normalizeCharacterDossier(input: CharacterDossierInput): string 
   )
 }
 
+/** For a place within another text, which may be a dossier itself. */
+export const withoutDossierHeadings = (text: string) => text.replace(/^【([^】\n]+)】/gm, '$1：')
+
 /** Of two accounts of one person the one that says more; of two dossiers, section by section. */
 export function fullerCharacterDescription(held: string, other: string): string {
   const fuller = (a = '', b = '') => (a === NOTHING_TO_SAY || (b !== NOTHING_TO_SAY && b.length > a.length) ? b : a)

@@ -2,7 +2,9 @@
 import { asRecord, nowIso, scalarText, trimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { assetFinder, type KnownAssets, knownAssetsOf, type NamedAsset } from './known-assets'
+import type { ReviewRow } from './review/rows'
 import { type AssetDeletions, type AssetExtractionType, assetExtractionTypes, type DeletedAsset } from './types'
+import type { AssetExtractionView } from './view'
 
 /** One that is made and deleted again stands there once. */
 const keyOf = ({ name, families = [] }: NamedAsset) => [...families.slice(0, 1), name].join('/')
@@ -26,6 +28,31 @@ export function rememberingDeletions(before: ProjectWorkspace, after: ProjectWor
     deleted[type] = { ...deleted[type], ...Object.fromEntries(records) }
   }
   return { ...after, assetExtractionState: { ...after.assetExtractionState, deleted } }
+}
+
+/** What a reading for the review has found, or one of its candidates. */
+interface Found extends Omit<NamedAsset, 'families'> {
+  familyName?: string
+}
+
+/** Tells of each whether the author has deleted its card. */
+export function deletionTest(type: AssetExtractionType, deletions: AssetDeletions = {}): (found: Found) => boolean {
+  const findDeleted = assetFinder(type, Object.values(deletions[type] ?? {}))
+  return ({ familyName, ...found }) => findDeleted({ ...found, families: familyName ? [familyName] : [] }) !== undefined
+}
+
+/** The author is asked about them, unless he looks for just one asset, or they go into a card of his. */
+export function withDeletedUnselected<Row extends Found & ReviewRow & { mergeTargetId: string }>(
+  { assetType, mode }: Pick<AssetExtractionView, 'assetType' | 'mode'>,
+  rows: Row[],
+  workspace: ProjectWorkspace,
+): Row[] {
+  if (mode === 'gap-fill') return rows
+  const isDeleted = deletionTest(assetType, workspace.assetExtractionState.deleted)
+  const ids = new Set(workspace[LISTS[assetType]].map(({ id }) => id))
+  return rows.map((row) =>
+    !ids.has(row.mergeTargetId) && isDeleted(row) ? { ...row, selected: false, wasDeleted: true } : row,
+  )
 }
 
 /** Those of the found assets that the author has deleted, and has no card of by now. */
