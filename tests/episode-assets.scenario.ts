@@ -46,7 +46,7 @@ function overridesOf(studio: Studio): ChapterAssetAssociationOverrides {
 
 test('an episode shows what it needs, what is missing, and which picture stands for whom', async () => {
   const lin = aCharacter({ id: 'lin', characterImages: [GREY, BLUE] })
-  const chapters = [anEpisode(1, '老赵：谁在那儿？', '△门外有风。', '老赵：出来。'), anEpisode(2)]
+  const chapters = [anEpisode(1, '<strong>老赵</strong>：谁在那儿？', '△门外有风。', '老赵：出来。'), anEpisode(2)]
   const collections = { chapters, characters: [lin], chapterParallelDocuments: [aStoryboard()] }
   const studio = await openStudio({
     workspace: aPayload(collections, { projects: [aDrama()] }),
@@ -140,9 +140,7 @@ test('an episode shows what it needs, what is missing, and which picture stands 
   const missing = panel.getByRole('list', { name: '正文' }).getByRole('listitem').filter({ hasText: '老赵' })
   expect(await missing.count()).toBe(1)
   await button(missing, '定位证据').click()
-  await expect
-    .poll(() => page.getByRole('textbox', { name: '查找', exact: true }).inputValue())
-    .toBe('老赵：谁在那儿？')
+  await expect.poll(() => page.evaluate(() => String(getSelection()))).toBe('老赵：谁在那儿？')
   await button(missing, '定向补漏').click()
   const dialog = page.getByRole('dialog', { name: '为本集补漏角色' })
   await expect.poll(() => dialog.getByRole('textbox', { name: '补漏名称' }).inputValue()).toBe('老赵')

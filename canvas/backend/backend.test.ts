@@ -35,7 +35,7 @@ const CATALOG = {
             value: 'tts',
             label: '语音',
             audio: { maxPromptChars: 10 },
-            audioModes: [{ value: 'tts', allowedInputs: { audio: 3 } }],
+            audioModes: [{ value: 'tts', allowedInputs: { image: 1, audio: 3 } }],
           },
         ],
       },

@@ -46,6 +46,8 @@ const CARD_SETTINGS: unknown[] = ['aspectRatio', 'resolution', 'duration']
 export const paramsOf = (model?: ProjectedModel): ProjectedMode[] =>
   (model?.advancedParams ?? []).filter(({ key }) => !CARD_SETTINGS.includes(key))
 
+const SHEET = /^(?:角色|道具) · /
+
 const countOf = (references: readonly CardReference[], kind: CardKind) =>
   references.filter((reference) => reference.kind === kind).length
 
@@ -80,9 +82,10 @@ function fits({ value, allowedInputs = {} }: ProjectedMode, { references, segmen
   const images = countOf(references, 'image')
   const frames = frameNamesOf(value).length
   if (frames && images !== frames) return false
-  // The storyboard brings people and places, and no video begins with a character sheet.
+  // The storyboard brings people and places, and no video begins with a character sheet unless the author says so.
   const brought = segment?.brought?.references ?? []
-  if (frames && references.some(({ url }) => brought.some((reference) => reference.url === url))) return false
+  const isSheet = ({ url, label }: CardReference) => SHEET.test(label) || brought.some((other) => other.url === url)
+  if (frames && references.some(isSheet)) return false
   if (value === 'image-to-image' && !images) return false
   return (['image', 'video', 'audio'] as const).every((kind) => countOf(references, kind) <= (allowedInputs[kind] ?? 0))
 }
@@ -122,7 +125,9 @@ export function chooseFor(card: CanvasCard, catalog?: Models): CardChoices {
     : defaultModel(card.kind, catalog)
   const modes = modesOf(card.kind, model)
   const fitting = modes.find((candidate) => fits(candidate, card)) ?? modes[0]
-  const mode = card.mode || String(fitting?.value ?? '')
+  // The card may still name one that its model offers no longer.
+  const isOffered = !modes.length || modes.some(({ value }) => value === card.mode)
+  const mode = (isOffered && card.mode) || String(fitting?.value ?? '')
   const durations = durationsOf(
     model,
     modes.find(({ value }) => value === mode),

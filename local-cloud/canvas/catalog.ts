@@ -9,6 +9,8 @@ export const SPEECH_MODEL_KEY = `${SPEECH_PROVIDER}::seed-tts-2.0`
 interface Makers {
   paintedBy: string
   filmedBy: string
+  /** The author's own model takes one picture, with which the video opens. */
+  filmsFromOneFrame: boolean
   spokenBy: string
 }
 
@@ -30,7 +32,7 @@ const SPEECH = {
 }
 
 /** The models that make media for the canvas. Their names say who really answers. */
-export function defaultMediaCatalog({ paintedBy, filmedBy, spokenBy }: Makers): UnknownRecord {
+export function defaultMediaCatalog({ paintedBy, filmedBy, filmsFromOneFrame, spokenBy }: Makers): UnknownRecord {
   const image = model('image', 'desktop-line:local', 'gpt-image-2.5-flare', `作图（${paintedBy}）`, {
     topImage: true,
     capabilities: { ratios: [...RATIOS, '1:1', '4:3', '3:4'], resolutions: ['1K', '2K'], maxImages: 4 },
@@ -40,8 +42,10 @@ export function defaultMediaCatalog({ paintedBy, filmedBy, spokenBy }: Makers): 
     capabilities: {
       ...{ minDuration: 4, maxDuration: 15, defaultDuration: 5 },
       ...{ ratios: RATIOS, resolutions: ['720p', '480p'], defaultResolution: '720p' },
-      ...{ maxImages: 9, maxVideos: 3, maxAudios: 3 },
-      ...{ supportsTextToVideo: true, supportsFrameMode: true, supportsGenerateAudio: true },
+      ...(filmsFromOneFrame
+        ? { maxImages: 1, maxVideos: 0, maxAudios: 0, supportsLastFrame: false, supportsReferences: false }
+        : { maxImages: 9, maxVideos: 3, maxAudios: 3, supportsGenerateAudio: true }),
+      ...{ supportsTextToVideo: true, supportsFrameMode: true },
     },
   })
   return {

@@ -31,7 +31,10 @@ export function createCanvasService({ store, dataDir, addresses, events, ...make
   const uploads = createCanvasUploads(store, media)
   const filmer = createFilmer(filmUpstream, media.readAddress)
   const videoTasks = createVideoTasks(store, filmer, media, events)
-  const catalog = defaultMediaCatalog({ paintedBy, filmedBy: filmer.name, spokenBy: speaker.name })
+  const catalog = defaultMediaCatalog({
+    ...{ paintedBy, filmedBy: filmer.name, spokenBy: speaker.name },
+    filmsFromOneFrame: filmUpstream !== undefined,
+  })
   const routes: Route[] = [
     ...canvasRoutes(catalog, uploads, speaker),
     ...canvasMediaRoutes(media),

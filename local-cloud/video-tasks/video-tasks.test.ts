@@ -204,3 +204,13 @@ test('the canvas is offered an image, a video and two audio models, and a test c
   Object.assign(cloud.mediaCatalog, { models: [] })
   expect((await readModels()).video).toEqual([])
 })
+
+test('of a video model of the author the canvas is offered what its order can say', async () => {
+  const { client } = await startStudio({ filmUpstream: { url: 'http://127.0.0.1:2', model: 'lens' } })
+  const readModels = createCanvasModelReader({ cloud: client, desktopConfigReadToken: '', workflowOrigins: [] })
+  const [video] = (await readModels()).video
+  expect(video?.videoModes.map(({ label, allowedInputs }) => [label, allowedInputs.image])).toEqual([
+    ['文生视频', undefined],
+    ['首帧', 1],
+  ])
+})

@@ -156,7 +156,7 @@ export function explainConnectionFailure(
   if (UNREACHABLE.includes(code)) {
     // The studio asks again later: nobody has taken the request on.
     const advice = `${checkSetting(settings.url)}；如果它在自己的机器上，请确认已启动`
-    return { status: 503, message: `连接不上${service} ${new URL(url).origin}${advice}` }
+    return { status: 503, message: `连接不上 ${new URL(url).origin} 的${service}${advice}` }
   }
   if (BROKEN.includes(code)) return { status: 502, message: connectionLost(service) }
   if (SILENT.includes(code)) return { status: 504, message: `${service}太久没有回答${REMEDY}请稍后重试` }

@@ -219,7 +219,7 @@ it.each([
   [{ url: 'http://192.168.1.20:8080/v1' }, /PLOTVANE_HOME_NETWORK=1/],
   [{ url: 'http://models.example/v1', trustsHomeNetwork: true }, /PLOTVANE_MODEL_URL.*必须使用 https/],
   [{ url: 'a model' }, /PLOTVANE_MODEL_URL.*地址无效/],
-  [{ url: 'http://127.0.0.1:2' }, /连接不上模型服务 http:\/\/127\.0\.0\.1:2/],
+  [{ url: 'http://127.0.0.1:2' }, /连接不上 http:\/\/127\.0\.0\.1:2 的模型服务/],
 ])('the address %j stops nothing until the model is asked', async (options, reason) => {
   const { ask } = await start(() => ({ deltas: [] }), options)
   expect(await takeTurn(ask)).toMatch(reason)

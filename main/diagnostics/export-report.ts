@@ -1,7 +1,7 @@
 import type { Dialogs } from '@desktop/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
 import { APP_VERSION } from '@main/support/installation'
-import { nowIso } from '@shared/values'
+import { localDay, nowIso } from '@shared/values'
 
 interface Report {
   dialogTitle: string
@@ -18,7 +18,7 @@ export async function exportReport(dialogs: Pick<Dialogs, 'saveFile'>, report: R
   const { dialogTitle, subject, privacy, count, content } = report
   const path = await dialogs.saveFile({
     title: dialogTitle,
-    defaultPath: `砚舟写作-${subject}-${nowIso().slice(0, 10)}.json`,
+    defaultPath: `砚舟写作-${subject}-${localDay()}.json`,
     filters: [{ name: 'JSON', extensions: ['json'] }],
   })
   if (!path) return { success: true as const, canceled: true }

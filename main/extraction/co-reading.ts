@@ -9,6 +9,7 @@ import { unreadChapters } from '@shared/extraction/state'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import type { AssetExtractionCommand, AssetExtractionView, ExtractionChapter } from '@shared/extraction/view'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
+import { matchesQuery, normalizeQuery } from '@shared/text/search'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 interface CoReadingOptions {
@@ -38,8 +39,8 @@ function chosenChapters(held: ProjectWorkspace, { assetType, mode, chapterIds, t
   const chosen = chaptersOf(held).filter(({ id }) => chapterIds.includes(id))
   if (mode === 'incremental') return unreadChapters(held.assetExtractionState, assetType, chosen)
   if (!target || target.scanAll) return chosen
-  const terms = [target.name, ...target.aliases, target.excerpt ?? ''].filter(Boolean)
-  const found = chosen.filter(({ text }) => terms.some((term) => text.includes(term)))
+  const terms = [target.name, ...target.aliases, target.excerpt ?? ''].map(normalizeQuery).filter(Boolean)
+  const found = chosen.filter(({ text }) => terms.some((term) => matchesQuery(term, text)))
   if (!found.length) throw new Error(`所选章节没有提到“${target.name}”，可补充别名，或改为通读所选章节`)
   return found
 }

@@ -60,8 +60,11 @@ export function createLatestSnapshot(pages: ReadonlyMap<string, PageState>, step
 
   return {
     read,
-    /** Without chapter bodies, and with the digests of versions and de-AI texts. */
-    get: remembering({ coldChapterBodies: true, textDigests: true }),
+    /** Without chapter bodies and versions. */
+    get: remembering({
+      coldChapterBodies: true,
+      tables: Object.values(TABLES).filter((table) => table !== TABLES.chapterVersions),
+    }),
     /** With nothing in it but the reference works and the knowledge documents. */
     getKnowledge: remembering({ tables: [TABLES.referenceWorks, TABLES.knowledgeDocuments] }),
   }

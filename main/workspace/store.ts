@@ -48,7 +48,7 @@ export interface WorkspaceStore {
   /** What is written through it shows in the latest snapshot by itself, and no save of a page undoes it. */
   ensureWorkspaceDb(): Promise<SqliteDatabase>
   getWorkspaceDbIfInitialized(): SqliteDatabase | undefined
-  /** With what pages have published but not saved; without chapter bodies. Nothing until the database is open. */
+  /** With what pages have published but not saved; without chapter bodies and versions. Nothing until the database is open. */
   getLatestWorkspaceSnapshot(): WorkspacePayload | undefined
   /** Its reference works and knowledge documents, without the cost of the rest. */
   getLatestKnowledge(): KnowledgeLibrary | undefined

@@ -12,13 +12,22 @@ import { DIGESTED_TEXTS, type DigestedTexts } from './schema/50-text-digests'
 /** Reading and digesting texts takes a while, and others want to write. */
 const DIGESTED_AT_ONCE = 500
 
+/** Whether every text has its digest. One goes with its text, so counting tells, and that reads the indexes alone. */
+function isComplete(db: SqliteDatabase, { table }: DigestedTexts, projectId: string): boolean {
+  const sql = `SELECT (SELECT count(*) FROM ${table} WHERE project_id = ?)
+    = (SELECT count(*) FROM text_digests WHERE project_id = ? AND source = ?) AS complete`
+  return statement(db, sql).get(projectId, projectId, table)?.complete === 1
+}
+
 /** The digests that are still to be made, with the keys of their rows. */
-function missingDigests(db: SqliteDatabase, { table, column }: DigestedTexts, projectId: string, limit = -1): Row[] {
+function missingDigests(db: SqliteDatabase, texts: DigestedTexts, projectId: string, limit = -1): Row[] {
+  const { table, column } = texts
+  if (isComplete(db, texts, projectId)) return []
   const query = statement(
     db,
-    `SELECT project_id, id, ${column} AS text FROM ${table} AS source
-    WHERE project_id = ? AND octet_length(${column}) > 0 AND NOT EXISTS (
-      SELECT 1 FROM text_digests WHERE project_id = source.project_id AND source = ? AND id = source.id) LIMIT ?`,
+    `SELECT project_id, id, ${column} AS text FROM ${table} WHERE rowid IN (
+      SELECT rowid FROM ${table} AS held WHERE project_id = ? AND NOT EXISTS (
+        SELECT 1 FROM text_digests WHERE project_id = held.project_id AND source = ? AND id = held.id) LIMIT ?)`,
   )
   const digests: Row[] = []
   // One by one: together, the texts can be larger than the memory.
@@ -27,14 +36,14 @@ function missingDigests(db: SqliteDatabase, { table, column }: DigestedTexts, pr
   return digests
 }
 
-/** The digests of a book's texts in one of the tables, by the ids of their rows. A blank text has none. */
+/** The digests of a book's texts in one of the tables, by the ids of their rows. */
 export function readTextDigests(db: SqliteDatabase, texts: DigestedTexts, projectId: string): Map<unknown, string> {
   const stored = statement(db, 'SELECT id, digest FROM text_digests WHERE project_id = ? AND source = ?')
   const digests = [...stored.all(projectId, texts.table), ...missingDigests(db, texts, projectId)]
   return new Map(digests.map(({ id, digest }) => [id, cellText(digest)]))
 }
 
-/** So that a book's texts are read only once for their digests. These can be made again: a full disk takes none. */
+/** So that a book's texts are read only once for their digests. What cannot be written now is, the next time. */
 export function keepTextDigests(db: SqliteDatabase, projectIds: readonly string[]): void {
   if (!canWrite(db)) return
   const insert = statement(db, 'INSERT INTO text_digests (project_id, source, id, digest) VALUES (?, ?, ?, ?)')
@@ -45,9 +54,10 @@ export function keepTextDigests(db: SqliteDatabase, projectIds: readonly string[
   }
   try {
     for (const projectId of projectIds)
-      for (const texts of DIGESTED_TEXTS) while (inTransaction(db, () => keepSome(texts, projectId)));
+      for (const texts of DIGESTED_TEXTS)
+        if (!isComplete(db, texts, projectId)) while (inTransaction(db, () => keepSome(texts, projectId)));
   } catch (error) {
-    if (sqliteErrorKind(error) !== 'full') throw error
+    if (!['full', 'busy'].includes(sqliteErrorKind(error))) throw error
   }
 }
 

@@ -19,7 +19,7 @@ export function useTargetSearch(projectId: () => string, chapters: () => readonl
   const request = computed(
     (): TargetedAssetRequest => ({
       name: form.name.trim(),
-      aliases: uniqueTrimmedList(form.aliases.split(/[，,；;\r\n]/)),
+      aliases: uniqueTrimmedList(form.aliases.split(/[，,、；;/／\r\n]/)),
       excerpt: form.excerpt.trim(),
       chapterIds: form.chapterIds.filter((id) => chapters().some((chapter) => chapter.id === id)),
       scanAll: form.scanAll,

@@ -4,7 +4,7 @@ import { buildKnowledgeCenterState } from '@shared/knowledge/center'
 import type { KnowledgeDocumentView } from '@shared/knowledge/document-view'
 import { isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
-import { foldCase } from '@shared/text/search'
+import { searchForm } from '@shared/text/search'
 import { cachedFor, groupBy } from '@shared/values'
 import { computed, proxyRefs, ref, watch } from 'vue'
 import { documentTypeKey, documentTypeLabel } from './labels'
@@ -12,7 +12,7 @@ import { matchesWords, type SearchWord, searchWords } from './search-words'
 import { selectedAssetId, selectedDocumentId, selectedDocumentType, selectReferenceAsset } from './selection'
 
 const foldedHead = cachedFor(({ title, summary, keywords, sourceLabel }: KnowledgeDocument) =>
-  foldCase([title, summary, sourceLabel, ...keywords].join('\n')),
+  searchForm([title, summary, sourceLabel, ...keywords].join('\n')),
 )
 
 /** Bodies are searched as they are: folding ten thousand of them would hold up the typing. */

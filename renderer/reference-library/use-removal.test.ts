@@ -20,7 +20,7 @@ test('whoever deletes a work reads what goes along, and which projects still nee
   acceptLongTextJob(aJob({ status: 'awaiting_review', goals: ['full-book'], configuration }))
   const asked = (id: string) => lossesOf({ id } as ReferenceAssetLibrary)
   expect(asked('w1')).toBe(
-    `它的改编拆书也会删除。《${library.projects[1]!.title}》还在参考它，之后写作时读不到它的原文和拆书文档。`,
+    `它的改编拆书也会删除。《${library.projects[1]!.title}》还在参考它，之后写作时读不到它的原文和拆书文档。它是《${library.projects[1]!.title}》的主文风，删除后请为作品另选一本。`,
   )
   expect(asked('w2')).toBe('')
   expect(asked('w3')).toBe('它的完整拆书已经完成，还没有采纳，会一起作废。')

@@ -34,14 +34,15 @@ async function deleteRunsOf(referenceWorkId: string): Promise<void> {
 
 /** What goes along besides the documents, and which projects will miss the work. */
 export function lossesOf(asset: ReferenceAssetLibrary): string {
-  const readers = useAppStore()
-    .projects.filter(({ selectedReferenceWorkIds }) => selectedReferenceWorkIds.includes(asset.id))
-    .map(({ title }) => `《${title}》`)
+  const projects = useAppStore().projects.filter(({ selectedReferenceWorkIds: ids }) => ids.includes(asset.id))
+  const titlesOf = (some: typeof projects) => some.map(({ title }) => `《${title}》`).join('、')
+  const styled = projects.filter(({ selectedReferenceWorkIds: [mainStyle] }) => mainStyle === asset.id)
   const job = fullBookJobOf(asset.id)
   return [
     job?.status === 'awaiting_review' && !isAdopted(job) && '它的完整拆书已经完成，还没有采纳，会一起作废。',
     adaptationRunOf(asset) && '它的改编拆书也会删除。',
-    readers.length > 0 && `${readers.join('、')}还在参考它，之后写作时读不到它的原文和拆书文档。`,
+    projects.length > 0 && `${titlesOf(projects)}还在参考它，之后写作时读不到它的原文和拆书文档。`,
+    styled.length > 0 && `它是${titlesOf(styled)}的主文风，删除后请为${styled.length > 1 ? '它们' : '作品'}另选一本。`,
   ]
     .filter(Boolean)
     .join('')

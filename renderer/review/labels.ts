@@ -119,6 +119,7 @@ export const AUDIT_REASON_LABELS: Record<words.ReviewAuditReason, string> = {
   'reasoning-only': '只有思考过程，已自动重试',
   'empty-final-output': '回答为空，已自动重试',
   'cache-warmup-failed': '缓存预热未完成',
+  'synthesis-skipped': '没有跨段汇总',
 }
 
 /** Without the number of the rule that it breaks, which stands in the exported report. */

@@ -56,6 +56,21 @@ it('offers the documents of the selected works, and keeps apart two works of one
   await settle()
   expect([store.currentProject?.selectedReferenceWorkIds, store.projectKnowledgeDocuments]).toEqual([[], []])
   expect(host.storage.payload.__explicitCloudDeletes).toHaveLength(2)
+
+  store.removeKnowledgeDocuments(['of-b'])
+  expect(store.referenceWorks.map(({ metadata }) => metadata.hasFingerprint)).toEqual([false])
+})
+
+it('lends the style of no other book once the main style is deleted', async () => {
+  const library = libraryOf(1, 1)
+  library.referenceWorks = normalizeReferenceWorks(['style', 'plot', 'more'].map((id) => ({ id, title: id })))
+  library.projects[0]!.selectedReferenceWorkIds = ['style', 'plot', 'more']
+  const { store } = await startStore(library)
+  const left = ['style', 'more', 'plot'].map((id) => {
+    store.removeReferenceWork(id)
+    return store.currentProject?.selectedReferenceWorkIds
+  })
+  expect(left).toEqual([['style', 'plot', 'more'], ['style', 'plot'], []])
 })
 
 it('rewrites a constraint in its place and keeps what the change does not name', async () => {

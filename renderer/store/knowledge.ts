@@ -1,5 +1,10 @@
 import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
-import { backfillReferenceWorkFingerprintMetadata, createOwnerSearch } from '@shared/knowledge/document-owners'
+import {
+  backfillReferenceWorkFingerprintMetadata,
+  createOwnerSearch,
+  withoutLostFingerprints,
+} from '@shared/knowledge/document-owners'
+import { withoutSelectedWorks } from '@shared/knowledge/main-style-choices'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { asRecord, nowIso, trimmedList, trimmedText, uniqueId } from '@shared/values'
 import { computed } from 'vue'
@@ -121,7 +126,9 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
       if (ids.has(id))
         persistence.queueExplicitCloudDelete(projectId || selectedProjectId.value, 'knowledge_document', id)
     }
+    const removed = knowledgeDocuments.value.filter(({ id }) => ids.has(id))
     setDocuments(knowledgeDocuments.value.filter(({ id }) => !ids.has(id)))
+    referenceWorks.value = withoutLostFingerprints(referenceWorks.value, removed, knowledgeDocuments.value)
   }
 
   function upsertProjectConstraint(fields: ProjectConstraintFields, projectId = selectedProjectId.value): void {
@@ -147,7 +154,11 @@ export function createKnowledge(core: StoreCore, { updateProject }: ProjectLifec
     referenceWorks.value = removeById(referenceWorks.value, id)
     for (const project of state.projects.value) {
       persistence.queueExplicitCloudDelete(project.id, 'reference_work', id)
-      const selectedReferenceWorkIds = project.selectedReferenceWorkIds.filter((selected) => selected !== id)
+      // A main style that was deleted earlier goes with the last of those that followed it.
+      const isGone = (selected: string) =>
+        selected === id ||
+        (selected === project.selectedReferenceWorkIds[0] && !referenceWorks.value.some((work) => work.id === selected))
+      const selectedReferenceWorkIds = withoutSelectedWorks(project.selectedReferenceWorkIds, isGone)
       if (project.selectedReferenceWorkIds.includes(id)) updateProject(project.id, { selectedReferenceWorkIds })
     }
     persistence.schedulePersist('fast')

@@ -77,13 +77,14 @@ function formatEpisodeNumberList(numbers: readonly number[]): string {
 }
 
 function noticesOf(found: VideoEpisodeOrganization): string {
-  const { duplicateEpisodeNumbers, missingEpisodeNumbers, unrecognizedFileNames } = found
-  const names = unrecognizedFileNames.slice(0, NAMED_FILES).join('、')
-  const more = unrecognizedFileNames.length > NAMED_FILES ? '等' : ''
+  const { duplicateEpisodeNumbers, missingEpisodeNumbers, unrecognizedFileNames, otherSeasonFileNames } = found
+  const listed = (names: string[]) => names.slice(0, NAMED_FILES).join('、') + (names.length > NAMED_FILES ? '等' : '')
   return [
     duplicateEpisodeNumbers.length > 0 && `重复集数已采用最新结果：${formatEpisodeNumberList(duplicateEpisodeNumbers)}`,
     missingEpisodeNumbers.length > 0 && `当前缺少：${formatEpisodeNumberList(missingEpisodeNumbers)}`,
-    names && `未识别集数、未入库：${names}${more}`,
+    unrecognizedFileNames.length > 0 && `未识别集数、未入库：${listed(unrecognizedFileNames)}`,
+    otherSeasonFileNames.length > 0 &&
+      `另一季的集数会与这一季混在一起，未入库：${listed(otherSeasonFileNames)}。请为它单独建一个档案`,
   ]
     .filter(Boolean)
     .join('；')

@@ -6,6 +6,9 @@ import { isLineFault } from './line-faults'
 /** After the first, the second and each further failure of the line in a row. */
 const PAUSES_MS = [15_000, 60_000, 240_000]
 const STOP_CHECK_MS = 250
+/** A hidden page hears of its timers once a minute. What passes beyond that, the machine was asleep. */
+const WAKING_CHECK_MS = 30_000
+const LONGEST_STEP_MS = 90_000
 
 /** What fails for so long may have a fault of its own, and would hold up the rest of the batch. */
 export const ITEM_PATIENCE_MS = 3_600_000
@@ -22,6 +25,20 @@ export interface Repeating {
 }
 
 export type LinePause = ReturnType<typeof createLinePause>
+
+/** Counts the time for which the machine is awake. */
+function startWakingClock() {
+  let elapsed = 0
+  let last = Date.now()
+  function read(): number {
+    const now = Date.now()
+    elapsed += Math.min(now - last, LONGEST_STEP_MS)
+    last = now
+    return elapsed
+  }
+  const timer = setInterval(read, WAKING_CHECK_MS)
+  return { read, stop: () => clearInterval(timer) }
+}
 
 /** `tell` hears why the batch waits, which the author may be able to help, and nothing once it goes on. */
 export function createLinePause(tell: (notice?: string) => void) {
@@ -60,18 +77,22 @@ export function createLinePause(tell: (notice?: string) => void) {
     /** Does the work, and once more after each pause, as long as it fails for nothing but the line and costs nothing. */
     async repeat<Result>(work: () => Promise<Result>, repeating: Repeating): Promise<Result> {
       const { isStopped, isFree, patienceMs = Number.POSITIVE_INFINITY } = repeating
-      const givesUpAt = Date.now() + patienceMs
-      for (;;) {
-        try {
-          return await work()
-        } catch (error) {
-          line.noteFailure(error)
-          if (!isFree(error)) throw error
-          isDown = true
-          if (Date.now() >= givesUpAt) throw error
-          await line.untilUp(isStopped)
-          if (isStopped()) throw error
+      const clock = startWakingClock()
+      try {
+        for (;;) {
+          try {
+            return await work()
+          } catch (error) {
+            line.noteFailure(error)
+            if (!isFree(error)) throw error
+            isDown = true
+            if (clock.read() >= patienceMs) throw error
+            await line.untilUp(isStopped)
+            if (isStopped()) throw error
+          }
         }
+      } finally {
+        clock.stop()
       }
     },
   }

@@ -1,6 +1,8 @@
 // The records of an archive, rewritten for the project that receives them.
+
 import { isManagedImagePath } from '@shared/images/references'
 import { copyDocument } from '@shared/knowledge/copy-document'
+import { withoutSelectedWorks } from '@shared/knowledge/main-style-choices'
 import { isLibraryDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import {
@@ -75,7 +77,10 @@ function selectedOf(archive: ArchiveRecords, selected: ModuleSelection): Archive
       ...(selected.has('project')
         ? archive.project
         : normalizeProjectRecord({ title, projectKind, lastEdited: nowIso() })),
-      selectedReferenceWorkIds: selectedReferenceWorkIds.filter((id) => referenceWorks.some((work) => work.id === id)),
+      selectedReferenceWorkIds: withoutSelectedWorks(
+        selectedReferenceWorkIds,
+        (id) => !referenceWorks.some((work) => work.id === id),
+      ),
     },
     workspace: withSelectedFields({ ...absentWorkspace(), assetExtractionState }, archive.workspace, selected),
     knowledgeDocuments: selected.has('knowledgeDocuments') ? archive.knowledgeDocuments : [],

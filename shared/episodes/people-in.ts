@@ -1,22 +1,26 @@
-import { withoutNote } from '@shared/characters/found-names'
-import { buildAssetNameIndex, episodeAssetGroups } from './name-index'
+// Who is named in a text, for what a prompt tells and a search shows: somebody too many costs nothing there.
+import { givenNameOf } from '@shared/characters/given-name'
+import { buildAssetNameIndex, episodeAssetGroups, episodeAssetNames, normalizeSearchValue } from './name-index'
 import type { EpisodeAssets } from './types'
 
 type Cast = EpisodeAssets['characters']
 
-/**
- * Who is named in a text, by id and as often as named. Given names count: this is for what a prompt tells and what a
- * search shows, where somebody too many costs nothing.
- */
+/** By id, and as often as named. */
 export function createPeopleReader(cast: Cast): (text: string) => string[] {
-  const groups = episodeAssetGroups({ characters: cast, scenes: [] })
-  const { scan } = buildAssetNameIndex(groups)
+  const { scan } = buildAssetNameIndex(episodeAssetGroups({ characters: cast, scenes: [] }))
   return (text) => scan(text, { withGivenNames: true }).flatMap(({ ids }) => [...ids])
 }
 
-/** The same by the names on their cards, each once: what is searched for 顾长歌 finds texts that call him 长歌. */
-export function createFullNameReader(cast: Cast): (text: string) => string[] {
-  const read = createPeopleReader(cast)
-  const names = new Map(cast.map(({ id, name }) => [id, withoutNote(name.trim())]))
-  return (text) => [...new Set(read(text))].flatMap((id) => names.get(id) ?? [])
+/** All their names, as `normalizeSearchValue` gives them: whoever looks for 顾长歌 also wants what is told of 长歌. */
+export function namesOfPeopleIn(text: string, cast: Cast): string[] {
+  const groups = episodeAssetGroups({ characters: cast, scenes: [] })
+  const { find, scan } = buildAssetNameIndex(groups)
+  const named = new Set(scan(text, { withGivenNames: true }).flatMap(({ ids }) => [...ids]))
+  const names = groups.character
+    .filter(({ id }) => named.has(id))
+    .flatMap((person) => {
+      const given = givenNameOf(person.name)
+      return [...episodeAssetNames(person), ...(given && find('character', given).has(person.id) ? [given] : [])]
+    })
+  return [...new Set(names.map(normalizeSearchValue))].filter(({ length }) => length > 1)
 }

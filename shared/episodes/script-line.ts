@@ -16,6 +16,8 @@ const LIST_SEPARATOR = /(?:[、,;|]|(?<!\bn)\/|\/(?!a\b))(?![^()]{0,80}\))/i
 const BETWEEN_NAMES = /(?<=[\p{Script=Han})])\s+(?=\p{Script=Han})(?![^()]{0,40}\))/u
 /** 林晚、沈舟（齐声）：好！ */
 const BETWEEN_SPEAKERS = /[、/&](?![^()]{0,80}\))/
+/** 芮小丹收起证件、转身：走。 tells what one does. */
+const MORE_THAN_A_NAME = /^(?!.*的)\p{Script=Han}{7,}/u
 const NO_ENTRY = /^(?:无|暂无|不涉及|none|n\/a)?$/i
 const DIALOGUE_LINE = /^([^:]{1,65}):\s*(.*)$/
 const REMOTE_VOICE = /(?:电话|听筒|扬声器|对讲机)(?:里|中|那头|另一端)?(?:传来|响起)([^,。.!?]{1,40}?)的声音/
@@ -61,7 +63,9 @@ function readOtherLine(text: string, line: string): ScriptLineReading {
   const isAction = ACTION_MARK.test(text)
   const [, label, speech = ''] = (!isAction && DIALOGUE_LINE.exec(text)) || []
   if (label) {
-    const references = label.split(BETWEEN_SPEAKERS).flatMap((name) => speakerReferences(name, line))
+    const names = label.split(BETWEEN_SPEAKERS).flatMap((name) => name.split(BETWEEN_NAMES))
+    const areNames = names.length === 1 || !names.some((name) => MORE_THAN_A_NAME.test(name))
+    const references = areNames ? names.flatMap((name) => speakerReferences(name, line)) : []
     return { references, body: speech, role: 'mentioned' }
   }
 

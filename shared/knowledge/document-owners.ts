@@ -93,3 +93,23 @@ export function backfillReferenceWorkFingerprintMetadata(
   })
   return marked.some((work, index) => work !== works[index]) ? marked : works
 }
+
+/**
+ * Takes the mark from the works whose last style fingerprint has just been deleted. Nothing else does: a work of the cloud
+ * can bear it before its documents have come.
+ */
+export function withoutLostFingerprints(
+  works: ReferenceWork[],
+  removed: readonly KnowledgeDocument[],
+  left: readonly KnowledgeDocument[],
+): ReferenceWork[] {
+  const lost = removed.filter(isStyleFingerprintKnowledgeDocument)
+  if (lost.length === 0) return works
+  const [losses, held] = [lost, left.filter(isStyleFingerprintKnowledgeDocument)].map((some) =>
+    documentsByWork(works, some),
+  )
+  return works.map((work) => {
+    if (!losses?.get(work.id)?.length || held?.get(work.id)?.length) return work
+    return { ...work, metadata: { ...work.metadata, hasFingerprint: false, fingerprintCount: 0 } }
+  })
+}

@@ -2,9 +2,11 @@ import { trimmedText } from '@shared/values'
 import { documentsByWork } from './document-owners'
 import { formatWorkKind } from './labels'
 import { isReferenceWorkAllowedAsPrimaryStyle, resolveReferenceSourceForm } from './primary-style'
-import type { KnowledgeLibrary, ReferenceWork } from './types'
+import { isFingerprintDocument } from './reference-documents'
+import type { KnowledgeDocument, KnowledgeLibrary, ReferenceWork } from './types'
 
 const NO_FINGERPRINT = '缺风格指纹'
+const NO_PLOT = '缺情节'
 export const OTHER_FORM = '形态不同'
 
 export interface MainStyleChoice {
@@ -13,6 +15,17 @@ export interface MainStyleChoice {
   kind: string
   /** Why the work may not be the main style; empty when it may. */
   obstacle: string
+  /** What the work lacks to lend its plot; empty when it has one. */
+  plotGap: string
+}
+
+/** A fingerprint tells how a book is written, and nothing of what happens in it. */
+function lendsPlot({ analysis }: ReferenceWork, documents: readonly KnowledgeDocument[] = []): boolean {
+  const { plotOutline = '', pacingControl = '', emotionExpression = '' } = analysis ?? {}
+  return (
+    [plotOutline, pacingControl, emotionExpression].some((text) => text.trim()) ||
+    documents.some((document) => !isFingerprintDocument(document))
+  )
 }
 
 /** The works of the library as the pickers of a main style offer them: those that may be it come first. */
@@ -32,6 +45,7 @@ export function mainStyleChoices(
       work,
       kind: workKind && formatWorkKind(workKind),
       obstacle: isAllowed ? '' : fitsProject ? NO_FINGERPRINT : OTHER_FORM,
+      plotGap: lendsPlot(work, byWork.get(work.id)) ? '' : NO_PLOT,
     }
   })
   return choices.sort((a, b) => Number(!!a.obstacle) - Number(!!b.obstacle))
@@ -43,4 +57,17 @@ export function mainStyleRefusal(
   ofOtherForm = '跨形态资产不能设为主文风，只能作为桥段池参考。',
 ): string {
   return obstacle === NO_FINGERPRINT ? '这部作品还没有风格指纹，请先在拆书知识库里提取。' : ofOtherForm
+}
+
+/** A project may still name a work that has left the library. */
+export const goneWorkChoice = (value: string | number) => ({ value, label: '已删除的作品' })
+
+/**
+ * The works of a project when some are gone. The first place is that of the main style: while others follow it stays
+ * taken, or the next, of which only the plot is borrowed, would lend its style.
+ */
+export function withoutSelectedWorks(selected: readonly string[], isGone: (id: string) => boolean): string[] {
+  const [main, ...pool] = selected
+  const left = pool.filter((id) => !isGone(id))
+  return main !== undefined && (left.length > 0 || !isGone(main)) ? [main, ...left] : []
 }

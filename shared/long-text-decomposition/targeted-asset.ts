@@ -1,6 +1,6 @@
 // A gap fill extracts one named asset, and reads only the chapters in which it is found.
 import { z } from 'zod'
-import { toSimplified } from '../text/script'
+import { searchForm } from '../text/search'
 import type { LongTextSourceChapter } from './source-chapter'
 
 export const MAX_SOURCE_CHAPTERS = 10_000
@@ -61,7 +61,7 @@ function checkChapters(chapters: readonly LongTextSourceChapter[], wanted: reado
 
 /** The name may come from a card or a storyboard in the other script. */
 function findHits(written: string, terms: readonly string[]): number[] {
-  const text = toSimplified(written)
+  const text = searchForm(written)
   const offsets = new Set<number>()
   for (const term of terms) {
     for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + term.length)) offsets.add(at)
@@ -75,7 +75,7 @@ export function locateTargetedAssetSource(
 ): TargetedAssetLocation {
   const request = parseTargetedAssetRequest(raw)
   const totalCharacters = checkChapters(chapters, request.chapterIds)
-  const terms = [request.name, ...request.aliases, request.excerpt].filter(Boolean).map(toSimplified)
+  const terms = [request.name, ...request.aliases, request.excerpt].filter(Boolean).map(searchForm)
   const wanted = new Set(request.chapterIds)
   const kept = chapters.flatMap((chapter, index) => {
     if (wanted.size && !wanted.has(chapter.id)) return []

@@ -1,4 +1,4 @@
-import { trimmedText } from '@shared/values'
+import { localDay, trimmedText } from '@shared/values'
 import type { ProjectRecord } from './types'
 
 // What older records hold in place of a time. It was true once, on an unknown day.
@@ -25,8 +25,7 @@ export function formatProjectEditedAt(lastEdited: unknown): string {
   // The date parser reads a month out of nearly any text with a number in it.
   if (!/\d{4}/.test(text) || Number.isNaN(date.getTime())) return text
   const two = (part: number) => String(part).padStart(2, '0')
-  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
-  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+  return `${localDay(date)} ${two(date.getHours())}:${two(date.getMinutes())}`
 }
 
 /** What tells works of one name apart; empty for a work whose name is its own. */

@@ -9,7 +9,7 @@ import type { RangeFinding, RangeReview } from './results'
 // All in tokens.
 const OUTPUT_BUDGET = 32_000
 const GPT_5_6_FALLBACK_CONTEXT_WINDOW = 256_000
-const PROMPT_RESERVE = 24_000
+const PROMPT_RESERVE = 16_000
 const LEAST_CHAPTER_BUDGET = 8000
 
 export interface ReviewModel {
@@ -18,6 +18,8 @@ export interface ReviewModel {
 }
 
 const declared = (limit = 0) => (Number.isFinite(limit) && limit >= 1 ? Math.floor(limit) : undefined)
+
+const hasStatedWindow = ({ writing }: ReviewModel) => declared(writing?.contextWindow) !== undefined
 
 function inputBudgetOf({ writing }: ReviewModel, basis: object): number {
   const window = declared(writing?.contextWindow) ?? GPT_5_6_FALLBACK_CONTEXT_WINDOW
@@ -33,7 +35,7 @@ export function planChapterReviewGlobalChunks(
   basis: object,
 ): ScopeChapter[][] {
   // Whoever states no window and is not known to have one gets the range at once, as it always was.
-  if (!declared(model.writing?.contextWindow) && !isGpt56SolModel(model.value)) return [[...chapters]]
+  if (!hasStatedWindow(model) && !isGpt56SolModel(model.value)) return [[...chapters]]
   const budget = inputBudgetOf(model, basis)
   const chunks: ScopeChapter[][] = []
   let filled = 0
@@ -50,6 +52,11 @@ export function planChapterReviewGlobalChunks(
     filled = overlap.reduce((sum, last) => sum + estimateJsonTokens(last), size)
   }
   return chunks
+}
+
+/** Whether one more request can combine what the chunks' reviews have found. A line that states no window is asked. */
+export function fitsSynthesis(model: ReviewModel, material: object, basis: object): boolean {
+  return !hasStatedWindow(model) || estimateJsonTokens(material) <= inputBudgetOf(model, basis)
 }
 
 /**

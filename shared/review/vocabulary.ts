@@ -98,6 +98,7 @@ export const SHORT_DRAMA_REVIEW_AUDIT_REASONS = [
   'reasoning-only',
   'empty-final-output',
   'cache-warmup-failed',
+  'synthesis-skipped',
 ] as const
 
 export type ReviewCategory = (typeof REVIEW_CATEGORIES)[number]

@@ -73,7 +73,7 @@ export interface StoryStateContext {
 }
 
 export interface StateViolation {
-  type: 'item_not_owned' | 'location_mismatch' | 'rule_violation' | 'state_conflict'
+  type: 'item_not_owned' | 'rule_violation' | 'state_conflict'
   severity: 'warning' | 'error'
   message: string
 }

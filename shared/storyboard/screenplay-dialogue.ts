@@ -40,8 +40,8 @@ const OPEN_QUOTATION = /[“「『][^“”「」『』]*$/
 /** Where a writer has forgotten that, actions follow. */
 const CLOSES_QUOTATION = /^[^“「『：:]*[”」』]/
 const MAX_QUOTED_LINES = 20
-/** No action begins with 我, nor with a count such as 第二，不许再走。 */
-const SPOKEN = /^(?:[我你您咱]|[第其][一二三四五六七八九十][，,、])/
+/** No action says 我 or 你 outside a quotation, nor begins with a count such as 第二，不许再走。 */
+const SPOKEN = /^(?:[^“”"「」『』]*(?:[你您咱]|(?<![自忘])我)|[第其][一二三四五六七八九十][，,、])/
 const LEADING_DIRECTION = /^(?:（[^）]*）|\([^)]*\))\s*/
 const WRAPPED_SPEECH = /^(?:“([^“”]*)”|"([^"]*)"|「([^「」]*)」|『([^『』]*)』)$/
 const DIRECTION = /((?<!（)（[^）]*）|(?<!\()\([^)]*\))/

@@ -59,12 +59,12 @@ describe('screenplay dialogue', () => {
 
   it('takes no plain line for speech where actions are not marked', () => {
     const script =
-      '林晚：走吧。\n她推开门。\n林晚：放手！\n我说放手！\n周叔：我有两件事。\n第一，上船。\n第二，别回头。\n周叔：“快走。\n别回头。”\n他倒下。\n林晚：“等等。\n她追上去。\n林晚：（念信）\n见字如面。\n勿念。'
+      '林晚：走吧。\n她推开门。\n林晚：放手！\n我说放手！\n这些年，你去了哪里？\n周叔：我有两件事。\n第一，上船。\n第二，别回头。\n周叔：“快走。\n别回头。”\n他倒下。\n林晚：“等等。\n她追上去。\n林晚：（念信）\n见字如面。\n勿念。'
     const texts = extractScreenplayDialogue(script).map(({ text }) => text)
     // Unless only somebody who speaks would say it, or it stands below its speaker.
     expect(texts).toEqual([
       '走吧。',
-      '放手！\n我说放手！',
+      '放手！\n我说放手！\n这些年，你去了哪里？',
       '我有两件事。\n第一，上船。\n第二，别回头。',
       '快走。\n别回头。',
       '“等等。',

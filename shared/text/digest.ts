@@ -3,7 +3,12 @@
 // nothing, so that a text which was not loaded never passes for an empty one.
 import { cutText } from '@shared/values'
 import { textFingerprint } from './fingerprint'
-import { getChapterCharacterCount, getChapterPreviewText } from './plain-text'
+import {
+  collapseWhitespace,
+  getChapterCharacterCount,
+  getChapterPreviewText,
+  getPlainTextFromEditorContent,
+} from './plain-text'
 
 const DIGEST = /^<!--digest ([\da-z]+-[\da-z]+) (\d+)-->/
 const PREVIEW_LENGTH = 120
@@ -13,7 +18,10 @@ const LONG_TEXT = 400
 /** The length, the first words and the fingerprint of a long text, as one text. */
 export function digestOf(text: string): string {
   if (text.length < LONG_TEXT || isDigest(text)) return text
-  return `<!--digest ${textFingerprint(text)} ${getChapterCharacterCount(text)}-->${previewOf(text)}`
+  const plain = getPlainTextFromEditorContent(text)
+  // A book can have fifty thousand of them.
+  const preview = cutText(collapseWhitespace(plain.slice(0, LONG_TEXT)), PREVIEW_LENGTH)
+  return `<!--digest ${textFingerprint(text)} ${plain.length}-->${preview}`
 }
 
 export const isDigest = (text: unknown): boolean => typeof text === 'string' && DIGEST.test(text)

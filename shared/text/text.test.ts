@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest'
 import { ensureEditorHtmlContent, serializePlainTextToHtml, withoutParagraphGaps } from './editor-html'
 import { fnv1aHex, hashNormalizedEditorContent } from './fingerprint'
 import { getChapterPreviewText, getPlainTextFromEditorContent } from './plain-text'
+import { excerptAround, normalizeQuery } from './search'
 import { sha256Hex } from './sha256'
 import { getScriptSplitTextFromEditorContent } from './split-text'
 import {
@@ -85,6 +86,13 @@ describe('hashes', () => {
       expect(sha256Hex(text)).toBe(createHash('sha256').update(text).digest('hex'))
     }
   })
+})
+
+it.each([
+  ['“龙纹”玉佩', '他說：「龍紋」玉佩。', '…「龍紋」…'],
+  ['ａ1', '在A1 号仓库', '…A1 号…'],
+])('whoever looks for %s finds %s', (typed, text, found) => {
+  expect(excerptAround(text, normalizeQuery(typed), 4, 0)).toBe(found)
 })
 
 describe('unit numbers', () => {

@@ -12,6 +12,13 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     '第一卷 风起\n第 十二 章 少年\n甲\n**第13回：出山**\n乙',
     { '第十二章：少年': '甲', '第13回：出山': '乙' },
   ],
+  ['a title page', 'novel', '《灯船》\n作者：林晚\n\n第一章 始\n甲', { '第一章：始': '甲' }],
+  [
+    'a title page without marks',
+    'novel',
+    '灯船（精校）\n作者：林晚\n渡口文学城首发\n第一章 始\n甲',
+    { '第一章：始': '甲' },
+  ],
   [
     'a circle as a numeral',
     'novel',

@@ -23,6 +23,7 @@ import {
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { nameListedPlots } from './outline-lists'
 import { spreadOutlineTables } from './outline-tables'
+import { isTitlePage } from './title-page'
 
 export interface TextUnit {
   title: string
@@ -148,6 +149,7 @@ function cutAtNames(text: string, kind: ProjectKind): { opening: string; named: 
 
 function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
   const { opening, named } = cutAtNames(prelude, kind)
+  if (named.length === 0 && isTitlePage(opening)) return []
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept[start]

@@ -7,6 +7,12 @@ export function nowIso(): string {
   return new Date().toISOString()
 }
 
+/** 2025-03-07, as the author's calendar says. The ISO text names the day before until eight in the morning. */
+export function localDay(date = new Date()): string {
+  const two = (part: number) => String(part).padStart(2, '0')
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+}
+
 /** For a change to a record whose later state wins: later than the state before, though the clock was set back. */
 export function timeAfter(previous: string): string {
   return new Date(Math.max(Date.now(), (Date.parse(previous) || 0) + 1)).toISOString()

@@ -44,6 +44,25 @@ const job = (jobId: string, originalName: string, fields: Partial<VideoAnalysisJ
 const episodes = (from: number, to: number) =>
   Array.from({ length: to - from + 1 }, (_, index) => job(`j${from + index}`, `第${from + index}集.mp4`))
 
+test.each([
+  ['灯船1.mp4 灯船12.mp4 灯船12_(1).mp4', '1:灯船1 12:灯船12_(1)'],
+  ['灯船_(3).mp4 灯船_(4).mp4', '3:灯船_(3) 4:灯船_(4)'],
+  ['归来2_(1).mp4 归来2_(2).mp4 归来2_(3).mp4', '1:归来2_(1) 2:归来2_(2) 3:归来2_(3)'],
+  ['第1集_下.mp4 第1集_上.mp4 02_路上.mp4', '1:第1集_上+第1集_下 2:02_路上'],
+  ['第1集.mp4 第二季第1集.mp4 灯船S02E03.mp4', '1:第1集'],
+])('of %s the episodes are %s', (names, expected) => {
+  const jobs = names.split(' ').map((name, at) => {
+    const updatedAt = `2026-01-0${at + 1}T00:00:00.000Z`
+    return job(name, name.replaceAll('_', ' '), { resultText: name.replace('.mp4', ''), updatedAt })
+  })
+  const refused = job('refused', '第1集.mp4', { resultText: '抱歉，我无法查看视频内容。', updatedAt: '2026-02-01' })
+  const found = organizeVideoAnalysisEpisodes([...jobs, refused])
+  const told = found.episodes.map(
+    ({ episodeNumber, resultText }) => `${episodeNumber}:${resultText.replace('\n\n', '+')}`,
+  )
+  expect(told.join(' ')).toBe(expected)
+})
+
 test('the newest result of an episode counts, and what is doubtful is told', () => {
   const found = organizeVideoAnalysisEpisodes([
     job('old', '第3集.mp4'),

@@ -1,6 +1,8 @@
+import { refusalIn } from '@shared/ai/refusal'
 import { instantOf } from '@shared/knowledge/document-view'
 import { buildContiguousEpisodeGroups, type EpisodeGroup } from '@shared/reference-library/episode-groups'
-import { extractEpisodeNumberFromVideoFileName } from './episode-number'
+import { uniqueBy } from '@shared/values'
+import { readEpisodeFiles } from './episode-files'
 import type { VideoAnalysisJob } from './types'
 
 export interface VideoAnalysisEpisode {
@@ -19,6 +21,8 @@ export interface VideoEpisodeOrganization {
   episodes: VideoAnalysisEpisode[]
   groups: VideoEpisodeGroup[]
   unrecognizedFileNames: string[]
+  /** Documents know an episode by its number alone. */
+  otherSeasonFileNames: string[]
   duplicateEpisodeNumbers: number[]
   /** Those between the first and the last episode. */
   missingEpisodeNumbers: number[]
@@ -31,38 +35,57 @@ export function compareJobRecency(a: VideoAnalysisJob, b: VideoAnalysisJob): num
   return instantOf(lastChangeOf(b)) - instantOf(lastChangeOf(a)) || (a.jobId < b.jobId ? 1 : -1)
 }
 
-/** The newest result of each episode that the finished jobs hold. */
+interface Found extends VideoAnalysisEpisode {
+  part: number
+}
+
+/** The newest whole one, or the newest of each part in their order. */
+function episodeOf([newest, ...older]: readonly Found[]): VideoAnalysisEpisode[] {
+  if (!newest) return []
+  const { part, ...episode } = newest
+  if (part === 0) return [episode]
+  const parts = uniqueBy(
+    [newest, ...older].filter((found) => found.part > 0),
+    (found) => found.part,
+  )
+  const inOrder = parts.sort((a, b) => a.part - b.part)
+  return [{ ...episode, resultText: inOrder.map(({ resultText }) => resultText).join('\n\n') }]
+}
+
+/** The newest result of each episode that the finished jobs hold. What a model has refused to tell is none. */
 export function organizeVideoAnalysisEpisodes(jobs: readonly VideoAnalysisJob[]): VideoEpisodeOrganization {
-  const byNumber = new Map<number, VideoAnalysisEpisode>()
-  const unrecognized = new Set<string>()
-  const duplicates = new Set<number>()
-  for (const job of [...jobs].sort(compareJobRecency)) {
+  const finished = [...jobs].sort(compareJobRecency).flatMap((job) => {
     const resultText = job.resultText?.trim()
-    if (job.status !== 'succeeded' || !resultText) continue
-    const { jobId, originalName: fileName, createdAt = '' } = job
-    const episodeNumber = extractEpisodeNumberFromVideoFileName(fileName)
+    return job.status === 'succeeded' && resultText && !refusalIn(resultText) ? { ...job, resultText } : []
+  })
+  const files = readEpisodeFiles(finished.map(({ originalName }) => originalName))
+  const firstSeason = Math.min(...[...files.values()].map(({ season }) => season))
+  const found = new Map<number, Found[]>()
+  const unrecognized = new Set<string>()
+  const otherSeasons = new Set<string>()
+  for (const job of finished) {
+    const { jobId, originalName: fileName, resultText, createdAt = '' } = job
+    const { episodeNumber, part = 0, season } = files.get(fileName) ?? {}
     if (!episodeNumber) unrecognized.add(fileName)
-    else if (byNumber.has(episodeNumber)) duplicates.add(episodeNumber)
-    else
-      byNumber.set(episodeNumber, {
-        episodeNumber,
-        jobId,
-        fileName,
-        resultText,
-        createdAt,
-        updatedAt: lastChangeOf(job),
-      })
+    else if (season !== firstSeason) otherSeasons.add(fileName)
+    else {
+      const episode = { episodeNumber, jobId, fileName, resultText, createdAt, updatedAt: lastChangeOf(job), part }
+      found.set(episodeNumber, [...(found.get(episodeNumber) ?? []), episode])
+    }
   }
-  const episodes = [...byNumber.values()].sort((a, b) => a.episodeNumber - b.episodeNumber)
+  const isRepeated = (results: readonly Found[]) => new Set(results.map(({ part }) => part)).size < results.length
+  const duplicates = [...found].flatMap(([number, results]) => (isRepeated(results) ? number : []))
+  const episodes = [...found.values()].flatMap(episodeOf).sort((a, b) => a.episodeNumber - b.episodeNumber)
   const first = episodes[0]?.episodeNumber ?? 0
   const last = episodes.at(-1)?.episodeNumber ?? 0
   return {
     episodes,
     groups: buildContiguousEpisodeGroups(episodes),
     unrecognizedFileNames: [...unrecognized],
-    duplicateEpisodeNumbers: [...duplicates].sort((a, b) => a - b),
+    otherSeasonFileNames: [...otherSeasons],
+    duplicateEpisodeNumbers: duplicates.sort((a, b) => a - b),
     missingEpisodeNumbers: Array.from({ length: last - first }, (_, offset) => first + offset).filter(
-      (number) => !byNumber.has(number),
+      (number) => !found.has(number),
     ),
   }
 }

@@ -10,6 +10,20 @@ import { type Exchange, HttpError, readJson } from '../http/exchange'
 const MAX_SCRIPT_LENGTH = 30_000
 const MAX_CARDS_LENGTH = 20_000
 const MAX_MESSAGES = 30
+const SHORTENED = '……（以下省略）'
+
+/** All of the texts. Where there is no room for them as they are, the longest end early, and say so. */
+function withinRoom(texts: readonly string[], room: number): string[] {
+  let left = room
+  const byLength = texts.map((text, at) => ({ text, at })).sort((a, b) => a.text.length - b.text.length)
+  const fitted = byLength.map(({ text, at }, index) => {
+    const share = Math.max(0, Math.floor(left / (texts.length - index)) - SHORTENED.length)
+    const told = text.length > share + SHORTENED.length ? text.slice(0, share) + SHORTENED : text
+    left -= told.length
+    return { told, at }
+  })
+  return fitted.sort((a, b) => a.at - b.at).map(({ told }) => told)
+}
 
 const requestSchema = z.object({ model: z.string(), messages: boardContentSchema.shape.chat })
 
@@ -27,7 +41,7 @@ function systemPrompt({ boards, session }: Backend): string {
     '你只能谈话，不能替作者修改卡片或开始生成。需要改动时给出可以粘贴的文字，并说明放进哪张卡片。',
     `项目：《${opened.projectTitle}》；本集：${opened.chapterTitle}`,
     ...(script ? [`本集剧本：\n${script}`] : []),
-    ...(listed.length ? [`画布上的卡片：\n${listed.join('\n\n').slice(0, MAX_CARDS_LENGTH)}`] : []),
+    ...(listed.length ? [`画布上的卡片：\n${withinRoom(listed, MAX_CARDS_LENGTH).join('\n\n')}`] : []),
   ].join('\n\n')
 }
 

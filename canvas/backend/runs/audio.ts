@@ -2,6 +2,7 @@ import { asText, nowIso } from '@shared/values'
 import { whenDiskAllows } from '@shared/workspace/patient-writes'
 import type { CanvasCard, CardReference } from '../../board/card'
 import type { CardChoices } from '../../board/choices'
+import { asSent } from '../../board/sent-references'
 import { GatewayError } from '../gateway'
 import { audioRequest } from './requests'
 import { type GenerationResults, type GenerationTask, mimeTypeFrom, prepare, waitingForDisk } from './task'
@@ -34,9 +35,10 @@ const LOST = '画布关闭时这段音频还没有收到，云端不保存音频
 
 /** The cloud keeps no speech, so what a crash cuts off is lost. */
 export async function generateAudio(task: GenerationTask): Promise<GenerationResults> {
-  const { gateway, media, card, run, update } = task
-  if (!card) throw new Error(LOST)
-  const choices = await prepare(task, card)
+  const { gateway, media, card: given, run, update, readAssets } = task
+  if (!given) throw new Error(LOST)
+  const choices = await prepare(task, given)
+  const card = asSent(given, choices, await readAssets())
   assertSpeakable(card, choices)
   const references = await Promise.all(card.references.map((reference) => inline(task, reference)))
   update({ state: 'generating' })

@@ -94,6 +94,26 @@ test('the prompt names the pictures that the author has not named', () => {
   expect(requestFor(FRAMES, { references, prompt }).body.prompt).toBe(prompt)
 })
 
+test('what a mode does not take stays behind, and is called by its name', () => {
+  const references = ['角色 · 林舟', '场景 · 渡口仓库'].map((label, at) => ({ ...picture(`p${at}`), label }))
+  const prompt = '@图片1 走进 @图片2，地图2 摊开。\n@图片2：场景 · 渡口仓库'
+  const own = catalogWith({ value: 'text-to-video', allowedInputs: { text: 10 } }, modeOf('first-frame', 1))
+  expect(requestFor(own, { references, prompt, mode: 'multimodal' })).toMatchObject({
+    path: '/api/v2/dreamina/text2video',
+    body: { images: [], assetRefs: [], prompt: '林舟 走进 渡口仓库，地图2 摊开。\n场景 · 渡口仓库' },
+  })
+  const frames = [references[1]!.url]
+  expect(requestFor(own, { references, prompt, mode: 'first-frame', frames }).body).toMatchObject({
+    image: 'tidewren-asset:p1',
+    prompt: '林舟 走进 @图片1，地图2 摊开。\n@图片1：场景 · 渡口仓库',
+  })
+  // Nobody has said that his sheet opens the video.
+  expect(requestFor(own, { references: references.slice(0, 1), prompt }).path).toBe('/api/v2/dreamina/text2video')
+  const narrow = catalogWith(modeOf('multimodal', 1))
+  expect(requestFor(narrow, { references, prompt: '' }).body).toMatchObject({ images: ['tidewren-asset:p0'] })
+  expect(requestFor(catalogWith({ value: 'multimodal' }), { references }).body.images).toHaveLength(2)
+})
+
 test('a picture is called what its character is called by now, or what the prompt still calls it', () => {
   const references = [{ ...picture('lin'), label: '角色 · 林舟' }]
   const promptFor = (prompt: string) => requestFor(EVERYTHING, { references, prompt }).body.prompt
@@ -118,7 +138,8 @@ test('characters bring their voices, as many as the model takes', () => {
 
   // A model that takes no sound beside a video would refuse both.
   const [model] = EVERYTHING.modelsByType.video
-  const modelsByType = { ...EVERYTHING.modelsByType, video: [{ ...model!, audioVisual: false }] }
+  const videoModes = [{ value: 'multimodal', allowedInputs: { image: 9, video: 1, audio: 1 } }]
+  const modelsByType = { ...EVERYTHING.modelsByType, video: [{ ...model!, videoModes, audioVisual: false }] }
   const withClip = [...references, { kind: 'video' as const, url: '/output/clip.mp4', label: '' }]
   expect(requestFor({ ...EVERYTHING, modelsByType }, { references: withClip }).body).toMatchObject({ audios: [] })
 })

@@ -1,8 +1,9 @@
 import { type CanvasAssetReference, MANAGED_ASSET_SCHEME } from '@shared/canvas/asset-reference'
 import type { CanvasCard } from '../../board/card'
-import { type CardChoices, picturesSent } from '../../board/choices'
+import type { CardChoices } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
 import { presentReferences } from '../../board/new-card'
+import { asSent } from '../../board/sent-references'
 import { voicesOf } from '../../board/voices'
 
 const ASSETS = '/api/vq/assets/'
@@ -27,13 +28,14 @@ function promptOf(card: CanvasCard, assets: readonly CanvasAssetReference[]): st
 }
 
 export function imageRequest(
-  card: CanvasCard,
+  given: CanvasCard,
   choices: CardChoices,
   clientTaskId: string,
   projectId: string,
   assets: readonly CanvasAssetReference[],
 ) {
   const { modelValue: model, mode, ratio, resolution, params } = choices
+  const card = asSent(given, choices, assets)
   return {
     ...params,
     clientTaskId,
@@ -56,7 +58,7 @@ const TASK_TYPES: Record<string, string> = {
 
 /** The path names the kind of task. What is none of the four works on a finished video. */
 export function videoRequest(
-  card: CanvasCard,
+  given: CanvasCard,
   choices: CardChoices,
   requestId: string,
   assets: readonly CanvasAssetReference[],
@@ -64,7 +66,8 @@ export function videoRequest(
 ) {
   const { modelValue: model, mode, ratio, resolution, duration, params } = choices
   const taskType = TASK_TYPES[mode] ?? 'video-tools'
-  const images = picturesSent(card, mode).map(sourceOf)
+  const card = asSent(given, choices, assets)
+  const images = sourcesOf(card, 'image', sourceOf)
   const videos = sourcesOf(card, 'video', sourceOf)
   const bindings = voicesOf(card, choices, assets).map(({ imageUrl, audioUrl, ...character }) => ({
     ...character,
@@ -94,17 +97,18 @@ export function videoRequest(
 
 /** The author's own account reads all media where the canvas serves them, the project's assets too. */
 export function jimengRequest(
-  card: CanvasCard,
+  given: CanvasCard,
   choices: CardChoices,
   requestId: string,
   assets: readonly CanvasAssetReference[],
 ) {
   const asServed = (url: string) => url
-  if (card.kind === 'video') {
-    const { path, body } = videoRequest(card, choices, requestId, assets, asServed)
+  if (given.kind === 'video') {
+    const { path, body } = videoRequest(given, choices, requestId, assets, asServed)
     return { path: path.replace('dreamina', 'jimeng-local'), body }
   }
   const { modelValue: model, ratio, resolution } = choices
+  const card = asSent(given, choices, assets)
   const images = sourcesOf(card, 'image', asServed)
   return {
     path: `/api/v2/jimeng-local/${images.length ? 'image2image' : 'text2image'}`,

@@ -1,6 +1,7 @@
 // The reference works that a project has chosen: one guides the style, the others lend plot beats.
 import type { AiTaskContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { documentsByWork } from '@shared/knowledge/document-owners'
+import { withLatestStyle, withPlotAtPlace } from '@shared/knowledge/lent-documents'
 import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isFingerprintDocument, ownerIdOf } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
@@ -92,13 +93,21 @@ function bestDocuments(documents: readonly KnowledgeDocument[], role: Role, proj
   return documents
     .map((document) => ({
       document,
+      style: Number(isFingerprintDocument(document)),
       tied: Number(ownerIdOf(document) !== ''),
       own: Number(projectId !== '' && document.projectId === projectId),
       priority: role.priorityOf(document),
       time: document.updatedAt || document.createdAt,
     }))
     .filter(({ priority }) => priority > 0)
-    .sort((a, b) => b.tied - a.tied || b.own - a.own || b.priority - a.priority || b.time.localeCompare(a.time))
+    .sort(
+      (a, b) =>
+        b.style - a.style ||
+        b.tied - a.tied ||
+        b.own - a.own ||
+        b.priority - a.priority ||
+        b.time.localeCompare(a.time),
+    )
     .slice(0, role.maxDocuments)
     .map(({ document }) => document)
 }
@@ -128,12 +137,16 @@ export function buildSelectedReferenceKnowledge(
   projectId: string,
 ): RetrievedKnowledgeItem[] {
   const byWork = documentsByWork(referenceWorks, knowledgeDocuments)
+  const { chapter = 0, planned = 0 } = asRecord(context.placeInPlan)
+  const place = Number(chapter) > 0 ? { chapter: Number(chapter), planned: Number(planned) } : undefined
   const works = recordList(context.selectedReferenceWorks).filter(({ title }) => trimmedText(title))
   return works.slice(0, MAX_SELECTED_WORKS).map((work, position) => {
     const title = trimmedText(work.title)
     const roleName = trimmedText(work.referenceRole) || (position === 0 ? 'main-style' : 'beat-pool')
     const role = roleName === 'main-style' ? MAIN_STYLE : BEAT_POOL
-    const kept = bestDocuments(byWork.get(scalarText(work.id)) ?? [], role, projectId)
+    const documents = byWork.get(scalarText(work.id)) ?? []
+    const serving = role === MAIN_STYLE ? withLatestStyle(documents) : withPlotAtPlace(documents, place)
+    const kept = bestDocuments(serving, role, projectId)
     const body =
       kept.map((document) => `【${labelOf(document)}】\n${buildKnowledgeSnippet(document)}`).join('\n\n') ||
       buildReferenceAnalysisSnippet(work) ||

@@ -140,6 +140,28 @@ describe('reference works', () => {
     })
   })
 
+  it('lend their newest style, whoever asked for it, and the plot at the place of the chapter', () => {
+    const fingerprint = (id: string, createdAt: string, projectId: string) =>
+      ofWork(id, 'reference-style-profile', { title: '风格指纹', createdAt, projectId })
+    const node = (chapterStart: number) =>
+      ofWork(`n${chapterStart}`, 'reference-beat-unit', { metadata: { referenceWorkId: 'w1', chapterStart } })
+    const documents = [
+      fingerprint('old', '2026-01-01T08:00:00Z', 'p1'),
+      fingerprint('new-1', '2026-03-01T08:00:00Z', 'p2'),
+      fingerprint('new-2', '2026-03-01T08:02:00Z', 'p2'),
+      ofWork('emotions', 'reference-emotion-module'),
+      ...Array.from({ length: 20 }, (_, at) => node(at + 1)),
+    ]
+    const items = retrieve(documents, {
+      selectedReferenceWorks: [work, work],
+      placeInPlan: { chapter: 60, planned: 120 },
+    })
+    expect(items.map(({ documentId }) => documentId.split(':')[0]?.split('+').toSorted())).toEqual([
+      ['new-1', 'new-2'],
+      ['emotions', 'n10'],
+    ])
+  })
+
   it('take no plot for a style, not even that of their own project', () => {
     const plot = { metadata: { referenceWorkId: 'w1', plotOnly: true } }
     const documents = [

@@ -4,7 +4,8 @@ import { formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { type AiTaskKind, DRAFT_TASKS, SCRIPT_SPLIT_TASKS } from '@shared/ai/task-kinds'
 import type { AiTaskContext, AiTaskPayload, KnowledgeContext, RetrievedKnowledgeItem } from '@shared/ai/types'
 import { isTicked } from '@shared/assistant/context-modules'
-import { createFullNameReader } from '@shared/episodes/people-in'
+import { normalizeSearchValue } from '@shared/episodes/name-index'
+import { namesOfPeopleIn } from '@shared/episodes/people-in'
 import type { NamedAsset } from '@shared/episodes/types'
 import { CONSTRAINT_MARK, isProjectConstraint } from '@shared/knowledge/constraints'
 import { isProjectKnowledgeSource } from '@shared/knowledge/documents'
@@ -72,22 +73,12 @@ function buildKnowledgeQuery(context: AiTaskContext): string {
   return scalarTextList([...QUERY_FIELDS.map((field) => context[field]), opening]).join('\n')
 }
 
-/** People and places without a card are in no dictionary. */
-const tokensOf = (text: string) => [...wordsOf(text), ...unknownNamesIn(text)]
-
-type NameReader = (text: string) => string[]
-
-interface Sought {
-  tokens: readonly string[]
-  namesIn: NameReader
-}
-
-function scoreDocument(document: KnowledgeDocument, words: ReadonlySet<string>, { tokens, namesIn }: Sought): number {
-  const withNames = (text: string) => [text.toLowerCase(), ...namesIn(text)].join('\n')
-  const keywords = trimmedList(document.keywords).flatMap((keyword) => [keyword.toLowerCase(), ...namesIn(keyword)])
-  const title = withNames(document.title)
-  const label = withNames(document.sourceLabel)
-  const summary = withNames(document.summary)
+function scoreDocument(document: KnowledgeDocument, tokens: readonly string[]): number {
+  const keywords = trimmedList(document.keywords).map(normalizeSearchValue)
+  const title = normalizeSearchValue(document.title)
+  const label = normalizeSearchValue(document.sourceLabel)
+  const summary = normalizeSearchValue(document.summary)
+  const whole = [title, label, summary, normalizeSearchValue(document.content)].join('\n')
   let score = BASE_SCORES[document.sourceType] ?? 1
   for (const token of tokens) {
     if (keywords.includes(token)) score += 4
@@ -95,7 +86,7 @@ function scoreDocument(document: KnowledgeDocument, words: ReadonlySet<string>, 
     if (title.includes(token)) score += 2
     if (label.includes(token)) score += 1.5
     if (summary.includes(token)) score += 1.2
-    if (words.has(token)) score += 0.6
+    if (whole.includes(token)) score += 0.6
   }
   return score
 }
@@ -122,38 +113,6 @@ const toItem = (document: KnowledgeDocument): RetrievedKnowledgeItem => ({
   keywords: trimmedList(document.keywords, { maxItems: MAX_ITEM_KEYWORDS }),
 })
 
-/** Every save replaces all records, so the words of a document are remembered by its id and checked by its text. */
-function createWordCache() {
-  const known = new Map<string, { text: string; words: Set<string> }>()
-  let knownCast = ''
-  let namesIn: NameReader = () => []
-  return {
-    /** The names on the cards of those who stand in a text, however it calls them. */
-    readerFor(cast: readonly NamedAsset[]): NameReader {
-      const key = JSON.stringify(cast)
-      if (key !== knownCast) {
-        const read = createFullNameReader(cast)
-        namesIn = (text) => read(text).map((name) => name.toLowerCase())
-        knownCast = key
-        known.clear()
-      }
-      return namesIn
-    },
-    wordsOf({ id, title, summary, content, sourceLabel }: KnowledgeDocument): ReadonlySet<string> {
-      const text = [title, summary, content, sourceLabel].join(' ')
-      const entry = known.get(id)
-      if (entry?.text === text) return entry.words
-      const words = new Set([...tokensOf(text), ...namesIn(text)])
-      known.set(id, { text, words })
-      return words
-    },
-    keepOnly(documents: readonly KnowledgeDocument[]): void {
-      const ids = new Set(documents.map(({ id }) => id))
-      for (const id of known.keys()) if (!ids.has(id)) known.delete(id)
-    },
-  }
-}
-
 /** All in one item, so that none of them takes the place of what the task speaks of. */
 function constraintItem(constraints: readonly KnowledgeDocument[]): RetrievedKnowledgeItem[] {
   const snippet = formatProjectConstraints(constraints, 'first-draft')
@@ -174,24 +133,17 @@ export function createKnowledgeRetrieval(
   readLibrary: () => KnowledgeLibrary | undefined,
   readCast: (projectId: string) => readonly NamedAsset[] = () => [],
 ) {
-  const cache = createWordCache()
-
   function rankProjectDocuments(context: AiTaskContext, documents: readonly KnowledgeDocument[], projectId: string) {
-    const query = buildKnowledgeQuery(context).toLowerCase()
-    if (documents.length === 0 || !query) return []
-    const namesIn = cache.readerFor(readCast(projectId))
-    // Somebody without a card may be a keyword.
-    const keywords = documents.flatMap((document) => trimmedList(document.keywords).map((one) => one.toLowerCase()))
-    const isNamed = (keyword: string) => keyword.length > 1 && query.includes(keyword)
-    const tokens = [...new Set([...tokensOf(query), ...namesIn(query), ...keywords.filter(isNamed)])]
+    const query = documents.length > 0 ? normalizeSearchValue(buildKnowledgeQuery(context)) : ''
+    if (!query) return []
+    // Hardly any name is a word. Somebody without a card may be a keyword.
+    const names = namesOfPeopleIn(query, readCast(projectId))
+    const keywords = documents
+      .flatMap((document) => trimmedList(document.keywords).map(normalizeSearchValue))
+      .filter((keyword) => keyword.length > 1 && query.includes(keyword))
+    const tokens = [...new Set([...names, ...keywords, ...wordsOf(query), ...unknownNamesIn(query)])]
     if (tokens.length === 0) return []
-    cache.keepOnly(documents)
-    return selectBest(
-      documents.map((document) => ({
-        document,
-        score: scoreDocument(document, cache.wordsOf(document), { tokens, namesIn }),
-      })),
-    )
+    return selectBest(documents.map((document) => ({ document, score: scoreDocument(document, tokens) })))
   }
 
   return function retrieveKnowledgeContext({ task, context }: AiTaskPayload): KnowledgeContext {

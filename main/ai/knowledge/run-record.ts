@@ -95,6 +95,8 @@ export function createDocumentCollector({ task, context }: AiTaskPayload): Docum
     projectId: trimmedText(context.projectId),
     // Keeps what was written from one chunk from being taken for the whole work.
     deconstructionPass: trimmedText(context.deconstructionPass),
+    // Of a style that was described twice, what one run has said belongs together.
+    agentRun: uniqueId('run'),
   }
   const { sourceTitle, referenceFileName, referenceWorkId, projectId } = origin
   const knownOrigin = Object.fromEntries(Object.entries(origin).filter(([, value]) => value))

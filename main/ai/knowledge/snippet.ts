@@ -1,3 +1,4 @@
+import { toldChapters } from '@shared/knowledge/lent-documents'
 import { isFingerprintDocument, isReferenceDocument } from '@shared/knowledge/reference-documents'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { cutText } from '@shared/values'
@@ -7,7 +8,7 @@ export const MAX_ITEM_KEYWORDS = 8
 export const shortSnippet = (text: string) => cutText(text, 320, '…')
 
 function referenceSnippetLength(document: KnowledgeDocument): number {
-  if (isFingerprintDocument(document)) return 3600
+  if (isFingerprintDocument(document) || toldChapters(document)) return 3600
   return document.sourceType === 'reference-summary' || document.sourceType === 'reference-contract' ? 2400 : 1400
 }
 

@@ -103,6 +103,27 @@ it('finds records and chapters, and lists chapters with their length', async () 
   expect((await call('list_chapters')).content).toContain('Total chapters: 1\n1. [c1] 第1章：开篇 (draft, 13 chars)')
 })
 
+it('tells in how many chapters a thing stands, and shows the last of them', async () => {
+  const { call, store } = await open()
+  const chapters = Array.from({ length: 60 }, (_, at) =>
+    aChapter({ id: `c${at}`, title: `夜航${at}`, content: at < 57 ? '<p>云深收好玉佩。</p>' : '<p>雨停了。</p>' }),
+  )
+  const characters = [aCharacter({ id: 'r1', name: '楚云深', tags: [{ label: '别名：阿深' }] })]
+  const workspace = aWorkspace({ chapters: [...chapters, aChapter({ id: 'twelfth', title: '第十二章' })], characters })
+  const material = { project: aProject(), workspace, coldWordCounts: {}, knowledgeDocuments: [] }
+  vi.spyOn(store, 'readProject').mockResolvedValue(material)
+  const search = async (query: string) => (await call('search_project', { query, max_results: 4 })).content
+  const idsOf = (answer: string) => answer.match(/(?<=entity_id: )\w+/g)
+
+  const answer = await search('玉佩 最后一次出现')
+  expect(answer).toContain(
+    'Found 57 result(s). The best 4 are listed. 57 chapters tell of it: first "夜航0", last "夜航56".',
+  )
+  expect(idsOf(answer)).toEqual(['c0', 'c1', 'c2', 'c56'])
+  expect(idsOf(await search('阿深'))).toEqual(['r1', 'c0', 'c1', 'c56'])
+  expect(idsOf(await search('第12章'))?.[0]).toBe('twelfth')
+})
+
 it.each([
   ['the open chapter', 'c1500', 1500],
   ['its end, when no chapter is open', '', 3000],

@@ -59,11 +59,11 @@ export const DATA_MODULES = {
   characters: {
     heading: 'Characters',
     entries: ({ workspace }) =>
-      workspace.characters.map(({ id, name, role, description, appearanceDescription }) => ({
+      workspace.characters.map(({ id, name, role, tags, description, appearanceDescription }) => ({
         id,
         title: name,
         kind: role,
-        facts: { appearance: appearanceDescription },
+        facts: { tags: tags.map(({ label }) => label).join(', '), appearance: appearanceDescription },
         text: description,
       })),
   },

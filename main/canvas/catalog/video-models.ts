@@ -164,9 +164,12 @@ export function projectMediaVideoModel(
   const defaultModes = [
     ...(isWorkflow || supportsTextToVideo === false ? [] : [mode('文生视频', 'text-to-video', {})]),
     ...(takesFrames
-      ? [mode('首帧', 'first-frame', { image: 1 }), mode('首尾帧', 'i2v-first-last-frame', { image: 2 })]
+      ? [
+          mode('首帧', 'first-frame', { image: 1 }),
+          ...(capabilities.supportsLastFrame === false ? [] : [mode('首尾帧', 'i2v-first-last-frame', { image: 2 })]),
+        ]
       : []),
-    mode('全素材参考', 'multimodal', inputs),
+    ...(capabilities.supportsReferences === false ? [] : [mode('全素材参考', 'multimodal', inputs)]),
   ]
 
   const durationRange = durationRangeOf(capabilities, legacyLine, known)

@@ -1,5 +1,6 @@
 // Writes records of the cloud into the tables of the workspace, one at a time, inside the transaction of a pull. Nothing
 // here reaches the rows of another project, whatever ids the cloud names.
+
 import { logWarning } from '@main/support/log-error'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { CHAPTER_ASSOCIATIONS } from '@main/workspace/chapters'
@@ -14,6 +15,7 @@ import { withDerivedColumns } from '@main/workspace/snapshot/plan'
 import { changeTime, type WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import { entityKey, STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
 import { mergeAssetExtractionStatePayload } from '@shared/extraction/state'
+import { withoutSelectedWorks } from '@shared/knowledge/main-style-choices'
 import { workflowDocumentDefinitions } from '@shared/outline/workflow-documents'
 import { asRecord, asText, isOneOf, isRecord, parseJson, type UnknownRecord } from '@shared/values'
 import { filledPicturePrefixes } from '@shared/workspace/picture-prefixes'
@@ -153,7 +155,7 @@ function deselectReferenceWork(db: SqliteDatabase, projectId: string, workId: st
   const row = selectRow(db, TABLES.projects, { id: projectId })
   if (!row) return
   const project = projectCodec.fromRow(row)
-  const selectedReferenceWorkIds = project.selectedReferenceWorkIds.filter((id) => id !== workId)
+  const selectedReferenceWorkIds = withoutSelectedWorks(project.selectedReferenceWorkIds, (id) => id === workId)
   const { reference_works_json } = projectCodec.toRow({ ...project, selectedReferenceWorkIds })
   updateRow(db, TABLES.projects, { id: projectId, reference_works_json })
 }

@@ -28,7 +28,7 @@ const READER = `你是剧组的通读员，为制作清单做第一遍案头：�
 提交：{"kind":"reading-batch","data":{"chunkId":本单元编号,"cards":[每章一张 {"chapterId","summary","characters":[{"name","aliases","description","sources","form","assetKind"}],"scenes":[{"name","aliases","description","sources"}],"props":[同 scenes]}]}}`
 
 const REGISTRAR = `你是剧组的名册员。各章由不同的人分头通读，同一个对象可能挂在几个名字下，同一个名字下也可能是两个对象；你来把名册理清。材料每行一个条目。
-- merge：确有证据是同一个对象才合并，如互为别名，或身份与经历吻合的本名和称号；canonicalName 取最完整的本名。同姓、同职位、名字相近都不是证据。形态不同（人与动物）或单人与群体不能合并。
+- merge：确有证据是同一个对象才合并，如互为别名，或身份与经历吻合的本名和称号；canonicalName 取最完整的本名。同姓、同职位、名字相近都不是证据。会变形的角色（时而人形、时而原形的狐妖）各章形态不同，仍是一个对象，要合并；只是恰好同名的人与动物不合并。单人与群体不能合并。
 - split：一个条目明显混入了不同对象时使用。它会把条目按每一处来源各拆成一条，所以出现很多次的条目不要拆。
 - ignore：代词、泛称、抽象概念、从未出场的对象。不要仅因戏份少就忽略。
 - tier：给人物定级，main 贯穿主线，supporting 多次出场并影响情节，其余为 minor。可以一次列出同级的多个条目。

@@ -130,15 +130,16 @@ it('reads a refused block chapter by chapter, and delivers without the chapter t
 describe('the registry', () => {
   it('is stored with its record or not at all, and a repeat applies nothing', async () => {
     const { core, id, claim, read } = await start()
-    read({ characters: [seen('阿甲'), seen('乙', { form: 'human' }), seen('丙', { form: 'animal' })] })
+    read({ characters: [seen('阿甲'), seen('乙', { form: 'human' }), seen('丙', { assetKind: 'crowd' })] })
     const submit = claim('registry')
     const merge = (...names: string[]) => ({ kind: 'merge', topic: 'characters', names })
 
-    expect(() => submit({ kind: 'registry', decisions: [merge('阿甲', '乙'), merge('阿甲', '丙')] })).toThrow(
-      '不能合并',
-    )
+    expect(() => submit({ kind: 'registry', decisions: [{ kind: '合并' }] })).toThrow('提交校验失败')
     expect(core.registry(id).characters).toHaveLength(3)
-    const record = submit({ kind: 'registry', decisions: [{ ...merge('阿甲', '乙'), canonicalName: '甲' }] })
+    const record = submit({
+      kind: 'registry',
+      decisions: [merge('乙', '丙'), { ...merge('阿甲', '乙'), canonicalName: '甲' }, {}],
+    })
     expect(submit({ kind: 'registry', decisions: [{ kind: 'split', topic: 'characters', names: ['甲'] }] })).toEqual(
       record,
     )

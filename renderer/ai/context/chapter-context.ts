@@ -155,6 +155,7 @@ function buildChapterContext(input: ChapterContextInput, chapterContent: string)
     ...buildDocumentContext(input),
     projectSkills: input.projectSkills ?? [],
     userPrompt: input.userPrompt,
+    placeInPlan: input.placeInPlan,
     referenceStyleContext: input.referenceStyleContext ?? '',
     referenceBeatPoolContext: input.referenceBeatPoolContext ?? '',
     selectedReferenceWorks: input.selectedReferenceWorks ?? [],

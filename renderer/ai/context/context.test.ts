@@ -203,18 +203,52 @@ test('a fingerprint leads the main style within its budget and never enters the 
   expect(context.referenceBeatPoolContext).toBe(`【乙】\n【完整契约｜契约】\n${'约'.repeat(700)}`)
 })
 
-test('the beat pool ends at the first work that does not fit', () => {
+test('the newest style counts, and of each plot what lies at the place of the chapter', () => {
+  const style = (id: string, createdAt: string, projectId = 'p1') =>
+    documentOf('甲', { id, projectId, title: `风格指纹·${id}`, summary: id.repeat(300), createdAt })
+  const node = (work: string, granularity: string, chapterStart: number, chapterEnd = chapterStart) =>
+    documentOf(work, {
+      id: `${work}${granularity}${chapterStart}`,
+      sourceType: 'reference-beat-unit',
+      title: `${chapterStart}-${chapterEnd}`,
+      content: `${'事'.repeat(400)}。`,
+      summary: '事',
+      metadata: { sourceTitle: work, chapterStart, chapterEnd },
+    })
+  const nodesOf = (work: string, count: number) => [
+    ...Array.from({ length: count }, (_, at) => node(work, '章', at + 1)),
+    ...Array.from({ length: count / 10 }, (_, at) => node(work, '组', at * 10 + 1, at * 10 + 10)),
+  ]
+  const documents = [
+    ...[style('旧一', '2026-01-01T08:00:00Z'), style('旧二', '2026-01-01T08:02:00Z')],
+    ...[style('新一', '2026-03-01T08:00:00Z', 'p2'), style('新二', '2026-03-01T08:02:00Z', 'p2')],
+    ...nodesOf('乙', 50),
+    ...nodesOf('丙', 200),
+  ]
+  const told = (chapter: number, planned: number) => {
+    const context = buildReferenceContext(ids.slice(0, 3), works, documents, { chapter, planned })
+    expect(context.referenceStyleContext.match(/(?<=·)../g)).toEqual(['新一', '新二'])
+    expect(context.referenceBeatPoolContext.split(`${'事'.repeat(400)}。`)).toHaveLength(5)
+    return context.referenceBeatPoolContext.match(/\d+-\d+/g)
+  }
+  expect(told(25, 120)).toEqual(['11-11', '11-20', '42-42', '41-50'])
+  expect(told(110, 120)).toEqual(['46-46', '41-50', '184-184', '181-190'])
+  expect(told(12, 12)).toEqual(['12-12', '11-20', '12-12', '11-20'])
+})
+
+test('the books of the pool share its room', () => {
   const documents = Object.entries({ 乙: 2, 丙: 2, 丁: 1 }).flatMap(([work, count]) =>
     Array.from({ length: count }, (_, index) => documentOf(work, { id: work + index, summary: '桥'.repeat(700) })),
   )
-  expect(buildReferenceContext(ids, works, documents).referenceBeatPoolContext.match(/^【.】$/gm)).toEqual(['【乙】'])
+  const { referenceBeatPoolContext } = buildReferenceContext(ids, works, documents)
+  expect(referenceBeatPoolContext.match(/^【.】$/gm)).toEqual(['【乙】', '【丙】', '【丁】'])
 })
 
-test('a selection whose first work is gone has no main-style role, while the label names the next', () => {
+test('a selection whose main style is gone takes no other for it', () => {
   const selected = ['gone', ...ids.slice(1, 3)]
   const { selectedReferenceWorks } = buildReferenceContext(selected, works, [])
   expect(selectedReferenceWorks.map(({ referenceRole }) => referenceRole)).toEqual(['beat-pool', 'beat-pool'])
-  expect(buildReferenceUsageLabel(selected, works)).toBe('本次使用知识来源：主文风《乙》，桥段池 1 本')
+  expect(buildReferenceUsageLabel(selected, works)).toBe('本次使用知识来源：桥段池 2 本')
 })
 
 test.each([

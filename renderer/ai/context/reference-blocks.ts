@@ -1,9 +1,11 @@
 // What one reference work contributes to a prompt: its style, or its plot functions.
+import { evenLimit } from '@shared/ai/context-budget'
+import { type PlaceInPlan, toldChapters, withLatestStyle, withPlotAtPlace } from '@shared/knowledge/lent-documents'
 import { isFinalContract } from '@shared/knowledge/primary-style'
 import { isStyleFingerprintKnowledgeDocument } from '@shared/knowledge/reference-documents'
 import { IMPORT_OVERVIEW } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument, KnowledgeSourceType, ReferenceWork } from '@shared/knowledge/types'
-import { trimmedText, uniqueBy } from '@shared/values'
+import { cutText, trimmedText, uniqueBy } from '@shared/values'
 
 type Documents = readonly KnowledgeDocument[]
 type AnalysisLine = [label: string, text: string | undefined]
@@ -61,10 +63,13 @@ function documentText(document: KnowledgeDocument): string {
 export function formatReferenceDocSnippet(documents: Documents, maxChars: number): string {
   const blocks: string[] = []
   let budget = maxChars
+  // The two documents of a fingerprint tell different things.
+  const fingerprints = documents.filter(isStyleFingerprintKnowledgeDocument)
+  const fingerprintCap = Math.min(1600, evenLimit(fingerprints.map(documentText), maxChars))
   for (const document of documents) {
     if (budget <= 0) break
     const isFingerprint = isStyleFingerprintKnowledgeDocument(document)
-    const cap = Math.min(budget, isFingerprint ? 1600 : 700)
+    const cap = Math.min(budget, isFingerprint ? fingerprintCap : 700)
     const snippet = documentText(document).slice(0, cap).trim()
     if (!snippet) continue
     const label = isFingerprint ? '风格指纹' : (SNIPPET_LABELS[document.sourceType] ?? '旧版拆书')
@@ -88,7 +93,7 @@ function workBlock(work: ReferenceWork, text: string): string {
 }
 
 export function formatReferenceWorkStyle(work: ReferenceWork, documents: Documents): string {
-  const finished = dedupeReferenceDocs(documents).filter(isFinalContract)
+  const finished = withLatestStyle(dedupeReferenceDocs(documents).filter(isFinalContract))
   const selected = selectReferenceDocs(finished, STYLE_TYPES, 2, { preferStyleFingerprint: true })
   const { analysis } = work
   const fromAnalysis = analysisText([
@@ -105,9 +110,39 @@ export function formatReferenceWorkStyle(work: ReferenceWork, documents: Documen
   return workBlock(work, formatReferenceDocSnippet(selected, 1800) || fromAnalysis || firstSummaryText(finished))
 }
 
-export function formatReferenceWorkBeatPool(work: ReferenceWork, documents: Documents): string {
+/** The nodes of a plot, whole: the finest first, then the summaries of longer stretches for which there is room. */
+function formatNodes(nodes: Documents, maxChars: number): string {
+  const spanOf = (document: KnowledgeDocument) => {
+    const { start = 0, end = 0 } = toldChapters(document) ?? {}
+    return end - start
+  }
+  let room = maxChars
+  return nodes
+    .toSorted((a, b) => spanOf(a) - spanOf(b))
+    .flatMap(({ title, content }, index) => {
+      const block = `【${SNIPPET_LABELS['reference-beat-unit']}｜${title}】\n${content.trim()}`
+      if (index > 0 && block.length > room) return []
+      room -= block.length
+      return cutText(block, maxChars, '…')
+    })
+    .join('\n\n')
+}
+
+export function formatReferenceWorkBeatPool(
+  work: ReferenceWork,
+  documents: Documents,
+  { place, room }: { place?: PlaceInPlan; room: number },
+): string {
   const plotDocuments = dedupeReferenceDocs(documents).filter((each) => !isStyleFingerprintKnowledgeDocument(each))
-  const selected = selectReferenceDocs(plotDocuments, BEAT_TYPES, 4)
+  const serving = withPlotAtPlace(plotDocuments, place)
+  const nodes = place ? serving.filter(toldChapters) : []
+  const told = formatNodes(nodes, room)
+  const others = selectReferenceDocs(
+    serving.filter((document) => !nodes.includes(document)),
+    BEAT_TYPES,
+    4,
+  )
+  const snippets = [told, formatReferenceDocSnippet(others, Math.min(1500, room - told.length))]
   const { analysis } = work
   const fromAnalysis = analysisText([
     ['桥段骨架', analysis?.plotOutline],
@@ -116,5 +151,5 @@ export function formatReferenceWorkBeatPool(work: ReferenceWork, documents: Docu
     ['情绪推进', analysis?.emotionExpression],
     ['避免照搬', analysis?.avoidRules.join('；')],
   ])
-  return workBlock(work, formatReferenceDocSnippet(selected, 1500) || fromAnalysis || firstSummaryText(plotDocuments))
+  return workBlock(work, snippets.filter(Boolean).join('\n\n') || fromAnalysis || firstSummaryText(plotDocuments))
 }

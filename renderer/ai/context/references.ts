@@ -1,12 +1,14 @@
 // Of the selected reference works the first gives the style (主文风) and the others lend plot functions (桥段池).
 import type { SelectedReferenceWork } from '@shared/ai/tasks/common'
 import { documentsByWork } from '@shared/knowledge/document-owners'
+import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import { resolveReferenceSourceForm } from '@shared/knowledge/primary-style'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import { formatReferenceWorkBeatPool, formatReferenceWorkStyle } from './reference-blocks'
 
 const MAIN_STYLE_BUDGET = 2200
-const BEAT_POOL_BUDGET = 2400
+/** The books of the pool share it. */
+const BEAT_POOL_BUDGET = 7200
 export const BEAT_POOL_WORK_LIMIT = 3
 
 type Ids = readonly string[]
@@ -17,6 +19,7 @@ export interface ReferenceContext {
   referenceStyleContext: string
   referenceBeatPoolContext: string
   selectedReferenceWorks: SelectedReferenceWork[]
+  placeInPlan?: PlaceInPlan
 }
 
 function resolveWorks(ids: Ids, works: Works): ReferenceWork[] {
@@ -24,23 +27,26 @@ function resolveWorks(ids: Ids, works: Works): ReferenceWork[] {
 }
 
 export function buildReferenceStyleContext(selectedIds: Ids, works: Works, documents: Documents): string {
-  const [work] = resolveWorks(selectedIds, works)
+  // Of the works behind a deleted one only the plot is borrowed.
+  const work = works.find(({ id }) => id === selectedIds[0])
   if (!work) return ''
   const block = formatReferenceWorkStyle(work, documentsByWork(works, documents).get(work.id) ?? [])
   return block.length > MAIN_STYLE_BUDGET ? '' : block
 }
 
-export function buildReferenceBeatPoolContext(selectedIds: Ids, works: Works, documents: Documents): string {
+export function buildReferenceBeatPoolContext(
+  selectedIds: Ids,
+  works: Works,
+  documents: Documents,
+  place?: PlaceInPlan,
+): string {
   const byWork = documentsByWork(works, documents)
-  const blocks: string[] = []
-  let length = 0
-  for (const work of resolveWorks(selectedIds.slice(1), works).slice(0, BEAT_POOL_WORK_LIMIT)) {
-    const block = formatReferenceWorkBeatPool(work, byWork.get(work.id) ?? [])
-    length += block.length
-    if (length > BEAT_POOL_BUDGET) break
-    if (block) blocks.push(block)
-  }
-  return blocks.join('\n\n')
+  const pool = resolveWorks(selectedIds.slice(1), works).slice(0, BEAT_POOL_WORK_LIMIT)
+  const room = Math.floor(BEAT_POOL_BUDGET / pool.length)
+  return pool
+    .map((work) => formatReferenceWorkBeatPool(work, byWork.get(work.id) ?? [], { place, room }))
+    .filter(Boolean)
+    .join('\n\n')
 }
 
 export function buildSelectedReferenceWorksPayload(selectedIds: Ids, works: Works): SelectedReferenceWork[] {
@@ -62,20 +68,29 @@ export function buildSelectedReferenceWorksPayload(selectedIds: Ids, works: Work
   })
 }
 
-/** The three reference fields of a task's context. */
-export function buildReferenceContext(selectedIds: Ids, works: Works, documents: Documents): ReferenceContext {
+/** The reference fields of a task's context. */
+export function buildReferenceContext(
+  selectedIds: Ids,
+  works: Works,
+  documents: Documents,
+  placeInPlan?: PlaceInPlan,
+): ReferenceContext {
   return {
     referenceStyleContext: buildReferenceStyleContext(selectedIds, works, documents),
-    referenceBeatPoolContext: buildReferenceBeatPoolContext(selectedIds, works, documents),
+    referenceBeatPoolContext: buildReferenceBeatPoolContext(selectedIds, works, documents, placeInPlan),
     selectedReferenceWorks: buildSelectedReferenceWorksPayload(selectedIds, works),
+    placeInPlan,
   }
 }
 
 export function buildReferenceUsageLabel(selectedIds: Ids, works: Works): string {
   if (selectedIds.length === 0) return '本次未使用拆书参考资产'
-  const [mainTitle = '已选主文风', ...beatTitles] = resolveWorks(selectedIds, works)
-    .map(({ title }) => title)
-    .filter(Boolean)
-  const beatPool = beatTitles.length > 0 ? `，桥段池 ${beatTitles.length} 本` : ''
-  return `本次使用知识来源：主文风《${mainTitle}》${beatPool}`
+  const [mainId = '', ...poolIds] = selectedIds
+  const main = works.find(({ id }) => id === mainId)
+  const pool = resolveWorks(poolIds, works)
+  const used = [
+    main && `主文风《${main.title || '已选主文风'}》`,
+    pool.length > 0 && `桥段池 ${pool.length} 本`,
+  ].filter(Boolean)
+  return used.length > 0 ? `本次使用知识来源：${used.join('，')}` : '本次未使用拆书参考资产'
 }

@@ -63,7 +63,10 @@ export function buildTurnRequest(store: AppStore, material: TurnMaterial, turn: 
   const context = buildChapterAssistantContext({
     ...workspace,
     ...around,
-    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds)),
+    ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(project.id, workIds), {
+      chapter: chapterIndex,
+      planned: workspace.outlineItems.length,
+    }),
     project,
     volumeChapterSummaries: around.volumeChapterSummaries.filter(isUntold),
     novelOpenerSummary: opener && isUntold(opener) ? opener : null,

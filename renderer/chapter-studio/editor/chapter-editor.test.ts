@@ -223,6 +223,7 @@ describe('search', () => {
   it.each([
     ['<p>雨夜</p><p>是<strong>潜</strong>龙，也是潜龙</p>', '潜龙', '潜龙'],
     ['<p>Mr.&nbsp;<em>L</em>in</p>', 'mr. lin', 'Mr.\u00a0Lin'],
+    ['<p>「<strong>潛</strong>龍」</p>', '“潜龙”', '「潛龍」'],
     ['<p>潜</p><p>龙</p>', '潜龙', undefined],
   ])('a hit of the project search leads in %s to its place', (body, text, found) => {
     const { doc } = openEditor(body).editor.state

@@ -1,4 +1,4 @@
-import { foldCase } from '@shared/text/search'
+import { foldCase, searchForm } from '@shared/text/search'
 import { clamp } from '@shared/values'
 import { type Command, Extension } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
@@ -58,9 +58,9 @@ export function findMatches(doc: Node, term: string, caseSensitive: boolean): Te
   return matches
 }
 
-/** Where a text stands first, also across changes of the formatting. Any blank is like another. */
+/** Where a text stands first, also across changes of the formatting, and as a search box finds it. Any blank is like another. */
 export function findPassage(doc: Node, text: string): TextRange | undefined {
-  const comparable = (part: string) => foldCase(part).replace(/\s/g, ' ')
+  const comparable = (part: string) => searchForm(part).replace(/\s/g, ' ')
   const sought = comparable(text)
   for (const block of textsOf(doc).blocks) {
     const offset = comparable(block.text).indexOf(sought)

@@ -48,7 +48,10 @@ export async function gatherDraftMaterial(store: AppStore, target: DraftTarget, 
     ...buildChapterFirstDraftContext({
       ...workspace,
       ...around,
-      ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(projectId, workIds)),
+      ...buildReferenceContext(workIds, store.referenceWorks, store.getProjectKnowledgeDocuments(projectId, workIds), {
+        chapter: chapterIndex,
+        planned: workspace.outlineItems.length,
+      }),
       project,
       knowledgeDocuments: constraints,
       workflowDocuments: resolveWorkflowDocumentsInForce(workspace.outlineVolumes, chapter.volumeId),

@@ -31,6 +31,13 @@ it.each([
   expect(rows.map(({ key }) => key).join(' ')).toBe(keys)
 })
 
+it.each(['12', '第十二章', '第 12 章', '12 夜航', '夜航'])('finds 第十二章 by %s', (keyword) => {
+  const numbered = ['第十二章：夜航', '第三章 旧账'].map((title, at) => aChapter({ id: `n${at}`, title }))
+  expect(filterGroups(volumes, numbered, keyword).flatMap((group) => group.chapters.map(({ id }) => id))).toEqual([
+    'n0',
+  ])
+})
+
 it('lists a split that has no document yet, also under a chapter without any', () => {
   const view = { folded: new Set<string>(), searching: false, batchMode: false }
   const rows = buildRows(

@@ -3,7 +3,8 @@ import type { ChapterParallelDocument, ChapterRecord } from '@shared/chapters/ty
 import type { OutlineVolume } from '@shared/outline/types'
 import { formatVolumeLabel } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
-import { parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
+import { matchesQuery, normalizeQuery } from '@shared/text/search'
+import { normalizeNumberedUnitTitle, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { groupBy } from '@shared/values'
 
 /** What the list shows of a chapter, apart from its length. */
@@ -32,15 +33,24 @@ export interface TreeView {
   batchMode: boolean
 }
 
-/** The volumes with their chapters. A keyword keeps the chapters whose title, or whose volume's title, holds it. */
+/** Whoever looks for 第12章 also means 第十二章. */
+const inDigits = (title: string) => normalizeNumberedUnitTitle(normalizeNumberedUnitTitle(title, '章'), '集')
+
+/**
+ * The volumes with their chapters. A keyword keeps the chapters whose title, or whose volume's title, holds it.
+ * A title counts as it is written and as the list shows it.
+ */
 export function filterGroups(
   volumes: readonly OutlineVolume[],
   chapters: readonly ChapterHeading[],
   keyword: string,
   kind?: ProjectKind,
 ): ChapterGroup[] {
-  const sought = keyword.trim().toLowerCase()
-  const matches = ({ title }: { title: string }) => title.toLowerCase().includes(sought)
+  const query = normalizeQuery(inDigits(keyword.trim()))
+  function matches({ title }: { title: string }): boolean {
+    const { number, name } = splitNumberedTitle(title)
+    return matchesQuery(query, title, inDigits(title), `${number} ${name}`)
+  }
   const byVolume = groupBy(chapters, ({ volumeId }) => volumeId)
   return volumes.flatMap((volume, position) => {
     const all = byVolume.get(volume.id) ?? []

@@ -1,4 +1,5 @@
 import type { ChapterCloudAssetRef } from '@shared/images/types'
+import { matchesQuery, normalizeQuery } from '@shared/text/search'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref } from 'vue'
 import { type EpisodeCloudLibraryRow, episodeCloudLibraryRows } from '../cloud-library'
@@ -29,9 +30,9 @@ export function useCloudLibrary(assets: EpisodeAssets) {
       !store.currentCloudAssetLibrarySnapshot?.cloudProjectId,
   )
   const rows = computed(() => {
-    const wanted = query.value.trim().toLowerCase()
+    const wanted = normalizeQuery(query.value)
     return library.value
-      .filter(({ name, kindLabel }) => `${name} ${kindLabel}`.toLowerCase().includes(wanted))
+      .filter(({ name, kindLabel }) => matchesQuery(wanted, name, kindLabel))
       .map((row) => {
         const isSelected = selectedIds.value.has(row.id)
         const isFull = !isSelected && selected.value.length >= MAX_EPISODE_CLOUD_IMAGES

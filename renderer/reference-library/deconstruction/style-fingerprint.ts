@@ -1,4 +1,5 @@
 import { ANSWER_CUT, requestAi } from '@renderer/ai/client'
+import { roomOnLine } from '@renderer/ai/context/rooms'
 import { useAppStore } from '@renderer/store'
 import type { ReferenceAssetLibrary } from '@shared/knowledge/asset-library'
 import { resolveRequestedWorkKind } from '@shared/reference-library/plot-text'
@@ -27,7 +28,7 @@ const ORIGINAL = {
 
 async function extract(asset: ReferenceAssetLibrary, text: string, messages: RunMessages): Promise<void> {
   const project = buildAiProjectContext(useAppStore())
-  const sourceText = text.slice(0, MAX_SAMPLE_LENGTH)
+  const sourceText = text.slice(0, roomOnLine(MAX_SAMPLE_LENGTH))
   const blockCount = Math.max(1, Math.ceil(withoutWhitespace(sourceText).length / SAMPLE_BLOCK_LENGTH))
   const operation = startReferenceOperationProgress({
     kind: 'fingerprint',

@@ -7,7 +7,11 @@ import type { CutMark } from '@shared/ai/types'
 import { findCheck } from '@shared/review/batch-report'
 import { RANGE_SPECIALTIES, RANGE_STAGE_BY_CHECK, type RangeSpecialty } from '@shared/review/checks'
 import { applySpecialtyReviewToBatchReport } from '@shared/review/diagnostics'
-import { buildGlobalReviewSynthesisEvidenceScope, planChapterReviewGlobalChunks } from '@shared/review/range-chunks'
+import {
+  buildGlobalReviewSynthesisEvidenceScope,
+  fitsSynthesis,
+  planChapterReviewGlobalChunks,
+} from '@shared/review/range-chunks'
 import { mergeSpecialtyReviews } from '@shared/review/range-merge'
 import type { RangeReview, RangeReviewResult } from '@shared/review/results'
 import { textFingerprint } from '@shared/text/fingerprint'
@@ -62,6 +66,17 @@ async function warmUp(run: Run, chunks: Chunks): Promise<void> {
   }
 }
 
+/** The findings of all chunks stand, but nobody has compared episodes that lie far apart. */
+function noteUncombined(run: Run, { checkId, label }: CheckJob, chunkCount: number): void {
+  noteIncident(run, {
+    id: `synthesis-skipped:${run.live.key.batchId}:${checkId}`,
+    reason: 'synthesis-skipped',
+    channel: 'global',
+    title: `${label}：没有跨段汇总`,
+    detail: `模型窗口放不下 ${chunkCount} 段的汇总，各段结果已直接合并；相隔很远的两集之间的问题可能没有查到。换用窗口更大的模型可以汇总。`,
+  })
+}
+
 async function readRange(run: Run, job: CheckJob, specialty: RangeSpecialty, chunks: Chunks): Promise<SpecialtyResult> {
   const effort = isGpt56SolModel(run.model) && { reviewReasoningEffort: 'high' as const }
   async function ask(part: string, fields: Pick<RangeReviewContext, 'scopeChapters' | 'chunkReviews'>) {
@@ -80,12 +95,17 @@ async function readRange(run: Run, job: CheckJob, specialty: RangeSpecialty, chu
   }
   const chunkReviews = readings.map(({ globalReview }) => globalReview)
   const scopeChapters = buildGlobalReviewSynthesisEvidenceScope(scopeOf(run), chunkReviews)
-  const synthesis = await ask('汇总', { scopeChapters, chunkReviews })
+  const merged = mergeSpecialtyReviews(chunkReviews)
+  const canCombine = fitsSynthesis(await readReviewLine(run.model), { scopeChapters, chunkReviews }, run.basis)
+  if (merged && !canCombine) noteUncombined(run, job, chunks.length)
+  const synthesis: SpecialtyResult =
+    merged && !canCombine
+      ? { globalReview: merged, auditEvents: [] }
+      : await ask('汇总', { scopeChapters, chunkReviews })
   const { globalReview } = synthesis
   const results = [...readings, synthesis]
   // The synthesis sees only the quotations of findings, from which no ledger of every episode can be written.
-  const emotionRhythmLedger =
-    mergeSpecialtyReviews(chunkReviews)?.emotionRhythmLedger ?? globalReview.emotionRhythmLedger
+  const emotionRhythmLedger = merged?.emotionRhythmLedger ?? globalReview.emotionRhythmLedger
   return {
     globalReview: { ...globalReview, emotionRhythmLedger },
     auditEvents: results.flatMap(({ auditEvents }) => auditEvents),

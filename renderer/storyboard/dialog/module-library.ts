@@ -1,5 +1,6 @@
 import { STORYBOARD_MODULES, type StoryboardGenreId, type StoryboardModuleId } from '@shared/storyboard/catalog'
 import { resolveGenreDefaultRecipe } from '@shared/storyboard/presets/genre-recipes'
+import { matchesQuery, normalizeQuery } from '@shared/text/search'
 
 export type StoryboardModule = (typeof STORYBOARD_MODULES)[number]
 export type ModuleFilter = 'recommended' | 'selected' | 'all'
@@ -44,12 +45,12 @@ export interface ModuleGroup {
 
 /** The groups that hold a module which `isListed`, with the words searched for in its label or hint. */
 export function listModules(isListed: (id: StoryboardModuleId) => boolean, search: string): ModuleGroup[] {
-  const words = search.trim().toLowerCase()
+  const query = normalizeQuery(search)
   return groupStarts
     .map(({ label, start }, index) => ({
       label,
       modules: STORYBOARD_MODULES.slice(start, groupStarts[index + 1]?.start).filter(
-        (module) => isListed(module.id) && `${module.label}${module.hint}`.toLowerCase().includes(words),
+        (module) => isListed(module.id) && matchesQuery(query, module.label, module.hint),
       ),
     }))
     .filter(({ modules }) => modules.length > 0)

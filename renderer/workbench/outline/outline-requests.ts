@@ -25,7 +25,7 @@ const UNPLANNED_CHAPTERS = 8
 const UNPLANNED_TEXT_LIMIT = 160
 const PREVIOUS_ITEMS = 6
 const WORK_ITEMS = 12
-const ROOM = { titles: 10_000, items: 20_000 }
+const ROOM = { titles: 10_000, items: 20_000, cast: 30_000 }
 const BEAT_POOL_RULE =
   '已选参考资产中，第 1 本只作为主文风；第 2 本及以后作为桥段池。请从桥段池抽象借鉴冲突组织、支线结构、反转铺垫、爽点释放、信息差和章尾钩子，并改造成当前项目自己的角色、设定和事件。禁止复制原书人物名、设定名、台词或具体事件。'
 
@@ -64,6 +64,7 @@ function workOf(words: string[], plots: readonly Pick<Plot, 'title' | 'conflict'
 function projectContext(store: AppStore, request: string, work: WorkTexts) {
   const project = store.currentProject
   const style = buildProjectWritingStyleContext(project)
+  const material = storyMaterialAround(store, [...work, ...placeInBook(store, store.authorChapterId()).work])
   const works = buildSelectedReferenceWorksPayload(project?.selectedReferenceWorkIds ?? [], store.referenceWorks)
   return {
     projectId: project?.id,
@@ -76,7 +77,8 @@ function projectContext(store: AppStore, request: string, work: WorkTexts) {
     writingStylePrompt: style.prompt,
     worldviewTitles: titlesOf(store.worldviewEntries),
     characterNames: store.characters.map(({ name }) => name),
-    ...storyMaterialAround(store, [...work, ...placeInBook(store, store.authorChapterId()).work]),
+    ...material,
+    characters: nearestWithin(material.characters, 0, roomOnLine(ROOM.cast)),
     knowledgeDocuments: project && store.getProjectConstraints(project.id),
     selectedReferenceWorks: works,
     projectSkills: project ? buildSkillSwitches(project, 'outline') : [],

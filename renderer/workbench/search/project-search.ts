@@ -1,7 +1,7 @@
 import type { ActivePanel } from '@renderer/store/places'
 import type { ChapterRecord } from '@shared/chapters/types'
 import type { UnitWords } from '@shared/projects/unit-words'
-import { excerptAround, foldCase } from '@shared/text/search'
+import { excerptAround, searchForm } from '@shared/text/search'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 
 const SUMMARY_LENGTH = 140
@@ -41,8 +41,8 @@ interface SearchSource {
 const foldTexts = ({ title, texts, ...hit }: Searched) => ({
   hit: { ...hit, title },
   texts,
-  foldedTitle: foldCase(title),
-  foldedTexts: texts.map(foldCase),
+  foldedTitle: searchForm(title),
+  foldedTexts: texts.map(searchForm),
 })
 
 /** Answers the hits of a normalized query. Groups without one are left out. */
@@ -176,7 +176,7 @@ export function createProjectSearch({ workspace, words, chapterText }: SearchSou
 export function splitAtHits(text: string, query: string): string[] {
   if (!query) return [text]
   let position = 0
-  return foldCase(text)
+  return searchForm(text)
     .split(query)
     .flatMap((between, index) => (index === 0 ? [between.length] : [query.length, between.length]))
     .map((length) => {

@@ -1,4 +1,5 @@
 // What the contexts of several subjects share.
+import type { PlaceInPlan } from '@shared/knowledge/lent-documents'
 import type { KnowledgeDocument, ReferenceWork } from '@shared/knowledge/types'
 import type { OutlineItem, WorkflowDocument } from '@shared/outline/types'
 import type { ProjectRecord } from '@shared/projects/types'
@@ -49,6 +50,8 @@ export interface ProjectContext {
   projectSkills?: Excerpts<SkillContextEntry & { enabled: boolean }>
   forcedSkillIds?: readonly string[]
   selectedReferenceWorks?: readonly SelectedReferenceWork[]
+  /** Of the plots of other books, what lies at the same place serves. */
+  placeInPlan?: PlaceInPlan
   referenceStyleContext?: string
   referenceBeatPoolContext?: string
 }

@@ -1,9 +1,8 @@
 // A registrar is shown numbered entities and hands in the groups of numbers that are one object.
 import { cachedFor } from '@shared/values'
 import { z } from 'zod'
-import { spellingOf } from '../../text/flexible-range'
 import { groupBy } from '../../values'
-import { ContentValidationError, type ModelPrompt } from '../content-errors'
+import type { ModelPrompt } from '../content-errors'
 import { distinct, fittingRuns } from '../lists'
 import type { LongTextModelSnapshot } from '../model-snapshot'
 import { tansyCapacity } from '../output-budget'
@@ -11,13 +10,14 @@ import type { PromptFits } from '../prompt-budget'
 import type { ReadingCard } from '../reading/card'
 import { legacyEvidence } from '../reading/quotes'
 import type { LongTextResultRef, LongTextUnitSpec } from '../records'
-import { itemsFor, planRegistryParts, registryItemLine, sharedLabels } from './items'
+import { isOnlyAddressed, type RegistryGroup, readRegistryGroups } from './groups'
+import { itemsFor, namesThatTell, planRegistryParts, registryItemLine, sharedLabels } from './items'
 import {
   aliasesBeside,
   CHARACTER_TIERS,
   type CharacterTier,
   type EntityRegistry,
-  labelsOf,
+  highestTier,
   type RegistryEntity,
   type TansyRegistryPart,
 } from './types'
@@ -29,7 +29,7 @@ export const REGISTRY_PART_PREFIX = 'registry:part:'
 export const tansyRegistrySchema = z.object({
   groups: z.array(
     z.object({
-      refs: z.array(z.string()).min(1),
+      refs: z.array(z.string()).default([]),
       name: z.string().trim().optional(),
       tier: z.enum(CHARACTER_TIERS).optional(),
       reason: z.string().optional(),
@@ -75,7 +75,7 @@ export function buildTansyRegistryPrompt(
     const { ref, categoryId, name, facts } = item
     return { ref, categoryId, name, digest: registryItemLine(item), availableFactCount: facts.length }
   })
-  const candidateSets = sharedLabels(items, 'categoryId').map(({ label, members }) => ({
+  const candidateSets = sharedLabels(items, 'categoryId', namesThatTell).map(({ label, members }) => ({
     name: label,
     refs: members.map(({ ref }) => ref),
   }))
@@ -134,10 +134,6 @@ export function readTansyRegistryEvidence(
   return { ref, offset, text: whole.slice(offset, end), totalCharacters: whole.length, nextOffset }
 }
 
-export function highestTier(holders: readonly { tier?: CharacterTier }[]): CharacterTier {
-  return CHARACTER_TIERS.find((tier) => holders.some((holder) => holder.tier === tier)) ?? 'passerby'
-}
-
 export function joinEntities(
   members: readonly RegistryEntity[],
   { id, name, tier }: { id: string; name: string; tier: CharacterTier },
@@ -154,32 +150,14 @@ export function joinEntities(
   }
 }
 
-interface Group {
-  members: RegistryEntity[]
-  name?: string
-  tier?: CharacterTier
-}
-
-function checkedGroup(group: z.infer<typeof tansyRegistrySchema>['groups'][number], task: RegistryEntity[]): Group {
-  const { refs, tier } = group
-  const members = refs.flatMap((ref) => numbered(task, ref) ?? [])
-  if (members.length < refs.length) throw new ContentValidationError('UNKNOWN_REGISTRY_REF', '名册引用未授权编号', refs)
-  if (new Set(members.map(({ kind }) => kind)).size > 1) {
-    throw new ContentValidationError('MIXED_REGISTRY_KIND', '不能跨角色、场景、道具归并身份')
-  }
-  const labels = members.flatMap(labelsOf)
-  const name = group.name && spellingOf(labels.join('\n'))(group.name)
-  if (name && !labels.includes(name)) {
-    throw new ContentValidationError('INVENTED_REGISTRY_NAME', '名册规范名称必须有原始称呼依据', [name])
-  }
-  return { members, ...(name && { name }), ...(tier && { tier }) }
-}
-
-/** The member that bears the group's name stands for it, else the one with the most mentions. */
-function entryOf({ members, name, tier }: Group) {
+/** The member that bears the group's name stands for it, else the one with the most mentions, if the text names it. */
+function entryOf({ members, name, tier }: RegistryGroup) {
+  const named = members.filter((member) => !isOnlyAddressed(member))
   const representative =
     members.find((member) => member.name === name) ??
-    members.reduce((best, member) => (member.mentionIds.length > best.mentionIds.length ? member : best))
+    (named.length > 0 ? named : members).reduce((best, member) =>
+      member.mentionIds.length > best.mentionIds.length ? member : best,
+    )
   return { id: representative.id, name: name ?? representative.name, tier: tier ?? highestTier(members) }
 }
 
@@ -190,17 +168,12 @@ export function materializeTansyRegistry(
   entities: readonly RegistryEntity[] = registry.entities,
 ): TansyRegistryPart {
   const task = taskEntities(entities, entityIds)
-  const answered = tansyRegistrySchema.parse(answer).groups
-  const groups = answered.map((group) => checkedGroup(group, task))
-  const uses = groupBy(
-    answered.flatMap(({ refs }) => refs),
-    (ref) => ref,
-  )
-  const repeated = [...uses].filter(([, refs]) => refs.length > 1).map(([ref]) => ref)
-  if (repeated.length) throw new Error(`编号重复出现在多个组或忽略列表：${repeated.join('、')}；每个编号只能出现一次。`)
+  // Models also write r7 as 7.
+  const entityOf = (ref: string) => numbered(task, ref.trim().replace(/^R?(?=\d)/, 'r'))
+  const groups = readRegistryGroups(tansyRegistrySchema.parse(answer).groups, entityOf)
 
   const groupOf = new Map(groups.flatMap((group) => group.members.map((member) => [member, group] as const)))
-  const grouped = groupBy(task, (entity): Group => groupOf.get(entity) ?? { members: [entity] })
+  const grouped = groupBy(task, (entity): RegistryGroup => groupOf.get(entity) ?? { members: [entity] })
   return {
     type: 'tansy-registry-part',
     decisions: groups.map(({ members, ...given }) => ({

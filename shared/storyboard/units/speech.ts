@@ -35,9 +35,11 @@ function withSpeechCells(lines: readonly string[]): string[] {
 export function withoutSpeech(text: string, speakers: readonly string[]): string {
   const names = speakers.toSorted((a, b) => b.length - a.length).map(escapeRegExp)
   const label = `(?:${[...names, VOICE_LABEL].join('|')})${STATES}${String.raw`\**[ \t]*[：:]`}`
-  // Up to the next speaker or the end of a table's cell. Words in quotation marks are gone already.
+  // Up to the next speaker, the end of a table's cell, or a sentence that tells what 她 does and speaks to nobody. Words in
+  // quotation marks are gone already.
+  const action = String.raw`(?<=[。！？!?…])[他她](?![^。！？!?|｜\n]*[我你您咱])`
   const spoken = new RegExp(
-    String.raw`(?<=^|[|｜。；;：:、\s*-])(${label})(?!\**[ \t]*["“「『])(?:(?!${label})[^|｜\n])*`,
+    String.raw`(?<=^|[|｜。；;：:、\s*-])(${label})(?!\**[ \t]*["“「『])(?:(?!${label}|${action})[^|｜\n])*`,
     'gimu',
   )
   return withSpeechCells(text.split('\n')).map(withoutQuotations).join('\n').replace(spoken, '$1')

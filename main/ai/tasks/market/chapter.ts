@@ -1,9 +1,8 @@
 // One chapter of a bestseller, turned back into the outline from which it could have been written.
-import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { recordList, type UnknownRecord } from '@shared/values'
-import { bookLines, replyTemplate, replyText, replyTexts } from './wording'
+import { bookLines, readAnswer, replyTemplate, replyText, replyTexts } from './wording'
 
 const ROLE =
   '你是资深网文拆书编辑，拆过上百本榜单前列的书。你拆的是手艺，不是故事：每一处都要说清作者在这里对读者做了什么，让另一位作者换一个题材也能照着做。'
@@ -44,15 +43,15 @@ export const marketChapterHandler: AiTaskHandler<'market-chapter-deconstruct'> =
     })
   },
   normalize(reply) {
-    const { summary, nodes, reusableTechniques } = extractJsonObject(reply)
+    const { summary, nodes, reusableTechniques } = readAnswer(reply)
     return {
       summary: replyText(summary),
       nodes: nodeList(nodes)
-        .map(({ event, purpose, emotion, hook }) => ({
-          event: replyText(event),
-          purpose: replyText(purpose),
-          emotion: replyText(emotion),
-          hook: replyText(hook),
+        .map((node) => ({
+          event: replyText(node.event ?? node.事件 ?? [node.title, node.content]),
+          purpose: replyText(node.purpose ?? node.作用 ?? node.目的),
+          emotion: replyText(node.emotion ?? node.情绪),
+          hook: replyText(node.hook ?? node.钩子),
         }))
         .filter((node) => Object.values(node).some(Boolean)),
       reusableTechniques: replyTexts(reusableTechniques),

@@ -52,6 +52,19 @@ test('a reply without substance is sent back, and one with gaps is filled up', a
   })
   const sentences = { summary: '立人', nodes: ['灯亮', '灯灭'] }
   expect((await ask(CHAPTER, sentences)).result).toMatchObject({ nodes: [{ event: '灯亮' }, { event: '灯灭' }] })
+  const named = {
+    summary: '立人',
+    nodes: [
+      { 事件: '灯亮', 作用: '立人' },
+      { title: '灯灭', content: '他走了' },
+    ],
+  }
+  expect((await ask(CHAPTER, { result: named })).result).toMatchObject({
+    nodes: [
+      { event: '灯亮', purpose: '立人' },
+      { event: '灯灭\n他走了', purpose: '' },
+    ],
+  })
   const noText = { risks: ['写滥'] }
   await expect(ask(OPENING, noText, noText)).rejects.toThrow('AI 返回结果未通过校验')
   expect((await ask(OPENING, { genre: '仙侠' })).result).toMatchObject({ genre: '仙侠', openingHook: '', risks: [] })

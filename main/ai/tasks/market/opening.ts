@@ -1,9 +1,8 @@
 // Why the opening of a bestseller sells, worked out from the outlines of its first chapters.
-import { extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, blocks, field, JSON_ONLY, lines, requirements, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import { asList } from '@shared/values'
-import { bookLines, replyTemplate, replyText, replyTexts } from './wording'
+import { bookLines, readAnswer, replyTemplate, replyText, replyTexts } from './wording'
 
 const ROLE =
   '你是网文市场分析师，也是拆书编辑：既看得出一本书为什么能上榜，也说得清另一位作者能从中借走什么、借不走什么。'
@@ -47,7 +46,7 @@ export const marketNovelHandler: AiTaskHandler<'market-novel-deconstruct'> = {
     })
   },
   normalize(reply) {
-    const fields = extractJsonObject(reply)
+    const fields = readAnswer(reply)
     return {
       genre: replyText(fields.genre),
       openingHook: replyText(fields.openingHook),

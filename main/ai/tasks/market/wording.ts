@@ -1,7 +1,8 @@
+import { extractJsonObject } from '@shared/ai/extract-json'
 import { block, field, lines, textOf } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
 import { MARKET_PLATFORM_NAMES } from '@shared/market/types'
-import { isRecord, scalarTextList } from '@shared/values'
+import { isRecord, scalarTextList, type UnknownRecord } from '@shared/values'
 
 type Context = AiTaskContext<'market-chapter-deconstruct' | 'market-novel-deconstruct'>
 
@@ -13,6 +14,13 @@ export function bookLines({ platform, novelTitle, novelAuthor, novelTags }: Cont
     field('作者', novelAuthor),
     field('标签', scalarTextList(novelTags).join('、'), '暂无'),
   )
+}
+
+/** Some models put a record around what they were asked for. */
+export function readAnswer(reply: string): UnknownRecord {
+  const answer = extractJsonObject(reply)
+  const wrapped = [answer.result, answer.data, answer.output].find(isRecord)
+  return wrapped ?? answer
 }
 
 export const replyTemplate = (template: object) => block('返回 JSON 格式', JSON.stringify(template, null, 2))

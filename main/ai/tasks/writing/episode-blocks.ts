@@ -40,11 +40,15 @@ export function formatStyleKnobs(styleReference: unknown): string {
       '默认旋钮：台词密度高，动作段短，OS/VO 少量点睛，不用小说式的比喻。',
     )
   }
-  const notes = reference
-    .split('\n')
-    .map((line) => line.replace(/^[-*#\s]+/, '').trim())
-    .filter(Boolean)
-  const knobs = notes.filter((line) => KNOB_WORD.test(line)).slice(0, 8)
+  // Each document stands below its title, and has rules of its own.
+  const documents = reference.split(/^【.*】$/m).map((text) =>
+    text
+      .split('\n')
+      .map((line) => line.replace(/^[-*#\s]+/, '').trim())
+      .filter(Boolean),
+  )
+  const notes = documents.flat()
+  const knobs = documents.flatMap((lines) => lines.filter((line) => KNOB_WORD.test(line)).slice(0, 8))
   const examples = notes.filter((line) => /[：:]/.test(line) && line.length <= 80).slice(0, 3)
   return lines(
     STYLE_HEADING,

@@ -65,5 +65,8 @@ test('a style reference gives its knobs, or else its beginning', () => {
   expect(formatStyleKnobs('# 总览\n- 台词要短\n* 例：走。')).toContain(
     '风格旋钮：\n- 台词要短\n代表句式（只学节奏，不照抄）：\n- 例：走。\n禁用：',
   )
+  const rules = (title: string) => `【风格指纹｜${title}：台词】\n${`${title}的台词要短\n`.repeat(9)}`
+  const knobs = formatStyleKnobs(`【灯船】\n${rules('甲')}\n\n${rules('乙')}`)
+  expect([knobs.match(/- [甲乙]的台词要短/g)?.length, knobs.includes('｜')]).toEqual([16, false])
   expect(formatStyleKnobs('淡'.repeat(601))).toContain(`风格摘要：\n${'淡'.repeat(600)}\n禁用：`)
 })

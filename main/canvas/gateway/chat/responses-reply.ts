@@ -16,12 +16,14 @@ import {
 const TEXT_EVENTS = ['response.output_text.delta', 'response.refusal.delta']
 const REASONING_EVENTS = ['response.reasoning_summary_text.delta', 'response.reasoning_text.delta']
 
-type FinishReason = 'stop' | 'tool_calls' | 'length' | 'error'
+type FinishReason = 'stop' | 'tool_calls' | 'length' | 'content_filter' | 'error'
 
 function finishReasonOf(status: unknown, response: UnknownRecord, callCount: number): FinishReason {
   if (status === 'completed') return callCount ? 'tool_calls' : 'stop'
-  const isCutOff = status === 'incomplete' && asRecord(response.incomplete_details).reason === 'max_output_tokens'
-  return isCutOff ? 'length' : 'error'
+  const { reason } = asRecord(response.incomplete_details)
+  if (status !== 'incomplete') return 'error'
+  if (reason === 'content_filter') return reason
+  return reason === 'max_output_tokens' ? 'length' : 'error'
 }
 
 function usageOf({ usage }: UnknownRecord) {
