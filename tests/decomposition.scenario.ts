@@ -101,7 +101,8 @@ test('a test job writes nothing, and a real one writes its cards beside what the
 test('a second job leaves what the author has written and deleted, and offers its text beside his', async () => {
   const studio = await openStudio({ workspace: aPayload({ chapters: chapters(1), characters: [zhang] }) })
   const { page } = studio
-  const descriptions = () => studio.query('SELECT description FROM characters').map(({ description }) => description)
+  const descriptions = () =>
+    studio.query('SELECT description FROM characters').map(({ description }) => String(description))
   const props = () => studio.query('SELECT name FROM prop_items')
   await openDialog(studio)
   await startJob(studio)

@@ -18,7 +18,9 @@ const BOOK = aWorkspace({
   propItems: [{ id: 'key', name: '钥匙', type: '工具' }],
 })
 
-const REVIEWS = {
+type Candidates = Parameters<typeof withDeletedUnselected>[1]
+
+const REVIEWS: Record<AssetExtractionType, (name: string, family?: string) => Candidates> = {
   characters: (name: string) => mergeExtractedCharacters([aFoundCharacter(name, { importance: 'main' })], []),
   scenes: (name: string, family = '') => mergeExtractedScenes([aFoundScene(name, family)], aWorkspace()),
   props: (name: string) => preparePropCandidates([aFoundProp(name)], []),

@@ -21,6 +21,7 @@ const CHAPTERS = [1, 2].map((order) => ({
   order,
   text: `开头${order}\n林晚推门${order}`,
 }))
+type UnknownCard = { name: string } & Record<string, unknown>
 const seen = (name: string, more = {}) => ({ name, sources: ['p0002'], ...more })
 
 async function start(assets: Parameters<typeof aPayload>[0] = {}, input: Partial<JobInput> = {}) {
@@ -305,7 +306,7 @@ describe('delivery', () => {
   it('takes no room for that of another house, and no key for the one of a safe', async () => {
     const house = (name: string) => ({ id: name, name })
     const room = (id: string, name: string, familyId?: string) => ({ id, name, familyId })
-    async function deliver(topic: 'scenes' | 'props', card: { name: string }, held: Parameters<typeof start>[0]) {
+    async function deliver(topic: 'scenes' | 'props', card: UnknownCard, held: Parameters<typeof start>[0]) {
       const { advance, read, integrate, rows } = await start(held)
       read({ [topic]: [seen(card.name)] })
       integrate(() => [card])
