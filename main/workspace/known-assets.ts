@@ -1,5 +1,5 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
-import { type KnownAssets, knownAssetsOf } from '@shared/extraction/known-assets'
+import { type KnownAssets, knownAssetsOf } from '@shared/extraction/asset-finder'
 import { normalizeAssetExtractionState } from '@shared/extraction/state'
 import type { AssetDeletions } from '@shared/extraction/types'
 import { parseJson } from '@shared/values'

@@ -194,6 +194,8 @@ export const JobInputSchema = z.object({
       scanAll: z.boolean().optional(),
     })
     .optional(),
+  /** What its readers are told of the project's cards. */
+  knownCards: z.partialRecord(topic, z.array(z.string())).optional(),
   models: z.object({ reading: DecompositionModelSchema, integration: DecompositionModelSchema }),
   autoContinue: z.boolean().optional(),
   /** The agents answer from a script instead of a model. */

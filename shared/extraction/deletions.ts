@@ -1,7 +1,7 @@
 // What the author has deleted. The text goes on telling of it, so a later reading finds it again, and asks.
 import { asRecord, nowIso, scalarText, trimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { assetFinder, type KnownAssets, knownAssetsOf, type NamedAsset } from './known-assets'
+import { assetFinder, type KnownAssets, knownAssetsOf, type NamedAsset } from './asset-finder'
 import type { ReviewRow } from './review/rows'
 import { type AssetDeletions, type AssetExtractionType, assetExtractionTypes, type DeletedAsset } from './types'
 import type { AssetExtractionView } from './view'

@@ -93,6 +93,8 @@ export function readCandidates<Row extends Labelled & RowIdentity>(
   function reasonOf(row: Row, assetId: string): string {
     if (row.previousAssetId) return HOLD_REASONS.update
     if (!assetId || takenIds.has(assetId)) return HOLD_REASONS.occupiedId
+    const meant = row.knownName ? labelsFor(group, { name: row.knownName }) : []
+    if (meant.some((label) => namesakes(label).length > 0)) return HOLD_REASONS.sameName
     if (labelsFor(group, row).some((label) => isKnown(row, label))) return HOLD_REASONS.sameName
     if (isDeleted(row)) return HOLD_REASONS.deleted
     return unresolved.has(row.longTextIdentityId) ? HOLD_REASONS.unresolved : ''

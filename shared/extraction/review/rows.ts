@@ -17,6 +17,8 @@ export interface ReviewRow {
 /** Set on candidates of a long-text job, which tells its own candidates apart, whatever they are called. */
 export interface LongTextIdentity {
   longTextIdentityId?: string
+  /** The card that it is, though the text calls it otherwise. */
+  knownName?: string
 }
 
 export const entityKey = (identityId: string | undefined) => (identityId ? `entity:${identityId}` : '')
