@@ -1,6 +1,6 @@
 // What a sub-agent is given to read.
 import { estimateJsonTokens } from '@shared/ai/token-estimate'
-import { type ChaptersById, citedParagraphs, sourceSegments, spreadSample } from '@shared/decomposition/evidence'
+import { type ChaptersById, citedParagraphs, sourceSegments } from '@shared/decomposition/evidence'
 import { namesOf, ownersByName } from '@shared/decomposition/registry-edits'
 import type { AssetRegistry, AssetRegistryEntry, DecompositionChunk } from '@shared/decomposition/types'
 import { ASSET_TOPICS } from '@shared/decomposition/units'
