@@ -175,7 +175,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await page.getByText(/^5 张卡/).waitFor()
   await button(page, '改编拆书').click()
   await step(page, '进入融合开书').click()
-  await button(page, '进入融合开书').last().click()
+  await button(page.locator('.completion'), '进入融合开书').click()
   await shown(page, '已创建 80 集融合开书项目。')
   const board = () => page.evaluate<FusionWorkspaceState>(`JSON.parse(JSON.stringify(${APP_STORE}.fusionWorkspace))`)
   const { stagedSources, adaptationCharacterMergeLedger } = await board()
@@ -187,7 +187,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
 
   await openAdaptation(studio)
   await step(page, '进入融合开书').click()
-  await button(page, '进入融合开书').last().click()
+  await button(page.locator('.completion'), '进入融合开书').click()
   await button(page, '打开已有项目').click()
   await page.getByRole('region', { name: '待选区' }).getByText('夺船', { exact: true }).waitFor()
   expect(adapted()).toHaveLength(1)
@@ -213,7 +213,8 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await shown(page, '第11集正文已生成，预览后可写入正式正文。')
   const [request] = cloud.requestsTo(({ taskType }) => taskType === SCRIPT)
   expect(request?.prompt).toContain('甲（已合并至乙）')
-  expect(request?.prompt).toContain('沈舟第8次上了灯船。')
+  expect(request?.prompt).toContain('沈舟第3次上了灯船。')
+  expect(request?.prompt).not.toContain('沈舟第8次上了灯船。')
   expect(studio.pageErrors).toEqual([])
 })
 

@@ -169,6 +169,20 @@ export function parseSectionedEpisode(given: string): LooseOutline {
   }
 }
 
+/** Outlines that stand below a heading each. */
+export function parseHeadedEpisodes(given: string): { episodes: UnknownRecord[]; continuityLedger: string } {
+  const lines = readDocument(given).split(/\r?\n/).map(unmarkedLine)
+  const starts = lines.flatMap((line, at) => (EPISODE_HEADING.test(line.trim()) ? at : []))
+  const parts = starts.map((start, at) => ({
+    title: lines[start]?.trim(),
+    ...parseSectionedEpisode(lines.slice(start + 1, starts[at + 1]).join('\n')),
+  }))
+  return {
+    episodes: parts.map(({ title, episode }) => ({ ...episode, title })),
+    continuityLedger: parts.at(-1)?.continuityLedger ?? '',
+  }
+}
+
 const saysSomething = ({ title, conflict, summary }: UnknownRecord) =>
   [title, conflict, summary].some((text) => scalarText(text) !== '')
 
