@@ -97,7 +97,7 @@ export const useAppStore = defineStore('app', () => {
     createWaitingDocuments(core),
     createAssetAssociations(core, editing),
     createChapterConflictGuard(core),
-    createModuleImport(core, entityImages),
+    createModuleImport(core, entityImages, headings),
     createHandOffs(core),
     createOutlineVolumes(core),
     createOutlineItems(core, headings, chapterList),

@@ -89,7 +89,7 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
 
 export function createOutlineItems(
   { state, workspaces, persistence, editorFlushes, changeProject, requireProject }: StoreCore,
-  { followTitle }: ChapterHeadings,
+  { whileTitlesChange }: ChapterHeadings,
   { deleteChapters }: ChapterList,
 ) {
   const { selectedProjectId } = state
@@ -103,17 +103,13 @@ export function createOutlineItems(
 
   function setItems(projectId: string, items: OutlineItem[], { changed = [], movedId }: ItemChanges): boolean {
     const kind = workspaces.getProjectKind(projectId)
-    const titles = new Map(workspaces.getProjectWorkspace(projectId).chapters.map(({ id, title }) => [id, title]))
-    const isSet = changeProject(projectId, (held) => {
-      const chapters = followItems(held, items, { kind, movedId })
-      const workspace = { ...held, outlineItems: renumbered(items), chapters }
-      return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
-    })
-    for (const { id, title } of workspaces.getProjectWorkspace(projectId).chapters) {
-      const formerTitle = titles.get(id) ?? title
-      if (formerTitle !== title) void followTitle(id, formerTitle)
-    }
-    return isSet
+    const set = () =>
+      changeProject(projectId, (held) => {
+        const chapters = followItems(held, items, { kind, movedId })
+        const workspace = { ...held, outlineItems: renumbered(items), chapters }
+        return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
+      })
+    return whileTitlesChange(projectId, set)
   }
 
   /** Answers the new item's id, or the empty text when the project is gone. */
