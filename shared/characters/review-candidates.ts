@@ -41,6 +41,8 @@ export interface CharacterReviewCandidate extends FoundCharacter, ReviewRow {
   /** The character that it is merged into; empty for a new one. */
   mergeTargetId: string
   initialMergeTargetId: string
+  /** The author wants the description added to what his character has already. */
+  isSupplement?: boolean
 }
 
 export interface AppearanceReviewCandidate extends FoundAppearance, ReviewRow {}

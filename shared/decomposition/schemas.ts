@@ -41,6 +41,8 @@ export const AssetRegistryEntrySchema = z.object({
   firstChapterOrder: order,
   chunkCount: z.int().min(0),
   ignored: z.boolean().optional(),
+  /** The author has once deleted its card. */
+  wasDeleted: z.boolean().optional(),
   tier: tier.optional(),
 })
 
@@ -200,7 +202,6 @@ export const JobInputSchema = z.object({
   faux: z.boolean().optional(),
   /** No card is written into the project. */
   dryRun: z.boolean().optional(),
-  baseline: z.record(z.string(), z.string()).optional(),
 })
 
 export const JobControlSchema = z.object({
@@ -213,11 +214,9 @@ export const JobControlSchema = z.object({
     'retry-review',
     'retry-unit',
     'skip-unit',
-    'resolve-conflict',
     'set-auto-continue',
   ]),
   unitId: id.optional(),
-  conflictChoice: z.enum(['keep-user', 'regenerate']).optional(),
   autoContinue: z.boolean().optional(),
 })
 
@@ -231,6 +230,7 @@ export const DecompositionCommandSchema = z.discriminatedUnion(
     z.object({ operation: z.enum(['get', 'chapters', 'registry', 'records', 'issues', 'delete', 'run']), jobId: id }),
     z.object({ operation: z.literal('cards'), jobId: id, topic: topic.optional() }),
     z.object({ operation: z.literal('save-registry'), jobId: id, registry: AssetRegistrySchema }),
+    z.object({ operation: z.literal('keep-text'), jobId: id, cardId: id, text: z.string() }),
     JobControlSchema.extend({ operation: z.literal('control'), jobId: id }),
   ],
   '不支持的资产拆解操作',

@@ -1,5 +1,6 @@
 import { mergeExtractedCharacters } from '@shared/characters/review-candidates'
 import { applyAssetAutoPlanToWorkspace } from '@shared/extraction/auto-plan'
+import { rememberingDeletions } from '@shared/extraction/deletions'
 import { createEmptyAssetExtractionState } from '@shared/extraction/state'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
@@ -60,6 +61,22 @@ it('takes sworn brothers for two, though both are called so, and asks about him 
   const plan = imported('characters', { characters }, [], book)
   expect(plan.receipt.pendingPaths).toEqual(['characters.1', 'characters.2'])
   expect(plan.characters).toMatchObject([{ name: '虚竹' }])
+})
+
+it('asks about whom the author has deleted', () => {
+  const left = rememberingDeletions(BOOK, { ...BOOK, characters: [] })
+  const plan = imported(
+    'characters',
+    {
+      characters: [
+        [aFoundCharacter('林晚'), 'e0'],
+        [aFoundCharacter('船夫'), 'e1'],
+      ],
+    },
+    [],
+    left,
+  )
+  expect(plan.receipt).toMatchObject({ pendingPaths: ['characters.0'], reasons: [HOLD_REASONS.deleted] })
 })
 
 it('asks about whom the job takes for a card, though the text never calls him so, and leads him there', () => {
