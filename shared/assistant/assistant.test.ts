@@ -1,3 +1,4 @@
+import { MEANT_ALONE, NAMED_CAST } from '@shared/testing/named-cast'
 import { describe, expect, test } from 'vitest'
 import { findNamed } from './named-records'
 import { normalizeGlobalAssistantProposal, takeInProposal, withoutRequest } from './proposals'
@@ -181,6 +182,19 @@ describe('merging proposals', () => {
     expect(takeInProposal(null, { summary: '好的' })).toBeNull()
   })
 })
+
+// It knows no looks.
+test.each(MEANT_ALONE.filter(([, name]) => name !== '林晚-婚纱'))(
+  'a proposal for the %s %s means %s',
+  (kind, name, meant) => {
+    const entries = NAMED_CAST[kind].map((asset) => ({
+      ...asset,
+      title: asset.name,
+      aliases: kind === 'character' ? ('aliases' in asset ? asset.aliases : []) : undefined,
+    }))
+    expect(findNamed(entries, name).map(({ id }) => id)).toEqual(meant ? [meant] : [])
+  },
+)
 
 test.each([
   ['林晚', '林晚（女主）'],

@@ -1,6 +1,7 @@
 // Which records of a project somebody means by a name or title.
 import { isFormOfAddress } from '@shared/characters/aliases'
 import { withoutNote } from '@shared/characters/found-names'
+import { buildAssetNameIndex } from '@shared/episodes/name-index'
 import { toSimplified } from '@shared/text/script'
 import { extractNumberedUnit, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import { extractEpisodeKey } from './episode-key'
@@ -17,24 +18,27 @@ export interface Named extends Titled {
 export const comparableName = (name: string) => toSimplified(name.trim().toLowerCase())
 
 /**
- * All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias leads to its only bearer, and so
- * does 林晚 to 林晚（女主）.
+ * All namesakes. Never by a part of the name: 林晚 must not overwrite 林晚的母亲. An alias or a given name leads to its only
+ * bearer, and so does 林晚 to 林晚（女主）.
  */
 export function findNamed<Entry extends Named>(entries: readonly Entry[], name: string): Entry[] {
-  function isNamed(wanted: string): (title: string) => boolean {
-    const key = comparableName(wanted)
-    return (title) => comparableName(title) === key
-  }
   const exact = entries.filter(({ title }) => title.trim() === name)
   if (exact.length > 0) return exact
-  for (const wanted of [name, withoutNote(name)]) {
-    const isWanted = isNamed(wanted)
-    const found = entries.filter(({ title }) => isWanted(title))
-    if (found.length > 0) return found
-  }
-  const namesOf = ({ title, aliases }: Entry) => (aliases ? [withoutNote(title.trim()), ...aliases] : [])
-  const bearers = isFormOfAddress(name) ? [] : entries.filter((entry) => namesOf(entry).some(isNamed(name)))
-  return bearers.length === 1 ? bearers : []
+  const assets = entries.map(({ title, aliases }, at) => ({
+    id: String(at),
+    name: title.trim(),
+    aliases: aliases && [withoutNote(title.trim()), ...aliases],
+  }))
+  const isCast = entries.some(({ aliases }) => aliases)
+  const groups = { character: isCast ? assets : [], scene: isCast ? [] : assets, prop: [] }
+  const ids = buildAssetNameIndex(groups).find(isCast ? 'character' : 'scene', name)
+  // 沈舟（老年） is somebody else than 沈舟（少年）.
+  const isNoted = withoutNote(name) !== name
+  const isOther = (title: string) => isNoted && withoutNote(title.trim()) !== title.trim()
+  const found = entries.filter(({ title }, at) => ids.has(String(at)) && !isOther(title))
+  const called = [name, withoutNote(name)].map(comparableName)
+  const areNamesakes = found.every(({ title }) => called.includes(comparableName(title)))
+  return areNamesakes || (found.length === 1 && !isFormOfAddress(name)) ? found : []
 }
 
 const BARE_CHAPTER = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*章$`)

@@ -9,7 +9,7 @@ import type { RangeFinding, RangeReview } from './results'
 // All in tokens.
 const OUTPUT_BUDGET = 32_000
 const GPT_5_6_FALLBACK_CONTEXT_WINDOW = 256_000
-const PROMPT_RESERVE = 24_000
+const PROMPT_RESERVE = 16_000
 const LEAST_CHAPTER_BUDGET = 8000
 
 export interface ReviewModel {

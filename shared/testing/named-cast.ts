@@ -7,8 +7,8 @@ export const NAMED_CAST = {
   character: [
     {
       id: '林晚',
-      name: '林晚（女主）',
-      aliases: ['林晚', '晚晚'],
+      name: '林晚',
+      aliases: ['晚晚'],
       looks: [look('日常'), look('婚纱造型'), look('八岁')],
     },
     { id: '李经理', name: '李经理' },

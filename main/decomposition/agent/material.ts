@@ -5,7 +5,7 @@ import { namesOf, ownersByName } from '@shared/decomposition/registry-edits'
 import type { AssetRegistry, AssetRegistryEntry, DecompositionChunk } from '@shared/decomposition/types'
 import { ASSET_TOPICS } from '@shared/decomposition/units'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { uniqueTrimmedList } from '@shared/values'
+import { spreadSample, uniqueTrimmedList } from '@shared/values'
 
 const SAMPLES_PER_ENTRY = [24, 16, 10, 6, 3, 2, 1]
 const MAX_NOTE_LENGTH = 240

@@ -19,7 +19,8 @@ import type { EntityRegistry, RegistryEntity } from '../registry/types'
 import { compactBrief, createContentWireIds } from '../registry/wire-ids'
 import { integrationSystem } from './briefs'
 import { SHORTEST_SUMMARIES, SUMMARY_LENGTHS, type SummaryLengths } from './capacity'
-import { assetNotes, mainCast, type Note, storyNotes } from './notes'
+import { type Cast, createCast } from './cast'
+import { assetNotes, type Note, storyNotes } from './notes'
 import { type IntegrationTopic, isAssetTopic } from './topics'
 import { assertAdaptationContext, expectedEntities } from './validate'
 
@@ -85,9 +86,14 @@ function cardsInFocus({ topic, context }: IntegrationRequest, cards: ReadingCard
   )
 }
 
-function rankedNotes(request: IntegrationRequest, cards: ReadingCard[], entities: RegistryEntity[]): Note[] {
+function rankedNotes(
+  request: IntegrationRequest,
+  cards: ReadingCard[],
+  entities: RegistryEntity[],
+  cast: Cast,
+): Note[] {
   const { topic, registry, model } = request
-  if (!isAssetTopic(topic)) return storyNotes(topic, cards)
+  if (!isAssetTopic(topic)) return storyNotes(topic, cards, cast)
   const mostSeen = entities.toSorted((a, b) => b.mentionIds.length - a.mentionIds.length)
   const room = assetsPerReply(topic, requestOutputLimit(model.maxOutputTokens))
   return assetNotes(mostSeen.slice(0, room), cards, registry)
@@ -101,13 +107,14 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
   const allCards = inReadingOrder(request.cards)
   const allEntities = expectedEntities(topic, allCards, registry)
   const focused = cardsInFocus(request, allCards)
-  const ranked = rankedNotes(request, focused.length ? focused : allCards, allEntities)
+  const cast = createCast(allCards, registry)
+  const ranked = rankedNotes(request, focused.length ? focused : allCards, allEntities, cast)
   const system = joinSections(integrationSystem(topic), buildLongTextPromptMethodology(topic, context, skills))
   const opening = {
     topic,
     title: bookTitleOf(context),
     ...confirmations(topic, context),
-    cast: isAssetTopic(topic) ? [] : mainCast(allCards),
+    cast: isAssetTopic(topic) ? [] : cast.main(),
   }
   const chaptersIn = ({ inFocus, elsewhere }: SummaryLengths) =>
     allCards.map((card) => ({
