@@ -1,5 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
+import { asRecord } from '@shared/values'
 import { expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import { extractOutlineItemsFromMarkdown, normalizeEpisodeTitle } from './drama-patches'
