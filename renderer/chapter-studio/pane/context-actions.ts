@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core'
-import { textOfSlice } from '../editor/selection'
 
 export type ContextAction = 'copy' | 'cut' | 'paste' | 'paste-plain' | 'humanize' | 'select-all' | 'find'
 
@@ -16,7 +15,7 @@ export async function copySelection(editor: Editor, command: 'copy' | 'cut'): Pr
   if (state.selection.empty || (command === 'cut' && !editor.isEditable)) return
   editor.view.focus()
   try {
-    await navigator.clipboard.writeText(textOfSlice(state.selection.content()))
+    await navigator.clipboard.writeText(editor.view.serializeForClipboard(state.selection.content()).text)
   } catch {
     document.execCommand(command)
     return
