@@ -316,6 +316,20 @@ it('copies prose with the indents and empty lines that other pages need, and tak
   expect(copied().text).toMatch(/^亮了。\n\n/)
 })
 
+it('copies a storyboard without what the studio has noted below it, and cuts it with that', () => {
+  const { editor, show } = openEditor('')
+  const html = '<p>B01</p><p>&gt; ✅ 结构终检完成，状态：待人工连续验收。</p>'
+  show({ key: 'parallel:d', chapterId: 'a', html, readOnly: false })
+  editor.commands.selectAll()
+  const taken = (command: string) => {
+    const event = new Event(command, { cancelable: true })
+    event.preventDefault()
+    editor.view.dom.dispatchEvent(event)
+    return editor.view.serializeForClipboard(editor.state.selection.content()).text
+  }
+  expect([taken('copy'), taken('cut')]).toEqual(['B01', expect.stringContaining('✅')])
+})
+
 it.each([
   ['<div>\u3000\u3000甲<br/>\n<br>&nbsp;&nbsp;&nbsp;&nbsp;乙</div>', '<p>甲</p><p>乙</p>'],
   ['<span>甲</span><br style="x"><span><b>乙</b></span><br>', '<p>甲</p><p><strong>乙</strong></p>'],

@@ -4,7 +4,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep, StepMap } from '@tiptap/pm/transform'
-import { copiedText, createClipboardSerializer } from './clipboard'
+import { copiedText, createClipboardSerializer, withoutClosingLines } from './clipboard'
 import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
@@ -121,6 +121,7 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   let shown: EditorDocument | undefined
   let hasComposedText = false
   let isForeignHtml = false
+  let isCutting = false
   let hadKeyboard = false
   const parked = new Map<DocumentKey, { html: string; state: EditorState }>()
   const reports = createContentReports(sendReport)
@@ -158,6 +159,9 @@ export function createChapterEditor(events: ChapterEditorEvents) {
         isForeignHtml = false
         return new Slice(withoutEndlessParagraphs(pasted.content), pasted.openStart, pasted.openEnd)
       },
+      // What is cut may be put back.
+      handleDOMEvents: { copy: () => void (isCutting = false), cut: () => void (isCutting = true) },
+      transformCopied: (slice) => (shown && isBeside(shown) && !isCutting ? withoutClosingLines(slice) : slice),
       // By default it would drop the empty lines that part scenes.
       clipboardTextParser: (text, context) => sliceOfText(editor.schema, text, context.marks()),
       // By default a blank line would come between all paragraphs, also on the page on which the author publishes them.

@@ -1,8 +1,15 @@
 // What is copied out of a manuscript, for the pages and programs in which authors publish it.
+import { isClosingLine } from '@shared/storyboard/split-notices'
 import { indentParagraphs } from '@shared/transfer/leaving-text'
-import { DOMSerializer, type Fragment, type Schema, type Slice } from '@tiptap/pm/model'
+import { DOMSerializer, Fragment, type Schema, Slice } from '@tiptap/pm/model'
 import type { EditorView } from '@tiptap/pm/view'
 import { textOfSlice } from './selection'
+
+/** Whoever gets a storyboard has no use for what the studio has noted below it, and goes on by. */
+export function withoutClosingLines({ content, openStart, openEnd }: Slice): Slice {
+  const left = content.content.filter(({ textContent }) => !isClosingLine(textContent))
+  return left.length > 0 ? new Slice(Fragment.from(left), openStart, openEnd) : new Slice(content, openStart, openEnd)
+}
 
 const startsInsideParagraph = ({ state }: EditorView) => state.selection.$from.parentOffset > 0
 

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { textOfSlice } from '../editor/selection'
 
 export type ContextAction = 'copy' | 'cut' | 'paste' | 'paste-plain' | 'humanize' | 'select-all' | 'find'
 
@@ -15,7 +16,9 @@ export async function copySelection(editor: Editor, command: 'copy' | 'cut'): Pr
   if (state.selection.empty || (command === 'cut' && !editor.isEditable)) return
   editor.view.focus()
   try {
-    await navigator.clipboard.writeText(editor.view.serializeForClipboard(state.selection.content()).text)
+    const slice = state.selection.content()
+    const text = command === 'cut' ? textOfSlice(slice) : editor.view.serializeForClipboard(slice).text
+    await navigator.clipboard.writeText(text)
   } catch {
     document.execCommand(command)
     return
