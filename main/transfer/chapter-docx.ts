@@ -33,7 +33,8 @@ const MARKS: Partial<Record<string, IRunOptions>> = {
   code: { font: 'Courier New' },
   pre: { font: 'Courier New' },
 }
-const HEADINGS = { h1: 'Heading2', h2: 'Heading2', h3: 'Heading3', h4: 'Heading4', h5: 'Heading5', h6: 'Heading6' }
+const HEADINGS = { h1: 'Heading2', h2: 'Heading2', h3: 'Heading3', h4: 'Heading3', h5: 'Heading3', h6: 'Heading3' }
+const SUBHEADING = { run: { color: '000000', bold: true }, paragraph: { spacing: { before: 240 } } }
 
 const textOf = (nodes: Nodes): string =>
   nodes.map((node) => ('value' in node ? node.value : 'childNodes' in node ? textOf(node.childNodes) : '')).join('')
@@ -126,6 +127,8 @@ export async function buildChapterDocx({ title: rawTitle, content, isProse }: Le
     default: {
       document: { run: { font: { ascii: 'Times New Roman', eastAsia: '宋体' } } },
       heading1: { run: { color: '000000' }, paragraph: { spacing: { after: 240 } } },
+      heading2: SUBHEADING,
+      heading3: SUBHEADING,
     },
   }
   const levelsOf = (format: 'decimal' | 'bullet', text: (level: number) => string) =>
