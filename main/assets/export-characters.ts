@@ -41,9 +41,10 @@ export function voiceExportName(characterName: string, place: number): string {
 
 function imageJobs(assets: Assets, { name, characterImages, appearanceVariants }: CharacterRecord): AssetJob[] {
   const images = uniqueTrimmedList([...characterImages, ...appearanceVariants.flatMap(({ images }) => images)])
+  const lookOf = (image: string) => appearanceVariants.find(({ images, isBase }) => !isBase && images.includes(image))
   return images.map((image, index) => ({
     type: 'image',
-    name: `${name}-角色图-${index + 1}`,
+    name: [name, lookOf(image)?.name, '角色图', index + 1].filter(Boolean).join('-'),
     fallbackName: '角色图片',
     read: () => resolveWorkspaceImageValueToDataUrl(assets, image).then(imageContent),
   }))

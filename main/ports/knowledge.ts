@@ -56,6 +56,6 @@ export interface KnowledgePort {
     projectId: string,
     onProgress: (progress: StateBackfillProgress) => void,
     signal?: AbortSignal,
-    fromChapterId?: string,
+    isAnew?: boolean,
   ): Promise<StateBackfillResult>
 }

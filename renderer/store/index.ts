@@ -61,6 +61,7 @@ export const useAppStore = defineStore('app', () => {
   const navigation = createNavigation(core)
   const bodies = createChapterBodies(core)
   const editing = createChapterEditing(core)
+  const headings = createChapterHeadings(core, bodies, editing)
   const unread = createImageUnread(core)
   const publication = createImagePublication(core)
   const entityImages = createEntityImages(core, unread, publication)
@@ -89,7 +90,7 @@ export const useAppStore = defineStore('app', () => {
     bodies,
     editing,
     createChapterList(core, navigation),
-    createChapterHeadings(core, bodies, editing),
+    headings,
     createChapterVersions(core, bodies, editing, navigation),
     createParallelDocuments(core),
     createWaitingDocuments(core),
@@ -98,7 +99,7 @@ export const useAppStore = defineStore('app', () => {
     createModuleImport(core, entityImages),
     createHandOffs(core),
     createOutlineVolumes(core),
-    createOutlineItems(core),
+    createOutlineItems(core, headings),
     createWorkflowDocuments(core),
     createOpeningMerge(core),
     createWorldview(core),

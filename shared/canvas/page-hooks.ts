@@ -13,8 +13,10 @@ export interface CanvasStoryboardSegment {
   unclear: string[]
 }
 
-/** What the project says of a storyboard's cards, beside its text. */
+/** What the project says of a storyboard's cards. */
 export interface CanvasStoryboardContext {
+  /** The video shots, as they are read out of the storyboard. */
+  videos?: unknown[]
   /** Absent where the storyboard leaves it open. */
   ratio?: string
   /** Of each segment, in seconds. A segment can name its own. */
@@ -25,7 +27,6 @@ export interface CanvasStoryboardContext {
 /** What the host hands the canvas page with an automatic storyboard. */
 export interface CanvasStoryboardImport extends CanvasStoryboardContext {
   requestId: string
-  /** The video shots, as the backend read them out of the storyboard. */
   videos: unknown[]
   source: { projectId: string; chapterId: string; documentId: string }
   episodeAssets: CanvasAssetReference[]

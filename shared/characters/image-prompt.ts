@@ -6,13 +6,15 @@ import {
 } from '@shared/visual-style/canvas-styles'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import { type CharacterFormInput, inferCharacterVisualForm } from './form'
+import { traitsMissingInLook } from './stated-traits'
 import type { CharacterRecord } from './types'
 
 /** What a character's pictures are drawn from. */
 export type CharacterSubject = Pick<
   CharacterRecord,
   'name' | 'role' | 'description' | 'appearanceDescription' | 'tags' | 'assetKind'
->
+> &
+  Partial<Pick<CharacterRecord, 'ageProfile'>>
 
 export function formInputOf({
   name,
@@ -40,13 +42,12 @@ export function buildCharacterImagePrompt(
   subject: CharacterSubject,
   profile: VisualStyleProfile | null | undefined,
   characterCanvasStyle: CanvasImageStyle | undefined,
+  referenceCount = 0,
 ): string {
-  const input = {
-    assetDescription: subject.appearanceDescription.trim(),
-    characterCanvasStyle,
-    visualForm: visualFormOf(subject),
-  }
-  return subject.assetKind === 'crowd'
-    ? compileCrowdAssetPrompt(input)
-    : compileCharacterAssetPrompt({ ...input, outputPrompt: profile?.character.assetSheetPrompt })
+  const look = subject.appearanceDescription.trim()
+  const input = { characterCanvasStyle, visualForm: visualFormOf(subject), referenceCount }
+  if (subject.assetKind === 'crowd') return compileCrowdAssetPrompt({ ...input, assetDescription: look })
+  const traits = traitsMissingInLook({ ...formInputOf(subject), ageProfile: subject.ageProfile })
+  const outputPrompt = profile?.character.assetSheetPrompt
+  return compileCharacterAssetPrompt({ ...input, assetDescription: [traits, look], outputPrompt })
 }

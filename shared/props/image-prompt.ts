@@ -74,6 +74,7 @@ export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPr
     profile,
     legacyPrefix,
     referenceCount,
+    names: linesOf(prop.name, project?.title, scene?.name, ...holders.map(({ name }) => name)),
     facts: [
       `硬性道具时代/地域/阶层/常识护栏（最高优先级）：\n${buildPropEraMaterialGuard(joinLines([...setting, ...own]))}`,
       labelled('项目', project?.title),

@@ -185,6 +185,7 @@ function fullPrompt(request: Request): string {
     legacyPrefix: input.unifiedStylePrefix,
     sceneArtDirection: art.sceneArtDirection,
     sceneFacts: imageFactsOf(scene),
+    names: linesOf(scene.name, input.family?.name),
     facts: [
       // Without a profile the compiler leaves the scene facts out.
       input.profile ? '' : formatSceneFacts(imageFactsOf(scene)),

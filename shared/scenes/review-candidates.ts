@@ -154,7 +154,9 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
     inheritedFromSceneId: '',
   })
   const importance = scene.importance ?? 'minor'
-  const matchedId = lookUp(name, familyName, assetState)
+  const known = scene.knownName?.trim()
+  const matchedId =
+    lookUp(name, familyName, assetState) || (known ? lookUp(known, scene.familyName?.trim() || known, assetState) : '')
   return {
     ...scene,
     key,

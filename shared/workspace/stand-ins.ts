@@ -1,4 +1,5 @@
 // What the studio writes into a record until somebody writes something there.
+import { UNDESCRIBED_PROP, UNDESCRIBED_SCENE } from '@shared/decomposition/cards'
 import {
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
@@ -40,6 +41,8 @@ const STAND_INS = new Set([
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
   UNCONFIRMED_ROLE,
+  UNDESCRIBED_SCENE,
+  UNDESCRIBED_PROP,
   ...workflowDocumentDefinitions.map(({ defaultContent }) => defaultContent),
 ])
 

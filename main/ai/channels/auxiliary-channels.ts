@@ -2,8 +2,8 @@ import type { HostChannels } from '@main/channels/types'
 import type { KnowledgePort } from '@main/ports/knowledge'
 import type { ModelPort } from '@main/ports/model'
 import type { AiSettingsInput } from '@shared/ai/types'
-import { BACKFILL_RUNNING, stateBackfillTaskId } from '@shared/story-state/types'
-import { asRecord, asText, trimmedText } from '@shared/values'
+import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
+import { asRecord, trimmedText } from '@shared/values'
 import type { RunningWork } from '../runner/running-work'
 import type { TaskRunnerOptions } from '../runner/task-runner'
 import { answer, requireSettings } from './answer'
@@ -46,8 +46,15 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
     answer('fetchImageModels', () => model.fetchImageModels(requireSettings(settings))),
   )
 
-  channels.handle('readStoryState', (projectId) =>
-    answer('readStoryState', () => knowledge.readStoryState(requireProjectId(projectId))),
+  /** By project. A page that was loaded again shows it, and can stop it; a second one would pay twice. */
+  const backfills = new Map<string, StateBackfillProgress>()
+
+  channels.handle('readStoryState', (payload) =>
+    answer('readStoryState', async () => {
+      const projectId = requireProjectId(payload)
+      const state = await knowledge.readStoryState(projectId)
+      return { ...state, backfill: backfills.get(projectId) }
+    }),
   )
 
   channels.handle('withdrawChapterState', async (payload) => {
@@ -60,26 +67,37 @@ export function registerAuxiliaryChannels(options: AuxiliaryChannelOptions): voi
     answer('saveScreenplayArtifact', () => saveScreenplayArtifact(options, request)),
   )
 
-  // A reloaded page no longer knows of its back-fill, and a second one would pay twice.
-  const backfilling = new Set<string>()
-
-  channels.handle('backfillProjectState', (payload, { windowId }) =>
+  channels.handle('backfillProjectState', (payload) =>
     answer('backfillProjectState', () => {
       const projectId = requireProjectId(payload?.projectId)
       const settings = requireSettings(payload.settings)
+      if (backfills.has(projectId)) throw new Error(BACKFILL_RUNNING)
+      function tell(progress: StateBackfillProgress): void {
+        backfills.set(projectId, progress)
+        channels.broadcast('onBackfillStateProgress', progress)
+      }
+      function end(): void {
+        const last = backfills.get(projectId)
+        if (last && last.phase !== 'done') tell({ ...last, phase: 'done' })
+        backfills.delete(projectId)
+      }
+      backfills.set(projectId, {
+        projectId,
+        current: 0,
+        total: 0,
+        chapterId: '',
+        chapterTitle: '',
+        phase: 'extracting',
+      })
       const backfill = async (signal: AbortSignal) =>
         knowledge.backfillProjectStateFromChapters(
           await prepareSettings(settings),
           projectId,
-          (progress) => channels.send(windowId, 'onBackfillStateProgress', progress),
+          tell,
           signal,
-          asText(payload.fromChapterId),
+          payload.isAnew === true,
         )
-      if (backfilling.has(projectId)) throw new Error(BACKFILL_RUNNING)
-      backfilling.add(projectId)
-      return withBillingProject(projectId, () => work.run(backfill, stateBackfillTaskId(projectId))).finally(() =>
-        backfilling.delete(projectId),
-      )
+      return withBillingProject(projectId, () => work.run(backfill, stateBackfillTaskId(projectId))).finally(end)
     }),
   )
 }

@@ -1,5 +1,6 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasStoryboardContext, CanvasStoryboardSegment } from '@shared/canvas/page-hooks'
+import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import {
   assetInventory,
   bindableAsset,
@@ -18,6 +19,7 @@ import { productionInput } from '@shared/storyboard/units/document-input'
 import { comparableAssetName } from '@shared/storyboard/units/mentions'
 import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/source-text'
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { groupBy, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ManagedAsset, ManagedAssetIndex } from './managed-index'
@@ -65,7 +67,7 @@ function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
   }
 }
 
-/** What the project says of a storyboard's cards, beside its text. */
+/** What the project says of a storyboard's cards. */
 export function storyboardContext(
   index: ManagedAssetIndex,
   workspace: ProjectWorkspace,
@@ -123,5 +125,11 @@ export function storyboardContext(
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
     return { video, people, unclear, pictures: taken, ...(all.length > taken.length && { isCut: true }) }
   })
-  return { segments, ...(ratio && ratio !== 'auto' && { ratio }), ...(duration && { duration: Number(duration) }) }
+  const { videos } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(document.content))
+  return {
+    videos,
+    segments,
+    ...(ratio && ratio !== 'auto' && { ratio }),
+    ...(duration && { duration: Number(duration) }),
+  }
 }

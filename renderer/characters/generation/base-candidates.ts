@@ -40,9 +40,10 @@ export function useBaseCandidates(
   function styledRequest({ projectId }: ImageOwner, subject: CharacterSubject): GenerationRequest {
     const style = canvasStyle.inProject(projectId)
     const imagePaths = activeStyleReferencePaths(kit, projectId)
+    const profile = store.getProjectWorkspace(projectId).visualStyleProfile
     return {
       ...kindOf(subject),
-      prompt: buildCharacterImagePrompt(subject, store.getProjectWorkspace(projectId).visualStyleProfile, style),
+      prompt: buildCharacterImagePrompt(subject, profile, style, imagePaths.length),
       imagePaths,
       referenceOnlyStyle: imagePaths.length > 0,
       renderMode: style?.renderMode,

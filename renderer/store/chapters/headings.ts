@@ -6,6 +6,8 @@ import type { StoreCore } from '../core'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 
+export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
+
 export function createChapterHeadings(
   core: StoreCore,
   { readChapterWithBody }: ChapterBodies,

@@ -1,5 +1,9 @@
 import { aliasesInTags } from '@shared/characters/aliases'
-import { formatCharacterDossier, fullerCharacterDescription } from '@shared/characters/dossier'
+import {
+  formatCharacterDossier,
+  fullerCharacterDescription,
+  hasCompleteCharacterDossier,
+} from '@shared/characters/dossier'
 import { mergeExtractedAppearances, mergeExtractedCharacters, reassignedTo } from '@shared/characters/review-candidates'
 import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -281,6 +285,22 @@ describe('characters', () => {
     [long, '新', `${long}\n\n全文提取补充：新`],
   ])('merges into the description %#', (description, found, expected) => {
     expect(mergeCharacterDescription({ description }, { description: found })).toBe(expected)
+  })
+
+  it('adds one supplement to a description and completes a dossier, and anything more only when asked', () => {
+    const dossier = (role: string, speech = '') => formatCharacterDossier({ role, appearance: '瘦', speech })
+    const merge = (description: string, found: string, isSupplement?: boolean) =>
+      mergeCharacterDescription({ description }, { description: found, isSupplement })
+    const once = merge('怕水。', '邮差')
+    expect([merge(once, '渡口邮差'), merge(once, '渡口邮差', true)]).toEqual([
+      once,
+      `${once}\n\n全文提取补充：渡口邮差`,
+    ])
+
+    expect(merge(dossier('邮差'), dossier('记者', '短句'))).toBe(dossier('邮差', '短句'))
+    const asked = merge(dossier('邮差'), dossier('记者', '短句'), true)
+    expect([hasCompleteCharacterDossier(asked), asked.includes('全文提取补充：身份：记者')]).toEqual([true, true])
+    expect(merge(asked, dossier('记者', '短句'), true)).toBe(asked)
   })
 
   it.each([

@@ -5,6 +5,7 @@ import { KEEP_SCRIPT } from '../../ai/prompt-layout'
 import { unquotedName } from '../../assets/candidate-name'
 import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { withPlainNames } from '../../characters/found-names'
+import { describeKnownCards } from '../../extraction/known-cards'
 import { asText } from '../../values'
 import type { ModelPrompt } from '../content-errors'
 import { distinct } from '../lists'
@@ -50,6 +51,8 @@ const CHECKLIST =
 const TARGETED =
   '本次是定向补漏：只采集targetedAsset所指的对象及原文支持的同一对象的称呼，只填targetTopic对应的列表，其余留空。用户给的名称、别名和线索只用于查找，不是故事事实。读完给出的全部上下文，保留代词承载的事实；同名者分开，不顺带为相关人物建卡；没有目标的证据就全部留空。aliases只收原文确指该对象的名称，不收他、她、它等代词。'
 
+const KNOWN_CARDS = 'name和aliases仍只取正文里的称呼。'
+
 export function projectFacts(context: LongTextConfiguration) {
   return { projectTitle: asText(context.projectTitle), projectGenre: asText(context.projectGenre) }
 }
@@ -58,9 +61,14 @@ export function buildSimpleAssetReadingPrompt(
   chunks: readonly ReadingChunk[],
   context: LongTextConfiguration,
 ): ModelPrompt {
-  const { targetedAsset, assetType, targetedSearchedAliases = [] } = context
+  const { targetedAsset, assetType, targetedSearchedAliases = [], knownCards } = context
   return {
-    system: [...RULES, isTansyWorkflow(context) ? CHECKLIST : '', targetedAsset ? TARGETED : ''].join('\n'),
+    system: [
+      ...RULES,
+      isTansyWorkflow(context) ? CHECKLIST : '',
+      targetedAsset ? TARGETED : '',
+      describeKnownCards(knownCards, KNOWN_CARDS),
+    ].join('\n'),
     user: JSON.stringify({
       ...projectFacts(context),
       ...(targetedAsset && { targetedAsset, targetTopic: assetType, searchedAliases: targetedSearchedAliases }),

@@ -1,5 +1,6 @@
 // What the groups of a registrar say. It may copy what it was shown, so they overlap, and a bad entry costs only itself.
 import { isFormOfAddress } from '../../characters/aliases'
+import { withoutNote } from '../../characters/found-names'
 import { spellingOf } from '../../text/flexible-range'
 import { groupBy } from '../../values'
 import { ContentValidationError } from '../content-errors'
@@ -68,7 +69,7 @@ export function joinOverlapping(groups: readonly Members[]) {
 function nameAmong(members: readonly RegistryEntity[], given = ''): string | undefined {
   const labels = members.flatMap(labelsOf)
   const spell = spellingOf(labels.join('\n'))
-  return [given, given.replace(/[（(][^（）()]*[）)]\s*$/, '')].map(spell).find((name) => labels.includes(name))
+  return [given, withoutNote(given.trim())].map(spell).find((name) => labels.includes(name))
 }
 
 /** `entityOf` finds whom a number means. */

@@ -1,6 +1,7 @@
 // Each registrar sees one part, so one object may come back from two. Likely pairs are asked about once more.
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { isFormOfAddress } from '../../characters/aliases'
+import type { KnownCards } from '../../extraction/known-cards'
 import { asRecord, groupBy, uniqueBy } from '../../values'
 import { distinct, groupByEach, haveSameMembers } from '../lists'
 import type { PromptFits } from '../prompt-budget'
@@ -95,12 +96,13 @@ export function planTansyRegistryMerges(
   cards: readonly ReadingCard[],
   results: SavedResults,
   fits: PromptFits,
+  knownCards?: KnownCards,
 ): LongTextUnitSpec[] {
   const parts = registryPartsOf(results)
   const registry = collectTansyRegistry(base, parts)
   const items = parts.flatMap(({ entities }, part) => itemsFor(base, cards, entities).map((it) => ({ ...it, part })))
   const taskFits = (refs: string[]) =>
-    refs.length <= MAX_MERGE_ENTITIES && fits(buildTansyRegistryPrompt(registry, cards, refs))
+    refs.length <= MAX_MERGE_ENTITIES && fits(buildTansyRegistryPrompt(registry, cards, refs, knownCards))
 
   const tasks: string[][] = []
   for (const pair of pairsToCheck(items)) {

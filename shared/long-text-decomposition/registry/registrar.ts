@@ -1,6 +1,7 @@
 // A registrar is shown numbered entities and hands in the groups of numbers that are one object.
 import { cachedFor } from '@shared/values'
 import { z } from 'zod'
+import { describeKnownCards, type KnownCards } from '../../extraction/known-cards'
 import { groupBy } from '../../values'
 import type { ModelPrompt } from '../content-errors'
 import { distinct, fittingRuns } from '../lists'
@@ -48,6 +49,8 @@ const REGISTRAR_SYSTEM = [
 const SUBMISSION =
   'candidateSets只是待核索引，不代表同一身份。逐组核对同一对象的跨章记录，确属同一对象就用一个组覆盖它的全部编号，不要只并部分章节而留下重复卡；同名不同人、不同实物保持独立。场景只合并同一物理空间的不同称呼：建筑、院落与其中的房间、病房、楼梯、厨房是不同的可用场景，隶属、位于、包含都不是同一身份，医院与病房、庄园与庄园楼梯即使共用楼名或别名也要分开。只提交需要合并或标注角色tier的组，独立编号不必列出，name和reason可省略；一个unitId只保存一次，它的data须含全部分组。只判身份，不在思考中预写档案；完整事实和原文用查证工具读取。'
 
+const KNOWN_CARDS = '它们是身份线索：材料相符时，同一张卡的各种称呼归入一组。'
+
 const positionsOf = cachedFor(
   (entities: readonly RegistryEntity[]) => new Map(entities.map(({ id }, position) => [id, position])),
 )
@@ -66,8 +69,9 @@ export function buildTansyRegistryPrompt(
   registry: EntityRegistry,
   cards: readonly ReadingCard[],
   entityIds: readonly string[],
-  entities: readonly RegistryEntity[] = registry.entities,
+  knownCards?: KnownCards,
 ): ModelPrompt {
+  const { entities } = registry
   const task = taskEntities(entities, entityIds)
   if (task.length !== entityIds.length) throw new Error('名册材料缺少授权编号')
   const items = itemsFor(registry, cards, task).map((item, at) => ({ ...item, ref: `r${at + 1}` }))
@@ -79,7 +83,8 @@ export function buildTansyRegistryPrompt(
     name: label,
     refs: members.map(({ ref }) => ref),
   }))
-  return { system: REGISTRAR_SYSTEM, user: JSON.stringify({ entries, candidateSets, submission: SUBMISSION }) }
+  const system = [REGISTRAR_SYSTEM, describeKnownCards(knownCards, KNOWN_CARDS)].filter(Boolean).join('\n')
+  return { system, user: JSON.stringify({ entries, candidateSets, submission: SUBMISSION }) }
 }
 
 export function readingResultIds(results: readonly Pick<LongTextResultRef, 'id' | 'kind'>[]): string[] {
@@ -92,11 +97,12 @@ export function planTansyRegistry(
   model: LongTextModelSnapshot,
   results: readonly Pick<LongTextResultRef, 'id' | 'kind'>[],
   fits: PromptFits,
+  knownCards?: KnownCards,
 ): LongTextUnitSpec[] {
   const tasks = planRegistryParts(itemsFor(registry, cards), tansyCapacity(model)).flatMap((part) =>
     fittingRuns(
       part.map(({ ref }) => ref),
-      (refs) => fits(buildTansyRegistryPrompt(registry, cards, refs)),
+      (refs) => fits(buildTansyRegistryPrompt(registry, cards, refs, knownCards)),
       '单条名册资料超过预算，原始阅读成果已保留',
     ),
   )

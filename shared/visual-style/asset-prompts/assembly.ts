@@ -3,6 +3,7 @@ import type { CharacterVisualForm } from '@shared/characters/types'
 import { joinLines, labelled, linesOf, type PromptText } from '../prompt-text'
 import { sanitizeImageGenerationPrompt } from '../sanitizers'
 import type { CharacterCanvasStyle, SceneArtDirection, VisualStyleProfile } from '../types'
+import { exceptNames } from '../word-patterns'
 
 export interface SceneImageFacts {
   locationTime?: string
@@ -23,6 +24,8 @@ export interface AssetPromptInput {
   /** The panel's unified prefix. */
   legacyPrefix?: string
   facts?: PromptText
+  /** Names in the texts, of cards and of the project. No rewrite touches them. */
+  names?: readonly string[]
   assetDescription?: PromptText
   /** The output and layout instruction; for a character the sheet template. */
   outputPrompt?: PromptText
@@ -69,7 +72,6 @@ export function compilePrompt(
         labelled('负面约束', profile.negativePrompt),
       ]
     : [...linesOf(legacyPrefix, facts, assetDescription), ...styleLines, ...linesOf(outputPrompt)]
-  return sanitizeImageGenerationPrompt(
-    joinLines([...body, labelled('高级局部覆盖', legacyPrefix), finalConstraint, mediaLock]),
-  )
+  const prompt = joinLines([...body, labelled('高级局部覆盖', legacyPrefix), finalConstraint, mediaLock])
+  return exceptNames(prompt, input.names, sanitizeImageGenerationPrompt)
 }
