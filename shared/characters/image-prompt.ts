@@ -1,5 +1,6 @@
 import { compileCharacterAssetPrompt, compileCrowdAssetPrompt } from '@shared/visual-style/asset-prompts/character'
 import {
+  CANVAS_STYLE_IDS_OF_PRESETS,
   type CanvasImageStyle,
   DEFAULT_CHARACTER_CANVAS_STYLE_IDS,
   findCanvasImageStyle,
@@ -34,7 +35,9 @@ export function characterCanvasStyleForPrompt(
   override?: CanvasImageStyle,
 ): CanvasImageStyle | undefined {
   const chosen = override ?? profile?.characterCanvasStyle ?? undefined
-  const defaultId = DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? 'stylized-3d']
+  const defaultId =
+    CANVAS_STYLE_IDS_OF_PRESETS[profile?.presetId ?? ''] ??
+    DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? 'stylized-3d']
   return findCanvasImageStyle(chosen?.id ?? defaultId) ?? chosen
 }
 

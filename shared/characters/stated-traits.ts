@@ -14,7 +14,7 @@ const KINDS = {
   男: '少年郎?|小伙子?|汉子|老[头汉翁]|公子|少爷|皇子|太子|世子|王爷|侯爷|太监|和尚|新郎',
   女: '姑娘|老?妇人?|老太太|老乞婆|小姐|千金|公主|王妃|夫人|皇后|贵妃|丫鬟|嬷嬷|尼姑|老板娘|新娘|寡妇',
 }
-const AGE = '[\\d一二两三四五六七八九十百]+[多余来几]?岁(?:左右|上下|出头)?'
+const AGE = '[\\d一二两三四五六七八九十百]+[多余来几]?岁(?:半|左右|上下|出头)?'
 /** The groups are what stands before: 女主的, 侯府. A 女杀手 is a woman, a 女婿 and 一对儿女 are not. */
 const sexed = (sex: Sex) =>
   new RegExp(
@@ -28,7 +28,7 @@ const SEXES = [
 /** Whom somebody seeks, loves or has lost is somebody else. */
 const SOMEBODY_ELSE = /[了着过找寻救爱恋恨护顾陪娶嫁杀帮替给把失念求追骗有无与和跟向像似扮充奔]/
 const STATED_AGE = new RegExp(
-  `^(?:一[个名位])?(?:[男女][性孩童]?)?(?:今年|年仅|年方|年约|约)?(${AGE})(?=$|的|[男女少])`,
+  `^(?:一[个名位])?(?:[男女][性孩童]?)?(?:今年|年仅|年方|年约|约莫?|看着|看上去|看起来)?(${AGE})(?=$|的|[男女少])`,
 )
 
 const SEX_IN_LOOK = /[男女](?![士款式装])|少年|妇人|老[翁妇婆汉]|姑娘/

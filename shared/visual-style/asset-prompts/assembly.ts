@@ -24,6 +24,8 @@ export interface AssetPromptInput {
   /** The panel's unified prefix. */
   legacyPrefix?: string
   facts?: PromptText
+  /** The studio's own rules. They speak of ruins and poverty, and say nothing of this place. */
+  guard?: string
   /** Names in the texts, of cards and of the project. No rewrite touches them. */
   names?: readonly string[]
   assetDescription?: PromptText
@@ -59,10 +61,10 @@ export function compilePrompt(
   input: AssetPromptInput,
   { styleLines = [], mediaLock = '', finalConstraint = '' }: Assembly = {},
 ): string {
-  const { profile, legacyPrefix, facts, assetDescription, outputPrompt } = input
+  const { profile, legacyPrefix, facts, guard, assetDescription, outputPrompt } = input
   const body = profile
     ? [
-        ...linesOf(facts),
+        ...linesOf(facts, guard),
         labelled('项目统一视觉风格（画法真相源）', profile.sharedPrompt),
         labelled('媒介硬锁', mediaLock),
         ...styleLines,
@@ -71,7 +73,7 @@ export function compilePrompt(
         ...linesOf(outputPrompt),
         labelled('负面约束', profile.negativePrompt),
       ]
-    : [...linesOf(legacyPrefix, facts, assetDescription), ...styleLines, ...linesOf(outputPrompt)]
+    : [...linesOf(legacyPrefix, facts, guard, assetDescription), ...styleLines, ...linesOf(outputPrompt)]
   const prompt = joinLines([...body, labelled('高级局部覆盖', legacyPrefix), finalConstraint, mediaLock])
   return exceptNames(prompt, input.names, sanitizeImageGenerationPrompt)
 }
