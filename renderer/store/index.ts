@@ -61,6 +61,7 @@ export const useAppStore = defineStore('app', () => {
   const navigation = createNavigation(core)
   const bodies = createChapterBodies(core)
   const editing = createChapterEditing(core)
+  const chapterList = createChapterList(core, navigation)
   const headings = createChapterHeadings(core, bodies, editing)
   const unread = createImageUnread(core)
   const publication = createImagePublication(core)
@@ -89,17 +90,17 @@ export const useAppStore = defineStore('app', () => {
     createFusionProjects(core, navigation, projects),
     bodies,
     editing,
-    createChapterList(core, navigation),
+    chapterList,
     headings,
     createChapterVersions(core, bodies, editing, navigation),
     createParallelDocuments(core),
     createWaitingDocuments(core),
     createAssetAssociations(core, editing),
     createChapterConflictGuard(core),
-    createModuleImport(core, entityImages),
+    createModuleImport(core, entityImages, headings),
     createHandOffs(core),
     createOutlineVolumes(core),
-    createOutlineItems(core, headings),
+    createOutlineItems(core, headings, chapterList),
     createWorkflowDocuments(core),
     createOpeningMerge(core),
     createWorldview(core),

@@ -4,7 +4,7 @@ import { insertByNumber, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { extractShortDramaEpisodeNumber, normalizeShortDramaEpisodeTitle } from './episode-titles'
+import { followNumber } from './episode-titles'
 import { findPlannedItem, resolveChapterOutlineItem } from './outline-summary'
 import type { ChapterRecord } from './types'
 
@@ -59,12 +59,6 @@ export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outl
   return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertByNumber(chapters, chapter)
 }
 
-/** An episode that has its item's number has it also when that changes. Its name is its own. */
-function renumberedTitle(title: string, former: OutlineItem, item: OutlineItem): string {
-  const [number, from, to] = [title, former.title, item.title].map(extractShortDramaEpisodeNumber)
-  return to && from !== to && number === from ? normalizeShortDramaEpisodeTitle(title, to) : title
-}
-
 interface ItemChange {
   kind: ProjectKind
   /** The item that was given another place. */
@@ -97,7 +91,7 @@ export function followItems(
     )
     placed = placed.filter(({ id }) => !own.some((chapter) => chapter.id === id))
     for (const chapter of own) {
-      const title = isDrama ? renumberedTitle(chapter.title, former, item) : chapter.title
+      const title = isDrama ? followNumber(chapter.title, former.title, item.title) : chapter.title
       placed = insertByOutline(placed, { ...chapter, title, outlineItemId, volumeId }, next)
     }
   }

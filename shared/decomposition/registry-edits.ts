@@ -1,4 +1,5 @@
 // The edits of a registry, by the registrar and by the author alike. None changes what it is given.
+import { tellingAliases } from '../characters/aliases'
 import type { AssetRegistry, AssetRegistryEntry, AssetTopic, RegistryDecision, RegistryMention } from './types'
 import { ASSET_TOPICS } from './units'
 
@@ -103,8 +104,10 @@ export function splitRegistryEntry(
 
 function applyDecision(list: readonly AssetRegistryEntry[], decision: RegistryDecision): AssetRegistryEntry[] {
   const { kind, topic, entryIds, names, tier } = decision
-  const isMeant = (entry: AssetRegistryEntry) =>
-    entryIds.length > 0 ? entryIds.includes(entry.id) : namesOf(entry).some((name) => names.includes(name))
+  const isMeant = ({ id, name, aliases }: AssetRegistryEntry) =>
+    entryIds.length > 0
+      ? entryIds.includes(id)
+      : [name, ...tellingAliases(aliases)].some((text) => names.includes(text))
   if (kind === 'merge') {
     const ids = list.filter(isMeant).map(({ id }) => id)
     return mergeRegistryEntries(list, ids, decision.canonicalName)

@@ -203,7 +203,7 @@ test.each(['novel', 'short-drama'] as const)('prose that opens like a heading st
 
 test('an exported book is read back as it was, whatever its titles and first words', () => {
   const chapters = [
-    { title: '雨夜', content: `　　第二章写完了。\n${'-'.repeat(48)}\n　　他走了。\n\n***\n## 附记\n<系统> & 他` },
+    { title: '雨夜', content: `第二章写完了。\n${'-'.repeat(48)}\n\u3000他走了。\n\n***\n## 附记\n<系统> & 他` },
     { title: '第2章 来了！又走了', content: '' },
     { title: '番外', content: '卷二 是另一本书' },
   ]
@@ -223,6 +223,9 @@ test('an exported book is read back as it was, whatever its titles and first wor
     ...chapters,
     { title: '第4章：后补', content: '甲' },
   ])
+  // Older releases wrote no indents, so these are the author's.
+  const older = `# 灯船\n版本：原版\n\n第1章\n\n　　甲\n乙\n\n${'-'.repeat(48)}\n`
+  expect(parseTextUnits(older, 'novel')).toMatchObject([{ content: '　　甲\n乙' }])
 })
 
 test('an outline that is a table has a unit in each row', () => {
@@ -249,6 +252,30 @@ test('an outline that is a table has a unit in each row', () => {
   const other = '| 电话 | 人物 |\n|--|--|\n| 110 | 船娘 |'
   expect(parseOutlineUnits(other, 'novel')).toMatchObject([{ title: '第1章：导入大纲', content: other }])
 })
+
+test.each([
+  ['brackets', '【第1集】退婚\n她走了。\n【第2集】反击\n她回来了。'],
+  ['English numbers', 'EP01 退婚\n她走了。\nEP02 反击\n她回来了。'],
+  ['bold English numbers', '**EP01：退婚**\n她走了。\n\n**EP02：反击**\n她回来了。'],
+  ['bracketed English numbers', '【EP01】退婚\n她走了。\n【EP02】反击\n她回来了。'],
+  ['rows parted by tabs', '集数\t标题\t剧情\n第1集\t退婚\t她走了。\n第2集\t反击\t她回来了。'],
+  ['numbered rows without a header', '1\t退婚\t她走了。\n2\t反击\t她回来了。'],
+])('an outline of episodes may have %s', (form, text) => {
+  const units = [
+    { title: '第1集：退婚', content: '她走了。' },
+    { title: '第2集：反击', content: '她回来了。' },
+  ]
+  expect(parseOutlineUnits(text, 'short-drama')).toMatchObject(units)
+  if (!form.includes('row')) expect(parseTextUnits(text, 'short-drama')).toMatchObject(units)
+})
+
+test.each(['EP01-1 渡口\n她走了。\nEP01-2 江上\n雨停。', '她听 EP01。\nEP02 也听了。'])(
+  'EP01 opens an episode only at the start of a line, and in a run: %s',
+  (text) => {
+    expect(parseTextUnits(text, 'short-drama')).toMatchObject([{ isHeadless: true }])
+    expect(parseOutlineUnits(text, 'short-drama')).toHaveLength(1)
+  },
+)
 
 test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '【核心冲突】师徒反目'])(
   'a conflict is labelled by %s',

@@ -7,6 +7,7 @@ import { formatCharacterDossier } from '@shared/characters/dossier'
 import type { AssetTopic, DecompositionUnit, JobInput } from '@shared/decomposition/types'
 import { skippedChapterIds, unitsOf } from '@shared/decomposition/units'
 import { aPayload } from '@shared/testing/builders'
+import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '@shared/testing/forty-chapters'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { authorizeCoreCall } from '../run-grant'
 import { createDecompositionStore } from '../store/job-store'
@@ -147,6 +148,33 @@ describe('the registry', () => {
     const merged = core.registry(id).characters.find(({ name }) => name === '甲')
     expect(merged).toMatchObject({ form: 'human', chunkCount: 2, aliases: expect.arrayContaining(['阿甲', '乙']) })
   })
+})
+
+it('finds every person of forty chapters once, whatever shape and names he has', async () => {
+  const chapters = FORTY_CHAPTERS.map((_, at) => ({ ...CHAPTERS[0]!, id: `c${at + 1}`, order: at + 1 }))
+  const { core, id, advance, claim } = await start({}, { chapters, range: { start: 1, end: 40 } })
+  for (const { id: chunkId, chapterIds } of core.get(id).chunks) {
+    const cards = chapterIds.map((chapterId) => ({
+      chapterId,
+      characters: FORTY_CHAPTERS[Number(chapterId.slice(1)) - 1]?.map(({ name, ...more }) => seen(name, more)),
+    }))
+    claim(chunkId)({ kind: 'reading-batch', data: { chunkId, cards } })
+  }
+  advance()
+  advance()
+  expect(core.registry(id).characters.filter(({ name }) => name === '苏小白')).toMatchObject([
+    { form: 'nonhuman', chunkCount: 4 },
+    { form: 'human', chunkCount: 15 },
+  ])
+  const decisions = PEOPLE_OF_FORTY_CHAPTERS.map((names) => ({
+    kind: 'merge',
+    topic: 'characters',
+    names: names.split(','),
+  }))
+  claim('registry')({ kind: 'registry', decisions })
+  const { characters } = core.registry(id)
+  expect(peopleFound(characters)).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+  expect(characters.find(({ name }) => name === '苏小白')?.form).toBe('human')
 })
 
 it('takes the slips of a hurried model for what they mean, since a refused answer is paid for again', async () => {

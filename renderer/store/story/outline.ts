@@ -1,3 +1,4 @@
+import { episodesWithoutItem } from '@shared/chapters/deletion'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { followItems } from '@shared/chapters/outline-place'
 import { forgetItem } from '@shared/outline/expansion-notes'
@@ -14,6 +15,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/workspace/stand-ins'
 import type { ChapterHeadings } from '../chapters/headings'
+import type { ChapterList } from '../chapters/list'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
@@ -86,8 +88,9 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
 }
 
 export function createOutlineItems(
-  { state, workspaces, persistence, changeProject, requireProject }: StoreCore,
-  { followTitle }: ChapterHeadings,
+  { state, workspaces, persistence, editorFlushes, changeProject, requireProject }: StoreCore,
+  { whileTitlesChange }: ChapterHeadings,
+  { deleteChapters }: ChapterList,
 ) {
   const { selectedProjectId } = state
   const itemsOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).outlineItems
@@ -100,17 +103,13 @@ export function createOutlineItems(
 
   function setItems(projectId: string, items: OutlineItem[], { changed = [], movedId }: ItemChanges): boolean {
     const kind = workspaces.getProjectKind(projectId)
-    const titles = new Map(workspaces.getProjectWorkspace(projectId).chapters.map(({ id, title }) => [id, title]))
-    const isSet = changeProject(projectId, (held) => {
-      const chapters = followItems(held, items, { kind, movedId })
-      const workspace = { ...held, outlineItems: renumbered(items), chapters }
-      return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
-    })
-    for (const { id, title } of workspaces.getProjectWorkspace(projectId).chapters) {
-      const formerTitle = titles.get(id) ?? title
-      if (formerTitle !== title) void followTitle(id, formerTitle)
-    }
-    return isSet
+    const set = () =>
+      changeProject(projectId, (held) => {
+        const chapters = followItems(held, items, { kind, movedId })
+        const workspace = { ...held, outlineItems: renumbered(items), chapters }
+        return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
+      })
+    return whileTitlesChange(projectId, set)
   }
 
   /** Answers the new item's id, or the empty text when the project is gone. */
@@ -179,18 +178,35 @@ export function createOutlineItems(
     setItems(selectedProjectId.value, placed, { movedId: itemId })
   }
 
+  /** The episodes that go with the item, and those that stay without it. */
+  function episodesWithout(item: OutlineItem) {
+    editorFlushes.call()
+    const projectId = selectedProjectId.value
+    const context = workspaces.getChapterContext(projectId)
+    return episodesWithoutItem(item, workspaces.getProjectWorkspace(projectId), context)
+  }
+
   function deleteOutlineItem(itemId: string): void {
     const projectId = selectedProjectId.value
     const items = itemsOf(projectId)
     const item = items.find(({ id }) => id === itemId)
     if (!item) return
+    const { going } = episodesWithout(item)
     persistence.queueExplicitCloudDelete(projectId, 'outline_item', itemId)
     changeProject(projectId, (held) => ({
       ...held,
       outlineItems: renumbered(removeById(items, itemId)),
       outlineVolumes: updateById(held.outlineVolumes, item.volumeId, (volume) => forgetItem(item, volume)),
     }))
+    deleteChapters(going.map(({ id }) => id))
   }
 
-  return { createOutlineItem, createOutlineItemsAfter, updateOutlineItem, moveOutlineItem, deleteOutlineItem }
+  return {
+    createOutlineItem,
+    createOutlineItemsAfter,
+    updateOutlineItem,
+    moveOutlineItem,
+    episodesWithout,
+    deleteOutlineItem,
+  }
 }

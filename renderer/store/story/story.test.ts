@@ -67,6 +67,19 @@ it('lets an episode follow its item, in its place and its number', async () => {
   expect(titles()[0]).toBe('第3集：账本')
 })
 
+it('deletes an empty episode with its item, but none that holds something, and not the last one', async () => {
+  const library = libraryOf(0)
+  library.projects[0]!.projectKind = 'short-drama'
+  const { store } = await startStore(library)
+  const items = ['雨', '账本', '真相'].map((title) => store.createOutlineItem({ title, summary: `${title}的集纲` }))
+  store.updateChapterContent('<p>写好的</p>', store.chapters[1]!.id)
+  for (const id of items.slice(0, 2)) store.deleteOutlineItem(id)
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第2集：账本', '第3集：真相'])
+  store.deleteChapter(store.chapters[0]!.id)
+  store.deleteOutlineItem(items[2]!)
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第3集：真相'])
+})
+
 it('tells the cloud of every deletion', async () => {
   const { store, host } = await startStore()
   store.createPlotThread()

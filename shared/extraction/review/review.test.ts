@@ -24,6 +24,7 @@ import { mergeExtractedFamilies } from '@shared/scenes/review-families'
 import { mergeSceneDescription } from '@shared/scenes/review-writes'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
+import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '@shared/testing/forty-chapters'
 import { describe, expect, it } from 'vitest'
 import { mergeScenePasses } from '../run/merges'
 import { preserveExtractionEdits } from './rows'
@@ -173,6 +174,22 @@ it('keeps the scenes of one name in two families apart', () => {
   const merged = mergeExtractedScenes(mergeScenePasses(found), { sceneFamilies: [], sceneLocations: [] })
   expect(merged.map(({ familyName }) => familyName).sort()).toEqual(['悦来客栈', '龙门客栈'])
   expect(new Set(merged.map(({ key }) => key)).size).toBe(2)
+})
+
+it('keeps the fullest description of a place, and the words of one that is stored', () => {
+  const described = (description: string) => ({ ...aFoundScene('栈桥', '渡口'), description })
+  const full = '三丈长的松木栈桥，桥面朽了两块。'
+  for (const first of ['从正文中提取的场景候选。', '河边的木栈桥。']) {
+    const found = [first, full, '桥。'].map(described)
+    expect(mergeExtractedScenes(found, { sceneFamilies: [], sceneLocations: [] })).toMatchObject([
+      { description: full },
+    ])
+  }
+})
+
+it('finds every person of forty chapters once, and not two in one title', () => {
+  const found = FORTY_CHAPTERS.flat().map(({ name, aliases }) => aFoundCharacter(name, { aliases }))
+  expect(peopleFound(mergeExtractedCharacters(found, []))).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
 })
 
 describe('characters', () => {

@@ -1,5 +1,7 @@
 import { describe, expect, it } from 'vitest'
+import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '../../testing/forty-chapters'
 import type { ModelPrompt } from '../content-errors'
+import { createCast } from '../integration/cast'
 import { cardsOf, failureOf, MODEL, SCOPE } from '../testing'
 import { buildEntityRegistry } from './build'
 import { applyRegistryDecisions } from './decisions'
@@ -166,6 +168,28 @@ describe('registrars', () => {
       { name: 'character:沈怀远', refs: ['r1', 'r3'] },
       { name: 'character:阿远', refs: ['r1', 'r3', 'r6'] },
       { name: 'character:顾廷', refs: ['r2', 'r4'] },
+    ])
+  })
+
+  it('find every person of forty chapters once, if they only copy what they are shown', () => {
+    const cards = cardsOf(...FORTY_CHAPTERS.map((characters) => ({ characters })))
+    const registry = buildEntityRegistry(cards, SCOPE)
+    const all = registry.entities.map(({ id }) => id)
+    const { candidateSets } = JSON.parse(buildTansyRegistryPrompt(registry, cards, all).user)
+    const { entities } = materializeTansyRegistry({ groups: candidateSets }, registry, all)
+    expect(peopleFound(entities)).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+    // The registry of so long a book may be unjudged.
+    expect(peopleFound(createCast(cards, registry).main())).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+    expect(createCast(cards, registry).main()).toMatchObject([
+      { name: '沈砚', chapterCount: 40 },
+      { name: '母亲' },
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
     ])
   })
 
