@@ -31,6 +31,8 @@ interface ManuscriptOptions {
   isTalk?: boolean
   /** The text orders a picture or a video, and may itself speak of texts and their length. */
   isPrompt?: boolean
+  /** The reply speaks of a text. Only its courtesies and Markdown go. */
+  isAdvice?: boolean
 }
 
 const WHOLE_FENCE = /^```[\w-]*[ \t]*\r?\n((?:(?!```)[\s\S])*)```$/
@@ -153,7 +155,7 @@ function isSpoken(line: string, at: number, lines: readonly string[]): boolean {
 
 export function readManuscript(
   reply: string,
-  { own = '', title = '', isTalk, isPrompt }: ManuscriptOptions = {},
+  { own = '', title = '', isTalk, isPrompt, isAdvice }: ManuscriptOptions = {},
 ): string {
   const linesOfOwn = own
     .trim()
@@ -181,8 +183,9 @@ export function readManuscript(
   const isSetOff = isChat(...closings, ...SET_OFF)
   const isEnd = (line: string) => isClosing(line) || (/^\s*\p{Extended_Pictographic}/u.test(line) && isSetOff(line))
   const isTitleLine = (line: string) => !isOwn(line) && isTitle(line.trim(), title)
-  const given = withoutRemarks(setOffText(reply, own).split(/\r?\n/), isOwn, isOpening)
-  const lines = isPrompt ? given : withoutSetOff(given, isChat(...openings, ...SET_OFF), isSetOff)
+  const all = (isAdvice ? reply : setOffText(reply, own)).split(/\r?\n/)
+  const given = isAdvice ? all : withoutRemarks(all, isOwn, isOpening)
+  const lines = isPrompt || isAdvice ? given : withoutSetOff(given, isChat(...openings, ...SET_OFF), isSetOff)
   const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
   const last = lines.findLastIndex((line, at) => !isEnd(line) || isSpoken(line, at, lines))
 
