@@ -147,9 +147,9 @@ function cutAtNames(text: string, kind: ProjectKind): { opening: string; named: 
   return { opening: opening?.content ?? '', named }
 }
 
-function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
+function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const { opening, named } = cutAtNames(prelude, kind)
-  if (named.length === 0 && isTitlePage(opening)) return []
+  if (named.length === 0 && isTitlePage(opening, fileName)) return []
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept[start]
@@ -282,7 +282,7 @@ function cutManuscript(text: string, kind: ProjectKind): CutText {
 }
 
 /** No unit only for a blank text. */
-export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
+export function parseTextUnits(rawText: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const normalized = normalizeNovelText(rawText)
   const { chapters, rest } = readBookExportText(normalized) ?? { chapters: [], rest: normalized }
   if (!rest) return chapters
@@ -292,7 +292,7 @@ export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
     return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
   }
   const volumeTitle = units[0]?.volumeTitle
-  const preludes = buildPreludeUnits(prelude, kind).map((unit) => ({ ...unit, volumeTitle }))
+  const preludes = buildPreludeUnits(prelude, kind, fileName).map((unit) => ({ ...unit, volumeTitle }))
   return [...chapters, ...withoutRepeatedHeadings([...preludes, ...units])]
 }
 
