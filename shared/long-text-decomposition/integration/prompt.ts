@@ -2,6 +2,7 @@
 // of a long book are shortened for that.
 
 import { targetEpisodeCountOf } from '../../adaptation/result-compilers'
+import { neighboursOf } from '../../adaptation/stages'
 import { asRecord, pickFields, recordList, type UnknownRecord } from '../../values'
 import { assetsPerReply } from '../assets/plan'
 import { bookTitleOf } from '../book-title'
@@ -56,7 +57,12 @@ function confirmations(topic: IntegrationTopic, context: UnknownRecord): Unknown
     (focus) => focus ?? undefined,
   )
   if (topic === 'adaptation-stages')
-    return { leadSelection, targetEpisodeCount: targetEpisodeCountOf(context), focusStage }
+    return {
+      leadSelection,
+      targetEpisodeCount: targetEpisodeCountOf(context),
+      focusStage,
+      ...neighboursOf(focusStage, stages),
+    }
   if (topic === 'adaptation-cards') return { leadSelection, stages, focusStage, focusCard, coverageGaps }
   const outline = ['id', 'title', 'sourceChapterStart', 'sourceChapterEnd']
   return {
@@ -95,7 +101,10 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
   const allEntities = expectedEntities(topic, allCards, registry)
   const cast = createCast(allCards, registry)
   const ranked = rankedNotes(request, allCards, allEntities, cast)
-  const system = joinSections(integrationSystem(topic), buildLongTextPromptMethodology(topic, context, skills))
+  const system = joinSections(
+    integrationSystem(topic, !context.focusStage),
+    buildLongTextPromptMethodology(topic, context, skills),
+  )
   const opening = {
     topic,
     title: bookTitleOf(context),
