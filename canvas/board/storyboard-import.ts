@@ -80,6 +80,7 @@ export function importStoryboard(
   const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
   const left = worked.filter(isLeft).map(({ segment }) => segment?.video)
   const unclear = [...new Set(shown.flatMap((entry) => entry.unclear))]
+  const usualLooks = [...new Set(shown.flatMap((entry) => entry.usualLooks ?? []))]
   const cut = shown.filter(({ isCut }) => isCut)
   const warnings = [
     ...(cut[0]
@@ -88,6 +89,7 @@ export function importStoryboard(
         ]
       : []),
     ...(unclear.length ? [`“${unclear.join('”“')}”有同名资产，没有带入图片，请在卡片里选择`] : []),
+    ...(usualLooks.length ? [`“${usualLooks.join('”“')}”还没有图片，带入的是平时的形象`] : []),
     ...(left.length ? [`视频 ${left.join('、')} 的分镜已改动或删去，原卡片保留`] : []),
     ...(contested.length ? [`视频 ${contested.join('、')} 保留了画布上改过的设置`] : []),
   ]

@@ -5,6 +5,7 @@ import type { AssetFiles } from '@main/asset-files/files'
 import { VOICE_EXTENSIONS } from '@main/asset-files/paths'
 import { isMissing } from '@main/support/missing'
 import { characterFacts, distinctNames } from '@shared/assets/namesakes'
+import { lookNameOf } from '@shared/characters/appearance'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { normalizeCharacterVoiceReference, sampleKey } from '@shared/characters/voice-reference'
 import type { CharacterAssetFailure, CharacterExportOutcome } from '@shared/images/types'
@@ -41,10 +42,9 @@ export function voiceExportName(characterName: string, place: number): string {
 
 function imageJobs(assets: Assets, { name, characterImages, appearanceVariants }: CharacterRecord): AssetJob[] {
   const images = uniqueTrimmedList([...characterImages, ...appearanceVariants.flatMap(({ images }) => images)])
-  const lookOf = (image: string) => appearanceVariants.find(({ images, isBase }) => !isBase && images.includes(image))
   return images.map((image, index) => ({
     type: 'image',
-    name: [name, lookOf(image)?.name, '角色图', index + 1].filter(Boolean).join('-'),
+    name: [name, lookNameOf(appearanceVariants, image), '角色图', index + 1].filter(Boolean).join('-'),
     fallbackName: '角色图片',
     read: () => resolveWorkspaceImageValueToDataUrl(assets, image).then(imageContent),
   }))

@@ -2,6 +2,7 @@ import type { ModelPort } from '@main/ports/model'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
+import type { AiRunUsage } from '@shared/knowledge/types'
 import { NORMAL_STATE } from '@shared/story-state/characters'
 import { readStateDelta, STATE_DELTA_SKELETON, type StoryStateDelta } from '@shared/story-state/delta'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
@@ -36,6 +37,7 @@ interface ReadChapter {
   settings: AiTaskSettings
   text: string
   signal?: AbortSignal
+  onUsage?(usage: AiRunUsage | undefined): void
   /** Of an earlier reading. */
   recorded?: string
 }
@@ -64,6 +66,7 @@ export async function extractStateDelta(
   const { settings, signal } = chapter
   const prompt = buildPrompt(chapter, before)
   const reply = await model.aiGenerateTextWithUsage(settings, prompt, MAX_DELTA_TOKENS, signal)
+  chapter.onUsage?.(reply.usage)
   const { data, salvaged } = extractJsonObjectWithMeta(replyInForm(reply.text, prompt))
   return { delta: readStateDelta(data), isPartial: salvaged || reply.finishReason === 'length' }
 }

@@ -508,6 +508,10 @@ describe('the story state', () => {
     })
     expect(read().relationships).toHaveLength(1)
     expect(buildStoryStateContext(db, 'p1', [], 3).relationships).toMatchObject([{ currentStatus: '死敌' }])
+
+    apply(4, change({ location: { to: '客栈' } }, '云深'))
+    db.exec("INSERT INTO characters VALUES ('c', 'p1', '楚云深', '[]')")
+    expect(read().characterStates.map(({ characterId }) => characterId)).toEqual(['周远', '楚云深'])
   })
 
   it('keeps both entries of a chapter for one pair, and takes what holds for three only for pairs without a tie', () => {

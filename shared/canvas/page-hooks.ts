@@ -9,6 +9,8 @@ export interface CanvasStoryboardSegment {
   pictures: CanvasAssetReference[]
   /** It shows more than a model takes. */
   isCut?: boolean
+  /** Whose look has no picture, as 林晚（婚纱）, so that the usual one was taken. */
+  usualLooks?: string[]
   /** The names that several assets bear, so that none was taken. */
   unclear: string[]
 }

@@ -12,6 +12,7 @@ import {
   withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { uniqueBy } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
 import { normalizeExtractedSceneAssetIdentity } from './base-state'
 import { isSamePlace, sceneAssetStateHasMajorSpatialChange } from './identity'
@@ -197,8 +198,15 @@ export function joinSceneFindings(held: Findings, found: Findings): Findings {
   }
 }
 
+const fuller = (held: string, found = '') => (found.trim().length > held.trim().length ? found.trim() : held)
+const toldIn = (description = '') => (isStandIn(description) ? '' : description)
+
 function withFinding(held: SceneExtractionCandidate, scene: FoundScene): SceneExtractionCandidate {
-  const joined = joinSceneFindings(held, scene)
+  const joined = {
+    ...joinSceneFindings(held, scene),
+    description: fuller(toldIn(held.description), toldIn(scene.description)) || held.description,
+    visualDescription: fuller(held.visualDescription, scene.visualDescription),
+  }
   const confidence = Math.max(held.confidence, scene.confidence || 0)
   return { ...held, ...joined, confidence, selected: shouldSelect(joined.importance, confidence) }
 }

@@ -84,6 +84,12 @@ export function storyboardContext(
   const added = overrides?.temporaryImages ?? []
   // Among all names, so that one of them is not found in a longer one.
   const names = buildAssetNameIndex({ character: [], scene: [], prop: [...inventory, ...added] })
+  const people = buildAssetNameIndex({
+    ...{ character: inventory.filter(({ kind }) => kind === 'character'), scene: [], prop: [] },
+  })
+  const looks = new Map(
+    characters.flatMap(({ appearanceVariants }) => appearanceVariants.map((look) => [look.id, look])),
+  )
   const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
   const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
@@ -97,12 +103,19 @@ export function storyboardContext(
   const places = new Map([...index.byId.keys()].map((assetId, place) => [assetId, place]))
   const placeOf = ({ assetId }: CanvasAssetReference) => places.get(assetId) ?? 0
 
-  /** The one that the author has chosen for the segment or the episode, else the first. */
-  function pictureOf({ asset, name }: NamedInSegment, segmentText: string): CanvasAssetReference[] {
+  /** 林晚（婚纱） shows the wedding dress. */
+  const lookOf = ({ asset, name }: NamedInSegment) =>
+    looks.get((asset.kind === 'character' && people.meant('character', name).look?.id) || '')
+
+  /** The one that the author has chosen for the segment or the episode, else that of the look, else the first. */
+  function pictureOf(shown: NamedInSegment, segmentText: string): CanvasAssetReference[] {
+    const { asset, name } = shown
     const { kind, id } = asset
     const bySource = byEntity.get(id) ?? new Map<string, ManagedAsset>()
     const query = { assetKey: `${kind}:${id}`, images: [...bySource.keys()], segmentText, documentId, episodeSegments }
-    const chosen = bySource.get(resolveEpisodeImageOverride(overrides, query) ?? '') ?? [...bySource.values()][0]
+    const ofLook = lookOf(shown)?.images.find((image) => bySource.has(image.trim()))
+    const source = resolveEpisodeImageOverride(overrides, query) ?? ofLook?.trim() ?? ''
+    const chosen = bySource.get(source) ?? [...bySource.values()][0]
     if (!chosen) return []
     // The order says of a picture whom it shows, which must be somebody of whom the segment speaks.
     const isCalledSo = segmentText.includes(asset.name)
@@ -120,10 +133,14 @@ export function storyboardContext(
         .filter(({ id }) => namedIds.has(id))
         .flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
     ]
-    const people = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
+    const cast = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
+    const unpictured = shown.filter((named) => named.asset.hasImage && lookOf(named)?.images.length === 0)
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
-    return { video, people, unclear, pictures: taken, ...(all.length > taken.length && { isCut: true }) }
+    return {
+      ...{ video, people: cast, unclear, pictures: taken, usualLooks: unpictured.map(({ name }) => name) },
+      ...(all.length > taken.length && { isCut: true }),
+    }
   })
   const { videos } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(document.content))
   return {
