@@ -62,7 +62,8 @@ export function useBaseCandidates(
     if (!editor.record && lacksBasics(editor.form))
       return void message.warning('请先填写角色名称和简介，再生成可后台保存的角色图片')
     if (!kit.requireImageLine()) return
-    const owner = editor.ensureRecord('已先创建角色草稿，图片生成完成后会直接写回这里')
+    const owner = await editor.ensureRecord('已先创建角色草稿，图片生成完成后会直接写回这里')
+    if (!owner) return
     store.updateCharacter(owner.entityId, { assetKind: payload.assetKind })
     store.flushWorkspaceSync()
 
@@ -72,7 +73,7 @@ export function useBaseCandidates(
     try {
       const { warning } = await runImageTask(
         kit,
-        { owner, label, description, order, failure: FAILURE },
+        { owner, label, description, order, isPortrait: true, failure: FAILURE },
         async (task) => {
           if (isPure) return generateImage(kit, task, pureRequest(subject))
           subject = await withAppearance(task, payload)
