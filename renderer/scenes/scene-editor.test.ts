@@ -4,6 +4,7 @@ import { pass, useFakeClock } from '@renderer/store/testing'
 import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
+import type { ExtractedScene } from '@shared/extraction/candidates'
 import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
 import { mergeExtractedFamilies } from '@shared/scenes/review-families'
 import { writeReviewedScenes } from '@shared/scenes/review-writes'
@@ -34,6 +35,20 @@ async function openProject() {
 }
 
 type Project = Awaited<ReturnType<typeof openProject>>
+
+function extract(store: Project['store'], found: readonly ExtractedScene[]): void {
+  const candidates = mergeExtractedScenes(prepareExtractedScenes(found), store)
+  writeReviewedScenes(
+    { candidates, familyCandidates: mergeExtractedFamilies([], candidates, store.sceneFamilies) },
+    {
+      read: () => store,
+      createFamily: store.createSceneFamily,
+      updateFamily: store.updateSceneFamily,
+      createScene: store.createSceneLocation,
+      updateScene: store.updateSceneLocation,
+    },
+  )
+}
 
 async function answer(text: string): Promise<void> {
   await pass(0)
@@ -71,17 +86,7 @@ it.each<[string, (project: Project) => Promise<void>]>([
         ...aFoundScene(place.name, place.house),
         description: wordsOf(place),
       }))
-      const candidates = mergeExtractedScenes(prepareExtractedScenes(found), store)
-      writeReviewedScenes(
-        { candidates, familyCandidates: mergeExtractedFamilies([], candidates, []) },
-        {
-          read: () => store,
-          createFamily: store.createSceneFamily,
-          updateFamily: store.updateSceneFamily,
-          createScene: store.createSceneLocation,
-          updateScene: store.updateSceneLocation,
-        },
-      )
+      extract(store, found)
     },
   ],
 ])('makes six cards %s', async (_, make) => {
@@ -90,6 +95,28 @@ it.each<[string, (project: Project) => Promise<void>]>([
   const cards = project.store.sceneLocations
   expect(cards.map(({ description }) => description).sort()).toEqual(PLACES.map(wordsOf).sort())
   expect(new Set(cards.map(({ familyId }) => familyId)).size).toBeGreaterThan(1)
+})
+
+it.each([
+  ['in one reading', [['', '烧毁后']]],
+  ['the ruin first', [['烧毁后'], ['']]],
+  ['the ruin later', [[''], ['烧毁后']]],
+])('keeps a place and its ruin apart, found %s', async (_, readings) => {
+  const { store } = await openProject()
+  for (const states of readings) {
+    extract(
+      store,
+      states.map((stateLabel) => ({
+        ...aFoundScene('堂屋', '张家', stateLabel ? { isBaseState: false, stateLabel, baseSceneName: '堂屋' } : {}),
+        description: stateLabel ? '焦黑的梁柱' : '八仙桌',
+      })),
+    )
+  }
+  const told = store.sceneLocations.map(({ assetState, description }) => [assetState.stateLabel, description])
+  expect(told.sort()).toEqual([
+    ['基础状态', '八仙桌'],
+    ['烧毁后', '焦黑的梁柱'],
+  ])
 })
 
 it('asks before a place is made twice in one family, and writes over neither the card nor the form', async () => {
