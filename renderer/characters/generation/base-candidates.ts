@@ -6,6 +6,7 @@ import { type ImageTask, runImageTask, tellImageFailure } from '@renderer/assets
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { hasCompleteAppearance } from '@shared/characters/appearance-review'
 import { buildCharacterImagePrompt, type CharacterSubject, visualFormOf } from '@shared/characters/image-prompt'
+import { joinLines } from '@shared/visual-style/prompt-text'
 import { proxyRefs, ref } from 'vue'
 import type { CharacterEditor } from '../editor/character-editor'
 import { buildCharacterFormPayload, type CharacterPayload, lacksBasics } from '../editor/character-form'
@@ -40,9 +41,15 @@ export function useBaseCandidates(
   function styledRequest({ projectId }: ImageOwner, subject: CharacterSubject): GenerationRequest {
     const style = canvasStyle.inProject(projectId)
     const imagePaths = activeStyleReferencePaths(kit, projectId)
+    const { visualStyleProfile: profile, characterUnifiedPrefix } = store.getProjectWorkspace(projectId)
+    const prefix = profile ? '' : characterUnifiedPrefix.trim()
     return {
       ...kindOf(subject),
-      prompt: buildCharacterImagePrompt(subject, store.getProjectWorkspace(projectId).visualStyleProfile, style),
+      prompt: joinLines([
+        prefix,
+        prefix && '（后文的画风与以上要求不一致时，以以上要求为准。）',
+        buildCharacterImagePrompt(subject, profile, style),
+      ]),
       imagePaths,
       referenceOnlyStyle: imagePaths.length > 0,
       renderMode: style?.renderMode,
