@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
@@ -123,6 +124,12 @@ test('a new character gets a face, and its states are made from it while another
   await studio.restart()
   expect((await stored(studio, '林晚')).characterImages).toEqual([base, winter, wounded, laterWounded])
   expect(await variantImages(studio)).toEqual([[base], [winter], [laterWounded, wounded]])
+  const isLeft = () => existsSync(storedFile(studio.userDataDir, laterWinter))
+  expect(isLeft()).toBe(true)
+  expect(await studio.call('cleanupStorage', { kind: 'deleted-pictures' })).toMatchObject({
+    result: { removedFiles: 1, warnings: [] },
+  })
+  expect(isLeft()).toBe(false)
 })
 
 test('voices outlive a crash, and a refused picture shows why', async () => {
