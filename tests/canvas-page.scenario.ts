@@ -241,3 +241,102 @@ test('endless punctuation of a lost model or from the clipboard does not hold th
   await page.locator('[data-card] .open').filter({ hasText: '视频 1' }).click()
   await waitFor(async () => expect(await prompt.inputValue()).toContain(`沿着石埂走。${marks}`))
 })
+
+test('an open canvas shows the pictures that the project has by now, and each number in a prompt keeps its meaning', async () => {
+  let pictures = ASSETS
+  const text = storyboard('林舟和许知意')
+  const { videos } = parseStoryboardVideos(text)
+  const winter = assetOf('3', '角色外观 · 林舟', [])
+  let made = 0
+  const { page, backend, requests, inject, save, errors } = await openCanvasPage(
+    {
+      ...ANSWERS,
+      '/api/v2/vq/managed-assets': () => ({ json: { assets: [...ASSETS, winter] } }),
+      '/api/v2/vq/storyboard-context': () => ({
+        json: { videos, segments: [{ video: 1, pictures, people: [], unclear: [] }] },
+      }),
+      '/api/v2/dreamina/multimodal2video': () => ({ json: { success: true, submitId: `made-${++made}` } }),
+      '/api/v2/dreamina/query_result': ({ url }) => {
+        const path = VIDEO_OUTPUT.replace('result', url.searchParams.get('submitId') ?? '')
+        return { json: { success: true, status: 'success', outputs: [{ url: path, mimeType: 'video/mp4' }] } }
+      },
+      '/api/v2/vq/video-readiness': () => ({ json: { status: 'ready' } }),
+    },
+    { isTeamProject: true },
+  )
+  await page.getByText('这一集还没有卡片').waitFor()
+  await inject(importOf(text))
+  await page.getByText('画布只保存在这台电脑上').waitFor()
+  await page.locator('[data-card] .open').click()
+  const prompt = page.getByRole('textbox', { name: '提示词' })
+  await prompt.fill('@图片1 把灯递给 @图片2')
+
+  // Another face of 林舟 was chosen in the studio a moment ago.
+  pictures = [winter, ASSETS[1]!]
+  const results = page.getByRole('button', { name: /^第 \d 次结果$/ })
+  await page.getByRole('button', { name: '生成', exact: true }).click()
+  await page.getByRole('button', { name: '重试接收' }).waitFor()
+  const order = () => requests.findLast(({ url }) => url.pathname === '/api/v2/dreamina/multimodal2video')?.body
+  expect(order()).toMatchObject({
+    prompt: '@图片1 把灯递给 @图片2',
+    images: ['tidewren-asset:asset-3', 'tidewren-asset:asset-2'],
+  })
+  expect(await page.getByText('画布只保存在这台电脑上').count()).toBe(0)
+
+  await page.getByRole('button', { name: '移除图片1' }).click()
+  expect(await prompt.inputValue()).toBe('林舟 把灯递给 @图片1')
+  await page.getByRole('button', { name: '生成', exact: true }).click()
+  await waitFor(async () => expect(await results.count()).toBe(2))
+  await results.last().click()
+  await page.getByRole('button', { name: '添加图片' }).click()
+  await page.locator('[data-card] .open').first().click()
+  expect(await results.last().getAttribute('aria-pressed')).toBe('true')
+  expect(await save()).toEqual({ saved: true })
+  expect((await backend.boardOf()).content.cards).toMatchObject([
+    { preferred: { url: expect.stringContaining('made-1') } },
+    { kind: 'image', ratio: '9:16' },
+  ])
+  expect(errors).toEqual([])
+})
+
+test('each episode has its own conversation, and a question without an answer stands in its field again', async () => {
+  const said = (content: string, finish_reason?: string) =>
+    `data: ${JSON.stringify({ choices: [{ delta: { content }, finish_reason }] })}\n\n`
+  let answerFirst = () => {}
+  const first = new Promise<void>((resolve) => (answerFirst = resolve))
+  const { page, backend, errors } = await openCanvasPage({
+    ...ANSWERS,
+    '/api/v2/vq/agent/llm': async ({ body }) => {
+      const asked = JSON.stringify(body)
+      if (asked.includes('第一问')) await first
+      if (asked.includes('坏问题')) return { status: 500, json: { success: false, error: '模型坏了' } }
+      const cut = asked.includes('长问题') ? 'length' : 'stop'
+      return {
+        bytes: Buffer.from(said('答：') + said(asked.includes('第一问') ? '其一' : '其二', cut)),
+        type: 'text/event-stream',
+      }
+    },
+  })
+  const question = page.getByRole('textbox', { name: '向助手提问' })
+  const ask = async (text: string) => {
+    await question.fill(text)
+    await question.press('Enter')
+  }
+  await page.getByRole('tab', { name: '助手' }).click()
+  await ask('第一问')
+  await page.getByText('正在想…').waitFor()
+  await backend.open({ scope: { ...SCOPE, chapterId: 'chapter-2' }, chapterTitle: '第二集' })
+  await page.getByText('第二集').waitFor()
+  await ask('长问题')
+  await page.getByText('没有答完：回答达到了长度上限').waitFor()
+  await ask('坏问题')
+  await page.getByRole('alert').filter({ hasNotText: '没有答完' }).waitFor()
+  expect(await question.inputValue()).toBe('坏问题')
+  expect(await page.locator('.log .user').allInnerTexts()).toEqual(['长问题'])
+
+  answerFirst()
+  await backend.open()
+  await page.getByText('答：其一').waitFor()
+  expect(await page.locator('.log .user').allInnerTexts()).toEqual(['第一问'])
+  expect(errors).toEqual([])
+})

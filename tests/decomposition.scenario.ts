@@ -90,7 +90,7 @@ test('a test job writes nothing, and a real one writes its cards beside what the
   expect(new Set(modelRequests(studio).map(({ body }) => body.projectId))).toEqual(new Set(['p1']))
   expect(studio.query('SELECT description, appearance_description, tags_json FROM characters')).toEqual([
     {
-      description: expect.stringMatching(/^【身份】.+【外貌】.+【性格】.+【能力】.+【说话方式】/s),
+      description: '原稿',
       appearance_description: '左眉一道疤',
       tags_json: expect.stringContaining('别名：老张'),
     },
@@ -98,29 +98,39 @@ test('a test job writes nothing, and a real one writes its cards beside what the
   expect(studio.pageErrors).toEqual([])
 })
 
-test('a character that is edited meanwhile is kept or replaced, as the author says', async () => {
-  const sceneLocations = ['s1', 's2'].map((id) => ({ id, name: '示例场景', description: id }))
-  const studio = await openStudio({
-    workspace: aPayload({ chapters: chapters(1), characters: [zhang], sceneLocations }),
-  })
+test('a second job leaves what the author has written and deleted, and offers its text beside his', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: chapters(1), characters: [zhang] }) })
   const { page } = studio
-  async function editDuringJob(description: string, choice: string, start = startJob) {
-    await start(studio)
-    await button(page, '确认名册并继续').waitFor()
-    await page.evaluate(`${APP_STORE}.updateCharacter('zhang', { description: '${description}' })`)
-    await button(page, '确认名册并继续').click()
-    await shown(page, '内容冲突，等待处理')
-    await button(page, choice).first().click()
-    await shown(page, '已完成交付')
-    return studio.query('SELECT description FROM characters')
-  }
-
+  const descriptions = () =>
+    studio.query('SELECT description FROM characters').map(({ description }) => String(description))
+  const props = () => studio.query('SELECT name FROM prop_items')
   await openDialog(studio)
-  expect(await editDuringJob('手改', '保留当前卡')).toEqual([{ description: '手改' }])
-  expect(studio.query('SELECT name FROM prop_items')).toEqual([{ name: '示例道具' }])
-  expect(await editDuringJob('又改', '重新生成', repeatJob)).toEqual([
-    { description: expect.stringContaining('【身份】') },
-  ])
+  await startJob(studio)
+  await button(page, '确认名册并继续').waitFor()
+  await page.evaluate(`${APP_STORE}.updateCharacter('zhang', { description: '手改' })`)
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  expect([descriptions(), props()]).toEqual([['手改'], [{ name: '示例道具' }]])
+
+  const offer = page.getByRole('listitem', { name: '示例人物' })
+  await button(offer, '改用这次的简介').click()
+  await waitUntil(() => descriptions()[0]?.includes('【身份】'))
+  await offer.getByText('换下来的简介').click()
+  await button(offer, '换回').click()
+  await waitUntil(() => descriptions()[0] === '手改')
+
+  await page.evaluate(`${APP_STORE}.propItems.forEach(({ id }) => ${APP_STORE}.deletePropItem(id))`)
+  await repeatJob(studio)
+  await shows(page, '其中 1 个在图鉴里删除过，已先忽略：示例道具')
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  expect([descriptions(), props()]).toEqual([['手改'], []])
+  await repeatJob(studio)
+  await button(page, '全部收入').click()
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  expect(props()).toEqual([{ name: '示例道具' }])
+  expect(studio.pageErrors).toEqual([])
 })
 
 test('another team does not pay for the rest of a job before the author says so', async () => {

@@ -1,9 +1,10 @@
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button } from './harness/home'
+import { button, createBlankProject } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { openTeam, shareWork } from './harness/team'
+import { openWeb } from './harness/web'
 import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
@@ -49,7 +50,7 @@ test('the state is filled from the written chapters, once, and is then audited',
   await page.getByRole('region', { name: '角色状态' }).getByText('12号码头').waitFor()
   expect(cloud.requestsTo(WRITING)).toHaveLength(12)
   await button(page, '从已有章节补录状态').click()
-  await shows(page, '《第3章》现在的正文还没有补录，之前的 2 个章节不用再读。继续约需 10 次 AI 调用')
+  await shows(page, '《第3章》现在的正文还没有补录，其余的不用再读。继续约需 1 次 AI 调用')
   await page.keyboard.press('Escape')
 
   cloud.queueReply('story-deep-audit', { text: '## 总评\n\n线索收得住。<script>alert(1)</script>' })
@@ -68,18 +69,20 @@ test('the state is filled from the written chapters, once, and is then audited',
   expect([studio.query('SELECT id FROM knowledge_documents').length, studio.pageErrors]).toEqual([1, []])
 })
 
-test('a back-fill that was stopped goes on where it was, and what it had found before the host was killed stays', async () => {
+test('a back-fill is shown after a reload and can be stopped, then goes on where it was, and what it had found before the host was killed stays', async () => {
   const studio = await openStudio({ workspace: aPayload({ chapters }) })
   for (const pier of [1, 2, 3, 4]) studio.cloud.queueReply('*', arrivalAt(pier))
   studio.cloud.queueReply('*', { ...arrivalAt(5), stall: 'headers' })
   await startBackfill(studio)
   await studio.cloud.waitForRequest(WRITING, 5)
+  await studio.page.reload()
+  await openPanel(studio, '雾港来信', '故事状态')
+  await button(studio.page, '补录中 5/12').waitFor()
   await button(studio.page, '停止补录').click()
-  await shows(studio.page, '状态补录已停止，已经补录的状态保留。')
 
   studio.cloud.queueReply('*', arrivalAt(5), { ...arrivalAt(6), stall: 'headers' })
   await button(studio.page, '从已有章节补录状态').click()
-  await shows(studio.page, '上次补录在《第5章》停下')
+  await shows(studio.page, '《第5章》等 8 个章节现在的正文还没有补录')
   await save(studio.page, '继续补录')
   await studio.cloud.waitForRequest(WRITING, 7)
   await studio.killHost()
@@ -105,4 +108,26 @@ test('the copy of a work has its state, and so has the team that it joins', asyn
     await page.getByRole('region', { name: '角色状态' }).getByText('2号码头').waitFor()
   }
   expect(cloud.requestsTo(WRITING)).toHaveLength(2)
+})
+
+test('in a browser, too, a page that was loaded again shows the back-fill and stops it', async () => {
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await createBlankProject(page, '长夜')
+  await button(page, '继续创作').click()
+  await page.getByRole('textbox', { name: '正文', exact: true }).click()
+  await page.keyboard.insertText('林晚沿着堤岸往前走。'.repeat(8))
+  await page.locator('footer').getByText('已保存').waitFor()
+  await page.evaluate(`${APP_STORE}.openProject(${APP_STORE}.selectedProjectId)`)
+  await choosePanel(page, '故事状态')
+  cloud.fault({ path: WRITING, stall: 'headers' })
+  await button(page, '从已有章节补录状态').click()
+  await save(page, '开始补录')
+  const request = await cloud.waitForRequest(WRITING)
+  await page.reload()
+  await button(page, '补录中 1/1').waitFor()
+  await button(page, '停止补录').click()
+  await button(page, '从已有章节补录状态').waitFor()
+  expect([await request.ended, errors]).toEqual([{ closedByClient: true }, []])
 })

@@ -33,12 +33,19 @@ const canvasCardSchema = z.object({
   promptImproved: z.string().optional().catch(undefined),
   /** The prompt that the assistant is improving, until its answer has come to the card. */
   promptSent: z.string().optional().catch(undefined),
+  /** It as it left, with the references of which it and the answer speak. Earlier versions did not note them. */
+  promptOrder: z
+    .object({ prompt: z.string(), references: z.array(cardReferenceSchema) })
+    .optional()
+    .catch(undefined),
   /** The catalog's value of the model. */
   model: z.string().catch(''),
   mode: z.string().catch(''),
   resolution: z.string().catch(''),
   /** The pictures that the author has chosen as frames, by address, where the card has more than its mode takes. */
   frames: z.array(z.string()).optional().catch(undefined),
+  /** An earlier result that the author prefers, by address, until there is a newer one than `newest`. */
+  preferred: z.object({ url: z.string(), newest: z.string() }).optional().catch(undefined),
   /** The parameters that the model adds, by their keys. */
   params: z.record(z.string(), parameterSchema).catch({}),
   /** The storyboard segment that it was made from, with what that asks for. */
@@ -48,6 +55,8 @@ const canvasCardSchema = z.object({
       video: z.number(),
       /** As it came, whatever the author has made of it since. Earlier versions did not note it. */
       brought: z.object(importedSettings).optional(),
+      /** What the project shows by now where the author has chosen a picture himself. */
+      newer: z.array(cardReferenceSchema).optional().catch(undefined),
       duration: z.number().optional(),
       ratio: z.string().optional(),
       /** The characters that it shows, by id. Earlier versions noted their names. */

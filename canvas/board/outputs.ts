@@ -1,6 +1,6 @@
 import type { CanvasMode } from '@shared/canvas/requests'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
-import type { BoardContent } from './card'
+import type { BoardContent, CanvasCard } from './card'
 import type { CardKind } from './kinds'
 
 export interface CardResult {
@@ -44,12 +44,19 @@ export interface CardOutput {
   isCanceled?: boolean
 }
 
+/** The result that stands for the card. */
+export function shownResult({ results }: CardOutput, preferred?: CanvasCard['preferred']): CardResult | undefined {
+  const isNewest = preferred?.newest === results[0]?.url
+  return (isNewest && results.find(({ url }) => url === preferred?.url)) || results[0]
+}
+
 export type BoardOutputs = Record<string, CardOutput>
 
 /** One chapter's board, as the page gets it. */
 export interface BoardState {
   scope: CanvasChapterScope
   projectTitle: string
+  isTeamProject?: boolean
   chapterTitle: string
   mode: CanvasMode
   content: BoardContent

@@ -4,8 +4,9 @@ import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import { expect, test } from 'vitest'
 import type { BoardContent, CanvasCard } from './card'
 import { chooseFor } from './choices'
-import { EMPTY_BOARD, newCard } from './new-card'
+import { EMPTY_BOARD, newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
+import { newerPictures, withStoryboardPictures } from './project-pictures'
 import { importStoryboard } from './storyboard-import'
 import { describeOrder } from './storyboard-wish'
 
@@ -158,4 +159,53 @@ test('a card stays with its segment, whatever the author has made of it and wher
   expect(bring(other.content, outputs, ['林晚', '船夫']).result.warnings).toEqual([])
   const back = bring(other.content, outputs, ['林晚', '周屿'])
   expect(replaced(back.content)).toEqual([undefined, undefined, undefined])
+})
+
+test('a changed head of the film reaches the prompts that nobody has changed, and sets no card aside', () => {
+  const bring = (content: BoardContent, outputs: BoardOutputs, look: string) => {
+    const text = ['## 视觉与连续性锁定', `画风：${look}`, '', TEXT, '', '## 视频编号 02｜灯', '', '周屿点灯。'].join(
+      '\n',
+    )
+    return importStoryboard(content, outputs, { ...IMPORT, videos: parseStoryboardVideos(text).videos })
+  }
+  const { content } = bring(EMPTY_BOARD, {}, '冷色')
+  const [filmed, second] = content.cards as [CanvasCard, CanvasCard]
+  const edited = { ...second, prompt: '周屿吹灯。', isUntouched: undefined }
+  const outputs = { [filmed.id]: { results: [VIDEO] } }
+  const now = bring({ ...content, cards: [filmed, edited] }, outputs, '冷色调')
+  expect(now.content.cards).toMatchObject([
+    { id: filmed.id, prompt: expect.stringMatching(/^画风：冷色调\n\n/) },
+    { id: second.id, prompt: '周屿吹灯。' },
+  ])
+  expect(now.result.warnings).toEqual(['视频 2 保留了画布上改过的设置'])
+  expect(bring(now.content, outputs, '冷色调').result.warnings).toEqual([])
+})
+
+test('new pictures of the project take the places of the old ones, also on an open canvas, but not of the own ones', () => {
+  const dock = { ...picture('dock', '石阶'), label: '场景 · 石阶' }
+  const zhou = picture('zhou', '周屿')
+  const [grey, blue, winter] = ASSETS as [CanvasAssetReference, CanvasAssetReference, CanvasAssetReference]
+  const { content } = importStoryboard(EMPTY_BOARD, {}, { ...IMPORT, ...shown(grey, dock) })
+  const prompt = '@图片1 站在 @图片2 的石阶上'
+  const edited = (more: Partial<CanvasCard> = {}) => ({
+    ...content,
+    cards: [{ ...cardOf(content), prompt, isUntouched: undefined, ...more }],
+  })
+  const ids = (board: BoardContent) => cardOf(board).references.map(({ url }) => url.split('/').at(-1))
+  const storyboard = { videos: IMPORT.videos, ...shown(zhou, blue, dock) }
+  const assets = [...ASSETS, dock, zhou]
+
+  // A portrait of 周屿 has been drawn, and another face of 林晚 was chosen.
+  const followed = withStoryboardPictures(edited(), 'd1', storyboard, assets)
+  expect([ids(followed), cardOf(followed).prompt]).toEqual([['blue', 'dock', 'zhou'], prompt])
+  expect(withStoryboardPictures(followed, 'd1', storyboard, assets)).toBe(followed)
+  const imported = importStoryboard(edited(), {}, { ...IMPORT, ...storyboard })
+  expect([ids(imported.content), cardOf(imported.content).prompt]).toEqual([['blue', 'dock', 'zhou'], prompt])
+
+  const own = [winter, dock].flatMap((asset) => referenceTo(asset) ?? [])
+  const kept = withStoryboardPictures(edited({ references: own }), 'd1', storyboard, assets)
+  expect(ids(kept)).toEqual(['winter', 'dock', 'zhou'])
+  expect(newerPictures(cardOf(kept), assets).map(({ label }) => label)).toEqual(['角色 · 林晚'])
+  const without = withStoryboardPictures(edited({ references: own.slice(1) }), 'd1', storyboard, assets)
+  expect([ids(without), newerPictures(cardOf(without), assets)]).toEqual([['dock', 'zhou'], []])
 })

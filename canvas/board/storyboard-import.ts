@@ -1,60 +1,28 @@
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasImportResult, CanvasStoryboardImport } from '@shared/canvas/page-hooks'
-import { readStoryboardVideo } from '@shared/canvas/storyboard-videos'
 import { applyChange } from '@shared/changes/apply-change'
 import { isSameValue } from '@shared/values'
 import type { BoardContent, CanvasCard, ImportedSettings } from './card'
-import { newCard, referenceTo } from './new-card'
 import type { BoardOutputs } from './outputs'
+import { withPictures } from './project-pictures'
+import { findSegments, hasNumberOf, hasPromptOf, hasTextOf, segmentsOf } from './storyboard-segments'
 
-const settingsOf = ({ title, prompt, duration, ratio, references }: ImportedSettings): ImportedSettings => ({
-  ...{ title, prompt, duration, ratio, references },
+const textsOf = ({ title, prompt, duration, ratio }: Omit<ImportedSettings, 'references'>) => ({
+  ...{ title, prompt, duration, ratio },
 })
-
-/**
- * What the storyboard said when it brought the card. Earlier imports did not note it. A segment names its neighbours by
- * their numbers, which change when another one is parted.
- */
-const textOf = ({ segment, prompt }: CanvasCard) =>
-  (segment?.brought?.prompt ?? prompt).replace(/(视频(?:编号)?)[ \t]*\d+(?![\d.]*[ \t]*秒)/g, '$1')
-
-const hasTextOf = (card: CanvasCard, next: CanvasCard) => textOf(card) === textOf(next)
-const hasNumberOf = (card: CanvasCard, next: CanvasCard) => card.segment?.video === next.segment?.video
-/** What is fixed for the whole film stands before the segment. Earlier imports brought the segment alone. */
-const isPartOf = (card: CanvasCard, next: CanvasCard) => textOf(card) !== '' && textOf(next).endsWith(textOf(card))
-
-type Pairing = [cards: readonly CanvasCard[], isOf: (card: CanvasCard, next: CanvasCard) => boolean]
-
-/** Answers the segments that have a card already, by the card's id. Earlier pairings come first. */
-function findSegments(made: readonly CanvasCard[], pairings: readonly Pairing[]) {
-  const found = new Map<string, CanvasCard>()
-  const open = new Set(made)
-  for (const [cards, isOf] of pairings) {
-    for (const card of cards) {
-      const next = found.has(card.id) ? undefined : [...open].find((candidate) => isOf(card, candidate))
-      if (next) found.set(card.id, next)
-      if (next) open.delete(next)
-    }
-  }
-  return { found, fresh: [...open] }
-}
-
-/** By their addresses the references can be merged one by one. */
-const mergeable = (settings: ImportedSettings) => ({
-  ...settings,
-  references: settings.references.map((reference) => ({ ...reference, id: reference.url })),
-})
+const settingsOf = (card: ImportedSettings) => ({ ...textsOf(card), references: card.references })
 
 /** The card of a segment that the project sets otherwise now. What the author has set stays. */
-function follow(card: CanvasCard, next: CanvasCard) {
-  const [now, own] = [settingsOf(card), settingsOf(next)]
-  const base = card.segment?.brought ?? (card.isUntouched ? now : own)
-  const change = { base: mergeable(base), own: mergeable(own) }
-  const { value, contested } = applyChange(mergeable(now), change, { late: 'yields' })
-  const references = value.references.map(({ id, ...reference }) => reference)
+function follow(earlier: CanvasCard, next: CanvasCard, assets: readonly CanvasAssetReference[]) {
+  const card = withPictures(earlier, next.references, assets)
+  const [now, own] = [textsOf(card), textsOf(next)]
+  const base = earlier.segment?.brought ?? (earlier.isUntouched ? now : own)
+  const { value, contested } = applyChange(now, { base: textsOf(base), own }, { late: 'yields' })
   // Names and numbers of segments are not worth a word.
-  const quiet = hasTextOf(card, next) ? ['title', 'prompt'] : ['title']
+  const quiet = hasPromptOf(earlier, next) ? ['title', 'prompt'] : ['title']
+  const segment = next.segment && { ...next.segment, newer: card.segment?.newer }
   return {
-    card: { ...card, ...settingsOf({ ...value, references }), segment: next.segment },
+    card: { ...card, ...value, segment },
     isContested: contested.some(({ path: [field] }) => !quiet.includes(field ?? '')),
   }
 }
@@ -81,31 +49,10 @@ export function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasC
 export function importStoryboard(
   content: BoardContent,
   outputs: BoardOutputs,
-  {
-    videos,
-    source: { documentId },
-    episodeAssets,
-    ratio: commonRatio,
-    duration: commonDuration,
-    segments: shown = [],
-  }: Omit<CanvasStoryboardImport, 'requestId'>,
+  { source: { documentId }, episodeAssets, ...storyboard }: Omit<CanvasStoryboardImport, 'requestId'>,
 ): { content: BoardContent; result: CanvasImportResult } {
-  const segments = videos.flatMap((video) => readStoryboardVideo(video) ?? [])
-  const made = segments.map((segment): CanvasCard => {
-    const { video, title, look, duration = commonDuration, ratio = commonRatio } = segment
-    const prompt = look && segment.prompt ? `${look}\n\n${segment.prompt}` : segment.prompt
-    const { pictures = [], people } = shown.find((entry) => entry.video === video) ?? {}
-    const settings = {
-      title: `视频 ${video}${title && ` · ${title}`}`,
-      prompt,
-      duration,
-      ratio: ratio ?? '',
-      references: pictures.flatMap((asset) => referenceTo(asset) ?? []),
-    }
-    const asked = { documentId, video, brought: settings, duration, ratio, people }
-    return newCard('video', { ...settings, segment: asked, isUntouched: true })
-  })
-
+  const { segments: shown = [] } = storyboard
+  const segments = segmentsOf(documentId, storyboard)
   const isUnmade = ({ id }: CanvasCard) => !outputs[id]?.results.length && !outputs[id]?.run
   const isReplaceable = (card: CanvasCard) => card.isUntouched === true && isUnmade(card)
   const earlier = content.cards.filter(({ segment }) => segment)
@@ -113,8 +60,8 @@ export function importStoryboard(
   const others = earlier.filter(isReplaceable)
   // The author has chosen a model, perhaps, but written nothing: that goes with another text as well.
   const unwritten = worked.filter((card) => isUnmade(card) && card.segment?.brought?.prompt === card.prompt)
-  const { found, fresh } = findSegments(made, [
-    [worked, (card, next) => hasNumberOf(card, next) && (hasTextOf(card, next) || isPartOf(card, next))],
+  const { found, fresh } = findSegments(segments, [
+    [worked, (card, next) => hasNumberOf(card, next) && hasTextOf(card, next)],
     [worked, hasTextOf],
     [unwritten, hasNumberOf],
     [others, hasNumberOf],
@@ -125,7 +72,7 @@ export function importStoryboard(
     if (!next) return others.includes(card) ? [] : [asReplaced(card)]
     // What failed with other settings says nothing of these, so that is another card.
     if (others.includes(card) && !isSameValue(settingsOf(card), settingsOf(next))) return [next]
-    const followed = follow(card, next)
+    const followed = follow(card, next, episodeAssets)
     if (followed.isContested) contested.push(next.segment?.video)
     return [followed.card]
   })
@@ -133,6 +80,7 @@ export function importStoryboard(
   const isLeft = ({ id, segment }: CanvasCard) => !found.has(id) && !segment?.isReplaced
   const left = worked.filter(isLeft).map(({ segment }) => segment?.video)
   const unclear = [...new Set(shown.flatMap((entry) => entry.unclear))]
+  const usualLooks = [...new Set(shown.flatMap((entry) => entry.usualLooks ?? []))]
   const cut = shown.filter(({ isCut }) => isCut)
   const warnings = [
     ...(cut[0]
@@ -141,6 +89,7 @@ export function importStoryboard(
         ]
       : []),
     ...(unclear.length ? [`“${unclear.join('”“')}”有同名资产，没有带入图片，请在卡片里选择`] : []),
+    ...(usualLooks.length ? [`“${usualLooks.join('”“')}”还没有图片，带入的是平时的形象`] : []),
     ...(left.length ? [`视频 ${left.join('、')} 的分镜已改动或删去，原卡片保留`] : []),
     ...(contested.length ? [`视频 ${contested.join('、')} 保留了画布上改过的设置`] : []),
   ]

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createCanvasModelReader } from '@main/canvas/catalog/runtime-models'
 import { submitMediaKitDirectUpload } from '@main/canvas/gateway/video/media-kit'
@@ -151,6 +151,27 @@ test('a model makes the video from the uploaded picture, and is asked for it aga
   const video = await fetchMedia(trimmedList(signedVideoUrls)[0])
   expect(Buffer.from(await video.arrayBuffer())).toEqual(NO_VIDEO)
   expect(provider.requestsTo(({ method }) => method === 'POST')).toHaveLength(1)
+})
+
+test('an order that waits for a busy model when the cloud stops is placed by the next one', async () => {
+  const provider = await startLocalCloud()
+  onTestFinished(provider.stop)
+  const dataDir = temporaryDirectory()
+  const filmUpstream = { url: provider.url, key: '', model: 'lens' }
+  const { cloud, order, finished } = await startStudio({ dataDir, filmUpstream })
+  provider.fault({ path: '/v1/videos', status: 429, headers: { 'retry-after': '30' } })
+  const { id } = await order()
+  await provider.waitForRequest('/v1/videos')
+  const state = () => readFileSync(join(dataDir, 'state.json'), 'utf8')
+  await expect.poll(state).not.toContain('modelJobId')
+  await cloud.stop()
+
+  provider.fault({ path: '/v1/videos', status: 200, body: { id: 'job-1' } })
+  provider.fault({ path: '/v1/videos/job-1', status: 200, body: { status: 'completed' } })
+  provider.fault({ path: '/v1/videos/job-1/content', status: 200, body: NO_VIDEO })
+  const restarted = await startLocalCloud({ dataDir, filmUpstream })
+  onTestFinished(restarted.stop)
+  expect(await finished(id)).toMatchObject({ status: 'completed' })
 })
 
 test('a video that was asked for when the computer fell asleep is fetched after the night', async () => {

@@ -132,7 +132,10 @@ test('the cast is exported with each picture once and only its own voices', asyn
         id: 'a',
         name: '闻度',
         characterImages: [COVER],
-        appearanceVariants: [{ id: 'v', name: '雨夜', images: [COVER] }],
+        appearanceVariants: [
+          { id: 'u', name: '日常' },
+          { id: 'v', name: '雨夜', images: [COVER] },
+        ],
         voiceReference: voiceOf('a', 'now.mp3'),
         voiceReferenceHistory: [voiceOf('b', 'other.wav'), voiceOf('a', 'gone.wav')],
       },
@@ -151,5 +154,9 @@ test('the cast is exported with each picture once and only its own voices', asyn
       { name: '闻度-音色候选-2', error: '角色声音文件在本机缺失' },
     ],
   })
-  expect(readdirSync(target).sort()).toEqual(['闻度-当前音色.mp3', '闻度-角色图-1.png', '闻度（捕快）-角色图-1.png'])
+  expect(readdirSync(target).sort()).toEqual([
+    '闻度-当前音色.mp3',
+    '闻度-雨夜-角色图-1.png',
+    '闻度（捕快）-角色图-1.png',
+  ])
 })

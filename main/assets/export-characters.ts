@@ -5,6 +5,7 @@ import type { AssetFiles } from '@main/asset-files/files'
 import { VOICE_EXTENSIONS } from '@main/asset-files/paths'
 import { isMissing } from '@main/support/missing'
 import { characterFacts, distinctNames } from '@shared/assets/namesakes'
+import { lookNameOf } from '@shared/characters/appearance'
 import type { CharacterRecord, CharacterVoiceReference } from '@shared/characters/types'
 import { normalizeCharacterVoiceReference, sampleKey } from '@shared/characters/voice-reference'
 import type { CharacterAssetFailure, CharacterExportOutcome } from '@shared/images/types'
@@ -43,7 +44,7 @@ function imageJobs(assets: Assets, { name, characterImages, appearanceVariants }
   const images = uniqueTrimmedList([...characterImages, ...appearanceVariants.flatMap(({ images }) => images)])
   return images.map((image, index) => ({
     type: 'image',
-    name: `${name}-角色图-${index + 1}`,
+    name: [name, lookNameOf(appearanceVariants, image), '角色图', index + 1].filter(Boolean).join('-'),
     fallbackName: '角色图片',
     read: () => resolveWorkspaceImageValueToDataUrl(assets, image).then(imageContent),
   }))

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { readWorkspaceCloudProjectBinding } from '@main/cloud-sync/state/binding'
 import type { SqliteDatabase } from '@main/support/sqlite'
 import { readNewestText, readStoredChapter } from '@main/workspace/chapters'
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
@@ -28,6 +29,7 @@ export function buildCanvasOpenRequest(opening: unknown, { db, snapshot, getMana
   return {
     scope: { projectId, chapterId },
     projectTitle: snapshot?.projects.find(({ id }) => id === projectId)?.title || projectId,
+    isTeamProject: readWorkspaceCloudProjectBinding(db, projectId)?.ownerType === 'team',
     chapterTitle: (chapter ? chapter.title : lastTitle) || chapterId,
     scriptSnapshot: text ? { text, sha256: createHash('sha256').update(text).digest('hex') } : undefined,
     mode: given.mode || 'editable',

@@ -60,7 +60,7 @@ export function createDecompositionService(
 
   async function run(jobId: string) {
     const { projectId } = await core('head', jobId)
-    // A step that stops at a conflict has written the other cards.
+    // A step that breaks off may have written some cards.
     const step = await engine.runNextPackage(jobId).finally(() => assetsWritten(projectId))
     const job = await core('get', jobId)
     channels.broadcast('onDecompositionProgress', job)
@@ -93,6 +93,8 @@ export function createDecompositionService(
         return engine.control(command.jobId, command)
       case 'save-registry':
         return core('saveRegistry', command.jobId, command.registry)
+      case 'keep-text':
+        return core('keepText', command.jobId, command.cardId, command.text)
       case 'cards':
         return core('cards', command.jobId, command.topic)
       case 'issues':

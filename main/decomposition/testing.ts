@@ -18,7 +18,6 @@ export function aJobInput(input: Partial<JobInput> = {}): JobInput {
     range: { start: 1, end: chapters.length },
     extractionMode: 'full',
     models: { reading: TEST_MODEL, integration: TEST_MODEL },
-    baseline: {},
     ...input,
   }
 }
@@ -27,7 +26,11 @@ export function aJobInput(input: Partial<JobInput> = {}): JobInput {
 export function startTestJob(input: Partial<JobInput> = {}) {
   const db = openJobDatabase(':memory:')
   onTestFinished(() => void db.close())
-  const core = createDecompositionCore(createDecompositionStore(db), createAssetWriter(''))
+  const core = createDecompositionCore(createDecompositionStore(db), {
+    ...createAssetWriter(''),
+    requireProject() {},
+    findDeleted: () => [],
+  })
   const job = core.create(aJobInput(input))
   const call: AgentCore = async (method, ...args) => Reflect.apply(core[method], core, args)
   return { core, job, call }

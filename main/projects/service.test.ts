@@ -297,7 +297,7 @@ test('the story state of a copy comes with its first save, and stands with its o
     relationships_delta: [{ relationship_id: '旧债', participants: ['沈砚', '老周'] }],
     foreshadowing_delta: { planted: [{ id: '刻字', type: '物件', description: '剑上的刻字', method: '细节' }] },
   })
-  const isOfFormerText = 99
+  const isOfFormerText = { textLength: 99 }
   applyStateDelta(db, GONE, 1, told)
   applyStateDelta(db, GONE, 2, readStateDelta({ timeline: { events: ['进城'] } }), isOfFormerText)
   db.exec(`INSERT INTO story_embeddings
@@ -320,7 +320,7 @@ test('the story state of a copy comes with its first save, and stands with its o
   expect(state).toMatchObject({
     characterStates: [{ location: '桥洞' }],
     recentTimeline: [{}, {}],
-    untoldChapters: [2],
+    untoldChapters: [{ place: 2 }],
   })
   expect(buildStoryStateContext(db, 'copy')).toEqual(state)
   expect(rows().filter((row) => row.startsWith('story_embeddings'))).toEqual([

@@ -1,39 +1,16 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
-import { readCast } from '@main/workspace/cast'
-import type { Row } from '@main/workspace/rows/codec'
-import { buildCharacterAppearanceLookup } from '@shared/characters/name-index'
-import type { ForeshadowingDelta, RelationshipUpdate, StoryStateDelta } from '@shared/story-state/delta'
-import { isOneOf, uniqueId } from '@shared/values'
+import { cellText, type Row } from '@main/workspace/rows/codec'
+import type { ForeshadowingDelta, StoryStateDelta } from '@shared/story-state/delta'
+import { findPrintedName } from '@shared/story-state/wordings'
+import { groupBy, isOneOf } from '@shared/values'
 import { redraftCharacters } from './characters'
 import { followChapters, nameChapters } from './follow-chapters'
-import { relationshipAfter, relationshipSteps } from './relationships'
-import { projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
+import { cardNames, followNames } from './follow-names'
+import { tellRelationships } from './relationships'
+import { PARTLY_READ, projectRows, type Rows, storedList, THREADS, TIMELINE } from './rows'
 import { withdrawEvents } from './withdraw-events'
 
 const appended = (cell: unknown, more: unknown[]) => JSON.stringify([...new Set([...storedList(cell), ...more])])
-
-const isBetween = ({ participant_a, participant_b }: Row, people: readonly unknown[]) =>
-  people.includes(participant_a) && people.includes(participant_b)
-
-/**
- * `known` are those that earlier chapters have told of. The model is not shown their keys: it gives one key to several, or
- * another one each time.
- */
-function applyRelationship(rows: Rows, chapter: number, update: RelationshipUpdate, known: readonly Row[]): void {
-  const { relationship_id, participants, status_change, new_tension_points } = update
-  const named = rows.find(RELATIONSHIPS, { relationship_id })
-  const isMeant = participants?.length !== 2 || (named && isBetween(named, participants))
-  const stored = isMeant ? named : known.find((row) => isBetween(row, participants))
-  const step = { chapter, status: status_change?.to ?? '', tensions: new_tension_points }
-  const row = relationshipAfter([...(stored ? relationshipSteps(stored) : []), step])
-  if (stored) {
-    rows.update(RELATIONSHIPS, { relationship_id: stored.relationship_id, ...row })
-  } else if (participants) {
-    const [participant_a, participant_b] = participants
-    const key = named ? uniqueId('relationship') : relationship_id
-    rows.insert(RELATIONSHIPS, { relationship_id: key, ...row, participant_a, participant_b })
-  }
-}
 
 /** Whether an earlier chapter has closed the thread. */
 const isOver = ({ status, resolved_chapter }: Row, chapter: number) =>
@@ -42,37 +19,57 @@ const isOver = ({ status, resolved_chapter }: Row, chapter: number) =>
 /** Whoever writes a chapter anew is told of the threads that a later one closes. They stay closed in the book. */
 const isClosedLater = (thread: Row | undefined, chapter: number) => Number(thread?.resolved_chapter) > chapter
 
+/** Which thread a reading means: it names one by its key or description, also as a prompt prints them. */
+function threadFinder(rows: Rows, chapter: number) {
+  const known = rows.all(THREADS).filter(({ planted_chapter }) => Number(planted_chapter) <= chapter)
+  const open = known.filter((thread) => !isOver(thread, chapter))
+  const keys = new Map(open.map(({ foreshadowing_id }) => [cellText(foreshadowing_id), cellText(foreshadowing_id)]))
+  const told = groupBy(open, ({ description }) => cellText(description))
+
+  function described(words: string): string | undefined {
+    const [thread, rival] = told.get(findPrintedName(told.keys(), words) ?? '') ?? []
+    return rival ? undefined : thread && cellText(thread.foreshadowing_id)
+  }
+  return {
+    keys,
+    find(words = ''): string | undefined {
+      const shown = keys.get(findPrintedName(keys.keys(), words) ?? '') ?? described(words)
+      return shown ?? (known.some(({ foreshadowing_id }) => foreshadowing_id === words) ? words : undefined)
+    },
+  }
+}
+
 function applyForeshadowing(rows: Rows, chapter: number, { planted, advanced, resolved }: ForeshadowingDelta): void {
-  /** The model is not shown the threads that are over, and may give the number of one to a new one. */
-  const renamed = new Map<string | undefined, string>()
-  const keyOf = (id: string | undefined) => renamed.get(id) ?? id
-  for (const { id, method, ...thread } of planted) {
+  const threads = threadFinder(rows, chapter)
+  for (const { id = '', method, ...thread } of planted) {
+    if (threads.keys.has(id)) continue
+    // The reading is not shown what is over or comes later, and may give its key to a new one.
     const held = rows.find(THREADS, { foreshadowing_id: id })
-    if (held && isOver(held, chapter) && held.description !== thread.description) renamed.set(id, thread.description)
-    const foreshadowing_id = keyOf(id)
+    const foreshadowing_id = held && held.description !== thread.description ? thread.description : id
+    threads.keys.set(id, foreshadowing_id)
     if (rows.find(THREADS, { foreshadowing_id })) continue
     rows.insert(THREADS, { foreshadowing_id, ...thread, planted_chapter: chapter, planted_method: method })
   }
   for (const { id, clue, method } of advanced) {
-    const foreshadowing_id = keyOf(id)
-    const held = rows.find(THREADS, { foreshadowing_id })
-    const clues_json = appended(held?.clues_json, [{ chapter, clue, method }])
-    const status = isClosedLater(held, chapter) ? held?.status : 'advanced'
-    rows.update(THREADS, { foreshadowing_id, status, clues_json })
+    const held = rows.find(THREADS, { foreshadowing_id: threads.find(id) })
+    if (!held) continue
+    const clues_json = appended(held.clues_json, [{ chapter, clue, method }])
+    const status = isClosedLater(held, chapter) ? held.status : 'advanced'
+    rows.update(THREADS, { foreshadowing_id: held.foreshadowing_id, status, clues_json })
   }
   for (const { id } of resolved) {
-    const foreshadowing_id = keyOf(id)
-    if (isClosedLater(rows.find(THREADS, { foreshadowing_id }), chapter)) continue
+    const held = rows.find(THREADS, { foreshadowing_id: threads.find(id) })
+    if (!held || isClosedLater(held, chapter)) continue
+    const { foreshadowing_id } = held
     rows.update(THREADS, { foreshadowing_id, status: 'resolved', resolved_chapter: chapter })
   }
 }
 
-/** The state knows a character by the name on its card. A chapter may call it otherwise. */
-function cardNames(db: SqliteDatabase, projectId: string) {
-  const cast = readCast(db, projectId)
-  const find = buildCharacterAppearanceLookup(cast, [])
-  const names = new Map(cast.map(({ id, name }) => [id, name]))
-  return (told: string): string => names.get(find({ characterName: told })) ?? told
+interface ReadText {
+  /** 0: not known. */
+  textLength?: number
+  /** The answer broke off. Its beginning never takes the place of a whole reading, and the chapter stays due. */
+  isPartial?: boolean
 }
 
 /** All or nothing. The state goes on from the chapters before this one, so nothing is left of an earlier draft of it. */
@@ -82,13 +79,15 @@ export function applyStateDelta(
   /** None for a chapter that is gone by now. */
   chapterIndex: number | undefined,
   delta: StoryStateDelta,
-  /** Of the chapter's text from which the delta was read. */
-  textLength = 0,
+  { textLength = 0, isPartial = false }: ReadText = {},
 ): void {
   if (chapterIndex === undefined) return
   inTransaction(db, () => {
     followChapters(db, projectId)
+    followNames(db, projectId)
     const rows = projectRows(db, projectId)
+    const stands = rows.find(TIMELINE, { chapter_index: chapterIndex })
+    if (isPartial && stands && stands.due !== PARTLY_READ) return
     withdrawEvents(rows, chapterIndex)
     const nameOf = cardNames(db, projectId)
     const updates = delta.characters_updated.map((update) => ({
@@ -96,11 +95,8 @@ export function applyStateDelta(
       character_id: update.character_id && nameOf(update.character_id),
     }))
     redraftCharacters(rows, chapterIndex, updates)
-    const known = rows.all(RELATIONSHIPS)
-    for (const update of delta.relationships_delta) {
-      const participants = update.participants?.map(nameOf)
-      applyRelationship(rows, chapterIndex, { ...update, participants }, known)
-    }
+    const ties = delta.relationships_delta.map((tie) => ({ ...tie, participants: tie.participants?.map(nameOf) }))
+    tellRelationships(rows, chapterIndex, ties)
     applyForeshadowing(rows, chapterIndex, delta.foreshadowing_delta)
     rows.replace(TIMELINE, {
       chapter_index: chapterIndex,
@@ -108,6 +104,7 @@ export function applyStateDelta(
       events_json: JSON.stringify(delta.timeline.events),
       world_state_changes_json: JSON.stringify(delta.timeline.world_state_changes),
       text_length: textLength,
+      due: isPartial ? PARTLY_READ : '',
     })
     nameChapters(db, projectId)
   })

@@ -5,13 +5,15 @@ import type { StateBackfillProgress } from '@shared/story-state/types'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
-import { findPlace, MIN_BODY_LENGTH } from './follow-chapters'
-import { buildStoryStateContext } from './read'
+import { findPlace, findUntoldChapters, followChapters, MIN_BODY_LENGTH, wantAllAnew } from './follow-chapters'
+import { buildStoryStateContext, everyThread } from './read'
+import { recordedChanges } from './recorded'
 import { type OpenDatabase, saveLateResult } from './save'
 
 interface WrittenChapter {
   id: string
   title: string
+  place: number
 }
 
 interface Dependencies {
@@ -20,30 +22,39 @@ interface Dependencies {
   flushMutations(): Promise<void>
 }
 
-function listWrittenChapters(db: SqliteDatabase, projectId: string): WrittenChapter[] {
-  const sql = `SELECT id, title FROM chapters
-    WHERE project_id = ? AND length(content) >= ? ORDER BY sort_order`
-  return db.prepare<[string, number], WrittenChapter>(sql).all(projectId, MIN_BODY_LENGTH)
+/** Those whose present text the state has not heard. */
+function listDueChapters(db: SqliteDatabase, projectId: string): WrittenChapter[] {
+  const due = new Set(findUntoldChapters(db, projectId).map(({ place }) => place))
+  const sql = `SELECT id, title, place FROM (SELECT id, title, length(content) AS length,
+      row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters WHERE project_id = ?)
+    WHERE length >= ? ORDER BY place`
+  const written = db.prepare<[string, number], WrittenChapter>(sql).all(projectId, MIN_BODY_LENGTH)
+  return written.filter(({ place }) => due.has(place))
 }
 
-/** Builds the state from the chapters that are already written, one after the other. A chapter that fails is skipped. */
+/**
+ * Builds the state from the chapters that are already written, one after the other. What a later one has told stays as it
+ * is. A chapter that fails is skipped, and remains due.
+ */
 export function createStateBackfill({
   openDatabase,
   model,
   flushMutations,
 }: Dependencies): KnowledgePort['backfillProjectStateFromChapters'] {
-  return async (settings, projectId, onProgress, signal, fromChapterId) => {
+  return async (settings, projectId, { onProgress, onUsage, signal, isAnew }) => {
     await flushMutations()
-    const chapters = listWrittenChapters(await openDatabase(), projectId)
+    const db = await openDatabase()
+    followChapters(db, projectId)
+    // Marked beforehand, so that one that is stopped goes on to the end the next time.
+    if (isAnew) wantAllAnew(db, projectId)
+    const chapters = listDueChapters(db, projectId)
     const total = chapters.length
-    const start = chapters.findIndex(({ id }) => id === fromChapterId)
-    const wanted = [...chapters.entries()].slice(Math.max(0, start))
     let processedChapters = 0
 
-    for (const [index, { id, title }] of wanted) {
+    for (const [index, { id, title, place }] of chapters.entries()) {
       const current = index + 1
       const report = (phase: StateBackfillProgress['phase']) =>
-        onProgress({ projectId, current, total, chapterId: id, chapterTitle: title || `第 ${current} 章`, phase })
+        onProgress({ projectId, current, total, chapterId: id, chapterTitle: title || `第 ${place} 章`, phase })
       let label = 'STATE_DELTA_EXTRACT'
       try {
         report('extracting')
@@ -51,17 +62,21 @@ export function createStateBackfill({
         // In a long book this goes on for hours, in which the author may delete and add chapters.
         const text = getPlainTextFromEditorContent(readStoredChapterBody(db, projectId, id))
         if (!text) continue
+        const present = findPlace(db, projectId, id)
         const { delta, isPartial } = await extractStateDelta(
           model,
-          { settings, text, signal },
-          buildStoryStateContext(db, projectId, [], findPlace(db, projectId, id)),
+          { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
+          buildStoryStateContext(db, projectId, [], present, everyThread),
         )
-        if (isPartial) throw new Error('模型的回答不完整。')
         label = 'POST_GENERATION_APPLY_STATE'
         report('applying')
         await saveLateResult(openDatabase, projectId, (open) =>
-          applyStateDelta(open, projectId, findPlace(open, projectId, id), delta, text.length),
+          applyStateDelta(open, projectId, findPlace(open, projectId, id), delta, {
+            textLength: text.length,
+            isPartial,
+          }),
         )
+        if (isPartial) throw new Error('模型的回答不完整，只记录了其中完整的部分。')
         processedChapters++
       } catch (error) {
         signal?.throwIfAborted()
@@ -69,6 +84,6 @@ export function createStateBackfill({
       }
     }
     onProgress({ projectId, current: total, total, chapterId: '', chapterTitle: '', phase: 'done' })
-    return { totalChapters: wanted.length, processedChapters, skipped: wanted.length - processedChapters }
+    return { totalChapters: total, processedChapters, skipped: total - processedChapters }
   }
 }

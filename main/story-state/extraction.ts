@@ -2,11 +2,14 @@ import type { ModelPort } from '@main/ports/model'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
+import type { AiRunUsage } from '@shared/knowledge/types'
+import { NORMAL_STATE } from '@shared/story-state/characters'
 import { readStateDelta, STATE_DELTA_SKELETON, type StoryStateDelta } from '@shared/story-state/delta'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
 import type { StoryStateContext } from '@shared/story-state/types'
 
-const MAX_DELTA_TOKENS = 1500
+/** Five people in indented JSON take 3,000. */
+const MAX_DELTA_TOKENS = 8000
 
 const SKELETON_LINES = Object.entries(STATE_DELTA_SKELETON).map(([key, form]) => `  "${key}": ${JSON.stringify(form)}`)
 
@@ -15,6 +18,9 @@ const SYSTEM_TEXT = [
   '只输出纯JSON，不要解释。JSON结构：',
   `{\n${SKELETON_LINES.join(',\n')}\n}`,
   '只包含实际发生变更的字段，无变更的字段省略。角色ID使用角色名称。',
+  `伤病痊愈、心情平复时写“${NORMAL_STATE}”，留空表示没有变化。`,
+  '角色一律按故事当下的状况记录：回忆、梦境、幻想、谎言里的位置、年龄、身体、能力和生死都不算变更；回忆揭示的事写进 new_knowledge。',
+  '交出的物品、完成的目标、化解的矛盾、推进或回收的伏笔，照抄当前世界状态里的名称或编号。',
 ].join('\n')
 
 export type ExtractingModel = Pick<ModelPort, 'aiGenerateTextWithUsage' | 'log'>
@@ -25,22 +31,42 @@ export interface ExtractedDelta {
   isPartial: boolean
 }
 
-function buildPrompt(chapterText: string, before: StoryStateContext): PromptPair {
-  const state = formatStoryStateForPrompt(before) || '（空）'
+const RECORDED = '本章上次记录的变更（正文仍然这样写的，照抄其中的编号、名称和说法；正文已经不这样写的，不再列出）：'
+
+interface ReadChapter {
+  settings: AiTaskSettings
+  text: string
+  signal?: AbortSignal
+  onUsage?(usage: AiRunUsage | undefined): void
+  /** Of an earlier reading. */
+  recorded?: string
+}
+
+function buildPrompt({ text, recorded }: ReadChapter, before: StoryStateContext): PromptPair {
+  const state = formatStoryStateForPrompt(before, true) || '（空）'
   return {
     system: SYSTEM_TEXT,
-    user: `当前世界状态：\n${state}\n\n本章正文：\n${chapterText}\n\n请提取本章的状态变更JSON：`,
+    user: [
+      `当前世界状态：\n${state}`,
+      recorded && `${RECORDED}\n${recorded}`,
+      `本章正文：\n${text}`,
+      '请提取本章的状态变更JSON：',
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
   }
 }
 
 /** Asks the model what a chapter changed. Throws when the call fails or the reply holds no JSON. */
 export async function extractStateDelta(
   model: ExtractingModel,
-  { settings, text, signal }: { settings: AiTaskSettings; text: string; signal?: AbortSignal },
+  chapter: ReadChapter,
   before: StoryStateContext,
 ): Promise<ExtractedDelta> {
-  const prompt = buildPrompt(text, before)
+  const { settings, signal } = chapter
+  const prompt = buildPrompt(chapter, before)
   const reply = await model.aiGenerateTextWithUsage(settings, prompt, MAX_DELTA_TOKENS, signal)
+  chapter.onUsage?.(reply.usage)
   const { data, salvaged } = extractJsonObjectWithMeta(replyInForm(reply.text, prompt))
   return { delta: readStateDelta(data), isPartial: salvaged || reply.finishReason === 'length' }
 }

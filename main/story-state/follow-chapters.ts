@@ -2,10 +2,11 @@
 import { inTransaction, type SqliteDatabase } from '@main/support/sqlite'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
-import { asRecord, finiteNumber, isSameValue } from '@shared/values'
+import type { UntoldChapter } from '@shared/story-state/types'
+import { asRecord, finiteNumber, isOneOf, isSameValue } from '@shared/values'
 import { redraftCharacters, retellCharacters } from './characters'
 import { relationshipAfter, relationshipSteps } from './relationships'
-import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE } from './rows'
+import { CHARACTERS, projectRows, RELATIONSHIPS, type Rows, storedList, THREADS, TIMELINE, WANTED_ANEW } from './rows'
 import { withdrawEvents } from './withdraw-events'
 
 const PLACES = `SELECT id, row_number() OVER (ORDER BY sort_order, rowid) AS place FROM chapters WHERE project_id = :projectId`
@@ -29,22 +30,21 @@ export function findPlace(db: SqliteDatabase, projectId: string, chapterId: stri
   return finiteNumber(row?.place)
 }
 
-/**
- * The places of the chapters whose present text the state has not heard. Those before the first that it knows are left
- * out: a book may have been brought in long before.
- */
-export function findUntoldChapters(db: SqliteDatabase, projectId: string): number[] {
-  const sql = `WITH chapter AS (${PLACES}),
-      told AS (SELECT chapter_id, text_length, place FROM ${TIMELINE.name} JOIN chapter ON chapter_id = chapter.id
-        WHERE project_id = :projectId)
-    SELECT chapter.place FROM chapter JOIN chapters USING (id) LEFT JOIN told ON chapter_id = id
-    WHERE project_id = :projectId AND CASE WHEN chapter_id IS NULL
-      THEN word_count >= ${MIN_BODY_LENGTH} AND chapter.place > (SELECT min(place) FROM told)
-      ELSE text_length NOT IN (0, word_count) END
+export function findUntoldChapters(db: SqliteDatabase, projectId: string): UntoldChapter[] {
+  const sql = `SELECT chapter.place, iif(told.id IS NULL, 'unread', iif(text_length IN (0, word_count), 'due', 'rewritten')) AS reason
+    FROM chapters JOIN (${PLACES}) AS chapter USING (id)
+      LEFT JOIN ${TIMELINE.name} AS told ON told.project_id = :projectId AND told.chapter_id = chapters.id
+    WHERE chapters.project_id = :projectId
+      AND iif(told.id IS NULL, word_count >= ${MIN_BODY_LENGTH}, text_length NOT IN (0, word_count) OR due <> '')
     ORDER BY chapter.place`
+  const reasonOf = ({ reason }: Row) => (isOneOf(reason, ['unread', 'rewritten']) ? reason : 'due')
   return statement(db, sql)
     .all({ projectId })
-    .map(({ place }) => Number(place))
+    .map((row) => ({ place: Number(row.place), reason: reasonOf(row) }))
+}
+
+export function wantAllAnew(db: SqliteDatabase, projectId: string): void {
+  statement(db, `UPDATE ${TIMELINE.name} SET due = ? WHERE project_id = ? AND due = ''`).run(WANTED_ANEW, projectId)
 }
 
 /** Rows that know no chapter yet are those of the one that stands at their place, unless it has others elsewhere. */
@@ -125,7 +125,7 @@ export function followChapters(db: SqliteDatabase, projectId: string): void {
     const placeOfRow = ({ chapter_id, chapter_index }: Row) =>
       chapter_id ? places.get(chapter_id) : Number(chapter_index)
     for (const [chapter, place] of moves) if (place === undefined) withdrawEvents(rows, chapter)
-    retellCharacters(rows, placeOfRow)
+    retellCharacters(rows, { placeOf: placeOfRow })
     const moved = rows.all(TIMELINE).filter((row) => placeOfRow(row) !== row.chapter_index)
     rows.exchange(
       TIMELINE,

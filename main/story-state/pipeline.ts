@@ -14,7 +14,7 @@ import { nowIso } from '@shared/values'
 import { applyStateDelta } from './apply-delta'
 import { type ExtractingModel, extractStateDelta } from './extraction'
 import { findPlace, withdrawReplacedText } from './follow-chapters'
-import { buildStoryStateContext } from './read'
+import { buildStoryStateContext, everyThread } from './read'
 import { type OpenDatabase, saveLateResult } from './save'
 
 /** A step's label in the log, and what the author is told when it fails. */
@@ -105,6 +105,7 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
         projectId,
         extractCharacterIds(draft.context),
         chapterIndex,
+        everyThread,
       )
       const extracted = await report.attempt(EXTRACT, () => extractStateDelta(model, draft, before))
       if (extracted) {
@@ -118,7 +119,7 @@ export function createPostGenerationPipelines(dependencies: Dependencies) {
         }
         await report.attempt(APPLY, () =>
           saveLateResult(openDatabase, projectId, (db) =>
-            applyStateDelta(db, projectId, placeNow(db), delta, textLength),
+            applyStateDelta(db, projectId, placeNow(db), delta, { textLength, isPartial }),
           ),
         )
       }

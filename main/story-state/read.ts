@@ -3,7 +3,7 @@ import { readCast } from '@main/workspace/cast'
 import { cellText, type Row } from '@main/workspace/rows/codec'
 import { statement } from '@main/workspace/rows/statements'
 import { highestFirst } from '@shared/ai/context-budget'
-import { NORMAL_PHYSICAL_STATE } from '@shared/story-state/characters'
+import { NORMAL_STATE } from '@shared/story-state/characters'
 import { MAX_SHOWN_THREADS } from '@shared/story-state/prompt-text'
 import type {
   CharacterState,
@@ -16,6 +16,7 @@ import type {
 } from '@shared/story-state/types'
 import { asRecord, finiteNumber } from '@shared/values'
 import { findUntoldChapters, followChapters, readChapterTitles } from './follow-chapters'
+import { followNames } from './follow-names'
 import { relationshipAfter, relationshipSteps } from './relationships'
 import { storedList, storedTexts } from './rows'
 
@@ -32,7 +33,7 @@ const toCharacterState = (row: Row): CharacterState => ({
   characterId: cellText(row.character_id),
   chapterIndex: Number(row.chapter_index),
   location: cellText(row.location),
-  physicalState: cellText(row.physical_state, NORMAL_PHYSICAL_STATE),
+  physicalState: cellText(row.physical_state, NORMAL_STATE),
   mentalState: cellText(row.mental_state),
   arcStage: cellText(row.arc_stage),
   powerLevel: cellText(row.power_level),
@@ -122,6 +123,9 @@ function threadsAtHand(threads: ForeshadowingState[], beforeChapter: number): Fo
   return highestFirst(threads, lastTouched).slice(0, MAX_ACTIVE_THREADS)
 }
 
+/** For a reading, which can close only what it is shown. */
+export const everyThread = (threads: ForeshadowingState[]) => highestFirst(threads, lastTouched)
+
 /**
  * No names stand for all characters; of the given ones, the first come first. Nobody can name those without a card, who
  * follow, the latest first: a dead one must not come back. `beforeChapter` holds back what that chapter and later ones
@@ -132,8 +136,10 @@ export function buildStoryStateContext(
   projectId: string,
   involvedCharacterIds: readonly string[] = [],
   beforeChapter = AFTER_THE_LAST_CHAPTER,
+  chooseThreads = threadsAtHand,
 ): StoryStateContext {
   followChapters(db, projectId)
+  followNames(db, projectId)
   const select = (table: string, rest: string, ...values: number[]) =>
     statement(db, `SELECT * FROM ${table} WHERE project_id = ? ${rest}`).all(projectId, ...values)
   const states = getLatestCharacterStates(db, projectId, beforeChapter)
@@ -164,7 +170,7 @@ export function buildStoryStateContext(
       states.filter(({ characterId }) => isInvolved(characterId)),
       (state) => (places.size > 0 ? -placeOf(state) : 0),
     ),
-    activeForeshadowing: threadsAtHand(
+    activeForeshadowing: chooseThreads(
       threads.map((thread) => threadBefore(thread, beforeChapter)),
       beforeChapter,
     ),
@@ -176,7 +182,7 @@ export function buildStoryStateContext(
       .reverse(),
     worldRules: select('story_world_rules', 'ORDER BY established_chapter, rowid').map(toWorldRule),
     activeClocks: select('story_countdown_clocks', "AND status = 'active' ORDER BY rowid").map(toClock),
-    untoldChapters: findUntoldChapters(db, projectId),
+    untoldChapters: findUntoldChapters(db, projectId).filter(({ place }) => place < beforeChapter),
     chapterTitles: readChapterTitles(db, projectId),
   }
 }

@@ -8,6 +8,10 @@ export const RELATIONSHIPS = { name: 'story_relationships', key: ['project_id', 
 export const THREADS = { name: 'story_foreshadowing', key: ['project_id', 'foreshadowing_id'] }
 export const TIMELINE = { name: 'story_timeline', key: ['project_id', 'chapter_index'] }
 
+/** Why a chapter that was read, and has not changed since, is to be read again: its reading broke off, or the author wants all anew. */
+export const PARTLY_READ = 'partly'
+export const WANTED_ANEW = 'anew'
+
 export const storedList = (cell: unknown) => [...asList(parseJson(cell))]
 export const storedTexts = (cell: unknown) => scalarTextList(parseJson(cell))
 

@@ -3,13 +3,14 @@ import { ensureStoryStateSchema } from '@main/workspace/schema/19-story-state'
 import { ensureStoryStateChapters } from '@main/workspace/schema/40-story-state-chapters'
 import { ensureRelationshipSteps } from '@main/workspace/schema/43-relationship-steps'
 import { ensureStoryStateTexts } from '@main/workspace/schema/44-story-state-texts'
+import { ensureStoryStateReadings } from '@main/workspace/schema/51-story-state-readings'
 import { readStateDelta, STATE_DELTA_SKELETON } from '@shared/story-state/delta'
 import { runLightCheck } from '@shared/story-state/light-check'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
 import type { UnknownRecord } from '@shared/values'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { applyStateDelta } from './apply-delta'
-import { buildStoryStateContext } from './read'
+import { buildStoryStateContext, everyThread } from './read'
 
 function openState() {
   const db = openDatabase(':memory:')
@@ -18,6 +19,7 @@ function openState() {
   ensureStoryStateChapters(db)
   ensureRelationshipSteps(db)
   ensureStoryStateTexts(db)
+  ensureStoryStateReadings(db)
   db.exec(
     'CREATE TABLE chapters (id TEXT, project_id TEXT, sort_order INTEGER, word_count INTEGER DEFAULT 0, title TEXT)',
   )
@@ -67,7 +69,7 @@ describe('the story state', () => {
     apply(2, {
       ...change({
         physical_state: '负伤',
-        mental_state: '',
+        mental_state: '正常',
         power_level: '炼气',
         inventory_delta: { removed: ['干粮'] },
         goals_update: { completed: ['进城'], added: ['寻主'] },
@@ -355,6 +357,198 @@ describe('the story state', () => {
       { participantA: '沈砚', participantB: '林晚', currentStatus: '决裂' },
       { participantA: '沈砚', participantB: '老周', currentStatus: '死敌' },
     ])
+  })
+
+  it('takes no blank of the form for a change, whatever stands for it, and restores what blanks have wiped', () => {
+    const { db, apply, read } = openState()
+    const known = { location: { to: '桥洞' }, physical_state: '右臂已断', power_level: '炼气三层' }
+    const tie = { relationship_id: 'r', participants: ['沈砚', '林晚'] }
+    apply(1, {
+      ...change({ ...known, inventory_delta: { added: ['剑'] } }),
+      relationships_delta: [{ ...tie, status_change: { to: '夫妻' } }],
+    })
+    for (const [index, blank] of ['', '无', '无变化', '暂无明显变化。', '不变', '同上', '未提及', null].entries())
+      apply(index + 2, {
+        ...change({
+          location: { from: '', to: blank },
+          physical_state: blank,
+          mental_state: blank,
+          power_level: blank,
+          inventory_delta: { added: [blank], removed: [] },
+        }),
+        relationships_delta: [{ ...tie, status_change: { to: blank }, new_tension_points: [blank] }],
+        foreshadowing_delta: { planted: [{ id: blank, description: blank }] },
+      })
+    const whole = {
+      characterStates: [{ location: '桥洞', physicalState: '右臂已断', powerLevel: '炼气三层', inventory: ['剑'] }],
+      relationships: [{ currentStatus: '夫妻', tensionPoints: [] }],
+      activeForeshadowing: [],
+    }
+    expect(read()).toMatchObject(whole)
+
+    db.exec(`ALTER TABLE story_timeline DROP COLUMN due;
+      UPDATE story_character_state SET location = '', physical_state = '无变化' WHERE chapter_index > 3`)
+    ensureStoryStateReadings(db)
+    expect(read()).toMatchObject(whole)
+    apply(10, change({ physical_state: '正常', mental_state: '正常' }))
+    expect(formatStoryStateForPrompt(read())).toContain('沈砚: 位置[桥洞], 能力[炼气三层], 持有[剑]\n')
+  })
+
+  it('takes out what was given away, done or settled in other words, if these fit one entry', () => {
+    const { apply, read } = openState()
+    apply(1, {
+      ...change({
+        inventory_delta: { added: ['母亲留下的玉佩', '剑鞘', '回春丹', '疗伤丹'] },
+        goals_update: { added: ['找到失踪的父亲', '为父报仇'] },
+      }),
+      relationships_delta: [
+        { relationship_id: 'r', participants: ['沈砚', '林晚'], new_tension_points: ['欠她三百两', '瞒着身世'] },
+      ],
+    })
+    apply(2, {
+      ...change({
+        inventory_delta: { removed: ['玉佩', '剑', '丹'] },
+        goals_update: { completed: ['找到父亲'] },
+      }),
+      relationships_delta: [{ relationship_id: 'r', resolved_tension_points: ['瞒着身世'] }],
+    })
+    const after = {
+      characterStates: [{ inventory: ['剑鞘', '回春丹', '疗伤丹'], goals: ['为父报仇'] }],
+      relationships: [{ tensionPoints: ['欠她三百两'] }],
+    }
+    expect(read()).toMatchObject(after)
+    apply(1, { ...change({ inventory_delta: { added: ['母亲的玉佩'] } }) })
+    expect(read()).toMatchObject({ characterStates: [{ inventory: [], goals: [] }] })
+  })
+
+  it('tells of everybody in a long book: of long lists the newest entries, and how many there are', () => {
+    const { apply, read } = openState()
+    const leads = ['沈砚', '林晚', '老周', '阿汐']
+    for (let chapter = 1; chapter <= 120; chapter++)
+      apply(chapter, {
+        characters_updated: leads.flatMap(
+          (name) =>
+            change(
+              {
+                inventory_delta: { added: [`第${chapter}夜在渡口得来的一件旧物`] },
+                goals_update: { added: [`替第${chapter}个死者讨回公道`] },
+                new_knowledge: [`第${chapter}件旧事`],
+              },
+              name,
+            ).characters_updated,
+        ),
+      })
+    const text = formatStoryStateForPrompt(read())
+    for (const name of leads) expect(text).toMatch(new RegExp(`- ${name}: .*第120夜在渡口得来的一件旧物\\]等120项`))
+    expect(read().characterStates[0]?.knowledge).toHaveLength(100)
+  })
+
+  it('closes every thread that a reading names as it was shown, and keeps new ones apart from those it was not', () => {
+    const { db, apply, read } = openState()
+    const planted = (id: string, description: string) => aThread(id, { description })
+    for (let chapter = 1; chapter <= 60; chapter++)
+      apply(chapter, { foreshadowing_delta: { planted: [planted(`F${chapter}`, `谜团之${chapter}`)] } })
+    const shown = formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', [], 61, everyThread), true)
+    expect(shown).toContain('- F1[active]: 谜团之1 (')
+    apply(61, {
+      foreshadowing_delta: {
+        resolved: ['F1[active]', 'F2: 谜团之2', { id: 'F3[active]: 谜团之3 (第3章埋设)' }, { description: '谜团之4' }],
+      },
+    })
+    const open = () => read().activeForeshadowing.map((thread) => `${thread.foreshadowingId} ${thread.description}`)
+    expect(open().slice(0, 2)).toEqual(['F5 谜团之5', 'F6 谜团之6'])
+    expect(open()).toContain('F12 谜团之12')
+
+    apply(5, {
+      foreshadowing_delta: {
+        planted: [planted('F5', '谜团之5'), planted('F30', '井里的哭声')],
+        advanced: [{ id: 'F30', clue: '是个女人' }],
+      },
+    })
+    expect(buildStoryStateContext(db, 'p1', [], 6).activeForeshadowing.slice(-2)).toMatchObject([
+      { foreshadowingId: 'F5' },
+      { foreshadowingId: '井里的哭声', clues: [{ clue: '是个女人' }] },
+    ])
+  })
+
+  it('says which chapters nobody has read, and how old the news from before them is', () => {
+    const { db, apply, arrange } = openState()
+    arrange(...Array.from({ length: 9 }, (_, index) => `题${index + 1}`))
+    db.exec('UPDATE chapters SET word_count = 2000')
+    const tie = { relationship_id: 'r', participants: ['沈砚', '林晚'], status_change: '决裂' }
+    apply(2, { ...change({ location: { to: '地牢' } }), relationships_delta: [tie] })
+    apply(7, change({ location: { to: '城门' } }, '林晚'))
+    const told = (chapter: number) => formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', [], chapter))
+    expect(told(3)).not.toContain('没有记录')
+    expect(told(8)).toContain('（《题3》至《题6》的内容没有记录。')
+    expect(told(8)).toContain('沈砚: 位置[地牢]（截至《题2》）\n')
+    expect(told(8)).toContain('林晚: 位置[城门]\n')
+    expect(told(8)).toContain('决裂（截至《题2》）')
+  })
+
+  it('tells of one person what was told of two, once the card knows both names', () => {
+    const { db, apply, read } = openState()
+    const tie = (participants: string[], to: string) => ({
+      relationship_id: participants.join(),
+      participants,
+      status_change: { to },
+    })
+    apply(1, change({ location: { to: '账房' }, inventory_delta: { added: ['账本'] } }, '周远'))
+    apply(2, {
+      ...change({ physical_state: '左肩中箭', inventory_delta: { added: ['匕首'] } }, '黑衣人'),
+      relationships_delta: [tie(['黑衣人', '沈砚'], '死敌'), tie(['黑衣人', '周远'], '主仆')],
+    })
+    apply(3, { ...change({ location: { to: '渡口' } }, '周远'), relationships_delta: [tie(['沈砚', '周远'], '盟友')] })
+    db.exec(`INSERT INTO characters VALUES ('z', 'p1', '周远', '[{"label":"别名：黑衣人"}]')`)
+    expect(read()).toMatchObject({
+      characterStates: [
+        { characterId: '周远', location: '渡口', physicalState: '左肩中箭', inventory: ['账本', '匕首'] },
+      ],
+      relationships: [{ currentStatus: '盟友' }],
+    })
+    expect(read().relationships).toHaveLength(1)
+    expect(buildStoryStateContext(db, 'p1', [], 3).relationships).toMatchObject([{ currentStatus: '死敌' }])
+
+    apply(4, change({ location: { to: '客栈' } }, '云深'))
+    db.exec("INSERT INTO characters VALUES ('c', 'p1', '楚云深', '[]')")
+    expect(read().characterStates.map(({ characterId }) => characterId)).toEqual(['周远', '楚云深'])
+  })
+
+  it('keeps both entries of a chapter for one pair, and takes what holds for three only for pairs without a tie', () => {
+    const { apply, read } = openState()
+    const tie = (relationship_id: string, participants: string[], status_change: string) => ({
+      relationship_id,
+      participants,
+      status_change,
+    })
+    apply(1, { relationships_delta: [tie('r1', ['沈砚', '林晚'], '夫妻')] })
+    apply(2, {
+      relationships_delta: [
+        tie('r1', ['沈砚', '林晚', '老周'], '三人决裂'),
+        tie('r2', ['林晚', '阿汐'], '师徒'),
+        tie('r3', ['阿汐', '林晚'], '仇人'),
+      ],
+    })
+    expect(read().relationships.map((row) => `${row.participantA}${row.participantB} ${row.currentStatus}`)).toEqual([
+      '沈砚林晚 夫妻',
+      '林晚阿汐 师徒、仇人',
+      '沈砚老周 三人决裂',
+      '林晚老周 三人决裂',
+    ])
+  })
+
+  it('keeps what came of an answer that broke off, unless the chapter was read whole before', () => {
+    const { db, arrange, read } = openState()
+    arrange('一')
+    db.exec('UPDATE chapters SET word_count = 2000')
+    const read1 = (to: string, isPartial: boolean) =>
+      applyStateDelta(db, 'p1', 1, readStateDelta(change({ location: { to } })), { textLength: 2000, isPartial })
+    read1('桥洞', true)
+    expect(read()).toMatchObject({ characterStates: [{ location: '桥洞' }], untoldChapters: [{ reason: 'due' }] })
+    expect(formatStoryStateForPrompt(read())).not.toContain('改写过')
+    read1('渡口', false)
+    read1('城门', true)
+    expect(read()).toMatchObject({ characterStates: [{ location: '渡口' }], untoldChapters: [] })
   })
 
   it('takes a new thread that has the number of a resolved one, which the model was not shown', () => {

@@ -23,7 +23,7 @@ import { useCharacterVoices } from './voices/voices'
 export type CharactersPanel = ReturnType<typeof useCharactersPanel>
 
 function retouchPrompt(wish: string, character?: CharacterRecord): string {
-  const change = { name: '用户修图要求', stableTraits: character?.appearanceDescription, deltaDescription: wish }
+  const change = { name: '用户修图要求', deltaDescription: wish }
   return buildCharacterAppearanceEditPrompt(change, character && formInputOf(character))
 }
 

@@ -24,7 +24,6 @@ const UNIT_MARKS = {
   writing: { fill: 'busy', tone: 'primary' },
   done: { fill: 'full', tone: 'success' },
   failed: { fill: 'failed', tone: 'danger' },
-  conflict: { fill: 'half', tone: 'warning' },
   skipped: { fill: 'open', tone: 'neutral' },
 } as const
 
@@ -64,9 +63,6 @@ export function roleName({ id, kind, topic }: DecompositionUnit): string {
   return { registry: '名册员', review: '审校员', coverage: '覆盖校验' }[kind]
 }
 
-/** Without the tag by which the host tells a conflict from other failures. */
-export const readableError = (text: string): string => text.replace(/^decomposition\.conflict: */, '')
-
 export function actionText({ status, kind, lastError }: DecompositionUnit): string {
   return {
     running: '调用模型中…',
@@ -74,7 +70,6 @@ export function actionText({ status, kind, lastError }: DecompositionUnit): stri
     pending: '排队等待',
     done: '已完成',
     failed: lastError ? `失败：${lastError.slice(0, 60)}` : '失败',
-    conflict: '内容冲突，等待处理',
     skipped: kind === 'review' ? '已省略自动审校' : '已跳过',
   }[status]
 }

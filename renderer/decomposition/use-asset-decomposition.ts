@@ -6,7 +6,6 @@ import { inItsWork } from '@renderer/store/other-work'
 import type {
   AssetCard,
   AssetRegistry,
-  ConflictChoice,
   DecompositionJob,
   DecompositionJobSummary,
   JobControl,
@@ -21,7 +20,8 @@ import { shallowReactive } from 'vue'
 import { sendDecomposition as send } from './client'
 import { driveDecomposition } from './drive'
 import { forgetNameList, keepNameList, withKeptEdits } from './kept-name-lists'
-import { decompositionProgress, phaseLabel, readableError } from './labels'
+import { decompositionProgress, phaseLabel } from './labels'
+import type { CardOffer } from './offered-texts'
 import { decompositionTaskKey } from './task-key'
 
 const POLL_MS = 2000
@@ -59,9 +59,9 @@ function createAssetDecomposition(projectId: string) {
   let savedRegistry: AssetRegistry | undefined
   let stop = new AbortController()
 
-  // The test for conflicts sees the database, and the page's copy of a written asset is replaced afterwards.
+  // Cards fill what is blank in the database, and the page's copy of a written asset is replaced afterwards.
   const saveEdits = () => saveFirst(store, '项目保存失败，已停止写入图鉴')
-  const tell = (error: unknown) => void (state.error = readableError(errorMessage(error, '资产拆解操作失败')))
+  const tell = (error: unknown) => void (state.error = errorMessage(error, '资产拆解操作失败'))
 
   function updateJob(job: DecompositionJob): void {
     if (job.id !== state.job?.id || job.updatedAt < state.job.updatedAt) return
@@ -221,10 +221,19 @@ function createAssetDecomposition(projectId: string) {
       }),
     retryUnit: (unitId: string) => proceed((jobId) => control(jobId, { action: 'retry-unit', unitId })),
     skipUnit: (unitId: string) => proceed((jobId) => control(jobId, { action: 'skip-unit', unitId })),
-    resolveConflict: (unitId: string, conflictChoice: ConflictChoice) =>
-      proceed(async (jobId) => {
-        await saveEdits()
-        await control(jobId, { action: 'resolve-conflict', unitId, conflictChoice })
+    /** In the place of the description that stands there, which the job keeps. */
+    takeDescription: ({ card, asset }: CardOffer, description: string) =>
+      operate(async () => {
+        const jobId = state.job?.id
+        if (!jobId || !asset) return
+        if (asset.description !== card.description)
+          updateJob(await send({ operation: 'keep-text', jobId, cardId: card.id, text: asset.description }))
+        const write = {
+          characters: store.updateCharacterInProject,
+          scenes: store.updateSceneLocationInProject,
+          props: store.updatePropItemInProject,
+        }[card.topic]
+        write(projectId, asset.id, { description })
       }),
     removeJob: (jobId: string) =>
       operate(async () => {

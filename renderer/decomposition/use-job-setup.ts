@@ -6,6 +6,7 @@ import { readLongTextProjectChapters } from '@renderer/long-text-decomposition/p
 import { useAppStore } from '@renderer/store'
 import type { AssetTopic, DecompositionModel, JobInput } from '@shared/decomposition/types'
 import { ASSET_TOPICS, isFinished } from '@shared/decomposition/units'
+import { knownCardsOf } from '@shared/extraction/known-cards'
 import type { LongTextSourceChapter } from '@shared/long-text-decomposition/source-chapter'
 import { unitWordsOf } from '@shared/projects/unit-words'
 import { errorMessage } from '@shared/values'
@@ -123,6 +124,7 @@ export function useJobSetup(projectId: string, jobs: AssetDecomposition) {
       extractionMode: form.mode,
       selectedTopics: topics.value,
       ...(form.mode === 'gap-fill' && { targetedTopic: form.targetedTopic, targetedAsset: search.request.value }),
+      knownCards: knownCardsOf(store.getProjectWorkspace(projectId), topics.value),
       models: { reading: snapshot(form.reading), integration: snapshot(form.integration) },
       autoContinue: form.autoContinue,
       ...(form.isTest && { faux: true, dryRun: true }),

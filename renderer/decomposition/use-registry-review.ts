@@ -50,6 +50,11 @@ export function useRegistryReview(registry: Ref<AssetRegistry>) {
     select: (id: string, isSelected: boolean) => void (isSelected ? selectedIds.add(id) : selectedIds.delete(id)),
     change: (row: RegistryRow, fields: Pick<AssetRegistryEntry, 'tier' | 'ignored'>) =>
       replace(row, [{ ...row.entry, ...fields }]),
+    deleted: computed(() => all.value.filter(({ entry }) => entry.wasDeleted && entry.ignored)),
+    takeBackDeleted(): void {
+      const takenBack = (entry: AssetRegistryEntry) => (entry.wasDeleted ? { ...entry, ignored: false } : entry)
+      for (const topic of ASSET_TOPICS) setList(topic, registry.value[topic].map(takenBack))
+    },
     merge(): void {
       const topic = selected.value[0]?.topic
       if (!topic || mergeRefusal.value) return

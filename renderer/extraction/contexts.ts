@@ -1,6 +1,7 @@
 import type { AppStore } from '@renderer/store'
 import type { AssetExtractionContext } from '@shared/ai/tasks/extraction'
-import { KNOWN_ASSETS, namesOf, projectContext } from '@shared/extraction/context'
+import { KNOWN_ASSETS, projectContext } from '@shared/extraction/context'
+import { knownCardsOf } from '@shared/extraction/known-cards'
 import type { AssetExtractionType } from '@shared/extraction/types'
 
 const openWorkspace = (store: AppStore) => store.getProjectWorkspace(store.selectedProjectId)
@@ -12,15 +13,13 @@ export function buildExtractionContext(store: AppStore, assetType: AssetExtracti
   }
 }
 
-/** Of the project's assets a job gets names only: its configuration travels with every report of its progress. */
+/** Only what its requests tell: a job's configuration travels with every report of its progress. */
 export function buildJobContext(store: AppStore, goals: readonly AssetExtractionType[]) {
-  const { sourceSceneKeys: _keys, ...sceneNames } = KNOWN_ASSETS.scenes(openWorkspace(store))
+  const { title = '', genre = '', projectKind = 'novel' } = store.currentProject ?? {}
   return {
-    ...projectContext(store.currentProject, openWorkspace(store)),
-    ...(goals.includes('characters') && { existingCharacterNames: namesOf(store.characters) }),
-    ...(goals.includes('props') && { knownPropNames: namesOf(store.propItems) }),
+    ...{ projectTitle: title, projectGenre: genre, projectKind },
+    knownCards: knownCardsOf(openWorkspace(store), goals),
     ...(goals.includes('scenes') && {
-      ...sceneNames,
       sceneGraphAutoModeEnabled: false,
       sceneGraphAutoMode: false,
       sceneArtDirection: store.visualStyleProfile?.scene.artDirection,

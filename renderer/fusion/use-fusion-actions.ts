@@ -24,7 +24,7 @@ import { createScriptGeneration, needsScript } from './generation/scripts'
 import { materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
-import { applyEpisodes, contestedItems } from './project/outlines'
+import { applyEpisodes, contestedItems, isDeletedThere, isInProject } from './project/outlines'
 import { applyScriptToFormal } from './project/script'
 import { useFusionBoard } from './use-fusion-board'
 
@@ -169,15 +169,15 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
   const askAbout = (numbers: readonly number[]) =>
     askToReplace(confirm, words.value.outlineShort, () => contestedItems(store, episodesOf(numbers)))
 
-  /** Answers whether one of them is in the project now. */
-  async function applyOutlines(numbers: readonly number[], note: BoardChange = (board) => board): Promise<boolean> {
+  /** Answers the board afterwards, unless none of them could be applied. */
+  async function applyOutlines(numbers: readonly number[], note: BoardChange = (board) => board) {
     const projectId = store.selectedProjectId
     const choice = await askAbout(numbers)
-    if (!choice || !studio.board || store.selectedProjectId !== projectId) return false
+    if (!choice || !studio.board || store.selectedProjectId !== projectId) return undefined
     const applying = { warn: messages.warning, keeps: choice === 'keep' }
     const applied = applyEpisodes(store, studio.board, episodesOf(numbers), applying)
     if (applied) studio.updateState(() => note(applied))
-    return applied !== undefined
+    return applied
   }
 
   async function approveGroup(group: FusionEpisodeGroup): Promise<void> {
@@ -185,10 +185,19 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     const { unit, outlineShort } = words.value
     const range = `第${group.startEpisode}-${group.endEpisode}${unit}${outlineShort}`
     if (!hasCleanOutlines(group, studio.board)) return void messages.warning(`请先生成并检查${range}。`)
-    const numbers = groupEpisodes(group, studio.board).map(({ episodeNumber }) => episodeNumber)
+    const episodes = groupEpisodes(group, studio.board)
+    const deleted = episodes.filter((episode) => isDeletedThere(store, episode))
+    const numbers = episodes.filter((episode) => !deleted.includes(episode)).map(({ episodeNumber }) => episodeNumber)
+    const isWhole = (board: FusionWorkspaceState) =>
+      numbers.every((number) => isInProject(store, findEpisode(board, number)))
     const approve = (board: FusionWorkspaceState) =>
-      changeGroup(board, group.id, (held) => ({ ...held, reviewStatus: 'approved' }))
-    if (await applyOutlines(numbers, approve)) messages.success(`${range}已确认并同步。`)
+      isWhole(board) ? changeGroup(board, group.id, (held) => ({ ...held, reviewStatus: 'approved' })) : board
+    const applied = await applyOutlines(numbers, approve)
+    if (applied && isWhole(applied)) messages.success(`${range}已确认并同步。`)
+    if (deleted.length > 0) {
+      const list = deleted.map(({ episodeNumber }) => episodeNumber).join('、')
+      messages.info(`第${list}${unit}在大纲中已删除，没有重新加入；要加回来，请在画布上单独同步。`)
+    }
   }
 
   async function applySingleEpisode({ episodeNumber }: FusionEpisodeSlot): Promise<void> {

@@ -61,6 +61,8 @@ export const useAppStore = defineStore('app', () => {
   const navigation = createNavigation(core)
   const bodies = createChapterBodies(core)
   const editing = createChapterEditing(core)
+  const chapterList = createChapterList(core, navigation)
+  const headings = createChapterHeadings(core, bodies, editing)
   const unread = createImageUnread(core)
   const publication = createImagePublication(core)
   const entityImages = createEntityImages(core, unread, publication)
@@ -88,17 +90,17 @@ export const useAppStore = defineStore('app', () => {
     createFusionProjects(core, navigation, projects),
     bodies,
     editing,
-    createChapterList(core, navigation),
-    createChapterHeadings(core, bodies, editing),
+    chapterList,
+    headings,
     createChapterVersions(core, bodies, editing, navigation),
     createParallelDocuments(core),
     createWaitingDocuments(core),
     createAssetAssociations(core, editing),
     createChapterConflictGuard(core),
-    createModuleImport(core, entityImages),
+    createModuleImport(core, entityImages, headings),
     createHandOffs(core),
     createOutlineVolumes(core),
-    createOutlineItems(core),
+    createOutlineItems(core, headings, chapterList),
     createWorkflowDocuments(core),
     createOpeningMerge(core),
     createWorldview(core),

@@ -2,6 +2,8 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import type { ProjectKind } from '@shared/projects/types'
 import { aChapter, aCharacter, aPayload, aProject } from '@shared/testing/builders'
 import { sampleChapterBody } from '@shared/testing/large-workspace'
+import { describeDropped } from '@shared/transfer/dropped-episodes'
+import { matchEpisodes } from '@shared/transfer/merge-outline'
 import { buildChapterTextImportPayload, buildOutlineTextImportPayload } from '@shared/transfer/payloads'
 import type { ImportMode } from '@shared/transfer/types'
 import { parseOutlineUnits, parseTextUnits } from '@shared/transfer/units'
@@ -174,6 +176,55 @@ test('an outline of bare titles leaves the summary and conflict that the author 
     { title: '第2集：告别', summary: '新剧情', conflict: '新剧情' },
   ])
 })
+
+test.each(['outline', 'chapters'] as const)(
+  'a revision of a short drama that inserts an episode: %s',
+  async (first) => {
+    const { store } = await startStore(aPayload({}, { projects: [aProject({ projectKind: 'short-drama' })] }))
+    const fileOf = (names: string[], tell: (name: string) => string) =>
+      names.map((name, at) => `第${at + 1}集：${name}\n${tell(name)}`).join('\n')
+    const importers = {
+      outline: (names: string[]) =>
+        store.importModuleData(
+          'outline',
+          outlineOf(
+            fileOf(names, (name) => `${name}的剧情。`),
+            'short-drama',
+          ),
+          'overwrite',
+        ),
+      chapters: (names: string[]) =>
+        store.importModuleData(
+          'chapters',
+          chaptersOf(
+            fileOf(names, (name) => `${name}的正文。`),
+            'short-drama',
+          ),
+          'overwrite',
+        ),
+    }
+    const names = ['雨夜', '账本', '对质', '假死', '真相']
+    await importers.outline(names)
+    await importers.chapters(names)
+    for (const { id, title } of store.outlineItems) store.updateOutlineItem(id, { conflict: `${title.slice(4)}的冲突` })
+    const before = new Map(store.chapters.map(({ id, title }) => [id, title.slice(4)]))
+
+    // 对质 has another name, and 假死 is left out.
+    const revised = ['雨夜', '管家', '账本', '当面对质', '真相']
+    const payload = outlineOf(fileOf(revised, String), 'short-drama').outlineItems
+    const matches = matchEpisodes(store.outlineItems, payload)
+    expect(describeDropped(store.outlineItems, payload, matches.values())).toContain('文件里没有“第4集：假死”，')
+    await importers[first](revised)
+    await importers[first === 'outline' ? 'chapters' : 'outline'](revised)
+    const titles = ['第1集：雨夜', '第2集：管家', '第3集：账本', '第4集：当面对质', '第4集：假死', '第5集：真相']
+    expect(store.outlineItems.map(({ title }) => title)).toEqual(titles)
+    expect(store.outlineItems.map(({ conflict }) => conflict.slice(0, 2)).join()).toBe('雨夜,管家,账本,对质,假死,真相')
+    expect(store.chapters.map(({ title }) => title)).toEqual(titles)
+    expect(store.chapters.map(({ id }) => before.get(id) ?? '新').join()).toBe('雨夜,新,账本,对质,假死,真相')
+    for (const { id, title } of store.chapters)
+      expect((await store.readChapterWithBody(id))?.content).toBe(`<p>${title.slice(4)}的正文。</p>`)
+  },
+)
 
 test('a revised plan of a novel keeps its items when one was inserted and the others were numbered anew', async () => {
   const chapters = [aChapter({ title: '第3章：账本', content: '<p>账本缺页。</p>' })]

@@ -10,6 +10,7 @@ import { mergeImportedOutline } from '@shared/transfer/merge-outline'
 import type { ImportMode, ImportModule, ImportPayloads } from '@shared/transfer/types'
 import { STORY_COLLECTIONS } from '@shared/workspace/payload'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import type { ChapterHeadings } from './chapters/headings'
 import type { StoreCore } from './core'
 import { renumbered } from './core/lists'
 import type { EntityImages } from './images/entity-images'
@@ -25,7 +26,7 @@ type ChapterTexts = Pick<ChapterRecord, 'content' | 'humanizedContent'>
 interface ChapterImport {
   /** The chapters whose text it may replace. */
   replacedIds: string[]
-  merge(held: ProjectWorkspace): ChapterOverwrite
+  merge(held: ProjectWorkspace): ChapterOverwrite & Partial<Pick<ProjectWorkspace, 'outlineItems'>>
 }
 
 const READS_AT_ONCE = 100
@@ -36,6 +37,7 @@ const PROJECT_GONE = '项目已不存在，未执行导入'
 export function createModuleImport(
   core: StoreCore,
   { syncWorkspaceImageEntityOperation }: Pick<EntityImages, 'syncWorkspaceImageEntityOperation'>,
+  { whileTitlesChange }: ChapterHeadings,
 ) {
   const { state, ledger, workspaces, persistence } = core
 
@@ -89,7 +91,8 @@ export function createModuleImport(
       persistence.queueExplicitCloudDelete(projectId, 'chapter', id)
       ledger.forget(keyOf(id))
     }
-    core.changeProject(projectId, () => ({ ...held, ...collections }))
+    const outlineItems = renumbered(collections.outlineItems ?? held.outlineItems)
+    whileTitlesChange(projectId, () => core.changeProject(projectId, () => ({ ...held, ...collections, outlineItems })))
     // The save that follows at once carries the whole book; a publication would send it a second time.
     persistence.cancelPendingWorkspaceSync()
     return importedChapterIds
@@ -148,11 +151,14 @@ export function createModuleImport(
   const importOutline: Importer<'outline'> = async (payload, mode, projectId) => {
     if (!workspaces.findProject(projectId)) throw new Error(PROJECT_GONE)
     core.editorFlushes.call()
-    core.changeProject(projectId, (held) => {
-      const kind = workspaces.getProjectKind(projectId)
-      const merged = mergeImportedOutline(held, payload, mode, kind)
-      return workspaces.withEpisodesOf(projectId, { ...held, ...merged, outlineItems: renumbered(merged.outlineItems) })
-    })
+    const kind = workspaces.getProjectKind(projectId)
+    whileTitlesChange(projectId, () =>
+      core.changeProject(projectId, (held) => {
+        const merged = mergeImportedOutline(held, payload, mode, kind)
+        const outlineItems = renumbered(merged.outlineItems)
+        return workspaces.withEpisodesOf(projectId, { ...held, ...merged, outlineItems })
+      }),
+    )
     return []
   }
 

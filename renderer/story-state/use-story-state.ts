@@ -1,6 +1,6 @@
 import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
-import type { StoryStateContext } from '@shared/story-state/types'
+import type { ProjectStoryState } from '@shared/story-state/types'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { onActivated, onScopeDispose, ref, shallowRef } from 'vue'
@@ -22,7 +22,7 @@ function whenIdle(work: () => void): () => void {
 export function useStoryState(projectId: string) {
   const store = useAppStore()
   const message = useMessage()
-  const storyState = shallowRef<StoryStateContext>()
+  const storyState = shallowRef<ProjectStoryState>()
   const isLoadingStoryState = ref(true)
   let latestRequest = 0
   let cancelScheduled: (() => void) | undefined

@@ -1,8 +1,11 @@
+import { startStore } from '@renderer/testing/store-fixture'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { ref } from 'vue'
 import { extractOutlineItemsFromMarkdown, normalizeEpisodeTitle } from './drama-patches'
 import { buildWizardValues, createWizardForm } from './form'
 import { buildLocalShortDramaOpeningResult } from './local-drama-opening'
+import { createProjectCreation } from './project-creation'
 import { reviseSettled } from './revise-settled'
 
 function build(patches: Record<string, Record<string, unknown>>, draftMarkdown = '', isCut = false) {
@@ -171,4 +174,22 @@ test.each([
 ] as const)('a %s is planned for the platform "%s"', (projectKind, expected) => {
   const values = buildWizardValues({ ...createWizardForm(), projectKind, dramaPlatform: '抖音' })
   expect(createProjectWorkspaceSeed(values).project.targetPlatform).toBe(expected)
+})
+
+test('what the author has chosen stands in the constraint alone, where he can change it', async () => {
+  const { store } = await startStore()
+  const form = ref({
+    ...createWizardForm(),
+    ...({ projectKind: 'short-drama', dramaAudience: '中老年', dramaEnding: '悲剧' } as const),
+    dramaProductionScale: '只有两个室内景',
+  })
+  const message = { info: vi.fn(), success: vi.fn(), warning: vi.fn(), error: vi.fn() }
+  const creation = createProjectCreation(form, store, message)
+  creation.createFromDramaStages('new', [])
+  expect(store.knowledgeDocuments.map(({ title, content }) => [title, content])).toEqual([
+    ['短剧规格', '受众：中老年\n结局：悲剧\n制作约束：只有两个室内景'],
+  ])
+  const documents = JSON.stringify(store.outlineVolumes)
+  expect(documents).toContain('规格：爽燃 · 红果 · 60集 · 1-2分钟')
+  expect(documents).not.toMatch(/中老年|室内景/)
 })

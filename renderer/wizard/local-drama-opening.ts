@@ -18,7 +18,7 @@ import {
   extractOutlineItemsFromMarkdown,
   stringifyDecisionBlock,
 } from './drama-patches'
-import { resolveGenre, type WizardForm } from './form'
+import { type DramaSpec, isChosenSpec, resolveGenre, type WizardForm } from './form'
 import { CAST_STAGE, EPISODE_OUTLINE_STAGE, PLAN_STAGE } from './opening-stages'
 
 type Stages = readonly ConfirmedStage[]
@@ -78,8 +78,19 @@ export function findIncompleteStages(
 function writeDocuments(stages: Stages, form: WizardForm, references: string, outlined: number): WorkflowDocumentTexts {
   const plan = readPlan(stages)
   const episodes = `${form.dramaEpisodeCount}集`
-  const format = [form.dramaAudience, form.dramaTone, form.dramaPlatform, episodes, form.dramaEpisodeDuration]
-  const mode = form.dramaMode === 'domestic' ? '国内短剧' : '海外短剧'
+  // What the author has chosen is a constraint of the project. A copy would contradict it once he changes that.
+  const unlessChosen = (key: DramaSpec) => (isChosenSpec(form, key) ? [] : form[key])
+  const format = [
+    unlessChosen('dramaAudience'),
+    unlessChosen('dramaTone'),
+    form.dramaPlatform,
+    episodes,
+    unlessChosen('dramaEpisodeDuration'),
+  ].flat()
+  const overview = [
+    `模式：${form.dramaMode === 'domestic' ? '国内短剧' : '海外短剧'}`,
+    ...[unlessChosen('dramaProductionScale')].flat().map((scale) => `制作约束：${scale}`),
+  ]
   const stageLines = stages.map(({ title }) => `- ${title}：已确认`).join('\n')
   function stageBlock(stageId: string): string {
     const stage = findStage(stages, stageId)
@@ -100,7 +111,7 @@ function writeDocuments(stages: Stages, form: WizardForm, references: string, ou
       stageLines,
       outlined > 0 ? `- 已写入 ${outlined} 条分集集纲。` : '- 分集集纲待导入或后续生成。',
     ),
-    current_status: ['# 项目概况', form.premise, `模式：${mode}；制作约束：${form.dramaProductionScale}`].join('\n\n'),
+    current_status: ['# 项目概况', form.premise, overview.join('；')].join('\n\n'),
     novel_setting: paragraphs('# 短剧世界与规则', plan.storyPackage, plan.stageOutline, stageBlock('drama-plan')),
     character_relationships: paragraphs('# 角色与阻力系统', stageBlock('drama-characters')),
     pending_hooks: paragraphs(

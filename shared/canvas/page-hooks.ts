@@ -9,12 +9,16 @@ export interface CanvasStoryboardSegment {
   pictures: CanvasAssetReference[]
   /** It shows more than a model takes. */
   isCut?: boolean
+  /** Whose look has no picture, as 林晚（婚纱）, so that the usual one was taken. */
+  usualLooks?: string[]
   /** The names that several assets bear, so that none was taken. */
   unclear: string[]
 }
 
-/** What the project says of a storyboard's cards, beside its text. */
+/** What the project says of a storyboard's cards. */
 export interface CanvasStoryboardContext {
+  /** The video shots, as they are read out of the storyboard. */
+  videos?: unknown[]
   /** Absent where the storyboard leaves it open. */
   ratio?: string
   /** Of each segment, in seconds. A segment can name its own. */
@@ -25,7 +29,6 @@ export interface CanvasStoryboardContext {
 /** What the host hands the canvas page with an automatic storyboard. */
 export interface CanvasStoryboardImport extends CanvasStoryboardContext {
   requestId: string
-  /** The video shots, as the backend read them out of the storyboard. */
   videos: unknown[]
   source: { projectId: string; chapterId: string; documentId: string }
   episodeAssets: CanvasAssetReference[]

@@ -10,6 +10,7 @@ export const CANVAS_PERMISSIONS = ['read', 'edit', 'generate', 'import-asset'] a
 export const vqCanvasOpenRequestSchema = z.strictObject({
   scope: vqCanvasScopeSchema,
   projectTitle: z.string(),
+  isTeamProject: z.boolean().optional(),
   chapterTitle: z.string(),
   scriptSnapshot: z.strictObject({ text: z.string(), sha256: sha256Digest }).optional(),
   mode: z.enum(CANVAS_MODES),

@@ -2,22 +2,22 @@ import type { AiSettingsInput } from '../ai/types'
 import type {
   ChapterStateWarningsReport,
   PostGenerationIssuesReport,
+  ProjectStoryState,
   StateBackfillProgress,
   StateBackfillResult,
-  StoryStateContext,
 } from '../story-state/types'
 import { hostEvent, request } from './define'
 
 interface StateBackfillRequest {
   projectId: string
   settings: AiSettingsInput
-  /** Where an earlier one was stopped. Without it, or when that chapter is gone, all are read. */
-  fromChapterId?: string
+  /** Also the chapters that the state knows as they stand. */
+  isAnew?: boolean
 }
 
 export const storyStateRequests = {
   /** Takes the project's id. */
-  readStoryState: request<string, { result: StoryStateContext }>('plotvane:ai-read-story-state', '读取世界状态失败'),
+  readStoryState: request<string, { result: ProjectStoryState }>('plotvane:ai-read-story-state', '读取世界状态失败'),
   /** Another text has taken the place of the chapter's. */
   withdrawChapterState: request<{ projectId: string; chapterId: string }>(
     'plotvane:ai-withdraw-chapter-state',

@@ -1,4 +1,7 @@
+import type { OutlineItem } from '@shared/outline/types'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
+import { type ChapterContext, hasWrittenContent } from './outline-sync'
 
 type ChapterCollections = Pick<
   ProjectWorkspace,
@@ -68,4 +71,26 @@ export function createChapterBatchDeletionPlan(
     plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, deleted)),
     fallbackChapterId: resolveFallbackChapterId(chapters, deleted, selectedChapterId),
   }
+}
+
+/**
+ * What becomes of the episodes of a drama's outline item when that is deleted: one that holds nothing but the item's
+ * words goes along, or its script would still be ordered.
+ */
+export function episodesWithoutItem(
+  { id, summary }: OutlineItem,
+  { chapters, chapterVersions, chapterParallelDocuments }: ChapterCollections,
+  context: ChapterContext,
+) {
+  const holders = new Set([...chapterVersions, ...chapterParallelDocuments].map(({ chapterId }) => chapterId))
+  const own = chapters.filter(({ outlineItemId }) => context.projectKind === 'short-drama' && outlineItemId === id)
+  const isEmpty = (chapter: (typeof own)[number]) =>
+    !holders.has(chapter.id) &&
+    !hasWrittenContent(chapter, context) &&
+    (isStandIn(chapter.summary) || chapter.summary.trim() === summary.trim())
+  const going = own.filter(isEmpty)
+  // One chapter always remains.
+  return going.length === chapters.length
+    ? { going: [], staying: own }
+    : { going, staying: own.filter((chapter) => !going.includes(chapter)) }
 }

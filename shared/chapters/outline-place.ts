@@ -2,7 +2,9 @@
 import { inVolumeOrder } from '@shared/outline/items'
 import { insertByNumber, unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
+import type { ProjectKind } from '@shared/projects/types'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { followNumber } from './episode-titles'
 import { findPlannedItem, resolveChapterOutlineItem } from './outline-summary'
 import type { ChapterRecord } from './types'
 
@@ -36,37 +38,61 @@ export function findNextItem(volumeId: string, outlineItems: Items, chapters: Ch
   return next && !chapters.some((chapter) => findPlannedItem(chapter, items, chapters) === next) ? next : undefined
 }
 
-/** Among the chapters of its volume the new one stands as its item does among the items, else by its number. */
+/**
+ * Among the chapters of its volume the new one stands as its item does among the items, and behind the others that the
+ * item tells. Without an item it stands by its number.
+ */
 export function insertByOutline(chapters: Chapters, chapter: ChapterRecord, outlineItems: Items): ChapterRecord[] {
   const items = outlineItems.filter(ofVolume(chapter.volumeId))
   const place = items.findIndex(({ id }) => id === chapter.outlineItemId)
   if (place < 0) return insertByNumber(chapters, chapter)
+  const byId = new Map(items.map((item) => [item.id, item]))
   const told = chapters.map((each) =>
-    each.volumeId === chapter.volumeId ? findPlannedItem(each, items, chapters) : null,
+    each.volumeId === chapter.volumeId
+      ? (byId.get(each.outlineItemId) ?? findPlannedItem(each, items, chapters))
+      : null,
   )
-  const before = items.slice(0, place).findLast((item) => told.includes(item))
+  const known = new Set(told)
+  const before = items.slice(0, place + 1).findLast((item) => known.has(item))
   if (before) return chapters.toSpliced(told.lastIndexOf(before) + 1, 0, chapter)
-  const next = items.slice(place + 1).find((item) => told.includes(item))
+  const next = items.slice(place + 1).find((item) => known.has(item))
   return next ? chapters.toSpliced(told.indexOf(next), 0, chapter) : insertByNumber(chapters, chapter)
 }
 
-/** The chapters of a book whose items became `next`: one that an item tells goes along with it to another volume. */
+interface ItemChange {
+  kind: ProjectKind
+  /** The item that was given another place. */
+  movedId?: string
+}
+
+/**
+ * The chapters of a book whose items became `next`: one that an item tells goes along with it to another volume. In a
+ * short drama it also follows the item's place and number.
+ */
 export function followItems(
   { chapters, outlineItems, outlineVolumes }: Pick<ProjectWorkspace, 'chapters' | 'outlineItems' | 'outlineVolumes'>,
   next: Items,
+  { kind, movedId }: ItemChange,
 ): ChapterRecord[] {
-  const before = new Map(outlineItems.map((item) => [item.id, item]))
-  const moved = next.filter(({ id, volumeId }) => volumeId !== (before.get(id)?.volumeId ?? volumeId))
-  if (moved.length === 0) return chapters
+  const formerOf = new Map(outlineItems.map((item) => [item.id, item]))
+  const isDrama = kind === 'short-drama'
+  const changes = next.flatMap((item) => {
+    const former = formerOf.get(item.id)
+    if (!former || former === item) return []
+    const isPlaced = item.id === movedId || unitNumberOf(item.title) !== unitNumberOf(former.title)
+    return former.volumeId !== item.volumeId || (isDrama && isPlaced) ? { former, item } : []
+  })
+  if (changes.length === 0) return chapters
   let placed = chapters
-  for (const { id: outlineItemId, volumeId } of moved) {
-    const item = before.get(outlineItemId)
+  for (const { former, item } of changes) {
+    const { id: outlineItemId, volumeId } = item
     const own = chapters.filter(
-      (chapter) => chapter.volumeId === item?.volumeId && resolveChapterOutlineItem(chapter, outlineItems) === item,
+      (chapter) => chapter.volumeId === former.volumeId && resolveChapterOutlineItem(chapter, outlineItems) === former,
     )
+    placed = placed.filter(({ id }) => !own.some((chapter) => chapter.id === id))
     for (const chapter of own) {
-      const others = placed.filter(({ id }) => id !== chapter.id)
-      placed = insertByOutline(others, { ...chapter, outlineItemId, volumeId }, next)
+      const title = isDrama ? followNumber(chapter.title, former.title, item.title) : chapter.title
+      placed = insertByOutline(placed, { ...chapter, title, outlineItemId, volumeId }, next)
     }
   }
   return inVolumeOrder(placed, outlineVolumes)

@@ -1,11 +1,11 @@
 import { inVolumeOrder } from '@shared/outline/items'
-import { insertByNumber } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount, withoutWhitespace } from '@shared/text/plain-text'
 import { extractNumberedUnit, parseUnitNumberToken, UNIT_NUMBER_TOKEN_PATTERN } from '@shared/text/unit-numbers'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { buildStarterChapter, normalizeChapterDraft } from './normalize'
+import { insertByOutline } from './outline-place'
 import type { ChapterRecord } from './types'
 
 export interface ChapterContext {
@@ -141,7 +141,8 @@ export function syncOutlineItemsToChapters<Workspace extends Outline>(
       free.splice(free.indexOf(found), 1)
       chapters[chapters.indexOf(found)] = mergeOutlineIntoChapter(found, item, context)
     } else {
-      chapters = insertByNumber(chapters, createChapterDraftFromOutlineItem(item, context.projectKind))
+      const created = createChapterDraftFromOutlineItem(item, context.projectKind)
+      chapters = insertByOutline(chapters, created, workspace.outlineItems)
     }
   }
   return { ...workspace, chapters: inVolumeOrder(chapters, workspace.outlineVolumes) }

@@ -4,7 +4,7 @@ import type { ProjectKind } from '@shared/projects/types'
 import { getChapterCharacterCount, getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
-import { extractShortDramaEpisodeNumber, hasOwnName } from './episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from './episode-titles'
 import { createChapterVersion, createHumanizedVersion } from './normalize'
 import { type ChapterContext, hasWrittenContent, normalizeLookupKey } from './outline-sync'
 import type { ChapterParallelDocument, ChapterRecord } from './types'
@@ -34,29 +34,68 @@ export function uniqueIndex<T>(entries: readonly T[], keyOf: (entry: T) => strin
   return index
 }
 
-/** Imported chapter id → existing chapter id, by episode number, then outline item, then title. */
+const episodeNumberOf = ({ title }: MatchableChapter) => extractShortDramaEpisodeNumber(title)
+const episodeNameOf = ({ title }: MatchableChapter) =>
+  hasOwnName(title) ? normalizeLookupKey(cleanEpisodeTitleBody(title)) : ''
+
+/**
+ * Whether the import is another version of these episodes, which may number them anew. Among new episodes, 第30集 重逢 is
+ * not 第3集 重逢.
+ */
+function isRevision(existing: readonly MatchableChapter[], imported: readonly MatchableChapter[]): boolean {
+  const names = new Set(existing.map(episodeNameOf))
+  const known = imported.map(episodeNameOf).filter((name) => name && names.has(name))
+  return imported.length > 1 && known.length > imported.length / 2
+}
+
+/** The number that an episode has in a revision, if it was renamed there: as far behind the one before it as it was. */
+function renumberedBy(pairs: readonly (readonly [existing: MatchableChapter, imported: MatchableChapter])[]) {
+  const numbers = pairs
+    .flatMap((pair) => {
+      const [from, to] = pair.map(episodeNumberOf)
+      return from && to ? { from, to } : []
+    })
+    .sort((a, b) => a.from - b.from)
+  return (chapter: MatchableChapter) => {
+    const number = episodeNumberOf(chapter)
+    const before = numbers.findLast(({ from }) => number && from < number)
+    return number && before ? number - before.from + before.to : number
+  }
+}
+
+/**
+ * Imported chapter id → existing chapter id, by episode number, then outline item, then title. In a revision of a short
+ * drama the names come first.
+ */
 export function matchStableChapterImportIds(
   existing: readonly MatchableChapter[],
   imported: readonly MatchableChapter[],
   kind: ProjectKind,
 ): Map<string, string> {
-  const passes: ((chapter: MatchableChapter) => string)[] = [
-    ({ title }) => (kind === 'short-drama' ? String(extractShortDramaEpisodeNumber(title) ?? '') : ''),
-    ({ outlineItemId }) => outlineItemId.trim(),
-    ({ title }) => normalizeLookupKey(title),
-  ]
-  const matches = new Map<string, string>()
-  for (const keyOf of passes) {
-    const taken = new Set(matches.values())
-    const free = existing.filter(({ id }) => !taken.has(id))
-    const unmatched = imported.filter(({ id }) => !matches.has(id))
-    const candidates = uniqueIndex(free, keyOf)
+  const pairs: (readonly [existing: MatchableChapter, imported: MatchableChapter])[] = []
+  function match(keyOf: (chapter: MatchableChapter) => string, existingKeyOf = keyOf): void {
+    const taken = new Set(pairs.flat())
+    const candidates = uniqueIndex(
+      existing.filter((chapter) => !taken.has(chapter)),
+      existingKeyOf,
+    )
+    const unmatched = imported.filter((chapter) => !taken.has(chapter))
     for (const [key, chapter] of uniqueIndex(unmatched, keyOf)) {
-      const match = candidates.get(key)
-      if (match) matches.set(chapter.id, match.id)
+      const twin = candidates.get(key)
+      if (twin) pairs.push([twin, chapter])
     }
   }
-  return matches
+  if (kind === 'short-drama') {
+    if (isRevision(existing, imported)) match(episodeNameOf)
+    const presentNumberOf = renumberedBy(pairs)
+    match(
+      (chapter) => String(episodeNumberOf(chapter) ?? ''),
+      (chapter) => String(presentNumberOf(chapter) ?? ''),
+    )
+  }
+  match(({ outlineItemId }) => outlineItemId.trim())
+  match(({ title }) => normalizeLookupKey(title))
+  return new Map(pairs.map(([twin, chapter]) => [chapter.id, twin.id]))
 }
 
 /** All existing versions and documents stay. An imported document with a known id takes that one's place. */

@@ -18,12 +18,13 @@ const EDIT_WORDING = {
     fixedByBase: '物种、解剖结构、外被、附肢、材质、画风、光影、背景和构图',
     continuity: '物种、形态、体型、外被、天然纹理、附肢、材质、颜色和项目画风均与原图一致。',
     costumeGuard: '',
-    prohibition: '不得把角色改成人形，不得无依据添加人脸、人类五官、头发、皮肤、手脚、服装或其他拟人化部件。',
+    prohibition:
+      '除非目标状态明确要求化为人形，否则不得把角色改成人形，不得无依据添加人脸、人类五官、头发、皮肤、手脚、服装或其他拟人化部件。',
   },
 }
 
 const CHANGE_LIMIT =
-  '只允许改变目标状态明确要求的年龄、服装、伤势、伪装、形态或持续状态；没有要求改变的部分一律保持原图不变。'
+  '只允许改变目标状态明确要求的年龄、体型、发型、服装、伤势、伪装、形态或持续状态，这些部分以要求为准，不以原图为准；没有要求改变的部分一律保持原图不变。'
 
 const REQUESTED_CHANGES = [
   ['name', '目标状态：'],
@@ -34,17 +35,24 @@ const REQUESTED_CHANGES = [
 
 export type AppearanceEdit = Partial<Pick<CharacterAppearanceVariant, (typeof REQUESTED_CHANGES)[number][0]>>
 
-/** The instruction that turns a character's base image into another look of the same character. */
+/**
+ * The instruction that turns a character's base image into another look of the same character. New looks begin with a
+ * copy of the base look: it would hold on to the age, hair and clothes that are to change, and the picture shows it.
+ */
 export function buildCharacterAppearanceEditPrompt(
   variant: AppearanceEdit,
   character: CharacterFormInput = {},
+  base: AppearanceEdit = {},
 ): string {
+  const baseLook = [character.appearanceDescription, base.stableTraits, base.generationPrompt].map((text) =>
+    trimmedText(text),
+  )
   const appearanceDescription =
     trimmedText(character.appearanceDescription) || trimmedText(variant.stableTraits) || variant.generationPrompt
   const wording = EDIT_WORDING[inferCharacterVisualForm({ ...character, appearanceDescription })]
   const changes = REQUESTED_CHANGES.flatMap(([field, label]) => {
     const text = trimmedText(variant[field])
-    return text ? label + text : []
+    return text && !baseLook.includes(text) ? label + text : []
   })
   return [
     `请修改第一张图片中的${wording.subject}，输出修改完成后的单张高清${wording.picture}图。`,

@@ -164,3 +164,7 @@ export function clearCharacterVisualDescriptions(
     clearedCount,
   }
 }
+
+/** The look that a picture shows; nothing for the usual one. */
+export const lookNameOf = (looks: CharacterRecord['appearanceVariants'], image: string): string | undefined =>
+  looks.find(({ images, isBase }) => !isBase && images.includes(image))?.name

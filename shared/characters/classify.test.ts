@@ -4,6 +4,7 @@ import { inferCharacterAssetKind } from './asset-kind'
 import { resolveCharacterAppearanceAttractivenessLevel } from './attractiveness'
 import { formatCharacterDossier, hasCompleteCharacterDossier } from './dossier'
 import { inferCharacterEntityForm, inferCharacterVisualForm } from './form'
+import { traitsMissingInLook } from './stated-traits'
 
 test.each([
   [{ name: '路人甲', role: '群演' }, 'individual'],
@@ -58,9 +59,30 @@ test.each([
   [{ name: '团子', role: '主播的宠物狗' }, 'non-human', 'animal'],
   [{ name: '可乐', description: '邻居家的柯基' }, 'non-human', 'animal'],
   [{ name: '雪球', description: '被女主救下的白狐' }, 'non-human', 'animal'],
+  [{ name: '团子', description: '橘猫团子，贪吃' }, 'non-human', 'animal'],
+  [{ name: '吞天蟒', role: '反派', description: '万年妖兽吞天蟒，盘踞在黑水潭' }, 'non-human', 'nonhuman'],
+  [{ name: '机器人小七', description: '负责照顾男主起居' }, 'non-human', 'nonhuman'],
+  [{ name: '机器人博士', description: '造了一辈子机器' }, 'human', 'unknown'],
+  [{ name: '老虎张三', description: '码头一霸' }, 'human', 'unknown'],
+  [{ name: '黑豹', description: '特种兵，代号黑豹' }, 'human', 'human'],
+  [{ name: '老猫', description: '码头线人老猫，总叼着烟' }, 'human', 'human'],
 ])('%j is drawn as %s and registered as %s', (input, visual, entity) => {
   expect(inferCharacterVisualForm(input)).toBe(visual)
   expect(inferCharacterEntityForm(input)).toBe(entity)
+})
+
+test.each([
+  [{ role: '林晚的外甥', description: '男孩，五岁' }, '性别：男；年龄：五岁'],
+  [{ description: '侯府嫡女，十六岁。' }, '性别：女；年龄：十六岁'],
+  [{ description: '【身份】镇上的木匠\n\n【外貌】男性，三十岁上下' }, '性别：男；年龄：三十岁上下'],
+  [{ description: '女杀手', appearanceDescription: '二十岁的少女，黑衣' }, ''],
+  [{ role: '猎户', description: '落魄剑客，五岁丧母，寻找失踪的妹妹' }, ''],
+  [{ role: '校草', description: '暗恋女主，膝下无儿女' }, ''],
+  [{ role: '灵宠', description: '陆沉捡回的九尾狐幼崽' }, '物种：九尾狐幼崽'],
+  [{ name: '吞天蟒', description: '万年妖兽吞天蟒' }, '物种：万年妖兽吞天蟒'],
+  [{ name: '团子', description: '林晚养的橘猫', appearanceDescription: '一只橘猫' }, ''],
+])('beside its look, a picture of %j is told: %s', (subject, traits) => {
+  expect(traitsMissingInLook(subject)).toBe(traits)
 })
 
 test.each([
@@ -99,10 +121,19 @@ test('a dossier is completed from what the description and the other fields say'
   }
 })
 
-test('only a person gets the costume rule, and a look may be all that tells the form', () => {
+test('another look gets the costume rule if it is a person, and no copy of the base look', () => {
   const person = buildCharacterAppearanceEditPrompt({ name: '礼服', deltaDescription: ' ' }).split('\n')
   expect(person[4]).toMatch(/^服装设计硬约束/)
   expect(person.slice(5, -1)).toEqual(['目标状态：礼服'])
+
+  const look = '二十六岁，长直发，牛仔裤'
+  for (const [character, base] of [
+    [{ appearanceDescription: look }, {}],
+    [{}, { stableTraits: look }],
+  ] as const) {
+    const child = { stableTraits: look, deltaDescription: '八岁' }
+    expect(buildCharacterAppearanceEditPrompt(child, character, base)).not.toContain(look)
+  }
 
   const beast = buildCharacterAppearanceEditPrompt({ stableTraits: '九尾狐，通体雪白' }, { name: '阿离' }).split('\n')
   expect(beast[0]).toContain('非人角色')

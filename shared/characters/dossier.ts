@@ -85,6 +85,9 @@ export function normalizeCharacterDossier(input: CharacterDossierInput): string 
   )
 }
 
+/** For a place within another text, which may be a dossier itself. */
+export const withoutDossierHeadings = (text: string) => text.replace(/^【([^】\n]+)】/gm, '$1：')
+
 /** Of two accounts of one person the one that says more; of two dossiers, section by section. */
 export function fullerCharacterDescription(held: string, other: string): string {
   const fuller = (a = '', b = '') => (a === NOTHING_TO_SAY || (b !== NOTHING_TO_SAY && b.length > a.length) ? b : a)
@@ -95,11 +98,11 @@ export function fullerCharacterDescription(held: string, other: string): string 
     .join('\n\n')
 }
 
-/** A dossier that takes the place of `held`. What only that one knows stays. */
-export function replacingDossier(dossier: string, held: string): string {
-  if (!hasCompleteCharacterDossier(dossier) || !held.trim()) return dossier
-  const known = new Map(splitSections(normalizeCharacterDossier({ description: held }), LINE_START_HEADING).sections)
-  return splitSections(dossier, LINE_START_HEADING)
-    .sections.map(([heading, text]) => `【${heading}】${text === NOTHING_TO_SAY ? known.get(heading) : text}`)
+/** The dossier, with what was found in the sections that say nothing yet. Any other text stays as it is. */
+export function completedDossier(held: string, found: string): string {
+  if (!hasCompleteCharacterDossier(held) || !found.trim()) return held
+  const texts = new Map(splitSections(normalizeCharacterDossier({ description: found }), LINE_START_HEADING).sections)
+  return splitSections(held, LINE_START_HEADING)
+    .sections.map(([heading, text]) => `【${heading}】${text === NOTHING_TO_SAY ? texts.get(heading) : text}`)
     .join('\n\n')
 }

@@ -11,11 +11,11 @@ import type { CharacterEntityForm, CharacterVisualForm } from './types'
 type Kind = 'human' | 'animal' | 'nonhuman' | 'apparition'
 
 const ANIMALS = [
-  '[橘黑白花狸野家小]猫|猫咪|布偶猫|[黄黑白土野小]狗|[猎警军柴幼]犬|牧羊犬|金毛犬|田园犬|哈士奇',
+  '[橘黑白花狸野家小]猫|猫咪|布偶猫|老?[黄黑白土野小]狗|[猎警军柴幼]犬|牧羊犬|金毛犬|田园犬|哈士奇',
   '(?:宠物|流浪|看门)[猫狗犬]|(?:蓝|奶牛|三花|暹罗|加菲|波斯)猫|大[黄黑]狗|柯基|泰迪|比熊|博美|拉布拉多|萨摩耶|边牧|德牧|吉娃娃|英短|美短',
   '(?<!老)狐狸|[白赤灵雪]狐|[灰野雪银巨]狼|老虎|猛虎|狮子|猎豹|黑豹|[黑棕]熊|熊猫|猴子|猿猴',
   '兔子|[白野]兔|老鼠|仓鼠|松鼠|[战骏]马|毛驴|[黄水]牛|山羊|绵羊|野猪|梅花鹿|大象',
-  '鹦鹉|乌鸦|仙鹤|[老苍猎]鹰|猫头鹰|麻雀|蟒蛇|巨蟒|乌龟|青蛙|蟾蜍|鲤鱼|海豚|鲸鱼|鲨鱼|蜘蛛',
+  '鹦鹉|乌鸦|仙鹤|[老苍猎]鹰|猫头鹰|麻雀|神鸟|蟒蛇|巨蟒|[乌玄灵]龟|青蛙|蟾蜍|鲤鱼|海豚|鲸鱼|鲨鱼|蜘蛛',
   '动物|宠物|坐骑|家畜|家禽|野兽|幼崽',
 ].join('|')
 const CREATURES = [
@@ -28,7 +28,7 @@ const PEOPLE = [
   '人类|凡人|[男女][主二配]|总裁|老板|经理|秘书|助理|保[安镖姆]|医生|护士|[老教律]师|教授|学生|警[察官]|记者|司机|商人',
   '农[民妇]|村[民长]|猎[人户]|[驯御]兽师|兽医|修士|弟子|长老|掌门|宗主|师[父傅尊兄姐弟妹]|剑客|侠|杀手|将军|士兵|侍[卫女]',
   '丫鬟|管家|皇[帝后子]|太[子后监]|王[爷妃]|公[主子]|千金|少[爷主]|小姐|夫人|[父母]亲|妻子|丈夫|儿子|女儿|闺蜜',
-  '[刑民交特武]警|(?<!成)员|同[事学桌]|室友|邻居|主播|网红|明星|模特|[歌枪拳]手|拳王|律师|法[医官]|厨师|导演|编剧|作家|黑客|特工|雇佣兵|混混|头目|首富',
+  '[刑民交特武]警|(?<!成)员|同[事学桌]|室友|邻居|主播|网红|明星|模特|[歌枪拳击]手|拳王|律师|法[医官]|厨师|导演|编剧|作家|黑客|特工|线人|卧底|雇佣兵|特种兵|混混|头目|首富',
   '[渔船车马屠]夫|厨子|伙计|跑堂|打手|头子|乞丐|强盗|土匪|小孩|孩[子童]|婴儿|弟弟|妹妹|哥哥|姐姐',
   '[男女][人子孩性]|幼[女童]|少[年女]|青年|姑娘|老[者妇]|汉子|[轻年老族的之]人',
 ].join('|')
@@ -58,6 +58,9 @@ const CLAUSE_ENDS = /[，；,;()（）/|\s]+/
 const QUOTATION_MARKS = /[“”"‘’「」『』]/g
 
 const PET_NAME = /(?:[^禽]兽|[^鹰]犬|[^馋夜懒]猫)$|^(?:旺财|来福|咪咪|[小大老]?[猫狗])$/
+/** 机器人小七 and 橘猫团子 are named after what they are; 老虎张三, 麒麟阁主 and 宠物店长 are people. */
+const NAMED_AFTER_SPECIES =
+  /^([橘花狸]猫|[警军猎]犬|[土黄]狗|宠物[猫狗]|机器人|机械兽|[灵神妖凶魔]兽|灵宠|战马|鹦鹉|仓鼠)[^宗门阁堂]+(?<![主长师员客士人众徒男女哥姐爷叔])$/
 const HUMAN_LOOK = /\d岁|[一二三四五六七八九十]岁|[衣袍衫裙裤靴鞋]|西装|外套|[短长黑白银卷]发|[男女](?![主二配])/
 const PERSON = new RegExp(PEOPLE)
 
@@ -85,38 +88,61 @@ function taggedForm(input: CharacterFormInput): CharacterEntityForm | undefined 
   return forms.length === 1 ? forms[0] : undefined
 }
 
-function kindInClause(clause: string): Kind | undefined {
-  for (const [kind, words] of KINDS) {
-    const found = words.exec(clause)
-    if (found && !IS_NOT_WHAT_FOLLOWS.test(clause.slice(0, found.index))) return kind
+interface Finding {
+  kind: Kind
+  /** The words that say it: 橘猫 in 林晚养的橘猫. */
+  words: string
+}
+
+const SPECIES_LAST = /[猫狗犬狐狼虎豹熊蛇蟒马驴牛羊兔鹰龟鸟鹏猴鼠鱼龙]$/
+const BEFORE_SPECIES = /^(?:.*[的是]|一[只头条匹个]|身为)*/
+
+function kindInClause(clause: string): Finding | undefined {
+  for (const [kind, pattern] of KINDS) {
+    const found = pattern.exec(clause)
+    if (!found || IS_NOT_WHAT_FOLLOWS.test(clause.slice(0, found.index))) continue
+    return { kind, words: clause.slice(0, found.index + found[0].length).replace(BEFORE_SPECIES, '') }
   }
-  return BEASTLY_BODY.test(clause) ? 'nonhuman' : undefined
+  return BEASTLY_BODY.test(clause) ? { kind: 'nonhuman', words: '' } : undefined
+}
+
+/** 橘猫 in 橘猫团子, the text of the card 团子. */
+function kindBeforeName(clause: string, name: string): Finding | undefined {
+  const end = name ? clause.indexOf(name) : -1
+  const found = end > 0 && !/^[的和与跟]/.test(clause.slice(end + name.length)) && kindInClause(clause.slice(0, end))
+  if (!found) return undefined
+  // 妖兽 alone has no shape: 吞天蟒 says that it is a snake.
+  return { ...found, words: found.words + (SPECIES_LAST.test(name) ? name : '') }
 }
 
 /** A text begins with what somebody is. Whom he keeps and what he can turn into comes later. */
-const openingOf = (text: string) => /^(?:【[^】]*】|\s)*([^。！？!?\n【]*)/.exec(text)?.[1] ?? ''
+export function openingClauses(text: string): string[] {
+  const opening = /^(?:【[^】]*】|\s)*([^。！？!?\n【]*)/.exec(text)?.[1] ?? ''
+  return opening.replace(QUOTATION_MARKS, '').split(CLAUSE_ENDS).filter(Boolean)
+}
 
 /** What the first clause that speaks of it says. */
-function kindInText(text: string): Kind | undefined {
-  for (const clause of openingOf(text).replace(QUOTATION_MARKS, '').split(CLAUSE_ENDS)) {
-    const kind = kindInClause(clause)
-    if (kind) return kind
+function kindInText(text: string, name = ''): Finding | undefined {
+  for (const clause of openingClauses(text)) {
+    const found = kindBeforeName(clause, name) ?? kindInClause(clause)
+    if (found) return found
   }
   return undefined
 }
 
 /** The look is what is drawn, and a name says least: it counts only for whom nothing shows to be a person. */
-function kindFromTexts(input: CharacterFormInput): Kind | undefined {
+function kindFromTexts(input: CharacterFormInput): Finding | undefined {
   const { appearanceDescription, species, role, characterTags, description } = input
+  const name = readable(input.name)
   const texts = [appearanceDescription, species, role, ...characterTagLabels(characterTags), description].map(readable)
   for (const text of texts) {
-    const kind = kindInText(text)
-    if (kind) return kind
+    const found = kindInText(text, name)
+    if (found) return found
   }
-  const name = readable(input.name)
-  const said = kindInText(name)
-  if (said === 'human' || PERSON.test(readable(role)) || texts.some((text) => HUMAN_LOOK.test(text))) return 'human'
-  return said ?? (PET_NAME.test(name) ? 'nonhuman' : undefined)
+  const said = kindInText(name) ?? kindInText(NAMED_AFTER_SPECIES.exec(name)?.[1] ?? '')
+  if (said?.kind === 'human' || PERSON.test(readable(role)) || texts.some((text) => HUMAN_LOOK.test(text)))
+    return { kind: 'human', words: '' }
+  return said ?? (PET_NAME.test(name) ? { kind: 'nonhuman', words: name } : undefined)
 }
 
 /** Decides between the human and the non-human image prompts. */
@@ -125,7 +151,7 @@ export function inferCharacterVisualForm(input: CharacterFormInput): CharacterVi
   if (isOneOf(explicit, ['animal', 'non-human', 'nonhuman', '非人', '非人类'])) return 'non-human'
   if (isOneOf(explicit, ['human', '人类', '人形'])) return 'human'
 
-  const form = taggedForm(input) ?? kindFromTexts(input)
+  const form = taggedForm(input) ?? kindFromTexts(input)?.kind
   return isOneOf(form, ['animal', 'nonhuman']) ? 'non-human' : 'human'
 }
 
@@ -133,6 +159,16 @@ export function inferCharacterVisualForm(input: CharacterFormInput): CharacterVi
 export function inferCharacterEntityForm(input: CharacterFormInput): CharacterEntityForm {
   const explicit = trimmedText(input.characterForm).toLowerCase()
   if (isOneOf(explicit, KNOWN_FORMS)) return explicit
-  const form = taggedForm(input) ?? kindFromTexts(input)
+  const form = taggedForm(input) ?? kindFromTexts(input)?.kind
   return form === 'apparition' ? 'nonhuman' : (form ?? 'unknown')
+}
+
+/** What a creature is, in the words of its card: 橘猫, 九尾狐幼崽. The role often says no more than 灵宠. */
+export function statedSpecies(input: CharacterFormInput): string {
+  if (inferCharacterVisualForm(input) === 'human') return ''
+  const { species, description, role, characterTags } = input
+  const name = readable(input.name)
+  const texts = [species, description, name, role, ...characterTagLabels(characterTags)].map(readable)
+  const found = texts.map((text) => kindInText(text, name)).find((finding) => finding && finding.kind !== 'human')
+  return found?.words || (NAMED_AFTER_SPECIES.exec(name)?.[1] ?? '')
 }

@@ -21,10 +21,13 @@ export function withoutNote(name: string): string {
 export const toldApartByNotes = (names: readonly string[]): string[] =>
   names.filter((name) => names.some((other) => other !== name && withoutNote(other) === withoutNote(name)))
 
+/** 掌柜 and 母亲: every inn and everybody has one. */
+export const isBorneByMany = (name: string): boolean => isFormOfAddress(name) || isGenericPersonName(name)
+
 /** 师父（林晚的） keeps its note: a later chunk may have 师父（周渡的）. */
 function withoutIdleNote(name: string): string {
   const bare = withoutNote(name)
-  return isFormOfAddress(bare) || isGenericPersonName(bare) ? name : bare
+  return isBorneByMany(bare) ? name : bare
 }
 
 /**

@@ -1,7 +1,5 @@
 import { toSimplified } from '@shared/text/script'
-import { isFormOfAddress } from './aliases'
-import { isGenericPersonName } from './asset-kind'
-import { withoutNote } from './found-names'
+import { isBorneByMany, withoutNote } from './found-names'
 
 const DOUBLE_SURNAME =
   '欧阳|太史|端木|上官|司马|东方|独孤|南宫|万俟|闻人|夏侯|诸葛|尉迟|公羊|赫连|澹台|皇甫|宗政|濮阳|公冶|太叔|申屠|公孙|慕容|仲孙|钟离|长孙|宇文|司徒|鲜于|司空|闾丘|令狐|百里|呼延|东郭|南门|西门|北冥|轩辕|拓跋|纳兰|完颜|耶律|第五'
@@ -14,5 +12,5 @@ const FULL_NAME = new RegExp(
 /** 云深 of 楚云深, but neither 晚 of 林晚 nor 经理 of 李经理: blank where the given name alone names nobody. */
 export function givenNameOf(name: string): string {
   const given = FULL_NAME.exec(toSimplified(withoutNote(name.trim())))?.[1] ?? ''
-  return isFormOfAddress(given) || isGenericPersonName(given) ? '' : given
+  return isBorneByMany(given) ? '' : given
 }

@@ -1,5 +1,6 @@
 import { compileCharacterAssetPrompt, compileCrowdAssetPrompt } from '@shared/visual-style/asset-prompts/character'
 import {
+  CANVAS_STYLE_IDS_OF_PRESETS,
   type CanvasImageStyle,
   DEFAULT_CHARACTER_CANVAS_STYLE_IDS,
   findCanvasImageStyle,
@@ -7,13 +8,15 @@ import {
 import { inferVisualStyleRenderMode } from '@shared/visual-style/custom-profile'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import { type CharacterFormInput, inferCharacterVisualForm } from './form'
+import { traitsMissingInLook } from './stated-traits'
 import type { CharacterRecord } from './types'
 
 /** What a character's pictures are drawn from. */
 export type CharacterSubject = Pick<
   CharacterRecord,
   'name' | 'role' | 'description' | 'appearanceDescription' | 'tags' | 'assetKind'
->
+> &
+  Partial<Pick<CharacterRecord, 'ageProfile'>>
 
 export function formInputOf({
   name,
@@ -37,7 +40,9 @@ export function characterCanvasStyleForPrompt(
   unifiedPrefix = '',
 ): CanvasImageStyle | undefined {
   const chosen = override ?? profile?.characterCanvasStyle ?? undefined
-  const defaultId = DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? inferVisualStyleRenderMode(unifiedPrefix)]
+  const defaultId =
+    CANVAS_STYLE_IDS_OF_PRESETS[profile?.presetId ?? ''] ??
+    DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? inferVisualStyleRenderMode(unifiedPrefix)]
   return findCanvasImageStyle(chosen?.id ?? defaultId) ?? chosen
 }
 
@@ -45,13 +50,12 @@ export function buildCharacterImagePrompt(
   subject: CharacterSubject,
   profile: VisualStyleProfile | null | undefined,
   characterCanvasStyle: CanvasImageStyle | undefined,
+  referenceCount = 0,
 ): string {
-  const input = {
-    assetDescription: subject.appearanceDescription.trim(),
-    characterCanvasStyle,
-    visualForm: visualFormOf(subject),
-  }
-  return subject.assetKind === 'crowd'
-    ? compileCrowdAssetPrompt(input)
-    : compileCharacterAssetPrompt({ ...input, outputPrompt: profile?.character.assetSheetPrompt })
+  const look = subject.appearanceDescription.trim()
+  const input = { characterCanvasStyle, visualForm: visualFormOf(subject), referenceCount }
+  if (subject.assetKind === 'crowd') return compileCrowdAssetPrompt({ ...input, assetDescription: look })
+  const traits = traitsMissingInLook({ ...formInputOf(subject), ageProfile: subject.ageProfile })
+  const outputPrompt = profile?.character.assetSheetPrompt
+  return compileCharacterAssetPrompt({ ...input, assetDescription: [traits, look], outputPrompt })
 }

@@ -41,6 +41,8 @@ export interface CharacterReviewCandidate extends FoundCharacter, ReviewRow {
   /** The character that it is merged into; empty for a new one. */
   mergeTargetId: string
   initialMergeTargetId: string
+  /** The author wants the description added to what his character has already. */
+  isSupplement?: boolean
 }
 
 export interface AppearanceReviewCandidate extends FoundAppearance, ReviewRow {}
@@ -131,11 +133,13 @@ function withFinding(held: CharacterReviewCandidate, found: FoundCharacter): Cha
   return { ...merged, selected: shouldSelect(merged, merged.confidence) }
 }
 
-/** Who is still taken for new may be known by one of the other names that the text has for him. */
+/** Who is still taken for new may be a card that the job has named, or be known by another name that the text has. */
 function withTargetsByAlias(rows: readonly CharacterReviewCandidate[], idOfName: (name: string) => string) {
   const aimed = new Set(rows.map(({ mergeTargetId }) => mergeTargetId))
+  const otherNames = ({ knownName, aliases }: CharacterReviewCandidate) =>
+    knownName && idOfName(knownName) ? [knownName] : tellingAliases(aliases)
   const aims = rows.map((row) => {
-    const [id = '', rival] = row.mergeTargetId ? [] : new Set(tellingAliases(row.aliases).map(idOfName).filter(Boolean))
+    const [id = '', rival] = row.mergeTargetId ? [] : new Set(otherNames(row).map(idOfName).filter(Boolean))
     return rival || aimed.has(id) ? '' : id
   })
   const isShared = (id: string) => aims.indexOf(id) !== aims.lastIndexOf(id)

@@ -3,6 +3,7 @@ import { normalizeAssetCandidateName as canonical } from '@shared/assets/candida
 import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
 import {
+  hasSupplement,
   isChosen,
   isPlaceholderDescription,
   vanishedTargetError,
@@ -16,6 +17,7 @@ import { UNSET_ROLE } from '@shared/workspace/stand-ins'
 import { hasMeaningfulCharacterAgeProfile } from './age-profile'
 import { ALIAS_TAG_PREFIX, aliasesInTags } from './aliases'
 import { buildLegacyBaseAppearance, normalizeCharacterAppearanceState } from './appearance'
+import { completedDossier, hasCompleteCharacterDossier, withoutDossierHeadings } from './dossier'
 import { type CharacterFields, newCharacter, prependCharacters, updatedCharacter } from './editing'
 import { buildCharacterAppearanceLookup } from './name-index'
 import {
@@ -31,13 +33,22 @@ import type { CharacterAppearanceEvidence, CharacterAppearanceVariant, Character
 
 const MAX_MERGED_TAGS = 8
 
+/** A card gets one supplement. Whether it gets a second, or a dossier any, the author says. */
+export function hasEnoughSaid({ description }: { description: string }, candidate: { description: string }): boolean {
+  return hasSupplement(description) || [description, candidate.description].every(hasCompleteCharacterDossier)
+}
+
 export function mergeCharacterDescription(
-  { description }: { description: string },
-  candidate: { description: string },
+  held: { description: string },
+  candidate: { description: string; isSupplement?: boolean },
 ) {
   const found = foundDescription(candidate)
-  if (description.includes(found)) return description
-  return isPlaceholderDescription(description) ? found : withFoundDescription(description, found)
+  const supplement = withoutDossierHeadings(found)
+  if ([found, supplement].some((text) => held.description.includes(text))) return held.description
+  if (isPlaceholderDescription(held.description)) return found
+  const completed = completedDossier(held.description, found)
+  if (hasEnoughSaid(held, candidate) && !candidate.isSupplement) return completed
+  return withFoundDescription(completed, supplement)
 }
 
 /** Only found tags give way to the limit. Every name stays, or the next extraction takes its bearer for somebody new. */

@@ -6,6 +6,9 @@ import { stableId } from '../long-text-decomposition/stable-id'
 import { asList, asRecord, asText, isOneOf, trimmedText, type UnknownRecord } from '../values'
 import type { AssetCard, AssetRegistryEntry, AssetTopic, CardEvidence } from './types'
 
+export const UNDESCRIBED_SCENE = '未填写场景设定'
+export const UNDESCRIBED_PROP = '所选范围未交代道具外观。'
+
 const MAX_EVIDENCE = 200
 const MAX_QUOTE_LENGTH = 4000
 
@@ -79,14 +82,14 @@ export function normalizeAssetCard(topic: AssetTopic, raw: UnknownRecord, defaul
 
   const importance = assetImportance(raw.importance)
   if (topic === 'scenes') {
-    const description = trimmedText(raw.description) || '未填写场景设定'
+    const description = trimmedText(raw.description) || UNDESCRIBED_SCENE
     const place = { type: asText(raw.type, '场景'), family: optional(raw.family), space: asText(raw.space) }
     return { topic, ...common, description, ...place, visualDescription: '', importance }
   }
   return {
     topic,
     ...common,
-    description: trimmedText(raw.physicalIdentity) || trimmedText(raw.description) || '所选范围未交代道具外观。',
+    description: trimmedText(raw.physicalIdentity) || trimmedText(raw.description) || UNDESCRIBED_PROP,
     type: asText(raw.type, '道具'),
     holder: optional(raw.holder),
     scene: optional(raw.scene),

@@ -8,7 +8,6 @@ const LASTING_FAILURES: [RegExp, string][] = [
     '请检查模型线路、登录状态和可用额度，处理后继续未完成项。',
   ],
   [/审核拒绝了这次请求/, '请修改这一部分的内容，或换用别的模型，处理后继续未完成项。'],
-  [/conflict|用户.*修改|内容冲突|图鉴.*冲突/i, '请在冲突项中选择保留当前内容或重新生成。'],
 ]
 
 /** Whether another attempt can help, and what the author is to do. A name in quotation marks is one of the story's. */

@@ -1,8 +1,9 @@
 // The edits of a registry, by the registrar and by the author alike. None changes what it is given.
+import { tellingAliases } from '../characters/aliases'
 import type { AssetRegistry, AssetRegistryEntry, AssetTopic, RegistryDecision, RegistryMention } from './types'
 import { ASSET_TOPICS } from './units'
 
-export const INCOMPATIBLE_MERGE = '不能合并人物形态或单人/群体类型不同的名册条目'
+export const INCOMPATIBLE_MERGE = '不能合并单人/群体类型不同的名册条目'
 
 interface Named {
   name: string
@@ -38,15 +39,28 @@ export function withNameIndex(registry: AssetRegistry): AssetRegistry {
   return { ...registry, nameIndex }
 }
 
-const knownForms = (entries: readonly AssetRegistryEntry[]) =>
-  entries.flatMap(({ form }) => (form && form !== 'unknown' ? [form] : []))
+const knownForms = (shown: readonly Pick<RegistryMention, 'form'>[]) =>
+  shown.flatMap(({ form }) => (form && form !== 'unknown' ? [form] : []))
 const assetKinds = (entries: readonly AssetRegistryEntry[]) => entries.flatMap(({ assetKind }) => assetKind ?? [])
 
-export function registryEntriesCanMerge(entries: readonly AssetRegistryEntry[]): boolean {
-  return new Set(knownForms(entries)).size <= 1 && new Set(assetKinds(entries)).size <= 1
+export const chapterCountOf = (mentions: readonly RegistryMention[]): number =>
+  new Set(mentions.map(({ chapterId }) => chapterId)).size
+
+/** The one in which most chapters show somebody. A fox spirit may be a girl in one and a fox in the next. */
+function usualForm(entries: readonly AssetRegistryEntry[]): AssetRegistryEntry['form'] {
+  const mentions = entries.flatMap((entry) => entry.mentions)
+  const chaptersWith = (form: AssetRegistryEntry['form']) =>
+    chapterCountOf(mentions.filter((mention) => mention.form === form))
+  const [usual] = [...new Set(knownForms(mentions))].sort((a, b) => chaptersWith(b) - chaptersWith(a))
+  return usual ?? knownForms(entries)[0]
 }
 
-/** The entry that appears first in the book stays, in its place. */
+/** One person may have two shapes, but is no crowd. */
+export function registryEntriesCanMerge(entries: readonly AssetRegistryEntry[]): boolean {
+  return new Set(assetKinds(entries)).size <= 1
+}
+
+/** The entry that appears first in the book stays, in its place. Those that cannot be one stay as they are. */
 export function mergeRegistryEntries(
   list: readonly AssetRegistryEntry[],
   ids: readonly string[],
@@ -54,8 +68,7 @@ export function mergeRegistryEntries(
 ): AssetRegistryEntry[] {
   const merged = list.filter(({ id }) => ids.includes(id)).sort((a, b) => a.firstChapterOrder - b.firstChapterOrder)
   const [target, ...others] = merged
-  if (!target || others.length === 0) return [...list]
-  if (!registryEntriesCanMerge(merged)) throw new Error(INCOMPATIBLE_MERGE)
+  if (!target || others.length === 0 || !registryEntriesCanMerge(merged)) return [...list]
 
   const name = canonicalName.trim() || target.name
   const mentions = merged.flatMap((entry) => entry.mentions)
@@ -65,7 +78,7 @@ export function mergeRegistryEntries(
     aliases: aliasesFrom(name, [...target.aliases, target.name, ...others.flatMap(namesOf)]),
     mentions,
     chunkCount: mentions.length || merged.reduce((sum, { chunkCount }) => sum + chunkCount, 0),
-    form: knownForms(merged)[0] ?? target.form,
+    form: usualForm(merged) ?? target.form,
     assetKind: assetKinds(merged)[0],
   }
   return list.filter((entry) => !others.includes(entry)).map((entry) => (entry === target ? joined : entry))
@@ -91,8 +104,10 @@ export function splitRegistryEntry(
 
 function applyDecision(list: readonly AssetRegistryEntry[], decision: RegistryDecision): AssetRegistryEntry[] {
   const { kind, topic, entryIds, names, tier } = decision
-  const isMeant = (entry: AssetRegistryEntry) =>
-    entryIds.length > 0 ? entryIds.includes(entry.id) : namesOf(entry).some((name) => names.includes(name))
+  const isMeant = ({ id, name, aliases }: AssetRegistryEntry) =>
+    entryIds.length > 0
+      ? entryIds.includes(id)
+      : [name, ...tellingAliases(aliases)].some((text) => names.includes(text))
   if (kind === 'merge') {
     const ids = list.filter(isMeant).map(({ id }) => id)
     return mergeRegistryEntries(list, ids, decision.canonicalName)
@@ -104,7 +119,7 @@ function applyDecision(list: readonly AssetRegistryEntry[], decision: RegistryDe
   })
 }
 
-/** Each decision meets the registry as those before it have left it. Throws at a merge of unlike characters. */
+/** Each decision meets the registry as those before it have left it. */
 export function applyRegistryDecisions(registry: AssetRegistry, decisions: readonly RegistryDecision[]): AssetRegistry {
   const working = { ...registry }
   for (const decision of decisions) working[decision.topic] = applyDecision(working[decision.topic], decision)

@@ -4,7 +4,7 @@ import { inferCharacterEntityForm } from '../characters/form'
 import { stableId } from '../long-text-decomposition/stable-id'
 import { toSimplified } from '../text/script'
 import { nowIso } from '../values'
-import { aliasesFrom, namesOf, withNameIndex } from './registry-edits'
+import { aliasesFrom, chapterCountOf, mergeRegistryEntries, namesOf, withNameIndex } from './registry-edits'
 import type {
   AssetRegistry,
   AssetRegistryEntry,
@@ -39,6 +39,18 @@ function classify(name: string, { description, form = 'unknown', assetKind }: Re
   }
 }
 
+/** A reader who could not tell the shape has seen the one whom the others saw, of two the one with more chapters. */
+function withUnclearForms(entries: AssetRegistryEntry[]): AssetRegistryEntry[] {
+  return entries
+    .filter(({ form }) => form === 'unknown')
+    .reduce((list, unclear) => {
+      const isNamesake = ({ name, assetKind, form }: AssetRegistryEntry) =>
+        name === unclear.name && assetKind === unclear.assetKind && form !== 'unknown'
+      const [known] = list.filter(isNamesake).sort((a, b) => chapterCountOf(b.mentions) - chapterCountOf(a.mentions))
+      return known ? mergeRegistryEntries(list, [known.id, unclear.id]) : list
+    }, entries)
+}
+
 function entriesOf(job: DecompositionJob, records: readonly DecompositionRecord[], topic: AssetTopic) {
   const entries = new Map<string, AssetRegistryEntry>()
   for (const { id: recordId, submission } of records) {
@@ -69,9 +81,10 @@ function entriesOf(job: DecompositionJob, records: readonly DecompositionRecord[
       entries.set(key, entry)
     }
   }
+  const found = withUnclearForms([...entries.values()])
   // Readers finish in any order; the author reads the mentions in that of the book.
-  for (const { mentions } of entries.values()) mentions.sort((a, b) => a.chapterOrder - b.chapterOrder)
-  return [...entries.values()].sort((a, b) => a.firstChapterOrder - b.firstChapterOrder || a.name.localeCompare(b.name))
+  for (const { mentions } of found) mentions.sort((a, b) => a.chapterOrder - b.chapterOrder)
+  return found.sort((a, b) => a.firstChapterOrder - b.firstChapterOrder || a.name.localeCompare(b.name))
 }
 
 export function buildAssetRegistry(job: DecompositionJob, records: readonly DecompositionRecord[]): AssetRegistry {

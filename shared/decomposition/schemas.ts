@@ -1,6 +1,7 @@
 // What the page and the agents hand to a decomposition job.
 import { z } from 'zod'
 import { assetExtractionTypes } from '../extraction/types'
+import { citedSegments } from '../long-text-decomposition/source-segments'
 
 const id = z.string().min(1).max(512)
 const text = z.string().default('')
@@ -12,7 +13,12 @@ const tier = z.enum(['main', 'supporting', 'minor'])
 const order = z.int().min(1)
 const classification = { form: form.optional(), assetKind: assetKind.optional() }
 
-const observation = z.object({ name: z.string(), aliases: texts, description: text, sources: texts })
+const observation = z.object({
+  name: z.string(),
+  aliases: texts,
+  description: text,
+  sources: citedSegments.default([]),
+})
 export const ReadingObservationSchema = observation.extend(classification)
 const readingCard = z.object({
   chapterId: id,
@@ -41,6 +47,8 @@ export const AssetRegistryEntrySchema = z.object({
   firstChapterOrder: order,
   chunkCount: z.int().min(0),
   ignored: z.boolean().optional(),
+  /** The author has once deleted its card. */
+  wasDeleted: z.boolean().optional(),
   tier: tier.optional(),
 })
 
@@ -192,13 +200,14 @@ export const JobInputSchema = z.object({
       scanAll: z.boolean().optional(),
     })
     .optional(),
+  /** What its readers are told of the project's cards. */
+  knownCards: z.partialRecord(topic, z.array(z.string())).optional(),
   models: z.object({ reading: DecompositionModelSchema, integration: DecompositionModelSchema }),
   autoContinue: z.boolean().optional(),
   /** The agents answer from a script instead of a model. */
   faux: z.boolean().optional(),
   /** No card is written into the project. */
   dryRun: z.boolean().optional(),
-  baseline: z.record(z.string(), z.string()).optional(),
 })
 
 export const JobControlSchema = z.object({
@@ -211,11 +220,9 @@ export const JobControlSchema = z.object({
     'retry-review',
     'retry-unit',
     'skip-unit',
-    'resolve-conflict',
     'set-auto-continue',
   ]),
   unitId: id.optional(),
-  conflictChoice: z.enum(['keep-user', 'regenerate']).optional(),
   autoContinue: z.boolean().optional(),
 })
 
@@ -229,6 +236,7 @@ export const DecompositionCommandSchema = z.discriminatedUnion(
     z.object({ operation: z.enum(['get', 'chapters', 'registry', 'records', 'issues', 'delete', 'run']), jobId: id }),
     z.object({ operation: z.literal('cards'), jobId: id, topic: topic.optional() }),
     z.object({ operation: z.literal('save-registry'), jobId: id, registry: AssetRegistrySchema }),
+    z.object({ operation: z.literal('keep-text'), jobId: id, cardId: id, text: z.string() }),
     JobControlSchema.extend({ operation: z.literal('control'), jobId: id }),
   ],
   '不支持的资产拆解操作',

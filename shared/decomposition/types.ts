@@ -17,16 +17,13 @@ export type DecompositionModel = z.infer<typeof schemas.DecompositionModelSchema
 export type JobChapter = z.infer<typeof schemas.JobChapterSchema>
 export type JobInput = z.infer<typeof schemas.JobInputSchema>
 export type JobControl = z.infer<typeof schemas.JobControlSchema>
-export type ConflictChoice = NonNullable<JobControl['conflictChoice']>
 export type DecompositionCommand = z.infer<typeof schemas.DecompositionCommandSchema>
 
 export type JobPhase =
   'prepare_target' | 'read' | 'registry' | 'registry_review' | 'integrate' | 'review' | 'finalize' | 'done'
 export type JobStatus = 'idle' | 'running' | 'stopped' | 'failed' | 'completed'
-export type UnitStatus = 'pending' | 'running' | 'writing' | 'done' | 'failed' | 'skipped' | 'conflict'
+export type UnitStatus = 'pending' | 'running' | 'writing' | 'done' | 'failed' | 'skipped'
 
-/** The digests of a project's assets when the job was made, by `<topic>:id:<id>` and by `<topic>:<name>`. */
-export type AssetBaseline = Record<string, string>
 export type AssetIds = Record<AssetTopic, string[]>
 
 export interface DecompositionChunk {
@@ -44,8 +41,10 @@ export interface OutputRef {
   topic: AssetTopic
   entityType: 'character' | 'scene' | 'prop'
   entityId: string
-  /** The mutation that wrote the asset, or `preserved:<id>` for one that the author kept. */
+  /** The mutation that wrote the asset. */
   revision: string
+  /** Refs of earlier versions lack it. */
+  cardId?: string
 }
 
 export interface DecompositionUnit {
@@ -69,11 +68,6 @@ export interface DecompositionUnit {
   startedAt?: string
   finishedAt?: string
   lastError?: string
-  conflictCardId?: string
-  conflictEntityId?: string
-  conflictResolution?: ConflictChoice
-  /** Every card that is held back because the author chose to keep their own asset. */
-  keptCards?: { cardId: string; entityId?: string }[]
 }
 
 export interface DecompositionWarning {
@@ -104,7 +98,7 @@ export interface JobHead extends Omit<JobInput, 'chapters' | 'range'> {
   target: {
     kind: 'project-assets'
     projectId: string
-    state: 'ready' | 'writing' | 'conflict' | 'completed'
+    state: 'ready' | 'writing' | 'completed'
     baseRevision: number
   }
   activeAttemptId?: string
@@ -113,6 +107,8 @@ export interface JobHead extends Omit<JobInput, 'chapters' | 'range'> {
   /** Only jobs of an earlier version have one. */
   repairRound?: number
   warnings?: DecompositionWarning[]
+  /** By card, the author's descriptions that he has replaced with the card's. */
+  replacedTexts?: Record<string, string[]>
 }
 
 export interface DecompositionJob extends JobHead {
@@ -191,5 +187,6 @@ export interface DecompositionResults {
   run: DecompositionStepResult
   cards: AssetCard[]
   'save-registry': AssetRegistry
+  'keep-text': DecompositionJob
   control: DecompositionJob
 }

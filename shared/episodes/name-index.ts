@@ -5,7 +5,7 @@ import { ASSET_ENTITY_TYPES } from '@shared/images/types'
 import { withNamesInTexts } from '@shared/scenes/former-names'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { toSimplified } from '@shared/text/script'
-import { type AssetNameEntry, createNameScanner, type ScannedName, type ScanOptions } from './name-scan'
+import { createNameScanner, type ScannedName, type ScanOptions } from './name-scan'
 import type { AssetKind, EpisodeAssets, NamedAsset, NamedLook } from './types'
 
 export const assetKinds: readonly AssetKind[] = ASSET_ENTITY_TYPES
@@ -27,7 +27,7 @@ export interface AssetNameIndex {
   meant(kind: AssetKind, name: string): MeantAssets
   find(kind: AssetKind, name: string): ReadonlySet<string>
   /** Who stands in running text, in order and as often as named. A single character never counts. */
-  scan(text: string, options?: ScanOptions): AssetNameEntry[]
+  scan(text: string, options?: ScanOptions): ScannedName[]
 }
 
 type IdsByName = Map<string, Set<string>>

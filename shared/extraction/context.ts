@@ -4,13 +4,15 @@ import type { ProjectRecord } from '@shared/projects/types'
 import { pickFields, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { appearanceLabel, formerPlacesOf, placeOf, sceneAssetLabel } from './keys'
+import { knownCardsOf } from './known-cards'
 import type { AssetExtractionType } from './types'
 
 export const namesOf = (records: readonly { name: string }[]) => records.map(({ name }) => name)
 
 export const KNOWN_ASSETS: Record<AssetExtractionType, (workspace: ProjectWorkspace) => AssetExtractionContext> = {
-  characters: ({ characters }) => ({
+  characters: ({ characters, ...workspace }) => ({
     existingCharacterNames: namesOf(characters),
+    existingCharacters: knownCardsOf({ characters, ...workspace }, ['characters']).characters,
     existingAppearanceIdentities: characters.flatMap(({ name: characterName, appearanceVariants = [] }) =>
       appearanceVariants.map(({ kind, name }) => appearanceLabel({ characterName, kind, name })),
     ),

@@ -1,6 +1,7 @@
 import { collapsedTextFingerprint, textFingerprint } from '@shared/text/fingerprint'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { asRecord, cachedFor, finiteNumber, nowIso, scalarText } from '@shared/values'
+import { mergedAssetDeletions, normalizeAssetDeletions } from './deletions'
 import { normalizeAssetAutoReceipts } from './receipts'
 import {
   type AssetExtractionLedger,
@@ -92,11 +93,13 @@ function normalizeLedger(value: unknown): AssetExtractionLedger {
 export function normalizeAssetExtractionState(value: unknown): AssetExtractionState {
   const stored = asRecord(value)
   const autoReceipts = normalizeAssetAutoReceipts(stored.autoReceipts)
+  const deleted = normalizeAssetDeletions(stored.deleted)
   return {
     characters: normalizeLedger(stored.characters),
     scenes: normalizeLedger(stored.scenes),
     props: normalizeLedger(stored.props),
     ...(autoReceipts && { autoReceipts }),
+    ...(deleted && { deleted }),
   }
 }
 
@@ -115,10 +118,12 @@ export function mergeAssetExtractionStatePayload(local: unknown, remote: unknown
   const [own, others] = [asRecord(local), asRecord(remote)]
   // Without its receipts this machine would import the results of its jobs again.
   const autoReceipts = normalizeAssetAutoReceipts({ ...asRecord(others.autoReceipts), ...asRecord(own.autoReceipts) })
+  const deleted = mergedAssetDeletions(own.deleted, others.deleted)
   return {
     characters: mergeLedgers(own.characters, others.characters),
     scenes: mergeLedgers(own.scenes, others.scenes),
     props: mergeLedgers(own.props, others.props),
     ...(autoReceipts && { autoReceipts }),
+    ...(deleted && { deleted }),
   }
 }

@@ -25,7 +25,22 @@ export interface AssetAutoReceipt {
 
 export type AssetAutoReceiptsByType = Partial<Record<AssetExtractionType, AssetAutoReceipt>>
 
+/** A card that the author has deleted, with all names that the text may have for it. */
+export interface DeletedAsset {
+  name: string
+  aliases?: readonly string[]
+  /** Of a scene: what its family was called. */
+  families?: readonly string[]
+  /** Of a prop. */
+  type?: string
+  deletedAt: string
+}
+
+export type AssetDeletions = Partial<Record<AssetExtractionType, Record<string, DeletedAsset>>>
+
 export interface AssetExtractionState extends Record<AssetExtractionType, AssetExtractionLedger> {
   /** By scope key; present only when there is a receipt. */
   autoReceipts?: Record<string, AssetAutoReceiptsByType>
+  /** Whatever the text tells of them, they come back only when the author says so. */
+  deleted?: AssetDeletions
 }

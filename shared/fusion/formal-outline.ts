@@ -1,4 +1,5 @@
 // A board writes its outlines into that of the project, where their author goes on writing.
+import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { isBlank } from '@shared/opening/merge-records'
 import { trimmedText } from '@shared/values'
 import type { FusionEpisodeSlot, FusionOutlineText } from './types'
@@ -12,14 +13,18 @@ export function writtenBefore({ written, draft, appliedAt }: FusionEpisodeSlot):
   return { title, wordTarget, conflict, summary }
 }
 
+/** An episode that was only numbered anew has the title that it had. */
+const wordsOf = (texts: Partial<FusionOutlineText> | null | undefined, field: (typeof TEXTS)[number]) =>
+  field === 'title' ? cleanEpisodeTitleBody(texts?.title) : trimmedText(texts?.[field])
+
 /** The texts that somebody has written there since, and that the board's outline would replace. */
 export function contestedTexts(
   { draft, written }: FusionEpisodeSlot,
   item: FusionOutlineText,
 ): (keyof FusionOutlineText)[] {
   return TEXTS.filter((field) => {
-    const text = trimmedText(item[field])
-    const isKnown = [draft, draft?.seen, written].some((known) => trimmedText(known?.[field]) === text)
+    const text = wordsOf(item, field)
+    const isKnown = [draft, draft?.seen, written].some((known) => known && wordsOf(known, field) === text)
     return trimmedText(draft?.[field]) !== '' && !isBlank(text) && !isKnown
   })
 }

@@ -1,4 +1,5 @@
 // What the job database answers, and so what the runtime, the host and the pages know of a job.
+import type { KnownCards } from '../extraction/known-cards'
 import type { AssetExtractionRecord, AssetExtractionType } from '../extraction/types'
 import type { AssetExtractionMode } from '../extraction/view'
 import type { UnknownRecord } from '../values'
@@ -61,6 +62,8 @@ export interface LongTextConfiguration extends UnknownRecord {
   chapterReading?: number
   assetExtractionMode?: AssetExtractionMode
   targetedAsset?: TargetedAssetInput
+  /** Of the project, when the job was made. */
+  knownCards?: KnownCards
   targetedSearchedAliases?: string[]
   targetedExpansionRounds?: number
   /** The id of the result that the user has taken over. */

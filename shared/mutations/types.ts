@@ -68,8 +68,6 @@ export interface AssetMutationPayload {
   currentState?: string
   evidence: { chapterId: string; chapterTitle: string; chapterOrder: number; quote: string }[]
   chapterTitles: string[]
-  /** The fingerprint of the row as the writer last saw it; empty when it saw no row. */
-  expectedSha256: string
 }
 
 /** One card of asset decomposition. It is built inside the host and never crosses a channel. */

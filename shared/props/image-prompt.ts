@@ -1,5 +1,6 @@
 import type { CharacterRecord } from '@shared/characters/types'
 import { sceneStructureAndMaterials } from '@shared/scenes/auto-description'
+import { truncatePromptSection } from '@shared/scenes/short-prompt'
 import type { SceneLocationRecord } from '@shared/scenes/types'
 import { compilePropAssetPrompt } from '@shared/visual-style/asset-prompts/prop'
 import { buildPropEraMaterialGuard } from '@shared/visual-style/material-guards'
@@ -9,6 +10,9 @@ import { isStandIn } from '@shared/workspace/stand-ins'
 import type { PropItemRecord } from './types'
 
 const MAX_WORLDVIEW_ENTRIES = 8
+const MAX_TOLD_ENTRIES = 3
+const MAX_TOLD_LENGTH = 120
+const TELLS_THE_ERA = /时代|年代|背景|世界观|朝代|纪年|历史|科技|工艺/
 
 export const PROP_WHITE_BACKGROUND_PROMPT = joinLines([
   '生成一张单个道具的图鉴图：16:9横版，纯白无缝背景，道具完整居中，约占画面的三分之二，四周留白，任何部分都不被裁切。',
@@ -53,12 +57,10 @@ export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPr
   const { project, profile, propUnifiedPrefix: legacyPrefix, referenceCount } = context
   const holders = prop.characterIds.flatMap((id) => context.characters.find((character) => character.id === id) ?? [])
   const scene = context.sceneLocations.find(({ id }) => id === prop.sceneLocationId)
-  const worldview = joinLines(
-    context.worldviewEntries
-      .filter(({ content }) => !isStandIn(content))
-      .slice(0, MAX_WORLDVIEW_ENTRIES)
-      .map(({ type, title, content }) => `${type}：${title}。${content}`),
-  )
+  const written = context.worldviewEntries.filter(({ content }) => !isStandIn(content))
+  const entryLine = ({ type, title, content }: PropPromptContext['worldviewEntries'][number]) =>
+    `${type}：${title}。${content}`
+  const worldview = joinLines(written.slice(0, MAX_WORLDVIEW_ENTRIES).map(entryLine))
   const setting = linesOf(project?.title, project?.genre, project?.projectKind, legacyPrefix, worldview)
   const own = linesOf(
     prop.name,
@@ -70,15 +72,24 @@ export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPr
     prop.tags,
   )
 
+  // A toy needs to know the time that it is from, and not every faction's history.
+  const concerns = ({ type, title }: PropPromptContext['worldviewEntries'][number]) =>
+    TELLS_THE_ERA.test(type + title) || (title.trim() !== '' && own.some((text) => text.includes(title.trim())))
+  const concerned = written.filter(concerns)
+  const told = (concerned.length ? concerned : written.slice(0, 1))
+    .slice(0, MAX_TOLD_ENTRIES)
+    .map((entry) => truncatePromptSection(entryLine(entry), MAX_TOLD_LENGTH))
+
   return compilePropAssetPrompt({
     profile,
     legacyPrefix,
     referenceCount,
+    names: linesOf(prop.name, project?.title, scene?.name, ...holders.map(({ name }) => name)),
     facts: [
       `硬性道具时代/地域/阶层/常识护栏（最高优先级）：\n${buildPropEraMaterialGuard(joinLines([...setting, ...own]))}`,
       labelled('项目', project?.title),
       labelled('时代背景/题材口径', project?.genre),
-      worldview && `世界观约束：\n${worldview}`,
+      told.length ? `世界观约束：\n${joinLines(told)}` : '',
       ...holders.map(holderLine),
       scene ? sceneLine(scene) : '',
       `道具名称：${prop.name}`,

@@ -1,5 +1,7 @@
+import { aWorkspace } from '@shared/testing/builders'
 import { describe, expect, it } from 'vitest'
 import { assignPropIdentities, findPropIdentityMatches } from './identity'
+import { buildPropImagePromptFromProp } from './image-prompt'
 import { buildPropIdentityCatalog, mergePropExtractionRecords } from './merge'
 import { normalizePropItems } from './normalize'
 import type { ExtractedProp, PropIdentityEntry } from './types'
@@ -163,4 +165,16 @@ it('preselects a merge target only when it is unmistakable', () => {
     targetId: 'b',
     possibleIds: [],
   })
+})
+
+it('orders a toy with tells the time it is from, and no history of the factions', () => {
+  const worldviewEntries = ['玄甲军', '天机阁', '时代'].map((title) => ({
+    type: '设定',
+    title,
+    content: `${title}的来历。`.repeat(60),
+  }))
+  const workspace = aWorkspace({ propItems: [{ id: 'toy', name: '竹蜻蜓' }] })
+  const context = { ...workspace, worldviewEntries, profile: null, propUnifiedPrefix: '', referenceCount: 0 }
+  const prompt = buildPropImagePromptFromProp(workspace.propItems[0]!, context)
+  expect(prompt.match(/^设定：.*$/gm)?.map((line) => [line.slice(3, 5), line.length < 130])).toEqual([['时代', true]])
 })

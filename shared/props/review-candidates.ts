@@ -37,7 +37,8 @@ const identityEntries = cachedFor((props: readonly KnownProp[]) =>
 )
 
 function proposeTarget(prop: ExtractedProp & LongTextIdentity, entries: ReturnType<typeof identityEntries>) {
-  const { targetId, possibleIds } = findPropIdentityMatches(prop, entries)
+  const aliases = prop.knownName ? [...prop.aliases, prop.knownName] : prop.aliases
+  const { targetId, possibleIds } = findPropIdentityMatches({ ...prop, aliases }, entries)
   const otherwise = possibleIds.length || prop.longTextIdentityId ? NEW_PROP_TARGET : AUTO_PROP_TARGET
   return {
     mergeTargetId: prop.independentProp ? NEW_PROP_TARGET : (targetId ?? otherwise),

@@ -1,5 +1,5 @@
 import { trimmedText } from '@shared/values'
-import { INTERIOR_EXTERIOR_LABELS } from './types'
+import { INTERIOR_EXTERIOR_LABELS, type SceneLocationRecord } from './types'
 
 /** Models add these to any place, whatever the text says about it. What an author may say as well goes only as a clause. */
 const TIDINESS_PHRASES =
@@ -38,4 +38,19 @@ export function normalizeSceneAssetFacts(text: string): string {
 export function interiorExteriorLabel(value: unknown): string {
   const side = value === 'mixed' ? '' : trimmedText(value)
   return INTERIOR_EXTERIOR_LABELS[side] ?? side
+}
+
+/** What an extraction writes for a field that the text says nothing of. */
+export const statedFact = (text = '') => (text === '未指定' ? '' : text.trim())
+
+const TIME_OF_DAY = /白天|白昼|日间|[上中正下]午|午后|清[晨早]|早[晨上]|黎明|凌晨|黄昏|傍晚|夜|晚上/
+
+/** The author's 时段 stands above the time that the state was found with, which may still tell the weather. */
+export function sceneTime({
+  assetState,
+  sceneFacts,
+}: Pick<SceneLocationRecord, 'assetState'> & Partial<Pick<SceneLocationRecord, 'sceneFacts'>>): string {
+  const [own, found] = [statedFact(sceneFacts?.timeOfDay), statedFact(assetState.timeState)]
+  const others = found.split(/[，、；,;\s]+/).filter((part) => part && part !== own && !TIME_OF_DAY.test(part))
+  return own ? [own, ...others].join('，') : found
 }

@@ -153,7 +153,7 @@ test.each<[string, string, string[], string[]]>([
   [
     'reference-only style',
     promptOf('电影级雨打门槛', 'single', { referenceOnly: true }),
-    ['- 雨打门槛', '#112233'],
+    ['- 当前状态：雨夜', '- 雨打门槛', '#112233'],
     [profile.sharedPrompt, '媒介硬锁'],
   ],
   [
@@ -175,6 +175,11 @@ test.each([
 ])("an author's facts reach the prompt %s", (_, options, facts) => {
   const prompt = promptOf('雨打门槛', 'single', options)
   expect(facts.filter((fact) => !prompt.includes(fact))).toEqual([])
+})
+
+test('a tidy farmhouse is not drawn with the damage that the guard itself speaks of', () => {
+  expect(promptOf('整洁的农家小院，一棵枣树', 'single')).toContain('资料没有写明损坏')
+  expect(promptOf('农家小院，东墙坍塌', 'single')).toContain('资料写明的破损')
 })
 
 test('the host asks for the board once', () => {

@@ -12,7 +12,7 @@ import { buildSceneArtDirectionPrompt, sceneArtDesignText } from '@shared/visual
 import { resolveSceneVisualStyleProfile } from '@shared/visual-style/style-prompts'
 import { type PromptedScene, type SceneArtContext, type SceneSurroundings, withSceneArtDirection } from './art-context'
 import { hasSceneGraphAutoSections, sceneDescriptionForImageMode, sceneStructureAndMaterials } from './auto-description'
-import { interiorExteriorLabel } from './fact-text'
+import { interiorExteriorLabel, sceneTime, statedFact } from './fact-text'
 import {
   FOUR_PANEL_SCENE_LAYOUT,
   NINE_GRID_SCENE_LAYOUT,
@@ -48,8 +48,7 @@ const REFERENCE_ONLY_RULE =
   '第一张参考图是画风的唯一来源：严格沿用它的媒介、画法、材质表现、光影、色彩关系与完成度，但不复制其中的建筑、陈设、人物、构图或文字。下面的文字只规定要画的空间。'
 const PALETTE_PICTURE_RULE = '参考图中的色卡只供取色，不得把色块、色值或标签画进场景。'
 
-const stated = (text: string | undefined) => (text === '未指定' ? '' : text)
-const listed = (...texts: (string | undefined)[]) => linesOf(...texts.map(stated)).join('，')
+const listed = (...texts: (string | undefined)[]) => linesOf(...texts.map(statedFact)).join('，')
 
 function matchedSpaceOf({ name, familyRole }: PromptedScene, family?: SceneFamilyRecord) {
   const spaces = family?.spatialBlueprint.spaces.filter((space) => space.name) ?? []
@@ -95,7 +94,7 @@ function imageFactsOf({ name, type, assetState, sceneFacts: facts }: PromptedSce
       name,
       type,
       interiorExteriorLabel(facts?.interiorExterior),
-      stated(assetState.timeState) || facts?.timeOfDay,
+      sceneTime({ assetState, sceneFacts: facts }),
     ),
     spatialSkeleton: assetState.spatialArrangement === name ? '' : assetState.spatialArrangement,
     materials: facts?.colorAndMaterial,
@@ -126,7 +125,7 @@ function stateLines({ scene: { assetState: state }, art }: Request): string[] {
     state.isBaseState
       ? '当前为基础状态：画这个空间平日稳定的样子，不提前出现后续剧情造成的变化。'
       : labelled('当前为变化状态', state.stateLabel),
-    labelled('生活水准', stated(state.livingStandard)),
+    labelled('生活水准', statedFact(state.livingStandard)),
     labelled('基础状态（只继承空间结构、固定陈设与材质；时间、天气和变化以当前状态为准）', base),
     labelled('保持不变', state.stableElements.join('、')),
     labelled('本状态变化', state.changedElements.join('、')),
@@ -147,6 +146,9 @@ function referenceOnlyPrompt({ description, layout, scene, art, input }: Request
     sceneName: scene.name,
     sceneType: scene.type,
     familyRole: scene.familyRole,
+    stateLabel: scene.assetState.isBaseState ? '' : scene.assetState.stateLabel,
+    time: sceneTime(scene),
+    productionUse: scene.assetState.isBaseState ? scene.assetState.productionUse : '',
     description: scene.description,
     visualDescription: description,
     matchedSpace: matchedSpaceOf(scene, input.family),
@@ -160,11 +162,11 @@ function referenceOnlyPrompt({ description, layout, scene, art, input }: Request
 function shortPrompt({ description, scene, art, input }: Request): string {
   const direction = art.sceneArtDirection
   const profile = input.profile && sceneSafeProfile(resolveSceneVisualStyleProfile(input.profile, direction))
-  const { isBaseState, stateLabel, timeState } = scene.assetState
+  const { isBaseState, stateLabel } = scene.assetState
   const colours = paletteHexValues(input.palette.prompt).join(' ')
   const place = sceneDescriptionForImageMode(description, 'nine-grid').replace(/【负面提示词】[\s\S]*/, '')
   return buildMidjourneyScenePrompt({
-    scenePrompt: `${listed(scene.name, isBaseState ? '' : stateLabel, timeState)}。${place}\n${formatSceneFacts({ ...imageFactsOf(scene), locationTime: '' })}`,
+    scenePrompt: `${listed(scene.name, isBaseState ? '' : stateLabel, sceneTime(scene))}。${place}\n${formatSceneFacts({ ...imageFactsOf(scene), locationTime: '' })}`,
     stylePrompt: joinLines(
       linesOf(
         input.unifiedStylePrefix,
@@ -185,13 +187,14 @@ function fullPrompt(request: Request): string {
     legacyPrefix: input.unifiedStylePrefix,
     sceneArtDirection: art.sceneArtDirection,
     sceneFacts: imageFactsOf(scene),
+    names: linesOf(scene.name, input.family?.name),
     facts: [
       // Without a profile the compiler leaves the scene facts out.
       input.profile ? '' : formatSceneFacts(imageFactsOf(scene)),
-      labelled('时代与材料护栏', buildSceneEraMaterialGuardText(scene, description, input)),
       ...familyLines(request),
       ...stateLines(request),
     ],
+    guard: labelled('时代与材料护栏', buildSceneEraMaterialGuardText(scene, description, input)),
     assetDescription: labelled('场景视觉描述', description),
     referenceCount: input.styleReferencePaths.filter((path) => path !== input.palette.imagePath).length,
     outputPrompt: [...paletteLines(input), layout],

@@ -10,6 +10,9 @@ export interface ReferenceOnlySceneInput {
   sceneType?: string
   familyRole?: string
   productionUse?: string
+  /** Blank for the base state. */
+  stateLabel?: string
+  time?: string
   description?: string
   visualDescription?: string
   spatialArrangement?: string
@@ -71,6 +74,8 @@ export function buildReferenceOnlySceneContent(input: ReferenceOnlySceneInput): 
     MAX_IDENTITY_LINES,
   )
   const layout = uniqueContentLines([
+    labelled('当前状态', input.stateLabel),
+    labelled('时间与天气', input.time),
     input.description,
     input.visualDescription,
     input.spatialArrangement,

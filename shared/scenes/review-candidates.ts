@@ -12,6 +12,7 @@ import {
   withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { uniqueBy } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
 import { normalizeExtractedSceneAssetIdentity } from './base-state'
 import { isSamePlace, sceneAssetStateHasMajorSpatialChange } from './identity'
@@ -155,7 +156,10 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
     inheritedFromSceneId: '',
   })
   const importance = scene.importance ?? 'minor'
-  const [matchedId = '', rival] = lookUp(name, familyName, assetState)
+  const known = scene.knownName?.trim()
+  const matches = lookUp(name, familyName, assetState)
+  const [matchedId = '', rival] =
+    matches.length > 0 || !known ? matches : lookUp(known, scene.familyName?.trim() || known, assetState)
   const target = rival ? '' : matchedId
   return {
     ...scene,
@@ -198,8 +202,15 @@ export function joinSceneFindings(held: Findings, found: Findings): Findings {
   }
 }
 
+const fuller = (held: string, found = '') => (found.trim().length > held.trim().length ? found.trim() : held)
+const toldIn = (description = '') => (isStandIn(description) ? '' : description)
+
 function withFinding(held: SceneExtractionCandidate, scene: FoundScene): SceneExtractionCandidate {
-  const joined = joinSceneFindings(held, scene)
+  const joined = {
+    ...joinSceneFindings(held, scene),
+    description: fuller(toldIn(held.description), toldIn(scene.description)) || held.description,
+    visualDescription: fuller(held.visualDescription, scene.visualDescription),
+  }
   const confidence = Math.max(held.confidence, scene.confidence || 0)
   return { ...held, ...joined, confidence, selected: !held.isContested && shouldSelect(joined.importance, confidence) }
 }

@@ -2,6 +2,7 @@
 import { DEFAULT_SCENE_DESCRIPTION } from '@shared/extraction/candidates'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
 import {
+  hasSupplement,
   isChosen,
   isPlaceholderDescription,
   vanishedTargetError,
@@ -45,7 +46,9 @@ export function mergeSceneDescription({ description }: { description: string }, 
   const found = candidate.description.trim()
   if (found === DEFAULT_SCENE_DESCRIPTION || description.includes(found)) return description
   if (isPlaceholderDescription(description)) return found
-  return description.trim().length < DRAWN_LENGTH ? withFoundDescription(description, found) : description
+  return description.trim().length < DRAWN_LENGTH && !hasSupplement(description)
+    ? withFoundDescription(description, found)
+    : description
 }
 
 const byId = <Held extends { id: string }>(records: readonly Held[], id?: string) =>

@@ -1,5 +1,5 @@
 // What one chapter changed, under the keys in which a model reports it.
-import { readTexts, SAYS_NONE } from '@shared/ai/reply-values'
+import { readTexts } from '@shared/ai/reply-values'
 import {
   asRecord,
   finiteNumber,
@@ -9,8 +9,9 @@ import {
   scalarTextList,
   type UnknownRecord,
 } from '@shared/values'
+import { tellsNothing } from './wordings'
 
-/** A text that is absent leaves the value as it was; an empty one replaces it. */
+/** What is absent leaves the value as it was. */
 export interface CharacterChanges {
   location?: { from?: string; to?: string }
   physical_state?: string
@@ -32,6 +33,7 @@ export interface RelationshipUpdate {
   participants?: string[]
   status_change?: { to?: string }
   new_tension_points: string[]
+  resolved_tension_points: string[]
 }
 
 export interface ForeshadowingDelta {
@@ -70,6 +72,7 @@ export const STATE_DELTA_SKELETON = {
       participants: ['', ''],
       status_change: { from: '', to: '', pivot_event: '' },
       new_tension_points: [],
+      resolved_tension_points: [],
     },
   ],
   foreshadowing_delta: {
@@ -83,10 +86,17 @@ export const STATE_DELTA_SKELETON = {
 const givenText = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? scalarText(value) : undefined
 
+/** A blank of the form changes nothing, whatever stands for it. */
+function changedText(value: unknown): string | undefined {
+  const text = givenText(value)
+  return text === undefined || tellsNothing(text) ? undefined : text
+}
+
 /** Models write a change without its origin as its bare outcome. */
 function transition(value: unknown): { from?: string; to?: string } | undefined {
-  if (isRecord(value)) return { from: givenText(value.from), to: givenText(value.to) }
-  return scalarText(value) ? { to: scalarText(value) } : undefined
+  if (isRecord(value)) return { from: changedText(value.from), to: changedText(value.to) }
+  const to = changedText(value)
+  return to === undefined ? undefined : { to }
 }
 
 /** Also where one entry stands for the list. */
@@ -96,16 +106,17 @@ const entries = (value: unknown) => (isRecord(value) ? [value] : recordList(valu
 function textsOf(value: unknown): string[] {
   const textOf = (entry: UnknownRecord) => scalarText(entry.name) || scalarTextList(Object.values(entry)).join('，')
   const texts = [value].flat().map((entry) => (isRecord(entry) ? textOf(entry) : entry))
-  return readTexts(texts).filter((text) => !SAYS_NONE.test(text))
+  return readTexts(texts).filter((text) => !tellsNothing(text))
 }
 
 /** An entry whose key is blank is the skeleton's own, copied back. */
-const keyed = (value: unknown, key: string) => entries(value).filter((entry) => givenText(entry[key]) !== '')
+const keyed = (value: unknown, key: string) =>
+  entries(value).filter((entry) => givenText(entry[key]) === undefined || changedText(entry[key]) !== undefined)
 
 /** Models leave the key of what is new to the reader; then its own words name it. */
 const named = (value: unknown, key: string, ownName: (entry: UnknownRecord) => string) =>
   entries(value).flatMap((entry) => {
-    const name = givenText(entry[key]) || ownName(entry)
+    const name = changedText(entry[key]) || ownName(entry)
     return name ? [{ ...entry, [key]: name }] : []
   })
 
@@ -117,16 +128,17 @@ function listsOf(change: unknown): UnknownRecord | undefined {
 
 function readChanges(changes: UnknownRecord): CharacterChanges {
   const { added, removed } = listsOf(changes.inventory_delta) ?? {}
-  const goals = listsOf(changes.goals_update)
+  const goals = listsOf(changes.goals_update) ?? {}
+  const [completed, newGoals] = [textsOf(goals.completed), textsOf(goals.added)]
   return {
     location: transition(changes.location),
-    physical_state: givenText(changes.physical_state),
-    mental_state: givenText(changes.mental_state),
-    arc_progression: givenText(changes.arc_progression),
-    power_level: givenText(changes.power_level),
+    physical_state: changedText(changes.physical_state),
+    mental_state: changedText(changes.mental_state),
+    arc_progression: changedText(changes.arc_progression),
+    power_level: changedText(changes.power_level),
     inventory_delta: { added: textsOf(added), removed: textsOf(removed) },
     new_knowledge: textsOf(changes.new_knowledge),
-    goals_update: goals && { completed: textsOf(goals.completed), added: textsOf(goals.added) },
+    ...(completed.length + newGoals.length > 0 && { goals_update: { completed, added: newGoals } }),
   }
 }
 
@@ -146,7 +158,7 @@ const pairName = (update: UnknownRecord) => (peopleOf(update) ?? textsOf(update.
 /** Also where its words alone stand for a thread. */
 function threadsOf(value: unknown): UnknownRecord[] {
   const told = [value].flat().flatMap((entry) => (isRecord(entry) ? entry : textsOf(entry).map((name) => ({ name }))))
-  return named(told, 'id', ({ name, description }) => scalarText(name) || scalarText(description))
+  return named(told, 'id', ({ name, description }) => changedText(name) || changedText(description) || '')
 }
 
 function readForeshadowing({ planted, advanced, resolved }: UnknownRecord): ForeshadowingDelta {
@@ -184,6 +196,7 @@ export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
       participants: peopleOf(update),
       status_change: transition(update.status_change),
       new_tension_points: textsOf(update.new_tension_points),
+      resolved_tension_points: textsOf(update.resolved_tension_points),
     })),
     foreshadowing_delta: readForeshadowing(asRecord(answer.foreshadowing_delta)),
     timeline: {

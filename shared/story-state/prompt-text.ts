@@ -1,5 +1,5 @@
 import { nearestWithin } from '@shared/ai/context-budget'
-import { NORMAL_PHYSICAL_STATE } from './characters'
+import { NORMAL_STATE } from './characters'
 import type {
   CharacterState,
   CountdownClock,
@@ -11,24 +11,49 @@ import type {
 } from './types'
 
 export const MAX_SHOWN_THREADS = 15
-/** Of each list. A long book has hundreds of characters, and thousands of ties. */
-const MAX_SECTION_LENGTH = 15_000
+
+interface Rooms {
+  threads: number
+  /** In characters, of one list in a line: what somebody holds, wants or resents. */
+  lists: readonly number[]
+  /** Of each section. A long book has hundreds of characters, and thousands of ties. */
+  section: number
+}
+
+const FOR_WRITING: Rooms = { threads: MAX_SHOWN_THREADS, lists: [200, 60, 20], section: 15_000 }
+/** What a reading is not shown it can't take back. */
+const FOR_READING: Rooms = { threads: Number.POSITIVE_INFINITY, lists: [600, 200, 60], section: 30_000 }
 
 const tagged = (label: string, value: string) => (value ? `${label}[${value}]` : '')
+const unlessNormal = (state: string) => (state === NORMAL_STATE ? '' : state)
 
-function characterLine(state: CharacterState): string {
-  return [
+/** The newest entries, and how many there are if these are not all. */
+function listed(label: string, entries: readonly string[], mark: string, room: number): string {
+  const newest: string[] = []
+  let left = room
+  for (const entry of entries.toReversed()) {
+    left -= entry.length + mark.length
+    if (left < 0 && newest.length > 0) break
+    newest.unshift(entry)
+  }
+  return tagged(label, newest.join(mark)) + (newest.length < entries.length ? `等${entries.length}项` : '')
+}
+
+/** Models copy what stands beside a name into the name, so this stands at the end of a line. */
+type TellAge = (chapter: number | null) => string
+
+const characterLine = (ageOf: TellAge) => (state: CharacterState, room: number) =>
+  [
     `${state.characterId}: 位置[${state.location || '未知'}]`,
-    tagged('身体', state.physicalState === NORMAL_PHYSICAL_STATE ? '' : state.physicalState),
-    tagged('心理', state.mentalState),
+    tagged('身体', unlessNormal(state.physicalState)),
+    tagged('心理', unlessNormal(state.mentalState)),
     tagged('阶段', state.arcStage),
     tagged('能力', state.powerLevel),
-    tagged('持有', state.inventory.join('、')),
-    tagged('目标', state.goals.join('、')),
+    listed('持有', state.inventory, '、', room),
+    listed('目标', state.goals, '、', room),
   ]
     .filter(Boolean)
-    .join(', ')
-}
+    .join(', ') + ageOf(state.chapterIndex)
 
 type NameChapter = (place: number) => string
 
@@ -38,8 +63,9 @@ const threadLine = (nameOf: NameChapter) => (thread: ForeshadowingState) => {
   return `${thread.foreshadowingId}[${thread.status}]: ${thread.description} (${progress})`
 }
 
-const relationshipLine = ({ participantA, participantB, currentStatus, tensionPoints }: RelationshipState) =>
-  `${participantA} ↔ ${participantB}: ${currentStatus}${tagged(', 矛盾', tensionPoints.join('/'))}`
+const relationshipLine = (ageOf: TellAge) => (tie: RelationshipState, room: number) =>
+  `${tie.participantA} ↔ ${tie.participantB}: ${tie.currentStatus}` +
+  `${listed(', 矛盾', tie.tensionPoints, '/', room)}${ageOf(tie.lastInteractionChapter)}`
 
 const timelineLine =
   (nameOf: NameChapter) =>
@@ -57,36 +83,70 @@ const ruleLine =
 const clockLine = ({ urgency, eventDescription, deadlineChapter }: CountdownClock) =>
   `[${urgency}] ${eventDescription} (${deadlineChapter ? `截止第${deadlineChapter}章` : '无明确截止'})`
 
-const section = (heading: string, lines: string[]) =>
-  lines.length
-    ? [`### ${heading}`, ...nearestWithin(lines, 0, MAX_SECTION_LENGTH).map((line) => `- ${line}`)].join('\n')
-    : ''
+/** Lists are shortened before anybody is left out. */
+function sectionIn({ lists, section }: Rooms) {
+  return <Entry>(
+    heading: string,
+    entries: readonly Entry[],
+    lineOf: (entry: Entry, room: number) => string,
+  ): string => {
+    if (entries.length === 0) return ''
+    const shorter = lists.map((room) => entries.map((entry) => `- ${lineOf(entry, room)}`))
+    const fitting = shorter.find((lines) => lines.join('\n').length <= section)
+    return [`### ${heading}`, ...(fitting ?? nearestWithin(shorter.at(-1) ?? [], 0, section))].join('\n')
+  }
+}
+
+/** 《第21章》至《第59章》 for all between them. */
+function nameRanges(places: readonly number[], nameOf: NameChapter): string {
+  const starts = places.filter((place) => !places.includes(place - 1))
+  const ends = places.filter((place) => !places.includes(place + 1))
+  return starts
+    .map((start, index) => [start, ends[index] ?? start])
+    .map(([start = 0, end = 0]) => (start === end ? nameOf(start) : `${nameOf(start)}至${nameOf(end)}`))
+    .join('、')
+}
+
+/** Chapters that nobody has read, behind what is known: whatever stands here may have changed in them. */
+function findGap({ characterStates, relationships, untoldChapters }: StoryStateContext): number[] {
+  const told = [
+    ...characterStates.map(({ chapterIndex }) => chapterIndex),
+    ...relationships.map(({ lastInteractionChapter }) => lastInteractionChapter ?? 0),
+  ].filter((chapter) => chapter > 0)
+  const oldest = told.reduce((first, chapter) => Math.min(first, chapter), Number.POSITIVE_INFINITY)
+  return untoldChapters.flatMap(({ place, reason }) => (reason === 'unread' && place > oldest ? [place] : []))
+}
 
 /** The author's text holds over what was read in an earlier one. */
-function rewrittenNote(
-  { characterStates, recentTimeline, untoldChapters }: StoryStateContext,
-  nameOf: NameChapter,
-): string {
-  const told = new Set([...characterStates, ...recentTimeline].map(({ chapterIndex }) => chapterIndex))
-  const rewritten = untoldChapters.filter((chapter) => told.has(chapter))
-  return rewritten.length
-    ? `（${rewritten.map(nameOf).join('、')}的正文在记录之后改写过，与记录不一致时以正文为准。）`
-    : ''
+function untoldNote(gap: readonly number[], { untoldChapters }: StoryStateContext, nameOf: NameChapter): string {
+  const rewritten = untoldChapters.filter(({ reason }) => reason === 'rewritten').map(({ place }) => place)
+  return [
+    gap.length > 0 &&
+      `（${nameRanges(gap, nameOf)}的内容没有记录。标着“截至”的是在那以前的状态，可能早已改变，以正文为准。）`,
+    rewritten.length > 0 && `（${nameRanges(rewritten, nameOf)}的正文在记录之后改写过，与记录不一致时以正文为准。）`,
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 /** Empty when nothing is known yet. */
-export function formatStoryStateForPrompt(state: StoryStateContext): string {
+export function formatStoryStateForPrompt(state: StoryStateContext, isForReading = false): string {
+  const rooms = isForReading ? FOR_READING : FOR_WRITING
+  const section = sectionIn(rooms)
   const threads = state.activeForeshadowing
   const nameOf = (place: number) =>
     state.chapterTitles[place - 1] ? `《${state.chapterTitles[place - 1]}》` : `第${place}章`
+  const gap = findGap(state)
+  const lastUnread = gap.at(-1) ?? 0
+  const ageOf: TellAge = (chapter) => (chapter && chapter < lastUnread ? `（截至${nameOf(chapter)}）` : '')
   return [
-    rewrittenNote(state, nameOf),
-    section('角色当前状态', state.characterStates.map(characterLine)),
-    section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, MAX_SHOWN_THREADS).map(threadLine(nameOf))),
-    section('关系网络', state.relationships.map(relationshipLine)),
-    section('近期时间线', state.recentTimeline.filter(tellsSomething).map(timelineLine(nameOf))),
-    section('世界规则', state.worldRules.map(ruleLine(nameOf))),
-    section('倒计时事件', state.activeClocks.map(clockLine)),
+    untoldNote(gap, state, nameOf),
+    section('角色当前状态', state.characterStates, characterLine(ageOf)),
+    section(`活跃伏笔 (${threads.length}条)`, threads.slice(0, rooms.threads), threadLine(nameOf)),
+    section('关系网络', state.relationships, relationshipLine(ageOf)),
+    section('近期时间线', state.recentTimeline.filter(tellsSomething), timelineLine(nameOf)),
+    section('世界规则', state.worldRules, ruleLine(nameOf)),
+    section('倒计时事件', state.activeClocks, clockLine),
   ]
     .filter(Boolean)
     .join('\n\n')

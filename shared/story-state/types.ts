@@ -58,6 +58,13 @@ export interface CountdownClock {
   urgency: string
 }
 
+/** A chapter whose present text the state has not heard, or not whole. */
+export interface UntoldChapter {
+  place: number
+  /** `unread` never was, `rewritten` has another text since; of one that is `due`, all that is known holds. */
+  reason: 'unread' | 'rewritten' | 'due'
+}
+
 /** Where the story stands after the chapters written so far. */
 export interface StoryStateContext {
   characterStates: CharacterState[]
@@ -66,8 +73,7 @@ export interface StoryStateContext {
   recentTimeline: TimelineEntry[]
   worldRules: WorldRule[]
   activeClocks: CountdownClock[]
-  /** The places of the chapters that were rewritten since the state heard of them, or written without it. */
-  untoldChapters: number[]
+  untoldChapters: UntoldChapter[]
   /** By their places. Records keep places, and a prologue moves them away from the numbers that an author uses. */
   chapterTitles: string[]
 }
@@ -108,6 +114,7 @@ export interface StateBackfillProgress {
   /** Empty at the end. */
   chapterId: string
   chapterTitle: string
+  /** `done` also when it was stopped or has failed. */
   phase: 'extracting' | 'applying' | 'done'
 }
 
@@ -115,6 +122,12 @@ export interface StateBackfillResult {
   totalChapters: number
   processedChapters: number
   skipped: number
+}
+
+/** As the panel reads it. */
+export interface ProjectStoryState extends StoryStateContext {
+  /** Where the back-fill stands that is running. */
+  backfill?: StateBackfillProgress
 }
 
 /** By which the page stops it. */

@@ -3,6 +3,7 @@
 import {
   cleanEpisodeTitleBody,
   extractShortDramaEpisodeNumber,
+  followNumber,
   normalizeShortDramaUnitTitle,
 } from '@shared/chapters/episode-titles'
 import { normalizeChapterDraft } from '@shared/chapters/normalize'
@@ -24,11 +25,12 @@ import type { ProjectWorkspace } from '@shared/workspace/types'
 import { isPreludeHeading } from './headings'
 import { matchByTitle } from './match-titles'
 import { isStarterVolume, placeVolumes } from './merge-volumes'
+import { inFileOrder, placeAsInFile } from './place-as-in-file'
 import type { ChapterTextImportPayload, ImportedChapter, ImportMode } from './types'
 
 type Volumes = Pick<ProjectWorkspace, 'outlineVolumes'>
 type Book = ChapterCollections & Volumes & Pick<ProjectWorkspace, 'outlineItems'>
-type Titles = Pick<Book, 'chapters' | 'outlineVolumes'>
+type Titles = Pick<Book, 'chapters' | 'outlineVolumes' | 'outlineItems'>
 type ImportedBook = Pick<ChapterTextImportPayload, 'chapters' | 'outlineVolumes'>
 
 const NAMELESS_EPISODE = '导入正文'
@@ -62,6 +64,17 @@ function withHeldTitle(chapter: ImportedChapter, { chapters }: Titles): Imported
   return isHeld ? { ...headed, title, content: lines.join('\n').trim() } : chapter
 }
 
+/** A written episode keeps its name when its outline item gets another. A script may bear either. */
+function underNamesOf(imported: readonly { title: string }[], { chapters, outlineItems }: Titles): ChapterRecord[] {
+  const nameOf = ({ title }: { title: string }) => normalizeLookupKey(cleanEpisodeTitleBody(title))
+  const names = new Set(imported.map(nameOf))
+  const items = new Map(outlineItems.map((item) => [item.id, item]))
+  return chapters.map((chapter) => {
+    const item = names.has(nameOf(chapter)) ? undefined : items.get(chapter.outlineItemId)
+    return item && names.has(nameOf(item)) ? { ...chapter, title: item.title } : chapter
+  })
+}
+
 /** Imported id → the chapter that an overwriting import replaces with it. A made-up number matches nothing. */
 export function findReplacedChapters(book: Titles, { chapters, outlineVolumes }: ImportedBook, kind: ProjectKind) {
   const titled = chapters.flatMap((imported, position) => {
@@ -70,7 +83,7 @@ export function findReplacedChapters(book: Titles, { chapters, outlineVolumes }:
     return chapter.isHeadless ? [] : { ...chapter, title: titleOf(chapter, position, kind), isNumbered }
   })
   const numbered = kind === 'short-drama' ? titled.filter(({ isNumbered }) => isNumbered) : []
-  const byNumber = matchStableChapterImportIds(numberedEpisodes(book.chapters), numbered, kind)
+  const byNumber = matchStableChapterImportIds(numberedEpisodes(underNamesOf(numbered, book)), numbered, kind)
   const taken = new Set(byNumber.values())
   const byTitle = matchByTitle(
     { entries: book.chapters.filter(({ id }) => !taken.has(id)), volumes: book.outlineVolumes },
@@ -128,30 +141,54 @@ function placeInVolumes(
   return { ...merged, outlineVolumes: volumes, chapters: inVolumeOrder(chapters, volumes) }
 }
 
+/** The episodes of a drama stand as the file has them, and their outline items follow, in number and place. */
+function placeEpisodes<Merged extends ChapterOverwrite>(book: Book, merged: Merged) {
+  const former = new Map(book.chapters.map((chapter) => [chapter.id, chapter]))
+  const byId = new Map(merged.chapters.map((chapter) => [chapter.id, chapter]))
+  const inFile = merged.importedChapterIds.flatMap((id) => byId.get(id) ?? [])
+  const held = merged.chapters.filter(({ id }) => former.has(id))
+  const chapters = inFileOrder(placeAsInFile(held, inFile), merged.importedChapterIds, ({ id }) => id)
+  const chapterOf = new Map(inFile.map((chapter) => [chapter.outlineItemId, chapter]))
+  const outlineItems = book.outlineItems.map((item) => {
+    const chapter = chapterOf.get(item.id)
+    const formerTitle = chapter && former.get(chapter.id)?.title
+    if (!formerTitle || formerTitle === chapter.title) return item
+    const isNamesake = item.title === formerTitle
+    return { ...item, title: isNamesake ? chapter.title : followNumber(item.title, formerTitle, chapter.title) }
+  })
+  return { ...merged, chapters, outlineItems: inFileOrder(outlineItems, [...chapterOf.keys()], ({ id }) => id) }
+}
+
 /** For "overwrite", the chapters that `findReplacedChapters` names must come with their bodies. */
 export function mergeImportedChapters(
   book: Book,
   payload: ImportedBook,
   mode: ImportMode,
   context: ChapterContext,
-): ChapterOverwrite & Volumes {
+): ChapterOverwrite & Volumes & Partial<Pick<Book, 'outlineItems'>> {
   const kind = context.projectKind
   const lastVolumeId = lastWrittenVolumeId(book)
   const replaced = mode === 'overwrite' ? findReplacedChapters(book, payload, kind) : undefined
   const matches = new Map<string, string>()
+  const revisesEpisodes = mode === 'overwrite' && kind === 'short-drama'
+  // What a revision inserts belongs to the group of the episode before it.
+  let home = revisesEpisodes ? payload.chapters.flatMap(({ id }) => replaced?.get(id) ?? [])[0]?.volumeId : undefined
   const chapters = payload.chapters.map((imported, position) => {
     const { isHeadless: _, ...chapter } = mode === 'overwrite' ? withHeldTitle(imported, book) : imported
     const title = titleOf(chapter, position, kind)
     const content = chapter.content && serializePlainTextToHtml(chapter.content)
-    const volumeId = chapter.volumeId || lastVolumeId
-    const record = normalizeChapterDraft({ ...chapter, id: uniqueId('chapter'), volumeId, title, content }, kind)
     const match = replaced?.get(chapter.id)
+    if (revisesEpisodes && match) home = match.volumeId
+    const volumeId = chapter.volumeId || home || lastVolumeId
+    const record = normalizeChapterDraft({ ...chapter, id: uniqueId('chapter'), volumeId, title, content }, kind)
     if (match) matches.set(record.id, match.id)
     return keepingOwnWords(record, match)
   })
   if (mode === 'overwrite') {
     const collections = { chapters, chapterVersions: [], chapterParallelDocuments: [] }
-    return placeInVolumes(book, payload, overwriteChaptersFromImport(book, collections, context, matches), kind)
+    const overwritten = overwriteChaptersFromImport(book, collections, context, matches)
+    const merged = placeInVolumes(book, payload, overwritten, kind)
+    return revisesEpisodes ? placeEpisodes(book, merged) : merged
   }
 
   const end = book.chapters.findLastIndex((chapter) => chapter.volumeId === lastVolumeId) + 1

@@ -1,25 +1,25 @@
 // How the volumes and items of an outline file join a project.
 
-import { cleanEpisodeTitleBody, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
+import { cleanEpisodeTitleBody, followNumber, normalizeShortDramaUnitTitle } from '@shared/chapters/episode-titles'
 import { fitToProjectKind } from '@shared/chapters/normalize'
 import { resolveChapterOutlineItem } from '@shared/chapters/outline-summary'
 import { matchStableChapterImportIds } from '@shared/chapters/reimport'
 import type { ChapterRecord } from '@shared/chapters/types'
-import { insertIntoVolumeSection } from '@shared/outline/items'
 import type { OutlineItem } from '@shared/outline/types'
 import type { VolumeCollections } from '@shared/outline/volumes'
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import { matchPlan } from './match-titles'
 import { placeVolumes } from './merge-volumes'
+import { inFileOrder, placeAsInFile } from './place-as-in-file'
 import type { ImportMode, OutlineTextImportPayload } from './types'
 import { extractOutlineConflict, findLabelledConflict, isHeadlessOutlineTitle } from './units'
 
 type Outline = VolumeCollections<OutlineItem, ChapterRecord>
 type Titled = { id: string; title: string }
 
-/** Imported id → existing id, by episode number or title. */
-function matchEpisodes(existing: readonly Titled[], imported: readonly Titled[]) {
+/** Imported id → existing id, as `matchStableChapterImportIds` finds it. */
+export function matchEpisodes(existing: readonly Titled[], imported: readonly Titled[]) {
   const unbound = ({ id, title }: Titled) => ({ id, title, outlineItemId: '' })
   return matchStableChapterImportIds(existing.map(unbound), imported.map(unbound), 'short-drama')
 }
@@ -43,7 +43,7 @@ function replaceItem(held: OutlineItem, next: OutlineItem, read: OutlineItem, ki
   const takesConflict = findLabelledConflict(read.summary) || (hasSummary && !hasOwnConflict)
   return {
     ...held,
-    title: cleanEpisodeTitleBody(read.title) ? next.title : held.title,
+    title: cleanEpisodeTitleBody(read.title) ? next.title : followNumber(held.title, held.title, next.title),
     summary: hasSummary ? next.summary : held.summary,
     conflict: takesConflict ? next.conflict : held.conflict,
   }
@@ -60,22 +60,23 @@ function bindNamesakes({ chapters, outlineItems }: Outline, next: readonly Outli
   })
 }
 
-/** Each new item stands behind the one before it in the file, else before the next one there that the project has. */
-function placeAsInFile(held: readonly OutlineItem[], inFile: readonly OutlineItem[]): OutlineItem[] {
-  let items = [...held]
-  for (const [at, item] of inFile.entries()) {
-    if (held.includes(item)) continue
-    const isBeside = ({ volumeId }: OutlineItem) => volumeId === item.volumeId
-    const before = inFile.slice(0, at).findLast(isBeside)
-    const next = before ? undefined : inFile.slice(at + 1).find((other) => isBeside(other) && held.includes(other))
-    if (before) items.splice(items.indexOf(before) + 1, 0, item)
-    else if (next) items.splice(items.indexOf(next), 0, item)
-    else items = insertIntoVolumeSection(items, item)
-  }
-  return items
+/** The written episodes of a drama take the numbers that their items have got, and stand in the order of the file. */
+function followFile({ chapters, outlineItems }: Outline, inFile: readonly OutlineItem[]): ChapterRecord[] {
+  const formerTitles = new Map(outlineItems.map(({ id, title }) => [id, title]))
+  const items = new Map(inFile.map((item) => [item.id, item]))
+  const renumbered = chapters.map((chapter) => {
+    const item = items.get(chapter.outlineItemId)
+    if (!item) return chapter
+    const title = followNumber(chapter.title, formerTitles.get(item.id) ?? chapter.title, item.title)
+    return title === chapter.title ? chapter : { ...chapter, title }
+  })
+  return inFileOrder(renumbered, [...items.keys()], ({ outlineItemId }) => outlineItemId)
 }
 
-/** Nothing is ever removed. A replaced item keeps its id, place, status and word target. */
+/**
+ * Nothing is ever removed. A replaced item keeps its id, status and word target, and in a novel its place. The episodes of
+ * a drama stand as the file has them.
+ */
 export function mergeImportedOutline(
   outline: Outline,
   payload: OutlineTextImportPayload,
@@ -120,11 +121,17 @@ export function mergeImportedOutline(
     return own ?? { ...item, volumeId: ids.get(item.volumeId) ?? volumes[0]?.id ?? '' }
   })
 
+  const items = placeAsInFile(held, inFile)
+  if (mode !== 'overwrite') return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters }
+  if (!isDrama) return { outlineVolumes: volumes, outlineItems: items, chapters: bindNamesakes(outline, held) }
   const added = inFile.filter((item) => !held.includes(item))
-  const bound = () => (isDrama ? bindEpisodes(outline, added) : bindNamesakes(outline, held))
   return {
     outlineVolumes: volumes,
-    outlineItems: placeAsInFile(held, inFile),
-    chapters: mode === 'overwrite' ? bound() : outline.chapters,
+    outlineItems: inFileOrder(
+      items,
+      inFile.map(({ id }) => id),
+      ({ id }) => id,
+    ),
+    chapters: followFile({ ...outline, chapters: bindEpisodes(outline, added) }, inFile),
   }
 }

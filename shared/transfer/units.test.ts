@@ -250,6 +250,30 @@ test('an outline that is a table has a unit in each row', () => {
   expect(parseOutlineUnits(other, 'novel')).toMatchObject([{ title: '第1章：导入大纲', content: other }])
 })
 
+test.each([
+  ['brackets', '【第1集】退婚\n她走了。\n【第2集】反击\n她回来了。'],
+  ['English numbers', 'EP01 退婚\n她走了。\nEP02 反击\n她回来了。'],
+  ['bold English numbers', '**EP01：退婚**\n她走了。\n\n**EP02：反击**\n她回来了。'],
+  ['bracketed English numbers', '【EP01】退婚\n她走了。\n【EP02】反击\n她回来了。'],
+  ['rows parted by tabs', '集数\t标题\t剧情\n第1集\t退婚\t她走了。\n第2集\t反击\t她回来了。'],
+  ['numbered rows without a header', '1\t退婚\t她走了。\n2\t反击\t她回来了。'],
+])('an outline of episodes may have %s', (form, text) => {
+  const units = [
+    { title: '第1集：退婚', content: '她走了。' },
+    { title: '第2集：反击', content: '她回来了。' },
+  ]
+  expect(parseOutlineUnits(text, 'short-drama')).toMatchObject(units)
+  if (!form.includes('row')) expect(parseTextUnits(text, 'short-drama')).toMatchObject(units)
+})
+
+test.each(['EP01-1 渡口\n她走了。\nEP01-2 江上\n雨停。', '她听 EP01。\nEP02 也听了。'])(
+  'EP01 opens an episode only at the start of a line, and in a run: %s',
+  (text) => {
+    expect(parseTextUnits(text, 'short-drama')).toMatchObject([{ isHeadless: true }])
+    expect(parseOutlineUnits(text, 'short-drama')).toHaveLength(1)
+  },
+)
+
 test.each(['**核心冲突**：师徒反目', '- 本集冲突: 师徒反目', '【核心冲突】师徒反目'])(
   'a conflict is labelled by %s',
   (line) => {

@@ -4,7 +4,7 @@ import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { readBookExportText } from './book-text'
-import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from './heading-lines'
+import { separateVolumesFromUnits, withNumberedEpisodes, withoutRepeatedHeadingPrefix } from './heading-lines'
 import {
   classifyVolumeHeading,
   endsUnit,
@@ -22,7 +22,7 @@ import {
 } from './headings'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { nameListedPlots } from './outline-lists'
-import { spreadOutlineTables } from './outline-tables'
+import { spreadOutlineTables, spreadTabbedRows } from './outline-tables'
 import { isTitlePage } from './title-page'
 
 export interface TextUnit {
@@ -275,7 +275,10 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
 
 function cutManuscript(text: string, kind: ProjectKind): CutText {
   const cut = cutAtHeadings(text, kind)
-  return cut.units.length > 0 ? cut : cutAtHeadings(withoutRepeatedHeadingPrefix(text, kind), kind)
+  if (cut.units.length > 0) return cut
+  const numbered = withNumberedEpisodes(text, kind)
+  if (numbered !== text) return cutManuscript(numbered, kind)
+  return cutAtHeadings(withoutRepeatedHeadingPrefix(text, kind), kind)
 }
 
 /** No unit only for a blank text. */
@@ -327,7 +330,7 @@ const ASIDE =
 
 /** No unit only for a blank text. */
 export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUnit[] {
-  const text = normalizeNovelText(rawText)
+  const text = spreadTabbedRows(normalizeNovelText(rawText), kind)
   if (!text) return []
   const units: OutlineUnit[] = []
   let volumeTitle = WORDS[kind].outlineVolume
@@ -337,9 +340,11 @@ export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUn
 
   const sections = splitSections(text, kind, normalizeOutlineHeadingForImport)
   if (!sections.some(({ type }) => type === 'unit')) {
-    const spread = spreadOutlineTables(text)
-    const named = spread === text ? nameListedPlots(text, kind) : spread
-    if (named !== text) return parseOutlineUnits(named, kind)
+    const others = [spreadOutlineTables, withNumberedEpisodes, withoutRepeatedHeadingPrefix, nameListedPlots]
+    for (const nameUnits of others) {
+      const named = nameUnits(text, kind)
+      if (named !== text) return parseOutlineUnits(named, kind)
+    }
     add(WORDS[kind].wholeOutline, text)
     return units
   }

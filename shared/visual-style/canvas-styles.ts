@@ -6,6 +6,9 @@ export type CanvasImageStyle = CharacterCanvasStyle
 /** The people are made in the medium of their project until the author chooses otherwise. */
 export const DEFAULT_CHARACTER_CANVAS_STYLE_IDS = { 'stylized-3d': 'style-524', 'live-action': 'style-551' } as const
 
+/** Ordinary people without make-up are no cast for a polished series. */
+export const CANVAS_STYLE_IDS_OF_PRESETS: Readonly<Record<string, string>> = { 'commercial-polished': 'style-552' }
+
 const LIVE_ACTION = '真人风格'
 
 /** Ids are stored in projects, so they never change. */
@@ -97,7 +100,7 @@ export const canvasImageStyles: readonly CanvasImageStyle[] = [
     LIVE_ACTION,
     '都市精品剧',
     '妆造精致、商业质感，适合职场与豪门。',
-    '真人都市精品剧定妆照风格：上镜而有辨识度的演员面孔，干净精致的影视妆发，皮肤保留细微纹理；服装剪裁考究，熨烫平整，面料质感清楚；高光受控，肤色通透，商业影视摄影的完成度。不是网红滤镜，也不是3D渲染。',
+    '真人精品影视剧定妆照风格：上镜而有辨识度的演员面孔，干净精致的影视妆发，皮肤保留细微纹理；服装剪裁考究，熨烫平整，面料质感清楚；高光受控，肤色通透，商业影视摄影的完成度。不是网红滤镜，也不是3D渲染。',
   ),
   style(
     'style-553',

@@ -9,14 +9,24 @@ const REFUSES_3D = /(?:不要|拒绝|禁止|排除|不是|非)\s*(?:3d|三维|�
 const ASKS_LIVE_ACTION = /真人|实拍|摄影|影视剧|电视剧|live[ -]?action|real actor/
 const ASKS_3D = /\b3d\b|三维|动画|动漫cg|3d\s*cg|stylized/
 
+const REFUSAL =
+  '不[要能得许想做用是像带含]|拒绝|禁止|避免|排除|防止|杜绝|去掉|减少|没有|并非|而非|[切请]勿|(?<![特区分差])别|少[一点些用]|非(?![常凡])|无(?![人限])'
+const COMPARISON = '(?<![图影头肖雕偶成录])像(?!素)|类似|接近|参考|借鉴|模仿|仿|媲美|堪比'
+/** What somebody refuses or compares with, to the end of the clause: 避免真人照片感, 像电视剧. */
+const NOT_ASKED_FOR = new RegExp(
+  `(?:${REFUSAL}|${COMPARISON})(?:(?!而[是要]|但|改[为用成]|换成)[^，。；！,;!\\n])*`,
+  'g',
+)
+
 /** The medium that the user's constraint asks for; `fallback` when it asks for both or neither. */
 export function inferVisualStyleRenderMode(
   constraint: string,
   fallback: VisualStyleRenderMode = 'stylized-3d',
 ): VisualStyleRenderMode {
   const text = trimmedText(constraint).toLowerCase()
-  const liveAction = ASKS_LIVE_ACTION.test(text) && !REFUSES_LIVE_ACTION.test(text)
-  const stylized = ASKS_3D.test(text) && !REFUSES_3D.test(text)
+  const wish = text.replace(NOT_ASKED_FOR, '')
+  const liveAction = ASKS_LIVE_ACTION.test(wish) && !REFUSES_LIVE_ACTION.test(text)
+  const stylized = ASKS_3D.test(wish) && !REFUSES_3D.test(text)
   if (liveAction === stylized) return fallback
   return liveAction ? 'live-action' : 'stylized-3d'
 }

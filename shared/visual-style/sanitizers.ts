@@ -17,11 +17,21 @@ const WASHED_PALE = [/洗得略?[发泛]白|洗到发白|洗旧/g, '色泽清晰
 const OLD_GARMENT = [/(?<![依仍照])[破老陈]?旧(?=皮革|鞋|衣|衫|褂|袄|裤|围裙|道袍|弟子服)/g, '维护良好的'] as const
 const GREY_GREEN = [/灰绿色?/g, '清晰青绿色'] as const
 
+/** 布 also begins words of its own: 布艺, 布置, 布娃娃, 布满. */
+const CLOTH = '布(?![艺置局景告满防阵线丁施])'
+const OWN_WORD_ENDS = '(?=$|[\\s，。；、,.;:：()（）的]|[条块片]|料(?!子))'
 const BASE_REWRITES: RewriteTable = [
   // Not the 黄泥冈 of a tale.
   [/黄泥(?=[墙地土砖坯路屋灶灰小的]|$|[\s，。；、,.;])/g, '传统土质材料'],
-  [/灰瓦/g, '传统瓦面'],
-  [/粗布麻衣|粗布衣裙|粗布|麻布|葛布|旧布/g, '天然纤维织物'],
+  // 青灰瓦 are tiles in 青灰, and a 灰瓦罐 is a jar.
+  [/(?<![青深浅银铁黛])灰瓦(?![罐盆缸楞])/g, '传统瓦面'],
+  [
+    new RegExp(
+      `粗布麻衣|粗布衣裙|(?:粗|(?<![亚芝麻])麻|(?<!诸)葛)${CLOTH}|(?<![依仍照老陈破怀仿新])旧布${OWN_WORD_ENDS}`,
+      'g',
+    ),
+    '天然纤维织物',
+  ],
 ]
 
 const APPEARANCE_REWRITES: RewriteTable = [
@@ -77,15 +87,18 @@ const SCENE_DESCRIPTION_REPAIRS: RewriteTable = [
   [/功能克制且具有完整设计/g, '功能克制'],
 ]
 
-// A word for the style stands alone or before what it qualifies: 书写实录, 仿真实验室 and 真实之眼神殿 hold it by accident.
+// A word for the style stands alone or before what it qualifies: 书写实录, 仿真实验室 and 真实之眼神殿 hold it by accident,
+// and 写实风格的海报 hangs on the wall.
 const AS_STYLE =
-  '(?=$|[\\s，。；、：,.;:()（）感且]|主义|的?(?:风格|质感|材质|材料|纹理|细节|光影|光线|场景|空间|环境|建筑|陈设))'
+  '(?!的?(?:风格的?)?[^，。；]{0,4}(?:画(?![面风法质])|肖像|海报|照片|雕[像塑]))(?=$|[\\s，。；、：,.;:()（）感且]|主义|的?(?:风格|质感|材质|材料|纹理|细节|光影|光线|场景|空间|环境|建筑|陈设))'
 
 // 半写实 names the animated medium itself.
 const SCENE_REALISM_REWRITES: RewriteTable = [
   [/朴素真实|真实朴素/g, '功能克制且空间逻辑可信'],
   [/(?<!半)超?写实材质逻辑/g, '材质与空间规律可信'],
+  [/真实尺度的/g, '尺度可信的'],
   [/真实尺度/g, '正文规定的可信尺度'],
+  [/真实比例的/g, '比例可信的'],
   [/真实比例/g, '可信比例'],
   [/真实功能/g, '功能关系可信'],
   [new RegExp(`(?<![半描])超?写实${AS_STYLE}`, 'g'), '材质与空间规律可信'],

@@ -1,7 +1,9 @@
 // What the studio writes into a record until somebody writes something there.
+import { UNDESCRIBED_PROP, UNDESCRIBED_SCENE } from '@shared/decomposition/cards'
 import {
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
+  ROSTER_SCENE_DESCRIPTION,
   UNCONFIRMED_ROLE,
 } from '@shared/extraction/candidates'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
@@ -39,7 +41,10 @@ const STAND_INS = new Set([
   NEW_ITEM_SUMMARY,
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
+  ROSTER_SCENE_DESCRIPTION,
   UNCONFIRMED_ROLE,
+  UNDESCRIBED_SCENE,
+  UNDESCRIBED_PROP,
   ...workflowDocumentDefinitions.map(({ defaultContent }) => defaultContent),
 ])
 

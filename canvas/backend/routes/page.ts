@@ -21,8 +21,8 @@ function assertEditable({ session }: Backend): void {
 async function showBoard({ boards, session }: Backend, exchange: Exchange): Promise<void> {
   const { opened } = session
   if (!opened) return writeJson(exchange, null)
-  const { scope, projectTitle, chapterTitle, mode } = opened
-  const state: BoardState = { scope, projectTitle, chapterTitle, mode, ...boards.read(scope.chapterId) }
+  const { scope, projectTitle, isTeamProject, chapterTitle, mode } = opened
+  const state: BoardState = { scope, projectTitle, isTeamProject, chapterTitle, mode, ...boards.read(scope.chapterId) }
   writeJson(exchange, state)
 }
 
@@ -123,6 +123,12 @@ export const pageRoutes: readonly Route[] = [
     methods: ['GET'],
     path: '/api/vq/managed-assets',
     handle: async ({ readAssets }, exchange) => writeJson(exchange, { assets: await readAssets(exchange.hungUp) }),
+  },
+  {
+    methods: ['GET'],
+    path: '/api/vq/storyboard-context',
+    handle: async ({ gateway }, exchange) =>
+      writeJson(exchange, await gateway.getJson(`/api/v2/vq/storyboard-context${exchange.url.search}`)),
   },
   {
     methods: ['GET'],

@@ -28,6 +28,7 @@ export function createBoardStore() {
     const before = contents.get(chapter)
     if (!before || board.value?.mode !== 'editable') return
     const content = change(before)
+    if (content === before) return
     contents.set(chapter, content)
     if (chapter === chapterId.value) board.value = { ...board.value, content }
     saver.note(chapter, { content, keep })

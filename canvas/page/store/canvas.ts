@@ -1,9 +1,13 @@
+import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import { errorMessage } from '@shared/values'
 import { computed, type InjectionKey, inject, ref, watch } from 'vue'
-import { type BoardContent, type CanvasCard, type CardReference, withImprovedPrompt } from '../../board/card'
-import { openFrames, withFrame } from '../../board/choices'
+import type { BoardContent, CanvasCard, CardReference } from '../../board/card'
+import { chooseFor, openFrames, withFrame } from '../../board/choices'
 import type { CardKind } from '../../board/kinds'
-import { newCard } from '../../board/new-card'
+import { fileNameOf, newCard, presentReferences } from '../../board/new-card'
+import { shownResult } from '../../board/outputs'
+import { withStoryboardPictures } from '../../board/project-pictures'
+import { withAnswer, withReferences } from '../../board/reference-marks'
 import { inFilmOrder } from '../../board/storyboard-import'
 import { askBackend } from '../backend'
 import { showItemInFolder, submitTask } from '../host'
@@ -40,7 +44,10 @@ export function createCanvas() {
   }
 
   function add(kind: CardKind): void {
-    const card = newCard(kind)
+    const film = store.cards.value.find(({ segment }) => segment && !segment.isReplaced)
+    // What is drawn for an upright film is upright, too.
+    const ratio = (film && chooseFor(film, library.catalog.value).ratio) || '9:16'
+    const card = newCard(kind, kind === 'audio' ? {} : { ratio })
     store.edit((content) => ({ ...content, cards: [...content.cards, card] }))
     chosenId.value = card.id
   }
@@ -66,8 +73,26 @@ export function createCanvas() {
     chosenId.value = card.id
   }
 
+  /** The pictures that a storyboard has brought are those of the project, also on a canvas that stays open for days. */
+  async function followProject(): Promise<void> {
+    await library.loadAssets()
+    const chapter = store.chapterId.value
+    const documents = store.cards.value.flatMap(({ segment }) =>
+      segment?.isReplaced ? [] : (segment?.documentId ?? []),
+    )
+    for (const documentId of new Set(documents)) {
+      const path = `/api/vq/storyboard-context?${new URLSearchParams({ documentId })}`
+      const storyboard = await askBackend<CanvasStoryboardContext>(path)
+      const change = (content: BoardContent) =>
+        withStoryboardPictures(content, documentId, storyboard, library.assets.value)
+      store.edit(change, { chapter })
+    }
+  }
+
   const generate = (cardId: string) =>
     act(cardId, async () => {
+      // The author may have chosen another face a moment ago.
+      await followProject().catch(() => {})
       const scope = store.board.value?.scope
       // The backend reads the card from the disk.
       if (!scope || !(await store.saver.flush())) throw new Error('卡片还没有保存成功，没有开始生成')
@@ -77,22 +102,25 @@ export function createCanvas() {
   const improvePrompt = ({ id, kind, prompt }: CanvasCard) =>
     act(id, async () => {
       const chapter = store.chapterId.value
-      store.editCard(id, (card) => ({ ...card, promptSent: prompt }), chapter)
+      const noted = (card: CanvasCard) => {
+        const references = presentReferences(card, library.assets.value)
+        return { ...card, promptSent: prompt, promptOrder: { prompt, references } }
+      }
+      store.editCard(id, noted, chapter)
       const improved = await askBackend<{ prompt: string }>('/api/vq/prompt', { body: { cardId: id, kind, prompt } })
       if (!improved.prompt) throw new Error('没有得到新的提示词，请重试')
-      const change = (card: CanvasCard) => ({ ...withImprovedPrompt(card, improved.prompt), promptSent: undefined })
-      store.editCard(id, change, chapter)
+      store.editCard(id, (card) => withAnswer(card, improved.prompt, library.assets.value), chapter)
     })
 
   /** The canvas was closed before the answer came. What the author has typed since then stays. */
-  const receivePrompt = ({ id, promptSent }: CanvasCard) =>
+  const receivePrompt = ({ id, promptSent, promptOrder }: CanvasCard) =>
     act(id, async () => {
       const chapter = store.chapterId.value
-      const body = { cardId: id, prompt: promptSent, wasSent: true }
+      const body = { cardId: id, prompt: promptOrder?.prompt ?? promptSent, wasSent: true }
       const { prompt } = await askBackend<{ prompt: string }>('/api/vq/prompt', { body })
       const change = (card: CanvasCard): CanvasCard => {
-        const isWanted = prompt !== '' && card.prompt === promptSent
-        return { ...(isWanted ? withImprovedPrompt(card, prompt) : card), promptSent: undefined }
+        const isWanted = prompt !== '' && card.prompt === card.promptSent
+        return withAnswer(card, isWanted ? prompt : '', library.assets.value)
       }
       store.editCard(id, change, chapter)
     })
@@ -108,10 +136,21 @@ export function createCanvas() {
     store.editCard(chosen.value.id, (card) => {
       const others = card.references.filter(({ url }) => url !== reference.url)
       const isNew = others.length === card.references.length
-      const next = { ...card, references: isNew ? [...others, reference] : others }
+      const next = withReferences(card, isNew ? [...others, reference] : others, library.assets.value)
       const isFrame = isNew && reference.kind === 'image' && openFrames({ ...next, frames: [] }, card.mode).length > 0
       return isFrame ? withFrame(next, card.mode, reference.url) : next
     })
+  }
+
+  /** By card. A board that cannot be changed keeps none. */
+  const preferred = ref<Record<string, CanvasCard['preferred']>>({})
+  const resultOf = (card: CanvasCard) =>
+    shownResult(store.outputOf(card.id), preferred.value[card.id] ?? card.preferred)
+
+  function prefer({ id }: CanvasCard, url: string): void {
+    const choice = { url, newest: store.outputOf(id).results[0]?.url ?? '' }
+    preferred.value = { ...preferred.value, [id]: choice }
+    store.editCard(id, (card) => ({ ...card, preferred: choice }))
   }
 
   const receiveAgain = (cardId: string, url: string) =>
@@ -120,8 +159,11 @@ export function createCanvas() {
   const cancel = (cardId: string) =>
     act(cardId, () => askBackend('/api/vq/cancel', { body: { chapterId: store.chapterId.value, cardId } }))
 
-  const download = ({ id, title }: CanvasCard, url: string) =>
-    act(id, () => askBackend('/api/vq/download', { body: { url, name: title } }))
+  const download = (card: CanvasCard, url: string) =>
+    act(card.id, () => {
+      const name = fileNameOf(card, store.board.value?.chapterTitle)
+      return askBackend('/api/vq/download', { body: { url, name } })
+    })
 
   const showInFolder = (cardId: string, url: string) =>
     act(cardId, async () => {
@@ -140,9 +182,12 @@ export function createCanvas() {
     add,
     remove,
     putBack,
+    followProject,
     generate,
     improvePrompt,
     toggleReference,
+    resultOf,
+    prefer,
     receiveAgain,
     cancel,
     download,

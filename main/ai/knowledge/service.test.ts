@@ -266,7 +266,9 @@ describe('the back-fill', () => {
       '3/3 题4 applying',
       '3/3  done',
     ])
-    expect(channels.sent.every(({ windowId }) => windowId === 'asking')).toBe(true)
+    expect(channels.events('onAiRunEvent').at(-1)).toMatchObject({
+      meta: { task: 'state-backfill', status: 'success', usage: { totalTokens: expect.any(Number) } },
+    })
     expect(requests()[2]?.prompt).toMatch(/持有\[青霜剑\].*本章正文：\n雪停/s)
     expect(await readState()).toMatchObject({
       characterStates: [{ chapterIndex: 4, mentalState: '笃定', inventory: ['青霜剑'] }],
@@ -291,24 +293,51 @@ describe('the back-fill', () => {
     expect(requests()).toHaveLength(1)
   })
 
-  it('goes on from the chapter at which an earlier one was stopped', async () => {
-    const { channels, requests } = await start(book())
-    const request = { projectId: 'p1', settings, fromChapterId: 'c4' }
-    expect(await channels.invoke('backfillProjectState', request)).toMatchObject({ result: { totalChapters: 1 } })
-    expect(requests()).toHaveLength(1)
+  it('is shown to a page that was loaded again, until it has ended', async () => {
+    const { channels, cloud, readState } = await start(book())
+    cloud.fault({ path: WRITING_PATH, stall: 'body' })
+    const answer = channels.invoke('backfillProjectState', { projectId: 'p1', settings })
+    await cloud.waitForRequest(WRITING_PATH)
+    expect(await readState()).toMatchObject({ backfill: { current: 1, total: 3, chapterTitle: '题2' } })
+    await channels.invoke('cancelAiTask', stateBackfillTaskId('p1'))
+    await answer
+    expect(channels.events('onBackfillStateProgress').at(-1)).toMatchObject({ phase: 'done' })
+    expect(await readState()).not.toHaveProperty('backfill')
+  })
+
+  it('reads only what has changed, and a stopped one that reads all anew goes on to the end', async () => {
+    const { channels, cloud, requests, workspace } = await start(book())
+    const backfill = (isAnew = false) => channels.invoke('backfillProjectState', { projectId: 'p1', settings, isAnew })
+    for (const _chapter of [2, 3, 4]) cloud.queueReply('*', FOUND_SWORD)
+    await backfill()
+    const db = await workspace.ensureWorkspaceDb()
+    db.exec("UPDATE chapters SET content = '<p>嗯。</p>' || content, word_count = word_count + 3 WHERE id = 'c2'")
+    expect(await backfill()).toMatchObject({ result: { totalChapters: 1 } })
+    expect(requests().at(-1)?.prompt).toMatch(/本章上次记录的变更.*"added":\["青霜剑"\].*本章正文：\n嗯。/s)
+
+    cloud.queueReply('*', FOUND_SWORD)
+    cloud.queueReply('*', { ...FOUND_SWORD, stall: 'headers' })
+    const stopped = backfill(true)
+    await cloud.waitForRequest(WRITING_PATH, 6)
+    await channels.invoke('cancelAiTask', stateBackfillTaskId('p1'))
+    await stopped
+    expect(await backfill()).toMatchObject({ result: { totalChapters: 2 } })
   })
 
   it('is wanted from the first chapter that was rewritten, or written by hand, and drafts are told of it', async () => {
     const { channels, draft, readState, workspace } = await start(book())
     await draft(2, FOUND_SWORD)
-    expect(await readState()).toMatchObject({ untoldChapters: [3, 4] })
+    const untold = (...chapters: [place: number, reason: string][]) => ({
+      untoldChapters: chapters.map(([place, reason]) => ({ place, reason })),
+    })
+    expect(await readState()).toMatchObject(untold([3, 'unread'], [4, 'unread']))
     expect((await draft(3, FOUND_SWORD)).prompt).not.toContain('改写过')
 
     const db = await workspace.ensureWorkspaceDb()
     db.exec("UPDATE chapters SET content = '<p>剑断了。</p>' || content, word_count = word_count + 5 WHERE id = 'c2'")
-    expect(await readState()).toMatchObject({ untoldChapters: [2, 4] })
+    expect(await readState()).toMatchObject(untold([2, 'rewritten'], [4, 'unread']))
     expect((await draft(4)).prompt).toContain('（《题2》的正文在记录之后改写过，与记录不一致时以正文为准。）')
-    await channels.invoke('backfillProjectState', { projectId: 'p1', settings, fromChapterId: 'c2' })
+    await channels.invoke('backfillProjectState', { projectId: 'p1', settings })
     expect(await readState()).toMatchObject({ untoldChapters: [] })
   })
 

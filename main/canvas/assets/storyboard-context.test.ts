@@ -1,4 +1,5 @@
 import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
+import { cloneCharacters } from '@shared/characters/normalize'
 import { normalizeStoryboardOptions } from '@shared/storyboard/options'
 import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
@@ -106,6 +107,41 @@ it('orders each segment with those whom it shows, and nobody for a name that is 
   const earlier = { ...cards[1]!, references, segment: { ...cards[1]!.segment!, people: ['苏然'] } }
   for (const card of [cards[1]!, earlier])
     expect(describeOrder(card, chooseFor(card, MULTIMODAL), renamed)).toBe('9:16 · 15 秒')
+})
+
+it('orders looks and states as the segment names them, and nothing whose name is only a part of other words', () => {
+  const look = (id: string, name: string, images = [image(id)]) => ({ id, name, images })
+  const named = (id: string, name: string, more: object) => ({ id, name, ...more })
+  const workspace = aWorkspace({
+    characters: cloneCharacters([
+      {
+        ...{ id: 'lin', name: '林晚', characterImages: ['lin', 'wedding'].map(image) },
+        appearanceVariants: [look('usual', '日常', [image('lin')]), look('wedding', '婚纱'), look('child', '八岁', [])],
+      },
+      { id: 'chu', name: '楚云深', characterImages: [image('chu')] },
+      { id: 'rain', name: '小雨', characterImages: [image('rain')] },
+    ]),
+    sceneLocations: [
+      named('day', '客厅', { sceneImages: [image('day')] }),
+      named('night', '客厅-雨夜', { sceneImages: [image('night')] }),
+    ],
+    propItems: [
+      named('letter', '信', { propImages: [image('letter')] }),
+      named('sword', '剑', { propImages: [image('sword')] }),
+    ],
+    chapterParallelDocuments: [
+      storyboardOf(
+        '## 视频编号 01｜婚礼\n- 人物：林晚（婚纱）\n- 场景：客厅（雨夜）\n\n窗外下着小雨，林晚不敢相信，走过客厅。',
+        '## 视频编号 02｜剑\n- 人物：云深、林晚-八岁\n- 场景：客厅\n- 道具：剑\n\n楚云深剑眉微皱。\n小雨：你来了。',
+      ),
+    ] as never,
+  })
+  const { orders, warnings } = orderAll(workspace)
+  expect(orders).toEqual([
+    ['wedding', 'night'],
+    ['lin', 'chu', 'rain', 'day', 'sword'],
+  ])
+  expect(warnings).toEqual(['“林晚-八岁”还没有图片，带入的是平时的形象'])
 })
 
 it('takes a picture that was added to the episode where its name stands, and not for a part of another', () => {

@@ -1,5 +1,6 @@
 import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
 import type { CanvasStoryboardContext, CanvasStoryboardSegment } from '@shared/canvas/page-hooks'
+import { parseStoryboardVideos } from '@shared/canvas/storyboard-videos'
 import {
   assetInventory,
   bindableAsset,
@@ -18,6 +19,7 @@ import { productionInput } from '@shared/storyboard/units/document-input'
 import { comparableAssetName } from '@shared/storyboard/units/mentions'
 import { normalizeScriptSplitProductionText } from '@shared/storyboard/units/source-text'
 import type { ScriptSplitProductionUnit } from '@shared/storyboard/units/types'
+import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import { groupBy, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { ManagedAsset, ManagedAssetIndex } from './managed-index'
@@ -65,7 +67,7 @@ function createSegmentReader(inventory: readonly EpisodeAssetInventoryItem[]) {
   }
 }
 
-/** What the project says of a storyboard's cards, beside its text. */
+/** What the project says of a storyboard's cards. */
 export function storyboardContext(
   index: ManagedAssetIndex,
   workspace: ProjectWorkspace,
@@ -82,6 +84,12 @@ export function storyboardContext(
   const added = overrides?.temporaryImages ?? []
   // Among all names, so that one of them is not found in a longer one.
   const names = buildAssetNameIndex({ character: [], scene: [], prop: [...inventory, ...added] })
+  const people = buildAssetNameIndex({
+    ...{ character: inventory.filter(({ kind }) => kind === 'character'), scene: [], prop: [] },
+  })
+  const looks = new Map(
+    characters.flatMap(({ appearanceVariants }) => appearanceVariants.map((look) => [look.id, look])),
+  )
   const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
   const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
@@ -95,12 +103,19 @@ export function storyboardContext(
   const places = new Map([...index.byId.keys()].map((assetId, place) => [assetId, place]))
   const placeOf = ({ assetId }: CanvasAssetReference) => places.get(assetId) ?? 0
 
-  /** The one that the author has chosen for the segment or the episode, else the first. */
-  function pictureOf({ asset, name }: NamedInSegment, segmentText: string): CanvasAssetReference[] {
+  /** 林晚（婚纱） shows the wedding dress. */
+  const lookOf = ({ asset, name }: NamedInSegment) =>
+    looks.get((asset.kind === 'character' && people.meant('character', name).look?.id) || '')
+
+  /** The one that the author has chosen for the segment or the episode, else that of the look, else the first. */
+  function pictureOf(shown: NamedInSegment, segmentText: string): CanvasAssetReference[] {
+    const { asset, name } = shown
     const { kind, id } = asset
     const bySource = byEntity.get(id) ?? new Map<string, ManagedAsset>()
     const query = { assetKey: `${kind}:${id}`, images: [...bySource.keys()], segmentText, documentId, episodeSegments }
-    const chosen = bySource.get(resolveEpisodeImageOverride(overrides, query) ?? '') ?? [...bySource.values()][0]
+    const ofLook = lookOf(shown)?.images.find((image) => bySource.has(image.trim()))
+    const source = resolveEpisodeImageOverride(overrides, query) ?? ofLook?.trim() ?? ''
+    const chosen = bySource.get(source) ?? [...bySource.values()][0]
     if (!chosen) return []
     // The order says of a picture whom it shows, which must be somebody of whom the segment speaks.
     const isCalledSo = segmentText.includes(asset.name)
@@ -118,10 +133,20 @@ export function storyboardContext(
         .filter(({ id }) => namedIds.has(id))
         .flatMap(({ id }) => [...(byEntity.get(id)?.values() ?? [])].map(({ reference }) => reference)),
     ]
-    const people = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
+    const cast = shown.filter(({ asset }) => asset.kind === 'character').map(({ asset }) => asset.id)
+    const unpictured = shown.filter((named) => named.asset.hasImage && lookOf(named)?.images.length === 0)
     const all = uniqueBy(pictures, ({ assetId }) => assetId)
     const taken = all.slice(0, MAX_PICTURES).toSorted((a, b) => placeOf(a) - placeOf(b))
-    return { video, people, unclear, pictures: taken, ...(all.length > taken.length && { isCut: true }) }
+    return {
+      ...{ video, people: cast, unclear, pictures: taken, usualLooks: unpictured.map(({ name }) => name) },
+      ...(all.length > taken.length && { isCut: true }),
+    }
   })
-  return { segments, ...(ratio && ratio !== 'auto' && { ratio }), ...(duration && { duration: Number(duration) }) }
+  const { videos } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(document.content))
+  return {
+    videos,
+    segments,
+    ...(ratio && ratio !== 'auto' && { ratio }),
+    ...(duration && { duration: Number(duration) }),
+  }
 }

@@ -25,7 +25,7 @@ function rulesFor(methods: readonly RouteRule['method'][], pattern: RegExp): Rou
 const CLOUD_ROUTE_RULES: readonly RouteRule[] = [
   ...rules('GET', [
     '/api/v2/vq/(video-readiness|video-recovery|video-recovery-tasks)',
-    '/api/v2/vq/(image-recover|managed-assets|model-catalog|media-proxy|runtime-config)',
+    '/api/v2/vq/(image-recover|managed-assets|storyboard-context|model-catalog|media-proxy|runtime-config)',
     '/api/v2/vq/(skills|codex/skills|codex/status)',
     '/api/config',
     '/api/v2/proxy/task',

@@ -10,6 +10,7 @@ import type { RunManagedCodexTask } from '@main/coding-agent/types'
 import type { CloudSkillService } from '@main/skills/cloud/service'
 import type { CanvasAssetReference, CanvasLocalSource } from '@shared/canvas/asset-reference'
 import type { CanvasModelCatalog } from '@shared/canvas/catalog/types'
+import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
 import type { CanvasChapterScope } from '@shared/canvas/scope-storage'
 import type { UnknownRecord } from '@shared/values'
 import type { ImprovedPrompts } from '../session/improved-prompts'
@@ -72,6 +73,7 @@ export interface CanvasGatewaySession {
   /** Nothing when the author cancelled. */
   selectDownloadSavePath(request: unknown): Promise<string | undefined>
   getManagedAssets(projectId: string): CanvasAssetReference[]
+  getStoryboardContext(projectId: string, documentId: string): CanvasStoryboardContext
   resolveLocalAssetSource(assetId: string, projectId: string): Promise<CanvasLocalSource | null>
   /** The https address of an asset's copy in the cloud; nothing when the source names no asset. */
   resolveExistingReference(source: string, projectId: string): Promise<string | undefined>

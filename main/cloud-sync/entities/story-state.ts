@@ -4,7 +4,7 @@ import { type Codec, defineCodec, type Field, integer, list, type Row, text, tex
 import { deleteRow, statement, upsertRow } from '@main/workspace/rows/statements'
 import type { WorkspaceEntityChange } from '@shared/cloud-sync/entities'
 import type { STORY_STATE_TYPES } from '@shared/cloud-sync/entity-types'
-import { NORMAL_PHYSICAL_STATE } from '@shared/story-state/characters'
+import { NORMAL_STATE } from '@shared/story-state/characters'
 import type {
   CharacterState,
   CountdownClock,
@@ -51,7 +51,7 @@ export const STORY_STATE_TABLES: Record<(typeof STORY_STATE_TYPES)[number], Stor
       characterId: text,
       chapterIndex: integer,
       location: text,
-      physicalState: textOr(NORMAL_PHYSICAL_STATE),
+      physicalState: textOr(NORMAL_STATE),
       mentalState: text,
       arcStage: text,
       powerLevel: text,

@@ -3,9 +3,11 @@ import { openDatabase } from '@main/support/sqlite'
 import { getWorkspaceDbPath } from '@main/workspace/paths'
 import { openTestWorkspace } from '@main/workspace/testing'
 import { aliasesInTags } from '@shared/characters/aliases'
+import { formatCharacterDossier } from '@shared/characters/dossier'
 import type { AssetTopic, DecompositionUnit, JobInput } from '@shared/decomposition/types'
 import { skippedChapterIds, unitsOf } from '@shared/decomposition/units'
 import { aPayload } from '@shared/testing/builders'
+import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '@shared/testing/forty-chapters'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { authorizeCoreCall } from '../run-grant'
 import { createDecompositionStore } from '../store/job-store'
@@ -20,6 +22,7 @@ const CHAPTERS = [1, 2].map((order) => ({
   order,
   text: `开头${order}\n林晚推门${order}`,
 }))
+type UnknownCard = { name: string } & Record<string, unknown>
 const seen = (name: string, more = {}) => ({ name, sources: ['p0002'], ...more })
 
 async function start(assets: Parameters<typeof aPayload>[0] = {}, input: Partial<JobInput> = {}) {
@@ -129,21 +132,49 @@ it('reads a refused block chapter by chapter, and delivers without the chapter t
 describe('the registry', () => {
   it('is stored with its record or not at all, and a repeat applies nothing', async () => {
     const { core, id, claim, read } = await start()
-    read({ characters: [seen('阿甲'), seen('乙', { form: 'human' }), seen('丙', { form: 'animal' })] })
+    read({ characters: [seen('阿甲'), seen('乙', { form: 'human' }), seen('丙', { assetKind: 'crowd' })] })
     const submit = claim('registry')
     const merge = (...names: string[]) => ({ kind: 'merge', topic: 'characters', names })
 
-    expect(() => submit({ kind: 'registry', decisions: [merge('阿甲', '乙'), merge('阿甲', '丙')] })).toThrow(
-      '不能合并',
-    )
+    expect(() => submit({ kind: 'registry', decisions: [{ kind: '合并' }] })).toThrow('提交校验失败')
     expect(core.registry(id).characters).toHaveLength(3)
-    const record = submit({ kind: 'registry', decisions: [{ ...merge('阿甲', '乙'), canonicalName: '甲' }] })
+    const record = submit({
+      kind: 'registry',
+      decisions: [merge('乙', '丙'), { ...merge('阿甲', '乙'), canonicalName: '甲' }, {}],
+    })
     expect(submit({ kind: 'registry', decisions: [{ kind: 'split', topic: 'characters', names: ['甲'] }] })).toEqual(
       record,
     )
     const merged = core.registry(id).characters.find(({ name }) => name === '甲')
     expect(merged).toMatchObject({ form: 'human', chunkCount: 2, aliases: expect.arrayContaining(['阿甲', '乙']) })
   })
+})
+
+it('finds every person of forty chapters once, whatever shape and names he has', async () => {
+  const chapters = FORTY_CHAPTERS.map((_, at) => ({ ...CHAPTERS[0]!, id: `c${at + 1}`, order: at + 1 }))
+  const { core, id, advance, claim } = await start({}, { chapters, range: { start: 1, end: 40 } })
+  for (const { id: chunkId, chapterIds } of core.get(id).chunks) {
+    const cards = chapterIds.map((chapterId) => ({
+      chapterId,
+      characters: FORTY_CHAPTERS[Number(chapterId.slice(1)) - 1]?.map(({ name, ...more }) => seen(name, more)),
+    }))
+    claim(chunkId)({ kind: 'reading-batch', data: { chunkId, cards } })
+  }
+  advance()
+  advance()
+  expect(core.registry(id).characters.filter(({ name }) => name === '苏小白')).toMatchObject([
+    { form: 'nonhuman', chunkCount: 4 },
+    { form: 'human', chunkCount: 15 },
+  ])
+  const decisions = PEOPLE_OF_FORTY_CHAPTERS.map((names) => ({
+    kind: 'merge',
+    topic: 'characters',
+    names: names.split(','),
+  }))
+  claim('registry')({ kind: 'registry', decisions })
+  const { characters } = core.registry(id)
+  expect(peopleFound(characters)).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+  expect(characters.find(({ name }) => name === '苏小白')?.form).toBe('human')
 })
 
 it('takes the slips of a hurried model for what they mean, since a refused answer is paid for again', async () => {
@@ -207,23 +238,34 @@ it('names the assets of a traditional text as that does, whatever script the age
 describe('delivery', () => {
   const characters = ['甲', '乙'].map((name) => ({ id: name, name, description: '原稿' }))
 
-  it('keeps every asset that the author keeps, and writes the others once', async () => {
-    const { core, id, project, advance, read, integrate, rows } = await start({ characters })
-    read({ characters: [seen('甲'), seen('乙'), seen('丙')] })
-    integrate()
-    project.exec("UPDATE characters SET description = '手改'")
-    for (const _ of characters) {
-      expect(advance).toThrow('目标资产已被修改')
-      expect(advance).toThrow('资产整合单元尚未完成：assets:characters:1')
-      core.control(id, { action: 'resolve-conflict', unitId: 'assets:characters:1', conflictChoice: 'keep-user' })
+  it('fills what is blank, and leaves what the author has written, before the job or during it', async () => {
+    const dossier = (role: string) => formatCharacterDossier({ role, appearance: '瘦' })
+    const held = {
+      characters: [
+        { id: 'a', name: '甲', role: '女主', description: formatCharacterDossier({ role: '记者，追查沉船案' }) },
+        { id: 'b', name: '乙', role: '待设定', tags: [{ label: '角色形态:animal' }] },
+      ],
+      sceneLocations: [{ id: 's', name: '渡口', type: '码头', description: '手写', importance: 'core' }],
+      propItems: [{ id: 'p', name: '青灯', description: '' }],
     }
+    const { advance, read, integrate, project, rows } = await start(held)
+    read({ characters: [seen('甲'), seen('乙')], scenes: [seen('渡口')], props: [seen('青灯')] })
+    integrate(({ topic }) =>
+      topic === 'characters'
+        ? ['甲', '乙'].map((name) => ({ name, role: '路人', form: 'human', description: dossier('路人') }))
+        : [{ name: topic === 'scenes' ? '渡口' : '青灯', type: '读到的', description: '读到的', importance: 'minor' }],
+    )
+    project.exec("UPDATE characters SET description = '做任务时写的' WHERE id = 'b'")
     expect(advance().status).toBe('completed')
-    expect(core.control(id, { action: 'stop' }).status).toBe('completed')
-    expect(rows('SELECT name, substr(description, 1, 4) FROM characters ORDER BY rowid')).toEqual([
-      ['甲', '手改'],
-      ['乙', '手改'],
-      ['丙', '【身份】'],
+    expect(rows('SELECT role, description FROM characters ORDER BY id')).toEqual([
+      ['女主', formatCharacterDossier({ role: '记者，追查沉船案', appearance: '瘦' })],
+      ['路人', '做任务时写的'],
     ])
+    expect(
+      rows("SELECT 1 FROM characters WHERE tags_json LIKE '%animal%' AND tags_json NOT LIKE '%human%'"),
+    ).toHaveLength(1)
+    expect(rows('SELECT type, description, importance FROM scene_locations')).toEqual([['码头', '手写', 'core']])
+    expect(rows('SELECT type, description FROM prop_items')).toEqual([['读到的', '读到的']])
   })
 
   it('leaves the description of an asset about which the text says nothing', async () => {
@@ -268,9 +310,9 @@ describe('delivery', () => {
     async function deliver(found: unknown) {
       const { advance, read, integrate, rows } = await start({ characters })
       read({ characters: [found] })
-      integrate(() => [{ ...(found as object), description: '新写' }])
+      integrate()
       expect(advance().status).toBe('completed')
-      return rows("SELECT name FROM characters WHERE description LIKE '%新写%'").flat()
+      return rows("SELECT name FROM characters WHERE character_profile_json LIKE '%林晚推门%'").flat()
     }
     expect(await deliver(seen('鲁木匠', { aliases: ['师父'] }))).toEqual(['鲁木匠'])
     expect(await deliver(seen('掌门'))).toEqual(['掌门'])
@@ -289,24 +331,72 @@ describe('delivery', () => {
     expect([await deliver('客栈'), await deliver('客栈', '悦来客栈')]).toEqual([['悦来客栈'], ['悦来客栈', '客栈']])
   })
 
-  it('regenerates a card that found its target by an alias, and writes no earlier unit again', async () => {
-    const sceneLocations = ['s1', 's2'].map((sceneId) => ({ id: sceneId, name: '客厅', description: sceneId }))
-    const propItems = [{ id: 'key', name: '钥匙' }]
-    const { core, id, project, advance, read, integrate, rows } = await start({ sceneLocations, propItems })
-    read({ scenes: [seen('客厅')], props: [seen('铜钥匙', { aliases: ['钥匙'] })] })
-    integrate()
-    project.exec("UPDATE prop_items SET description = '手改'")
-    expect(advance).toThrow('目标资产已被修改')
-    project.exec("UPDATE scene_locations SET name = '前厅', description = '交付后手改' WHERE id = 's1'")
+  it('takes no room for that of another house, and no key for the one of a safe', async () => {
+    const house = (name: string) => ({ id: name, name })
+    const room = (id: string, name: string, familyId?: string) => ({ id, name, familyId })
+    async function deliver(topic: 'scenes' | 'props', card: UnknownCard, held: Parameters<typeof start>[0]) {
+      const { advance, read, integrate, rows } = await start(held)
+      read({ [topic]: [seen(card.name)] })
+      integrate(() => [card])
+      expect(advance().status).toBe('completed')
+      const table = topic === 'scenes' ? 'scene_locations' : 'prop_items'
+      return rows(`SELECT name FROM ${table} WHERE evidence_json LIKE '%林晚推门%'`).flat()
+    }
+    const rooms = {
+      sceneFamilies: ['周家', '林家老宅'].map(house),
+      sceneLocations: [room('1', '客厅', '周家'), room('2', '正厅', '林家老宅'), room('3', '渡口')],
+    }
+    const place = (name: string, family?: string, ...aliases: string[]) =>
+      deliver('scenes', { name, family, aliases }, rooms)
+    expect(await place('林家客厅', '林家老宅', '客厅')).toEqual(['林家客厅'])
+    expect(await place('林家老宅正厅')).toEqual(['正厅'])
+    expect(await place('渡口', '雾港')).toEqual(['渡口'])
+    expect(await place('客厅')).toEqual(['客厅'])
 
-    core.control(id, { action: 'resolve-conflict', unitId: 'assets:props:1', conflictChoice: 'regenerate' })
-    integrate(() => [{ name: '铜钥匙', aliases: ['钥匙'], description: '重写' }])
+    const propItems = [
+      { id: 'k', name: '钥匙', description: '周叔的' },
+      { id: 'l', name: '青灯', aliases: ['引路灯'] },
+    ]
+    const thing = (name: string, ...aliases: string[]) => deliver('props', { name, aliases }, { propItems })
+    expect(await thing('保险柜钥匙', '钥匙')).toEqual(['保险柜钥匙'])
+    expect(await thing('钥匙')).toEqual(['钥匙'])
+    expect(await thing('引路灯')).toEqual(['青灯'])
+  })
+
+  it('leaves out what the author has deleted, and says so, unless he takes it in again', async () => {
+    const deleted = { characters: { 店小二: { name: '店小二', deletedAt: '2020-01-01T00:00:00.000Z' } } }
+    async function deliver(takeBack: boolean, input?: Partial<JobInput>) {
+      const { core, id, advance, read, integrate, claim, rows } = await start(
+        { assetExtractionState: { deleted } },
+        input,
+      )
+      read({ characters: [seen('店小二'), seen('林晚')] })
+      claim('registry')({ kind: 'registry' })
+      advance()
+      const registry = core.registry(id)
+      const characters = registry.characters.map((entry) => ({ ...entry, ignored: false }))
+      if (takeBack) core.saveRegistry(id, { ...registry, characters })
+      integrate()
+      const warnings = advance().warnings?.map(({ message }) => message) ?? []
+      return [
+        rows('SELECT name FROM characters ORDER BY name').flat(),
+        warnings.some((text) => text.includes('删除过的没有再写入：店小二')),
+      ]
+    }
+    expect(await deliver(false)).toEqual([['林晚'], true])
+    expect(await deliver(true)).toEqual([['店小二', '林晚'], false])
+  })
+
+  it('goes on with a job that an earlier version stopped at a changed card', async () => {
+    const { db, id, core, advance, read, integrate } = await start({ characters })
+    read({ characters: [seen('甲')] })
+    integrate()
+    db.exec(`UPDATE decomp_units SET status = 'conflict', unit_json = json_set(unit_json, '$.status', 'conflict')
+      WHERE kind = 'assets'`)
+    expect(advance).toThrow('尚未完成')
+    openJobDatabase(db.name).close()
     expect(advance().status).toBe('completed')
-    // The author's name for it stays.
-    expect(rows('SELECT id, name, aliases_json, description FROM prop_items')).toEqual([
-      ['key', '钥匙', '["铜钥匙"]', '重写'],
-    ])
-    expect(rows('SELECT description FROM scene_locations ORDER BY id')).toEqual([['交付后手改'], ['s2']])
+    expect(core.get(id).units['assets:characters:1']?.outputRefs).toMatchObject([{ entityId: '甲' }])
   })
 
   it('repairs only what the author has left alone, and leaves nothing of a deleted project', async () => {

@@ -24,7 +24,7 @@ import { finishPackage, openPackage, readyUnits, recover, retryUnit } from '../s
 import { listRecords } from '../store/records'
 import { skipReading } from '../store/skip'
 import type { AssetWriter } from '../writer/asset-writer'
-import { finalize, resolveConflict } from './delivery'
+import { finalize } from './delivery'
 import { coverage, registryOf, reviewIssues } from './reports'
 import { submit } from './submissions'
 
@@ -86,7 +86,8 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
       .filter(({ order }) => order >= start && order <= end)
       .sort((a, b) => a.order - b.order)
     if (chapters.length === 0) throw new Error('所选范围内没有可拆解的章节')
-    const job = newJob({ ...input, baseline: input.baseline ?? writer.baseline(input.projectId) }, chapters)
+    writer.requireProject(input.projectId)
+    const job = newJob(input, chapters)
     return change(job.id, () => store.create(job, planReadingUnits(job, chapters), chapters))
   }
 
@@ -110,9 +111,22 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
       assertTargetObserved(job, registry)
       store.saveRegistry(jobId, registry)
     }
+    if (phase === 'registry_review') leaveOutDeleted(job)
   }
 
-  function steer(jobId: string, { action, unitId, conflictChoice, autoContinue = false }: JobControl): void {
+  /** What the author has deleted is paid for and written only if he takes it in again. A job for one asset is asked for. */
+  function leaveOutDeleted({ id: jobId, projectId, extractionMode }: DecompositionJob): void {
+    if (extractionMode === 'gap-fill') return
+    const registry = registryOf(store, jobId)
+    const deleted = new Set(writer.findDeleted(projectId, registry))
+    if (deleted.size === 0) return
+    const lists = byTopic((topic) =>
+      registry[topic].map((entry) => (deleted.has(entry.id) ? { ...entry, ignored: true, wasDeleted: true } : entry)),
+    )
+    store.saveRegistry(jobId, { ...registry, ...lists, updatedAt: nowIso() })
+  }
+
+  function steer(jobId: string, { action, unitId, autoContinue = false }: JobControl): void {
     if (action === 'start' || action === 'resume') store.updateJob(jobId, { status: 'running' })
     else if (action === 'pause' || action === 'stop') store.updateJob(jobId, { status: 'stopped' })
     else if (action === 'set-auto-continue') store.updateJob(jobId, { autoContinue })
@@ -120,9 +134,6 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
       if (!unitId) throw new Error('缺少单元')
       const settle = action === 'skip-unit' ? skipReading : retryUnit
       settle(store, jobId, unitId)
-    } else if (action === 'resolve-conflict') {
-      if (!unitId || !conflictChoice) throw new Error('缺少冲突处理参数')
-      resolveConflict(store, writer, jobId, { unitId, choice: conflictChoice })
     } else planOrMoveOn(jobId)
   }
 
@@ -143,6 +154,15 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
     return registry
   }
 
+  /** Keeps what the author replaces with the description of a card. */
+  function keepText(jobId: string, cardId: string, text: string): DecompositionJob {
+    return change(jobId, () => {
+      const { replacedTexts = {} } = store.head(jobId)
+      const kept = [...new Set([text, ...(replacedTexts[cardId] ?? [])])]
+      store.updateJob(jobId, { replacedTexts: { ...replacedTexts, [cardId]: kept } })
+    })
+  }
+
   function repairAssets(projectId: string): AssetRepairResult {
     const jobs = store.heads(projectId)
     if (jobs.some(({ status }) => status === 'running')) throw new Error('拆解正在运行，请完成或停止任务后刷新图鉴')
@@ -159,6 +179,7 @@ export function createDecompositionCore(store: DecompositionStore, writer: Asset
     create,
     control,
     saveRegistry,
+    keepText,
     repairAssets,
     get: store.get,
     head: store.head,

@@ -30,7 +30,7 @@ export function coverage(store: DecompositionStore, jobId: string): CoverageRepo
 
   const missing = selectedAssetTopics(job).flatMap((topic) => {
     const batches = units.filter((unit) => unit.kind === 'assets' && unit.topic === topic)
-    const isWaived = batches.every((unit) => unit.status === 'skipped' || unit.conflictResolution === 'keep-user')
+    const isWaived = batches.every(({ status }) => status === 'skipped')
     if (batches.length > 0 && isWaived) return []
     return registry[topic].flatMap((entry) => {
       const matches = cards[topic].filter((card) =>

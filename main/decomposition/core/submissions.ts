@@ -5,6 +5,7 @@ import {
   CARD_SCHEMAS,
   describeIssues,
   ReadingBatchSchema,
+  RegistryDecisionSchema,
   RegistrySubmissionSchema,
   UnitSubmissionSchema,
 } from '@shared/decomposition/schemas'
@@ -21,7 +22,7 @@ import type {
 import { ASSET_TOPICS, readingCheckpointId } from '@shared/decomposition/units'
 import { asMeant } from '@shared/long-text-decomposition/as-meant'
 import { inSpellingOf } from '@shared/text/flexible-range'
-import { asRecord, isOneOf, isRecord, nowIso, parseJson } from '@shared/values'
+import { asList, asRecord, isOneOf, isRecord, nowIso, parseJson } from '@shared/values'
 import { z } from 'zod'
 import type { DecompositionStore } from '../store/job-store'
 import { saveReadingBatch, saveRecord } from '../store/records'
@@ -43,6 +44,13 @@ function cardTextsSchema(topic: AssetTopic) {
   return z.object({ cards: z.array(z.object(texts)) })
 }
 
+/** A decision that cannot be read costs only itself, unless none can. */
+function registryAsMeant(given: unknown): unknown {
+  const meant = asRecord(asMeant(RegistrySubmissionSchema, given))
+  const readable = asList(meant.decisions).filter((decision) => RegistryDecisionSchema.safeParse(decision).success)
+  return readable.length > 0 ? { ...meant, decisions: readable } : meant
+}
+
 /** What an agent means, in the form that it was shown. A refusal is paid for with the whole answer once more. */
 function asUnitMeans({ id, kind, topic }: DecompositionUnit, given: unknown): unknown {
   if (kind === 'assets' && topic) {
@@ -51,7 +59,7 @@ function asUnitMeans({ id, kind, topic }: DecompositionUnit, given: unknown): un
     return typeof cards === 'object' && cards ? asMeant(cardTextsSchema(topic), given) : given
   }
   if (!isRecord(given)) return given
-  if (kind === 'registry' && isOneOf(given.kind, [undefined, kind])) return asMeant(RegistrySubmissionSchema, given)
+  if (kind === 'registry' && isOneOf(given.kind, [undefined, kind])) return registryAsMeant(given)
   if (!id.startsWith('chunk:') || !isOneOf(given.kind, [undefined, 'reading-batch'])) return given
   const data = parseJson(given.data) ?? given.data ?? given
   return asMeant(ReadingBatchSchema, { kind: given.kind, data: { chunkId: id, ...asRecord(data) } })

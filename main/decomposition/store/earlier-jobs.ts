@@ -27,7 +27,7 @@ export function restoreSavedAssets(store: DecompositionStore, jobId: string): vo
   for (const unit of store.units(jobId)) {
     const isQueuedAgain = ['pending', 'failed'].includes(unit.status) && unit.inputRevision.includes(REPAIR_MARK)
     const record = saved.findLast(({ unitId }) => unitId === unit.id)
-    if (!record || !isQueuedAgain || unit.conflictResolution === 'regenerate') continue
+    if (!record || !isQueuedAgain) continue
     const { inputRevision, submittedAt: finishedAt } = record
     store.writeUnit(jobId, unit, {
       status: 'done',

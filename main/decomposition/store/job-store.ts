@@ -126,7 +126,7 @@ export function createDecompositionStore(db: SqliteDatabase) {
 
   function summary(job: JobHead): DecompositionJobSummary {
     const { id, projectId, projectTitle, phase, status, updatedAt, lastError: error } = job
-    const counts = { total: 0, pending: 0, running: 0, done: 0, failed: 0, skipped: 0, conflict: 0 }
+    const counts = { total: 0, pending: 0, running: 0, done: 0, failed: 0, skipped: 0 }
     for (const each of units(id)) {
       counts.total++
       counts[each.status === 'writing' ? 'running' : each.status]++

@@ -1,7 +1,7 @@
 // Units are claimed into work packages under an attempt, and given back. The caller holds the transaction.
 import { decompositionFailure } from '@shared/decomposition/failure'
 import type { DecompositionUnit, JobPhase, PackageFailure } from '@shared/decomposition/types'
-import { DECOMPOSITION_MAX_ATTEMPTS, isActive, isSettled, REPAIR_MARK } from '@shared/decomposition/units'
+import { DECOMPOSITION_MAX_ATTEMPTS, isActive, isSettled } from '@shared/decomposition/units'
 import { clamp, nowIso, uniqueId } from '@shared/values'
 import type { DecompositionStore } from './job-store'
 
@@ -122,20 +122,8 @@ export function recover(store: DecompositionStore, jobId: string): void {
 
 export function retryUnit(store: DecompositionStore, jobId: string, unitId: string): void {
   const unit = store.unit(jobId, unitId)
-  if (!['failed', 'conflict', 'writing'].includes(unit.status)) throw new Error('只有失败、冲突或中断单元可以重试')
-  store.writeUnit(jobId, unit, { ...RELEASED, status: 'pending', attempts: 0, conflictResolution: undefined })
+  if (!['failed', 'writing'].includes(unit.status)) throw new Error('只有失败、冲突或中断单元可以重试')
+  store.writeUnit(jobId, unit, { ...RELEASED, status: 'pending', attempts: 0 })
   if (store.head(jobId).status === 'failed') store.updateJob(jobId, { status: 'idle', lastError: undefined })
   store.emit(jobId, 'unit.retried', { unitId })
-}
-
-/** Under a new input revision, so that the earlier records of the units stop counting. */
-export function requeueUnits(store: DecompositionStore, jobId: string, units: DecompositionUnit[], phase: JobPhase) {
-  for (const unit of units) {
-    const [base, last = 0] = unit.inputRevision.split(REPAIR_MARK)
-    const inputRevision = `${base}${REPAIR_MARK}${Math.max(Date.now(), Number(last) + 1)}`
-    const unstarted = { attempts: 0, startedAt: undefined, finishedAt: undefined }
-    store.writeUnit(jobId, unit, { ...RELEASED, ...unstarted, status: 'pending', inputRevision })
-  }
-  store.updateJob(jobId, { phase })
-  store.emit(jobId, 'units.requeued', { unitIds: units.map(({ id }) => id), phase })
 }

@@ -33,6 +33,10 @@ const INDEXES = `
   CREATE INDEX IF NOT EXISTS decomp_attempts_unit_idx ON decomp_attempts (job_id, unit_id, number);
   CREATE UNIQUE INDEX IF NOT EXISTS decomp_records_unit_idx ON decomp_records (job_id, unit_id, input_revision);`
 
+/** Earlier versions stopped where a card met the author's changes. These stay now, so the unit has only to be delivered. */
+const SETTLED_CONFLICTS = `UPDATE decomp_units SET status = 'done',
+  unit_json = json_remove(json_set(unit_json, '$.status', 'done'), '$.lastError') WHERE status = 'conflict'`
+
 export function openJobDatabase(file: string): SqliteDatabase {
   const db = openDatabase(file)
   db.pragma('journal_mode = WAL')
@@ -43,5 +47,6 @@ export function openJobDatabase(file: string): SqliteDatabase {
   for (const [name, columns] of Object.entries(TABLES))
     db.exec(`CREATE TABLE IF NOT EXISTS ${name} (${columns}) STRICT`)
   db.exec(INDEXES)
+  db.exec(SETTLED_CONFLICTS)
   return db
 }

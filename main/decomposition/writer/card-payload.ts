@@ -11,9 +11,7 @@ export const ENTITY_TYPE: Record<AssetTopic, AssetEntityType> = {
   props: 'prop_item',
 }
 
-export type CardPayload = Omit<AssetMutationPayload, 'expectedSha256'>
-
-export function cardPayload(card: AssetCard): CardPayload {
+export function cardPayload(card: AssetCard): AssetMutationPayload {
   const { name, description, evidence } = card
   const chapterTitles = uniqueTrimmedList(evidence.map(({ chapterTitle }) => chapterTitle))
   const common = { name, description, evidence, chapterTitles }

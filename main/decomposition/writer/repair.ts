@@ -10,8 +10,9 @@ import { FORM_TAG } from '@shared/characters/form'
 import { normalizeAssetCard } from '@shared/decomposition/cards'
 import type { AssetCard, AssetRepairResult, JobHead } from '@shared/decomposition/types'
 import { byTopic } from '@shared/decomposition/units'
+import type { AssetMutationPayload } from '@shared/mutations/types'
 import { asList, asRecord, isSameValue, parseJson, trimmedList, type UnknownRecord } from '@shared/values'
-import { assetUpsert, type CardPayload, cardPayload, ENTITY_TYPE } from './card-payload'
+import { assetUpsert, cardPayload, ENTITY_TYPE } from './card-payload'
 
 function isChangedByAuthor(held: UnknownRecord, stored: AssetCard, card: AssetCard): boolean {
   if (held.name !== stored.name || ![stored.description, card.description].includes(String(held.description)))
@@ -19,7 +20,7 @@ function isChangedByAuthor(held: UnknownRecord, stored: AssetCard, card: AssetCa
   return card.topic === 'characters' && (held.assetKind !== card.assetKind || held.role !== card.role)
 }
 
-function repairedCharacter(held: UnknownRecord, fresh: CardPayload): Partial<CardPayload> {
+function repairedCharacter(held: UnknownRecord, fresh: AssetMutationPayload): Partial<AssetMutationPayload> {
   const { importance: _importance, ...given } = asRecord(fresh.profile)
   const profile = { ...given, ...asRecord(held.profile) }
   for (const key of ['sourceEvidence', 'chapterTitles', 'firstSeenTitle']) {
@@ -43,7 +44,7 @@ function repairPayload(db: SqliteDatabase, job: JobHead, row: Row, stored: Asset
   const held = normalizeAssetRow(ENTITY_TYPE[card.topic], row)
   const fresh = cardPayload(card)
   const cleared = Object.entries(copiedTexts(stored)).flatMap(([key, text]) => (held[key] === text ? [[key, '']] : []))
-  const fields: Partial<CardPayload> = {
+  const fields: Partial<AssetMutationPayload> = {
     description: card.description,
     ...Object.fromEntries(cleared),
     ...(card.topic === 'characters' && repairedCharacter(held, fresh)),
@@ -82,12 +83,7 @@ export function repairCards(db: SqliteDatabase, job: JobHead, cards: readonly As
     if (!payload) continue
     const beforeSha = assetRowSha(entityType, row)
     const mutationId = `ldrepair_${hashPayload({ job: job.id, entityType, id, beforeSha, payload })}`
-    const mutation = assetUpsert(job, {
-      mutationId,
-      entityType,
-      entityId: id,
-      payload: { ...payload, expectedSha256: beforeSha },
-    })
+    const mutation = assetUpsert(job, { mutationId, entityType, entityId: id, payload })
     const baseline = { sha: beforeSha, jobId: job.id, adoptUnowned: !writtenBy }
     applyWorkspaceMutationBatch(db, [mutation], { assetRepairBaselines: new Map([[`${entityType}:${id}`, baseline]]) })
     result.ids[topic].push(id)

@@ -1,6 +1,7 @@
 // A job is frozen when it is made: its model, the versions of its prompts, and how its text is cut.
 import type { AiSettingsInput } from '@shared/ai/types'
 import type { CloudModelEntry, WritingMetadata } from '@shared/cloud/types'
+import { fitsKnownCards } from '@shared/extraction/known-cards'
 import { assetExtractionTypes } from '@shared/extraction/types'
 import type { LongTextStartInput } from '@shared/long-text-decomposition/commands'
 import type { LongTextModelSnapshot } from '@shared/long-text-decomposition/model-snapshot'
@@ -72,6 +73,7 @@ export function defineJob(
     configuration.reuseReadingResults =
       configuration.assetExtractionMode !== 'full' && configuration.reuseReadingResults !== false
   }
+  if (!fitsKnownCards(snapshot.contextWindow)) delete configuration.knownCards
   if (configuration.assetExtractionMode === 'gap-fill' && !configuration.targetedAsset) {
     throw new Error('请在补漏中输入资产名称并先查找原文')
   }

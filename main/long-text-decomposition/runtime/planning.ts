@@ -59,13 +59,15 @@ function afterAll(units: readonly LongTextUnitRecord[], id: 'registry' | 'covera
 }
 
 function planTansyRegistryStep(job: Job, results: Results, hasParts: boolean): LongTextUnitSpec[] {
-  const model = job.models.integration
+  const { models, configuration } = job
+  const { integration: model } = models
+  const { knownCards } = configuration
   const cards = readingCards(results)
   const base = buildEntityRegistry(cards, readingScopeOf(job))
   const fits = (prompt: ModelPrompt) => registrarPromptFits(model, prompt)
   return hasParts
-    ? planTansyRegistryMerges(base, cards, results, fits)
-    : planTansyRegistry(base, cards, model, results, fits)
+    ? planTansyRegistryMerges(base, cards, results, fits, knownCards)
+    : planTansyRegistry(base, cards, model, results, fits, knownCards)
 }
 
 const TOPIC_NAMES: Partial<Record<LongTextUnitSpec['kind'], string>> = {

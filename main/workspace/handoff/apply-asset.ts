@@ -1,6 +1,7 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { hasMeaningfulCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
-import { replacingDossier } from '@shared/characters/dossier'
+import { completedDossier } from '@shared/characters/dossier'
 import { FORM_TAG } from '@shared/characters/form'
 import { normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
@@ -15,10 +16,11 @@ import {
   uniqueBy,
   uniqueTrimmedList,
 } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { cellText, type Row } from '../rows/codec'
 import { insertRow, selectRow, statement, updateRow, upsertRow } from '../rows/statements'
 import { linkSceneFamily } from './family-link'
-import { ASSET_TABLES, assetRowSha, findAssetIdByName, readAssetRow, readAssetSha } from './fingerprint'
+import { ASSET_TABLES, assetRowSha, readAssetRow, readAssetSha } from './fingerprint'
 
 const ASSET_WRITES = { name: 'decomposition_asset_writes', key: ['entity_type', 'entity_id'] }
 
@@ -30,44 +32,24 @@ export interface AssetRepairBaseline {
   adoptUnowned: boolean
 }
 
-export function assetConflict(text: string, mutation: AssetMutation, targetEntityId = mutation.entityId) {
-  const { mutationId, entityId } = mutation
-  return Object.assign(new Error(`decomposition.conflict: ${text}`), {
-    code: 'workspace.asset_conflict',
-    mutationId,
-    entityId,
-    targetEntityId,
-  })
-}
-
-function assertWritable(
+function assertRepairable(
   db: SqliteDatabase,
   mutation: AssetMutation,
   current: Row | undefined,
-  baseline?: AssetRepairBaseline,
-): void {
-  const { entityType, entityId, projectId, payload } = mutation
-  const expected = baseline?.sha ?? payload.expectedSha256
-  if (!current) {
-    if (expected) throw assetConflict('目标资产已被删除', mutation)
-    const namesake = findAssetIdByName(db, entityType, projectId, payload.name)
-    if (namesake) throw assetConflict('已存在同名资产', mutation, namesake)
-    return
-  }
-  const actual = assetRowSha(entityType, current)
+  baseline: AssetRepairBaseline,
+) {
+  const { entityType, entityId } = mutation
+  if (!current) throw new Error('目标资产已被删除')
   const lastWrite = selectRow(db, ASSET_WRITES, { entity_type: entityType, entity_id: entityId })
-  if (baseline && (lastWrite ? lastWrite.job_id !== baseline.jobId : !baseline.adoptUnowned)) {
-    throw assetConflict('目标资产不属于当前任务', mutation)
-  }
-  // Two cards of one job may name the same asset; the second was built before the first was written.
-  const isOwnWrite = lastWrite?.sha === actual && lastWrite.job_id === mutation.jobId
-  if (actual !== expected && !isOwnWrite) throw assetConflict('目标资产已被修改', mutation)
+  if (lastWrite ? lastWrite.job_id !== baseline.jobId : !baseline.adoptUnowned)
+    throw new Error('目标资产不属于当前任务')
+  if (assetRowSha(entityType, current) !== baseline.sha) throw new Error('目标资产已被修改')
 }
 
-/** The stored tags and the card's, whose form replaces the stored one. */
+/** The stored tags and the card's. A character has one form. */
 function unitedTags(stored: unknown, labels: unknown): CharacterTag[] {
   const tags = [...normalizeCharacterTags(parseJson(stored)), ...normalizeCharacterTags(labels)]
-  const form = tags.findLast(({ label }) => FORM_TAG.test(label))?.label
+  const form = tags.find(({ label }) => FORM_TAG.test(label))?.label
   return normalizeCharacterTags(tags.filter(({ label }) => label === form || !FORM_TAG.test(label)))
 }
 
@@ -86,9 +68,10 @@ function mergedProfile(stored: unknown, profile: unknown, isRepair: boolean): Un
   const [held, given] = [asRecord(parseJson(stored)), asRecord(profile)]
   if (isRepair) return { ...held, ...given }
   return {
-    ...held,
     ...given,
+    ...held,
     importance: held.importance ?? given.importance,
+    ageProfile: hasMeaningfulCharacterAgeProfile(held.ageProfile) ? held.ageProfile : given.ageProfile,
     sourceEvidence: unitedEvidence(held.sourceEvidence, given.sourceEvidence),
     firstSeenTitle: held.firstSeenTitle || given.firstSeenTitle || '',
     chapterTitles: unitedTitles(held.chapterTitles, given.chapterTitles),
@@ -97,7 +80,6 @@ function mergedProfile(stored: unknown, profile: unknown, isRepair: boolean): Un
 
 function characterColumns(card: AssetMutationPayload, current: Row = {}, isRepair = false): Row {
   return {
-    description: isRepair ? card.description : replacingDossier(card.description ?? '', cellText(current.description)),
     role: card.role,
     appearance_description: card.appearanceDescription,
     asset_kind: card.assetKind && normalizeCharacterAssetKind(card.assetKind),
@@ -133,19 +115,33 @@ function propColumns(card: AssetMutationPayload, current: Row = {}): Row {
 
 const COLUMNS_OF = { character: characterColumns, scene_location: sceneColumns, prop_item: propColumns }
 
-/** One step of a batch, inside its transaction. An empty text of a card leaves the author's; only a repair clears. */
+/** What the author says with a word. All else is text, or a list that a card adds to. */
+const WORDS = ['name', 'role', 'asset_kind', 'type', 'importance']
+const UNSET_TYPES = ['场景', '道具']
+
+const isSet = (word: unknown) => !isStandIn(word) && !UNSET_TYPES.includes(cellText(word))
+const filledDescription = (held: string, found = '') => (isStandIn(held) ? found : completedDossier(held, found))
+
+/**
+ * One step of a batch, inside its transaction. A card fills what is blank in an asset, and what stands there stays; only a
+ * repair replaces and clears.
+ */
 export function applyAssetMutation(db: SqliteDatabase, mutation: AssetMutation, baseline?: AssetRepairBaseline): void {
   const { entityType, entityId, projectId, payload } = mutation
   const table = ASSET_TABLES[entityType]
   const current = readAssetRow(db, entityType, projectId, entityId)
-  assertWritable(db, mutation, current, baseline)
+  if (baseline) assertRepairable(db, mutation, current, baseline)
 
   const columns = {
     name: payload.name,
-    description: payload.description,
+    description: baseline
+      ? payload.description
+      : filledDescription(cellText(current?.description), payload.description),
     ...COLUMNS_OF[entityType](payload, current, baseline !== undefined),
   }
-  const given = Object.entries(columns).filter(([, value]) => value !== undefined && (value !== '' || baseline))
+  const isGiven = (column: string, value: unknown) =>
+    value !== undefined && (baseline || (value !== '' && !(WORDS.includes(column) && isSet(current?.[column]))))
+  const given = Object.entries(columns).filter(([column, value]) => isGiven(column, value))
   const row: Row = { project_id: projectId, id: entityId, ...Object.fromEntries(given) }
   if (current) updateRow(db, table, row)
   else {

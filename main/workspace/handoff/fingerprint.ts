@@ -4,7 +4,7 @@ import { characterTagLabels, normalizeCharacterTags } from '@shared/characters/t
 import type { AssetEntityType } from '@shared/mutations/types'
 import { asList, parseJson, type UnknownRecord } from '@shared/values'
 import { cellText, type Row } from '../rows/codec'
-import { selectRow, statement } from '../rows/statements'
+import { selectRow } from '../rows/statements'
 import { TABLES, type Table } from '../rows/tables'
 
 export const ASSET_TABLES: Record<AssetEntityType, Table> = {
@@ -62,21 +62,4 @@ export function readAssetRow(
 export function readAssetSha(db: SqliteDatabase, entityType: AssetEntityType, projectId: string, id: string): string {
   const row = readAssetRow(db, entityType, projectId, id)
   return row ? assetRowSha(entityType, row) : ''
-}
-
-/** The oldest asset of exactly this name; a prop also answers to its aliases. */
-export function findAssetIdByName(
-  db: SqliteDatabase,
-  entityType: AssetEntityType,
-  projectId: string,
-  name: string,
-): string | undefined {
-  const columns = entityType === 'prop_item' ? 'id, name, aliases_json' : 'id, name'
-  const match = statement(
-    db,
-    `SELECT ${columns} FROM ${ASSET_TABLES[entityType].name} WHERE project_id = ? ORDER BY rowid`,
-  )
-    .all(projectId)
-    .find((row) => row.name === name || aliasesOf(row).includes(name))
-  return match && cellText(match.id)
 }

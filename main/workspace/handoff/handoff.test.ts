@@ -5,7 +5,7 @@ import { aCharacter, aPayload } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
 import { applyWorkspaceMutationBatch, type BatchOptions } from '../mutations/apply-batch'
 import { openSeededWorkspace } from '../testing'
-import { findAssetIdByName, readAssetSha } from './fingerprint'
+import { readAssetSha } from './fingerprint'
 import { pendingAssetKeys } from './pending'
 
 async function openProject() {
@@ -33,7 +33,6 @@ async function openProject() {
       name: '林晚',
       evidence: [],
       chapterTitles: [],
-      expectedSha256: readAssetSha(db, entityType, 'p1', entityId),
       ...card,
     }
     const mutation: AssetMutation = {
@@ -67,7 +66,7 @@ it("adds a card to the author's texts; only a repair by the same job clears", as
     appearanceDescription: '作者写的',
     englishName: 'Lin',
     firstSeenTitle: '第1章',
-    tags: [{ label: '别名:晚晚' }, { label: '角色形态:human' }],
+    tags: [{ label: '别名:晚晚' }, { label: '角色形态:animal' }],
   })
 
   const repairBy = (jobId: string) => ({
@@ -75,20 +74,18 @@ it("adds a card to the author's texts; only a repair by the same job clears", as
       ['character:hero', { sha: readAssetSha(db, 'character', 'p1', 'hero'), jobId, adoptUnowned: false }],
     ]),
   })
-  expect(() => write('character', 'hero', card, repairBy('another'))).toThrow('decomposition.conflict: ')
+  expect(() => write('character', 'hero', card, repairBy('another'))).toThrow('目标资产不属于当前任务')
   write('character', 'hero', card, repairBy('job'))
   expect((await project()).characters[0]?.appearanceDescription).toBe('')
 })
 
-it('leaves what a dossier of later chapters says nothing about', async () => {
+it('completes a dossier with what later chapters tell, and replaces nothing', async () => {
   const { write, project } = await openProject()
   const dossier = (role: string, appearance?: string) => ({ description: formatCharacterDossier({ role, appearance }) })
-  const written = async () => (await project()).characters[0]?.description
-  write('character', 'hero', dossier('丐帮帮主', '浓眉大眼'))
-  write('character', 'hero', dossier('南院大王'))
-  expect(await written()).toBe(dossier('南院大王', '浓眉大眼').description)
+  write('character', 'hero', dossier('丐帮帮主'))
+  write('character', 'hero', dossier('南院大王', '浓眉大眼'))
   write('character', 'hero', { description: '' })
-  expect(await written()).toBe(dossier('南院大王', '浓眉大眼').description)
+  expect((await project()).characters[0]?.description).toBe(dossier('丐帮帮主', '浓眉大眼').description)
 })
 
 it('adds the chapters and passages of a card to those already known', async () => {
@@ -110,17 +107,20 @@ it('adds the chapters and passages of a card to those already known', async () =
   expect(propItems).toMatchObject([{ ...known, evidence: passages }])
 })
 
-it('refuses a card whose target changed or whose name is taken, but not for a new image', async () => {
+it('repairs a card only as it was found, whatever pictures it has got since', async () => {
   const { db, write } = await openProject()
-  const expectedSha256 = readAssetSha(db, 'character', 'p1', 'hero')
+  const sha = readAssetSha(db, 'character', 'p1', 'hero')
+  const repair = () =>
+    write(
+      'character',
+      'hero',
+      {},
+      { assetRepairBaselines: new Map([['character:hero', { sha, jobId: 'job', adoptUnowned: true }]]) },
+    )
   db.exec(`UPDATE characters SET character_images_json = '["a.png"]'`)
-  expect(readAssetSha(db, 'character', 'p1', 'hero')).toBe(expectedSha256)
+  expect(repair).not.toThrow()
   db.exec("UPDATE characters SET description = '改了'")
-  const conflict = (targetEntityId: string) =>
-    expect.objectContaining({ code: 'workspace.asset_conflict', targetEntityId })
-  expect(() => write('character', 'hero', { expectedSha256 })).toThrow(conflict('hero'))
-  expect(() => write('prop_item', 'new', { name: '信' })).toThrow(conflict('letter'))
-  expect(findAssetIdByName(db, 'character', 'p1', '晚晚')).toBeUndefined()
+  expect(repair).toThrow('目标资产已被修改')
 })
 
 it('links scenes to the named family, which an older page cannot undo before it has seen it', async () => {

@@ -50,6 +50,7 @@ import { ensureFurtherCardMembers } from './47-members-of-cards'
 import { ensureUnreadCloudRecordSchema } from './48-unread-cloud-records'
 import { ensureInlineImageIndexes } from './49-inline-images'
 import { ensureTextDigestSchema } from './50-text-digests'
+import { ensureStoryStateReadings } from './51-story-state-readings'
 import { migrateInlineImagesToAssets } from './backfill-images'
 import { migrateFingerprintKnowledgeProjectIds, migrateProjectKnowledgeProjectIds } from './backfill-knowledge'
 
@@ -114,6 +115,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   ensureUnreadCloudRecordSchema,
   ensureInlineImageIndexes,
   ensureTextDigestSchema,
+  ensureStoryStateReadings,
   // Always the last: it watches the columns of the other steps.
   ensureSyncMarks,
 ]

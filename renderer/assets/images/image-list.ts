@@ -1,5 +1,6 @@
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { assetImagesOf } from '@shared/assets/kinds'
+import { lookNameOf } from '@shared/characters/appearance'
 import { errorMessage } from '@shared/values'
 import { computed, proxyRefs, ref, shallowRef, watch } from 'vue'
 import type { AssetEditor } from '../editor'
@@ -94,6 +95,10 @@ export function useAssetImageList(kit: AssetKit, editor: AssetEditor, retouch: R
     ...useImageUploads(kit, editor),
     selectCover: async (image: string) => editor.owner && moveToFront(kit, editor.owner, image),
     remove,
-    saveToFile: (image: string) => saveImageToFile(kit, image, editor.name),
+    saveToFile(image: string) {
+      const { name, record } = editor
+      const look = record && 'characterImages' in record && lookNameOf(record.appearanceVariants, image)
+      return saveImageToFile(kit, image, [name, look].filter(Boolean).join('-'))
+    },
   })
 }

@@ -4,13 +4,14 @@ import type { ChapterRecord } from '@shared/chapters/types'
 import { extractNumberedUnit } from '@shared/text/unit-numbers'
 import { type DraftConfig, episodeNumber } from './config'
 
-/** A title's number counts only when no other title has it; otherwise the place in the list does. */
+/** A title's number counts unless another title has it, too. Then the place in the list does, where no title has that. */
 function numberEpisodes(chapters: readonly ChapterRecord[]) {
   const titled = chapters.map(({ title }) => extractNumberedUnit(title, '集'))
   return chapters.map((chapter, index) => {
     const number = titled[index]
+    const place = index + 1
     const isUnique = number !== undefined && titled.indexOf(number) === titled.lastIndexOf(number)
-    return { chapter, number: isUnique ? number : index + 1 }
+    return { chapter, number: isUnique || titled.includes(place) ? (number ?? place) : place }
   })
 }
 

@@ -294,6 +294,13 @@ test('a batch takes the blank, outlined episodes in turn, each going on from the
   await expect(book.start('c1', RANGE)).rejects.toThrow('这个集数范围内没有“有集纲且无正文”的分集。')
 })
 
+test('the place of an episode whose number is taken does not stand for the episode of that number', async () => {
+  const episodes = ['第1集', '第3集', '第4集', '第3集'].map((title) => ({ title }))
+  const book = await openBook('short-drama', episodes, [done('四')])
+  await book.start('c1', { ...RANGE, rangeStartEpisode: 4 })
+  expect(book.requests.map(({ context }) => context.chapterId)).toEqual(['c3'])
+})
+
 test.each([
   ['succeeds', done('二'), '批量生成完成，已生成 2/2 集', '<p>二</p>'],
   ['fails', BUSY, '批量生成在《第2集：夜渡》失败，已完成 1/2 集', ''],

@@ -4,12 +4,12 @@ import { useConfirm } from '@renderer/design/confirm'
 import { useAppStore } from '@renderer/store'
 import { isBeingSplit } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'
+import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
 import { useMessage } from 'naive-ui'
 import { computed, reactive, ref } from 'vue'
 import { returningEpisodesNote } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading } from './rows'
-import { useMakingRefusal } from './use-making-refusal'
 
 const NAMED_TITLES = 4
 const SOME_BEING_SPLIT = '选中的分集里有正在拆分的内容，完成或取消后才能删除。'

@@ -5,6 +5,7 @@ import { useAppStore } from '@renderer/store'
 import { findActiveScriptSplitRun } from '@renderer/store/split-runs'
 import { useUnitWords } from '@renderer/store/use-unit-words'
 import { openStoryboardConfig } from '@renderer/storyboard/dialog/opening'
+import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
 import { useChapterExport } from '@renderer/transfer/use-chapter-export'
 import type { ChapterParallelDocument } from '@shared/chapters/types'
 import type { VolumePlacement } from '@shared/outline/items'
@@ -13,7 +14,6 @@ import { useMessage } from 'naive-ui'
 import { returningEpisodesNote } from '../episode-item'
 import { BEING_SPLIT } from './document-labels'
 import type { ChapterHeading, TreeRow } from './rows'
-import { useMakingRefusal } from './use-making-refusal'
 
 export type MenuEntry = {
   key: string

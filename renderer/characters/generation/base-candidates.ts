@@ -48,7 +48,7 @@ export function useBaseCandidates(
       prompt: joinLines([
         prefix,
         prefix && '（后文的画风与以上要求不一致时，以以上要求为准。）',
-        buildCharacterImagePrompt(subject, profile, style),
+        buildCharacterImagePrompt(subject, profile, style, imagePaths.length),
       ]),
       imagePaths,
       referenceOnlyStyle: imagePaths.length > 0,

@@ -8,6 +8,7 @@ import {
   restoreCharacterCandidate,
 } from '@shared/characters/review-candidates'
 import { writeReviewedCharacters } from '@shared/characters/review-writes'
+import { withDeletedUnselected } from '@shared/extraction/deletions'
 import type { CharacterExtractionReview } from '@shared/extraction/review/draft'
 
 export type CharacterReview = ReturnType<typeof useCharacterReview>
@@ -35,13 +36,17 @@ export function useCharacterReview(job: AssetExtractionHandle) {
     stored: () => store.fulltextCharacterExtractionReview,
     save: store.updateFulltextCharacterExtractionReview,
     clear: store.clearFulltextCharacterExtractionReview,
-    generate: ({ payload: { characters, appearances } }, frame) => ({
-      ...frame,
-      candidates: mergeExtractedCharacters(characters, store.characters),
-      appearances: mergeExtractedAppearances(appearances),
-      rawCharacterCount: characters.length,
-      rawAppearanceCount: appearances.length,
-    }),
+    generate(view, frame) {
+      const { characters, appearances } = view.payload
+      const candidates = mergeExtractedCharacters(characters, store.characters)
+      return {
+        ...frame,
+        candidates: withDeletedUnselected(view, candidates, store.getProjectWorkspace(view.projectId)),
+        appearances: mergeExtractedAppearances(appearances),
+        rawCharacterCount: characters.length,
+        rawAppearanceCount: appearances.length,
+      }
+    },
     restore: (draft) => ({ ...draft, candidates: draft.candidates.map(restoreCharacterCandidate) }),
     write: applyExtractedCharacters,
   })

@@ -38,9 +38,11 @@ function planOf(character: ReturnType<typeof subjectOf>, variantId: string) {
   if (!(variant.stableTraits || variant.deltaDescription || variant.generationPrompt))
     throw new Skipped('请先填写这个形象的稳定特征、状态变化或生成提示词')
   if (variantId === character.baseAppearanceId) throw new Skipped(BASE_IS_NOT_DRAWN)
-  const imagePath = character.appearanceVariants.find(({ id }) => id === character.baseAppearanceId)?.images[0]
+  const base = character.appearanceVariants.find(({ id }) => id === character.baseAppearanceId)
+  const imagePath = base?.images[0]
   if (!imagePath) throw new Skipped(NO_BASE_IMAGE)
-  return { name: variant.name, imagePath, prompt: buildCharacterAppearanceEditPrompt(variant, formInputOf(character)) }
+  const prompt = buildCharacterAppearanceEditPrompt(variant, formInputOf(character), base)
+  return { name: variant.name, imagePath, prompt }
 }
 
 function batchPlan(

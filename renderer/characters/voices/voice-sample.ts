@@ -2,6 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
+import { statedSex } from '@shared/characters/stated-traits'
 import type { CharacterRecord } from '@shared/characters/types'
 import { formatCharacterVoiceProfile, voiceSampleLine } from '@shared/characters/voice-profile'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -23,8 +24,8 @@ export function storedVoiceSample({ defaultVoiceProfile, voiceReference }: Chara
   return ownSampleLine(defaultVoiceProfile.sampleText) || ownSampleLine(voiceReference?.sampleText)
 }
 
-/** What is sent for an empty field: the age alone, or a text made from the name and the introduction. */
-const STAND_IN = /^人物年龄：[^；]*$|^为角色“.*”配一个贴合身份与性格的声音，/
+/** What is sent for an empty field: sex and age, or a text made from the name and the introduction. */
+const STAND_IN = /^(?:性别：[男女]；)?(?:人物年龄：[^；]*$|为角色“.*”配一个贴合身份与性格的声音，)/
 
 /** Taken into the form, a stand-in would be saved as the author's own, and no longer follow the character. */
 export function storedVoiceDescription({ defaultVoiceProfile, voiceReference }: CharacterRecord): string {
@@ -64,15 +65,16 @@ export async function findSpokenLineInChapters(store: AppStore, character: Chara
 }
 
 export function buildEffectiveCharacterVoiceDescription(
-  character: Pick<CharacterRecord, 'name' | 'role' | 'description' | 'ageProfile' | 'defaultVoiceProfile'>,
+  character: Pick<CharacterRecord, 'name' | 'role' | 'description' | 'ageProfile' | 'tags' | 'defaultVoiceProfile'>,
 ): string {
   const age = characterAgeProfileLabel(character)
   const [ageLine, voice] = [age && `人物年龄：${age}`, formatCharacterVoiceProfile(character.defaultVoiceProfile)]
   // A description that the form took over from the current voice names the age already.
   const described = voice.includes(ageLine) ? [voice] : [ageLine, voice]
   const introduction = character.description.replace(/\s+/g, ' ').trim().slice(0, 120)
-  return (
+  const text =
     described.filter(Boolean).join('；') ||
     `为角色“${character.name.trim()}”配一个贴合身份与性格的声音，普通话，吐字清楚，语气自然。角色简介：${introduction}`
-  )
+  const sex = /[男女]/.test(voice) ? '' : statedSex({ ...character, characterTags: character.tags })
+  return sex ? `性别：${sex}；${text}` : text
 }

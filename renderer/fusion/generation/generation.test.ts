@@ -213,7 +213,7 @@ test('episodes stand in the project in their order, beside what the author wrote
   const own = store.createOutlineItem({ title: '第2集：我写的' })
   for (const number of [1, 2, 3]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
   for (const number of [3, 2, 1]) sync([number])
-  expect(told).toEqual(['第2集已有未关联的大纲节点，已跳过以避免覆盖。'])
+  expect(told).toEqual([expect.stringContaining('第2集已有未关联的大纲节点，已跳过以避免覆盖。')])
   const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title)
   expect(titles(store.outlineItems)).toEqual(['第1集：甲', '第2集：我写的', '第3集：甲'])
   expect(titles(store.chapters)).toEqual(titles(store.outlineItems))
@@ -227,6 +227,39 @@ test('episodes stand in the project in their order, beside what the author wrote
   sync([1, 3])
   expect([summaryOf(1), summaryOf(3)]).toEqual(['项目里改过', '画布上改过'])
   expect(store.outlineVolumes[0]?.summary).toContain('项目里改过')
+})
+
+test('episodes find their place when the author has inserted and deleted others', async () => {
+  const { store, sync, told, put, slot, scripts, write } = await openBoard()
+  const titles = (list: readonly { title: string }[]) => list.map(({ title }) => title)
+  const itemOf = (number: number) => slot(number)!.outlineItemId
+  for (const number of [1, 2, 3, 4, 5])
+    put(number, { draft: aDraft({ title: `第${number}集：甲${number}`, summary: '过江。' }) })
+  sync([1, 2, 3])
+  const own = store.createOutlineItem({ title: '管家' })
+  store.moveOutlineItem(own, itemOf(2))
+  sync([4])
+  expect(told).toEqual([expect.stringContaining('第4集已有未关联的大纲节点')])
+
+  store.updateOutlineItem(itemOf(3), { title: '第4集：甲3' })
+  store.updateOutlineItem(itemOf(2), { title: '第3集：甲2' })
+  store.updateOutlineItem(own, { title: '第2集：管家' })
+  await scripts.generateEpisodeScript(5)
+  await write(5)
+  sync([4])
+  const all = ['第1集：甲1', '第2集：管家', '第3集：甲2', '第4集：甲3', '第5集：甲4', '第6集：甲5']
+  expect([titles(store.outlineItems), titles(store.chapters)]).toEqual([all, all])
+  expect(store.outlineVolumes[0]?.summary).toContain('已收录 5/11 集\n\n第1集：甲1')
+
+  // Another outline for it keeps the number that it has there.
+  put(3, { draft: aDraft({ title: '第3集：乙', summary: '改道。' }) })
+  expect(contestedItems(store, [slot(2)!, slot(3)!])).toEqual([])
+  sync([3])
+  expect(titles(store.chapters)[3]).toBe('第4集：乙')
+
+  store.deleteOutlineItem(itemOf(2))
+  sync([2])
+  expect(titles(store.outlineItems).slice(1, 4)).toEqual(['第2集：管家', '第3集：甲2', '第4集：乙'])
 })
 
 test('what the author has rewritten in the project is replaced only when he says so', async () => {

@@ -2,8 +2,8 @@
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import { createNumberedItem } from '@renderer/store/numbered-items'
+import type { OutlineItemFields } from '@renderer/store/story/outline'
 import { awaitsCollection } from '@renderer/workbench/outline/outline-rules'
-import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import {
   type BoardChange,
   changeEpisode,
@@ -15,9 +15,15 @@ import {
 } from '@shared/fusion/board'
 import { contestedTexts, writtenBefore } from '@shared/fusion/formal-outline'
 import { findGroupVolume } from '@shared/fusion/outline-volumes'
-import type { FusionEpisodeGroup, FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
-import { fusionWords } from '@shared/fusion/words'
+import type {
+  FusionEpisodeGroup,
+  FusionEpisodeSlot,
+  FusionOutlineText,
+  FusionWorkspaceState,
+} from '@shared/fusion/types'
+import { fusionWords, normalizeGeneratedTitle } from '@shared/fusion/words'
 import { buildOutlineCollection } from '@shared/outline/collection'
+import { unitNumberOf } from '@shared/outline/next-number'
 import type { OutlineItem } from '@shared/outline/types'
 import { textFingerprint } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
@@ -32,6 +38,13 @@ interface Applying {
 
 const formalItem = ({ outlineItems }: AppStore, { outlineItemId }: FusionEpisodeSlot) =>
   outlineItems.find(({ id }) => id === outlineItemId)
+
+/** An episode whose outline was deleted in the project comes back only by its own button. */
+export const isDeletedThere = (store: AppStore, episode: FusionEpisodeSlot): boolean =>
+  episode.outlineItemId !== '' && !formalItem(store, episode)
+
+export const isInProject = (store: AppStore, episode: FusionEpisodeSlot | undefined): boolean =>
+  episode !== undefined && formalItem(store, episode) !== undefined
 
 /** What the project has of the board may have been edited there since, and is not written again. */
 const isApplied = ({ appliedAt, draft }: FusionEpisodeSlot) => appliedAt !== '' && draft?.status === 'confirmed'
@@ -64,9 +77,15 @@ function followItem(store: AppStore, former: OutlineItem, written: FusionEpisode
   void store.followTitle(chapter.id, chapter.title)
 }
 
+/** The author may have numbered the project's episodes anew, and a second 第11集 would belong to nobody. */
+function titleAs(number: number | undefined, { title }: FusionOutlineText, kind: FusionWorkspaceState['projectKind']) {
+  return !number || unitNumberOf(title) === number ? title : normalizeGeneratedTitle(kind, number, title)
+}
+
 /** Answers what the board now knows of the item. */
 function updateItem(
   store: AppStore,
+  { projectKind }: FusionWorkspaceState,
   episode: FusionEpisodeSlot,
   item: OutlineItem,
   keeps: boolean,
@@ -76,7 +95,7 @@ function updateItem(
   // A title without its plot would tell of another story.
   if (!draft || kept.includes('summary') || kept.includes('conflict')) return written
   const { conflict, summary } = draft
-  const title = kept.includes('title') ? item.title : draft.title
+  const title = kept.includes('title') ? item.title : titleAs(unitNumberOf(item.title), draft, projectKind)
   const wordTarget = written && written.wordTarget !== item.wordTarget ? item.wordTarget : draft.wordTarget
   store.updateOutlineItem(item.id, { title, wordTarget, conflict, summary })
   followItem(store, item, written)
@@ -87,6 +106,44 @@ function updateItem(
 function writtenTexts(store: AppStore, itemId: string): FusionEpisodeSlot['written'] {
   const item = store.outlineItems.find(({ id }) => id === itemId)
   return item && { title: item.title, wordTarget: item.wordTarget, conflict: item.conflict, summary: item.summary }
+}
+
+/** The nearest of these episodes that the project has under a number, and the number that this gives to another. */
+function countFrom(store: AppStore, neighbours: readonly FusionEpisodeSlot[], episodeNumber: number) {
+  for (const neighbour of neighbours) {
+    const item = formalItem(store, neighbour)
+    const number = item && unitNumberOf(item.title)
+    if (number) return { item, number: number + episodeNumber - neighbour.episodeNumber }
+  }
+  return undefined
+}
+
+/** Numbers count on from the episode before. One that returns after others were inserted there fits before the next. */
+function findPlace(store: AppStore, { episodes }: FusionWorkspaceState, episodeNumber: number) {
+  const takerOf = (number: number) => store.outlineItems.find(({ title }) => unitNumberOf(title) === number)
+  const earlier = episodes.filter((episode) => episode.episodeNumber < episodeNumber).reverse()
+  const later = episodes.filter((episode) => episode.episodeNumber > episodeNumber)
+  const before = countFrom(store, earlier, episodeNumber)
+  const number = before?.number ?? episodeNumber
+  const next = before && countFrom(store, later, episodeNumber)
+  const taken = takerOf(number)
+  const isFree = next && next.number > number && !takerOf(next.number)
+  return taken && isFree ? { earlier: before.item, number: next.number } : { earlier: before?.item, number, taken }
+}
+
+/** Behind the earlier one, and behind what else comes before its number there. */
+function createItemBehind(
+  store: AppStore,
+  earlier: OutlineItem | undefined,
+  fields: OutlineItemFields,
+  number: number,
+): string {
+  if (!earlier || earlier.volumeId !== fields.volumeId) return createNumberedItem(store, fields, number)
+  const items = store.outlineItems.filter(({ volumeId }) => volumeId === fields.volumeId)
+  const behind = items.slice(items.indexOf(earlier) + 1)
+  const next = behind.findIndex(({ title }) => !((unitNumberOf(title) ?? number) < number))
+  const anchor = (next < 0 ? behind : behind.slice(0, next)).at(-1) ?? earlier
+  return store.createOutlineItemsAfter(anchor.id, [fields])[0] ?? ''
 }
 
 /**
@@ -104,21 +161,24 @@ export function applyEpisodeToFormal(
   if (!draft) return undefined
   const { unit } = fusionWords(board.projectKind)
   const item = formalItem(store, episode)
-  if (!item && store.outlineItems.some(({ title }) => extractShortDramaEpisodeNumber(title) === episodeNumber)) {
-    warn(`第${episodeNumber}${unit}已有未关联的大纲节点，已跳过以避免覆盖。`)
-    return undefined
-  }
-
   let { outlineItemId, written } = episode
   if (!item) {
+    const { earlier, number, taken } = findPlace(store, board, episodeNumber)
+    if (taken) {
+      const isOwn = board.episodes.some((other) => other.outlineItemId === taken.id)
+      const reason = isOwn ? '大纲节点，已跳过。' : '未关联的大纲节点，已跳过以避免覆盖。'
+      warn(`第${number}${unit}已有${reason}请先在大纲中调整${unit}号，再同步画布的第${episodeNumber}${unit}。`)
+      return undefined
+    }
     const group = resolveFusionGroup(board, episodeNumber)
     const volume = group ? findGroupVolume(store.outlineVolumes, group, unit) : store.outlineVolumes[0]
-    const { title, wordTarget, conflict, summary } = draft
+    const { wordTarget, conflict, summary } = draft
+    const title = titleAs(number, draft, board.projectKind)
     const fields = { volumeId: volume?.id ?? '', title, wordTarget, conflict, summary, status: 'planned' } as const
-    outlineItemId = createNumberedItem(store, fields, episodeNumber)
+    outlineItemId = createItemBehind(store, earlier, fields, number)
     written = writtenTexts(store, outlineItemId)
   } else if (!isApplied(episode)) {
-    written = updateItem(store, episode, item, keeps)
+    written = updateItem(store, board, episode, item, keeps)
   }
   const chapter = store.chapters.find((each) => each.outlineItemId === outlineItemId)
   const appliedAt = nowIso()
@@ -145,17 +205,21 @@ function collectionOf(
   isFormer = false,
 ): string {
   const items = new Map(store.outlineItems.map((item) => [item.id, item]))
+  const units = groupEpisodes(group, board).flatMap((episode) => {
+    const { episodeNumber, draft, appliedAt, outlineItemId } = episode
+    const written = isFormer ? writtenBefore(episode) : undefined
+    if (!draft || !(written || (appliedAt && items.has(outlineItemId)))) return []
+    const present = items.get(outlineItemId) ?? draft
+    const unitNumber = unitNumberOf(present.title) ?? episodeNumber
+    const shift = unitNumber - episodeNumber
+    return { unitNumber, shift, ...present, ...written, conflict: written?.conflict || present.conflict }
+  })
+  const numbers = units.map(({ unitNumber }) => unitNumber)
   return buildOutlineCollection({
-    startUnit: group.startEpisode,
-    endUnit: group.endEpisode,
+    startUnit: Math.min(group.startEpisode + (units[0]?.shift ?? 0), ...numbers),
+    endUnit: Math.max(group.endEpisode + (units.at(-1)?.shift ?? 0), ...numbers),
     unitLabel: fusionWords(board.projectKind).unit,
-    units: groupEpisodes(group, board).flatMap((episode) => {
-      const { episodeNumber, draft, appliedAt, outlineItemId } = episode
-      const written = isFormer ? writtenBefore(episode) : undefined
-      if (!draft || !(appliedAt || written)) return []
-      const present = items.get(outlineItemId) ?? draft
-      return { unitNumber: episodeNumber, ...present, ...written, conflict: written?.conflict || present.conflict }
-    }),
+    units,
   })
 }
 

@@ -1,9 +1,11 @@
 // Writes the script of an episode into its chapter. The text that was there becomes a version first.
 import type { AppStore } from '@renderer/store'
+import { carryHeading, isHeading } from '@shared/chapters/heading'
 import { changeEpisode, findEpisode, staleScript } from '@shared/fusion/board'
 import { buildFusionContinuitySnapshot, withLedger } from '@shared/fusion/continuity'
 import { isInputFingerprintCurrent } from '@shared/fusion/source-material'
 import type { FusionWorkspaceState } from '@shared/fusion/types'
+import { unitNumberOf } from '@shared/outline/next-number'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getEpisodeEvidence } from '../episode-evidence'
 import type { StudioMessages } from '../messages'
@@ -33,6 +35,13 @@ function withConfirmedScript(
     continuitySnapshots: [...earlier, snapshot].slice(-MAX_SNAPSHOTS),
     activeContinuitySnapshot: snapshot,
   }
+}
+
+/** The project may have given the episode another number than the board. */
+function underTitle(screenplay: string, title = ''): string {
+  const [heading = ''] = screenplay.split('\n', 1)
+  const isNumberedAnew = isHeading(heading) && unitNumberOf(heading) !== unitNumberOf(title)
+  return isNumberedAnew && title ? carryHeading(screenplay, heading, title) : screenplay
 }
 
 /** Stops where it is when the author opens another project: the rest would land in that one. */
@@ -103,7 +112,7 @@ export async function applyScriptToFormal(
   }
   const screenplay = episodeOf(studio.board)?.scriptDraft?.screenplay
   if (!screenplay) return
-  store.updateChapterContent(serializePlainTextToHtml(screenplay), chapterId)
+  store.updateChapterContent(serializePlainTextToHtml(underTitle(screenplay, linkedChapter()?.title)), chapterId)
   // The board must not call a script written that a crash could still take back.
   await store.flushChapterMutations()
   await store.retireHumanizedText(chapterId, projectId)

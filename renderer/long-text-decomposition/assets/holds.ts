@@ -3,6 +3,7 @@ import { normalizeAssetCandidateName } from '@shared/assets/candidate-name'
 import { isFormOfAddress } from '@shared/characters/aliases'
 import { asAppearanceOwner } from '@shared/characters/review-candidates'
 import type { CharacterTag } from '@shared/characters/types'
+import { deletionTest } from '@shared/extraction/deletions'
 import type { PayloadGroup } from '@shared/long-text-decomposition/assets/types'
 import { normalizePropName } from '@shared/props/labels'
 import { normalizeSceneIdentityText } from '@shared/scenes/identity'
@@ -13,6 +14,7 @@ import type { RowIdentity } from './projection'
 export const HOLD_REASONS = {
   occupiedId: '稳定资产编号已被占用，需核对已保存记录',
   sameName: '项目中已有同名资产，需确认是否合并',
+  deleted: '图鉴里删除过，需确认是否重新收入',
   update: '候选会改动已有资产，需确认是否合并',
   unresolved: '同名候选的身份尚未核实，需确认是否为同一资产',
   parent: '关联资产或基础状态需要人工确认',
@@ -23,6 +25,7 @@ interface Labelled {
   name: string
   aliases?: readonly string[]
   tags?: readonly (string | CharacterTag)[]
+  familyName?: string
 }
 
 export interface Candidate<Row = Labelled> {
@@ -66,7 +69,7 @@ export function hold(candidate: Candidate<unknown>, reason: string): void {
 
 /** The rows of one group, held where they may be an asset that exists or one another. */
 export function readCandidates<Row extends Labelled & RowIdentity>(
-  { sidecar }: AssetAutoPlanRequest,
+  { sidecar, assetType, deletions }: AssetAutoPlanRequest,
   group: PayloadGroup,
   rows: readonly Row[],
   existing: readonly (Labelled & { id: string })[],
@@ -79,6 +82,7 @@ export function readCandidates<Row extends Labelled & RowIdentity>(
     group,
     existing.map(({ id, name }) => ({ id, name })),
   )
+  const isDeleted = group === assetType ? deletionTest(assetType, deletions) : () => false
   const takenIds = new Set(existing.map(({ id }) => id))
 
   function isKnown({ name }: Row, label: string): boolean {
@@ -89,7 +93,10 @@ export function readCandidates<Row extends Labelled & RowIdentity>(
   function reasonOf(row: Row, assetId: string): string {
     if (row.previousAssetId) return HOLD_REASONS.update
     if (!assetId || takenIds.has(assetId)) return HOLD_REASONS.occupiedId
+    const meant = row.knownName ? labelsFor(group, { name: row.knownName }) : []
+    if (meant.some((label) => namesakes(label).length > 0)) return HOLD_REASONS.sameName
     if (labelsFor(group, row).some((label) => isKnown(row, label))) return HOLD_REASONS.sameName
+    if (isDeleted(row)) return HOLD_REASONS.deleted
     return unresolved.has(row.longTextIdentityId) ? HOLD_REASONS.unresolved : ''
   }
 

@@ -36,10 +36,11 @@ async function applyResult(work: TypeImport): Promise<AssetAutoReceipt | undefin
   const quotes = projection.appearances.flatMap(({ evidence }) => evidence)
   const chapters = await withQuotedTexts(store, projectId, final.chapters, quotes)
   const version = work.assetVersion()
-  const plan = await requestAssetAutoPlan(
-    { projectId, jobId, assetType, projection, resultId, sidecar, chapters, ...snapshotAssets(store) },
-    signal,
-  )
+  const { deletions, ...assets } = snapshotAssets(store.getProjectWorkspace(projectId))
+  // Whoever looks for one asset wants it, deleted or not.
+  const isSought = job.configuration.assetExtractionMode === 'gap-fill'
+  const request = { projectId, jobId, assetType, projection, resultId, sidecar, chapters, ...assets }
+  const plan = await requestAssetAutoPlan({ ...request, deletions: isSought ? undefined : deletions }, signal)
   const taken = await platformApi.listAssetIds()
   if (!taken.success) throw new Error(taken.error)
   const fresh = await boundedAssetOperation(refreshLongTextJob(accessOf(job)), signal)

@@ -1,24 +1,28 @@
 // What the page asks of the planner, and the call of its worker.
-import type { AppStore } from '@renderer/store'
 import { abortable, withTimeLimit } from '@shared/async/waits'
 import type { QuotedChapter } from '@shared/characters/review-writes'
 import type { AssetAutoPlan } from '@shared/extraction/auto-plan'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { withFormerNames } from '@shared/scenes/former-names'
 import { pickFields } from '@shared/values'
+import type { ProjectWorkspace } from '@shared/workspace/types'
 import type { FinalAssetReview } from './results'
 
 const PLAN_LIMIT_MS = 60_000
 
 /** Names and order only: no picture travels to the worker. */
 export function snapshotAssets(
-  assets: Pick<AppStore, 'characters' | 'sceneFamilies' | 'sceneLocations' | 'propItems'>,
+  assets: Pick<
+    ProjectWorkspace,
+    'characters' | 'sceneFamilies' | 'sceneLocations' | 'propItems' | 'assetExtractionState'
+  >,
 ) {
   return {
     characters: pickFields(assets.characters, 'id', 'name', 'sortOrder', 'tags'),
     sceneFamilies: withFormerNames(pickFields(assets.sceneFamilies, 'id', 'name', 'formerNames', 'sortOrder')),
     sceneLocations: withFormerNames(pickFields(assets.sceneLocations, 'id', 'name', 'formerNames', 'sortOrder')),
     propItems: pickFields(assets.propItems, 'id', 'name', 'sortOrder', 'aliases'),
+    deletions: assets.assetExtractionState.deleted,
   }
 }
 

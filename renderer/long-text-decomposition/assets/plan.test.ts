@@ -1,4 +1,6 @@
+import { mergeExtractedCharacters } from '@shared/characters/review-candidates'
 import { applyAssetAutoPlanToWorkspace } from '@shared/extraction/auto-plan'
+import { rememberingDeletions } from '@shared/extraction/deletions'
 import { createEmptyAssetExtractionState } from '@shared/extraction/state'
 import type { AssetExtractionType } from '@shared/extraction/types'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
@@ -59,6 +61,45 @@ it('takes sworn brothers for two, though both are called so, and asks about him 
   const plan = imported('characters', { characters }, [], book)
   expect(plan.receipt.pendingPaths).toEqual(['characters.1', 'characters.2'])
   expect(plan.characters).toMatchObject([{ name: '虚竹' }])
+})
+
+it('asks about whom the author has deleted', () => {
+  const left = rememberingDeletions(BOOK, { ...BOOK, characters: [] })
+  const plan = imported(
+    'characters',
+    {
+      characters: [
+        [aFoundCharacter('林晚'), 'e0'],
+        [aFoundCharacter('船夫'), 'e1'],
+      ],
+    },
+    [],
+    left,
+  )
+  expect(plan.receipt).toMatchObject({ pendingPaths: ['characters.0'], reasons: [HOLD_REASONS.deleted] })
+})
+
+it('asks about whom the job takes for a card, though the text never calls him so, and leads him there', () => {
+  const book = aWorkspace({ characters: [aCharacter({ id: 'shen', name: '沈怀远' })] })
+  const marquis = { ...aFoundCharacter('侯爷'), longTextIdentityId: 'e0' }
+  const result = (knownName: string) => {
+    const { assetReviewSidecar, ...data } = anAssetResult('characters', { characters: [[marquis, 'e0']] })
+    const [identity] = assetReviewSidecar.candidateIdentities
+    return { ...data, assetReviewSidecar: { ...assetReviewSidecar, candidateIdentities: [{ ...identity, knownName }] } }
+  }
+  const held = (knownName: string) => {
+    const data = result(knownName)
+    const projection = readLongTextAssetProjection(data)!
+    const { receipt } = planAutomaticAssets({
+      ...{ projectId: 'p1', jobId: 'ltd_1', resultId: 'result', assetType: 'characters', chapters: [] },
+      ...{ projection, sidecar: data.assetReviewSidecar },
+      ...snapshotAssets(book),
+    })
+    const [row] = mergeExtractedCharacters(projection.characters, book.characters)
+    return [...receipt.reasons, row?.name, row?.mergeTargetId]
+  }
+  expect(held('沈怀远')).toEqual([HOLD_REASONS.sameName, '侯爷', 'shen'])
+  expect(held('别人')).toEqual(['侯爷', ''])
 })
 
 it('links scenes to family and base, and lets a hold spread both ways', () => {

@@ -1,5 +1,6 @@
 // A job's asset result in the form that the extraction panels know.
 import { type AssetExtractionPayload, emptyExtractionPayload } from '@shared/extraction/candidates'
+import type { LongTextIdentity } from '@shared/extraction/review/rows'
 import type { AssetExtractionRecord, AssetExtractionType } from '@shared/extraction/types'
 import { ASSET_EXTRACTION_MODES, type AssetExtractionStatus, type AssetExtractionView } from '@shared/extraction/view'
 import type { CandidateIdentity, PayloadGroup } from '@shared/long-text-decomposition/assets/types'
@@ -11,7 +12,7 @@ import { longTextStateText } from '../labels'
 const GROUPS: readonly PayloadGroup[] = ['characters', 'appearances', 'scenes', 'sceneFamilies', 'props']
 
 /** What the projection adds to a row. */
-export interface RowIdentity {
+export interface RowIdentity extends LongTextIdentity {
   longTextIdentityId: string
   longTextEvidenceIds: string[]
   /** A scene's family, or a look's character. */
@@ -29,18 +30,21 @@ type StoredIdentity = CandidateIdentity & Pick<RowIdentity, 'previousAssetId' | 
 const isText = (value: unknown) => typeof value === 'string'
 
 function isIdentity(entry: UnknownRecord): entry is UnknownRecord & StoredIdentity {
-  const { path, entityId, evidenceIds, parentEntityId, previousAssetId, previousAssetRevision } = entry
-  const optional = [parentEntityId, previousAssetId, previousAssetRevision].filter((value) => value !== undefined)
+  const { path, entityId, evidenceIds, parentEntityId, knownName, previousAssetId, previousAssetRevision } = entry
+  const optional = [parentEntityId, knownName, previousAssetId, previousAssetRevision].filter(
+    (value) => value !== undefined,
+  )
   return Array.isArray(evidenceIds) && [path, entityId, ...evidenceIds, ...optional].every(isText)
 }
 
 function rowIdentity(identity: StoredIdentity | undefined): RowIdentity {
   if (!identity) throw new Error('资产成果缺少稳定身份映射，已保留在任务详情中，尚未送入审核。')
-  const { entityId, evidenceIds, parentEntityId, previousAssetId, previousAssetRevision } = identity
+  const { entityId, evidenceIds, parentEntityId, knownName, previousAssetId, previousAssetRevision } = identity
   return {
     longTextIdentityId: entityId,
     longTextEvidenceIds: evidenceIds,
     ...(parentEntityId && { longTextFamilyIdentityId: parentEntityId }),
+    ...(knownName && { knownName }),
     ...(previousAssetId && previousAssetRevision && { previousAssetId, previousAssetRevision }),
   }
 }

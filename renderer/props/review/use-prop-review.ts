@@ -1,6 +1,7 @@
 import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
+import { withDeletedUnselected } from '@shared/extraction/deletions'
 import type { PropExtractionReview } from '@shared/extraction/review/draft'
 import { isChosen } from '@shared/extraction/review/rows'
 import { NEW_PROP_TARGET, preparePropCandidates, REVIEW_PROP_TARGET } from '@shared/props/review-candidates'
@@ -26,11 +27,15 @@ export function usePropReview(job: AssetExtractionHandle) {
     stored: () => store.fulltextPropExtractionReview,
     save: store.updateFulltextPropExtractionReview,
     clear: store.clearFulltextPropExtractionReview,
-    generate: ({ payload: { props }, rawPropCount }, frame) => ({
-      ...frame,
-      candidates: preparePropCandidates(props, store.propItems),
-      rawPropCount: rawPropCount || props.length,
-    }),
+    generate(view, frame) {
+      const { payload, rawPropCount } = view
+      const candidates = preparePropCandidates(payload.props, store.propItems)
+      return {
+        ...frame,
+        candidates: withDeletedUnselected(view, candidates, store.getProjectWorkspace(view.projectId)),
+        rawPropCount: rawPropCount || payload.props.length,
+      }
+    },
     restore: (draft) => ({
       ...draft,
       candidates: draft.candidates.map((row) =>

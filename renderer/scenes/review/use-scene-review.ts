@@ -1,6 +1,7 @@
 import { useReview } from '@renderer/extraction/review/use-review'
 import type { AssetExtractionHandle } from '@renderer/extraction/types'
 import { useAppStore } from '@renderer/store'
+import { withDeletedUnselected } from '@shared/extraction/deletions'
 import type { SceneExtractionReview } from '@shared/extraction/review/draft'
 import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
 import { familyKeyOfName, mergeExtractedFamilies, renamedFamilyCandidate } from '@shared/scenes/review-families'
@@ -28,8 +29,10 @@ export function useSceneReview(job: AssetExtractionHandle) {
     stored: () => store.fulltextSceneExtractionReview,
     save: store.updateFulltextSceneExtractionReview,
     clear: store.clearFulltextSceneExtractionReview,
-    generate({ payload, mode, autoDescriptionMode = false }, frame) {
-      const candidates = mergeExtractedScenes(prepareExtractedScenes(payload.scenes), store)
+    generate(view, frame) {
+      const { payload, mode, autoDescriptionMode = false } = view
+      const found = mergeExtractedScenes(prepareExtractedScenes(payload.scenes), store)
+      const candidates = withDeletedUnselected(view, found, store.getProjectWorkspace(view.projectId))
       const families = mergeExtractedFamilies(payload.sceneFamilies, candidates, store.sceneFamilies)
       return {
         ...frame,

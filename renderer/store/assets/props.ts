@@ -1,3 +1,4 @@
+import { rememberingDeletions } from '@shared/extraction/deletions'
 import { newPropItem, type PropItemFields, updatedPropItem } from '@shared/props/editing'
 import { trimmedText, uniqueId } from '@shared/values'
 import type { StoreCore } from '../core'
@@ -33,7 +34,9 @@ export function createPropItems(core: StoreCore, unread: ImageUnread) {
     const projectId = selectedProjectId.value
     core.persistence.queueExplicitCloudDelete(projectId, 'prop_item', id)
     unread.clearWorkspaceImageUnread(projectId, 'prop_item', id)
-    core.changeProject(projectId, (held) => ({ ...held, propItems: removeById(held.propItems, id) }))
+    core.changeProject(projectId, (held) =>
+      rememberingDeletions(held, { ...held, propItems: removeById(held.propItems, id) }),
+    )
   }
 
   return {

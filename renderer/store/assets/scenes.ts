@@ -1,3 +1,4 @@
+import { rememberingDeletions } from '@shared/extraction/deletions'
 import { omitSupersededSceneFamilies } from '@shared/scenes/automatic-family'
 import { resolveFamilyBaseScene } from '@shared/scenes/batch-plan'
 import {
@@ -54,11 +55,13 @@ export function createSceneFamilies(core: StoreCore, unread: ImageUnread) {
       core.persistence.queueExplicitCloudDelete(projectId, 'scene_location', id)
       unread.clearWorkspaceImageUnread(projectId, 'scene_location', id)
     }
-    core.changeProject(projectId, (held) => ({
-      ...held,
-      sceneFamilies: removeById(held.sceneFamilies, familyId),
-      sceneLocations: sceneLocations.filter((scene) => scene.familyId !== familyId),
-    }))
+    core.changeProject(projectId, (held) =>
+      rememberingDeletions(held, {
+        ...held,
+        sceneFamilies: removeById(held.sceneFamilies, familyId),
+        sceneLocations: sceneLocations.filter((scene) => scene.familyId !== familyId),
+      }),
+    )
   }
 
   return {
@@ -128,7 +131,7 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
         const base = family.baseSceneId === id && resolveFamilyBaseScene(family, sceneLocations)
         return base ? { ...family, baseSceneId: base.id, updatedAt: nowIso() } : family
       })
-      return { ...held, sceneLocations, sceneFamilies }
+      return rememberingDeletions(held, { ...held, sceneLocations, sceneFamilies })
     })
   }
 

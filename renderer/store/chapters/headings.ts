@@ -6,6 +6,8 @@ import type { StoreCore } from '../core'
 import type { ChapterBodies } from './bodies'
 import type { ChapterEditing } from './editing'
 
+export type ChapterHeadings = ReturnType<typeof createChapterHeadings>
+
 export function createChapterHeadings(
   core: StoreCore,
   { readChapterWithBody }: ChapterBodies,
@@ -40,5 +42,19 @@ export function createChapterHeadings(
     }))
   }
 
-  return { followTitle }
+  async function followTitles(formerTitles: ReadonlyMap<string, string>): Promise<void> {
+    for (const [chapterId, formerTitle] of formerTitles) await followTitle(chapterId, formerTitle)
+  }
+
+  /** For a change that may give any of the project's chapters another title. */
+  function whileTitlesChange<Result>(projectId: string, change: () => Result): Result {
+    const before = core.workspaces.findWorkspace(projectId)?.chapters ?? []
+    const result = change()
+    const titles = new Map(core.workspaces.findWorkspace(projectId)?.chapters.map(({ id, title }) => [id, title]))
+    const retitled = before.filter(({ id, title }) => (titles.get(id) ?? title) !== title)
+    void followTitles(new Map(retitled.map(({ id, title }) => [id, title])))
+    return result
+  }
+
+  return { followTitle, whileTitlesChange }
 }

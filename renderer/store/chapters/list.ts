@@ -11,6 +11,8 @@ import type { StoreCore } from '../core'
 import { moveOnto, removeById, resolveVolumeId } from '../core/lists'
 import type { Navigation } from '../navigation'
 
+export type ChapterList = ReturnType<typeof createChapterList>
+
 /** Making, ordering and deleting the chapters of the open project. */
 export function createChapterList(core: StoreCore, navigation: Navigation) {
   const { state, ledger, workspaces, bodies, persistence } = core

@@ -4,6 +4,7 @@ import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
 import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
 import { characterCanvasStyleForPrompt } from '@shared/characters/image-prompt'
 import type { CharacterRecord } from '@shared/characters/types'
+import { rememberingDeletions } from '@shared/extraction/deletions'
 import { trimmedList } from '@shared/values'
 import type { CanvasImageStyle } from '@shared/visual-style/canvas-styles'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
@@ -92,7 +93,7 @@ export function createCharacters({ state, workspaces, persistence, changeProject
     queueDeletes('character_relationship', 'characterRelationships')
     queueDeletes('organization_membership', 'organizationMemberships')
     for (const id of found) unread.clearWorkspaceImageUnread(projectId, 'character', id)
-    changeProject(projectId, () => next)
+    changeProject(projectId, () => rememberingDeletions(held, next))
     return found.size
   }
 

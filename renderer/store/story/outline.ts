@@ -1,3 +1,4 @@
+import { episodesWithoutItem } from '@shared/chapters/deletion'
 import { extractShortDramaEpisodeNumber, withEpisodeNumber } from '@shared/chapters/episode-titles'
 import { followItems } from '@shared/chapters/outline-place'
 import { forgetItem } from '@shared/outline/expansion-notes'
@@ -13,6 +14,8 @@ import { normalizeOutlineWordTarget, normalizeVolumeWordTarget } from '@shared/o
 import type { ProjectKind } from '@shared/projects/types'
 import { uniqueId } from '@shared/values'
 import { NEW_ITEM_CONFLICT, NEW_ITEM_SUMMARY } from '@shared/workspace/stand-ins'
+import type { ChapterHeadings } from '../chapters/headings'
+import type { ChapterList } from '../chapters/list'
 import type { StoreCore } from '../core'
 import { moveOnto, removeById, renumbered, resolveVolumeId, updateById } from '../core/lists'
 import { optionalText, type UpdateOptions } from './fields'
@@ -84,16 +87,29 @@ export function createOutlineVolumes({ state, workspaces, persistence, changePro
   return { createOutlineVolume, updateOutlineVolume, canDeleteOutlineVolume, deleteOutlineVolume }
 }
 
-export function createOutlineItems({ state, workspaces, persistence, changeProject, requireProject }: StoreCore) {
+export function createOutlineItems(
+  { state, workspaces, persistence, editorFlushes, changeProject, requireProject }: StoreCore,
+  { whileTitlesChange }: ChapterHeadings,
+  { deleteChapters }: ChapterList,
+) {
   const { selectedProjectId } = state
   const itemsOf = (projectId: string) => workspaces.getProjectWorkspace(projectId).outlineItems
 
-  /** In a short drama the `changed` items also make or update their episodes. */
-  function setItems(projectId: string, items: OutlineItem[], changed: OutlineItem[] = []): boolean {
-    return changeProject(projectId, (held) => {
-      const workspace = { ...held, outlineItems: renumbered(items), chapters: followItems(held, items) }
-      return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
-    })
+  interface ItemChanges {
+    /** In a short drama they also make or update their episodes. */
+    changed?: OutlineItem[]
+    movedId?: string
+  }
+
+  function setItems(projectId: string, items: OutlineItem[], { changed = [], movedId }: ItemChanges): boolean {
+    const kind = workspaces.getProjectKind(projectId)
+    const set = () =>
+      changeProject(projectId, (held) => {
+        const chapters = followItems(held, items, { kind, movedId })
+        const workspace = { ...held, outlineItems: renumbered(items), chapters }
+        return changed.length > 0 ? workspaces.withEpisodesOf(projectId, workspace, changed) : workspace
+      })
+    return whileTitlesChange(projectId, set)
   }
 
   /** Answers the new item's id, or the empty text when the project is gone. */
@@ -107,20 +123,26 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
       (kind === 'novel' ? createUnitTitles(outlineVolumes, volumeId, outlineItems)(NEW_ITEM_TITLE) : '')
     const number = nextUnitNumber(outlineVolumes, volumeId, outlineItems, kind)
     const item = buildItem({ ...fields, title }, volumeId, number, kind)
-    return setItems(projectId, insertByNumber(outlineItems, item), [item]) ? item.id : ''
+    return setItems(projectId, insertByNumber(outlineItems, item), { changed: [item] }) ? item.id : ''
   }
 
-  function createOutlineItemsAfter(anchorId: string, list: OutlineItemFields[], projectId = selectedProjectId.value) {
-    if (list.length === 0 || !requireProject(projectId)) return
+  /** Answers the ids of the new items. */
+  function createOutlineItemsAfter(
+    anchorId: string,
+    list: OutlineItemFields[],
+    projectId = selectedProjectId.value,
+  ): string[] {
+    if (list.length === 0 || !requireProject(projectId)) return []
     const { outlineVolumes, outlineItems } = workspaces.getProjectWorkspace(projectId)
     const position = outlineItems.findIndex(({ id }) => id === anchorId) + 1
     const anchor = outlineItems[position - 1]
-    if (!anchor) return
+    if (!anchor) return []
     const added = list.map((fields, index) => {
       const volumeId = resolveVolumeId(outlineVolumes, fields.volumeId, anchor.volumeId)
       return buildItem(fields, volumeId, position + index + 1, workspaces.getProjectKind(projectId))
     })
-    setItems(projectId, outlineItems.toSpliced(position, 0, ...added), added)
+    setItems(projectId, outlineItems.toSpliced(position, 0, ...added), { changed: added })
+    return added.map(({ id }) => id)
   }
 
   function updateOutlineItem(itemId: string, fields: OutlineItemFields, options: UpdateOptions = {}): void {
@@ -143,17 +165,25 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
       item.volumeId === held.volumeId
         ? updateById(items, itemId, () => item)
         : insertByNumber(removeById(items, itemId), item)
-    setItems(projectId, placed, [item])
+    setItems(projectId, placed, { changed: [item] })
   }
 
-  /** The item takes the target's place and volume. Within a volume its chapter stays where it is. */
+  /** The item takes the target's place and volume. Within a volume only an episode goes along, no chapter of a novel. */
   function moveOutlineItem(itemId: string, targetId: string): void {
     const items = itemsOf(selectedProjectId.value)
     const target = items.find(({ id }) => id === targetId)
     const moved = moveOnto(items, itemId, targetId)
     if (!moved || !target) return
     const placed = updateById(moved, itemId, (item) => ({ ...item, volumeId: target.volumeId }))
-    setItems(selectedProjectId.value, placed)
+    setItems(selectedProjectId.value, placed, { movedId: itemId })
+  }
+
+  /** The episodes that go with the item, and those that stay without it. */
+  function episodesWithout(item: OutlineItem) {
+    editorFlushes.call()
+    const projectId = selectedProjectId.value
+    const context = workspaces.getChapterContext(projectId)
+    return episodesWithoutItem(item, workspaces.getProjectWorkspace(projectId), context)
   }
 
   function deleteOutlineItem(itemId: string): void {
@@ -161,13 +191,22 @@ export function createOutlineItems({ state, workspaces, persistence, changeProje
     const items = itemsOf(projectId)
     const item = items.find(({ id }) => id === itemId)
     if (!item) return
+    const { going } = episodesWithout(item)
     persistence.queueExplicitCloudDelete(projectId, 'outline_item', itemId)
     changeProject(projectId, (held) => ({
       ...held,
       outlineItems: renumbered(removeById(items, itemId)),
       outlineVolumes: updateById(held.outlineVolumes, item.volumeId, (volume) => forgetItem(item, volume)),
     }))
+    deleteChapters(going.map(({ id }) => id))
   }
 
-  return { createOutlineItem, createOutlineItemsAfter, updateOutlineItem, moveOutlineItem, deleteOutlineItem }
+  return {
+    createOutlineItem,
+    createOutlineItemsAfter,
+    updateOutlineItem,
+    moveOutlineItem,
+    episodesWithout,
+    deleteOutlineItem,
+  }
 }

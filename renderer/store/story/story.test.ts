@@ -39,6 +39,47 @@ it('gives every new item of a short drama its episode', async () => {
   expect(store.chapters.map(({ title }) => title)).toEqual(['第8集：雪', '第9集：决裂'])
 })
 
+it('lets an episode follow its item, in its place and its number', async () => {
+  const library = libraryOf(0)
+  library.projects[0]!.projectKind = 'short-drama'
+  const { store } = await startStore(library)
+  const [, second, third] = ['雨', '账本', '真相'].map((title) => store.createOutlineItem({ title }))
+  const chapterOf = (itemId = '') => store.chapters.find(({ outlineItemId }) => outlineItemId === itemId)!
+  const written = chapterOf(second).id
+  store.updateChapterContent('<p>第2集：账本</p><p>2-1 渡口</p>', written)
+  store.updateChapterContent('<p>3-1 江上</p>', chapterOf(third).id)
+  store.updateChapter(chapterOf(third).id, { title: '第3集：章里改的' })
+  const titles = () => store.chapters.map(({ title }) => title)
+
+  const inserted = store.createOutlineItem({ title: '管家' })
+  store.moveOutlineItem(inserted, second!)
+  expect(titles()).toEqual(['第1集：雨', '第4集：管家', '第2集：账本', '第3集：章里改的'])
+  store.updateOutlineItem(third!, { title: '第4集：真相' })
+  store.updateOutlineItem(second!, { title: '第3集：旧账' })
+  store.updateOutlineItem(inserted, { title: '第2集：管家' })
+  expect(titles()).toEqual(['第1集：雨', '第2集：管家', '第3集：账本', '第4集：章里改的'])
+  await settle()
+  expect(chapterOf(second)).toMatchObject({ id: written, content: '<p>第3集：账本</p><p>2-1 渡口</p>' })
+
+  // Where the author has put an episode elsewhere, other edits of its item leave it there.
+  store.moveChapter(written, store.chapters[0]!.id)
+  store.updateOutlineItem(second!, { summary: '改过的集纲' })
+  expect(titles()[0]).toBe('第3集：账本')
+})
+
+it('deletes an empty episode with its item, but none that holds something, and not the last one', async () => {
+  const library = libraryOf(0)
+  library.projects[0]!.projectKind = 'short-drama'
+  const { store } = await startStore(library)
+  const items = ['雨', '账本', '真相'].map((title) => store.createOutlineItem({ title, summary: `${title}的集纲` }))
+  store.updateChapterContent('<p>写好的</p>', store.chapters[1]!.id)
+  for (const id of items.slice(0, 2)) store.deleteOutlineItem(id)
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第2集：账本', '第3集：真相'])
+  store.deleteChapter(store.chapters[0]!.id)
+  store.deleteOutlineItem(items[2]!)
+  expect(store.chapters.map(({ title }) => title)).toEqual(['第3集：真相'])
+})
+
 it('tells the cloud of every deletion', async () => {
   const { store, host } = await startStore()
   store.createPlotThread()

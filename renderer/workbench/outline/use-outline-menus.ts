@@ -1,5 +1,8 @@
+import { describeAwaited } from '@renderer/ai/awaited'
+import { useDraftLock } from '@renderer/ai/locks/use-draft-lock'
 import { useConfirm } from '@renderer/design/confirm'
 import { useProject } from '@renderer/store/use-project'
+import { useMakingRefusal } from '@renderer/storyboard/use-making-refusal'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { type DropdownOption, useMessage } from 'naive-ui'
 import { shallowReactive } from 'vue'
@@ -20,14 +23,38 @@ export function useOutlineMenus({ editItem, editVolume }: Editors) {
   const { store, words } = useProject()
   const message = useMessage()
   const confirm = useConfirm()
+  const lock = useDraftLock()
+  const refusesWhileMaking = useMakingRefusal()
   const menu = shallowReactive({ show: false, x: 0, y: 0, options: [] as DropdownOption[] })
   let entries: MenuEntry[] = []
 
-  async function deleteItem({ id, title }: OutlineItem): Promise<void> {
-    const content = `确定要删除"${title}"吗？删除后该大纲节点将无法恢复。`
-    if (!(await confirm({ title: '确认删除节点', content, positiveText: '确认删除', danger: true }))) return
-    store.deleteOutlineItem(id)
-    message.success('大纲节点已删除')
+  async function deleteItem(item: OutlineItem): Promise<void> {
+    const { going, staying } = store.episodesWithout(item)
+    const ids = going.map(({ id }) => id)
+    const isRefused = async () =>
+      ids.length > 0 &&
+      (lock.refuses('删除大纲节点') || (await refusesWhileMaking(ids, '本集正在生成内容，完成或取消后才能删除。')))
+    if (await isRefused()) return
+    const stays = staying.map(({ title }) => `“${title}”`).join('、')
+    await confirm({
+      title: '确认删除节点',
+      content: [
+        (ids.length > 0 && describeAwaited(store.selectedProjectId, ids)) || '',
+        `确定要删除"${item.title}"吗？删除后该大纲节点将无法恢复。`,
+        ids.length > 0 && '它的空白分集会一起删除。',
+        stays && `分集${stays}会保留；不需要时，请在章节列表中删除。`,
+      ]
+        .filter(Boolean)
+        .join(''),
+      positiveText: '确认删除',
+      danger: true,
+      async accept() {
+        if (await isRefused()) return false
+        store.deleteOutlineItem(item.id)
+        message.success('大纲节点已删除')
+        return true
+      },
+    })
   }
 
   async function deleteVolume({ id, title }: OutlineVolume): Promise<void> {

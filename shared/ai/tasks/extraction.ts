@@ -18,9 +18,13 @@ export interface AssetExtractionContext
   extends ProjectContext,
     Pick<StoryContext, 'worldviewTitles' | 'worldviewEntries'> {
   existingCharacterNames?: readonly string[]
+  /** A line for each, with what else he is called and who he is. */
+  existingCharacters?: readonly string[]
   /** Character, kind and appearance, joined by " / ". */
   existingAppearanceIdentities?: readonly string[]
   knownCandidateNames?: readonly string[]
+  /** Who is meant by those of them that others may bear too: 掌柜（悦来客栈的老板）. */
+  addressedCandidates?: readonly string[]
   /** The identity keys of the project's scenes. */
   sourceSceneKeys?: readonly string[]
   knownSceneNames?: readonly string[]

@@ -1,5 +1,9 @@
 import { aliasesInTags } from '@shared/characters/aliases'
-import { formatCharacterDossier, fullerCharacterDescription } from '@shared/characters/dossier'
+import {
+  formatCharacterDossier,
+  fullerCharacterDescription,
+  hasCompleteCharacterDossier,
+} from '@shared/characters/dossier'
 import { mergeExtractedAppearances, mergeExtractedCharacters, reassignedTo } from '@shared/characters/review-candidates'
 import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
 import type { CharacterRecord } from '@shared/characters/types'
@@ -20,6 +24,7 @@ import { mergeExtractedFamilies } from '@shared/scenes/review-families'
 import { mergeSceneDescription } from '@shared/scenes/review-writes'
 import { aCharacter, aWorkspace } from '@shared/testing/builders'
 import { aFoundAppearance, aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
+import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '@shared/testing/forty-chapters'
 import { describe, expect, it } from 'vitest'
 import { mergeScenePasses } from '../run/merges'
 import { preserveExtractionEdits } from './rows'
@@ -171,6 +176,22 @@ it('keeps the scenes of one name in two families apart', () => {
   expect(new Set(merged.map(({ key }) => key)).size).toBe(2)
 })
 
+it('keeps the fullest description of a place, and the words of one that is stored', () => {
+  const described = (description: string) => ({ ...aFoundScene('栈桥', '渡口'), description })
+  const full = '三丈长的松木栈桥，桥面朽了两块。'
+  for (const first of ['从正文中提取的场景候选。', '河边的木栈桥。']) {
+    const found = [first, full, '桥。'].map(described)
+    expect(mergeExtractedScenes(found, { sceneFamilies: [], sceneLocations: [] })).toMatchObject([
+      { description: full },
+    ])
+  }
+})
+
+it('finds every person of forty chapters once, and not two in one title', () => {
+  const found = FORTY_CHAPTERS.flat().map(({ name, aliases }) => aFoundCharacter(name, { aliases }))
+  expect(peopleFound(mergeExtractedCharacters(found, []))).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+})
+
 describe('characters', () => {
   const found = (name: string, ...aliases: string[]) => aFoundCharacter(name, { aliases })
 
@@ -281,6 +302,22 @@ describe('characters', () => {
     [long, '新', `${long}\n\n全文提取补充：新`],
   ])('merges into the description %#', (description, found, expected) => {
     expect(mergeCharacterDescription({ description }, { description: found })).toBe(expected)
+  })
+
+  it('adds one supplement to a description and completes a dossier, and anything more only when asked', () => {
+    const dossier = (role: string, speech = '') => formatCharacterDossier({ role, appearance: '瘦', speech })
+    const merge = (description: string, found: string, isSupplement?: boolean) =>
+      mergeCharacterDescription({ description }, { description: found, isSupplement })
+    const once = merge('怕水。', '邮差')
+    expect([merge(once, '渡口邮差'), merge(once, '渡口邮差', true)]).toEqual([
+      once,
+      `${once}\n\n全文提取补充：渡口邮差`,
+    ])
+
+    expect(merge(dossier('邮差'), dossier('记者', '短句'))).toBe(dossier('邮差', '短句'))
+    const asked = merge(dossier('邮差'), dossier('记者', '短句'), true)
+    expect([hasCompleteCharacterDossier(asked), asked.includes('全文提取补充：身份：记者')]).toEqual([true, true])
+    expect(merge(asked, dossier('记者', '短句'), true)).toBe(asked)
   })
 
   it.each([

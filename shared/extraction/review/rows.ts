@@ -8,6 +8,8 @@ export interface ReviewRow {
   selected: boolean
   /** The user has set `selected` by hand. */
   selectedEdited: boolean
+  /** The author has once deleted its card, so it waits unselected. */
+  wasDeleted?: boolean
   /** The id of the asset that is made of it. Given when the row enters a draft. */
   extractionAssetId?: string
 }
@@ -15,6 +17,8 @@ export interface ReviewRow {
 /** Set on candidates of a long-text job, which tells its own candidates apart, whatever they are called. */
 export interface LongTextIdentity {
   longTextIdentityId?: string
+  /** The card that it is, though the text calls it otherwise. */
+  knownName?: string
 }
 
 export const entityKey = (identityId: string | undefined) => (identityId ? `entity:${identityId}` : '')
@@ -73,8 +77,11 @@ export function isPlaceholderDescription(description: string): boolean {
   return FILLER.test(text) && text.replace(FILLER, '').replace(/[\s\p{P}]/gu, '').length <= MAX_LABEL_LENGTH
 }
 
+const SUPPLEMENT = '全文提取补充：'
+export const hasSupplement = (description: string) => description.includes(SUPPLEMENT)
+
 /** What stands there, and under it what was found. */
-export const withFoundDescription = (held: string, found: string) => `${held.trim()}\n\n全文提取补充：${found}`
+export const withFoundDescription = (held: string, found: string) => `${held.trim()}\n\n${SUPPLEMENT}${found}`
 
 const OWNED_BY_EXTRACTION = new Set(['evidence', 'sourceRefs', 'chapterTitles', 'appearanceCount', 'confidence'])
 

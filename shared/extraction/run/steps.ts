@@ -1,11 +1,13 @@
 // What the model is told at each step of a run.
 import type { AssetExtractionPass, AssetExtractionStepContext } from '@shared/ai/tasks/extraction'
+import { isBorneByMany } from '@shared/characters/found-names'
 import { buildPropIdentityCatalog } from '@shared/props/merge'
 import type { ExtractedProp, PropIdentityEntry } from '@shared/props/types'
 import { sceneArtGenerationContext } from '@shared/scenes/art-context'
 import { SCENE_GRAPH_AUTO_SKILL_ID } from '@shared/scenes/auto-description'
 import { normalizeSceneAssetState, normalizeSceneFamilies } from '@shared/scenes/normalize'
 import { asList } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { underHeading } from '../headings'
 import { sceneAssetLabel, uniqueNames } from '../keys'
 import { currentBatch } from './batches'
@@ -95,6 +97,9 @@ export function chunkStep(run: AssetExtractionRun, chunk: AssetExtractionChunk):
     ...(pass === 'profile' && { rosterCharacters: characters, rosterScenes: scenes, rosterSceneFamilies: families }),
     existingCharacterNames: texts(known.existingCharacterNames),
     knownCandidateNames: uniqueNames([...texts(known.knownCandidateNames), ...namesOf(found.characters)]),
+    addressedCandidates: found.characters
+      .filter(({ name }) => isBorneByMany(name))
+      .map(({ name, role }) => (isStandIn(role) ? name : `${name}（${role}）`)),
     knownPropNames: [...texts(known.knownPropNames), ...namesOf(found.props)],
     knownPropCatalog: propCatalogOf(run, found.props).map(shortened),
     knownSceneNames: uniqueNames([...texts(known.knownSceneNames), ...namesOf(found.scenes)]),

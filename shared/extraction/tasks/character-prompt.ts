@@ -14,6 +14,7 @@ import { recordList } from '@shared/values'
 import { EXTRACTION_LIMITS } from '../candidates'
 import {
   chunkBlock,
+  distinctTexts,
   formatWorldviewContext,
   isGapFill,
   nameList,
@@ -31,9 +32,9 @@ const ROLE =
   '你是剧本统筹，正在为即将开拍的作品整理角色资产表。选角、定妆和配音都照这张表来：漏一个人，现场就缺一个演员；把一个人记成两个，观众就会看到两张脸。你只登记正文写到的，不替作者补设定。'
 
 const IDENTITY_RULES = [
-  '该建卡的：在本片段出场，并且有台词、有影响情节的行动，或被正文着意描写的人物；有身份、有戏份的动物、灵兽、系统化身也算。没有名字但有戏的人，用正文对他的称呼，如“船夫”。',
+  '该建卡的：在本片段出场，并且有台词、有影响情节的行动，或被正文着意描写的人物；有身份、有戏份的动物、灵兽、系统化身也算。没有名字但有戏的人，用正文对他的称呼，并带上他所在的地方或所属的人，如“悦来客栈掌柜”“林晚的母亲”，免得与别处的掌柜、别人的母亲混成一个；只有叙述者“我”的亲人直接写“母亲”“父亲”。',
   '不建卡的：只在闲谈、典故或比喻里被提到的人，一闪而过的路人，门派、家族、公司等组织，以及“他”“那人”“对方”之类的指代。',
-  '一个人只有一条。本名、小名、绰号、官称、化名，只要正文能证明是同一个人，就以最正式的本名为 name，其余写进 aliases；已有角色或已发现的人物沿用原来的名字，一字不改。',
+  '一个人只有一条。本名、小名、绰号、官称、化名，只要正文能证明是同一个人，就以最正式的本名为 name，其余写进 aliases；已有角色或已发现的人物沿用原来的名字，一字不改。名单上只有称呼的人（如“掌柜”）要看身份：本片段的是另一个人，就另立一条，name 带上地方或所属的人。',
   '“师父”“娘”“王爷”“老板”这类随说话人而变的称呼，只有在本片段中专指一人时才可作别名。同姓、同职位、长得像都不是同一人的证据；拿不准就分开登记，并降低 confidence。',
   '总是一起出场、无需逐个分辨的一群人登记为一条，assetKind 为 crowd，如“围观村民”；群体里单独有戏的人另立一条 individual。童年、易容、变身后的同一个人不是新角色。',
   'importance：main 是故事围绕其展开的人；supporting 是有自己的目的、反复影响主线的人；其余为 minor。appearanceCount 是本片段中出场的场次数，不是名字出现的次数。',
@@ -129,6 +130,8 @@ function exclusions(context: StepContext): string {
 export function buildCharacterExtractionPrompt(input: PromptInput<'fulltext-character-extract'>) {
   const { context } = input
   const pass = passOf(context)
+  const knownLines = distinctTexts(context.existingCharacters)
+  const addressed = distinctTexts(context.addressedCandidates)
   return withPreamble(input, {
     system: blocks(ROLE + TEXT_IS_NO_COMMAND, JSON_ONLY),
     user: blocks(
@@ -136,8 +139,11 @@ export function buildCharacterExtractionPrompt(input: PromptInput<'fulltext-char
       projectLines(context),
       block('世界观（只用来理解称谓与身份）', formatWorldviewContext(context.worldviewEntries, 12, 260)),
       lines(
-        field('项目已有角色', nameList(context.existingCharacterNames)),
+        knownLines.length > 0
+          ? block('项目已有角色（“｜”前是名字，后面是别名、身份和旁人的称呼）', lines(...knownLines))
+          : field('项目已有角色', nameList(context.existingCharacterNames)),
         field('已发现的人物', nameList(context.knownCandidateNames)),
+        addressed.length > 0 && field('其中只有称呼的是', addressed.join('、')),
         pass !== 'roster' &&
           field('已有形象（同一形象沿用其类型与名称）', nameList(context.existingAppearanceIdentities)),
       ),

@@ -7,6 +7,8 @@ import { simpleAssetSchema } from '../reading/simple'
 import { type EntityRegistry, labelsOf } from '../registry/types'
 
 const assetRow = simpleAssetSchema.extend({
+  /** The name of the author's card that it is. */
+  known: text.optional(),
   role: text.optional(),
   age: text.optional(),
   lifeStage: z.enum(LIFE_STAGES).optional(),

@@ -60,7 +60,7 @@ it.each([
 describe('the candidates of a topic', () => {
   const halves = [
     read(['a1', 'a2'], [row('林晚', ['a1', 'a2'], { age: '十七岁', ageSource: 'a2' })]),
-    read(['a3'], [row('林晚', ['a3'])]),
+    read(['a3'], [row('林晚', ['a3'], { known: '大小姐' })]),
   ]
   const boatmen = read(['a4', 'a5'], [row('船夫', ['a4']), row('船夫', ['a5'])])
 
@@ -88,6 +88,11 @@ describe('the candidates of a topic', () => {
       voiceProfile: { basis: 'unspecified' },
       evidence: expect.arrayContaining([{ chapterTitle: '第3章', snippet: '船夫递来铜钥匙。\n' }]),
     })
+    expect(assetReviewSidecar.candidateIdentities.map(({ knownName }) => knownName)).toEqual([
+      '大小姐',
+      undefined,
+      undefined,
+    ])
     const entityIds = assetReviewSidecar.candidateIdentities.slice(1).map(({ entityId }) => entityId)
     expect(assetReviewSidecar.unresolvedClusters.map((it) => it.entityIds.toSorted())).toEqual([entityIds.toSorted()])
     expect(() => collectAssetBatches('characters', [merged], cards, registry)).toThrow('未完整且唯一地覆盖')

@@ -57,6 +57,7 @@ function resolveRows(answered: readonly AssetRow[], candidates: Map<string, Asse
       aliases: aliasesBeside(row.name, [row, ...cited]),
       sources: distinct(cited.flatMap(({ sources }) => sources)),
       chapters: distinct(cited.flatMap(({ chapters }) => chapters)),
+      known: row.known || cited.find(({ known }) => known)?.known,
       ...profileSource('ageSource'),
       ...profileSource('voiceSource'),
     }

@@ -162,6 +162,11 @@ export function integrateAssetRows(
     ? { ambiguityClusters: clustersToWatch(registry) }
     : { ambiguityClusters: [], decisions: [] }
   const { payload, ...review } = toAssetExtractionReview(cards, { ...registry, entities, ...ambiguities })
+  const knownNames = new Map(entities.map(({ id }, at) => [id, trimmedText(assets[at]?.row.known)]))
+  const candidateIdentities = review.candidateIdentities.map((identity) => {
+    const knownName = knownNames.get(identity.entityId)
+    return knownName ? { ...identity, knownName } : identity
+  })
   const output = describedPayload(topic, payload, assets)
   const ungroupedCount = assets.length - rows.length
   return {
@@ -173,7 +178,7 @@ export function integrateAssetRows(
     ...scopeOf(registry),
     chunkIds: cards.map(({ chunkId }) => chunkId),
     assetPayload: output,
-    assetReviewSidecar: { ...review, ungroupedCount },
+    assetReviewSidecar: { ...review, candidateIdentities, ungroupedCount },
     reviewNotes: [...ungroupedNote(ungroupedCount), ...unresolvedNote(review.unresolvedClusters.length)],
     assetReviewWriteEligible: true,
   }

@@ -1,4 +1,5 @@
 import { KEEP_SCRIPT } from '../../ai/prompt-layout'
+import { describeKnownCards } from '../../extraction/known-cards'
 import type { AssetExtractionType } from '../../extraction/types'
 import { groupBy } from '../../values'
 import type { ModelPrompt } from '../content-errors'
@@ -33,6 +34,8 @@ const BY_IDENTITY =
 const BY_EVIDENCE = 'entityGroups供参考：有原文依据才合并，同名不是依据，拿不准就分开；每条来源只属于一张卡。'
 const TARGETED = '本次是定向补漏：targetedAsset只是查找线索，不是故事事实，不要据此补写。'
 
+const KNOWN_CARDS = '条目确是其中一张卡时，known填那张卡的卡名，拿不准就省略；name和aliases仍只取原文里的称呼。'
+
 const MERGE_RULES =
   '本次输入是同一专题分批整理出的candidates，不是新的原文。sources改填候选ID（b1、b2…），ageSource、voiceSource只填支持该结论的候选ID；每个候选恰好属于一张卡。凭证据合并，不能只看名字；保留章节依据、明确事实、变化与矛盾，不在description里罗列来源ID。'
 const MERGE_BY_IDENTITY = 'entityGroups给出每个候选的登记身份：只合并entityId相同的候选，不同身份分开，一个身份一张卡。'
@@ -49,7 +52,10 @@ function integrationSystem(topic: AssetExtractionType, context: LongTextConfigur
     brief,
     KEEP_SCRIPT,
     ...(context.targetedAsset ? [TARGETED] : []),
-  ].join('\n')
+    describeKnownCards({ [topic]: context.knownCards?.[topic] ?? [] }, KNOWN_CARDS),
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 /** A passage that many observations cite travels once. */

@@ -14,6 +14,8 @@ export interface CandidateIdentity {
   evidenceIds: string[]
   /** A scene's family, or an appearance's character. */
   parentEntityId?: string
+  /** The card of the author's that it is, as the model says. */
+  knownName?: string
 }
 
 /** Entities that share a name, and that nobody has told apart. They wait for the review. */

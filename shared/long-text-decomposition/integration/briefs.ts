@@ -33,7 +33,8 @@ const BRIEFS: Record<IntegrationTopic, string> = {
 
 const ASSET_RULES =
   'entities 是已登记的身份，每个写一项，name 取它的名称或别名；每项只绑定这一个实体，不自行合并或新增。不值得制作的实体写入 excludedEntities，附理由和它的证据，不得无故遗漏。条目内的证据只写 evidenceId，且必须列在该项绑定的 evidenceIds 中；章节标题照抄 chapters。'
-const STORY_RULES = 'entityIds 一律写 []。chapterId 与 chapterNumber 成对照抄 chapters，章节范围不得含未提供的章节。'
+const STORY_RULES =
+  'cast 是主要人物，aliases 是同一个人的其他称呼：一个人只算一个，名字一律用 name。entityIds 一律写 []。chapterId 与 chapterNumber 成对照抄 chapters，章节范围不得含未提供的章节。'
 
 export function integrationSystem(topic: IntegrationTopic): string {
   const lists = BINDING_KEYS[topic]

@@ -1,14 +1,14 @@
 // What the cards observed, in the order in which it earns a place in a prompt that cannot hold it all.
-import { groupBy, type UnknownRecord } from '../../values'
+import type { UnknownRecord } from '../../values'
 import { contextualDescription, joinTexts } from '../assets/records'
 import { distinct } from '../lists'
 import type { NarrativeLayer, ReadingCard } from '../reading/card'
 import { cardsById, mentionsOf, type Sighting, sightingOf } from '../registry/lookup'
 import type { EntityRegistry, RegistryEntity } from '../registry/types'
+import type { Cast } from './cast'
 import type { IntegrationTopic } from './topics'
 
 const QUOTES_PER_NOTE = 2
-const CAST_SIZE = 30
 const GOLDEN_SECTION = 0.618_034
 
 export interface Note extends UnknownRecord {
@@ -84,7 +84,7 @@ export function assetNotes(
   return inTurns(byEntity)
 }
 
-function notesOfCard(topic: IntegrationTopic, card: ReadingCard): Note[] {
+function notesOfCard(topic: IntegrationTopic, card: ReadingCard, cast: Cast): Note[] {
   type Entry = { description: string; layer: NarrativeLayer; evidenceIds: string[] }
   const noteOf = (kind: string, title: string, entry: Entry, ...more: string[]): Note => ({
     chapterNumber: card.chapterNumber,
@@ -92,9 +92,12 @@ function notesOfCard(topic: IntegrationTopic, card: ReadingCard): Note[] {
     text: joinTexts([title, contextualDescription(entry), ...more]),
     evidenceIds: entry.evidenceIds.slice(0, QUOTES_PER_NOTE),
   })
-  const nameOf = (id: string) => [...card.characters, ...card.props].find((entry) => entry.id === id)?.name ?? ''
+  function nameOf(id: string): string {
+    const person = card.characters.find((entry) => entry.id === id)
+    return person ? cast.called(card, person) : (card.props.find((entry) => entry.id === id)?.name ?? '')
+  }
   const events = card.events.map((it) => noteOf('事件', it.title, it, it.cause, it.result))
-  const people = card.characters.map((it) => noteOf('人物', it.name, it, it.role))
+  const people = card.characters.map((it) => noteOf('人物', cast.called(card, it), it, it.role))
   const ties = card.relationships.map((it) => noteOf('关系', `${nameOf(it.fromId)}→${nameOf(it.toId)} ${it.type}`, it))
   const hints = card.foreshadowing.map((it) => noteOf('伏笔', it.title, it))
   const rules = card.worldRules.map((it) => noteOf('设定', it.title, it))
@@ -104,24 +107,12 @@ function notesOfCard(topic: IntegrationTopic, card: ReadingCard): Note[] {
   return topic === 'adaptation-lead' ? inTurns([events, people, ties]) : [...events, ...hints, ...ties, ...people]
 }
 
-export function storyNotes(topic: IntegrationTopic, cards: readonly ReadingCard[]): Note[] {
+export function storyNotes(topic: IntegrationTopic, cards: readonly ReadingCard[], cast: Cast): Note[] {
   const byCard = spread(cards).map((card, at) => {
-    const notes = notesOfCard(topic, card).filter(isQuoted)
+    const notes = notesOfCard(topic, card, cast).filter(isQuoted)
     // A reference needs every kind of note, also where only one of each card finds room.
     const first = topic === 'reference' ? at % 4 : 0
     return [...notes.slice(first), ...notes.slice(0, first)]
   })
   return inTurns(byCard)
-}
-
-/** By name, since the registry of a long book may be unjudged. */
-export function mainCast(cards: readonly ReadingCard[]) {
-  const seen = cards.flatMap(({ characters, chapterNumber }) => characters.map(({ name }) => ({ name, chapterNumber })))
-  return [...groupBy(seen, ({ name }) => name)]
-    .map(([name, sightings]) => {
-      const numbers = distinct(sightings.map(({ chapterNumber }) => chapterNumber))
-      return { name, chapterCount: numbers.length, firstChapter: numbers[0], lastChapter: numbers.at(-1) }
-    })
-    .sort((a, b) => b.chapterCount - a.chapterCount)
-    .slice(0, CAST_SIZE)
 }

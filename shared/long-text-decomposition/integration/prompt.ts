@@ -18,7 +18,8 @@ import type { EntityRegistry, RegistryEntity } from '../registry/types'
 import { compactBrief, createContentWireIds } from '../registry/wire-ids'
 import { integrationSystem } from './briefs'
 import { SHORTEST_SUMMARY, SUMMARY_LENGTHS } from './capacity'
-import { assetNotes, mainCast, type Note, storyNotes } from './notes'
+import { type Cast, createCast } from './cast'
+import { assetNotes, type Note, storyNotes } from './notes'
 import { type IntegrationTopic, isAssetTopic } from './topics'
 import { assertAdaptationContext, expectedEntities } from './validate'
 
@@ -72,9 +73,14 @@ function cardsInFocus({ topic, context }: IntegrationRequest, cards: ReadingCard
   return ['adaptation-stages', 'adaptation-cards'].includes(topic) && within.length ? within : cards
 }
 
-function rankedNotes(request: IntegrationRequest, cards: ReadingCard[], entities: RegistryEntity[]): Note[] {
+function rankedNotes(
+  request: IntegrationRequest,
+  cards: ReadingCard[],
+  entities: RegistryEntity[],
+  cast: Cast,
+): Note[] {
   const { topic, registry, model } = request
-  if (!isAssetTopic(topic)) return storyNotes(topic, cardsInFocus(request, cards))
+  if (!isAssetTopic(topic)) return storyNotes(topic, cardsInFocus(request, cards), cast)
   const mostSeen = entities.toSorted((a, b) => b.mentionIds.length - a.mentionIds.length)
   const room = assetsPerReply(topic, requestOutputLimit(model.maxOutputTokens))
   return assetNotes(mostSeen.slice(0, room), cards, registry)
@@ -87,13 +93,14 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
   assertAdaptationContext(topic, context)
   const allCards = inReadingOrder(request.cards)
   const allEntities = expectedEntities(topic, allCards, registry)
-  const ranked = rankedNotes(request, allCards, allEntities)
+  const cast = createCast(allCards, registry)
+  const ranked = rankedNotes(request, allCards, allEntities, cast)
   const system = joinSections(integrationSystem(topic), buildLongTextPromptMethodology(topic, context, skills))
   const opening = {
     topic,
     title: bookTitleOf(context),
     ...confirmations(topic, context),
-    cast: isAssetTopic(topic) ? [] : mainCast(allCards),
+    cast: isAssetTopic(topic) ? [] : cast.main(),
   }
   const chaptersIn = (length: number) =>
     pickFields(allCards, 'chapterId', 'chapterNumber', 'chapterTitle', 'summary').map((chapter) => ({

@@ -1,8 +1,9 @@
 // The compact index that a registrar sees in place of all facts, and its cut into parts.
 import { slicesOf } from '@shared/values'
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
+import { tellingAliases } from '../../characters/aliases'
 import { groupBy } from '../../values'
-import { createUnionFind, groupByEach } from '../lists'
+import { createUnionFind, distinct, groupByEach } from '../lists'
 import { decompositionEvidenceBudget, decompositionRegistryPartNames, type ModelCapacity } from '../output-budget'
 import type { ReadingCard } from '../reading/card'
 import { mentionsOf, sightingOf } from './lookup'
@@ -54,10 +55,17 @@ export function itemsFor(
   })
 }
 
+/** That two people are called 侯爷 is no sign that they are one; that the text has no other name for them is. */
+export const namesThatTell = ({ name, aliases }: Named): string[] => distinct([name, ...tellingAliases(aliases)])
+
 /** The labels that several items hold, each with its domain or category in front. */
-export function sharedLabels<Item extends RegistryItem>(items: readonly Item[], within: 'domain' | 'categoryId') {
+export function sharedLabels<Item extends RegistryItem>(
+  items: readonly Item[],
+  within: 'domain' | 'categoryId',
+  namesOf: (item: Named) => string[] = labelsOf,
+) {
   const holders = groupByEach(items, (item) =>
-    labelsOf(item)
+    namesOf(item)
       .map(normalizeAssetCandidateName)
       .filter(Boolean)
       .map((label) => `${item[within]}:${label}`),

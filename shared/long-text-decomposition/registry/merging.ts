@@ -1,24 +1,21 @@
 // Each registrar sees one part, so one object may come back from two. Likely pairs are asked about once more.
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { isFormOfAddress } from '../../characters/aliases'
+import type { KnownCards } from '../../extraction/known-cards'
 import { asRecord, groupBy, uniqueBy } from '../../values'
-import { createUnionFind, distinct, groupByEach, haveSameMembers } from '../lists'
+import { distinct, groupByEach, haveSameMembers } from '../lists'
 import type { PromptFits } from '../prompt-budget'
 import type { ReadingCard } from '../reading/card'
 import type { LongTextResultRecord, LongTextUnitSpec } from '../records'
+import { joinOverlapping } from './groups'
 import { GENERIC_SHARE, itemsFor, type RegistryItem, sharedLabels } from './items'
 import { mentionsById, ownersByMention } from './lookup'
-import {
-  buildTansyRegistryPrompt,
-  highestTier,
-  joinEntities,
-  REGISTRY_PART_PREFIX,
-  readingResultIds,
-} from './registrar'
+import { buildTansyRegistryPrompt, joinEntities, REGISTRY_PART_PREFIX, readingResultIds } from './registrar'
 import {
   type AmbiguityCluster,
+  commonLabels,
   type EntityRegistry,
-  labelsOf,
+  highestTier,
   type RegistryEntity,
   type RegistryMention,
   type TansyRegistryPart,
@@ -43,8 +40,7 @@ export function registryPartsOf(results: SavedResults): TansyRegistryPart[] {
 /** All that its people have in common is how others address them. */
 function isAddressOnly({ kind, mentionIds }: AmbiguityCluster, mentions: readonly RegistryMention[]): boolean {
   const members = mentionIds.flatMap((id) => mentionsById(mentions).get(id) ?? [])
-  const [first, ...others] = members.map((member) => labelsOf(member).map(normalizeAssetCandidateName))
-  const common = first?.filter((label) => others.every((labels) => labels.includes(label))) ?? []
+  const common = commonLabels(members)
   const names = new Set(members.map(({ name }) => normalizeAssetCandidateName(name)))
   const isAddress = (label: string) => isFormOfAddress(label) && !names.has(label)
   return kind === 'character' && common.length > 0 && common.every(isAddress)
@@ -100,12 +96,13 @@ export function planTansyRegistryMerges(
   cards: readonly ReadingCard[],
   results: SavedResults,
   fits: PromptFits,
+  knownCards?: KnownCards,
 ): LongTextUnitSpec[] {
   const parts = registryPartsOf(results)
   const registry = collectTansyRegistry(base, parts)
   const items = parts.flatMap(({ entities }, part) => itemsFor(base, cards, entities).map((it) => ({ ...it, part })))
   const taskFits = (refs: string[]) =>
-    refs.length <= MAX_MERGE_ENTITIES && fits(buildTansyRegistryPrompt(registry, cards, refs))
+    refs.length <= MAX_MERGE_ENTITIES && fits(buildTansyRegistryPrompt(registry, cards, refs, knownCards))
 
   const tasks: string[][] = []
   for (const pair of pairsToCheck(items)) {
@@ -136,8 +133,9 @@ export function finishTansyRegistry(base: EntityRegistry, results: SavedResults)
     if (!owner) throw new Error('归并引用未知实体')
     return owner
   }
-  const links = createUnionFind<RegistryEntity>()
-  for (const { mentionIds } of merges.flatMap((part) => part.entities)) links.join(mentionIds.map(ownerOf))
+  const links = joinOverlapping(
+    merges.flatMap((part) => part.entities).map(({ mentionIds }) => ({ members: distinct(mentionIds.map(ownerOf)) })),
+  )
   const decisionsByRoot = groupByEach(
     merges.flatMap((part) => part.decisions),
     ({ mentionIds }) => mentionIds.map((id) => links.rootOf(ownerOf(id)).id),

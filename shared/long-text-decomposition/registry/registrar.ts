@@ -1,9 +1,9 @@
 // A registrar is shown numbered entities and hands in the groups of numbers that are one object.
 import { cachedFor } from '@shared/values'
 import { z } from 'zod'
-import { spellingOf } from '../../text/flexible-range'
+import { describeKnownCards, type KnownCards } from '../../extraction/known-cards'
 import { groupBy } from '../../values'
-import { ContentValidationError, type ModelPrompt } from '../content-errors'
+import type { ModelPrompt } from '../content-errors'
 import { distinct, fittingRuns } from '../lists'
 import type { LongTextModelSnapshot } from '../model-snapshot'
 import { tansyCapacity } from '../output-budget'
@@ -11,13 +11,14 @@ import type { PromptFits } from '../prompt-budget'
 import type { ReadingCard } from '../reading/card'
 import { legacyEvidence } from '../reading/quotes'
 import type { LongTextResultRef, LongTextUnitSpec } from '../records'
-import { itemsFor, planRegistryParts, registryItemLine, sharedLabels } from './items'
+import { isOnlyAddressed, type RegistryGroup, readRegistryGroups } from './groups'
+import { itemsFor, namesThatTell, planRegistryParts, registryItemLine, sharedLabels } from './items'
 import {
   aliasesBeside,
   CHARACTER_TIERS,
   type CharacterTier,
   type EntityRegistry,
-  labelsOf,
+  highestTier,
   type RegistryEntity,
   type TansyRegistryPart,
 } from './types'
@@ -29,7 +30,7 @@ export const REGISTRY_PART_PREFIX = 'registry:part:'
 export const tansyRegistrySchema = z.object({
   groups: z.array(
     z.object({
-      refs: z.array(z.string()).min(1),
+      refs: z.array(z.string()).default([]),
       name: z.string().trim().optional(),
       tier: z.enum(CHARACTER_TIERS).optional(),
       reason: z.string().optional(),
@@ -47,6 +48,8 @@ const REGISTRAR_SYSTEM = [
 
 const SUBMISSION =
   'candidateSets只是待核索引，不代表同一身份。逐组核对同一对象的跨章记录，确属同一对象就用一个组覆盖它的全部编号，不要只并部分章节而留下重复卡；同名不同人、不同实物保持独立。场景只合并同一物理空间的不同称呼：建筑、院落与其中的房间、病房、楼梯、厨房是不同的可用场景，隶属、位于、包含都不是同一身份，医院与病房、庄园与庄园楼梯即使共用楼名或别名也要分开。只提交需要合并或标注角色tier的组，独立编号不必列出，name和reason可省略；一个unitId只保存一次，它的data须含全部分组。只判身份，不在思考中预写档案；完整事实和原文用查证工具读取。'
+
+const KNOWN_CARDS = '它们是身份线索：材料相符时，同一张卡的各种称呼归入一组。'
 
 const positionsOf = cachedFor(
   (entities: readonly RegistryEntity[]) => new Map(entities.map(({ id }, position) => [id, position])),
@@ -66,8 +69,9 @@ export function buildTansyRegistryPrompt(
   registry: EntityRegistry,
   cards: readonly ReadingCard[],
   entityIds: readonly string[],
-  entities: readonly RegistryEntity[] = registry.entities,
+  knownCards?: KnownCards,
 ): ModelPrompt {
+  const { entities } = registry
   const task = taskEntities(entities, entityIds)
   if (task.length !== entityIds.length) throw new Error('名册材料缺少授权编号')
   const items = itemsFor(registry, cards, task).map((item, at) => ({ ...item, ref: `r${at + 1}` }))
@@ -75,11 +79,12 @@ export function buildTansyRegistryPrompt(
     const { ref, categoryId, name, facts } = item
     return { ref, categoryId, name, digest: registryItemLine(item), availableFactCount: facts.length }
   })
-  const candidateSets = sharedLabels(items, 'categoryId').map(({ label, members }) => ({
+  const candidateSets = sharedLabels(items, 'categoryId', namesThatTell).map(({ label, members }) => ({
     name: label,
     refs: members.map(({ ref }) => ref),
   }))
-  return { system: REGISTRAR_SYSTEM, user: JSON.stringify({ entries, candidateSets, submission: SUBMISSION }) }
+  const system = [REGISTRAR_SYSTEM, describeKnownCards(knownCards, KNOWN_CARDS)].filter(Boolean).join('\n')
+  return { system, user: JSON.stringify({ entries, candidateSets, submission: SUBMISSION }) }
 }
 
 export function readingResultIds(results: readonly Pick<LongTextResultRef, 'id' | 'kind'>[]): string[] {
@@ -92,11 +97,12 @@ export function planTansyRegistry(
   model: LongTextModelSnapshot,
   results: readonly Pick<LongTextResultRef, 'id' | 'kind'>[],
   fits: PromptFits,
+  knownCards?: KnownCards,
 ): LongTextUnitSpec[] {
   const tasks = planRegistryParts(itemsFor(registry, cards), tansyCapacity(model)).flatMap((part) =>
     fittingRuns(
       part.map(({ ref }) => ref),
-      (refs) => fits(buildTansyRegistryPrompt(registry, cards, refs)),
+      (refs) => fits(buildTansyRegistryPrompt(registry, cards, refs, knownCards)),
       '单条名册资料超过预算，原始阅读成果已保留',
     ),
   )
@@ -134,10 +140,6 @@ export function readTansyRegistryEvidence(
   return { ref, offset, text: whole.slice(offset, end), totalCharacters: whole.length, nextOffset }
 }
 
-export function highestTier(holders: readonly { tier?: CharacterTier }[]): CharacterTier {
-  return CHARACTER_TIERS.find((tier) => holders.some((holder) => holder.tier === tier)) ?? 'passerby'
-}
-
 export function joinEntities(
   members: readonly RegistryEntity[],
   { id, name, tier }: { id: string; name: string; tier: CharacterTier },
@@ -154,32 +156,14 @@ export function joinEntities(
   }
 }
 
-interface Group {
-  members: RegistryEntity[]
-  name?: string
-  tier?: CharacterTier
-}
-
-function checkedGroup(group: z.infer<typeof tansyRegistrySchema>['groups'][number], task: RegistryEntity[]): Group {
-  const { refs, tier } = group
-  const members = refs.flatMap((ref) => numbered(task, ref) ?? [])
-  if (members.length < refs.length) throw new ContentValidationError('UNKNOWN_REGISTRY_REF', '名册引用未授权编号', refs)
-  if (new Set(members.map(({ kind }) => kind)).size > 1) {
-    throw new ContentValidationError('MIXED_REGISTRY_KIND', '不能跨角色、场景、道具归并身份')
-  }
-  const labels = members.flatMap(labelsOf)
-  const name = group.name && spellingOf(labels.join('\n'))(group.name)
-  if (name && !labels.includes(name)) {
-    throw new ContentValidationError('INVENTED_REGISTRY_NAME', '名册规范名称必须有原始称呼依据', [name])
-  }
-  return { members, ...(name && { name }), ...(tier && { tier }) }
-}
-
-/** The member that bears the group's name stands for it, else the one with the most mentions. */
-function entryOf({ members, name, tier }: Group) {
+/** The member that bears the group's name stands for it, else the one with the most mentions, if the text names it. */
+function entryOf({ members, name, tier }: RegistryGroup) {
+  const named = members.filter((member) => !isOnlyAddressed(member))
   const representative =
     members.find((member) => member.name === name) ??
-    members.reduce((best, member) => (member.mentionIds.length > best.mentionIds.length ? member : best))
+    (named.length > 0 ? named : members).reduce((best, member) =>
+      member.mentionIds.length > best.mentionIds.length ? member : best,
+    )
   return { id: representative.id, name: name ?? representative.name, tier: tier ?? highestTier(members) }
 }
 
@@ -190,17 +174,12 @@ export function materializeTansyRegistry(
   entities: readonly RegistryEntity[] = registry.entities,
 ): TansyRegistryPart {
   const task = taskEntities(entities, entityIds)
-  const answered = tansyRegistrySchema.parse(answer).groups
-  const groups = answered.map((group) => checkedGroup(group, task))
-  const uses = groupBy(
-    answered.flatMap(({ refs }) => refs),
-    (ref) => ref,
-  )
-  const repeated = [...uses].filter(([, refs]) => refs.length > 1).map(([ref]) => ref)
-  if (repeated.length) throw new Error(`编号重复出现在多个组或忽略列表：${repeated.join('、')}；每个编号只能出现一次。`)
+  // Models also write r7 as 7.
+  const entityOf = (ref: string) => numbered(task, ref.trim().replace(/^R?(?=\d)/, 'r'))
+  const groups = readRegistryGroups(tansyRegistrySchema.parse(answer).groups, entityOf)
 
   const groupOf = new Map(groups.flatMap((group) => group.members.map((member) => [member, group] as const)))
-  const grouped = groupBy(task, (entity): Group => groupOf.get(entity) ?? { members: [entity] })
+  const grouped = groupBy(task, (entity): RegistryGroup => groupOf.get(entity) ?? { members: [entity] })
   return {
     type: 'tansy-registry-part',
     decisions: groups.map(({ members, ...given }) => ({

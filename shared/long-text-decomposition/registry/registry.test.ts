@@ -1,10 +1,17 @@
 import { describe, expect, it } from 'vitest'
+import { FORTY_CHAPTERS, PEOPLE_OF_FORTY_CHAPTERS, peopleFound } from '../../testing/forty-chapters'
 import type { ModelPrompt } from '../content-errors'
+import { createCast } from '../integration/cast'
 import { cardsOf, failureOf, MODEL, SCOPE } from '../testing'
 import { buildEntityRegistry } from './build'
 import { applyRegistryDecisions } from './decisions'
 import { collectTansyRegistry, finishTansyRegistry, planTansyRegistryMerges, registryPartsOf } from './merging'
-import { materializeTansyRegistry, planTansyRegistry, readTansyRegistryEvidence } from './registrar'
+import {
+  buildTansyRegistryPrompt,
+  materializeTansyRegistry,
+  planTansyRegistry,
+  readTansyRegistryEvidence,
+} from './registrar'
 import { judgeRegistry, type RegistryJudgement } from './rounds'
 
 const cards = cardsOf(
@@ -114,13 +121,76 @@ describe('the identity judge', () => {
 })
 
 describe('registrars', () => {
-  it.each([
-    ['UNKNOWN_REGISTRY_REF', [{ refs: ['r1', 'r01'] }]],
-    ['MIXED_REGISTRY_KIND', [{ refs: ['r1', 'r2'] }]],
-    ['INVENTED_REGISTRY_NAME', [{ refs: ['r1'], name: '林姑娘' }]],
-    ['编号重复出现', [{ refs: ['r1', 'r3'] }, { refs: ['r3', 'r4'] }]],
-  ])('are refused with %s', (failure, groups) => {
-    expect(failureOf(() => materializeTansyRegistry({ groups }, registry, ids))).toContain(failure)
+  const answerOf = (chapters: Parameters<typeof cardsOf>, groups: unknown[]) => {
+    const registry = buildEntityRegistry(cardsOf(...chapters), SCOPE)
+    const { entities } = materializeTansyRegistry(
+      { groups },
+      registry,
+      registry.entities.map(({ id }) => id),
+    )
+    return entities.map(({ name, mentionIds }) => `${name} ${mentionIds.length}`)
+  }
+
+  it('lose no more than the bad entries of an answer, unless it has no others', () => {
+    const monkey = [
+      { characters: ['孙悟空'] },
+      { characters: [{ name: '行者', aliases: ['孙悟空'] }], props: ['金箍棒'] },
+    ]
+    const named = { refs: ['1', 'R2', 'r9', 'r01'], name: '孙悟空（行者）' }
+    expect(answerOf(monkey, [named, { refs: ['r2', 'r3'] }, { refs: [] }])).toEqual(['孙悟空 2', '金箍棒 1'])
+    expect(answerOf(monkey, [{ refs: ['r1', 'r2'], name: '大圣' }])).toEqual(['孙悟空 2', '金箍棒 1'])
+    expect(failureOf(() => answerOf(monkey, [{ refs: ['r2', 'r3'] }, { refs: ['r4'] }]))).toBe(
+      'UNUSABLE_REGISTRY_GROUPS',
+    )
+  })
+
+  it('join overlapping groups, but not two men by a title that both have', () => {
+    const shen = { name: '沈怀远', aliases: ['侯爷', '阿远'] }
+    const gu = { name: '顾廷', aliases: ['侯爷'] }
+    const book = [
+      [shen, gu],
+      [shen, gu],
+      ['侯爷', { name: '阿远' }],
+    ].map((characters) => ({ characters }))
+    const own = [{ refs: ['r1', 'r3'] }, { refs: ['r2', 'r4'] }]
+    const apart = ['沈怀远 2', '顾廷 2', '侯爷 1', '阿远 1']
+    expect(answerOf(book, [...own, { refs: ['r1', 'r2', 'r3', 'r4', 'r5'], name: '侯爷' }])).toEqual(apart)
+    expect(answerOf(book, [{ refs: ['r1', 'r3', 'r5'] }, { refs: ['r2', 'r4', 'r5'] }])).toEqual(apart)
+    expect(answerOf(book, [...own, { refs: ['r3', 'r5'] }, { refs: ['r1', 'r6'] }])).toEqual(['沈怀远 4', '顾廷 2'])
+
+    const registry = buildEntityRegistry(cardsOf(...book), SCOPE)
+    const prompt = buildTansyRegistryPrompt(
+      registry,
+      cardsOf(...book),
+      registry.entities.map(({ id }) => id),
+    )
+    expect(JSON.parse(prompt.user).candidateSets).toEqual([
+      { name: 'character:沈怀远', refs: ['r1', 'r3'] },
+      { name: 'character:阿远', refs: ['r1', 'r3', 'r6'] },
+      { name: 'character:顾廷', refs: ['r2', 'r4'] },
+    ])
+  })
+
+  it('find every person of forty chapters once, if they only copy what they are shown', () => {
+    const cards = cardsOf(...FORTY_CHAPTERS.map((characters) => ({ characters })))
+    const registry = buildEntityRegistry(cards, SCOPE)
+    const all = registry.entities.map(({ id }) => id)
+    const { candidateSets } = JSON.parse(buildTansyRegistryPrompt(registry, cards, all).user)
+    const { entities } = materializeTansyRegistry({ groups: candidateSets }, registry, all)
+    expect(peopleFound(entities)).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+    // The registry of so long a book may be unjudged.
+    expect(peopleFound(createCast(cards, registry).main())).toEqual(PEOPLE_OF_FORTY_CHAPTERS)
+    expect(createCast(cards, registry).main()).toMatchObject([
+      { name: '沈砚', chapterCount: 40 },
+      { name: '母亲' },
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+    ])
   })
 
   it('may name somebody in the other script', () => {

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { distinct } from '../lists'
 import { ids, nonEmpty, type ReadingScope } from '../reading/card'
 
@@ -85,6 +86,16 @@ export interface TansyRegistryPart {
 }
 
 export const labelsOf = ({ name, aliases }: Named): string[] => distinct([name, ...aliases])
+
+/** By which all of them go, in the form in which names are compared. */
+export function commonLabels(members: readonly Named[]): string[] {
+  const [first = [], ...others] = members.map((member) => labelsOf(member).map(normalizeAssetCandidateName))
+  return first.filter((label) => others.every((labels) => labels.includes(label)))
+}
+
+export function highestTier(holders: readonly { tier?: CharacterTier }[]): CharacterTier {
+  return CHARACTER_TIERS.find((tier) => holders.some((holder) => holder.tier === tier)) ?? 'passerby'
+}
 
 /** Every other name of the members. */
 export function aliasesBeside(name: string, members: readonly Named[]): string[] {

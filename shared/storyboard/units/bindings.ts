@@ -1,12 +1,11 @@
 // Which asset image a production unit should be generated with.
-import { withoutNote } from '@shared/characters/found-names'
-import { assetKinds, episodeAssetNames } from '@shared/episodes/name-index'
-import type { AssetKind, NamedAsset } from '@shared/episodes/types'
-import { toSimplified } from '@shared/text/script'
-import { groupBy, uniqueBy } from '@shared/values'
-import { comparableAssetName, explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
+import { assetKinds, buildAssetNameIndex, episodeAssetNames, normalizeSearchValue } from '@shared/episodes/name-index'
+import type { AssetKind, NamedAsset, NamedLook } from '@shared/episodes/types'
+import { isWord } from '@shared/text/words'
+import { uniqueBy } from '@shared/values'
+import { explicitNames, mentionKey, mentionOf, readRoleCodes, roleCodeOf } from './mentions'
 import { bracketLines } from './readers'
-import { withoutSpeech } from './speech'
+import { speakersIn, withoutSpeech } from './speech'
 import type { ScriptSplitAssetMention, ScriptSplitProductionUnit } from './types'
 
 export interface BindableAsset extends NamedAsset {
@@ -52,8 +51,12 @@ interface AssetName {
   searched: string
 }
 
-function assetCandidate({ id, kind, name, imageUrl, looks = [] }: BindableAsset): ScriptSplitAssetCandidate {
-  const appearance = looks.find((look) => look.isBaseAppearance) ?? looks.find((look) => look.imageUrl)
+/** Without a picture of the named look the character appears as usual. */
+function assetCandidate({ id, kind, name, imageUrl, looks = [] }: BindableAsset, named?: NamedLook) {
+  const appearance =
+    looks.find((look) => look.id === named?.id && look.imageUrl) ??
+    looks.find((look) => look.isBaseAppearance) ??
+    looks.find((look) => look.imageUrl)
   return {
     assetId: id,
     assetKind: kind,
@@ -61,33 +64,50 @@ function assetCandidate({ id, kind, name, imageUrl, looks = [] }: BindableAsset)
     appearanceId: appearance?.id ?? '',
     appearanceName: appearance?.name ?? '',
     imageUrl: appearance?.imageUrl || imageUrl || '',
+  } satisfies ScriptSplitAssetCandidate
+}
+
+type AssetNames = ReturnType<typeof createAssetNames>
+
+function createAssetNames(assets: readonly BindableAsset[]) {
+  const ofKind = (wanted: AssetKind) => assets.filter(({ kind }) => kind === wanted)
+  const index = buildAssetNameIndex({ character: ofKind('character'), scene: ofKind('scene'), prop: ofKind('prop') })
+  const byId = new Map(assets.map((asset) => [asset.id, asset]))
+  const rawNames = new Map(
+    assets.flatMap((asset) =>
+      episodeAssetNames(asset).map((name) => [`${asset.id} ${normalizeSearchValue(name)}`, name] as const),
+    ),
+  )
+  const people = ofKind('character').flatMap(episodeAssetNames)
+
+  return {
+    /** A name that only stands inside a longer one is not found. */
+    namesIn(text: string): AssetName[] {
+      const found = index.scan(text, { longestAmong: 'all kinds' }).flatMap(({ ids, name: searched }) =>
+        [...ids].flatMap((id) => {
+          const [asset, rawName] = [byId.get(id), rawNames.get(`${id} ${searched}`)]
+          return asset && rawName ? { asset, rawName, searched } : []
+        }),
+      )
+      return uniqueBy(found, ({ asset, searched }) => `${asset.id} ${searched}`)
+    },
+    /** Names that are found in any text: 晚, and 小雨 in 窗外下着小雨. */
+    peopleCalledLikeWords: people.filter(isLikeWord),
+    meant(name: string, kinds: readonly AssetKind[]) {
+      const found = kinds.map((kind) => index.meant(kind, name))
+      const matches = found.flatMap(({ ids }) => [...ids].flatMap((id) => byId.get(id) ?? []))
+      return { matches: uniqueBy(matches, ({ id }) => id), look: found.find(({ look }) => look)?.look }
+    },
   }
 }
 
-const searchable = (text: string) => toSimplified(text.normalize('NFKC'))
-
-/** A name that only stands inside a longer one is not found. */
-function namesIn(block: string, longestFirst: readonly AssetName[]): AssetName[] {
-  const text = searchable(block)
-  /** For each position, the length of the name that covers it. */
-  const covered = new Uint32Array(text.length)
-  return longestFirst.filter(({ searched }) => {
-    let found = false
-    for (let start = text.indexOf(searched); start >= 0; start = text.indexOf(searched, start + 1)) {
-      const range = covered.subarray(start, start + searched.length)
-      if (range.some((length) => length > searched.length)) continue
-      range.fill(searched.length)
-      found = true
-    }
-    return found
-  })
-}
+const isLikeWord = (name: string) => name.length === 1 || (name.length === 2 && isWord(name))
 
 /** A segment's text; without what somebody says, where it has fields for whom and what it shows. */
-function shownText({ rawBlock, assetMentions }: BindableUnit, names: readonly AssetName[]): string {
-  const people = namesIn(rawBlock, names).filter(({ asset }) => asset.kind === 'character')
+function shownText({ rawBlock, assetMentions }: BindableUnit, names: AssetNames): string {
+  const people = names.namesIn(rawBlock).filter(({ asset }) => asset.kind === 'character')
   const cast = assetMentions.filter(({ kind }) => kind === 'character')
-  const speakers = [...people, ...cast].map(({ rawName }) => rawName)
+  const speakers = [...[...people, ...cast].map(({ rawName }) => rawName), ...names.peopleCalledLikeWords]
   return declaredIn(assetMentions).some(({ kind }) => kind !== 'prop') ? withoutSpeech(rawBlock, speakers) : rawBlock
 }
 
@@ -95,19 +115,24 @@ function shownText({ rawBlock, assetMentions }: BindableUnit, names: readonly As
 const declaredIn = (mentions: readonly ScriptSplitAssetMention[]) =>
   mentions.filter(({ evidence, kind }) => evidence === 'typed-field' || (evidence === 'explicit-at' && kind))
 
-function shownNames(text: string, mentions: readonly ScriptSplitAssetMention[], names: readonly AssetName[]) {
-  // 旧码头 is short for the 旧码头-退潮后的泥滩 in the fields.
-  const declared = declaredIn(mentions).map(({ rawName }) => rawName)
-  const inFields = namesIn(declared.join('\n'), names)
+function shownNames(text: string, mentions: readonly ScriptSplitAssetMention[], { namesIn, meant }: AssetNames) {
+  const declared = declaredIn(mentions).map(({ rawName, kind }) => {
+    const { matches } = meant(rawName, kind ? [kind] : assetKinds)
+    return { kind, text: normalizeSearchValue(rawName), ids: matches.map(({ id }) => id) }
+  })
+  const isCastNamed = declared.some(({ kind }) => kind === 'character')
+  // 旧码头 is short for the 旧码头-退潮后的泥滩 in the fields, and 客厅 for 客厅（雨夜） where that has a card.
   const isShort = ({ asset, searched }: AssetName) =>
     asset.kind !== 'character' &&
-    inFields.some(
-      (name) => name.asset.kind === asset.kind && name.searched !== searched && name.searched.includes(searched),
-    )
-  return namesIn(text, names).filter((name) => inFields.includes(name) || !isShort(name))
+    declared.some(({ kind, text: field, ids }) => kind === asset.kind && ids.length > 0 && field.includes(searched))
+  const isWordOnly = ({ asset, searched }: AssetName) =>
+    isCastNamed && asset.kind === 'character' && isLikeWord(searched)
+  return namesIn(text).filter(
+    (name) => declared.some(({ ids }) => ids.includes(name.asset.id)) || !(isShort(name) || isWordOnly(name)),
+  )
 }
 
-function allMentions(unit: BindableUnit, names: readonly AssetName[]): ScriptSplitAssetMention[] {
+function allMentions(unit: BindableUnit, names: AssetNames): ScriptSplitAssetMention[] {
   const { rawBlock, assetMentions } = unit
   // A declared asset list is the last word.
   if (bracketLines(rawBlock).some(({ label }) => label === '资产' || label === '资产引用')) return assetMentions
@@ -117,41 +142,34 @@ function allMentions(unit: BindableUnit, names: readonly AssetName[]): ScriptSpl
     evidence !== 'explicit-at' || kind !== undefined || marked.includes(rawName)
   const mentions = assetMentions.filter(isShown)
   const keys = new Set(mentions.map(mentionKey))
+  const speakers = speakersIn(text, names.peopleCalledLikeWords).map((name) =>
+    mentionOf(name, 'exact-name', 'character'),
+  )
   const exact = shownNames(text, mentions, names)
     .filter(({ rawName }) => !keys.has(mentionKey({ rawName })))
     .map(({ rawName, asset }) => mentionOf(rawName, 'exact-name', asset.kind))
-  return uniqueBy([...mentions, ...exact], mentionKey)
+  return uniqueBy([...mentions, ...speakers, ...exact], mentionKey)
 }
 
 /** Indexes the assets once, for any number of units. */
 export function createAssetBindingSuggester(
   assets: readonly BindableAsset[],
 ): (unit: BindableUnit) => AssetBindingSuggestions {
-  const names = assets
-    .filter(({ id, name, kind }) => id.trim() && name.trim() && assetKinds.includes(kind))
-    .flatMap((asset) =>
-      episodeAssetNames(asset).map((rawName) => ({ asset, rawName, searched: searchable(rawName).trim() })),
-    )
-    .filter(({ searched }) => searched)
-  const longestFirst = names.toSorted((a, b) => b.searched.length - a.searched.length)
-  const byName = groupBy(names, ({ rawName }) => comparableAssetName(rawName))
-
-  function assetsNamed(name: string, kind?: AssetKind): BindableAsset[] {
-    const named = (byName.get(comparableAssetName(name)) ?? []).map(({ asset }) => asset)
-    const ofKind = named.filter((asset) => !kind || asset.kind === kind)
-    return uniqueBy(ofKind, ({ id }) => id)
-  }
+  const names = createAssetNames(
+    assets.filter(({ id, name, kind }) => id.trim() && name.trim() && assetKinds.includes(kind)),
+  )
 
   return (unit) => {
     const roleCodes = readRoleCodes(unit.rawBlock)
     const bindings: ScriptSplitAssetBinding[] = []
     const unresolvedAssetMentions: ScriptSplitUnresolvedAssetMention[] = []
-    for (const { rawName: mentionName, kind, evidence, confidence } of allMentions(unit, longestFirst)) {
-      let matches = assetsNamed(mentionName, kind)
-      if (!matches.length && kind === 'character')
-        matches = assetsNamed(roleCodes.get(roleCodeOf(mentionName)) ?? '', kind)
-      if (!matches.length) matches = assetsNamed(withoutNote(mentionName), kind)
-      const candidate = matches.length === 1 ? matches.map(assetCandidate)[0] : undefined
+    for (const { rawName: mentionName, kind, evidence, confidence } of allMentions(unit, names)) {
+      const kinds = kind ? [kind] : assetKinds
+      const named = names.meant(mentionName, kinds)
+      const code = kind === 'character' && !named.matches.length && roleCodes.get(roleCodeOf(mentionName))
+      const { matches, look } = code ? names.meant(code, kinds) : named
+      const [match, rival] = matches
+      const candidate = match && !rival ? assetCandidate(match, look) : undefined
       if (candidate?.imageUrl) {
         const bindingId = `${unit.id}:${candidate.assetId}:${candidate.appearanceId || '__asset__'}`
         bindings.push({ ...candidate, bindingId, mentionName, evidence, confidence, status: 'suggested' })

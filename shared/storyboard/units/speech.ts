@@ -31,6 +31,16 @@ function withSpeechCells(lines: readonly string[]): string[] {
   })
 }
 
+/** Those of the names before whose colon somebody speaks. */
+export function speakersIn(text: string, names: readonly string[]): string[] {
+  if (!names.length) return []
+  const speaker = new RegExp(
+    `(?<=^|[|｜。；;、\\s*-])(${names.map(escapeRegExp).join('|')})${STATES}\\**[ \\t]*[：:]`,
+    'gmu',
+  )
+  return [...new Set([...text.matchAll(speaker)].map(([, name = '']) => name))]
+}
+
 /** The text of a segment with those who speak, but without what they say. */
 export function withoutSpeech(text: string, speakers: readonly string[]): string {
   const names = speakers.toSorted((a, b) => b.length - a.length).map(escapeRegExp)

@@ -3,6 +3,7 @@ import type { CharacterVisualForm } from '@shared/characters/types'
 import { joinLines, labelled, linesOf, type PromptText } from '../prompt-text'
 import { sanitizeImageGenerationPrompt } from '../sanitizers'
 import type { CharacterCanvasStyle, SceneArtDirection, VisualStyleProfile } from '../types'
+import { exceptNames } from '../word-patterns'
 
 export interface SceneImageFacts {
   locationTime?: string
@@ -23,6 +24,10 @@ export interface AssetPromptInput {
   /** The panel's unified prefix. */
   legacyPrefix?: string
   facts?: PromptText
+  /** The studio's own rules. They speak of ruins and poverty, and say nothing of this place. */
+  guard?: string
+  /** Names in the texts, of cards and of the project. No rewrite touches them. */
+  names?: readonly string[]
   assetDescription?: PromptText
   /** The output and layout instruction; for a character the sheet template. */
   outputPrompt?: PromptText
@@ -56,10 +61,10 @@ export function compilePrompt(
   input: AssetPromptInput,
   { styleLines = [], mediaLock = '', finalConstraint = '' }: Assembly = {},
 ): string {
-  const { profile, legacyPrefix, facts, assetDescription, outputPrompt } = input
+  const { profile, legacyPrefix, facts, guard, assetDescription, outputPrompt } = input
   const body = profile
     ? [
-        ...linesOf(facts),
+        ...linesOf(facts, guard),
         labelled('项目统一视觉风格（画法真相源）', profile.sharedPrompt),
         labelled('媒介硬锁', mediaLock),
         ...styleLines,
@@ -68,8 +73,7 @@ export function compilePrompt(
         ...linesOf(outputPrompt),
         labelled('负面约束', profile.negativePrompt),
       ]
-    : [...linesOf(legacyPrefix, facts, assetDescription), ...styleLines, ...linesOf(outputPrompt)]
-  return sanitizeImageGenerationPrompt(
-    joinLines([...body, labelled('高级局部覆盖', legacyPrefix), finalConstraint, mediaLock]),
-  )
+    : [...linesOf(legacyPrefix, facts, guard, assetDescription), ...styleLines, ...linesOf(outputPrompt)]
+  const prompt = joinLines([...body, labelled('高级局部覆盖', legacyPrefix), finalConstraint, mediaLock])
+  return exceptNames(prompt, input.names, sanitizeImageGenerationPrompt)
 }

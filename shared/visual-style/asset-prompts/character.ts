@@ -26,12 +26,26 @@ export function characterNeedsGrayBackground(description: PromptText): boolean {
   return WHITE_CLOTHING.test(linesOf(description).join(' '))
 }
 
-function characterPrompt({ assetDescription, characterCanvasStyle }: AssetPromptInput, template: PromptText): string {
+/** Image models take an order with a picture for an edit of that picture. */
+const REFERENCE_RULE =
+  '风格参考图规则：随附的图片只说明画风，只继承其媒介、画法、材质质感、色彩和光影；本次是按上文描述画一个新角色，不是修改参考图，不得沿用其中的人物、五官、发型、服装、姿势、构图、背景或文字。'
+
+/** The styles speak of actors, skin and make-up. */
+const CREATURE_STYLE_RULE =
+  '下面的画风只取媒介、质感、光影与色彩，其中关于人物面孔、皮肤、妆发和服装的要求不适用于本角色。'
+
+function characterPrompt(
+  { assetDescription, characterCanvasStyle, visualForm, referenceCount }: AssetPromptInput,
+  template: PromptText,
+): string {
   const gray = characterNeedsGrayBackground(assetDescription)
   const layout = linesOf(template).map((line) =>
     gray ? line.replaceAll('纯白色无缝背景', '纯灰色无缝背景').replaceAll('纯白背景', '纯灰背景') : line,
   )
-  return [...linesOf(assetDescription), characterCanvasStyle?.prompt.trim(), ...layout].filter(Boolean).join('\n\n')
+  const canvasStyle = characterCanvasStyle?.prompt.trim()
+  const isCreature = visualForm === 'non-human'
+  const style = [canvasStyle && isCreature && CREATURE_STYLE_RULE, canvasStyle, referenceCount && REFERENCE_RULE]
+  return [...linesOf(assetDescription), ...style, ...layout].filter(Boolean).join('\n\n')
 }
 
 export function compileCharacterAssetPrompt(input: AssetPromptInput): string {

@@ -20,6 +20,7 @@ describe('characters', () => {
       characterCanvasStyle: { prompt: ' 水墨 ' },
     })
     expect(prompt).toBe(`白发老者\n\n水墨\n\n${CHARACTER_ASSET_SHEET_PROMPT}`)
+    expect(compileCharacterAssetPrompt({ assetDescription: '白发老者', referenceCount: 1 })).toContain('不是修改参考图')
     expect(characterAssetPromptLayoutMismatch(prompt, 'human')).toBe('')
     expect(characterAssetPromptLayoutMismatch(prompt, 'non-human')).not.toBe('')
     expect(characterCrowdPromptLayoutMismatch(prompt)).not.toBe('')
@@ -91,6 +92,16 @@ describe('scenes and props', () => {
     })
     expect(prompt).toContain('一张旧照片，道具设定图，不要棚拍\n已提供 3 张已批准的项目视觉圣经参考图')
     expect(prompt).not.toContain('媒介硬锁')
+  })
+
+  test.each([compilePropAssetPrompt, compileSceneAssetPrompt])('a name is never rewritten: %o', (compile) => {
+    const prompt = compile({
+      profile,
+      facts: ['名称：粗布包袱', '朴素真实馆'],
+      names: ['朴素真实馆', '粗布包袱'],
+      assetDescription: '粗布衣',
+    })
+    expect(prompt).toMatch(/粗布包袱\n朴素真实馆.*天然纤维织物衣/s)
   })
 
   test.each([

@@ -1,6 +1,6 @@
 import { joinLines, labelled, linesOf, type PromptText } from '../prompt-text'
 import { replacePositiveSceneStyleTerm } from '../sanitizers'
-import type { RewriteTable } from '../word-patterns'
+import { exceptNames, type RewriteTable } from '../word-patterns'
 import { type AssetPromptInput, compilePrompt } from './assembly'
 
 const CONTINUITY_RULE =
@@ -19,18 +19,16 @@ const INPUT_REWRITES: RewriteTable = [
 ]
 const STYLE_REWRITES: RewriteTable = [...INPUT_REWRITES, [/(?<![半书描])写实(?:风格?)?/g, '半写实动画风格']]
 
-function animated(text: PromptText, table: RewriteTable): string {
-  return table.reduce(
-    (current, [pattern, replacement]) => replacePositiveSceneStyleTerm(current, pattern, replacement),
-    joinLines(linesOf(text)),
-  )
-}
+const animated = (text: string, table: RewriteTable) =>
+  table.reduce((current, [pattern, replacement]) => replacePositiveSceneStyleTerm(current, pattern, replacement), text)
 
 export function compilePropAssetPrompt(input: AssetPromptInput): string {
   const { profile } = input
   if (!profile) return compilePrompt(input)
   const inMedium = (text: PromptText, table: RewriteTable) =>
-    animated(text, profile.renderMode === 'stylized-3d' ? table : [])
+    exceptNames(joinLines(linesOf(text)), input.names, (joined) =>
+      animated(joined, profile.renderMode === 'stylized-3d' ? table : []),
+    )
   const styleLines = [
     labelled('道具风格', inMedium(profile.propPrompt, STYLE_REWRITES)),
     labelled('项目色谱', profile.scene.palette),

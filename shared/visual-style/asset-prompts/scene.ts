@@ -4,6 +4,7 @@ import { resolveSceneArtDirection } from '../scene-art-direction'
 import { buildSceneArtDirectionPrompt, buildSceneArtMoodPrompt } from '../scene-art-prompts'
 import { resolveSceneVisualStyleProfile } from '../style-prompts'
 import type { VisualStyleRenderMode } from '../types'
+import { exceptNames } from '../word-patterns'
 import { type AssetPromptInput, compilePrompt, type SceneImageFacts } from './assembly'
 import { buildSceneSurfacePolicy, SCENE_CLEAN_PLATE_RULE } from './surfaces'
 
@@ -53,7 +54,7 @@ export function compileSceneAssetPrompt(input: AssetPromptInput): string {
   const { renderMode, scene } = profile
   const inMedium = (text: PromptText) => {
     const joined = joinLines(linesOf(text))
-    return renderMode === 'stylized-3d' ? sanitizeSceneVisualDescriptionText(joined) : joined
+    return renderMode === 'stylized-3d' ? exceptNames(joined, input.names, sanitizeSceneVisualDescriptionText) : joined
   }
   const facts = linesOf(formatSceneFacts(input.sceneFacts), input.facts)
   const texts = {

@@ -5,7 +5,7 @@ import { EXPLICIT_CUSTOM_DISTRESS_STYLE_RE } from '../sanitizers'
 import type { AssetPromptInput } from './assembly'
 
 const STATED_DAMAGE =
-  /废墟|废弃|残破|残垣|坍塌|倒塌|损毁|烧毁|焦黑|荒废|年久失修|剥落|龟裂|锈蚀|锈迹|霉斑|积灰|蛛网|血迹|弹孔/
+  /废墟|废弃|残破|残垣|坍塌|倒塌|损毁|烧毁|焦黑|荒废|年久失修|剥落|龟裂|锈蚀|锈迹|霉斑|积灰|蛛网|血迹|弹孔|碎(?:裂|片|了|落)|打碎|被砸|砸[毁烂坏碎]|掀翻|翻倒|冲毁|炸毁|狼藉|破洞|开裂|裂缝/
 
 export const SCENE_CLEAN_PLATE_RULE =
   '空场景底板规则：画面中没有任何人物、人群、背影、剪影、肢体或人的倒影，也没有字幕、说明文字、水印、标志和界面元素；表演区与通道保持空出，供之后放入角色。'

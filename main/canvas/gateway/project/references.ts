@@ -16,6 +16,12 @@ async function listManagedAssets({ gateway, projectId, response }: GatewayExchan
   }
 }
 
+/** What a storyboard's cards show by now. */
+async function readStoryboardContext({ gateway, projectId, url, response }: GatewayExchange): Promise<void> {
+  const documentId = url.searchParams.get('documentId') ?? ''
+  writeJson(response, 200, gateway.options.getStoryboardContext(projectId, documentId))
+}
+
 /** The bytes of an asset on this machine, or where they lie. */
 async function resolveLocalReference({ gateway, projectId, body, response }: GatewayExchange): Promise<void> {
   try {
@@ -51,6 +57,7 @@ async function resolveCloudReference(exchange: GatewayExchange): Promise<void> {
 
 export const projectReferenceRoutes: readonly GatewayRoute[] = [
   { methods: ['GET'], path: '/api/v2/vq/managed-assets', handle: listManagedAssets },
+  { methods: ['GET'], path: '/api/v2/vq/storyboard-context', handle: readStoryboardContext },
   { methods: ['POST'], path: '/api/v2/vq/reference-local', handle: resolveLocalReference },
   { methods: ['POST'], path: '/api/v2/vq/reference-url', handle: resolveCloudReference },
 ]

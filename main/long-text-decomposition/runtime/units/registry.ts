@@ -53,7 +53,7 @@ export async function runRegistry(attempt: Attempt): Promise<void> {
   const registry = registryMergeRefs ? collectTansyRegistry(base, registryPartsOf(results)) : base
   const refs = trimmedList(registryMergeRefs ?? registryRefs)
   return attempt.askAndSave({
-    prompt: buildTansyRegistryPrompt(registry, cards, refs),
+    prompt: buildTansyRegistryPrompt(registry, cards, refs, job.configuration.knownCards),
     schema: tansyRegistrySchema,
     readEvidence: (ref, offset) => readTansyRegistryEvidence(registry, cards, refs, ref, offset),
     toResult: (answer) => materializeTansyRegistry(answer, registry, refs),

@@ -1,0 +1,66 @@
+// The pictures that a storyboard has brought follow the project. Those that the author has chosen stay.
+import type { CanvasAssetReference } from '@shared/canvas/asset-reference'
+import type { CanvasStoryboardContext } from '@shared/canvas/page-hooks'
+import { isSameValue, uniqueBy } from '@shared/values'
+import type { BoardContent, CanvasCard, CardReference } from './card'
+import { holds, showsSame, withReferences } from './reference-marks'
+import { findSegments, hasNumberOf, hasTextOf, segmentsOf } from './storyboard-segments'
+
+type Assets = readonly CanvasAssetReference[]
+
+/**
+ * The card with what its segment shows by now. A picture that the project has replaced keeps its place, new ones join at
+ * the end.
+ */
+export function withPictures(card: CanvasCard, brought: CardReference[], assets: Assets): CanvasCard {
+  const { segment, references } = card
+  if (!segment) return card
+  const before = segment.brought?.references ?? (card.isUntouched ? references : brought)
+  const shownIn = (list: readonly CardReference[]) => (reference: CardReference) =>
+    list.some((other) => showsSame(other, reference, assets))
+
+  const fresh = brought.filter((reference) => !holds(before, reference))
+  const kept = references.flatMap((reference) => {
+    if (!holds(before, reference)) return reference
+    const same = brought.find(({ url }) => url === reference.url)
+    return same ?? fresh.find((other) => showsSame(reference, other, assets)) ?? []
+  })
+  const others = fresh.filter((reference) => !holds(kept, reference))
+  // The author has put another picture in its place, or has taken it off.
+  const newer = others.filter(shownIn(kept))
+  const joining = others.filter((reference) => !shownIn([...kept, ...before])(reference))
+  const waiting = (segment.newer ?? []).filter((reference) => holds(brought, reference))
+
+  const isKept = card.isUntouched === true
+  const followed = withReferences(card, isKept ? brought : uniqueBy([...kept, ...joining], ({ url }) => url), assets)
+  const now = segment.brought && { ...segment.brought, references: brought }
+  const unseen = isKept ? [] : [...waiting, ...newer]
+  return { ...followed, segment: { ...segment, brought: now, newer: unseen.length ? unseen : undefined } }
+}
+
+/** The board with what the project shows by now for the segments of a storyboard. Texts come with an import only. */
+export function withStoryboardPictures(
+  content: BoardContent,
+  documentId: string,
+  storyboard: CanvasStoryboardContext,
+  assets: Assets,
+): BoardContent {
+  const held = content.cards.filter(
+    ({ segment }) => segment?.documentId === documentId && segment.brought && !segment.isReplaced,
+  )
+  const { found } = findSegments(segmentsOf(documentId, storyboard), [
+    [held, (card, next) => hasNumberOf(card, next) && hasTextOf(card, next)],
+    [held, hasTextOf],
+  ])
+  const cards = content.cards.map((card) => {
+    const next = found.get(card.id)
+    return next ? withPictures(card, next.references, assets) : card
+  })
+  return isSameValue(cards, content.cards) ? content : { ...content, cards }
+}
+
+/** What the project shows by now of those whom the author's own pictures show. */
+export function newerPictures({ segment, references }: CanvasCard, assets: Assets): CardReference[] {
+  const isShown = (picture: CardReference) => references.some((reference) => showsSame(reference, picture, assets))
+  return (segment?.newer ?? []).filter((picture) => !holds(references, picture) && isShown(picture))
+}

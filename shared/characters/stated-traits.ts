@@ -1,0 +1,74 @@
+// Sex, age and species, as far as the card states them. A written look often leaves them out, and no field holds the sex.
+import { toSimplified } from '@shared/text/script'
+import { type CharacterFormInput, openingClauses, statedSpecies } from './form'
+import { characterAgeProfileLabel } from './labels'
+import { characterTagLabels } from './tags'
+
+type Sex = '男' | '女'
+
+const KIN = {
+  男: '父亲|爸爸|爹|儿子|弟弟|哥哥|[师表堂][兄弟哥]|(?:未婚|前)?夫|丈夫|爷爷|外公|舅舅|叔叔|外甥|侄子|孙子',
+  女: '母亲|妈妈|娘亲|女儿|妹妹|姐姐|[师表堂][姐妹]|(?:未婚|前)?妻|妻子|媳妇|奶[奶娘]|外婆|阿姨|姑姑|外甥女|侄女|孙女|闺蜜',
+}
+const KINDS = {
+  男: '少年郎?|小伙子?|汉子|老[头汉翁]|公子|少爷|皇子|太子|世子|王爷|侯爷|太监|和尚|新郎',
+  女: '姑娘|老?妇人?|老太太|老乞婆|小姐|千金|公主|王妃|夫人|皇后|贵妃|丫鬟|嬷嬷|尼姑|老板娘|新娘|寡妇',
+}
+const AGE = '[\\d一二两三四五六七八九十百]+[多余来几]?岁(?:半|左右|上下|出头)?'
+/** The groups are what stands before: 女主的, 侯府. A 女杀手 is a woman, a 女婿 and 一对儿女 are not. */
+const sexed = (sex: Sex) =>
+  new RegExp(
+    `^()(?:性别[:：]?)?${sex}性?(?:约?${AGE})?$|^(.+[的家]|[男女]主|)(?:${KIN[sex]})$` +
+      `|^(.{0,10}?)(?:${KINDS[sex]}|(?<![子儿男父母])${sex}(?:[主一二三配](?:角|号|人公)?|(?![主婿儿装])[^的]{0,3}))$`,
+  )
+const SEXES = [
+  ['男', sexed('男')],
+  ['女', sexed('女')],
+] as const
+/** Whom somebody seeks, loves or has lost is somebody else. */
+const SOMEBODY_ELSE = /[了着过找寻救爱恋恨护顾陪娶嫁杀帮替给把失念求追骗有无与和跟向像似扮充奔]/
+const STATED_AGE = new RegExp(
+  `^(?:一[个名位])?(?:[男女][性孩童]?)?(?:今年|年仅|年方|年约|约莫?|看着|看上去|看起来)?(${AGE})(?=$|的|[男女少])`,
+)
+
+const SEX_IN_LOOK = /[男女](?![士款式装])|少年|妇人|老[翁妇婆汉]|姑娘/
+const AGE_IN_LOOK = /岁|儿童|孩|幼|婴|少[年女]|青年|中年|老[年人者妇翁婆汉]/
+
+export type TraitsSubject = CharacterFormInput & { ageProfile?: unknown }
+
+/** A dossier tells of the body under a heading of its own. */
+function clausesOf({ description, role, characterTags }: TraitsSubject): string[] {
+  const text = toSimplified(description ?? '')
+  const looks = text.split('【外貌】')[1] ?? ''
+  return [text, looks, ...[role ?? '', ...characterTagLabels(characterTags)].map(toSimplified)].flatMap(openingClauses)
+}
+
+/** Blank where the card says nothing, or both. */
+export function statedSex(subject: TraitsSubject): Sex | '' {
+  const clauses = clausesOf(subject)
+  const isStated = (pattern: RegExp) =>
+    clauses.some((clause) => {
+      const found = pattern.exec(clause)
+      return found && !SOMEBODY_ELSE.test(found.slice(1).join(''))
+    })
+  const [sex, other] = SEXES.flatMap(([named, pattern]) => (isStated(pattern) ? named : []))
+  return other ? '' : (sex ?? '')
+}
+
+export function statedAge(subject: TraitsSubject): string {
+  const inText = clausesOf(subject).flatMap((clause) => STATED_AGE.exec(clause)?.[1] ?? [])
+  return characterAgeProfileLabel(subject) || (inText[0] ?? '')
+}
+
+/** What a picture needs to know beside the written look. */
+export function traitsMissingInLook(subject: TraitsSubject): string {
+  const look = toSimplified(subject.appearanceDescription ?? '')
+  const species = statedSpecies(subject)
+  const traits = species
+    ? [!look.includes(species) && `物种：${species}`]
+    : [
+        !SEX_IN_LOOK.test(look) && statedSex(subject) && `性别：${statedSex(subject)}`,
+        !AGE_IN_LOOK.test(look) && statedAge(subject) && `年龄：${statedAge(subject)}`,
+      ]
+  return traits.filter(Boolean).join('；')
+}
