@@ -25,6 +25,15 @@ export function carryHeading(body: string, formerTitle: string, title: string): 
   return start + (isRichTextDocument(body) ? escapeHtml(title) : title) + rest
 }
 
+const wordsOfTitle = (title: string) => title.replace(/[\s\p{P}]/gu, '')
+
+/** The body for a place that has the title above it. A heading with another number or name stays. */
+export function withoutTitleLine(body: string, title: string): string {
+  const { line, rest } = firstLineOf(body)
+  if (!isHeading(line) || wordsOfTitle(line) !== wordsOfTitle(title)) return body
+  return rest.replace(/^(?:<\/(?:p|h[1-6])>|\n+)/, '')
+}
+
 /** Another version of a text, as the de-AI one, under the title that the text itself has by now. */
 export function underHeadingOf(body: string, version: string): string {
   const [own, other] = [firstLineOf(body).line, firstLineOf(version).line]

@@ -203,7 +203,7 @@ test.each(['novel', 'short-drama'] as const)('prose that opens like a heading st
 
 test('an exported book is read back as it was, whatever its titles and first words', () => {
   const chapters = [
-    { title: '雨夜', content: `　　第二章写完了。\n${'-'.repeat(48)}\n　　他走了。\n\n***\n## 附记\n<系统> & 他` },
+    { title: '雨夜', content: `第二章写完了。\n${'-'.repeat(48)}\n\u3000他走了。\n\n***\n## 附记\n<系统> & 他` },
     { title: '第2章 来了！又走了', content: '' },
     { title: '番外', content: '卷二 是另一本书' },
   ]
@@ -223,6 +223,9 @@ test('an exported book is read back as it was, whatever its titles and first wor
     ...chapters,
     { title: '第4章：后补', content: '甲' },
   ])
+  // Older releases wrote no indents, so these are the author's.
+  const older = `# 灯船\n版本：原版\n\n第1章\n\n　　甲\n乙\n\n${'-'.repeat(48)}\n`
+  expect(parseTextUnits(older, 'novel')).toMatchObject([{ content: '　　甲\n乙' }])
 })
 
 test('an outline that is a table has a unit in each row', () => {
