@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { buildReadableReport } from './markdown'
 
 test('a report holds its cards, and says which ones are gone', () => {
-  const run = { projectId: 'p', batchId: 'b', mode: 'light', scope: 'batch', chapterIds: ['c'] } as const
+  const run = { projectId: 'p', batchId: 'b', mode: 'standard', scope: 'chapter' } as const
   const report = createChapterReviewBatchReport({ ...run, chapterIds: ['c'] }, [])
   applyEpisodeReviewToBatchReport(report, { chapterId: 'c', title: '第1集' }, ['one', 'two'], [])
   const card = { id: 'one', title: '台词太长', kind: 'replace', sourceText: '原句', replacementText: '新句' }
