@@ -1,5 +1,6 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
+import { asRecord } from '@shared/values'
 import { expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import { extractOutlineItemsFromMarkdown, normalizeEpisodeTitle } from './drama-patches'
@@ -166,6 +167,44 @@ test('a revision keeps the episodes that its draft still tells, however it sets 
   const revised = { episodeOutlines: [{ title: '第5集：真相', summary: '新的剧情' }] }
   const draft = '| 第1集 | 雨夜 | 退婚 |\n## 第2集《旧账》\n### 第 3 集 · 船票\n## 第5集：真相'
   expect(reviseSettled(settled, revised, draft)).toEqual({ episodeOutlines: [...told, ...revised.episodeOutlines] })
+})
+
+const episodes = (told: string, ...names: string[]) =>
+  names.map((name, at) => ({ title: `第${at + 1}集：${name}`, summary: `${name}${told}` }))
+
+// The names of the episodes before and after, which of them the revision lists, and what is told of each in the end.
+test.each([
+  ['shortened', '雨夜 旧账 信 对质 背叛 大结局', '雨夜 旧账 对质 大结局', '1234', '新新新新'],
+  ['shortened, with only its changes', '雨夜 旧账 信 对质 大结局', '雨夜 旧账 对质 大结局', '34', '旧旧新新'],
+  ['put in another order', '雨夜 对质 背叛', '雨夜 背叛 对质', '123', '新新新'],
+  ['lengthened', '雨夜 旧账 对质', '雨夜 码头 旧账 对质', '2', '旧新旧旧'],
+  ['changed where two have one name', '雨夜 对质 信 对质', '雨夜 对质 信 对质', '2', '旧新旧旧'],
+  ['changed where the draft sets no comma', '雨夜，渡口 对质', '雨夜渡口 对质', '2', '旧新'],
+])('a list of episodes that was %s tells the revised ones', (_, before, after, listed, told) => {
+  const names = after.split(' ')
+  const revised = episodes('新', ...names)
+  const draft = revised.map(({ title }) => `### ${title}\n一句话`).join('\n\n')
+  const patch = reviseSettled(
+    { episodeOutlines: episodes('旧', ...before.split(' ')) },
+    { episodeOutlines: revised.filter((_episode, at) => listed.includes(String(at + 1))) },
+    draft,
+  )
+  const { outlineItems } = build({ 'drama-outline': asRecord(patch) }, draft)
+  expect(outlineItems.map(({ title, summary }) => [title[1], summary.at(-1)].join(''))).toEqual(
+    names.map((_name, at) => `${at + 1}${told[at]}`),
+  )
+})
+
+test('an episode that is listed by its number, or with another comma, keeps its outline', () => {
+  const episodeOutlines = [
+    { title: '第1集', summary: '退婚', conflict: '婚书' },
+    { title: '第2集：旧账，新仇', summary: '夜查' },
+  ]
+  const draft = '### 第1集：雨夜\n一句话\n### 第2集：旧账 新仇\n一句话'
+  expect(build({ 'drama-outline': { episodeOutlines } }, draft).outlineItems).toMatchObject([
+    { title: '第1集：雨夜', summary: '退婚', conflict: '婚书' },
+    { title: '第2集：旧账，新仇', summary: '夜查' },
+  ])
 })
 
 test.each([

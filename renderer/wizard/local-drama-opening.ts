@@ -42,9 +42,11 @@ function readPlan(stages: Stages) {
 const numberOf = ({ title }: OpeningOutlineItem) => extractShortDramaEpisodeNumber(title) ?? 0
 const isSameNumber = (one: OpeningOutlineItem, other: OpeningOutlineItem) => numberOf(one) === numberOf(other)
 
-/** A heading may say more than the episode's name. */
+const lettersOf = (title: string) => cleanEpisodeTitleBody(title).replace(/[^\p{L}\p{N}]/gu, '')
+
+/** A heading may say more than the episode's name, and set other marks. */
 const isHeadedBy = ({ title: heading }: OpeningOutlineItem, { title }: OpeningOutlineItem) =>
-  hasOwnName(title) && cleanEpisodeTitleBody(heading).startsWith(cleanEpisodeTitleBody(title))
+  hasOwnName(title) && lettersOf(heading).startsWith(lettersOf(title))
 
 /** The list tells an episode in the better form, but which episodes there are was confirmed in the draft. */
 function readOutline(stages: Stages): OpeningOutlineItem[] {
@@ -55,8 +57,9 @@ function readOutline(stages: Stages): OpeningOutlineItem[] {
     const own =
       headed.find((draft) => isSameNumber(draft, episode)) ??
       headed[0] ??
-      drafted.find((draft) => isSameNumber(draft, episode) && !hasOwnName(draft.title))
-    if (own) return { ...episode, title: normalizeShortDramaEpisodeTitle(episode.title, numberOf(own)) }
+      drafted.find((draft) => isSameNumber(draft, episode) && !(hasOwnName(draft.title) && hasOwnName(episode.title)))
+    const { title } = own && !hasOwnName(episode.title) ? own : episode
+    if (own) return { ...episode, title: normalizeShortDramaEpisodeTitle(title, numberOf(own)) }
     return drafted.some((draft) => isSameNumber(draft, episode)) ? [] : episode
   })
   const episodes = completeFromDraft(listed, drafted, stage?.isCut === true, isSameNumber)
