@@ -188,7 +188,15 @@ export function wireServices(host: Host): WiredServices {
   registerStoryboardEmotionChannels(host.channels, workspace.ensureWorkspaceDb)
 
   const aiLog = createAiLog(host.userDataDir)
-  const longText = startLongText({ ...host, ...skills.cloudSkills, workspace, cloud, log: aiLog, assertProjectInScope })
+  const longText = startLongText({
+    ...host,
+    ...skills.cloudSkills,
+    workspace,
+    cloud,
+    log: aiLog,
+    assertProjectInScope,
+    emitAiRunEvent: (event) => ai.emitAiRunEvent(event),
+  })
   host.lifecycle.add('long-text', longText.lifecycle)
   const getManagedModelCatalog = createManagedModelCatalog({
     cloud,

@@ -119,11 +119,9 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await begin(page)
   expect((await storedRun(studio)).stages[0]?.sourceChapterStart).toBe(1)
 
-  cloud.queueReply(INTEGRATION, answeringCards(['夺船', 1, 8, ['甲']], ['沉船', 9, 16], ['归港', 17, 24, ['丙', '乙']]))
+  cloud.queueReply(INTEGRATION, answeringCards(['夺船', 1, 8, ['甲']], ['沉船', 9, 10], ['归港', 17, 24, ['丙', '乙']]))
   await press(page, '确认阶段，拆出剧情卡')
   await stepIs(page, '剧情卡', '待确认')
-  await button(page, '仅补拆缺口').click()
-  await shown(page, '当前没有需要补拆的主角剧情卡缺口。')
 
   await page.getByRole('button', { name: /夺船/ }).click()
   await field(page, '我的备注').fill('留着雨夜')
@@ -135,11 +133,14 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await page.keyboard.press('Escape')
   cloud.queueReply(
     INTEGRATION,
-    answeringCards(['换了名字的夺船', 1, 8], ['暗流', 9, 12], ['上岸', 13, 16], ['余波', 20, 21]),
+    answeringCards(['换了名字的夺船', 1, 8], ['暗流', 11, 12], ['上岸', 13, 16], ['余波', 20, 21]),
   )
   await press(page, '仅补拆缺口')
   await shown(page, '缺口补拆已增量接回卡池；原有卡片未清空。')
-  await waitFor(async () => expect(await titles()).toEqual(['夺船', '暗流', '沉船', '上岸', '归港']))
+  await waitFor(async () => expect(await titles()).toEqual(['夺船', '沉船', '暗流', '上岸', '归港']))
+  // What the author does not use is no gap.
+  await button(page, '仅补拆缺口').click()
+  await shown(page, '当前没有需要补拆的主角剧情卡缺口。')
   expect((await storedRun(studio)).plotCards[0]?.userNote).toBe('留着雨夜')
 
   const people = ['甲', '乙', '丙']
@@ -174,7 +175,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await page.getByText(/^5 张卡/).waitFor()
   await button(page, '改编拆书').click()
   await step(page, '进入融合开书').click()
-  await button(page, '进入融合开书').last().click()
+  await button(page.locator('.completion'), '进入融合开书').click()
   await shown(page, '已创建 80 集融合开书项目。')
   const board = () => page.evaluate<FusionWorkspaceState>(`JSON.parse(JSON.stringify(${APP_STORE}.fusionWorkspace))`)
   const { stagedSources, adaptationCharacterMergeLedger } = await board()
@@ -186,7 +187,7 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
 
   await openAdaptation(studio)
   await step(page, '进入融合开书').click()
-  await button(page, '进入融合开书').last().click()
+  await button(page.locator('.completion'), '进入融合开书').click()
   await button(page, '打开已有项目').click()
   await page.getByRole('region', { name: '待选区' }).getByText('夺船', { exact: true }).waitFor()
   expect(adapted()).toHaveLength(1)
@@ -212,7 +213,8 @@ test('a novel is taken apart, its gaps are filled, and a project opens with what
   await shown(page, '第11集正文已生成，预览后可写入正式正文。')
   const [request] = cloud.requestsTo(({ taskType }) => taskType === SCRIPT)
   expect(request?.prompt).toContain('甲（已合并至乙）')
-  expect(request?.prompt).toContain('沈舟第8次上了灯船。')
+  expect(request?.prompt).toContain('沈舟第3次上了灯船。')
+  expect(request?.prompt).not.toContain('沈舟第8次上了灯船。')
   expect(studio.pageErrors).toEqual([])
 })
 
@@ -266,7 +268,11 @@ test('each step can be done again, and what the author has worked on stays', asy
   cloud.queueReply(INTEGRATION, answeringCards(['追船', 1, 4], ['拦港', 5, 8]))
   await press(page, '确认阶段，拆出剧情卡')
   await stepIs(page, '剧情卡', '待确认')
-  expect(await titles().allInnerTexts()).toEqual(['第 1 章至第 4 章：雨夜夺船', '第 5 章至第 8 章：拦港'])
+  expect(await titles().allInnerTexts()).toEqual([
+    '第 1 章至第 4 章：雨夜夺船',
+    '第 1 章至第 4 章：追船',
+    '第 5 章至第 8 章：拦港',
+  ])
   expect(studio.pageErrors).toEqual([])
 })
 

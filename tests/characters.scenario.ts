@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { IMAGE_GATEWAY_PATH } from '@main/cloud/images/types'
@@ -95,13 +96,25 @@ test('a new character gets a face, and its states are made from it while another
     expect([baseBytes.equals(Buffer.from(await picture!.arrayBuffer())), more]).toEqual([true, []])
     expect(form.get('prompt')).toContain(`目标状态：${['冬装', '受伤'][index]}`)
   }
-  const [, winter, wounded] = (await stored(studio, '林晚')).characterImages
+  const [, winter = '', wounded = ''] = (await stored(studio, '林晚')).characterImages
   await expect.poll(() => variantImages(studio)).toEqual([[base], [winter], [wounded]])
 
   await discard(page)
   await openRecord(page, '林晚')
   await showTab(page, '形象版本')
-  await variantCard(page, '冬装').getByRole('button', { name: '删除形象版本图片' }).click()
+  await button(page, '生成全部未生成状态').click()
+  await answerQuestion(page, '重新生成 2 个状态')
+  await shown(page, '已重新生成全部 2 个状态')
+  const [, , , laterWinter = '', laterWounded = ''] = (await stored(studio, '林晚')).characterImages
+  await expect.poll(() => variantImages(studio)).toEqual([[base], [laterWinter, winter], [laterWounded, wounded]])
+
+  // A look that has served as the base keeps what it is when the everyday face is confirmed.
+  await variantCard(page, '受伤').getByRole('button', { name: '设为基础版本' }).click()
+  await variantCard(page, '受伤').getByText('已确认基础').waitFor()
+  await button(page, '确定当前封面为基础形象').click()
+  await variantCard(page, '基础形象').getByText('已确认基础').waitFor()
+
+  await variantCard(page, '冬装').getByRole('button', { name: '删除形象版本图片' }).first().click()
   await shows(page, '这张图片正被 冬装 使用，删除后会同时移除这些版本中的引用。')
   await answerQuestion(page, '删除')
   await shown(page, '已删除角色图片')
@@ -109,8 +122,14 @@ test('a new character gets a face, and its states are made from it while another
   expect(studio.pageErrors).toEqual([])
 
   await studio.restart()
-  expect((await stored(studio, '林晚')).characterImages).toEqual([base, wounded])
-  expect(await variantImages(studio)).toEqual([[base], [], [wounded]])
+  expect((await stored(studio, '林晚')).characterImages).toEqual([base, winter, wounded, laterWounded])
+  expect(await variantImages(studio)).toEqual([[base], [winter], [laterWounded, wounded]])
+  const isLeft = () => existsSync(storedFile(studio.userDataDir, laterWinter))
+  expect(isLeft()).toBe(true)
+  expect(await studio.call('cleanupStorage', { kind: 'deleted-pictures' })).toMatchObject({
+    result: { removedFiles: 1, warnings: [] },
+  })
+  expect(isLeft()).toBe(false)
 })
 
 test('voices outlive a crash, and a refused picture shows why', async () => {

@@ -68,7 +68,7 @@ async function adaptNovel(page: Page): Promise<void> {
   await openStep('角色与关系')
   await button(page, '确认角色与关系').click()
   await openStep('进入融合开书')
-  await button(page, '进入融合开书').last().click()
+  await button(page.locator('.completion'), '进入融合开书').click()
   await shown(page, '已创建 80 集融合开书项目。')
 }
 

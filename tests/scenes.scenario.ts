@@ -23,7 +23,7 @@ import {
   writePicture,
 } from './harness/assets'
 import { button, field, shown } from './harness/home'
-import { card, choosePanel, discard, openPanel, save, shows } from './harness/workbench'
+import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const SCENE = ASSET_KINDS.scene
 const PREVIEW = '场景图片预览'
@@ -138,22 +138,20 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   await closeDialog(page, PREVIEW)
   await save(page)
 
-  // The same place again is the same scene, and an empty form must not blank it.
-  await button(page, '新增场景').click()
-  await field(page, '场景名称').fill('客栈')
-  await field(page, '场景说明').fill('重写的说明')
-  await button(page, '保存').click()
-  await shown(page, '已有同一场景，现在编辑的是它；再次保存会写入刚才填写的内容')
-  expect(await field(page, '场景说明').inputValue()).toBe('重写的说明')
-  await discard(page)
+  // Another house may have a place of that name. Its picture and its words go to a card of their own.
   await button(page, '新增场景').click()
   await studio.chooseFiles([await writePicture(join(studio.filesDir, '客栈.png'), '#123')], () =>
     button(page, '上传图片').click(),
   )
   await shown(page, '已上传 1 张场景图片')
-  expect(await field(page, '场景说明').inputValue()).toBe('渡口边的两层木楼')
-  expect(hasSceneGraphAutoDescriptionFormat(await described.inputValue())).toBe(true)
-  expect(images()).toHaveLength(7)
+  await field(page, '场景说明').fill('山脚的野店')
+  await save(page)
+  expect(
+    studio.query('SELECT description, json_array_length(scene_images_json) AS images FROM scene_locations'),
+  ).toEqual([
+    { description: '渡口边的两层木楼', images: 6 },
+    { description: '山脚的野店', images: 1 },
+  ])
   expect(studio.pageErrors).toEqual([])
 })
 

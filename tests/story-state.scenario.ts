@@ -1,9 +1,10 @@
 import { aChapter, aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
 import { openStudio, type Studio } from './harness'
-import { button } from './harness/home'
+import { button, createBlankProject } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { openTeam, shareWork } from './harness/team'
+import { openWeb } from './harness/web'
 import { card, choosePanel, openPanel, save, shows } from './harness/workbench'
 
 const WRITING = '/api/desktop/writing/llm'
@@ -107,4 +108,26 @@ test('the copy of a work has its state, and so has the team that it joins', asyn
     await page.getByRole('region', { name: '角色状态' }).getByText('2号码头').waitFor()
   }
   expect(cloud.requestsTo(WRITING)).toHaveLength(2)
+})
+
+test('in a browser, too, a page that was loaded again shows the back-fill and stops it', async () => {
+  const { cloud, openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await createBlankProject(page, '长夜')
+  await button(page, '继续创作').click()
+  await page.getByRole('textbox', { name: '正文', exact: true }).click()
+  await page.keyboard.insertText('林晚沿着堤岸往前走。'.repeat(8))
+  await page.locator('footer').getByText('已保存').waitFor()
+  await page.evaluate(`${APP_STORE}.openProject(${APP_STORE}.selectedProjectId)`)
+  await choosePanel(page, '故事状态')
+  cloud.fault({ path: WRITING, stall: 'headers' })
+  await button(page, '从已有章节补录状态').click()
+  await save(page, '开始补录')
+  const request = await cloud.waitForRequest(WRITING)
+  await page.reload()
+  await button(page, '补录中 1/1').waitFor()
+  await button(page, '停止补录').click()
+  await button(page, '从已有章节补录状态').waitFor()
+  expect([await request.ended, errors]).toEqual([{ closedByClient: true }, []])
 })

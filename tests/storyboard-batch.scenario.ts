@@ -75,8 +75,8 @@ test('a director script takes up the new ending of the episode before, and locks
   const { page, cloud } = studio
   await openChapter(studio, 'c3')
   const old = [storedBody(studio, 'c3'), storedBody(studio, 'c4')]
-  // Each begins by loading its skill. A cut-off reply is continued a few times before it counts as cut off.
-  cloud.queueReply(DIRECTOR, {}, '导演第三集\n△铁门在身后合上。', {}, '导演第四集', {})
+  // The first begins by loading its skill, whose text it has; the second answers at once. A cut-off reply is continued a few times before it counts as cut off.
+  cloud.queueReply(DIRECTOR, {}, '导演第三集\n△铁门在身后合上。', '导演第四集', {})
   cloud.queueReply(DIRECTOR, ...Array.from({ length: 9 }, () => ({ text: '写了一半', cutOff: true })))
   const stall = cloud.fault({ taskType: DIRECTOR, stall: 'headers' })
   await configure(studio, '导演剧本', 2)

@@ -128,7 +128,7 @@ test('exports hold the chapters that were never opened and the words just typed'
   const { proposal, text } = await exportBook(studio, '导出去 AI 版')
   expect(proposal).toBe('我的-书-全本-去AI版.txt')
   expect(text.match(/^第\d+章：夜航$/gm)).toHaveLength(10)
-  expect(text.match(/^(原文|改写).*/gm)?.join(' ')).toBe(
+  expect(text.match(/(?<=^\u3000\u3000)(?:原文|改写).*/gm)?.join(' ')).toBe(
     '原文1刚写 改写2 原文3 原文4 改写5 原文6 原文7 原文8 改写9 原文10',
   )
 

@@ -1,4 +1,5 @@
 import type { AnswerOf, RequestMember } from '@shared/channels'
+import { chapterFileText } from '@shared/transfer/leaving-text'
 import { asRecord, asText, finiteNumber, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import type { HostQuestion } from '@shared/web-edition/host-question'
 import type { WebContext } from './core/context'
@@ -97,7 +98,11 @@ export function createExportMembers(context: WebContext): Members {
     }),
 
     exportChapterTxt: attempt(async (payload) =>
-      saveText(fileNameOf(payload, 'chapter.txt'), asText(payload.content), TEXT_TYPE),
+      saveText(
+        fileNameOf(payload, 'chapter.txt'),
+        chapterFileText(trimmedText(payload.title) || `未命名${payload.unitLabel || '章节'}`, asText(payload.content)),
+        TEXT_TYPE,
+      ),
     ),
 
     exportChapterDocx: attempt(async (payload) => {

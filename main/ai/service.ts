@@ -3,6 +3,7 @@ import { registerAuxiliaryChannels } from './channels/auxiliary-channels'
 import { registerPromptChannel } from './channels/prompt-channel'
 import type { ScreenplayArtifactStore } from './channels/screenplay-artifacts'
 import { registerSpiralChannels } from './channels/spiral-channels'
+import { registerStoryStateChannels } from './channels/story-state-channels'
 import { registerStreamChannels } from './channels/stream-channels'
 import { registerTaskChannels } from './channels/task-channels'
 import { createRunRelay, type RunRelayOptions } from './runner/run-relay'
@@ -30,6 +31,7 @@ export function createAiService(options: AiServiceOptions) {
   registerStreamChannels(shared)
   registerAuxiliaryChannels(shared)
   registerSpiralChannels(shared)
+  registerStoryStateChannels(shared)
 
   return {
     /** The caller records the run, with `recordRun`. */

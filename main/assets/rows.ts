@@ -8,6 +8,7 @@ import type { RowWrite } from '@main/workspace/snapshot/plan'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { patchesOfWrites } from '@main/workspace/written-records'
 import { assetKindOf } from '@shared/assets/kinds'
+import { withLeadingImages } from '@shared/characters/appearance'
 import { applyWorkspaceImageListOperation, type ImageListOperation } from '@shared/images/list-operations'
 import { normalizeWorkspaceImagePaths } from '@shared/images/references'
 import type { ImageEntityType } from '@shared/images/types'
@@ -100,7 +101,9 @@ export function variantsWith(
   images: readonly string[],
 ): Record<string, unknown> {
   const variants = recordList(parseJson(row?.appearance_variants_json)).map((variant) =>
-    variant.id === variantId ? { ...variant, images: [...new Set([...asList(variant.images), ...images])] } : variant,
+    variant.id === variantId
+      ? { ...variant, images: withLeadingImages(normalizeWorkspaceImagePaths(variant.images), images) }
+      : variant,
   )
   return { appearance_variants_json: variants }
 }

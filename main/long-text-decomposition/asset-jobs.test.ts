@@ -24,7 +24,7 @@ const person = (name: string, aliases: string[] = []) => ({ name, aliases, descr
 
 describe('an asset job through the channel', () => {
   it('reads, registers and integrates on both protocols, and tells the page that asked', async () => {
-    const { start, ask, channels } = await startTestLongText()
+    const { start, ask, channels, runs } = await startTestLongText()
     for (const model of [WRITING_LINES.chat, WRITING_LINES.responses]) {
       const job = await start({ chapters: SIX, configuration: FRESH }, model)
       expect(await job.atRest()).toMatchObject({
@@ -45,6 +45,8 @@ describe('an asset job through the channel', () => {
     }
     const told = channels.sent.filter(({ member }) => member === 'onLongTextDecompositionProgress')
     expect(told.at(-1)).toMatchObject({ windowId: 'window-1', payload: { status: 'awaiting_review' } })
+    const cost = { usage: { totalTokens: expect.any(Number) }, status: 'success' }
+    expect([...runs.values()]).toMatchObject([cost, cost])
   })
 
   it('outlasts any number of pauses, repeats a request only with consent, and goes on over a changed text only when told to', async () => {

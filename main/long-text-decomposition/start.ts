@@ -4,17 +4,21 @@ import type { LifecycleSteps } from '@main/app/lifecycle'
 import type { HostChannels } from '@main/channels/types'
 import { readProjectTitle } from '@main/workspace/project-title'
 import type { WorkspaceStore } from '@main/workspace/store'
+import type { AiRunEvent } from '@shared/ai/types'
 import type { LongTextJobSummary, LongTextScope } from '@shared/long-text-decomposition/records'
 import { LONG_TEXT_DATABASE_NAME } from '@shared/long-text-decomposition/vocabulary'
 import { asRecord, asText } from '@shared/values'
 import { createAccountScope } from './host/account-scope'
+import { describeJobRun } from './host/job-run'
 import type { LongTextService, LongTextSources } from './host/service'
 import { protectPendingLongTextPublications, withPendingLongTextPublications } from './publication/protect'
+import { isUnderWay } from './runtime/context'
 
 interface Sources extends LongTextSources {
   channels: HostChannels
   workspace: LongTextSources['workspace'] &
     Pick<WorkspaceStore, 'ensureWorkspaceDb' | 'getLatestWorkspaceSnapshot' | 'steps'>
+  emitAiRunEvent(event: AiRunEvent): void
   /** Refuses a project of another team, or an archived one. */
   assertProjectInScope(projectId: string, scope: LongTextScope): Promise<void>
 }
@@ -36,6 +40,8 @@ export function startLongText(sources: Sources) {
     for (const windowId of subscribers.get(job.projectId) ?? []) {
       channels.send(windowId, 'onLongTextDecompositionProgress', job)
     }
+    if (!isUnderWay(job) && job.usage.outputTokens !== undefined)
+      sources.emitAiRunEvent({ projectId: job.projectId, meta: describeJobRun(job) })
   }
 
   function service(): Promise<LongTextService> {

@@ -5,6 +5,7 @@ import { registerAccountChannels } from '@main/cloud/channels'
 import { startSignedIn } from '@main/cloud/testing'
 import { temporaryDirectory } from '@main/support/testing'
 import { openSeededWorkspace } from '@main/workspace/testing'
+import type { AiRunRecord } from '@shared/knowledge/types'
 import type { LongTextAnswer, LongTextCommand, LongTextStartInput } from '@shared/long-text-decomposition/commands'
 import type { LongTextAccess, LongTextJobSummary } from '@shared/long-text-decomposition/records'
 import { aPayload } from '@shared/testing/builders'
@@ -24,6 +25,7 @@ export async function startTestLongText(cloudOptions?: Parameters<typeof startSi
     openSeededWorkspace({ ...aPayload(), referenceWorks }),
   ])
   const { channels } = workspace
+  const runs = new Map<string, AiRunRecord>()
   const longText = startLongText({
     channels,
     userDataDir: temporaryDirectory(),
@@ -32,6 +34,7 @@ export async function startTestLongText(cloudOptions?: Parameters<typeof startSi
     log: { logAiStreamLifecycle() {} },
     getActiveCloudSkillRoots: async () => [],
     assertProjectInScope: async () => {},
+    emitAiRunEvent: ({ meta }) => void runs.set(meta.id, meta),
   })
   registerAccountChannels(channels, client, longText.withScopeTransition, async () => [])
   onTestFinished(longText.lifecycle.stop)
@@ -65,6 +68,7 @@ export async function startTestLongText(cloudOptions?: Parameters<typeof startSi
     ...workspace,
     cloud,
     longText,
+    runs,
     ask,
     start,
     requests: (taskType: string) => cloud.requests.filter((request) => request.taskType === taskType),

@@ -5,7 +5,7 @@ import type {
   KnowledgeContext,
   RetrievedKnowledgeItem,
 } from '@shared/ai/types'
-import type { KnowledgeDocumentDraft } from '@shared/knowledge/types'
+import type { AiRunUsage, KnowledgeDocumentDraft } from '@shared/knowledge/types'
 import type { PickedSkill } from '@shared/skills/types'
 import type { StateBackfillProgress, StateBackfillResult, StoryStateContext } from '@shared/story-state/types'
 
@@ -27,6 +27,15 @@ export interface FinishedDraft {
 export interface DocumentCollector {
   readonly documents: KnowledgeDocumentDraft[]
   collectDocument(document: KnowledgeDocumentDraft): void
+}
+
+export interface StateBackfillRun {
+  onProgress(progress: StateBackfillProgress): void
+  /** After every reading, also one that can't be used. */
+  onUsage(usage: AiRunUsage | undefined): void
+  signal?: AbortSignal
+  /** Also the chapters that the state knows as they stand. */
+  isAnew?: boolean
 }
 
 /** All that the task runner asks of a project's knowledge and story state. */
@@ -54,8 +63,6 @@ export interface KnowledgePort {
   backfillProjectStateFromChapters(
     settings: AiTaskSettings,
     projectId: string,
-    onProgress: (progress: StateBackfillProgress) => void,
-    signal?: AbortSignal,
-    isAnew?: boolean,
+    run: StateBackfillRun,
   ): Promise<StateBackfillResult>
 }

@@ -23,7 +23,7 @@ export interface SkillsPort {
   /** The ids that the request's policy requires. */
   requiredSkillIds(request: AiTaskPayload): string[]
   assertRequiredSkillsAvailable(request: AiTaskPayload, projectId: string): void
-  assertRequiredSkillsLoaded(request: AiTaskPayload, toolCalls: AgentToolCall[]): void
+  assertRequiredSkillsLoaded(request: AiTaskPayload, toolCalls: AgentToolCall[], sent: string[]): void
   buildRequiredSkillRules(request: AiTaskPayload): string
   /** Whether a required skill has references that follow from the storyboard's options. */
   hasStoryboardSelectedReferences(request: AiTaskPayload, projectId: string): boolean

@@ -44,10 +44,12 @@ export function assertProjectFilesUnusedByUnsavedWork(unsaved: readonly Workspac
 /** To be looked for in text that is in lower case and has its slashes unescaped. */
 export const canvasImportReference = (segment: string) => `/vq-canvas-imports/${segment.toLowerCase()}/`
 
+export const textColumnsOf = (table: CatalogTable) => columnsOfType(table, /TEXT|CHAR|CLOB|JSON|BLOB|ANY|^$/i)
+
 /** Whether a row refers to the import folder. Rows that are wholly the owner's do not count. */
 export function hasCanvasImportReference(db: SqliteDatabase, segment: string, ownerProjectId?: string): boolean {
   return readTableCatalog(db).some((table) => {
-    const mentions = columnsOfType(table, /TEXT|CHAR|CLOB|JSON|BLOB|ANY|^$/i).map(
+    const mentions = textColumnsOf(table).map(
       (column) => `instr(replace(lower(CAST(${column} AS TEXT)), '\\/', '/'), @reference)`,
     )
     if (mentions.length === 0) return false

@@ -7,6 +7,7 @@ import type { StorageCleanupResult, WholeStorageCleanup } from '@shared/storage/
 import { errorCode, errorMessage } from '@shared/values'
 import { assertParents } from './checks'
 import { compactDatabase } from './compact'
+import { deletedPictureFiles } from './deleted-pictures'
 import {
   describeFile,
   freeBytesOf,
@@ -21,6 +22,7 @@ import { deletedProjectBackupFiles, oldBackupFiles, regenerableFiles } from './s
 function selectFiles(inventory: Inventory, kind: WholeStorageCleanup): StorageInventoryFile[] {
   if (kind === 'safe-cache') return regenerableFiles(inventory)
   if (kind === 'old-backups') return oldBackupFiles(inventory)
+  if (kind === 'deleted-pictures') return deletedPictureFiles(inventory)
   if (kind !== 'deleted-projects') throw new Error('文件清理类型无效')
   return deletedProjectBackupFiles(inventory, readWorkspaceFacts(inventory.root).deletedIds)
 }

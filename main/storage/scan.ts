@@ -1,6 +1,7 @@
 import { getBackupRootPath } from '@main/backups/layout'
 import type { StorageOverview } from '@shared/storage/types'
 import { nowIso } from '@shared/values'
+import { deletedPictureFiles } from './deleted-pictures'
 import { allocatedBytes, filesAt, freeBytesOf, reclaimableBytes, reportedWarnings, takeInventory } from './inventory'
 import { partitionsOnDisk, projectStorage, readWorkspaceFacts } from './project-usage'
 import { deletedProjectBackupFiles, oldBackupFiles, regenerableFiles } from './selections'
@@ -30,6 +31,7 @@ export function scanStorage(root: string, onProgress?: (files: number) => void):
     projects,
     deletedProjects,
     deletedProjectBytes: deletedProjects.reduce((sum, project) => sum + project.reclaimableBytes, deletedBackupBytes),
+    deletedPictureBytes: isComplete ? allocatedBytes(deletedPictureFiles(inventory)) : 0,
     partitions: partitionsOnDisk(inventory),
     warnings: reportedWarnings(inventory),
   }

@@ -121,6 +121,46 @@ test('compaction frees pages under the open workspace, and says so when a reader
   expect((await workspace.stored()).workspaces.p1?.chapters[0]?.content).toBe('<p>二稿</p>')
 })
 
+test('a deleted picture goes once nothing shows it and no team can take the deletion back', async () => {
+  const { root, put, workspace } = await aUserDataDirectory()
+  const db = await workspace.store.ensureWorkspaceDb()
+  const pathOf = (name: string) => `assets/projects/p1/characters/lin/${name}.png`
+  const names = ['unused', 'look', 'board', 'recovery', 'team-now', 'team-then', 'kept']
+  const files = new Map(names.map((name) => [name, put(`data/${pathOf(name)}`)]))
+  const remove = db.prepare('INSERT INTO removed_images (project_id, path) VALUES (?, ?)')
+  for (const name of names.filter((name) => name !== 'kept')) remove.run('p1', pathOf(name))
+  db.prepare('UPDATE chapters SET content = ?').run(`<img src="${pathOf('look').replaceAll('/', '%2F')}">`)
+  const library = put('data/tidewren-canvas/library/workflows.db', '')
+  const boards = openDatabase(library)
+  boards.exec(
+    `CREATE TABLE boards (document BLOB); INSERT INTO boards VALUES (CAST('{"url":"/x\\/board.png"}' AS BLOB))`,
+  )
+  boards.close()
+  put('data/tidewren-canvas/library/.workflow-1', JSON.stringify({ image: pathOf('recovery') }))
+  const journal = db.prepare(`INSERT INTO cloud_sync_image_deletions
+    (operation_id, project_id, target_type, target_id, image_collections_json, removed_images_json, created_at, updated_at)
+    VALUES (@name, 'p1', 'character', 'lin', '[]', @images, @time, @time)`)
+  for (const [name, time] of [
+    ['team-now', new Date().toISOString()],
+    ['team-then', '2025-01-01T00:00:00.000Z'],
+  ] as const)
+    journal.run({ name, time, images: JSON.stringify([pathOf(name)]) })
+
+  const gone = ['unused', 'team-then'].map((name) => files.get(name) ?? '')
+  const bytes = gone.reduce((sum, path) => sum + onDisk(path), 0)
+  expect(scanStorage(root)).toMatchObject({ deletedPictureBytes: bytes, warnings: [] })
+  expect(await cleanStorage(root, 'deleted-pictures')).toMatchObject({ removedFiles: 2, reclaimedBytes: bytes })
+  expect([...files.values()].filter((path) => !existsSync(path))).toEqual(gone)
+
+  // What cannot be read may name any of them.
+  remove.run('p1', pathOf('kept'))
+  put('data/broken.db', 'no database')
+  expect(await cleanStorage(root, 'deleted-pictures')).toMatchObject({
+    removedFiles: 0,
+    warnings: [expect.any(String)],
+  })
+})
+
 test('a missing database is no error, a bad one fails the scan', () => {
   const root = temporaryDirectory()
   expect(scanStorage(root)).toMatchObject({ projects: [], warnings: [] })

@@ -41,7 +41,7 @@ export function createStateBackfill({
   model,
   flushMutations,
 }: Dependencies): KnowledgePort['backfillProjectStateFromChapters'] {
-  return async (settings, projectId, onProgress, signal, isAnew) => {
+  return async (settings, projectId, { onProgress, onUsage, signal, isAnew }) => {
     await flushMutations()
     const db = await openDatabase()
     followChapters(db, projectId)
@@ -65,7 +65,7 @@ export function createStateBackfill({
         const present = findPlace(db, projectId, id)
         const { delta, isPartial } = await extractStateDelta(
           model,
-          { settings, text, signal, recorded: recordedChanges(db, projectId, present) },
+          { settings, text, signal, onUsage, recorded: recordedChanges(db, projectId, present) },
           buildStoryStateContext(db, projectId, [], present, everyThread),
         )
         label = 'POST_GENERATION_APPLY_STATE'

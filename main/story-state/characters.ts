@@ -45,7 +45,10 @@ function changed(now: Row, changes: CharacterChanges): Row {
   }
 }
 
-const beyond = (list: string[], others: string[]) => list.filter((entry) => !others.includes(entry))
+function beyond(list: readonly string[], others: readonly string[]): string[] {
+  const known = new Set(others)
+  return list.filter((entry) => !known.has(entry))
+}
 
 /** The row `after` of a chapter, had the character come into that chapter as `now` and not as `before`. */
 function retold(before: Row, after: Row, now: Row): Row {
@@ -70,7 +73,7 @@ export function changesBetween(before: Row = NEWCOMER, after: Row) {
   }
   const goals = list('goals_json')
   return {
-    location: text('location'),
+    location: { to: text('location') },
     physical_state: text('physical_state'),
     mental_state: text('mental_state'),
     arc_progression: text('arc_stage'),

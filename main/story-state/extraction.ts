@@ -2,6 +2,7 @@ import type { ModelPort } from '@main/ports/model'
 import { extractJsonObjectWithMeta } from '@shared/ai/extract-json'
 import { replyInForm } from '@shared/ai/reply-form'
 import type { AiTaskSettings, PromptPair } from '@shared/ai/types'
+import type { AiRunUsage } from '@shared/knowledge/types'
 import { NORMAL_STATE } from '@shared/story-state/characters'
 import { readStateDelta, STATE_DELTA_SKELETON, type StoryStateDelta } from '@shared/story-state/delta'
 import { formatStoryStateForPrompt } from '@shared/story-state/prompt-text'
@@ -19,7 +20,7 @@ const SYSTEM_TEXT = [
   '只包含实际发生变更的字段，无变更的字段省略。角色ID使用角色名称。',
   `伤病痊愈、心情平复时写“${NORMAL_STATE}”，留空表示没有变化。`,
   '角色一律按故事当下的状况记录：回忆、梦境、幻想、谎言里的位置、年龄、身体、能力和生死都不算变更；回忆揭示的事写进 new_knowledge。',
-  '交出的物品、完成的目标、化解的矛盾、推进或回收的伏笔，照抄当前世界状态里的名称或编号。',
+  '交出的物品、完成的目标、化解的矛盾、推进或回收的伏笔，照抄当前世界状态里的名称或编号；新埋的伏笔用那里没有的编号。',
 ].join('\n')
 
 export type ExtractingModel = Pick<ModelPort, 'aiGenerateTextWithUsage' | 'log'>
@@ -36,6 +37,7 @@ interface ReadChapter {
   settings: AiTaskSettings
   text: string
   signal?: AbortSignal
+  onUsage?(usage: AiRunUsage | undefined): void
   /** Of an earlier reading. */
   recorded?: string
 }
@@ -64,6 +66,7 @@ export async function extractStateDelta(
   const { settings, signal } = chapter
   const prompt = buildPrompt(chapter, before)
   const reply = await model.aiGenerateTextWithUsage(settings, prompt, MAX_DELTA_TOKENS, signal)
+  chapter.onUsage?.(reply.usage)
   const { data, salvaged } = extractJsonObjectWithMeta(replyInForm(reply.text, prompt))
   return { delta: readStateDelta(data), isPartial: salvaged || reply.finishReason === 'length' }
 }

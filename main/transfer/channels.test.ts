@@ -27,7 +27,7 @@ test('the layout of an exported book, and of a chapter as a document', async () 
   await channels.invoke('exportText', { projectId: 'p1', rawText: '不写这个' })
   const end = '-'.repeat(48)
   expect(readFileSync(book, 'utf8')).toBe(
-    `# 雾港来信\n版本：去 AI 版\n\n## 风起\n\n第1章：开篇\n\n甲\n乙 & 丙\n\n${end}\n\n## 云涌\n\n第2章：未命名章节\n\n（暂无正文内容）\n\n${end}\n`,
+    `# 雾港来信\n版本：去 AI 版\n\n## 风起\n\n第1章：开篇\n\n　　甲\n　　乙 & 丙\n\n${end}\n\n## 云涌\n\n第2章：未命名章节\n\n（暂无正文内容）\n\n${end}\n`,
   )
 
   await channels.invoke('exportChapterDocx', {

@@ -1,11 +1,15 @@
 import type { SaveFileOptions } from '@desktop/types'
 import { writeFileAtomic } from '@main/support/atomic-file'
+import { serializePlainTextToHtml } from '@shared/text/editor-html'
+import { chapterFileText } from '@shared/transfer/leaving-text'
 import { asRecord, asText, isRecord, trimmedText, type UnknownRecord } from '@shared/values'
 import { readSentBook, readStoredBook } from './book-sources'
 import { CANCELED, cannotWrite, failureOf } from './file-answers'
 import type { TransferDeps, TransferWorker } from './types'
 
 type FileContent = string | Uint8Array
+
+const BLANKS_AROUND_LINES = /^[^\S\n]+|[^\S\n]+$/gm
 
 const FILTERS = {
   txt: [{ name: '文本文档', extensions: ['txt'] }],
@@ -41,7 +45,7 @@ export function registerExportChannels({ channels, dialogs, workspace }: Transfe
   function exportChapter(
     value: unknown,
     extension: 'txt' | 'docx',
-    build: (title: string, content: string) => FileContent | Promise<FileContent>,
+    build: (title: string, request: UnknownRecord) => FileContent | Promise<FileContent>,
   ) {
     const request = asRecord(value)
     const unit = trimmedText(request.unitLabel) || '章节'
@@ -50,7 +54,7 @@ export function registerExportChannels({ channels, dialogs, workspace }: Transfe
       defaultPath: trimmedText(request.defaultFileName) || `chapter.${extension}`,
       filters: FILTERS[extension],
     }
-    return saveAs(options, () => build(trimmedText(request.title) || `未命名${unit}`, asText(request.content)))
+    return saveAs(options, () => build(trimmedText(request.title) || `未命名${unit}`, request))
   }
 
   async function exportText(value: unknown) {
@@ -66,11 +70,17 @@ export function registerExportChannels({ channels, dialogs, workspace }: Transfe
 
   channels.handle('exportText', (value) => exportText(value).catch(failureOf('exportText')))
   channels.handle('exportChapterTxt', (value) =>
-    exportChapter(value, 'txt', (title, text) => `${title}\n\n${text}`).catch(failureOf('exportChapterTxt')),
+    exportChapter(value, 'txt', (title, { content }) => chapterFileText(title, asText(content))).catch(
+      failureOf('exportChapterTxt'),
+    ),
   )
   channels.handle('exportChapterDocx', (value) =>
-    exportChapter(value, 'docx', (title, text) => worker.call('buildChapterDocx', title, text)).catch(
-      failureOf('exportChapterDocx'),
-    ),
+    exportChapter(value, 'docx', (title, { body, content, isProse }) =>
+      worker.call('buildChapterDocx', {
+        title,
+        content: asText(body) || serializePlainTextToHtml(asText(content).replace(BLANKS_AROUND_LINES, '')),
+        isProse: isProse === true,
+      }),
+    ).catch(failureOf('exportChapterDocx')),
   )
 }

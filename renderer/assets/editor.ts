@@ -10,8 +10,9 @@ export interface EditorRules<Entity, Form> {
   find(id: string): Entity | undefined
   /** A form of its own lists, for the record or a new one. It holds no image list: that is read from the store. */
   formOf(record?: Entity): Form
-  /** Answers the id, which for a scene may be that of one that exists. */
   create(form: Form): string
+  /** The record that stands already where the author is about to make this one, and how he knows that place. */
+  findTwin?(form: Form): { id: string; place: string } | undefined
   update(id: string, form: Form): void
   /** Why the form cannot be saved yet. */
   problem?(form: Form): string | undefined
@@ -61,41 +62,59 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
 
   /** Writes the form without a word, and creates its record when there is none. */
   function write(): ImageOwner {
-    const [held, count] = [record.value, kit.records().length]
+    const held = record.value
     // A record that went while its form was open is made again: what was typed must not be lost.
     if (held) rules.update(held.id, form.value)
     else owner.value = kit.ownerOf(rules.create(form.value))
-    // Of one that exists already the store answers the record, and has not taken what was typed.
-    if (held || kit.records().length > count) saves.value++
+    saves.value++
     return kit.ownerOf(record.value?.id ?? '')
   }
 
+  const confirm = (question: Question) => kit.confirm({ ...question, danger: false })
+
+  /** What stands already is never written over by a new form: the author opens it as it is, or goes on with his own. */
+  async function mayCreate(): Promise<boolean> {
+    const twin = record.value ? undefined : rules.findTwin?.(form.value)
+    if (!twin) return true
+    const opensTwin = await confirm({
+      title: `已有同一${kit.label}`,
+      content: `${twin.place}里已有“${form.value.name.trim()}”，状态也相同。打开它会放下这里填写的内容；要另建一个，请返回修改名称、族组或状态。`,
+      positiveText: `打开已有${kit.label}`,
+      negativeText: '返回修改',
+    })
+    if (opensTwin) open(twin.id)
+    return false
+  }
+
   /**
-   * Writes the form, which stays open. Where somebody else has written the same texts the author is asked first, and
-   * nothing is answered when he goes back. `complete` changes the form once it may be written.
+   * Writes the form, which stays open. Where somebody else has written the same texts, or has made the same record, the
+   * author is asked first, and nothing is answered when he goes back. `complete` changes the form once it may be written.
    */
   async function save(complete = () => {}): Promise<ImageOwner | undefined> {
     const opened = session.value
-    const confirm = (question: Question) => kit.confirm({ ...question, danger: false })
-    if (!(await followed.mayReplace(confirm)) || !visible.value || session.value !== opened) return undefined
+    if (!(await followed.mayReplace(confirm)) || !(await mayCreate())) return undefined
+    if (!visible.value || session.value !== opened) return undefined
     complete()
     return write()
   }
 
   /** The record that images and voices go to. A new one is created first, and the author is told. */
-  function ensureRecord(draftMessage: string): ImageOwner {
+  async function ensureRecord(draftMessage: string): Promise<ImageOwner | undefined> {
     if (record.value) return kit.ownerOf(record.value.id)
-    const created = write()
-    message.success(draftMessage)
+    const created = await save()
+    if (created) message.success(draftMessage)
     return created
   }
 
-  function ensureRecordForUpload(fileName: string): ImageOwner {
+  async function ensureRecordForUpload(fileName: string): Promise<ImageOwner | undefined> {
+    const [draft, typed] = [form.value, { ...form.value }]
     if (!record.value) {
-      if (!form.value.name.trim()) form.value.name = fileName.replace(/\.[^.]*$/, '').trim() || `新${kit.label}`
-      rules.completeDraft?.(form.value)
+      if (!draft.name.trim()) draft.name = fileName.replace(/\.[^.]*$/, '').trim() || `新${kit.label}`
+      rules.completeDraft?.(draft)
     }
-    return ensureRecord(`已先创建${kit.label}草稿，图片会上传后自动保存`)
+    const owner = await ensureRecord(`已先创建${kit.label}草稿，图片会上传后自动保存`)
+    if (!owner) Object.assign(draft, typed)
+    return owner
   }
 
   /** Running uploads need not be waited for: they go to the record, not to the form. */
@@ -103,10 +122,8 @@ export function useAssetEditor<Entity extends AssetRecord, Form extends { name: 
     if (!visible.value) return
     const problem = rules.problem?.(form.value)
     if (problem) return refuse(message, problem)
-    const [isNew, before] = [!record.value, saves.value]
+    const isNew = !record.value
     if (!(await save())) return
-    if (saves.value === before)
-      return void message.warning(`已有同一${kit.label}，现在编辑的是它；再次保存会写入刚才填写的内容`)
     message.success(isNew ? kit.wording.created : kit.wording.updated)
     close()
   }

@@ -5,13 +5,13 @@ import { accountResets } from '@renderer/store/account-resets'
 import { type AdaptationChapter, hashAdaptationSource, withLineFeeds } from '@shared/adaptation/chapter-index'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import type { BoardChange } from '@shared/fusion/board'
+import { sourceRangesOfEpisode } from '@shared/fusion/episode-chapters'
 import { fallbackChapterIndex } from '@shared/fusion/fallback-chapters'
 import {
   episodeEvidenceOf,
   type FusionEpisodeEvidence,
   rangeKey,
   readEpisodeEvidence,
-  sourceRangesOfEpisode,
   withSourceHash,
 } from '@shared/fusion/source-material'
 import type { FusionWorkspaceState } from '@shared/fusion/types'

@@ -2,7 +2,7 @@
 import type { AppStore } from '@renderer/store'
 import { changeEpisode } from '@shared/fusion/board'
 import { withPresentNames } from '@shared/fusion/present-names'
-import type { FusionEpisodeSlot, FusionWorkspaceState } from '@shared/fusion/types'
+import type { FusionEpisodeSlot, FusionScriptDraft, FusionWorkspaceState } from '@shared/fusion/types'
 import type { OutlineItem } from '@shared/outline/types'
 import { serializePlainTextToHtml } from '@shared/text/editor-html'
 import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
@@ -25,22 +25,41 @@ export function withFormalOutline(slot: FusionEpisodeSlot, items: readonly Outli
 
 /** In a drama, the outline of a deleted chapter gets an empty one in its place. */
 function chapterOf(store: AppStore, { outlineItemId, chapterId }: FusionEpisodeSlot, projectId: string) {
+  if (!outlineItemId && !chapterId) return undefined
   const { chapters } = store.getProjectWorkspace(projectId)
   const bound = chapters.find((chapter) => outlineItemId && chapter.outlineItemId === outlineItemId)
   const isSame = bound && (bound.id === chapterId || store.getChapterWordCount(bound.id, projectId) > 0)
   return isSame ? bound : chapters.find(({ id }) => id === chapterId)
 }
 
-/** A script whose chapter was deleted is nobody's text any more. */
+/** Stands for a script that its author wrote in the chapter itself. */
+const WRITTEN_THERE: FusionScriptDraft = {
+  ...{ episodeNumber: 0, title: '', screenplay: '', durationSeconds: 0, sceneCount: 0, continuityLedger: '' },
+  ...{ sourceEvidenceRefs: [], dialogueAnchors: [], validationWarnings: [] },
+  ...{ inputFingerprint: '', generatedAt: '', instruction: '', error: '' },
+  status: 'confirmed',
+}
+
+/** A script whose chapter was deleted is nobody's text any more, and a chapter with text needs none of the board's. */
 export function asInProject(
   store: AppStore,
   slot: FusionEpisodeSlot,
   projectId = store.selectedProjectId,
 ): FusionEpisodeSlot {
-  const present = withFormalOutline(slot, store.getProjectWorkspace(projectId).outlineItems)
+  const { outlineItems, fusionWorkspace } = store.getProjectWorkspace(projectId)
+  const present = withFormalOutline(slot, outlineItems)
   const { scriptDraft } = present
-  if (scriptDraft?.status !== 'confirmed' || chapterOf(store, present, projectId)) return present
-  return { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
+  const chapter = chapterOf(store, present, projectId)
+  if (scriptDraft?.status === 'confirmed') {
+    return chapter ? present : { ...present, scriptDraft: { ...scriptDraft, status: 'stale' } }
+  }
+  const isWrittenThere =
+    scriptDraft?.status !== 'candidate' &&
+    fusionWorkspace?.projectKind === 'short-drama' &&
+    chapter &&
+    store.getChapterWordCount(chapter.id, projectId) > 0
+  if (!isWrittenThere) return present
+  return { ...present, scriptDraft: { ...WRITTEN_THERE, ...scriptDraft, continuityLedger: '', status: 'confirmed' } }
 }
 
 /** For requests only: the board itself keeps what its candidates were made from. */

@@ -1,9 +1,13 @@
+import { ANSWER_CUT } from '@renderer/ai/client'
 import { LABELLED_LINE } from '@shared/fusion/allocation'
+import { hasCleanOutlines } from '@shared/fusion/board'
 import type {
   FusionEpisodeGroup,
   FusionEpisodeSlot,
   FusionReverseStage,
+  FusionScriptDraft,
   FusionSourceSnapshot,
+  FusionWorkspaceState,
 } from '@shared/fusion/types'
 import type { FusionWords } from '@shared/fusion/words'
 
@@ -32,7 +36,7 @@ export function groupProgress(episodes: readonly FusionEpisodeSlot[]): string {
 
 /** `progress` is that of an adapted group. */
 export function groupOutlineAction(
-  { reviewStatus }: FusionEpisodeGroup,
+  reviewStatus: FusionEpisodeGroup['reviewStatus'],
   { outlineShort }: FusionWords,
   progress?: string,
 ): string {
@@ -40,7 +44,18 @@ export function groupOutlineAction(
   return reviewStatus === 'ready' || reviewStatus === 'approved' ? `重新生成${outlineShort}` : `生成本组${outlineShort}`
 }
 
-type Progress = { fill: 'open' | 'half' | 'most' | 'full'; label: string }
+/** One that holds only some of its outlines is not ready to be confirmed. */
+export const reviewStatusOf = (
+  group: FusionEpisodeGroup,
+  board: FusionWorkspaceState,
+): FusionEpisodeGroup['reviewStatus'] =>
+  group.reviewStatus === 'ready' && !hasCleanOutlines(group, board) ? 'stale' : group.reviewStatus
+
+type Progress = { fill: 'open' | 'half' | 'most' | 'full'; tone?: 'warning'; label: string }
+
+/** The model's answer has ended in the middle of it. */
+export const isCutOff = (script: FusionScriptDraft | null): boolean =>
+  script?.status === 'candidate' && script.validationWarnings.includes(ANSWER_CUT)
 
 export function outlineProgress({ draft, dirty }: FusionEpisodeSlot): Progress {
   if (!draft) return { fill: 'open', label: '未生成' }
@@ -51,6 +66,7 @@ export function outlineProgress({ draft, dirty }: FusionEpisodeSlot): Progress {
 export function scriptProgress({ scriptDraft }: FusionEpisodeSlot): Progress {
   if (!scriptDraft) return { fill: 'open', label: '未生成' }
   if (scriptDraft.status === 'stale') return { fill: 'half', label: '待更新' }
+  if (isCutOff(scriptDraft)) return { fill: 'half', tone: 'warning', label: '没有写完' }
   return scriptDraft.status === 'confirmed' ? { fill: 'full', label: '已确认' } : { fill: 'most', label: '候选' }
 }
 

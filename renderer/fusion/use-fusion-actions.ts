@@ -21,7 +21,7 @@ import { useGenerationMarks } from './generation/marks'
 import { createOutlineGeneration } from './generation/outlines'
 import type { GenerationRequest } from './generation/request'
 import { createScriptGeneration, needsScript } from './generation/scripts'
-import { materialNote } from './labels'
+import { isCutOff, materialNote } from './labels'
 import type { StudioMessages } from './messages'
 import { askToReplace } from './project/ask-to-replace'
 import { applyEpisodes, contestedItems, isDeletedThere, isInProject } from './project/outlines'
@@ -36,6 +36,12 @@ const rewriteQuestion = (range: string, count: number, what: string): Question =
   title: `重写 ${count} 份${what}？`,
   content: `${range}都有${what}了。重写会重新花费，并换掉画布上的这 ${count} 份；之后可以撤销。`,
   positiveText: `重写 ${count} 份`,
+})
+
+const cutOffQuestion = (episodeNumber: number): Question => ({
+  title: `第${episodeNumber}集正文没有写完`,
+  content: 'AI 的回答没有写完，这一集断在中间。可以重写这一集，也可以先写入，再自己补完。',
+  positiveText: '仍然写入',
 })
 
 export type FusionActions = ReturnType<typeof useFusionActions>
@@ -148,7 +154,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
 
   /** A first script is written at once, another one by the author's wishes. */
   function requestEpisodeScriptGeneration(episodeNumber: number): void {
-    if (!studio.board || !findEpisode(studio.board, episodeNumber)?.scriptDraft) {
+    const episode = studio.board && findEpisode(studio.board, episodeNumber)
+    if (!episode || !asInProject(store, episode).scriptDraft) {
       void scripts.generateEpisodeScript(episodeNumber)
       return
     }
@@ -209,6 +216,8 @@ export function useFusionActions(words: Readonly<Ref<FusionWords>>, messages: St
     if (isApplying.value) return
     isApplying.value = true
     try {
+      const script = studio.board && findEpisode(studio.board, episodeNumber)?.scriptDraft
+      if (script && isCutOff(script) && !(await confirm(cutOffQuestion(episodeNumber)))) return
       await applyScriptToFormal(store, studio, episodeNumber, messages, () => askAbout([episodeNumber]))
     } finally {
       isApplying.value = false

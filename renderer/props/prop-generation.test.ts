@@ -6,7 +6,9 @@ import { ORDER_STAYS_FREE } from '@shared/ai/line-faults'
 import { LINE_DOWN } from '@shared/ai/line-pause'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import type { GenerateAssetImageRequest } from '@shared/assets/requests'
-import { deferred } from '@shared/async/waits'
+import { type Deferred, deferred } from '@shared/async/waits'
+import type { AnswerOf, PlatformApi } from '@shared/channels'
+import { CLOUD_IMAGE_PROVIDER } from '@shared/settings/cloud-lines'
 import { aWorkspace } from '@shared/testing/builders'
 import { NDialogProvider, NMessageProvider } from 'naive-ui'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -17,23 +19,19 @@ useFakeClock()
 
 const NAMES = [...'甲乙丙丁戊']
 
-/** Five props without a picture, and a line that is up again after some minutes. */
-async function startOutage(minutes: number) {
+/** Props without a picture, and an editor that shows the first of them. */
+async function openPanel(names: readonly string[], members: Partial<PlatformApi>) {
   const library = libraryOf(0)
-  library.workspaces.p1 = aWorkspace({ propItems: NAMES.map((name) => ({ id: name, name })) })
-  const upAt = Date.now() + minutes * 60_000
-  const orders: string[] = []
-  const started = await startStore(library, {
-    async generatePropAssetImage({ propId = '' }: GenerateAssetImageRequest) {
-      orders.push(propId)
-      if (Date.now() < upAt) return { success: false, error: '云端生图请求失败：服务繁忙', code: ORDER_STAYS_FREE }
-      return { success: true, images: [`${propId}.png`], addedImages: [`${propId}.png`] }
-    },
-  })
+  library.workspaces.p1 = aWorkspace({ propItems: names.map((name) => ({ id: name, name })) })
+  const started = await startStore(library, members)
+  started.store.updateAppSetting('imageProvider', CLOUD_IMAGE_PROVIDER)
   const generation = deferred<ReturnType<typeof usePropGeneration>>()
   const Panel = {
     setup() {
-      generation.resolve(usePropGeneration(useAssetKit(ASSET_KINDS.prop), {} as AssetEditor))
+      const kit = useAssetKit(ASSET_KINDS.prop)
+      const [name = ''] = names
+      const editor = { name, record: kit.records()[0], save: async () => kit.ownerOf(name) }
+      generation.resolve(usePropGeneration(kit, editor as unknown as AssetEditor))
       return () => null
     },
   }
@@ -41,9 +39,23 @@ async function startOutage(minutes: number) {
   app.use(started.pinia).mount(document.createElement('div'))
   onTestFinished(() => app.unmount())
   const { store } = started
-  const batch = (await generation.promise).startBatchGenerateProps()
-  const dock = () => store.runningAiTasks.find(({ isBatch }) => isBatch)
   const pictures = () => store.propItems.flatMap(({ propImages }) => propImages)
+  return { store, pictures, panel: await generation.promise }
+}
+
+/** Five props, and a line that is up again after some minutes. */
+async function startOutage(minutes: number) {
+  const upAt = Date.now() + minutes * 60_000
+  const orders: string[] = []
+  const { store, pictures, panel } = await openPanel(NAMES, {
+    async generatePropAssetImage({ propId = '' }: GenerateAssetImageRequest) {
+      orders.push(propId)
+      if (Date.now() < upAt) return { success: false, error: '云端生图请求失败：服务繁忙', code: ORDER_STAYS_FREE }
+      return { success: true, images: [`${propId}.png`], addedImages: [`${propId}.png`] }
+    },
+  })
+  const batch = panel.startBatchGenerateProps()
+  const dock = () => store.runningAiTasks.find(({ isBatch }) => isBatch)
   await vi.advanceTimersByTimeAsync(5000)
   expect(dock()?.description).toContain(LINE_DOWN)
   return { store, batch, dock, orders, pictures }
@@ -63,4 +75,34 @@ test('a stop ends the wait for the line at once, and orders nothing more', async
   await vi.advanceTimersByTimeAsync(500)
   await batch
   expect([orders.length, dock()]).toEqual([before, undefined])
+})
+
+test.each([
+  ['waits for a picture that is on its way, and pays for no second one', 'missing', true, 1],
+  ['orders the picture again that has failed on its way', 'missing', false, 2],
+  ['draws another one where all are drawn anew', 'all', true, 2],
+])('a batch %s', async (_, mode, comes, expected) => {
+  const answers: Deferred<AnswerOf<'generatePropAssetImage'>>[] = []
+  const { panel, pictures } = await openPanel(['玉佩'], {
+    generatePropAssetImage() {
+      const answer = deferred<AnswerOf<'generatePropAssetImage'>>()
+      answers.push(answer)
+      return answer.promise
+    },
+  })
+  const first = panel.handleGeneratePropImage()
+  await vi.advanceTimersByTimeAsync(100)
+  panel.batch.mode = mode
+  const batch = panel.startBatchGenerateProps()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(answers).toHaveLength(mode === 'all' ? 2 : 1)
+  answers[0]?.resolve(
+    comes ? { success: true, images: ['a.png'], addedImages: ['a.png'] } : { success: false, error: '画面未通过审核' },
+  )
+  await vi.advanceTimersByTimeAsync(100)
+  expect(answers).toHaveLength(expected)
+  answers[1]?.resolve({ success: true, images: ['a.png', 'b.png'], addedImages: ['b.png'] })
+  await vi.advanceTimersByTimeAsync(100)
+  await Promise.all([first, batch])
+  expect(pictures()).toContain(expected === 1 ? 'a.png' : 'b.png')
 })

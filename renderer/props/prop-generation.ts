@@ -3,7 +3,7 @@ import type { AssetKit } from '@renderer/assets/kit'
 import { type BatchRun, useAssetBatch } from '@renderer/assets/tasks/batch'
 import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { activeStyleReferencePaths, generateImage } from '@renderer/assets/tasks/image-requests'
-import { isStopped, runImageTask, tellImageFailure } from '@renderer/assets/tasks/image-task'
+import { isStopped, runImageTask, tellImageFailure, untilDrawn } from '@renderer/assets/tasks/image-task'
 import { buildPropImagePromptFromProp } from '@shared/props/image-prompt'
 import type { PropItemRecord } from '@shared/props/types'
 import { buildVisualStyleNegativePrompt } from '@shared/visual-style/style-prompts'
@@ -29,6 +29,7 @@ function generatePropImageForItem(kit: AssetKit, prop: PropItemRecord, projectId
     label: 'AI 生成道具图',
     description: `正在为 ${prop.name} 生成图鉴图片`,
     order: request.prompt,
+    isPortrait: true,
     failure: '道具图片生成失败',
     parent,
   }
@@ -48,7 +49,7 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
     if (!kit.requireImageLine()) return
     const owner = editor.record
       ? await editor.save()
-      : editor.ensureRecord('已先创建道具草稿，图片会自动保存到这个道具')
+      : await editor.ensureRecord('已先创建道具草稿，图片会自动保存到这个道具')
     const prop = store.propItems.find(({ id }) => id === owner?.entityId)
     if (!prop || !owner) return
     try {
@@ -64,6 +65,7 @@ export function usePropGeneration(kit: AssetKit, editor: AssetEditor) {
     const [targets, isAll] = [batchTargets.value, batch.mode === 'all']
     /** Read when its turn comes: it may have been edited, and whatever has got a picture is not paid for again. */
     async function generateOne(id: string, { projectId, token }: BatchRun): Promise<void> {
+      if (!isAll) await untilDrawn(kit.ownerOf(id, projectId), token)
       const prop = store.getProjectWorkspace(projectId).propItems.find((held) => held.id === id)
       if (!prop) throw new Error('道具已不存在')
       if (isAll || prop.propImages.length === 0) await generatePropImageForItem(kit, prop, projectId, token)

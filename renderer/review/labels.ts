@@ -1,9 +1,10 @@
 // The words of the review's pages and of its readable report.
+import { SEVERITY_LABELS } from '@renderer/chapter-studio/first-draft/audit-view'
 import { RANGE_SPECIALTIES } from '@shared/review/checks'
-import type { ShortDramaReviewBatchReport, ShortDramaReviewCheck } from '@shared/review/types'
+import type { ShortDramaReviewBatchReport, ShortDramaReviewCheck, ShortDramaReviewFinding } from '@shared/review/types'
 import type * as words from '@shared/review/vocabulary'
 
-export { SEVERITY_LABELS } from '@renderer/chapter-studio/first-draft/audit-view'
+export { SEVERITY_LABELS }
 
 export const QUALITY_LABELS = { pass: '通过', 'needs-revision': '建议修改', fail: '需要重点修改' }
 
@@ -22,6 +23,12 @@ export const CATEGORY_LABELS: Record<words.ReviewCategory, string> = {
   dialogue: '台词',
   format: '格式',
   filmable: '可拍性',
+}
+
+/** What became of a card, or how much it matters. */
+export function cardLabel({ status, severity, category }: ShortDramaReviewFinding): string {
+  if (status === 'accepted' || status === 'ignored') return status === 'accepted' ? '已采纳' : '已忽略'
+  return `${SEVERITY_LABELS[severity]} · ${CATEGORY_LABELS[category]}`
 }
 
 export const SCOPE_LABELS: Record<words.ReviewScope, string> = {

@@ -1,5 +1,6 @@
 import type { AssetKit } from '@renderer/assets/kit'
 import { type BatchRun, nameFailures, useAssetBatch } from '@renderer/assets/tasks/batch'
+import { untilDrawn } from '@renderer/assets/tasks/image-task'
 import { createGate } from '@shared/async/gate'
 import { sceneArtGenerationContext } from '@shared/scenes/art-context'
 import { resolveExplicitSceneBaseId } from '@shared/scenes/asset-state'
@@ -62,6 +63,7 @@ async function runSceneBatchJob(
     return { input, art: { ...art, sceneBaseVisualDescription: baseText || art.sceneBaseVisualDescription } }
   }
 
+  if (!isForced) await untilDrawn(kit.ownerOf(job.scene.id, projectId), token)
   const before = current()
   const { art, input } = styleOf(before)
   // What was written since the start of the run stays.

@@ -77,7 +77,8 @@ export function generateSceneImage(kit: AssetKit, order: SceneImageOrder): Promi
 
   const owner = kit.ownerOf(scene.id, input.projectId)
   const description = `正在为 ${scene.name || '当前场景'} 生成${mode === 'single' ? single : SCENE_ROUTE_LABELS[referenceSource]}`
-  return runImageTask(kit, { owner, label: 'AI 生成场景图', description, order: form, failure, parent }, request)
+  const entry = { owner, label: 'AI 生成场景图', description, order: form, isPortrait: true, failure, parent }
+  return runImageTask(kit, entry, request)
 }
 
 export function formatSceneGenerationSuccessMessage(
@@ -101,7 +102,7 @@ export async function handleGenerateSceneImage(kit: AssetKit, editor: SceneEdito
   if (!editor.record && lacksNameOrDescription(form))
     return void message.warning('请先填写场景名称和说明，再生成可保存的场景图片')
   if (!kit.requireImageLine()) return
-  editor.ensureRecord('已先创建场景草稿，图片会生成后自动保存')
+  if (!(await editor.ensureRecord('已先创建场景草稿，图片会生成后自动保存'))) return
   // The host accepts references only from the family in which the scene is stored.
   if (editor.record?.familyId !== form.familyId && !(await editor.save())) return
   if (!editor.record) return

@@ -25,7 +25,7 @@ export function useScenesPanel() {
   const kit = useAssetKit(ASSET_KINDS.scene)
   const { store } = kit
   const families = useSceneFamilies(kit)
-  const editor = useSceneEditor(kit, () => (families.opened ?? families.entries[0])?.id)
+  const editor = useSceneEditor(kit, () => families.opened?.id)
   const images = useAssetImageList(kit, editor, { retouchPrompt: (wish) => buildAssetRetouchPrompt('scene', wish) })
   const descriptions = useSceneDescriptions(kit, editor)
   const library = useAssetLibrary(kit, {

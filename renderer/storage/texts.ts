@@ -54,6 +54,18 @@ export const CLEANUP_OFFERS: readonly CleanupOffer[] = [
     },
   },
   {
+    kind: 'deleted-pictures',
+    name: '已删除的图片',
+    note: '从图鉴中删除、别处也不再使用的图片文件。',
+    action: '清理图片',
+    bytes: (overview) => overview.deletedPictureBytes,
+    question: {
+      title: '清理已删除的图片',
+      content:
+        '将永久删除这些图片文件，无法撤销。之后若恢复较早的数据库备份，其中的作品会缺少这些图片。仍被其他角色、场景、画布或分集使用的图片会保留，团队作品的图片在删除 30 天后才清理。自动备份中的副本随旧备份一起释放空间。',
+    },
+  },
+  {
     kind: 'deleted-projects',
     name: '已删除项目的残留',
     note: '遗留的文件，以及只含已删除项目的备份。',
@@ -75,6 +87,7 @@ const CACHE_KEPT = '当前打开的窗口缓存已保护，其余缓存会按需
 
 export const WHAT_STAYED: Record<StorageCleanupRequest['kind'], string> = {
   'deleted-projects': '已清理确认删除的项目残留；保留未删除项目、当前工作状态和共用备份。',
+  'deleted-pictures': '已保留仍在使用的图片；自动备份中的副本随旧备份一起释放空间。',
   'old-backups': '已保留最近的完整自动备份和数据库安全备份。',
   database: '已整理数据库空闲页，现有项目内容保留。',
   'safe-cache': CACHE_KEPT,

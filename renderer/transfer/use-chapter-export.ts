@@ -2,8 +2,8 @@ import { platformApi } from '@renderer/platform/api'
 import { useAppStore } from '@renderer/store'
 import type { ChapterRecord } from '@shared/chapters/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { getManuscriptText } from '@shared/text/plain-text'
 import { toFileStem } from '@shared/transfer/file-names'
+import { leavingText } from '@shared/transfer/leaving-text'
 import { useMessage } from 'naive-ui'
 
 const CHANNELS = { TXT: 'exportChapterTxt', DOCX: 'exportChapterDocx' } as const
@@ -24,9 +24,11 @@ export function useChapterExport() {
     const title = (chapter ?? listed).title.trim() || `未命名${unit}`
     if (!chapter) return void message.error(`《${title}》正文读取失败，未执行导出`)
 
+    const isProse = store.currentProject?.projectKind !== 'short-drama'
     const answer = await platformApi[CHANNELS[format]]({
       title: chapter.title,
-      content: getManuscriptText(chapter.content),
+      content: leavingText({ ...chapter, isProse }),
+      ...(format === 'DOCX' && { body: chapter.content, isProse }),
       defaultFileName: `${toFileStem(title, unit)}.${format.toLowerCase()}`,
       unitLabel: unit,
     }).catch(() => undefined)

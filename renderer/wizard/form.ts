@@ -107,11 +107,15 @@ export function resolveGenre({ selectedGenreKey, customGenre }: WizardForm): str
 }
 
 /** What the author has chosen himself. The project has a field of its own for the platform. */
+export function isChosenSpec(form: WizardForm, key: DramaSpec): boolean {
+  return key !== 'dramaPlatform' && form[key].trim() !== '' && form[key] !== createWizardForm()[key]
+}
+
 export function describeChosenSpecs(form: WizardForm): string {
-  const initial = createWizardForm()
-  const chosen = DRAMA_SPECS.filter(({ key }) => key !== 'dramaPlatform' && form[key] !== initial[key])
-  const lines = chosen.flatMap(({ key, label }) => (form[key].trim() ? `${label}：${form[key].trim()}` : []))
-  return form.projectKind === 'short-drama' ? lines.join('\n') : ''
+  const chosen = DRAMA_SPECS.filter(({ key }) => isChosenSpec(form, key))
+  return form.projectKind === 'short-drama'
+    ? chosen.map(({ key, label }) => `${label}：${form[key].trim()}`).join('\n')
+    : ''
 }
 
 export function buildWizardValues(form: WizardForm): WizardValues {

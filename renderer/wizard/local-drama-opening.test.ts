@@ -1,8 +1,12 @@
+import { startStore } from '@renderer/testing/store-fixture'
 import { createProjectWorkspaceSeed } from '@shared/opening/blank-seed'
-import { expect, test } from 'vitest'
+import { asRecord } from '@shared/values'
+import { expect, test, vi } from 'vitest'
+import { ref } from 'vue'
 import { extractOutlineItemsFromMarkdown, normalizeEpisodeTitle } from './drama-patches'
 import { buildWizardValues, createWizardForm } from './form'
 import { buildLocalShortDramaOpeningResult } from './local-drama-opening'
+import { createProjectCreation } from './project-creation'
 import { reviseSettled } from './revise-settled'
 
 function build(patches: Record<string, Record<string, unknown>>, draftMarkdown = '', isCut = false) {
@@ -165,10 +169,66 @@ test('a revision keeps the episodes that its draft still tells, however it sets 
   expect(reviseSettled(settled, revised, draft)).toEqual({ episodeOutlines: [...told, ...revised.episodeOutlines] })
 })
 
+const episodes = (told: string, ...names: string[]) =>
+  names.map((name, at) => ({ title: `第${at + 1}集：${name}`, summary: `${name}${told}` }))
+
+// The names of the episodes before and after, which of them the revision lists, and what is told of each in the end.
+test.each([
+  ['shortened', '雨夜 旧账 信 对质 背叛 大结局', '雨夜 旧账 对质 大结局', '1234', '新新新新'],
+  ['shortened, with only its changes', '雨夜 旧账 信 对质 大结局', '雨夜 旧账 对质 大结局', '34', '旧旧新新'],
+  ['put in another order', '雨夜 对质 背叛', '雨夜 背叛 对质', '123', '新新新'],
+  ['lengthened', '雨夜 旧账 对质', '雨夜 码头 旧账 对质', '2', '旧新旧旧'],
+  ['changed where two have one name', '雨夜 对质 信 对质', '雨夜 对质 信 对质', '2', '旧新旧旧'],
+  ['changed where the draft sets no comma', '雨夜，渡口 对质', '雨夜渡口 对质', '2', '旧新'],
+])('a list of episodes that was %s tells the revised ones', (_, before, after, listed, told) => {
+  const names = after.split(' ')
+  const revised = episodes('新', ...names)
+  const draft = revised.map(({ title }) => `### ${title}\n一句话`).join('\n\n')
+  const patch = reviseSettled(
+    { episodeOutlines: episodes('旧', ...before.split(' ')) },
+    { episodeOutlines: revised.filter((_episode, at) => listed.includes(String(at + 1))) },
+    draft,
+  )
+  const { outlineItems } = build({ 'drama-outline': asRecord(patch) }, draft)
+  expect(outlineItems.map(({ title, summary }) => [title[1], summary.at(-1)].join(''))).toEqual(
+    names.map((_name, at) => `${at + 1}${told[at]}`),
+  )
+})
+
+test('an episode that is listed by its number, or with another comma, keeps its outline', () => {
+  const episodeOutlines = [
+    { title: '第1集', summary: '退婚', conflict: '婚书' },
+    { title: '第2集：旧账，新仇', summary: '夜查' },
+  ]
+  const draft = '### 第1集：雨夜\n一句话\n### 第2集：旧账 新仇\n一句话'
+  expect(build({ 'drama-outline': { episodeOutlines } }, draft).outlineItems).toMatchObject([
+    { title: '第1集：雨夜', summary: '退婚', conflict: '婚书' },
+    { title: '第2集：旧账，新仇', summary: '夜查' },
+  ])
+})
+
 test.each([
   ['short-drama', '抖音'],
   ['novel', ''],
 ] as const)('a %s is planned for the platform "%s"', (projectKind, expected) => {
   const values = buildWizardValues({ ...createWizardForm(), projectKind, dramaPlatform: '抖音' })
   expect(createProjectWorkspaceSeed(values).project.targetPlatform).toBe(expected)
+})
+
+test('what the author has chosen stands in the constraint alone, where he can change it', async () => {
+  const { store } = await startStore()
+  const form = ref({
+    ...createWizardForm(),
+    ...({ projectKind: 'short-drama', dramaAudience: '中老年', dramaEnding: '悲剧' } as const),
+    dramaProductionScale: '只有两个室内景',
+  })
+  const message = { info: vi.fn(), success: vi.fn(), warning: vi.fn(), error: vi.fn() }
+  const creation = createProjectCreation(form, store, message)
+  creation.createFromDramaStages('new', [])
+  expect(store.knowledgeDocuments.map(({ title, content }) => [title, content])).toEqual([
+    ['短剧规格', '受众：中老年\n结局：悲剧\n制作约束：只有两个室内景'],
+  ])
+  const documents = JSON.stringify(store.outlineVolumes)
+  expect(documents).toContain('规格：爽燃 · 红果 · 60集 · 1-2分钟')
+  expect(documents).not.toMatch(/中老年|室内景/)
 })

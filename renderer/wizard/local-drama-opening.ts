@@ -18,7 +18,7 @@ import {
   extractOutlineItemsFromMarkdown,
   stringifyDecisionBlock,
 } from './drama-patches'
-import { resolveGenre, type WizardForm } from './form'
+import { type DramaSpec, isChosenSpec, resolveGenre, type WizardForm } from './form'
 import { CAST_STAGE, EPISODE_OUTLINE_STAGE, PLAN_STAGE } from './opening-stages'
 
 type Stages = readonly ConfirmedStage[]
@@ -42,9 +42,11 @@ function readPlan(stages: Stages) {
 const numberOf = ({ title }: OpeningOutlineItem) => extractShortDramaEpisodeNumber(title) ?? 0
 const isSameNumber = (one: OpeningOutlineItem, other: OpeningOutlineItem) => numberOf(one) === numberOf(other)
 
-/** A heading may say more than the episode's name. */
+const lettersOf = (title: string) => cleanEpisodeTitleBody(title).replace(/[^\p{L}\p{N}]/gu, '')
+
+/** A heading may say more than the episode's name, and set other marks. */
 const isHeadedBy = ({ title: heading }: OpeningOutlineItem, { title }: OpeningOutlineItem) =>
-  hasOwnName(title) && cleanEpisodeTitleBody(heading).startsWith(cleanEpisodeTitleBody(title))
+  hasOwnName(title) && lettersOf(heading).startsWith(lettersOf(title))
 
 /** The list tells an episode in the better form, but which episodes there are was confirmed in the draft. */
 function readOutline(stages: Stages): OpeningOutlineItem[] {
@@ -55,8 +57,9 @@ function readOutline(stages: Stages): OpeningOutlineItem[] {
     const own =
       headed.find((draft) => isSameNumber(draft, episode)) ??
       headed[0] ??
-      drafted.find((draft) => isSameNumber(draft, episode) && !hasOwnName(draft.title))
-    if (own) return { ...episode, title: normalizeShortDramaEpisodeTitle(episode.title, numberOf(own)) }
+      drafted.find((draft) => isSameNumber(draft, episode) && !(hasOwnName(draft.title) && hasOwnName(episode.title)))
+    const { title } = own && !hasOwnName(episode.title) ? own : episode
+    if (own) return { ...episode, title: normalizeShortDramaEpisodeTitle(title, numberOf(own)) }
     return drafted.some((draft) => isSameNumber(draft, episode)) ? [] : episode
   })
   const episodes = completeFromDraft(listed, drafted, stage?.isCut === true, isSameNumber)
@@ -78,8 +81,19 @@ export function findIncompleteStages(
 function writeDocuments(stages: Stages, form: WizardForm, references: string, outlined: number): WorkflowDocumentTexts {
   const plan = readPlan(stages)
   const episodes = `${form.dramaEpisodeCount}集`
-  const format = [form.dramaAudience, form.dramaTone, form.dramaPlatform, episodes, form.dramaEpisodeDuration]
-  const mode = form.dramaMode === 'domestic' ? '国内短剧' : '海外短剧'
+  // What the author has chosen is a constraint of the project. A copy would contradict it once he changes that.
+  const unlessChosen = (key: DramaSpec) => (isChosenSpec(form, key) ? [] : form[key])
+  const format = [
+    unlessChosen('dramaAudience'),
+    unlessChosen('dramaTone'),
+    form.dramaPlatform,
+    episodes,
+    unlessChosen('dramaEpisodeDuration'),
+  ].flat()
+  const overview = [
+    `模式：${form.dramaMode === 'domestic' ? '国内短剧' : '海外短剧'}`,
+    ...[unlessChosen('dramaProductionScale')].flat().map((scale) => `制作约束：${scale}`),
+  ]
   const stageLines = stages.map(({ title }) => `- ${title}：已确认`).join('\n')
   function stageBlock(stageId: string): string {
     const stage = findStage(stages, stageId)
@@ -100,7 +114,7 @@ function writeDocuments(stages: Stages, form: WizardForm, references: string, ou
       stageLines,
       outlined > 0 ? `- 已写入 ${outlined} 条分集集纲。` : '- 分集集纲待导入或后续生成。',
     ),
-    current_status: ['# 项目概况', form.premise, `模式：${mode}；制作约束：${form.dramaProductionScale}`].join('\n\n'),
+    current_status: ['# 项目概况', form.premise, overview.join('；')].join('\n\n'),
     novel_setting: paragraphs('# 短剧世界与规则', plan.storyPackage, plan.stageOutline, stageBlock('drama-plan')),
     character_relationships: paragraphs('# 角色与阻力系统', stageBlock('drama-characters')),
     pending_hooks: paragraphs(

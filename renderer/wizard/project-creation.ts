@@ -32,13 +32,13 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
   }
 
   /** A warning takes the place of the notice when the project lacks something of its opening. */
-  function create(seed: ProjectWorkspaceSeed, notice: string, warning = ''): string {
+  function create(seed: ProjectWorkspaceSeed, notice: string, warning = ''): void {
     const projectId = store.createProjectWorkspace(seed)
+    store.upsertProjectConstraint({ title: '短剧规格', content: describeChosenSpecs(form.value) }, projectId)
     if (!store.hasLoadedWorkspace)
       message.warning('项目已打开，但本地数据读取失败，其中的内容不会保存', { duration: 6000 })
     else if (warning) message.warning(warning)
     else message.success(notice)
-    return projectId
   }
 
   function prepare(id: string, result: StoryOpeningResult) {
@@ -51,8 +51,7 @@ export function createProjectCreation(form: Ref<WizardForm>, store: AppStore, me
   return {
     createBlank(): void {
       const seed = createProjectWorkspaceSeed(buildWizardValues(form.value))
-      const projectId = create(seed, `空白项目已创建；${NO_KNOWLEDGE_USED}`)
-      store.upsertProjectConstraint({ title: '短剧规格', content: describeChosenSpecs(form.value) }, projectId)
+      create(seed, `空白项目已创建；${NO_KNOWLEDGE_USED}`)
     },
     createFromAnswer(projectId: string, { result, meta }: AiAnswer<StoryOpeningResult>, headline: string): void {
       const { seed, open } = prepare(projectId, result)

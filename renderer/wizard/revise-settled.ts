@@ -1,5 +1,5 @@
 // A revision may list only what it has changed. What its draft still tells stays as it was settled before.
-import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber, hasOwnName } from '@shared/chapters/episode-titles'
 import { isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
 
 type Settled = UnknownRecord | unknown[]
@@ -11,29 +11,52 @@ function namesOf(entry: UnknownRecord): string[] {
   return ends.every(Boolean) ? ends : [cleanEpisodeTitleBody(title) || title]
 }
 
-function keyOf(entry: UnknownRecord): string {
-  return String(extractShortDramaEpisodeNumber(entry.title ?? entry.episodeTitle) ?? namesOf(entry).join('\n'))
+const episodeNumberOf = ({ title, episodeTitle }: UnknownRecord) =>
+  extractShortDramaEpisodeNumber(title ?? episodeTitle)
+
+/** 林晚，女主 begins with 林晚, and 林晚的母亲 does not. Marks within a name may differ. */
+export function beginsWithName(text: string, name: string): boolean {
+  const letters = name.match(/[\p{L}\p{N}]/gu) ?? []
+  const inOrder = letters.join('[^\\p{L}\\p{N}\n]*')
+  return letters.length > 0 && new RegExp(`^${inOrder}(?![\\p{L}\\p{N}])`, 'u').test(text)
 }
 
-/** 林晚，女主 begins with 林晚, and 林晚的母亲 does not. */
-export const beginsWithName = (text: string, name: string): boolean =>
-  text.startsWith(name) && !/^[\p{L}\p{N}]/u.test(text.slice(name.length))
-
 /** A draft tells of somebody where a line begins with the name alone: 老高的戏份并入陈默 tells that he is gone. */
-function isTold(name: string, draft: string): boolean {
+function linesTelling(name: string, draft: string): string[] {
   const leadsLine = (line: string) => {
     const words = line.replaceAll('*', '').replace(/^[\s#>\-•|\d.、)）【]+/, '')
     const episode = cleanEpisodeTitleBody(words).replace(/^[\s|｜·、《「“]+/, '')
     const unlabelled = [words, words.replace(/^\S{1,8}?[：:]\s*/, ''), episode]
     return unlabelled.some((text) => beginsWithName(text, name))
   }
-  return name !== '' && draft.split('\n').some(leadsLine)
+  return name === '' ? [] : draft.split('\n').filter(leadsLine)
+}
+
+/** Episodes move: one that the revision lists is known by its name under any number, but two may have the same name. */
+function isEpisodeKept(settled: UnknownRecord, revised: UnknownRecord[], draft: string): boolean {
+  const [name = ''] = namesOf(settled)
+  const isUnnamed = (title: string) => !hasOwnName(title)
+  const namesakes = revised.filter((entry) => {
+    const [other = ''] = namesOf(entry)
+    return other === name || isUnnamed(other) || isUnnamed(name)
+  })
+  const isListed = (entries: UnknownRecord[], number?: number) =>
+    entries.some((entry) => episodeNumberOf(entry) === number)
+  if (isListed(namesakes, episodeNumberOf(settled))) return false
+  return linesTelling(name, draft).some((line) => {
+    const number = extractShortDramaEpisodeNumber(line)
+    if (number) return !isListed(namesakes, number)
+    return namesakes.length === 0 && !isListed(revised, episodeNumberOf(settled))
+  })
 }
 
 function reviseList(settled: UnknownRecord[], revised: UnknownRecord[], draft: string): UnknownRecord[] {
+  const keyOf = (entry: UnknownRecord) => namesOf(entry).join('\n')
   const changed = new Set(revised.map(keyOf))
   const isKept = (entry: UnknownRecord) =>
-    !changed.has(keyOf(entry)) && namesOf(entry).every((name) => isTold(name, draft))
+    episodeNumberOf(entry) === undefined
+      ? !changed.has(keyOf(entry)) && namesOf(entry).every((name) => linesTelling(name, draft).length > 0)
+      : isEpisodeKept(entry, revised, draft)
   return [...settled.filter(isKept), ...revised]
 }
 

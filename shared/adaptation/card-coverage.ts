@@ -1,7 +1,7 @@
-// How much of each stage the plot cards of the main line tell, and where chapters are missing.
+// How much of each stage the plot cards of the main line tell, and which chapters no card has been made for.
 import { groupBy } from '../values'
 import { type ChapterRange, missingChapterRanges } from './chapter-ranges'
-import { isMainlineProtagonistCard } from './run'
+import { isRetainedPlotCard, isSideBranch } from './run'
 import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from './run-types'
 
 interface Coverage {
@@ -35,17 +35,20 @@ const sourceRange = ({ sourceChapterStart, sourceChapterEnd }: AdaptationPlotCar
 function coverageOf(stage: AdaptationStage, cards: readonly AdaptationPlotCard[]): AdaptationStageCoverage {
   const chapterStart = Math.max(1, Math.floor(stage.sourceChapterStart))
   const chapterEnd = Math.max(chapterStart, Math.floor(stage.sourceChapterEnd))
-  const gaps = missingChapterRanges(chapterStart, chapterEnd, cards.map(sourceRange))
+  const missingIn = (told: readonly AdaptationPlotCard[]) =>
+    missingChapterRanges(chapterStart, chapterEnd, told.map(sourceRange))
+  const used = cards.filter(isRetainedPlotCard)
   const totalChapterCount = chapterEnd - chapterStart + 1
   return {
     stageId: stage.id,
     stageTitle: stage.title,
     chapterStart,
     chapterEnd,
-    mainlineCardCount: cards.length,
-    coveredChapterCount: totalChapterCount - countChapters(gaps),
+    mainlineCardCount: used.length,
+    coveredChapterCount: totalChapterCount - countChapters(missingIn(used)),
     totalChapterCount,
-    gaps,
+    // What the author does not use need not be bought again.
+    gaps: missingIn(cards),
   }
 }
 
@@ -54,14 +57,14 @@ export function analyzeAdaptationCardCoverage({
   stages: given,
   sourceChapterCount,
 }: Pick<AdaptationRun, 'plotCards' | 'stages' | 'sourceChapterCount'>): AdaptationCardCoverage {
-  const mainline = plotCards.filter(isMainlineProtagonistCard)
+  const mainline = plotCards.filter((card) => !isSideBranch(card))
   const byStage = groupBy(mainline, ({ stageId }) => stageId)
   const stages = given.map((stage) => coverageOf(stage, byStage.get(stage.id) ?? []))
   const coveredChapterCount = stages.reduce((sum, stage) => sum + stage.coveredChapterCount, 0)
   const totalChapterCount =
     stages.reduce((sum, stage) => sum + stage.totalChapterCount, 0) || Math.max(0, sourceChapterCount)
   return {
-    mainlineCardCount: mainline.length,
+    mainlineCardCount: mainline.filter(isRetainedPlotCard).length,
     coveredChapterCount,
     totalChapterCount,
     percent: totalChapterCount > 0 ? Math.round((coveredChapterCount / totalChapterCount) * 100) : 0,

@@ -33,22 +33,23 @@ const staying = (run: AdaptationRun) =>
 
 const LAST = runOf(
   card('s1', '夺船', 101, 104, { id: 's1-card-1', userNote: '保留雨夜' }),
-  card('s1', '沉船', 109, 112, { id: 's1-card-2', reuseMode: 'omit', status: 'stale' }),
+  card('s1', '沉船', 110, 112, { id: 's1-card-2', reuseMode: 'omit', status: 'stale' }),
   card('s2', '归港', 113, 124, { id: 's2-card-1', mergeCandidates: ['s1-card-2'] }),
 )
 const ANSWER = [
   card('s1', '换了名字的夺船', 101, 104),
   card('s1', '暗流', 105, 108, { id: 's1-card-1', mergeCandidates: ['s1-card-2'] }),
   card('s1', '余波', 102, 104),
-  card('s1', '上岸', 110, 112, { id: 's1-card-2' }),
+  card('s1', '上岸', 109, 112, { id: 's1-card-2' }),
   card('s2', '又一次归港', 113, 118),
 ]
 const KEY_CARDS = { characters: [normalizeCharacter({ keyPlotCardIds: ['s1-card-2', 's2-card-1'] }, 0)] }
 
 it('fills gaps only: every card stays with its text and id, and new ones come where a gap is', () => {
-  expect(cardScansOf(LAST, true).map(({ ranges }) => ranges)).toEqual([[{ start: 105, end: 112 }]])
+  // The sinking has its card, although the author does not use it.
+  expect(cardScansOf(LAST, true).map(({ ranges }) => ranges)).toEqual([[{ start: 105, end: 109 }]])
   const run = takePlotCards({ ...LAST, ...KEY_CARDS }, ANSWER, true)
-  expect(titles(run)).toEqual(['归港', '夺船', '暗流', '沉船', '上岸'])
+  expect(titles(run)).toEqual(['归港', '夺船', '暗流', '上岸', '沉船'])
   expect(staying(run)).toEqual(['s1-card-1', 's1-card-2', 's2-card-1'])
   expect(titlesOf(run, run.characters[0]?.keyPlotCardIds)).toEqual(['沉船', '归港'])
   // The answer has called its own cards by the same names.
@@ -62,16 +63,26 @@ it('fills gaps only: every card stays with its text and id, and new ones come wh
   expect(titlesOf(run, run.selectedCardIds)).toEqual(['归港', '夺船', '暗流', '上岸'])
   expect(titlesOf(run, run.plotCards[2]?.dependencies)).toEqual(['夺船'])
   expect(titlesOf(run, run.plotCards[2]?.dependentCards)).toEqual(['上岸'])
-  expect(cardScansOf(run, true)).toEqual([{ stage: stages[0], ranges: [{ start: 109, end: 109 }] }])
+  expect(cardScansOf(run, true)).toEqual([])
   expect(titles(takePlotCards(run, ANSWER, true))).toEqual(titles(run))
 })
 
 it('replaces in a whole pass what nobody has touched, but never by nothing', () => {
   const run = takePlotCards({ ...LAST, ...KEY_CARDS }, ANSWER, false)
-  expect(titles(run)).toEqual(['夺船', '余波', '暗流', '沉船', '上岸', '又一次归港'])
+  expect(titles(run)).toEqual(['夺船', '换了名字的夺船', '余波', '暗流', '上岸', '沉船', '又一次归港'])
+  // What tells an edited or unused card once more waits to be chosen.
+  expect(titlesOf(run, run.selectedCardIds)).toEqual(['夺船', '暗流', '又一次归港'])
   expect(staying(run)).toEqual(['s1-card-1', 's1-card-2'])
   expect(run.characters[0]?.keyPlotCardIds).toEqual(['s1-card-2'])
   expect(takePlotCards(LAST, [], false)).toBe(LAST)
+})
+
+it('takes a side branch for another piece of story than the main line of its chapters', () => {
+  const branch = card('s1', '争产', 101, 104, { protagonistRelation: 'side-branch', storyBeats: ['一', '二', '三'] })
+  const both = [card('s1', '夺船', 101, 104), branch]
+  expect(titles(takePlotCards(runOf(), both, false))).toEqual(['夺船', '争产'])
+  const filled = takePlotCards(runOf(branch), both.slice(0, 1), true)
+  expect(titlesOf(filled, filled.selectedCardIds)).toEqual(['争产', '夺船'])
 })
 
 it('keeps of a stage that is no more only what the author has worked on', () => {

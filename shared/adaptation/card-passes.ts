@@ -3,7 +3,7 @@ import { asRecord, groupBy } from '../values'
 import { analyzeAdaptationCardCoverage } from './card-coverage'
 import type { ChapterRange } from './chapter-ranges'
 import { byChapters, linkProtagonistCardChain, normalizeStageCardSet, plotCardNaturalKey } from './plot-cards'
-import { isRetainedPlotCard } from './run'
+import { isRetainedPlotCard, isSideBranch } from './run'
 import type { AdaptationPlotCard, AdaptationRun, AdaptationStage } from './run-types'
 import { resolveStage } from './stage-reference'
 
@@ -12,7 +12,7 @@ export interface CardScan {
   ranges: ChapterRange[]
 }
 
-/** The chapters to read for each stage: all of them, or those that no card of the main line tells. */
+/** The chapters to read for each stage: all of them, or those that no card of the main line was made for. */
 export function cardScansOf(run: AdaptationRun, onlyGaps: boolean): CardScan[] {
   const coverage = analyzeAdaptationCardCoverage(run).stages
   return run.stages
@@ -61,9 +61,22 @@ function withCards(run: AdaptationRun, cards: readonly AdaptationPlotCard[]): Ad
   }
 }
 
+const isSamePiece = (card: AdaptationPlotCard, other: AdaptationPlotCard) =>
+  plotCardNaturalKey(card) === plotCardNaturalKey(other)
+
+/** Whether the card mostly tells chapters that the other has told. One chapter can hold several pieces of story. */
+function repeats(card: AdaptationPlotCard, other: AdaptationPlotCard): boolean {
+  if (isSamePiece(card, other)) return true
+  const { sourceChapterStart: start, sourceChapterEnd: end } = card
+  if (isSideBranch(card) !== isSideBranch(other) || other.sourceChapterStart === other.sourceChapterEnd) return false
+  const shared = Math.min(end, other.sourceChapterEnd) - Math.max(start, other.sourceChapterStart) + 1
+  return shared * 2 > end - start + 1
+}
+
 /**
  * A pass over a whole stage replaces the cards that nobody has touched. With `gaps` all of them stay,
- * and only new ones that touch a gap are added. A pass that found nothing changes nothing.
+ * and only new ones that touch a gap are added. What repeats a card that stays is there to be chosen instead of it.
+ * A pass that found nothing changes nothing.
  */
 export function takeStageCards(
   run: AdaptationRun,
@@ -80,11 +93,13 @@ export function takeStageCards(
     !gaps && !isProtected(card) && !run.stages.some(({ id }) => id === card.stageId)
   const others = run.plotCards.filter((card) => card.stageId !== stage.id && !isLeftOver(card))
 
-  const keys = new Set(kept.map(plotCardNaturalKey))
   const ids = new Set([...others, ...kept].map(({ id }) => id))
   const touchesGap = ({ sourceChapterStart, sourceChapterEnd }: AdaptationPlotCard) =>
     !gaps || gaps.some(({ start, end }) => sourceChapterStart <= end && sourceChapterEnd >= start)
-  const added = found.filter((card) => !ids.has(card.id) && !keys.has(plotCardNaturalKey(card)) && touchesGap(card))
+  const isTold = (card: AdaptationPlotCard) => kept.some((other) => (gaps ? isSamePiece : repeats)(card, other))
+  const added = found
+    .filter((card) => !ids.has(card.id) && touchesGap(card))
+    .map((card): AdaptationPlotCard => (isTold(card) ? { ...card, reuseMode: 'omit' } : card))
   return withCards(run, [...others, ...byChapters([...kept, ...added])])
 }
 

@@ -101,7 +101,8 @@ it('quotes the source within its budget, and tells quoted lines from invented on
   const evidence = extractAdaptationSourceEvidence(text, chapters, [{ ...range(1, 3), purpose: 'voice' }], 500)
   expect(evidence.map(({ chapterNumber, excerpt, purpose }) => [chapterNumber, excerpt.length, purpose])).toEqual([
     [1, 32, 'voice'],
-    [2, 1968, 'voice'],
+    [2, 1956, 'voice'],
+    [3, 12, 'voice'],
   ])
   expect(evidence[0]?.dialogueQuotes).toEqual([
     { speaker: '沈舟', text: '灯还亮着。', sourceOffset: text.indexOf('“灯') },

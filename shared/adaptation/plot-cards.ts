@@ -4,7 +4,7 @@ import { fnv1aHex } from '../text/fingerprint'
 import { asRecord, choice, idTextList, scalarText, scalarTextList, type UnknownRecord } from '../values'
 import { evidenceRefs, withoutListMarks } from './draft-values'
 import { protagonistRelationOf } from './result-compilers'
-import { isMainlineProtagonistCard } from './run'
+import { isMainlineProtagonistCard, isSideBranch } from './run'
 import { ADAPTATION_CARD_FUNCTIONS, type AdaptationPlotCard, type AdaptationStage } from './run-types'
 import { resolveStage } from './stage-reference'
 import { ordinal, targetRangeOf } from './stages'
@@ -78,11 +78,12 @@ export function normalizePlotCardCandidate(
 }
 
 /**
- * The same for the same piece of story in every pass. Titles change with each, so the chapters alone count;
- * but one chapter can hold several pieces, and a text without headings is one chapter.
+ * The same for the same piece of story in every pass. Titles change with each, so the chapters count, of the main line
+ * or of a side branch; but one chapter can hold several pieces, and a text without headings is one chapter.
  */
-export function plotCardNaturalKey({ sourceChapterStart, sourceChapterEnd, title }: AdaptationPlotCard): string {
-  const range = `${sourceChapterStart}-${sourceChapterEnd}`
+export function plotCardNaturalKey(card: AdaptationPlotCard): string {
+  const { sourceChapterStart, sourceChapterEnd, title } = card
+  const range = `${isSideBranch(card) ? 'side-' : ''}${sourceChapterStart}-${sourceChapterEnd}`
   return sourceChapterStart === sourceChapterEnd ? `${range}-${title.replace(/[\s\p{P}]/gu, '')}` : range
 }
 

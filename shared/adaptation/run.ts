@@ -196,8 +196,11 @@ export function isRetainedPlotCard({ status, reuseMode }: Pick<AdaptationPlotCar
   return status !== 'rejected' && reuseMode !== 'omit' && reuseMode !== 'merge'
 }
 
+export const isSideBranch = ({ protagonistRelation }: Pick<AdaptationPlotCard, 'protagonistRelation'>): boolean =>
+  protagonistRelation === 'side-branch'
+
 export function isMainlineProtagonistCard(
   card: Pick<AdaptationPlotCard, 'status' | 'reuseMode' | 'protagonistRelation'>,
 ): boolean {
-  return isRetainedPlotCard(card) && card.protagonistRelation !== 'side-branch'
+  return isRetainedPlotCard(card) && !isSideBranch(card)
 }

@@ -1,4 +1,5 @@
 // What the source itself says in given chapters: excerpts, and the lines that are spoken in them.
+import { evenLimit } from '../ai/context-budget'
 import type { AdaptationChapter } from './chapter-index'
 import type { ChapterRange } from './chapter-ranges'
 
@@ -66,32 +67,34 @@ function quotesIn(excerpt: string, startOffset: number, pattern: RegExp): Adapta
   })
 }
 
-/** `text` is the one that `chapters` were indexed on. Later chapters are left out when the budget is used up. */
+/** `text` is the one that `chapters` were indexed on. The chapters share the budget. */
 export function extractAdaptationSourceEvidence(
   text: string,
   chapters: readonly AdaptationChapter[],
   ranges: readonly AdaptationEvidenceRange[],
   maxChars = DEFAULT_LENGTH,
 ): AdaptationSourceEvidence[] {
-  const evidence: AdaptationSourceEvidence[] = []
-  const speech = speechPatternOf(text)
-  let budget = Math.max(LEAST_LENGTH, maxChars)
-  for (const { id, number, title, startOffset, endOffset } of chapters) {
-    if (budget <= 0) break
+  const wanted = chapters.flatMap(({ id, number, title, startOffset, endOffset }) => {
     const range = ranges.find(({ start, end }) => number >= start && number <= end)
-    const excerpt = range ? text.slice(startOffset, endOffset).trim().slice(0, budget) : ''
-    if (!range || !excerpt) continue
-    budget -= excerpt.length
-    evidence.push({
+    const body = range ? text.slice(startOffset, endOffset).trim() : ''
+    return range && body ? [{ id, number, title, startOffset, body, purpose: range.purpose ?? DEFAULT_PURPOSE }] : []
+  })
+  const speech = speechPatternOf(text)
+  const limit = evenLimit(
+    wanted.map(({ body }) => body),
+    Math.max(LEAST_LENGTH, maxChars),
+  )
+  return wanted.map(({ id, number, title, startOffset, body, purpose }) => {
+    const excerpt = body.slice(0, limit)
+    return {
       chapterId: id,
       chapterNumber: number,
       chapterTitle: title,
       excerpt,
       dialogueQuotes: quotesIn(excerpt, startOffset, speech),
-      purpose: range.purpose ?? DEFAULT_PURPOSE,
-    })
-  }
-  return evidence
+      purpose,
+    }
+  })
 }
 
 /** A line that claims to be quoted must be found in the source; else it counts as adapted. */

@@ -11,7 +11,7 @@ import type { PromptPair } from './types'
 
 /** What hurried models call the members of a form. */
 const OTHER_NAMES: Record<string, readonly string[]> = {
-  title: ['标题', '名称', 'name', '词条标题', '节点标题'],
+  title: ['标题', '名称', 'name', '词条标题', '节点标题', '集标题', '章标题'],
   name: ['姓名', '名称', '名字', 'title', '组织名称'],
   type: ['类型', '分类', 'relation', '词条分类', '组织类型', '关系类型'],
   role: ['定位', '身份', '组织身份', '职位'],
@@ -21,10 +21,14 @@ const OTHER_NAMES: Record<string, readonly string[]> = {
   visualDescription: ['视觉描述', '场景视觉描述', '描述', 'description'],
   appearanceDescription: ['外型描述', '外貌描述', '外形描述', '外貌', 'appearance', 'description'],
   content: ['内容', '描述', 'description', '词条内容'],
-  summary: ['摘要', '剧情', '剧情描述', '梗概', '集纲', '章纲', '大纲', 'outline', 'content', 'description'],
+  summary: [
+    ...['摘要', '剧情', '剧情描述', '剧情梗概', '故事梗概', '剧情大纲', '梗概', '集纲', '章纲', '大纲'],
+    ...['outline', 'content', 'description'],
+  ],
   conflict: ['冲突', '核心冲突'],
+  episodes: ['集纲', '章纲', '分集', '分集大纲'],
   episodeNumber: ['集数', '集号', 'episode', 'number'],
-  endingHook: ['结尾钩子', '集尾钩子', '章末钩子', '钩子', 'hook'],
+  endingHook: ['结尾钩子', '集尾钩子', '章末钩子', '结尾悬念', '钩子', 'hook'],
   continuityLedger: ['连续性账本', '连续性', 'ledger'],
   dialogueAnchors: ['台词锚点', '关键台词', 'anchors'],
   script: ['剧本', '剧本正文'],

@@ -129,6 +129,11 @@ export function buildLegacyBaseAppearance(input: LegacyAppearance): CharacterApp
   return readVariant(base, 0)
 }
 
+/** A look is drawn anew for its new picture, and nothing lets an author reorder them: the new one leads. */
+export const withLeadingImages = (images: readonly string[], added: readonly string[]) => [
+  ...new Set([...added, ...images]),
+]
+
 function withoutVisualDescriptions(character: CharacterRecord, now: string): CharacterRecord {
   return {
     ...character,

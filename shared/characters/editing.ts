@@ -4,6 +4,7 @@ import { updatePropCharacterLinks } from '@shared/images/associations'
 import { uniqueId, uniqueTrimmedList } from '@shared/values'
 import { NEW_CHARACTER_DESCRIPTION, UNFINISHED_TAG, UNSET_ROLE } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
+import { formerNamesAfter } from './former-names'
 import { normalizeCharacter, normalizeCharacterOrder } from './normalize'
 import type { CharacterRecord } from './types'
 
@@ -50,7 +51,8 @@ export function updatedCharacter(old: CharacterRecord, fields: CharacterFields):
   const voiceReference = fields.voiceReference === undefined ? old.voiceReference : fields.voiceReference
   const chapterTitles = uniqueTrimmedList(fields.chapterTitles ?? old.chapterTitles)
   const kept = { id, sortOrder, tags, voiceReference, chapterTitles }
-  return normalizeCharacter({ ...old, ...givenFields(fields, MUST_BE_FILLED), ...kept })
+  const updated = normalizeCharacter({ ...old, ...givenFields(fields, MUST_BE_FILLED), ...kept })
+  return updated.name === old.name ? updated : { ...updated, formerNames: formerNamesAfter(old, updated.name) }
 }
 
 /** Their relationships, their memberships and the links of props go with them. */

@@ -13,9 +13,9 @@ type Kind = 'human' | 'animal' | 'nonhuman' | 'apparition'
 const ANIMALS = [
   '[橘黑白花狸野家小]猫|猫咪|布偶猫|老?[黄黑白土野小]狗|[猎警军柴幼]犬|牧羊犬|金毛犬|田园犬|哈士奇',
   '(?:宠物|流浪|看门)[猫狗犬]|(?:蓝|奶牛|三花|暹罗|加菲|波斯)猫|大[黄黑]狗|柯基|泰迪|比熊|博美|拉布拉多|萨摩耶|边牧|德牧|吉娃娃|英短|美短',
-  '(?<!老)狐狸|[白赤灵雪]狐|[灰野雪银巨]狼|老虎|猛虎|狮子|猎豹|黑豹|[黑棕]熊|熊猫|猴子|猿猴',
+  '(?<!老)狐狸|[白赤灵雪]狐|[灰野雪银巨]狼|老虎|猛虎|狮子|[猎黑雪]豹|[黑棕]熊|熊猫|猴子|猿猴',
   '兔子|[白野]兔|老鼠|仓鼠|松鼠|[战骏]马|毛驴|[黄水]牛|山羊|绵羊|野猪|梅花鹿|大象',
-  '鹦鹉|乌鸦|仙鹤|[老苍猎]鹰|猫头鹰|麻雀|神鸟|蟒蛇|巨蟒|[乌玄灵]龟|青蛙|蟾蜍|鲤鱼|海豚|鲸鱼|鲨鱼|蜘蛛',
+  '鹦鹉|乌鸦|仙鹤|[老苍猎]鹰|猫头鹰|麻雀|神鸟|蟒蛇|巨蟒|[乌玄灵]龟|青蛙|蟾蜍|金蟾|鲤鱼|海豚|鲸鱼|鲨鱼|蜘蛛',
   '动物|宠物|坐骑|家畜|家禽|野兽|幼崽',
 ].join('|')
 const CREATURES = [
@@ -37,7 +37,7 @@ const COUNTED = '[一二两三四五六七八九十几数\\d]+[只头条匹尾�
 const ONE_CHARACTER = `(?<=的[小大老]?|${COUNTED})(?:[猫狗犬狐狼虎豹熊蛇马驴牛羊兔鹰龟鸟猴鼠鱼]|金毛)`
 /** What is drawn, worn, kept, hunted, feared or compared with; 收养的猫 is the cat itself. */
 const DEALT_WITH =
-  '(?:[绣印纹刺画绘雕刻镶织抱牵骑跨乘勒养喂宰杀斩捕捉战驯救怕像如似犹扮化变]|喜[欢爱]|讨厌|收服|击败|对抗|操控|召唤|不是|并非)(?!.{0,2}的(?!是))'
+  '(?:[绣印纹刺画绘雕刻镶织抱牵骑跨乘勒养喂宰杀斩捕捉驯救怕像如似犹扮化变]|战(?!斗)|喜[欢爱]|讨厌|收服|击败|对抗|操控|召唤|不是|并非)(?!.{0,2}的(?!是))'
 const BESIDE_SOMEBODY = `[着有了过](?:${COUNTED}(?![尾腿]).*)?$|[臂背胸肩袖襟领怀旁边侧座]下?(?:${COUNTED})?$|其中`
 const ITS_OWNER = '[兽宠骑]物?[是为：:]'
 const NICKNAME = '[绰外代]号|人称|号称|名[叫为]|化名|生肖|属相'
@@ -60,8 +60,9 @@ const QUOTATION_MARKS = /[“”"‘’「」『』]/g
 const PET_NAME = /(?:[^禽]兽|[^鹰]犬|[^馋夜懒]猫)$|^(?:旺财|来福|咪咪|[小大老]?[猫狗])$/
 /** 机器人小七 and 橘猫团子 are named after what they are; 老虎张三, 麒麟阁主 and 宠物店长 are people. */
 const NAMED_AFTER_SPECIES =
-  /^([橘花狸]猫|[警军猎]犬|[土黄]狗|宠物[猫狗]|机器人|机械兽|[灵神妖凶魔]兽|灵宠|战马|鹦鹉|仓鼠)[^宗门阁堂]+(?<![主长师员客士人众徒男女哥姐爷叔])$/
-const HUMAN_LOOK = /\d岁|[一二三四五六七八九十]岁|[衣袍衫裙裤靴鞋]|西装|外套|[短长黑白银卷]发|[男女](?![主二配])/
+  /^([橘花狸]猫|[警军猎]犬|[土黄]狗|宠物[猫狗]|.{0,4}机器人|机械兽|[灵神妖凶魔]兽|灵宠|战马|鹦鹉|仓鼠)[^宗门阁堂]+(?<![主长师员客士人众徒男女哥姐爷叔])$/
+const SHOWS_A_PERSON =
+  /[绰外代]号|人称|\d岁|[一二三四五六七八九十]岁|[衣袍衫裙裤靴鞋]|西装|外套|[短长黑白银卷]发|[男女](?![主二配])/
 const PERSON = new RegExp(PEOPLE)
 
 export const FORM_TAG = /^角色形态[:：](human|animal|nonhuman)$/
@@ -140,7 +141,7 @@ function kindFromTexts(input: CharacterFormInput): Finding | undefined {
     if (found) return found
   }
   const said = kindInText(name) ?? kindInText(NAMED_AFTER_SPECIES.exec(name)?.[1] ?? '')
-  if (said?.kind === 'human' || PERSON.test(readable(role)) || texts.some((text) => HUMAN_LOOK.test(text)))
+  if (said?.kind === 'human' || PERSON.test(readable(role)) || texts.some((text) => SHOWS_A_PERSON.test(text)))
     return { kind: 'human', words: '' }
   return said ?? (PET_NAME.test(name) ? { kind: 'nonhuman', words: name } : undefined)
 }

@@ -5,6 +5,7 @@ import {
   DEFAULT_CHARACTER_CANVAS_STYLE_IDS,
   findCanvasImageStyle,
 } from '@shared/visual-style/canvas-styles'
+import { inferVisualStyleRenderMode } from '@shared/visual-style/custom-profile'
 import type { VisualStyleProfile } from '@shared/visual-style/types'
 import { type CharacterFormInput, inferCharacterVisualForm } from './form'
 import { traitsMissingInLook } from './stated-traits'
@@ -29,15 +30,19 @@ export function formInputOf({
 
 export const visualFormOf = (subject: CharacterSubject) => inferCharacterVisualForm(formInputOf(subject))
 
-/** A style that the catalogue still has is used with its prompt of today; any other as it was stored. */
+/**
+ * A style that the catalogue still has is used with its prompt of today; any other as it was stored. Without a profile
+ * nobody has chosen the medium, and the project's prefix may name it.
+ */
 export function characterCanvasStyleForPrompt(
   profile: VisualStyleProfile | null | undefined,
   override?: CanvasImageStyle,
+  unifiedPrefix = '',
 ): CanvasImageStyle | undefined {
   const chosen = override ?? profile?.characterCanvasStyle ?? undefined
   const defaultId =
     CANVAS_STYLE_IDS_OF_PRESETS[profile?.presetId ?? ''] ??
-    DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? 'stylized-3d']
+    DEFAULT_CHARACTER_CANVAS_STYLE_IDS[profile?.renderMode ?? inferVisualStyleRenderMode(unifiedPrefix)]
   return findCanvasImageStyle(chosen?.id ?? defaultId) ?? chosen
 }
 

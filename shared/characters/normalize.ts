@@ -90,6 +90,7 @@ export function normalizeCharacter(value: unknown, { projectId }: CharacterOptio
     voiceReference: normalizeCharacterVoiceReference(stored.voiceReference, voiceOwner),
     voiceReferenceHistory: normalizeCharacterVoiceHistory(stored.voiceReferenceHistory, voiceOwner),
   }
+  if (stored.formerNames !== undefined) character.formerNames = trimmedList(stored.formerNames)
   if ('importance' in stored && !isOneOf(stored.importance, CHARACTER_IMPORTANCES)) delete character.importance
   return character
 }

@@ -136,6 +136,8 @@ export interface CharacterRecord extends CharacterAppearanceState {
   name: string
   role: string
   importance?: CharacterImportance
+  /** What the author has renamed. Texts still say it, and no new one may. */
+  formerNames?: string[]
   /** The dossier of five sections. */
   description: string
   /** The style of the card's avatar. */

@@ -1,6 +1,6 @@
 // Readers cite paragraphs by number; the quotations of a card are then taken from the text itself.
 import { buildReadingSourceSegments } from '../long-text-decomposition/source-segments'
-import { groupBy } from '../values'
+import { groupBy, spreadSample } from '../values'
 import type { AssetRegistryEntry, CardEvidence, JobChapter } from './types'
 
 const DECOMPOSITION_MAX_CARD_EVIDENCE = 8
@@ -28,14 +28,6 @@ export function paragraphOf(chapter: JobChapter, source: string): string | undef
   const paragraphs = paragraphCache.get(chapter) ?? sourceSegments(chapter.text).map(({ text }) => text)
   paragraphCache.set(chapter, paragraphs)
   return /^p\d+$/.test(source) ? paragraphs[Number(source.slice(1)) - 1] : undefined
-}
-
-/** Evenly spread, with the first and the last. */
-export function spreadSample<T>(items: readonly T[], limit: number): T[] {
-  if (items.length <= limit) return [...items]
-  if (limit <= 1) return items.slice(0, 1)
-  const places = new Set(Array.from({ length: limit }, (_, i) => Math.round((i * (items.length - 1)) / (limit - 1))))
-  return items.filter((_, index) => places.has(index))
 }
 
 export const quoteFrom = ({ id, title, order }: JobChapter, quote: string): CardEvidence => ({

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
+import { spreadSample } from '../values'
 import { normalizeAssetCard } from './cards'
 import { splitDecompositionChunks } from './chunks'
-import { sourceSegments, spreadSample } from './evidence'
+import { sourceSegments } from './evidence'
 import { decompositionFailure } from './failure'
 
 const MODEL = { contextWindow: 128_000 }

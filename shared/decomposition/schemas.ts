@@ -1,6 +1,7 @@
 // What the page and the agents hand to a decomposition job.
 import { z } from 'zod'
 import { assetExtractionTypes } from '../extraction/types'
+import { citedSegments } from '../long-text-decomposition/source-segments'
 
 const id = z.string().min(1).max(512)
 const text = z.string().default('')
@@ -12,7 +13,12 @@ const tier = z.enum(['main', 'supporting', 'minor'])
 const order = z.int().min(1)
 const classification = { form: form.optional(), assetKind: assetKind.optional() }
 
-const observation = z.object({ name: z.string(), aliases: texts, description: text, sources: texts })
+const observation = z.object({
+  name: z.string(),
+  aliases: texts,
+  description: text,
+  sources: citedSegments.default([]),
+})
 export const ReadingObservationSchema = observation.extend(classification)
 const readingCard = z.object({
   chapterId: id,

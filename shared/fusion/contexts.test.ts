@@ -81,13 +81,13 @@ test('what the author has written of a stage and of the tone is told whole', () 
   })
 })
 
-test('chapters share the budget until it is used up, and a line is quoted once', () => {
+test('the chapters that are told reach from the first to the last, and a line is quoted once', () => {
   const evidence = [1, 2, 3, 4].map((number) => chapter(number, '字'.repeat(2000), '你敢？'))
   const { sourceEvidence, sourceDialogueQuotes } = compactFusionEvidenceForPrompt(
     [chapter(9, ' ', '走'), ...evidence],
     2000,
   )
-  expect(sourceEvidence.map(({ excerpt }) => excerpt.length)).toEqual([900, 900, 200])
+  expect(sourceEvidence.map(({ chapterId, excerpt }) => chapterId + excerpt.length)).toEqual(['c11000', 'c41000'])
   expect(sourceDialogueQuotes.map(({ chapterId, text }) => chapterId + text)).toEqual(['c9走', 'c1你敢？'])
 })
 

@@ -1,7 +1,8 @@
 // Chooses from a project of any length what matters for one episode, and cuts it to a size that a prompt can hold.
 import type { AdaptationCharacter, AdaptationRelationship, AdaptationStage } from '@shared/adaptation/run-types'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
-import { pickFields } from '@shared/values'
+import { evenLimit } from '@shared/ai/context-budget'
+import { pickFields, spreadSample, uniqueBy } from '@shared/values'
 import { compactExcerpt, compactFields, compactTail, compactText, mentionsCharacter } from './compact'
 import { isWritten } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
@@ -115,32 +116,40 @@ export function compactFusionContinuityForPrompt(snapshot: FusionContinuitySnaps
   }
 }
 
+/** Lines from all the chapters, not just the first that are spoken. */
 function compactQuotes(evidence: readonly AdaptationSourceEvidence[]) {
-  const quotes = new Map<string, { chapterId: string; chapterNumber: number; speaker: string; text: string }>()
-  for (const { chapterId, chapterNumber, dialogueQuotes } of evidence) {
-    for (const quote of dialogueQuotes) {
-      const text = compactText(quote.text, 180)
-      if (!text || quotes.has(text)) continue
-      quotes.set(text, { chapterId, chapterNumber, speaker: compactText(quote.speaker, 40), text })
-      if (quotes.size === DIALOGUE_QUOTE_LIMIT) return [...quotes.values()]
-    }
-  }
-  return [...quotes.values()]
+  const quotes = evidence.flatMap(({ chapterId, chapterNumber, dialogueQuotes }) =>
+    dialogueQuotes.map(({ speaker, text }) => ({
+      chapterId,
+      chapterNumber,
+      ...compactFields({ speaker, text }, { speaker: 40, text: 180 }),
+    })),
+  )
+  return spreadSample(
+    uniqueBy(quotes, ({ text }) => text).filter(({ text }) => text !== ''),
+    DIALOGUE_QUOTE_LIMIT,
+  )
 }
 
-/** The chapters share the budget. Each gets enough to be understood, so the last may get nothing. */
+/** The chapters share the budget. Where it is too small for all, some of the beginning, middle and end are told. */
 export function compactFusionEvidenceForPrompt(
   evidence: readonly AdaptationSourceEvidence[],
   budget = EVIDENCE_CHAR_BUDGET,
 ) {
-  const told = evidence.filter(({ excerpt }) => excerpt.trim() !== '')
-  const share = Math.max(LEAST_EXCERPT, Math.floor(budget / Math.max(1, told.length)))
-  let remaining = budget
-  const sourceEvidence = told.flatMap(({ chapterId, chapterNumber, chapterTitle, excerpt, purpose }) => {
-    if (remaining <= 0) return []
-    const cut = compactExcerpt(excerpt, Math.min(share, remaining))
-    remaining -= cut.length
-    return [{ chapterId, chapterNumber, chapterTitle: compactText(chapterTitle, 120), excerpt: cut, purpose }]
-  })
+  const told = spreadSample(
+    evidence.filter(({ excerpt }) => excerpt.trim() !== ''),
+    Math.floor(budget / LEAST_EXCERPT),
+  )
+  const limit = evenLimit(
+    told.map(({ excerpt }) => excerpt),
+    budget,
+  )
+  const sourceEvidence = told.map(({ chapterId, chapterNumber, chapterTitle, excerpt, purpose }) => ({
+    chapterId,
+    chapterNumber,
+    chapterTitle: compactText(chapterTitle, 120),
+    excerpt: compactExcerpt(excerpt, limit),
+    purpose,
+  }))
   return { sourceEvidence, sourceDialogueQuotes: compactQuotes(evidence) }
 }

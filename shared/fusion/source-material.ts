@@ -53,23 +53,6 @@ export function allocationOfEpisode(board: FusionWorkspaceState, episodeNumber: 
   return plan?.allocations.find((entry) => entry.episodeNumber === episodeNumber) ?? NO_ALLOCATION
 }
 
-/** The chapters of the book that stand behind an episode. */
-export function sourceRangesOfEpisode(board: FusionWorkspaceState, episodeNumber: number): ChapterRange[] {
-  const rangesOf = (sources: readonly FusionSourceSnapshot[]) =>
-    sources.flatMap(({ sourceChapterStart: start, sourceChapterEnd: end }) => (start && end ? [{ start, end }] : []))
-  const covers = ({ startUnit, endUnit }: FusionSourceSnapshot) =>
-    startUnit <= episodeNumber && episodeNumber <= endUnit
-  const ranges = [
-    ...allocationOfEpisode(board, episodeNumber).sourceChapterRanges,
-    ...rangesOf(resolveFusionGroup(board, episodeNumber)?.macroSources.filter(covers) ?? []),
-    ...rangesOf(findEpisode(board, episodeNumber)?.sourceBlocks ?? []),
-  ]
-  return uniqueBy(
-    ranges.map(({ start, end }) => ({ start, end })),
-    rangeKey,
-  )
-}
-
 /** The blocks that outlines of these episodes are made from. What only lies in the staging area is none. */
 export function sourcesOfEpisodes(board: FusionWorkspaceState, start: number, end: number): FusionSourceSnapshot[] {
   const isWithin = ({ cardId, startUnit, endUnit }: FusionSourceSnapshot) =>

@@ -76,9 +76,33 @@ function withListName(schema: z.ZodType, given: unknown): unknown {
   return name && others.length === 0 && isNameless ? { [name]: [given].flat() } : given
 }
 
+const NAMES_OF_LISTS: Record<string, RegExp> = {
+  characters: /^(?:人物|角色|people|persons)$/i,
+  scenes: /^(?:场景|地点|locations|places)$/i,
+  props: /^(?:道具|物品|物件|items|objects)$/i,
+}
+
+/** A list that the schema doesn't know would pass for none. */
+function withOwnListNames(schema: z.ZodType, given: unknown): unknown {
+  if (schema instanceof z.ZodDefault || schema instanceof z.ZodOptional)
+    return withOwnListNames(schema.unwrap() as z.ZodType, given)
+  if (schema instanceof z.ZodArray && Array.isArray(given))
+    return given.map((entry) => withOwnListNames(schema.element as z.ZodType, entry))
+  if (!(schema instanceof z.ZodObject) || !isRecord(given)) return given
+  const { shape } = schema
+  const nameOf = (key: string) =>
+    key in shape ? key : (Object.keys(shape).find((name) => !(name in given) && NAMES_OF_LISTS[name]?.test(key)) ?? key)
+  return Object.fromEntries(
+    Object.entries(given).map(([key, member]) => {
+      const name = nameOf(key)
+      return [name, shape[name] ? withOwnListNames(shape[name], member) : member]
+    }),
+  )
+}
+
 /** The answer as the schema has it, as far as its meaning is plain. What is left is for the schema to refuse. */
 export function asMeant(schema: z.ZodType, given: unknown): unknown {
-  let data = withListName(schema, given)
+  let data = withOwnListNames(schema, withListName(schema, given))
   for (let pass = 0; pass < MAX_PASSES; pass++) {
     const { error } = schema.safeParse(data)
     if (!error) break

@@ -33,16 +33,18 @@ function personFinder(offered: readonly { name: string }[]): Find<CharacterRecor
   }
 }
 
+type Tie = Pick<CharacterRelationship, 'fromCharacterId' | 'toCharacterId' | 'type'>
+
+const kindOf = ({ type }: Tie) => (isBlank(type) ? '' : titleKey(type).replace(/关系$/, ''))
+
 /** 师徒 and 师徒关系 are one tie, 师徒 and 仇人 are two. One without a name may be any. */
-function findTie(ties: readonly CharacterRelationship[], offered: CharacterRelationship): number {
-  const kindOf = ({ type }: CharacterRelationship) => (isBlank(type) ? '' : titleKey(type).replace(/关系$/, ''))
-  const kind = kindOf(offered)
-  return ties.findIndex((tie) => {
-    const other = kindOf(tie)
-    const isSamePair = tie.fromCharacterId === offered.fromCharacterId && tie.toCharacterId === offered.toCharacterId
-    return isSamePair && (other.includes(kind) || kind.includes(other))
-  })
+export function isSameTie(one: Tie, other: Tie): boolean {
+  const [kind, otherKind] = [kindOf(one), kindOf(other)]
+  const isSamePair = one.fromCharacterId === other.fromCharacterId && one.toCharacterId === other.toCharacterId
+  return isSamePair && (kind.includes(otherKind) || otherKind.includes(kind))
 }
+
+const findTie: Find<CharacterRelationship> = (ties, offered) => ties.findIndex((tie) => isSameTie(tie, offered))
 
 /** A port and the guild that is called after it are two entries. */
 const findEntry: Find<WorldviewEntry> = (entries, offered) =>

@@ -99,7 +99,8 @@ export function buildPropImagePromptFromProp(prop: PromptedProp, context: PropPr
       labelled('视觉描述', prop.visualDescription),
       labelled('道具说明', prop.description),
       labelled('剧情功能', prop.storyFunction),
-      labelled('当前状态', prop.currentState),
+      // The picture shows the thing as its description does. What became of it later would contradict that.
+      prop.visualDescription.trim() || prop.description.trim() ? '' : labelled('当前状态', prop.currentState),
       labelled('关键词', prop.tags.join('、')),
     ],
     outputPrompt: PROP_WHITE_BACKGROUND_PROMPT,

@@ -1,4 +1,5 @@
 import type { AssetImportance, EvidenceSnippet } from '@shared/scenes/types'
+import { toSimplified } from '@shared/text/script'
 import { uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { isSpecificPropName, normalizePropName, uniquePropStrings } from './labels'
 import type { ExtractedProp, PropIdentityEntry } from './types'
@@ -18,12 +19,35 @@ function boundedUnion<Passage extends EvidenceSnippet>(passages: readonly Passag
   return distinct.length > limit ? [...distinct.slice(0, limit / 2), ...distinct.slice(-limit / 2)] : distinct
 }
 
-/** Each paragraph once, as it was first written. */
-export function mergePropDescriptions(...descriptions: (string | undefined)[]): string {
-  const paragraphs = descriptions.flatMap((description = '') => description.split(/\n\s*\n/)).filter(normalizePropName)
-  return uniqueBy(paragraphs, normalizePropName)
+/** What may befall a thing: 已摔碎成三片, 修复如初. */
+const CHANGES = [
+  /[摔打砸撞踩敲震碾击崩炸劈掰压烧熏](?:碎|裂|断|坏|破|毁|焦|黑|弯|扁)|[碎裂断][成为作]|[焚熔损拆]毁|毁坏|损坏|[沾染](?:满|了|上)?[鲜]?血|生锈|锈蚀|卷刃/,
+  /修复|修补|补好|重铸|重炼|重新(?:打磨|锻造|镶嵌|上漆|装裱)/,
+]
+
+/** Whether a text tells what has become of a thing since it was first told of. */
+export function tellsLaterState(text: string, first: string): boolean {
+  const [now, before] = [toSimplified(text), toSimplified(first)]
+  return before.trim() !== '' && CHANGES.some((change) => change.test(now) && !change.test(before))
+}
+
+const paragraphsOf = (description: string) =>
+  description
+    .split(/\n\s*\n/)
+    .filter(normalizePropName)
     .map((paragraph) => paragraph.trim())
-    .join('\n\n')
+
+type PropTexts = Pick<ExtractedProp, 'description' | 'currentState'>
+
+/** Each paragraph once, as it was first written. The description tells how a thing was at first, its state what it is now. */
+export function mergePropStates({ description, currentState }: PropTexts, found: PropTexts): PropTexts {
+  const held = paragraphsOf(description)
+  const paragraphs = uniqueBy([...held, ...paragraphsOf(found.description)], normalizePropName)
+  const later = paragraphs.filter((text) => !held.includes(text) && tellsLaterState(text, description))
+  return {
+    description: paragraphs.filter((text) => !later.includes(text)).join('\n\n'),
+    currentState: found.currentState || later.join('\n\n') || currentState,
+  }
 }
 
 function mergeProp(previous: ExtractedProp, incoming: ExtractedProp): ExtractedProp {
@@ -36,10 +60,9 @@ function mergeProp(previous: ExtractedProp, incoming: ExtractedProp): ExtractedP
     name,
     canonicalNameEvidence: incoming.canonicalNameEvidence || previous.canonicalNameEvidence,
     aliases: aliasesBeside(name, [...previous.aliases, previous.name, incoming.name, ...incoming.aliases]),
-    description: mergePropDescriptions(previous.description, incoming.description),
+    ...mergePropStates(previous, incoming),
     visualDescription: previous.visualDescription || incoming.visualDescription,
     storyFunction: uniquePropStrings([previous.storyFunction, incoming.storyFunction]).join('；'),
-    currentState: incoming.currentState || previous.currentState,
     sceneName: incoming.sceneName || previous.sceneName,
     holderName: incoming.holderName || previous.holderName,
     chapterTitles: uniqueTrimmedList([...previous.chapterTitles, ...incoming.chapterTitles]),

@@ -140,6 +140,17 @@ it('merges the candidates of one identity', () => {
   })
 })
 
+it('a description tells how the thing was at first, and the state what has become of it', () => {
+  const merge = (...texts: string[]) =>
+    mergePropExtractionRecords(texts.map((description) => prop('白玉圆佩', { identityId: 'a', description })))[0]
+  expect(merge('完整的白玉圆佩', '佩上雕着凤纹', '已摔碎成三片', '碎片用金丝修补')).toMatchObject({
+    description: '完整的白玉圆佩\n\n佩上雕着凤纹',
+    currentState: '碎片用金丝修补',
+  })
+  // Broken from the beginning.
+  expect(merge('断成两截的铁剑', '剑身断成两截，缠着布')?.description).toContain('缠着布')
+})
+
 it('preselects a merge target only when it is unmistakable', () => {
   const entries = [
     { id: 'a', name: '账本' },

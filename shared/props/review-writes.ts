@@ -8,7 +8,7 @@ import { uniqueEvidence } from '@shared/scenes/lists'
 import { groupBy, uniqueTrimmedList } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { normalizePropName, uniquePropStrings } from './labels'
-import { aliasesBeside, mergePropDescriptions } from './merge'
+import { aliasesBeside, mergePropStates } from './merge'
 import { type KnownProp, type PropReviewCandidate, resolvePropReviewTarget, rootOf } from './review-candidates'
 import type { ExtractedProp, PropItemRecord } from './types'
 
@@ -25,12 +25,11 @@ interface TargetedRow {
 
 function joinFindings(held: ExtractedProp | PropItemRecord, found: ExtractedProp) {
   return {
-    description: mergePropDescriptions(held.description, found.description),
+    ...mergePropStates(held, found),
     visualDescription: held.visualDescription || found.visualDescription,
     storyFunction: uniquePropStrings(
       [held.storyFunction, found.storyFunction].flatMap((text) => text.split('；')),
     ).join('；'),
-    currentState: found.currentState || held.currentState,
     chapterTitles: uniqueTrimmedList([...held.chapterTitles, ...found.chapterTitles]),
     tags: uniquePropStrings([...held.tags, ...found.tags], 10),
     evidence: uniqueEvidence([...held.evidence, ...found.evidence], 12),

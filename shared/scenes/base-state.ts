@@ -1,7 +1,9 @@
 // A night, a quarrel or a meal in a courtyard is still the courtyard: such candidates fold into its base state.
 import { toSimplified } from '@shared/text/script'
 import { trimmedText } from '@shared/values'
+import { sceneShouldRunAsDerivedState } from './asset-state'
 import { sceneAssetStateHasMajorSpatialChange } from './identity'
+import { MOMENT } from './moments'
 import type { ExtractedSceneAssetState } from './types'
 
 export interface ExtractedSceneIdentity {
@@ -20,6 +22,13 @@ const TIMES = '白天|夜晚|雨夜|雪夜|清晨|黄昏|傍晚|天气|灯火'
 // What comes last is what is meant: 家人议事 passes, and the 议事厅 stays.
 const TRANSIENT_ELEMENT = new RegExp(`(?:${PASSING})(?:时|中|后)?$`)
 const TRANSIENT_NAME_PART = new RegExp(`(?:${PASSING}|${TIMES})(?:时|中|后)?$`)
+const EVENTS =
+  '[婚葬丧]礼|宴[会席请]?|聚[会餐]|[晚舞年大集庙]会|(?:拍卖|演唱|音乐|发布|招聘)会|高峰|饭点|庆[典祝]|典礼|仪式|祭[祀祖]|守灵|开会|会议|审[讯问]|谈判|对峙|搏斗|厮杀|[交激混大]战|追[杀逐捕]|刺杀|比[武试]|表演|演出|拍卖|考试|[上下]课|[上下]班|营业|打烊|直播|采访|拍摄|约会|求婚|表白|见面|重逢|团聚|告别|用餐|停电|[点熄亮]灯'
+/** 林晚疗伤时, 雨夜打斗后. Of 烧毁后的雨夜 the first part is no moment. */
+const PASSING_STATE = new RegExp(
+  `(?:${PASSING}|${TIMES}|${MOMENT}|${EVENTS})[时中后前里]?(?:期间|当天|时间|时分|时刻|现场|氛围|状态|场景)?$|^(?:基础|日常|平时|正常|普通)(?:状态)?$`,
+)
+const STATE_PARTS = /[的\p{P}\s]+|(?<=后)/u
 const MAIN_LOCATION_ROLE = /^(primary[_\s-]?location|main[_\s-]?(location|space)|root|base|主场景|主空间)$/i
 const NAME_SEPARATORS = /[-—–·|｜:：]+/
 
@@ -42,9 +51,21 @@ export function normalizeExtractedSceneNameForAsset(scene: ExtractedSceneIdentit
   return parts.slice(0, Math.max(lasting, 0) + 1).join('-') || familyName
 }
 
-/** Only a destroyed, rebuilt, re-purposed or overhauled place stays an asset of its own. */
+/** Destroyed, rebuilt, re-purposed or overhauled, or marked as lasting by the model for more than a time or an event. */
+export function isLastingSceneState(state?: Partial<ExtractedSceneAssetState>): boolean {
+  if (sceneAssetStateHasMajorSpatialChange(state)) return true
+  const parts = toSimplified(trimmedText(state?.stateLabel)).split(STATE_PARTS).filter(Boolean)
+  return state?.isBaseState === false && !parts.every((part) => PASSING_STATE.test(part))
+}
+
+/** Only a place in a lasting state stays an asset of its own beside the intact one. */
 export function normalizeExtractedSceneAssetIdentity<Scene extends ExtractedSceneIdentity>(scene: Scene): Scene {
-  if (sceneAssetStateHasMajorSpatialChange(scene.assetState)) return scene
+  const { assetState: state } = scene
+  if (state && isLastingSceneState(state)) {
+    // Without a base it would count as the base itself, and take the place of the intact one.
+    const isUnlinked = state.isBaseState === false && !sceneShouldRunAsDerivedState(scene)
+    return isUnlinked ? { ...scene, assetState: { ...state, baseSceneName: scene.familyName || scene.name } } : scene
+  }
   const assetState: ExtractedSceneAssetState = {
     timeState: '未指定',
     livingStandard: '未指定',

@@ -47,7 +47,14 @@ export function sceneIdentityKeyIn(
   return buildSceneIdentityKey({ sceneName: name, familyName, assetState })
 }
 
-/** The scene that is the same place in the same state as a new one of this key and family. */
+const requestedKey = (families: readonly SceneFamilyRecord[], { name, familyId, assetState }: SceneLocationFields) =>
+  sceneIdentityKeyIn(families, {
+    name: trimmedText(name) || NEW_SCENE_NAME,
+    familyId: trimmedText(familyId),
+    assetState,
+  })
+
+/** The scene that is the same place in the same state as a new one of this key and family, unless several may be it. */
 function findSamePlace(
   { sceneFamilies, sceneLocations }: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
   identityKey: string,
@@ -62,7 +69,27 @@ function findSamePlace(
     return { scene, place: scenePlace(key, isAutomatic ? '' : familyName) }
   })
   const same = placed.filter(({ place }) => isSamePlace(place, sought))
-  return (same.find(({ place }) => place === sought) ?? same[0])?.scene
+  const exact = same.filter(({ place }) => place === sought)
+  const [found, rival] = exact.length ? exact : same
+  return rival ? undefined : found?.scene
+}
+
+/** The scene that the chosen family already has for this place in this state. */
+export function findSceneInFamily(
+  { sceneFamilies, sceneLocations }: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
+  scene: Pick<SceneLocationFields, 'familyId' | 'assetState'> & { name: string },
+): SceneLocationRecord | undefined {
+  // Which entity a job took it for says nothing to the author.
+  const placeOf = ({ name, familyId, assetState }: typeof scene) =>
+    scenePlace(
+      sceneIdentityKeyIn(sceneFamilies, {
+        name,
+        familyId,
+        assetState: assetState && { ...assetState, sourceEntityId: undefined },
+      }),
+    )
+  const sought = placeOf(scene)
+  return sceneLocations.find((held) => held.familyId === scene.familyId && placeOf(held) === sought)
 }
 
 export function newSceneLocation(fields: SceneLocationFields, id: string, sortOrder: number): SceneLocationRecord {
@@ -108,18 +135,27 @@ function familiesWith(
   return families.map((each) => (each === family ? led : each))
 }
 
-/** A new scene with the lists that hold it; or the one that is the same place in the same state, or has the given id. */
+/** A new scene with the lists that hold it, whatever else bears its name. */
+export function withOwnScene(
+  held: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
+  fields: SceneLocationFields,
+  id = uniqueId('scene'),
+): { scene: SceneLocationRecord; lists: typeof held } {
+  const { sceneFamilies, sceneLocations } = held
+  const identityKey = requestedKey(sceneFamilies, fields)
+  const scene = { ...newSceneLocation(fields, id, sceneLocations.length), identityKey }
+  const families = familiesWith(scene, held, fields.description)
+  return { scene, lists: { sceneFamilies: families, sceneLocations: [...sceneLocations, scene] } }
+}
+
+/** For what was found in a text: the scene that is the same place in the same state, or has the given id, else a new one. */
 export function withNewScene(
   held: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
   fields: SceneLocationFields,
 ): { scene: SceneLocationRecord; lists?: typeof held } {
-  const { sceneFamilies, sceneLocations } = held
-  const [name, familyId] = [trimmedText(fields.name) || NEW_SCENE_NAME, trimmedText(fields.familyId)]
-  const identityKey = sceneIdentityKeyIn(sceneFamilies, { name, familyId, assetState: fields.assetState })
-  const id = trimmedText(fields.id) || uniqueId('scene')
-  const existing = findSamePlace(held, identityKey, familyId) ?? sceneLocations.find((scene) => scene.id === id)
-  if (existing) return { scene: existing }
-  const scene = { ...newSceneLocation(fields, id, sceneLocations.length), identityKey }
-  const families = familiesWith(scene, held, fields.description)
-  return { scene, lists: { sceneFamilies: families, sceneLocations: [...sceneLocations, scene] } }
+  const id = trimmedText(fields.id) || undefined
+  const existing =
+    findSamePlace(held, requestedKey(held.sceneFamilies, fields), trimmedText(fields.familyId)) ??
+    held.sceneLocations.find((scene) => scene.id === id)
+  return existing ? { scene: existing } : withOwnScene(held, fields, id)
 }

@@ -100,5 +100,6 @@ test('a variant of a derived state keeps its base, and its time unless it names 
     inheritedFromSceneId: '雨夜',
     timeState: '入夜',
   })
-  expect(stateAfter('黄昏下雨').timeState).toBe('黄昏下雨')
+  for (const moment of ['黄昏下雨', '深夜停电']) expect(stateAfter(moment).timeState).toBe(moment)
+  expect(stateAfter('日式风格').timeState).toBe('入夜')
 })

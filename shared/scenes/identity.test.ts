@@ -45,6 +45,18 @@ it.each<[ExtractedSceneIdentity, string]>([
   expect(normalizeExtractedSceneAssetIdentity(candidate).name).toBe(name)
 })
 
+it.each([
+  ['烧毁后', false],
+  ['改为医馆', false],
+  ['坍塌后的雨夜', false],
+  ['深夜停电', true],
+  ['林晚疗伤时', true],
+  ['夜宴', true],
+])('a state that the model marks as lasting, %s, folds into the intact place: %s', (stateLabel, isFolded) => {
+  const scene = { name: '张家堂屋', familyName: '张家', assetState: { isBaseState: false, stateLabel } }
+  expect(normalizeExtractedSceneAssetIdentity(scene).assetState?.isBaseState).toBe(isFolded)
+})
+
 it('folds a passing variant into the base state', () => {
   const assetState = { isBaseState: false, timeState: '', sourceEntityId: 'e1', changedElements: ['灯笼'] }
   expect(

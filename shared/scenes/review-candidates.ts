@@ -12,6 +12,7 @@ import {
   withoutSharedTargets,
 } from '@shared/extraction/review/rows'
 import { uniqueBy } from '@shared/values'
+import { isStandIn } from '@shared/workspace/stand-ins'
 import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
 import { normalizeExtractedSceneAssetIdentity } from './base-state'
 import { isSamePlace, sceneAssetStateHasMajorSpatialChange } from './identity'
@@ -41,6 +42,8 @@ export interface SceneExtractionCandidate extends FoundScene, ReviewRow {
   /** A scene's id, or `NEW_SCENE_TARGET`. */
   mergeTargetId: string
   initialMergeTargetId: string
+  /** Several scenes may be the one that was found. It waits until the author says which. */
+  isContested?: boolean
 }
 
 export interface SceneLibrary {
@@ -127,19 +130,18 @@ function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
     const found = exact.length ? exact : known.filter(({ place }) => isSamePlace(place, sought))
     return [...new Set(found.map(({ id }) => id))]
   }
-  return function resolveExistingSceneAssetId(name: string, familyName: string, state: ExtractedSceneAssetState) {
-    function idOf(assetState: ExtractedSceneAssetState) {
+  /** The ids of all that fit equally well. */
+  return function resolveExistingSceneAssetIds(name: string, familyName: string, state: ExtractedSceneAssetState) {
+    function idsOf(assetState: ExtractedSceneAssetState): string[] {
       const sought = placeOf({ name, familyName, assetState })
-      for (const known of generations) {
-        const [found, rival] = idsAt(sought, known)
-        if (found) return rival ? undefined : found
-      }
-      return undefined
+      return generations.map((known) => idsAt(sought, known)).find(({ length }) => length > 0) ?? []
     }
     const stored = { ...state, changedElements: [] }
+    const found = idsOf(stored)
     // A ruin whose family had no base was stored as a base itself.
-    const asBase = sceneAssetStateHasMajorSpatialChange(stored) ? idOf({ ...stored, isBaseState: true }) : undefined
-    return idOf(stored) ?? asBase ?? ''
+    return found.length === 0 && sceneAssetStateHasMajorSpatialChange(stored)
+      ? idsOf({ ...stored, isBaseState: true })
+      : found
   }
 }
 
@@ -155,8 +157,10 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
   })
   const importance = scene.importance ?? 'minor'
   const known = scene.knownName?.trim()
-  const matchedId =
-    lookUp(name, familyName, assetState) || (known ? lookUp(known, scene.familyName?.trim() || known, assetState) : '')
+  const matches = lookUp(name, familyName, assetState)
+  const [matchedId = '', rival] =
+    matches.length > 0 || !known ? matches : lookUp(known, scene.familyName?.trim() || known, assetState)
+  const target = rival ? '' : matchedId
   return {
     ...scene,
     key,
@@ -174,10 +178,11 @@ function newCandidate(scene: FoundScene, key: string, lookUp: ReturnType<typeof 
     evidence: uniqueEvidence(scene.evidence, 8),
     importance,
     confidence: shownConfidence(scene.confidence),
-    selected: shouldSelect(importance, scene.confidence),
+    selected: !rival && shouldSelect(importance, scene.confidence),
     selectedEdited: false,
-    mergeTargetId: matchedId || NEW_SCENE_TARGET,
-    initialMergeTargetId: matchedId,
+    mergeTargetId: target || NEW_SCENE_TARGET,
+    initialMergeTargetId: target,
+    isContested: Boolean(rival),
   }
 }
 
@@ -197,10 +202,17 @@ export function joinSceneFindings(held: Findings, found: Findings): Findings {
   }
 }
 
+const fuller = (held: string, found = '') => (found.trim().length > held.trim().length ? found.trim() : held)
+const toldIn = (description = '') => (isStandIn(description) ? '' : description)
+
 function withFinding(held: SceneExtractionCandidate, scene: FoundScene): SceneExtractionCandidate {
-  const joined = joinSceneFindings(held, scene)
+  const joined = {
+    ...joinSceneFindings(held, scene),
+    description: fuller(toldIn(held.description), toldIn(scene.description)) || held.description,
+    visualDescription: fuller(held.visualDescription, scene.visualDescription),
+  }
   const confidence = Math.max(held.confidence, scene.confidence || 0)
-  return { ...held, ...joined, confidence, selected: shouldSelect(joined.importance, confidence) }
+  return { ...held, ...joined, confidence, selected: !held.isContested && shouldSelect(joined.importance, confidence) }
 }
 
 export function mergeExtractedScenes(scenes: readonly FoundScene[], library: SceneLibrary): SceneExtractionCandidate[] {

@@ -2,9 +2,9 @@
 import type { ExtractedSceneFamily } from '@shared/extraction/candidates'
 import { entityKey, isChosen, type LongTextIdentity, type ReviewRow } from '@shared/extraction/review/rows'
 import { cachedFor, groupBy, uniqueBy } from '@shared/values'
+import { isLastingSceneState } from './base-state'
 import { normalizeSceneFamilySpatialBlueprint } from './blueprint'
 import { normalizeSceneAssetFacts } from './fact-text'
-import { sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName, uniqueStrings } from './lists'
 import { NEW_SCENE_TARGET, normalizeSourceRefs, type SceneExtractionCandidate } from './review-candidates'
 import type { SceneBlueprintSpace, SceneFamilyRecord, SceneFamilySpatialBlueprint, SceneLocationRecord } from './types'
@@ -136,7 +136,7 @@ export function mergeExtractedFamilies(
       continue
     }
     const members = scenes.filter(({ familyKey }) => familyKey === key)
-    const base = members.find(({ assetState }) => !sceneAssetStateHasMajorSpatialChange(assetState))
+    const base = members.find(({ assetState }) => !isLastingSceneState(assetState))
     const baseSceneName = base?.name ?? family.baseSceneName.trim()
     add(key, { ...family, baseSceneName }, members.some(isChosen))
   }

@@ -9,6 +9,7 @@ import {
   withFoundDescription,
 } from '@shared/extraction/review/rows'
 import { sceneShouldRunAsDerivedState } from './asset-state'
+import { sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName } from './lists'
 import { normalizeSceneAssetState } from './normalize'
 import {
@@ -93,7 +94,7 @@ function unchosenFamilyId(scene: SceneExtractionCandidate, review: Reviewed, wri
   return heldId || writer.createFamily({ id: row?.extractionAssetId, name })
 }
 
-/** Base and forerunner are sought in the scene's own family. Without a base there, the state is a base itself. */
+/** Base and forerunner are sought in the scene's own family. Without a base there, a ruin is a base itself. */
 function linkedState(
   row: SceneExtractionCandidate,
   familyId: string,
@@ -112,7 +113,8 @@ function linkedState(
     named(bases, row.assetState.baseSceneName) ??
     byId(bases, byId(library.sceneFamilies, familyId)?.baseSceneId) ??
     bases[0]
-  if (!base) return { ...state, isBaseState: true }
+  // As a base it would have the key of the intact place, unless its state tells the two apart.
+  if (!base) return sceneAssetStateHasMajorSpatialChange(state) ? { ...state, isBaseState: true } : state
   const forerunner = named(kin, row.assetState.inheritedFromSceneName) ?? base
   return { ...state, baseSceneId: base.id, inheritedFromSceneId: forerunner.id }
 }

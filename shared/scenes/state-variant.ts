@@ -1,11 +1,13 @@
 // The scene that an author derives from another by a few words: 雨夜, 被大火烧毁.
+import { toSimplified } from '@shared/text/script'
 import { hasSceneGraphAutoSections, SCENE_GRAPH_AUTO_SECTION_HEADERS } from './auto-description'
 import { normalizeSceneName, uniqueStrings } from './lists'
+import { MOMENT } from './moments'
 import type { SceneLocationRecord } from './types'
 
 const NAME_LENGTH = 36
 const LABEL_LENGTH = 48
-const TIME_OR_WEATHER = /白天|夜晚|清晨|黄昏|傍晚|沙尘|季节|[雨雪雾霜风晴阴雷]/
+const TIME_OR_WEATHER = new RegExp(MOMENT)
 
 export const normalizeStateInstruction = (text: string) => text.replace(/\s+/g, ' ').trim()
 
@@ -52,7 +54,7 @@ export function sceneStateVariantFields(
       baseSceneId: (!state.isBaseState && state.baseSceneId) || source.id,
       inheritedFromSceneId: source.id,
       plotPhase: '用户创建的状态变化',
-      timeState: TIME_OR_WEATHER.test(instruction) ? instruction : state.timeState || '未指定',
+      timeState: TIME_OR_WEATHER.test(toSimplified(instruction)) ? instruction : state.timeState || '未指定',
       productionUse: `状态变化：${instruction}`,
     },
   }

@@ -56,10 +56,14 @@ export function buildRequiredSkillRules(request: SkillTask): string {
   ].join('\n')
 }
 
-/** The run must have begun by loading them: what is loaded after any other call does not count. */
-export function assertRequiredSkillsLoaded(request: SkillTask, toolCalls: readonly AgentToolCall[]): void {
+/** Those that the request has not `sent` itself, the run must have loaded before any other call. */
+export function assertRequiredSkillsLoaded(
+  request: SkillTask,
+  toolCalls: readonly AgentToolCall[],
+  sent: readonly string[],
+): void {
   const firstOther = toolCalls.findIndex((call) => !isSuccessfulSkillLoad(call))
-  const loaded = (firstOther < 0 ? toolCalls : toolCalls.slice(0, firstOther)).map(calledSkillId)
+  const loaded = (firstOther < 0 ? toolCalls : toolCalls.slice(0, firstOther)).map(calledSkillId).concat(sent)
   const missing = requiredSkillIds(request).filter((id) => !loaded.includes(id))
   if (missing.length) throw new Error(`当前模型未在任务开始时按要求加载 ${missing.join('、')}，本次结果未被接受。`)
 }

@@ -150,9 +150,11 @@ describe('required skills', () => {
     const [a, b] = [aSkillCall('a'), aSkillCall('b')]
     const other = aSkillCall('', 'ok', 'read_chapter')
     const request = requiring(['a', 'b'])
-    expect(() => assertRequiredSkillsLoaded(request, [b, a, other])).not.toThrow()
-    expect(() => assertRequiredSkillsLoaded(request, [a, other, b])).toThrow('按要求加载 b，')
-    expect(() => assertRequiredSkillsLoaded(request, [aSkillCall('a', 'error'), a, b])).toThrow('按要求加载 a、b，')
+    expect(() => assertRequiredSkillsLoaded(request, [b, a, other], [])).not.toThrow()
+    expect(() => assertRequiredSkillsLoaded(request, [a, other, b], [])).toThrow('按要求加载 b，')
+    expect(() => assertRequiredSkillsLoaded(request, [aSkillCall('a', 'error'), a, b], [])).toThrow('按要求加载 a、b，')
+    expect(() => assertRequiredSkillsLoaded(request, [other, b], ['a'])).toThrow('按要求加载 b，')
+    expect(() => assertRequiredSkillsLoaded(request, [], ['a', 'b'])).not.toThrow()
   })
 })
 

@@ -1,4 +1,10 @@
-export const WHOLE_STORAGE_CLEANUPS = ['safe-cache', 'old-backups', 'database', 'deleted-projects'] as const
+export const WHOLE_STORAGE_CLEANUPS = [
+  'safe-cache',
+  'old-backups',
+  'database',
+  'deleted-projects',
+  'deleted-pictures',
+] as const
 
 export type WholeStorageCleanup = (typeof WHOLE_STORAGE_CLEANUPS)[number]
 
@@ -39,6 +45,8 @@ export interface StorageOverview {
   projects: StorageProjectUsage[]
   deletedProjects: StorageProjectUsage[]
   deletedProjectBytes: number
+  /** Of pictures that were deleted and that nothing shows any more. Backups may hold them too. */
+  deletedPictureBytes: number
   partitions: string[]
   warnings: string[]
 }

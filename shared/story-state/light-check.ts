@@ -2,6 +2,7 @@
 import { toSimplified } from '@shared/text/script'
 import type { CharacterChanges, StoryStateDelta } from './delta'
 import type { CharacterState, StateViolation, StoryStateContext, WorldRule } from './types'
+import { isSameWording } from './wordings'
 
 const RULE_PUNCTUATION = /[，。、；："'“”‘’（）《》【】！？…⋯—─·「」『』]/g
 const RULE_FILLERS =
@@ -28,12 +29,9 @@ const warning = (type: StateViolation['type'], message: string): StateViolation 
   message,
 })
 
-/** 一瓶回春丹 and 回春丹. */
-const isSameThing = (held: string, item: string) => held.includes(item) || item.includes(held)
-
 function checkItemConsistency({ stored, changes }: KnownUpdate): StateViolation[] {
   return changes.inventory_delta.removed
-    .filter((item) => !stored.inventory.some((held) => isSameThing(held, item)))
+    .filter((item) => !stored.inventory.some((held) => isSameWording(held, item)))
     .map((item) =>
       warning('item_not_owned', `角色「${stored.characterId}」移除了物品「${item}」，但状态库中未记录该物品`),
     )

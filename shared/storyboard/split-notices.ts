@@ -87,5 +87,9 @@ export const closingLine = (words: string) => `> ✅ ${words}`
 /** … and what it could not find out. */
 export const doubtLine = (words: string) => `> ❔ ${words}`
 
+const CLOSING_LINE = /^> (?:✅|❔) .*$/gm
+
+export const isClosingLine = (line: string) => line.search(CLOSING_LINE) === 0
+
 /** Such a line belongs to none of the units above it, and to no prompt. Neither does what a model notes of its changes. */
-export const stripClosingLines = (text: string) => withoutChangeNotes(text.replace(/^> (?:✅|❔) .*$/gm, ''))
+export const stripClosingLines = (text: string) => withoutChangeNotes(text.replace(CLOSING_LINE, ''))

@@ -45,6 +45,7 @@ const assets = {
     createdAt: undefined,
     updatedAt: undefined,
     importance: 'main',
+    formerNames: ['林碗'],
     tags: [{ label: '主角', tone: 'success' }],
     assetKind: 'crowd',
     assetEligible: false,

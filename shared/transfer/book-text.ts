@@ -2,7 +2,9 @@
 import { underHeadingOf } from '@shared/chapters/heading'
 import type { ProjectKind } from '@shared/projects/types'
 import { unitWordsOf } from '@shared/projects/unit-words'
-import { getManuscriptText, withoutOuterBlankLines } from '@shared/text/plain-text'
+import { withoutIndents } from '@shared/text/editor-html'
+import { withoutOuterBlankLines } from '@shared/text/plain-text'
+import { indentParagraphs, leavingText } from './leaving-text'
 import type { BookExportVersion } from './types'
 
 export interface BookExportChapter {
@@ -54,10 +56,17 @@ export function buildBookExportText({ projectTitle, projectKind, version, volume
       lastVolumeId = chapter.volumeId
     }
     const title = chapter.title.trim() || `第${index + 1}${words.counter}：未命名${words.unit}`
-    const body = getManuscriptText(resolveBookExportChapterContent(chapter, version))
+    const content = resolveBookExportChapterContent(chapter, version)
+    const body = leavingText({ title, content, isProse: projectKind === 'novel' })
     lines.push(title, '', body || NO_TEXT, '', CHAPTER_END, '')
   }
   return lines.join('\n')
+}
+
+/** Whether its paragraphs are indented. An author who has added one to the file may have left that out. */
+function isIndented(lines: readonly string[]): boolean {
+  const paragraphs = lines.filter((line) => line.trim())
+  return paragraphs.filter((line) => indentParagraphs(line) !== line).length < paragraphs.length / 2
 }
 
 /**
@@ -78,7 +87,9 @@ export function readBookExportText(text: string) {
         return ''
       })
       .split('\n')
-    const content = withoutOuterBlankLines(lines.join('\n'))
+    const text = withoutOuterBlankLines(lines.join('\n'))
+    // Files of older releases have no indents but those that an author has typed.
+    const content = isIndented(lines) ? withoutIndents(text) : text
     return title ? [{ title: title.trim(), content: content === NO_TEXT ? '' : content, volumeTitle }] : []
   })
   return { chapters, rest }

@@ -10,6 +10,8 @@ const BEFORE_NUMBER = new RegExp(
   'gm',
 )
 const LEAST_REPEATS = 2
+/** EP01, but not EP01-2, which is a scene. */
+const EPISODE_MARK = /^([^\S\n]*(?:#+[^\S\n]*)?(?:\*\*)?[【[]?)EP[.\s]?0*(\d{1,4})(?![\w.]|[^\S\n]*[-–—][^\S\n]*\d)/gim
 const CLOSING_BRACKETS = new Map(
   ['【】', '［］', '[]', '（）', '()', '《》'].map((pair) => [pair.charAt(0), pair.charAt(1)]),
 )
@@ -46,4 +48,16 @@ export function withoutRepeatedHeadingPrefix(text: string, kind: ProjectKind): s
     const heading = withoutClosingBracket(words.trim(), rest)
     return words.trim() === usual[0] && isHeading(heading) ? heading : line
   })
+}
+
+/** Writes EP01 as 第1集 where at least two lines count on with it. One alone may be anything. */
+export function withNumberedEpisodes(text: string, kind: ProjectKind): string {
+  if (kind === 'novel') return text
+  const marks = [...text.matchAll(EPISODE_MARK)].map(({ 2: number, index }) => ({ number: Number(number), index }))
+  const run: typeof marks = []
+  for (const mark of marks) if (run.length === 0 || mark.number === run.at(-1)!.number + 1) run.push(mark)
+  const places = new Set(run.length < LEAST_REPEATS ? [] : run.map(({ index }) => index))
+  return text.replace(EPISODE_MARK, (mark: string, opening: string, number: string, index: number) =>
+    places.has(index) ? `${opening}第${Number(number)}集` : mark,
+  )
 }

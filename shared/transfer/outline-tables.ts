@@ -1,15 +1,24 @@
-// Chat models like to tell an outline as a table with a row for each unit, where the importers look for headings.
+// Chat models like to tell an outline as a table with a row for each unit, where the importers look for headings. So do
+// authors, who copy theirs from a spreadsheet.
+import type { ProjectKind } from '@shared/projects/types'
 import { tableBlocks } from '@shared/storyboard/units/tables'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
 
 const RULE = /^[ \t]*\|[ \t:|-]+$/gm
 const UNIT_CELL = new RegExp(`^第\\s*${NUMBER}\\s*[集章回话]`)
+const EPISODE_CELL = /^EP[.\s]?(\d{1,4})$/i
 const NUMBER_CELL = new RegExp(`^${NUMBER}$`)
 const TITLE_COLUMN = /标题|[集章]名|名称/
 const PLOT_COLUMN = /剧情|情节|内容|梗概/
+const BARE_UNIT = new RegExp(`${UNIT_CELL.source}$`)
+const NAME = /^[^。！？!?；;，,]{1,20}$/
+/** Lines in a row that hold tabs. */
+const TABBED_ROWS = /^.*\S[^\S\n\t]*\t.*(?:\n.*\S[^\S\n\t]*\t.*)+$/gm
 
-/** 第1集 of 第1集, and of a 1 under 集数. */
+/** 第1集 of 第1集 and EP01, and of a 1 under 集数. */
 function unitOf(cell: string, column: string): string {
+  const [, episode] = EPISODE_CELL.exec(cell) ?? []
+  if (episode) return `第${Number(episode)}集`
   const unit = /[集章回]|(?<![电对])话/.exec(column)?.[0]
   if (UNIT_CELL.test(cell)) return cell
   return unit && NUMBER_CELL.test(cell) ? `第${cell}${unit}` : ''
@@ -19,30 +28,46 @@ function tellRow(columns: readonly string[], [first = '', ...others]: readonly s
   const unit = unitOf(first, columns[0] ?? '')
   if (!unit) return [first, ...others].filter(Boolean).join(' ')
   const cells = others.map((text, at) => ({ text, column: columns[at + 1] ?? '' })).filter(({ text }) => text)
-  const title = cells.find(({ column }) => TITLE_COLUMN.test(column))
+  const isNamed = columns.length === 0 && cells.length > 1 && BARE_UNIT.test(unit) && NAME.test(cells[0]?.text ?? '')
+  const title = isNamed ? cells[0] : cells.find(({ column }) => TITLE_COLUMN.test(column))
   const body = cells
     .filter((cell) => cell !== title)
     .map(({ text, column }) => (column && !PLOT_COLUMN.test(column) ? `${column}：${text}` : text))
   return [`${unit} ${title?.text ?? ''}`.trim(), ...body].join('\n')
 }
 
-/** The text with a heading for each row that tells a unit, and its other cells below. */
+/** The rows with a heading for each that tells a unit, and its other cells below. Nothing where none does. */
+function tellRows([first = [], ...others]: readonly (readonly string[])[], countedIn = ''): string | undefined {
+  // Some tables begin with their first unit.
+  const begins = UNIT_CELL.test(first[0] ?? '') || (countedIn && NUMBER_CELL.test(first[0] ?? ''))
+  const columns = begins ? [] : first
+  const told = begins ? [first, ...others] : others
+  const counted = begins ? told.map(([cell = '', ...rest]) => [unitOf(cell, countedIn) || cell, ...rest]) : told
+  if (!counted.some(([cell = '']) => unitOf(cell, columns[0] ?? ''))) return undefined
+  return counted.map((row) => tellRow(columns, row)).join('\n\n')
+}
+
 export function spreadOutlineTables(text: string): string {
   // The reader of tables asks for three dashes, of which models write as few as one.
   const source = text.replace(RULE, (rule) => rule.replace(/-+/g, '---'))
   let result = ''
   let position = 0
   for (const { start, end, header, rows } of tableBlocks(source)) {
-    const [first = [], ...others] = [header, ...rows].map((row) =>
-      row.map((cell) => cell.replaceAll('**', '').replace(/<br\s*\/?>/gi, '\n')),
+    const told = tellRows(
+      [header, ...rows].map((row) => row.map((cell) => cell.replaceAll('**', '').replace(/<br\s*\/?>/gi, '\n'))),
     )
-    // Some tables begin with their first unit.
-    const hasHeader = !UNIT_CELL.test(first[0] ?? '')
-    const columns = hasHeader ? first : []
-    const told = hasHeader ? others : [first, ...others]
-    if (!told.some(([cell = '']) => unitOf(cell, columns[0] ?? ''))) continue
-    result += `${source.slice(position, start)}${told.map((row) => tellRow(columns, row)).join('\n\n')}\n`
+    if (told === undefined) continue
+    result += `${source.slice(position, start)}${told}\n`
     position = end
   }
   return result ? result + source.slice(position) : text
+}
+
+/** The same for rows that are parted by tabs. Without a header, their first cells may be bare numbers. */
+export function spreadTabbedRows(text: string, kind: ProjectKind): string {
+  const unit = kind === 'short-drama' ? '集' : '章'
+  return text.replace(TABBED_ROWS, (block) => {
+    const rows = block.split('\n').map((line) => line.split('\t').map((cell) => cell.trim()))
+    return tellRows(rows, unit) ?? block
+  })
 }

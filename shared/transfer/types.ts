@@ -90,6 +90,10 @@ export interface ChapterExportRequest {
   title: string
   /** Plain text. */
   content: string
+  /** The stored body, for files that have its formats. */
+  body?: string
+  /** Whether paragraphs are indented. */
+  isProse?: boolean
   defaultFileName?: string
   unitLabel?: string
 }

@@ -4,7 +4,7 @@ import { extractShortDramaEpisodeNumber } from '@shared/chapters/episode-titles'
 import type { ProjectKind } from '@shared/projects/types'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { readBookExportText } from './book-text'
-import { separateVolumesFromUnits, withoutRepeatedHeadingPrefix } from './heading-lines'
+import { separateVolumesFromUnits, withNumberedEpisodes, withoutRepeatedHeadingPrefix } from './heading-lines'
 import {
   classifyVolumeHeading,
   endsUnit,
@@ -22,7 +22,7 @@ import {
 } from './headings'
 import { normalizeImportedUnitContent, normalizeNovelText } from './imported-text'
 import { nameListedPlots } from './outline-lists'
-import { spreadOutlineTables } from './outline-tables'
+import { spreadOutlineTables, spreadTabbedRows } from './outline-tables'
 import { isTitlePage } from './title-page'
 
 export interface TextUnit {
@@ -147,9 +147,9 @@ function cutAtNames(text: string, kind: ProjectKind): { opening: string; named: 
   return { opening: opening?.content ?? '', named }
 }
 
-function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
+function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const { opening, named } = cutAtNames(prelude, kind)
-  if (named.length === 0 && isTitlePage(opening)) return []
+  if (named.length === 0 && isTitlePage(opening, fileName)) return []
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept[start]
@@ -275,11 +275,14 @@ function cutAtHeadings(text: string, kind: ProjectKind): CutText {
 
 function cutManuscript(text: string, kind: ProjectKind): CutText {
   const cut = cutAtHeadings(text, kind)
-  return cut.units.length > 0 ? cut : cutAtHeadings(withoutRepeatedHeadingPrefix(text, kind), kind)
+  if (cut.units.length > 0) return cut
+  const numbered = withNumberedEpisodes(text, kind)
+  if (numbered !== text) return cutManuscript(numbered, kind)
+  return cutAtHeadings(withoutRepeatedHeadingPrefix(text, kind), kind)
 }
 
 /** No unit only for a blank text. */
-export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
+export function parseTextUnits(rawText: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const normalized = normalizeNovelText(rawText)
   const { chapters, rest } = readBookExportText(normalized) ?? { chapters: [], rest: normalized }
   if (!rest) return chapters
@@ -289,7 +292,7 @@ export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
     return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
   }
   const volumeTitle = units[0]?.volumeTitle
-  const preludes = buildPreludeUnits(prelude, kind).map((unit) => ({ ...unit, volumeTitle }))
+  const preludes = buildPreludeUnits(prelude, kind, fileName).map((unit) => ({ ...unit, volumeTitle }))
   return [...chapters, ...withoutRepeatedHeadings([...preludes, ...units])]
 }
 
@@ -323,11 +326,11 @@ export function extractOutlineConflict(content: string, kind: ProjectKind): stri
 
 /** What such a line opens at the end of a volume belongs to all its units. */
 const ASIDE =
-  /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定)[】\]]?[：:]?$/gm
+  /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定|伏笔(?:总?表|清单|汇总|一览)|时间线)[】\]]?[：:]?$/gm
 
 /** No unit only for a blank text. */
 export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUnit[] {
-  const text = normalizeNovelText(rawText)
+  const text = spreadTabbedRows(normalizeNovelText(rawText), kind)
   if (!text) return []
   const units: OutlineUnit[] = []
   let volumeTitle = WORDS[kind].outlineVolume
@@ -337,9 +340,11 @@ export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUn
 
   const sections = splitSections(text, kind, normalizeOutlineHeadingForImport)
   if (!sections.some(({ type }) => type === 'unit')) {
-    const spread = spreadOutlineTables(text)
-    const named = spread === text ? nameListedPlots(text, kind) : spread
-    if (named !== text) return parseOutlineUnits(named, kind)
+    const others = [spreadOutlineTables, withNumberedEpisodes, withoutRepeatedHeadingPrefix, nameListedPlots]
+    for (const nameUnits of others) {
+      const named = nameUnits(text, kind)
+      if (named !== text) return parseOutlineUnits(named, kind)
+    }
     add(WORDS[kind].wholeOutline, text)
     return units
   }

@@ -118,6 +118,14 @@ export function groupBy<T, Key>(list: readonly T[], keyOf: (entry: T) => Key): M
   return groups
 }
 
+/** Evenly spread, with the first and the last. */
+export function spreadSample<T>(items: readonly T[], limit: number): T[] {
+  if (items.length <= limit) return [...items]
+  if (limit <= 1) return items.slice(0, 1)
+  const places = new Set(Array.from({ length: limit }, (_, i) => Math.round((i * (items.length - 1)) / (limit - 1))))
+  return items.filter((_, index) => places.has(index))
+}
+
 /** Every entry with only the named fields. */
 export function pickFields<Entry extends object, Key extends keyof Entry>(entries: readonly Entry[], ...keys: Key[]) {
   return entries.map((entry) => Object.fromEntries(keys.map((key) => [key, entry[key]])) as Pick<Entry, Key>)

@@ -3,6 +3,7 @@ import { UNDESCRIBED_PROP, UNDESCRIBED_SCENE } from '@shared/decomposition/cards
 import {
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
+  ROSTER_SCENE_DESCRIPTION,
   UNCONFIRMED_ROLE,
 } from '@shared/extraction/candidates'
 import { isDefaultSummary, isPlaceholderVolumeSummary } from '@shared/outline/placeholders'
@@ -40,6 +41,7 @@ const STAND_INS = new Set([
   NEW_ITEM_SUMMARY,
   DEFAULT_CHARACTER_DESCRIPTION,
   DEFAULT_SCENE_DESCRIPTION,
+  ROSTER_SCENE_DESCRIPTION,
   UNCONFIRMED_ROLE,
   UNDESCRIBED_SCENE,
   UNDESCRIBED_PROP,

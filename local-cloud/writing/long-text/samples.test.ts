@@ -48,18 +48,29 @@ function integrate(topic: IntegrationTopic, spoil = (reply: string) => reply, fo
   return materializeIntegrationResult(spoil(answerTo(prompt)), { topic, registry, context, ...shown })
 }
 
-it('tells the chapters of a long book in fewer words, so that quotes have a place', () => {
+it('tells the chapters of a long book in fewer words, but not those that are asked about', () => {
   const long = cards.map((card) => ({ ...card, summary: '她上了船。'.repeat(60) }))
-  const request = { topic: 'adaptation-stages', cards: long, registry, context: confirmed, model: MODEL } as const
-  const readPrompt = (limit: number) => {
+  const book = { ...confirmed, toneProfile: { coreTone: '冷' }, bookUnderstanding: { wholeBookSummary: '她找父亲。' } }
+  const readPrompt = (limit: number, topic: IntegrationTopic, focus: object) => {
     const hasRoom = ({ system, user }: ModelPrompt) => utf8Bytes(system + user) < limit
-    const { prompt } = buildIntegrationPrompt({ ...request, fits: hasRoom })
+    const request = { topic, cards: long, registry, context: { ...book, ...focus }, model: MODEL, fits: hasRoom }
+    const { prompt } = buildIntegrationPrompt(request)
     expect(hasRoom(prompt)).toBe(true)
-    const { chapters, notes } = JSON.parse(prompt.user)
-    expect([chapters.length, notes.length >= 24]).toEqual([60, true])
-    return chapters[59].summary.length
+    const { chapters, notes, ...told } = JSON.parse(prompt.user)
+    expect([chapters.length, notes.length > 0]).toEqual([60, true])
+    return { ...told, lengths: [49, 59].map((at) => chapters[at].summary.length) }
   }
-  expect([50_000, 500_000].map(readPrompt)).toEqual([120, 300])
+  expect(readPrompt(50_000, 'adaptation-stages', {}).lengths).toEqual([120, 120])
+  expect(readPrompt(500_000, 'adaptation-stages', {}).lengths).toEqual([300, 300])
+  const focusCard = { sourceChapterStart: 48, sourceChapterEnd: 52 }
+  for (const focus of [{ focusCard }, { coverageGaps: [{ start: 50, end: 50 }] }]) {
+    const { lengths, ...told } = readPrompt(40_000, 'adaptation-cards', focus)
+    expect([lengths[0], Number(lengths[1]) < 200]).toEqual([300, true])
+    expect(told).toMatchObject({
+      toneProfile: { coreTone: '冷' },
+      bookUnderstanding: { wholeBookSummary: '她找父亲。' },
+    })
+  }
 })
 
 const evidence = [{ chapterTitle: '第1章', snippet: '林晚上了船。\n' }]

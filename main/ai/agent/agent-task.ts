@@ -81,6 +81,12 @@ async function runLoop(
 }
 
 /** Narrows the run's record from the skills that were on offer to those that reached the model. */
+/** The skills whose text stands in the request, so that no tool has to load them. */
+function sentSkillIds({ skills, prompt, input }: PreparedTask, plan: AgentPlan): string[] {
+  const isInPrompt = [prompt.system, prompt.user].some((text) => text.includes(input.skillsBlock))
+  return plan.preloadsSkills || isInPrompt ? skills.map(({ id }) => id) : []
+}
+
 function noteSkillUse(
   { skills, knowledge }: AgentPorts,
   run: TaskRun,
@@ -89,10 +95,8 @@ function noteSkillUse(
   toolCalls: AgentToolCall[],
 ): void {
   const { request, projectId } = run
-  const { prompt, input } = prepared
   const allIds = prepared.skills.map(({ id }) => id)
-  const inHandlerPrompt = [prompt.system, prompt.user].some((text) => text.includes(input.skillsBlock))
-  const preloadedIds = plan.preloadsSkills || inHandlerPrompt ? allIds : []
+  const preloadedIds = sentSkillIds(prepared, plan)
   run.usedSkills = skills.collectActuallyUsedSkillIds(allIds, preloadedIds, toolCalls)
 
   const readIds = skills.collectSkillKnowledgeIds(allIds, preloadedIds, toolCalls)
@@ -184,7 +188,7 @@ export async function runAgentTask(
   const { toolCalls } = outcome
   const finalText = plan.isDraft ? withoutAsides(outcome) : outcome.finalText
   noteSkillUse(ports, run, prepared, plan, toolCalls)
-  if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls)
+  if (!plan.preloadsSkills) skills.assertRequiredSkillsLoaded(request, toolCalls, sentSkillIds(prepared, plan))
   if (plan.isDraft && !finalText.trim()) throw blankDraftError(request.task)
   // Of an empty reply the page itself makes an error, and asks once more.
   if (request.task === SCRIPT_SPLIT_TASK && !plan.softCheckPhase && finalText.trim()) {

@@ -266,6 +266,9 @@ describe('the back-fill', () => {
       '3/3 题4 applying',
       '3/3  done',
     ])
+    expect(channels.events('onAiRunEvent').at(-1)).toMatchObject({
+      meta: { task: 'state-backfill', status: 'success', usage: { totalTokens: expect.any(Number) } },
+    })
     expect(requests()[2]?.prompt).toMatch(/持有\[青霜剑\].*本章正文：\n雪停/s)
     expect(await readState()).toMatchObject({
       characterStates: [{ chapterIndex: 4, mentalState: '笃定', inventory: ['青霜剑'] }],

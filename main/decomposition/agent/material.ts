@@ -1,11 +1,11 @@
 // What a sub-agent is given to read.
 import { estimateJsonTokens } from '@shared/ai/token-estimate'
-import { type ChaptersById, citedParagraphs, sourceSegments, spreadSample } from '@shared/decomposition/evidence'
+import { type ChaptersById, citedParagraphs, sourceSegments } from '@shared/decomposition/evidence'
 import { namesOf, ownersByName } from '@shared/decomposition/registry-edits'
 import type { AssetRegistry, AssetRegistryEntry, DecompositionChunk } from '@shared/decomposition/types'
 import { ASSET_TOPICS } from '@shared/decomposition/units'
 import { collapseWhitespace } from '@shared/text/plain-text'
-import { uniqueTrimmedList } from '@shared/values'
+import { spreadSample, uniqueTrimmedList } from '@shared/values'
 
 const SAMPLES_PER_ENTRY = [24, 16, 10, 6, 3, 2, 1]
 const MAX_NOTE_LENGTH = 240

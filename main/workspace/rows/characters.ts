@@ -23,6 +23,7 @@ function profileOf(value: unknown) {
     chapterTitles: trimmedList(source.chapterTitles),
     currentAppearanceCode: asText(source.currentAppearanceCode),
     importance: source.importance,
+    formerNames: source.formerNames,
   }
 }
 

@@ -46,8 +46,8 @@ export const withEndedCard = (run: AdaptationRun): AdaptationRun =>
   withStageStates({ ...run, status: restingStatus(run) }, { 'plot-cards': 'waiting-user' })
 
 function confirmedStatus({ reuseMode, status }: AdaptationPlotCard): AdaptationPlotCard['status'] {
-  if (reuseMode === 'omit') return 'rejected'
-  return status === 'candidate' ? 'candidate' : 'confirmed'
+  if (status === 'candidate') return 'candidate'
+  return reuseMode === 'omit' ? 'rejected' : 'confirmed'
 }
 
 export function withConfirmedCards(

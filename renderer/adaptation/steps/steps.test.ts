@@ -107,7 +107,9 @@ it('makes the cards of another lead anew, except those that the author has worke
   const run = aRun({ stages, plotCards: [cards[0]!, { ...cards[1]!, userNote: '留着雨夜' }] })
   const led = withLead(run, { candidateId: '', name: '许知意', role: 'custom', userNote: '', confirmedAt: '' })
   const answered = cards.map((card) => ({ ...card, title: '新主角' }))
-  expect(takePlotCards(led, answered, false).plotCards.map(({ title }) => title)).toEqual(['新主角', '旧主角'])
+  const { plotCards, selectedCardIds } = takePlotCards(led, answered, false)
+  const selected = plotCards.filter(({ id }) => selectedCardIds.includes(id))
+  expect(selected.map(({ title }) => title)).toEqual(['新主角', '旧主角'])
 })
 
 it('keeps what the author wrote while a model was working', () => {

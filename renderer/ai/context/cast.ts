@@ -1,4 +1,5 @@
 import { highestFirst } from '@shared/ai/context-budget'
+import { tellingFormerNames } from '@shared/characters/former-names'
 import { characterAgeProfileLabel } from '@shared/characters/labels'
 import type { CharacterRecord } from '@shared/characters/types'
 import { pickFields } from '@shared/values'
@@ -11,9 +12,10 @@ type Cast = Pick<
 >
 
 /** The characters as every task is told of them. Without the voice, its prompt would say that the author has given none. */
-const castFor = (characters: readonly CharacterRecord[]) =>
-  pickFields(
-    characters,
+const castFor = (characters: readonly CharacterRecord[]) => {
+  const formerNamesOf = tellingFormerNames(characters)
+  return pickFields(
+    characters.map((character) => ({ ...character, formerNames: formerNamesOf(character) })),
     'id',
     'name',
     'role',
@@ -22,7 +24,9 @@ const castFor = (characters: readonly CharacterRecord[]) =>
     'ageProfile',
     'appearanceDescription',
     'defaultVoiceProfile',
+    'formerNames',
   )
+}
 
 /**
  * The cast with its ties. Prompts print only the first few of each list, and a long book has hundreds: those whom the
@@ -65,8 +69,11 @@ export function castAround(cast: Cast, work: WorkTexts) {
 }
 
 /** For a prompt that holds the records as they are, of a whole book. */
-export const castBriefFor = (characters: readonly CharacterRecord[]) =>
-  characters.map((character) => {
+export function castBriefFor(characters: readonly CharacterRecord[]) {
+  const formerNamesOf = tellingFormerNames(characters)
+  return characters.map((character) => {
     const { name, role, description } = character
-    return { name, role, description, age: characterAgeProfileLabel(character) || undefined }
+    const 曾用名 = formerNamesOf(character).join('、') || undefined
+    return { name, role, description, age: characterAgeProfileLabel(character) || undefined, 曾用名 }
   })
+}

@@ -1,5 +1,6 @@
 import { installFakeBridge } from '@renderer/testing/fake-bridge'
 import { isPlaceholderSummary, resolveChapterOutlineSummaryFromItems } from '@shared/chapters/outline-summary'
+import { updatedCharacter } from '@shared/characters/editing'
 import { normalizeReferenceWorks } from '@shared/knowledge/reference-works'
 import type { KnowledgeDocument } from '@shared/knowledge/types'
 import { normalizeProjectSkills } from '@shared/projects/skills'
@@ -79,8 +80,21 @@ test('a draft context carries the named fields only, and of the threads the open
     'ageProfile',
     'appearanceDescription',
     'defaultVoiceProfile',
+    'formerNames',
   ])
   expect(context).not.toHaveProperty('chapters')
+})
+
+test('a renamed character is told with the names that he had, unless another one has them now', () => {
+  const named = aCharacter({ id: 'a', tags: [{ label: '别名：晚晚', tone: 'default' }] })
+  const renamed = ['沈昭（女主）', '沈昭', '苏晴', '沈昭'].reduce(
+    (held, name) => updatedCharacter(held, { name }),
+    named,
+  )
+  const told = (...others: string[]) =>
+    castAround(aWorkspace({ characters: [renamed, ...others.map((name) => aCharacter({ id: name, name }))] }), [])
+  expect(told().characters[0]?.formerNames).toEqual(['林晚', '苏晴'])
+  expect(told('苏晴').characters.find(({ id }) => id === 'a')?.formerNames).toEqual(['林晚'])
 })
 
 test('a chapter is told the threads that are open where it stands, and no later secrets', () => {

@@ -92,6 +92,7 @@ const OTHER_LABELS: Record<string, string> = {
   'visual-style-analysis': '视觉风格分析',
   'palette-analysis': '色卡分析',
   'state-backfill': '状态补录',
+  'long-text-decomposition': '全文提取与拆书',
 }
 
 export function taskLabel(task: string): string {

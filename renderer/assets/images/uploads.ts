@@ -84,7 +84,8 @@ export function useImageUploads(kit: AssetKit, editor: AssetEditor) {
     if (chosen.length === 0) return
     const files = imageFilesOf(chosen)
     if (!files[0]) return void message.warning(kit.wording.noImageFiles)
-    const owner = editor.ensureRecordForUpload(files[0].name)
+    const owner = await editor.ensureRecordForUpload(files[0].name)
+    if (!owner) return
     const set = files.map((file) => ({ key: Symbol(), owner, file }))
     uploads.value = [...uploads.value, ...set]
     await queue

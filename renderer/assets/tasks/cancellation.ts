@@ -1,9 +1,12 @@
 import { holdPayer } from '@renderer/store/account-resets'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
+import { deferred } from '@shared/async/waits'
 
 /** Stops work that consists of several requests. Stopping a parent stops its children too. */
 export interface AiTaskCancellation {
   readonly canceled: boolean
+  /** Resolves when it is stopped. */
+  readonly stopped: Promise<void>
   throwIfCanceled(): void
   /** Called before each order. It also fails once another account or team would pay for the rest of the work. */
   admitOrder(): void
@@ -18,12 +21,14 @@ export function createAiTaskCancellation(
 ): AiTaskCancellation {
   const requestIds = new Set<string>()
   const assertSamePayer = holdPayer()
+  const stop = deferred()
   let isCanceled = false
 
   const token: AiTaskCancellation = {
     get canceled() {
       return isCanceled || parent?.canceled === true
     },
+    stopped: parent ? Promise.race([stop.promise, parent.stopped]) : stop.promise,
     throwIfCanceled() {
       if (token.canceled) throw new Error(TASK_STOPPED)
     },
@@ -44,6 +49,7 @@ export function createAiTaskCancellation(
     cancel() {
       if (isCanceled) return
       isCanceled = true
+      stop.resolve()
       for (const requestId of requestIds)
         cancelRequest(requestId).catch((error) => console.error('[aiTasks] cancel request failed:', error))
     },

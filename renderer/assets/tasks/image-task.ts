@@ -4,8 +4,9 @@ import type { AiTaskRun } from '@renderer/store/ai-tasks'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { TASK_STOPPED } from '@shared/ai/task-stopped'
 import { createImageTaskKey, imageTaskKeyPrefix } from '@shared/assets/task-keys'
+import { deferred } from '@shared/async/waits'
 import { errorMessage } from '@shared/values'
-import type { AssetKit } from '../kit'
+import { type AssetKit, isSameOwner } from '../kit'
 import { type AiTaskCancellation, createAiTaskCancellation } from './cancellation'
 
 export interface ImageTaskEntry {
@@ -23,6 +24,8 @@ export interface ImageTaskEntry {
   isStoppable?: boolean
   /** What tells it from other orders of its label for the same entity, such as the prompt. */
   order?: unknown
+  /** It draws the entity itself, and is its first picture if there is none. */
+  isPortrait?: boolean
   /** Instead, the entity gets one picture of all tasks with such a text at a time, and others are refused with it. */
   busy?: string
 }
@@ -31,14 +34,27 @@ export interface ImageTaskEntry {
 export class AlreadyOrdered extends Error {}
 
 // Not a panel's: the work goes on when the panel is left, and still holds its entity when it is opened again.
-const openOrders = new Set<string>()
+const openOrders = new Map<string, { entry: ImageTaskEntry; ended: Promise<void> }>()
 
-function takeOrder({ owner, label, description, order, busy }: ImageTaskEntry): () => void {
-  const what = busy ? [] : [label, description, order]
+function takeOrder(entry: ImageTaskEntry): () => void {
+  const { owner, label, description, order, busy, parent } = entry
+  // A batch that draws everything anew wants another picture than the one that the editor has ordered.
+  const what = busy ? [] : [label, description, order, Boolean(parent)]
   const key = JSON.stringify([owner.projectId, owner.entityId, ...what])
   if (openOrders.has(key)) throw new AlreadyOrdered(busy ?? '同样的内容正在生成，请稍候')
-  openOrders.add(key)
-  return () => openOrders.delete(key)
+  const end = deferred()
+  openOrders.set(key, { entry, ended: end.promise })
+  return () => {
+    openOrders.delete(key)
+    end.resolve()
+  }
+}
+
+/** Whoever fills gaps waits for the pictures of `owner` that are on their way, and orders one only if none has come. */
+export async function untilDrawn(owner: ImageOwner, token: AiTaskCancellation): Promise<void> {
+  const portraits = [...openOrders.values()].filter(({ entry }) => entry.isPortrait && isSameOwner(entry.owner, owner))
+  await Promise.race([token.stopped, Promise.all(portraits.map(({ ended }) => ended))])
+  token.throwIfCanceled()
 }
 
 export interface ImageTask {

@@ -297,6 +297,39 @@ it('copies paragraphs as lines, and pastes lines as paragraphs with the breaks b
   expect(html()).toBe('<p>甲</p><p>乙</p><p></p><p>丙丁</p><p>戊</p><p>\u3000\u3000</p>')
 })
 
+it('copies prose with the indents and empty lines that other pages need, and takes it back as it was', () => {
+  const chapter = '<p>天亮了。</p><p></p><p>\u3000他<strong>走</strong>了。</p><p>雨停了。</p>'
+  const { editor, html } = openEditor(chapter, { isProse: true })
+  const copied = () => editor.view.serializeForClipboard(editor.state.selection.content())
+  editor.commands.selectAll()
+  const { dom, text } = copied()
+  expect(text).toBe('\u3000\u3000天亮了。\n\n\u3000他走了。\n\u3000\u3000雨停了。')
+  expect(dom.innerHTML.replace(/ data-pm-slice="[^"]*"/, '')).toBe(
+    '<p style="text-indent: 2em;">天亮了。</p><p><br></p><p>\u3000他<strong>走</strong>了。</p><p style="text-indent: 2em;">雨停了。</p>',
+  )
+  editor.view.pasteHTML(dom.innerHTML, new Event('paste') as ClipboardEvent)
+  expect(html()).toBe(chapter)
+
+  editor.commands.setTextSelection({ from: 2, to: 4 })
+  expect(copied().text).toBe('亮了')
+  editor.commands.setTextSelection({ from: 2, to: editor.state.doc.content.size })
+  expect(copied().text).toMatch(/^亮了。\n\n/)
+})
+
+it('copies a storyboard without what the studio has noted below it, and cuts it with that', () => {
+  const { editor, show } = openEditor('')
+  const html = '<p>B01</p><p>&gt; ✅ 结构终检完成，状态：待人工连续验收。</p>'
+  show({ key: 'parallel:d', chapterId: 'a', html, readOnly: false })
+  editor.commands.selectAll()
+  const taken = (command: string) => {
+    const event = new Event(command, { cancelable: true })
+    event.preventDefault()
+    editor.view.dom.dispatchEvent(event)
+    return editor.view.serializeForClipboard(editor.state.selection.content()).text
+  }
+  expect([taken('copy'), taken('cut')]).toEqual(['B01', expect.stringContaining('✅')])
+})
+
 it.each([
   ['<div>\u3000\u3000甲<br/>\n<br>&nbsp;&nbsp;&nbsp;&nbsp;乙</div>', '<p>甲</p><p>乙</p>'],
   ['<span>甲</span><br style="x"><span><b>乙</b></span><br>', '<p>甲</p><p><strong>乙</strong></p>'],
@@ -332,6 +365,7 @@ it.each([
 it('copies the text of all selected cells, and a table among paragraphs row by row', () => {
   const { editor } = openEditor(
     '<p>表</p><table><tr><td>甲</td><td>乙</td></tr><tr><td>丙</td><td>丁</td></tr></table>',
+    { isProse: true },
   )
   const cells: number[] = []
   editor.state.doc.descendants((node, at) => void (node.type.name === 'tableCell' && cells.push(at)))
@@ -339,5 +373,5 @@ it('copies the text of all selected cells, and a table among paragraphs row by r
   const copied = () => editor.view.serializeForClipboard(editor.state.selection.content()).text
   expect(copied()).toBe('甲\t乙')
   editor.commands.selectAll()
-  expect(copied()).toMatch(/^表\n甲\t乙\n丙\t丁/)
+  expect(copied()).toMatch(/^\u3000\u3000表\n甲\t乙\n丙\t丁/)
 })

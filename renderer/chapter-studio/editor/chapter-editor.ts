@@ -4,6 +4,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep, StepMap } from '@tiptap/pm/transform'
+import { copiedText, createClipboardSerializer, withoutClosingLines } from './clipboard'
 import { watchComposition } from './composition'
 import { createContentReports } from './content-reports'
 import { type DocumentKey, mainDocumentKey } from './document-key'
@@ -30,7 +31,6 @@ import {
   SavedSelectionExtension,
   type SelectionReport,
   savedSelectionOf,
-  textOfSlice,
   withCaretAlone,
   withoutSelection,
 } from './selection'
@@ -44,6 +44,8 @@ export interface EditorDocument {
 }
 
 export interface ChapterEditorEvents {
+  /** Whether the chapters are prose, whose paragraphs are indented, and no scripts. */
+  isProse?(): boolean
   onContentChange(key: DocumentKey, html: string): void
   /** Whether the editor holds text that it has not reported yet. */
   onUnreportedChange?(unreported: boolean): void
@@ -119,9 +121,12 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   let shown: EditorDocument | undefined
   let hasComposedText = false
   let isForeignHtml = false
+  let isCutting = false
   let hadKeyboard = false
   const parked = new Map<DocumentKey, { html: string; state: EditorState }>()
   const reports = createContentReports(sendReport)
+
+  const isProse = () => shown !== undefined && !isBeside(shown) && events.isProse?.() === true
 
   const editor: Editor = new Editor({
     extensions: [
@@ -154,16 +159,20 @@ export function createChapterEditor(events: ChapterEditorEvents) {
         isForeignHtml = false
         return new Slice(withoutEndlessParagraphs(pasted.content), pasted.openStart, pasted.openEnd)
       },
+      // What is cut may be put back.
+      handleDOMEvents: { copy: () => void (isCutting = false), cut: () => void (isCutting = true) },
+      transformCopied: (slice) => (shown && isBeside(shown) && !isCutting ? withoutClosingLines(slice) : slice),
       // By default it would drop the empty lines that part scenes.
       clipboardTextParser: (text, context) => sliceOfText(editor.schema, text, context.marks()),
       // By default a blank line would come between all paragraphs, also on the page on which the author publishes them.
-      clipboardTextSerializer: textOfSlice,
+      clipboardTextSerializer: (slice, view) => copiedText(slice, view, isProse()),
       scrollThreshold: { top: 34, bottom: 68, left: 0, right: 0 },
       scrollMargin: { top: 68, bottom: 102, left: 0, right: 0 },
     },
     onUpdate: noteEdit,
     onSelectionUpdate: reportSelection,
   })
+  editor.view.setProps({ clipboardSerializer: createClipboardSerializer(editor.schema, isProse) })
   const composition = watchComposition(editor.view, { onSettled: reportComposedText, onAbandoned: reportComposedText })
 
   const review = createReview({

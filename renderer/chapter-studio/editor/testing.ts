@@ -9,11 +9,12 @@ export function chapterDocument(chapterId: string, html: string, readOnly = fals
 }
 
 /** An editor that shows the chapter `a`, with all that it has reported. */
-export function openEditor(html: string) {
+export function openEditor(html: string, { isProse = false } = {}) {
   const reports: [key: string, html: string][] = []
   const consumed: string[] = []
   const selections: (SelectionReport | null)[] = []
   const opened = createChapterEditor({
+    isProse: () => isProse,
     onContentChange: (...report) => reports.push(report),
     onConsumeInsertion: (id) => consumed.push(id),
     onSelectionChange: (selection) => selections.push(selection),

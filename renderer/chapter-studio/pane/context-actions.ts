@@ -16,7 +16,9 @@ export async function copySelection(editor: Editor, command: 'copy' | 'cut'): Pr
   if (state.selection.empty || (command === 'cut' && !editor.isEditable)) return
   editor.view.focus()
   try {
-    await navigator.clipboard.writeText(textOfSlice(state.selection.content()))
+    const slice = state.selection.content()
+    const text = command === 'cut' ? textOfSlice(slice) : editor.view.serializeForClipboard(slice).text
+    await navigator.clipboard.writeText(text)
   } catch {
     document.execCommand(command)
     return

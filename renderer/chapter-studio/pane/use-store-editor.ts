@@ -55,6 +55,7 @@ export function useStoreEditor(
   }
 
   const chapterEditor = createChapterEditor({
+    isProse: () => store.currentProject?.projectKind !== 'short-drama',
     onContentChange: updateActiveDocumentContent,
     onUnreportedChange: (value) => (unreported.value = value),
     onSelectionChange: store.updateChapterSelection,

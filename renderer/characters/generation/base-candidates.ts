@@ -6,6 +6,7 @@ import { type ImageTask, runImageTask, tellImageFailure } from '@renderer/assets
 import type { ImageOwner } from '@renderer/store/images/image-lists'
 import { hasCompleteAppearance } from '@shared/characters/appearance-review'
 import { buildCharacterImagePrompt, type CharacterSubject, visualFormOf } from '@shared/characters/image-prompt'
+import { joinLines } from '@shared/visual-style/prompt-text'
 import { proxyRefs, ref } from 'vue'
 import type { CharacterEditor } from '../editor/character-editor'
 import { buildCharacterFormPayload, type CharacterPayload, lacksBasics } from '../editor/character-form'
@@ -40,10 +41,15 @@ export function useBaseCandidates(
   function styledRequest({ projectId }: ImageOwner, subject: CharacterSubject): GenerationRequest {
     const style = canvasStyle.inProject(projectId)
     const imagePaths = activeStyleReferencePaths(kit, projectId)
-    const profile = store.getProjectWorkspace(projectId).visualStyleProfile
+    const { visualStyleProfile: profile, characterUnifiedPrefix } = store.getProjectWorkspace(projectId)
+    const prefix = profile ? '' : characterUnifiedPrefix.trim()
     return {
       ...kindOf(subject),
-      prompt: buildCharacterImagePrompt(subject, profile, style, imagePaths.length),
+      prompt: joinLines([
+        prefix,
+        prefix && '（后文的画风与以上要求不一致时，以以上要求为准。）',
+        buildCharacterImagePrompt(subject, profile, style, imagePaths.length),
+      ]),
       imagePaths,
       referenceOnlyStyle: imagePaths.length > 0,
       renderMode: style?.renderMode,
@@ -63,7 +69,8 @@ export function useBaseCandidates(
     if (!editor.record && lacksBasics(editor.form))
       return void message.warning('请先填写角色名称和简介，再生成可后台保存的角色图片')
     if (!kit.requireImageLine()) return
-    const owner = editor.ensureRecord('已先创建角色草稿，图片生成完成后会直接写回这里')
+    const owner = await editor.ensureRecord('已先创建角色草稿，图片生成完成后会直接写回这里')
+    if (!owner) return
     store.updateCharacter(owner.entityId, { assetKind: payload.assetKind })
     store.flushWorkspaceSync()
 
@@ -73,7 +80,7 @@ export function useBaseCandidates(
     try {
       const { warning } = await runImageTask(
         kit,
-        { owner, label, description, order, failure: FAILURE },
+        { owner, label, description, order, isPortrait: true, failure: FAILURE },
         async (task) => {
           if (isPure) return generateImage(kit, task, pureRequest(subject))
           subject = await withAppearance(task, payload)

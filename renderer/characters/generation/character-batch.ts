@@ -1,6 +1,7 @@
 import type { AssetKit } from '@renderer/assets/kit'
 import { type AssetBatch, type BatchRun, nameFailures } from '@renderer/assets/tasks/batch'
 import { withCharacterBatchRetry } from '@renderer/assets/tasks/batch-retry'
+import { untilDrawn } from '@renderer/assets/tasks/image-task'
 import { hasCompleteAppearance, resolveCharacterBatchTargetIds } from '@shared/characters/appearance-review'
 import type { CharacterRecord } from '@shared/characters/types'
 import { computed } from 'vue'
@@ -33,6 +34,7 @@ export function useCharacterBatch(
       if (!character) throw new Error('角色已不存在')
       return character
     }
+    if (mode !== 'all') await untilDrawn(owner, token)
     // Whoever has got all of it meanwhile is not paid for again.
     if (resolveCharacterBatchTargetIds([latest()], mode).length === 0) return
     if (!hasCompleteAppearance(latest()))

@@ -22,23 +22,35 @@ export function changeVariantImages(
 export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
   const { store, message } = kit
 
-  function ensureBase(): VariantForm {
-    const { form } = editor
-    const held = form.appearanceVariants.find(({ id }) => id === form.baseAppearanceId)
-    if (held) return held
-    const { appearanceDescription } = form
-    const characterId = editor.id || uniqueId('appearance')
-    const base = variantFormOf(buildLegacyBaseAppearance({ characterId, appearanceDescription }))
-    form.appearanceVariants.unshift(base)
-    form.baseAppearanceId = base.id
+  const findBase = () => editor.form.appearanceVariants.find(({ id }) => id === editor.form.baseAppearanceId)
+
+  function setBase(base: VariantForm): VariantForm {
+    editor.form.baseAppearanceId = base.id
+    for (const variant of editor.form.appearanceVariants) variant.isBase = variant.id === base.id
     return base
   }
 
+  function addBase(): VariantForm {
+    const { appearanceVariants, appearanceDescription } = editor.form
+    const characterId = editor.id || uniqueId('appearance')
+    const base = variantFormOf(buildLegacyBaseAppearance({ characterId, appearanceDescription }))
+    if (appearanceVariants.some(({ id }) => id === base.id)) base.id = uniqueId('appearance')
+    appearanceVariants.unshift(base)
+    return setBase(base)
+  }
+
+  /** The cover shows the everyday look. Another look that serves as the base for now stays what it is. */
+  function everydayBase(): VariantForm {
+    const base = findBase()
+    if (base?.kind === 'base') return base
+    const everyday = editor.form.appearanceVariants.find(({ kind }) => kind === 'base')
+    return everyday ? setBase(everyday) : addBase()
+  }
+
   function confirmBase(): void {
-    const base = ensureBase()
+    const base = everydayBase()
     const description = editor.form.appearanceDescription.trim()
     base.name = base.name.trim() || '基础形象'
-    base.kind = 'base'
     if (description) {
       // Looks begin with these traits. Where the author has left them alone, they go along with the new face.
       const { stableTraits: traits } = base
@@ -59,7 +71,7 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
   }
 
   function addAppearanceVariant(): void {
-    ensureBase()
+    if (!findBase()) addBase()
     const { appearanceVariants, appearanceDescription } = editor.form
     const now = nowIso()
     appearanceVariants.push({
@@ -93,8 +105,8 @@ export function useVariantEditing(kit: AssetKit, editor: CharacterEditor) {
 
   async function setBaseAppearance(variantId: string): Promise<void> {
     function choose(): void {
-      editor.form.baseAppearanceId = variantId
-      for (const variant of editor.form.appearanceVariants) variant.isBase = variant.id === variantId
+      const variant = editor.form.appearanceVariants.find(({ id }) => id === variantId)
+      if (variant) setBase(variant)
     }
     if (editor.record) await editor.save(choose)
     else choose()

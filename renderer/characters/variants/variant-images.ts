@@ -5,6 +5,7 @@ import type { AiTaskCancellation } from '@renderer/assets/tasks/cancellation'
 import { redrawImage } from '@renderer/assets/tasks/image-requests'
 import { AlreadyOrdered, type ImageTask, isStopped, runImageTask } from '@renderer/assets/tasks/image-task'
 import type { ImageOwner } from '@renderer/store/images/image-lists'
+import { withLeadingImages } from '@shared/characters/appearance'
 import { buildCharacterAppearanceEditPrompt } from '@shared/characters/appearance-prompts'
 import { formInputOf } from '@shared/characters/image-prompt'
 import { errorMessage } from '@shared/values'
@@ -46,7 +47,7 @@ function planOf(character: ReturnType<typeof subjectOf>, variantId: string) {
 
 function batchPlan(
   ids: readonly string[],
-  hasStates: boolean,
+  isAnew: boolean,
   counts: { failed: Set<string>; waiting: number },
 ): BatchPlan {
   const total = ids.length
@@ -54,8 +55,8 @@ function batchPlan(
     label: '批量生成角色状态图',
     description: '正在按基础图逐个生成状态',
     entityIds: ids,
-    nothing: hasStates ? '所有状态都已经有图片，无需重复生成' : '当前角色还没有可生成的状态版本',
-    success: `已生成全部 ${total} 个未生成状态`,
+    nothing: '当前角色还没有可生成的状态版本',
+    success: isAnew ? `已重新生成全部 ${total} 个状态` : `已生成全部 ${total} 个未生成状态`,
     stopped: '状态批量生成已停止，已完成的图片已保留',
     waiting: () =>
       counts.waiting ? `已生成全部 ${total} 个状态，其中 ${counts.waiting} 个等待团队云端同步` : undefined,
@@ -90,7 +91,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
       const failures = { failure: '人物状态修改失败', saveFailure: '人物状态图片保存失败' }
       const { addedImages, warning } = await redrawImage(kit, owner, { ...request, ...failures, variantId, task })
       if (addedImages.length === 0) throw new Error('人物状态修改成功，但没有保存新的状态图片')
-      changeVariantImages(kit, owner, variantId, (images) => [...new Set([...images, ...addedImages])])
+      changeVariantImages(kit, owner, variantId, (images) => withLeadingImages(images, addedImages))
       return { name, warning }
     }
 
@@ -120,11 +121,23 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     }
   }
 
+  /** The looks still show the face that the base had when they were drawn. */
+  const mayDrawAnew = (count: number) =>
+    kit.confirm({
+      title: '全部重新生成',
+      content: `${count} 个状态都已有图片。要按现在的基础形象重新生成这 ${count} 张吗？原有图片会保留，新图片排在最前。`,
+      positiveText: `重新生成 ${count} 个状态`,
+      danger: false,
+    })
+
   async function generateAllAppearanceVariantImages(): Promise<void> {
     const owner = await readyOwner()
     if (!owner) return
     const others = editor.form.appearanceVariants.filter(({ id }) => id !== editor.form.baseAppearanceId)
-    const targets = others.filter(({ id }) => imagesOf(id).length === 0)
+    const missing = others.filter(({ id }) => imagesOf(id).length === 0)
+    const isAnew = others.length > 0 && missing.length === 0
+    const targets = isAnew ? others : missing
+    if (isAnew && !(await mayDrawAnew(others.length))) return
 
     const counts = { failed: new Set<string>(), waiting: 0 }
     async function generateAndCount(of: ImageOwner, variantId: string, token: AiTaskCancellation): Promise<void> {
@@ -141,7 +154,7 @@ export function useVariantImages(kit: AssetKit, editor: CharacterEditor, batch: 
     isBatchRunning.value = true
     const plan = batchPlan(
       targets.map(({ id }) => id),
-      others.length > 0,
+      isAnew,
       counts,
     )
     await batch.run(plan, async ({ token, step }) => {

@@ -10,6 +10,8 @@ import type { FusionEpisodeSlot } from '@shared/fusion/types'
 import { normalizeAiRun } from '@shared/knowledge/ai-runs'
 import { recordList } from '@shared/values'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { asInProject } from '../formal-texts'
+import { reviewStatusOf, scriptProgress } from '../labels'
 import { applyEpisodes, contestedItems } from '../project/outlines'
 import { applyScriptToFormal } from '../project/script'
 import { useFusionBoard } from '../use-fusion-board'
@@ -358,6 +360,34 @@ test('a script whose chapter was deleted is written again, and told to nobody', 
   expect(told[1]).not.toContain('第1集正文')
   await scripts.generateSelectedEpisodeRange(1, 2)
   expect(told).toHaveLength(3)
+})
+
+test('an episode that was written in its chapter is not ordered again, and the next one goes on from it', async () => {
+  const told: string[] = []
+  const { store, sync, put, slot, scripts, asked } = await openBoard(({ context }) => {
+    told.push(JSON.stringify(context))
+    return {}
+  })
+  for (const number of [1, 2]) put(number, { draft: aDraft({ title: `第${number}集：甲`, summary: '过江。' }) })
+  sync([1])
+  store.createChapterFromOutlineItem(store.outlineItems.find(({ id }) => id === slot(1)!.outlineItemId)!)
+  expect(scriptProgress(asInProject(store, slot(1)!)).fill).toBe('open')
+  const { id } = store.chapters.find(({ outlineItemId }) => outlineItemId === slot(1)!.outlineItemId)!
+  store.updateChapterContent('<p>她自己写的一集</p>', id)
+  expect(scriptProgress(asInProject(store, slot(1)!)).fill).toBe('full')
+  await scripts.generateSelectedEpisodeRange(1, 2)
+  expect(asked.map(([, number]) => number)).toEqual([2])
+  await scripts.generateEpisodeScript(1, '短一点')
+  for (const context of told) expect(context).toContain('她自己写的一集')
+})
+
+test('a group is ready to be confirmed once it has all its outlines', async () => {
+  const { studio, outlines } = await openBoard()
+  const status = () => reviewStatusOf(studio.board!.groups[0]!, studio.board!)
+  await outlines.generateSingleEpisode(1, '')
+  expect(status()).toBe('stale')
+  await outlines.generateGroup('fusion-group-1-10', '', { start: 1, end: 10 })
+  expect(status()).toBe('ready')
 })
 
 test('a request follows what its project has settled, and calls people as they are called now', async () => {

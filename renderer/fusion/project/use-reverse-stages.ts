@@ -100,16 +100,16 @@ export function useReverseStages(messages: StudioMessages) {
     const id = stageId.value
     const selectedTitle = title.value.trim() || scalarText(draft.selectedTitle)
     const payload = id === 'title' ? { ...draft, selectedTitle } : draft
-    writeStage(store, id, payload, stage.value?.written)
+    const leftOut = writeStage(store, id, payload, stage.value?.written)
     studio.updateState((board) => confirmStage(board, id, payload))
     show.value = false
-    const ties = recordList(payload.relationships).map(({ fromName, toName }) => ({
-      fromName: scalarText(fromName),
-      toName: scalarText(toName),
-    }))
+    const ties = recordList(payload.relationships)
+      .map(({ fromName, toName }) => ({ fromName: scalarText(fromName), toName: scalarText(toName) }))
+      .filter(({ fromName, toName }) => !leftOut.includes(fromName) && !leftOut.includes(toName))
     const { open: relationships } = bindRelationships(ties, store.characters)
     const lack = describeOpenEnds({ relationships, outlineItems: [] }, store.currentProject?.projectKind ?? 'novel')
-    if (lack) messages.warning(`本阶段已确认并写入项目。${lack}`)
+    const deleted = leftOut.length > 0 ? `角色图鉴里删除过的没有再写入：${leftOut.join('、')}。` : ''
+    if (lack || deleted) messages.warning(`本阶段已确认并写入项目。${deleted}${lack}`)
     else messages.success('本阶段已确认并写入项目。')
   }
 

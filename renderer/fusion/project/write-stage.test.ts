@@ -43,6 +43,30 @@ test('what is derived anew takes the place of what was derived before, not of wh
   expect(status()).toMatch(/^写到第三十章\n\n## 反推故事梗概\n再改的梗概/)
 })
 
+test('what the author has deleted or renamed since stays so, and a tie by another name is the same one', async () => {
+  const { store } = await startStore()
+  const people = (tie: string) => ({
+    characters: ['沈舟', '船夫', '店小二'].map((name) => ({ name, role: '主角', description: '反推的' })),
+    relationships: [{ fromName: '沈舟', toName: '船夫', type: tie, description: tie, intensity: 60 }],
+  })
+  const world = (content: string) => ({
+    worldviewEntries: ['渡口', '灯塔'].map((title) => ({ type: '地理', title, content: `${title}${content}` })),
+  })
+  expect(writeStage(store, 'characters', people('师徒'))).toEqual([])
+  writeStage(store, 'world', world('旧'))
+  const idOf = (list: { id: string; name?: string; title?: string }[], called: string) =>
+    list.find(({ name, title }) => called === (name ?? title))!.id
+  store.deleteCharacter(idOf(store.characters, '店小二'))
+  store.updateWorldviewEntry(idOf(store.worldviewEntries, '渡口'), { title: '老渡口' })
+  store.deleteWorldviewEntry(idOf(store.worldviewEntries, '灯塔'))
+
+  expect(writeStage(store, 'characters', people('师徒关系'), people('师徒'))).toEqual(['店小二'])
+  writeStage(store, 'world', world('新'), world('旧'))
+  expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['沈舟', '船夫'].toSorted())
+  expect(store.characterRelationships).toMatchObject([{ description: '师徒关系' }])
+  expect(store.worldviewEntries.map(({ title, content }) => [title, content])).toEqual([['老渡口', '渡口新']])
+})
+
 test('somebody who is only called 师父 gets a card of his own, beside the one whom others call so', async () => {
   const { store } = await startStore()
   store.createCharacter({ name: '沈舟', tags: [{ label: '别名：师父' }] })

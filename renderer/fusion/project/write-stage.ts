@@ -2,7 +2,9 @@
 import type { AppStore } from '@renderer/store'
 import { changeRecord } from '@renderer/store/change-record'
 import type { Change } from '@shared/changes/types'
+import { deletionTest } from '@shared/extraction/deletions'
 import type { FusionReverseStageId } from '@shared/fusion/types'
+import { isSameTie } from '@shared/opening/merge-opening'
 import { bindRelationships, createPersonFinder } from '@shared/opening/references'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -11,7 +13,7 @@ import { REVERSE_STAGE_LABELS } from './reverse-stages'
 
 /**
  * A record that is there already gets what was derived anew, without what its author has changed since. One that this
- * stage has not written is the author's own.
+ * stage has not written is the author's own, and one that it has written and that is gone he has deleted.
  */
 function write<Fields extends object>(
   held: { id: string } | undefined,
@@ -19,8 +21,8 @@ function write<Fields extends object>(
   create: (fields: Fields) => unknown,
   change: (id: string, change: Change<Fields>) => unknown,
 ): void {
-  if (!held) create(own)
-  else if (base) change(held.id, { base, own })
+  if (held && base) change(held.id, { base, own })
+  else if (!held && !base) create(own)
 }
 
 const personFields = ({ name, role, description }: UnknownRecord) => ({
@@ -50,8 +52,11 @@ const organizationFields = ({ name, type, description, motto }: UnknownRecord) =
   motto: scalarText(motto),
 })
 
-function writePeople(store: AppStore, { characters, relationships }: UnknownRecord, written: UnknownRecord): void {
+/** Answers the names of those whom the author has deleted: they stay away. */
+function writePeople(store: AppStore, { characters, relationships }: UnknownRecord, written: UnknownRecord): string[] {
   const { selectedProjectId: projectId, characterRelationships: present } = store
+  const isDeleted = deletionTest('characters', store.getProjectWorkspace(projectId).assetExtractionState.deleted)
+  const leftOut: string[] = []
   const ids = new Map(store.characters.map(({ id, name }) => [name.trim(), id]))
   const idOf = (name: string) => ids.get(name) ?? createPersonFinder(store.characters)(name)?.id
   const earlierPeople = recordList(written.characters).map(personFields)
@@ -60,10 +65,15 @@ function writePeople(store: AppStore, { characters, relationships }: UnknownReco
     const own = personFields(person)
     const id = idOf(own.name)
     const tags = scalarTextList(person.tags).map((label) => ({ label }))
+    const base = earlierPeople.find(({ name }) => name === own.name)
     if (!own.name) continue
+    if (id === undefined && (base || isDeleted(own))) {
+      leftOut.unshift(own.name)
+      continue
+    }
     write(
       id === undefined ? undefined : { id },
-      { own, base: earlierPeople.find(({ name }) => name === own.name) },
+      { own, base },
       (fields) => ids.set(own.name, store.createCharacter({ ...fields, tags })),
       (held, change) => changeRecord(store, { projectId, list: 'characters', id: held }, change, { late: 'yields' }),
     )
@@ -71,13 +81,12 @@ function writePeople(store: AppStore, { characters, relationships }: UnknownReco
   const bind = (ties: unknown) => bindRelationships(recordList(ties).map(relationshipFields), store.characters).bound
   const earlier = bind(written.relationships)
   for (const own of bind(relationships)) {
-    const { fromCharacterId, toCharacterId, type } = own
-    const isSame = (it: (typeof present)[number] | typeof own) =>
-      it.fromCharacterId === fromCharacterId && it.toCharacterId === toCharacterId && it.type === type
+    const isSame = (it: (typeof present)[number] | typeof own) => isSameTie(it, own)
     write(present.find(isSame), { own, base: earlier.find(isSame) }, store.createCharacterRelationship, (id, change) =>
       changeRecord(store, { projectId, list: 'characterRelationships', id }, change, { late: 'yields' }),
     )
   }
+  return leftOut
 }
 
 function writeWorld(store: AppStore, payload: UnknownRecord, written: UnknownRecord): void {
@@ -86,11 +95,11 @@ function writeWorld(store: AppStore, payload: UnknownRecord, written: UnknownRec
   // Each new one is listed first.
   for (const own of recordList(payload.worldviewEntries).map(entryFields).toReversed()) {
     const isSame = ({ type, title }: { type: string; title: string }) => type === own.type && title === own.title
-    write(
-      worldviewEntries.find(isSame),
-      { own, base: earlierEntries.find(isSame) },
-      store.createWorldviewEntry,
-      (id, change) => changeRecord(store, { projectId, list: 'worldviewEntries', id }, change, { late: 'yields' }),
+    const base = earlierEntries.find(isSame)
+    // Under another title it still has the text that the stage gave it.
+    const renamed = worldviewEntries.find(({ content }) => content !== '' && content === base?.content)
+    write(worldviewEntries.find(isSame) ?? renamed, { own, base }, store.createWorldviewEntry, (id, change) =>
+      changeRecord(store, { projectId, list: 'worldviewEntries', id }, change, { late: 'yields' }),
     )
   }
   const earlierOrganizations = recordList(written.organizations).map(organizationFields)
@@ -139,17 +148,17 @@ function writeDocuments(
   }
 }
 
-/** `written` is what the stage has written before. */
+/** `written` is what the stage has written before. Answers the people whom the author has deleted, and who stay away. */
 export function writeStage(
   store: AppStore,
   id: FusionReverseStageId,
   payload: UnknownRecord,
   written?: UnknownRecord,
-): void {
+): string[] {
   const text = (name: string) => scalarText(payload[name])
-  const writers: Record<FusionReverseStageId, () => void> = {
+  if (id === 'characters') return writePeople(store, payload, written ?? {})
+  const writers: Record<Exclude<FusionReverseStageId, 'characters'>, () => void> = {
     story: () => writeDocuments(store, id, payload, written),
-    characters: () => writePeople(store, payload, written ?? {}),
     world: () => writeWorld(store, payload, written ?? {}),
     positioning: () => store.updateProject(store.selectedProjectId, { genre: text('genre') }),
     title: () => {
@@ -158,4 +167,5 @@ export function writeStage(
     audit: () => writeDocuments(store, id, payload, written),
   }
   writers[id]()
+  return []
 }

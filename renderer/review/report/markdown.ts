@@ -1,6 +1,11 @@
 // The report as a file that a writers' room can read: decisions first, bookkeeping last.
 import { formatKnowledgeDateTime } from '@shared/knowledge/labels'
-import type { ShortDramaReviewBatchReport, ShortDramaReviewDiagnostic } from '@shared/review/types'
+import type {
+  ChapterReviewSession,
+  ShortDramaReviewBatchReport,
+  ShortDramaReviewDiagnostic,
+  ShortDramaReviewFinding,
+} from '@shared/review/types'
 import { REPAIR_BUNDLE_STATUS_LABELS, repairRoleLabel } from '@shared/review/vocabulary'
 import { collapseWhitespace } from '@shared/text/plain-text'
 import * as labels from '../labels'
@@ -47,6 +52,26 @@ function diagnosticBlocks(report: Report, one: ShortDramaReviewDiagnostic, names
   ]
 }
 
+const cardBlocks = (card: ShortDramaReviewFinding): Block[] => [
+  `**${card.title}**（${labels.cardLabel(card)}）`,
+  card.explanation,
+  bullets([
+    card.sourceText && `原文：“${card.sourceText}”`,
+    card.kind === 'replace' && `改为：${card.replacementText ? `“${card.replacementText}”` : '删去这一处'}`,
+  ]),
+]
+
+/** An episode that was reviewed again has other cards since. */
+function describeLostCards({ actionableFindingIdsByChapter: ids }: Report, held: readonly ShortDramaReviewFinding[]) {
+  const known = new Set(held.map(({ id }) => id))
+  const lost = new Set(
+    Object.values(ids)
+      .flat()
+      .filter((id) => !known.has(id)),
+  ).size
+  return lost > 0 && `另有 ${lost} 张修改卡没有列出：它们所在的分集后来重新审阅过。`
+}
+
 function emotionBlocks({ emotionRhythm }: Report): Block[] {
   const rows = emotionRhythm?.ledger.map((one) => [
     one.chapterTitle,
@@ -73,7 +98,13 @@ function checkBlocks(report: Report): Block[] {
   return [table(['检查', '状态', '覆盖', '候选去向'], rows), bullets(troubles)]
 }
 
-export function buildReadableReport(report: Report, projectTitle: string, names: overview.EpisodeNames): string {
+/** `sessions` hold the cards of the episodes. */
+export function buildReadableReport(
+  report: Report,
+  sessions: readonly Pick<ChapterReviewSession, 'chapterId' | 'findings'>[],
+  projectTitle: string,
+  names: overview.EpisodeNames,
+): string {
   const { scope, state, createdAt, retention } = report
   const episodes = overview.episodeRowsOf(report).map((row) => [names(row.chapterId), row.result, row.coverage])
   const audit = overview
@@ -94,6 +125,15 @@ export function buildReadableReport(report: Report, projectTitle: string, names:
       '## 跨集问题',
       overview.diagnosticsOf(report).flatMap((one) => diagnosticBlocks(report, one, names)),
     ),
+    ...section('## 修改卡', [
+      ...sessions.flatMap(({ chapterId, findings }) =>
+        section(`### ${names(chapterId)}`, findings.flatMap(cardBlocks)),
+      ),
+      describeLostCards(
+        report,
+        sessions.flatMap(({ findings }) => findings),
+      ),
+    ]),
     ...section('## 情绪节奏', emotionBlocks(report)),
     ...section('## 各集结果', [table(['分集', '结果', '覆盖'], episodes)]),
     ...section('## 检查记录', checkBlocks(report)),

@@ -40,7 +40,7 @@ it('makes one scene of one place, and gives it a family and the family its base'
   expect(store.sceneLocations.map(({ id }) => id)).toEqual([unnamed])
 })
 
-it('makes a second scene of one name in another family, and answers the first where no family tells them apart', async () => {
+it('makes a second scene of one name in another family, and takes none of the two for one that names no family', async () => {
   const { store } = await startStore()
   const [zhang, li] = ['张家院子', '李家院子'].map((name) => store.createSceneFamily({ name }))
   const first = store.createSceneLocation({ name: '院子', familyId: zhang, visualDescription: '石榴树' })
@@ -49,7 +49,7 @@ it('makes a second scene of one name in another family, and answers the first wh
     { id: first, familyId: zhang, visualDescription: '石榴树' },
     { id: second, familyId: li },
   ])
-  expect(store.createSceneLocation({ name: '院子' })).toBe(first)
+  expect([first, second]).not.toContain(store.createSceneLocation({ name: '院子' }))
   expect(store.createSceneLocation({ name: '院子', familyId: li })).toBe(second)
 
   const inn = store.createSceneLocation({ name: '客栈' })

@@ -8,6 +8,7 @@ import {
   updatedSceneFamily,
   updatedSceneLocation,
   withNewScene,
+  withOwnScene,
 } from '@shared/scenes/editing'
 import type { SceneFamilyRecord } from '@shared/scenes/types'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
@@ -76,6 +77,13 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
   const { selectedProjectId } = core.state
   const scenesOf = (projectId: string) => core.workspaces.getProjectWorkspace(projectId).sceneLocations
 
+  /** For the author, who says himself which card is another place. */
+  function createOwnScene(fields: SceneLocationFields): string {
+    const { scene, lists } = withOwnScene(core.workspaces.getProjectWorkspace(selectedProjectId.value), fields)
+    core.changeProject(selectedProjectId.value, (held) => ({ ...held, ...lists }))
+    return scene.id
+  }
+
   /** May answer a scene that exists: the one that is the same place in the same state, or has the given id. */
   function createSceneLocation(fields: SceneLocationFields = {}, projectId = selectedProjectId.value): string {
     const { scene, lists } = withNewScene(core.workspaces.getProjectWorkspace(projectId), fields)
@@ -128,6 +136,7 @@ export function createSceneLocations(core: StoreCore, unread: ImageUnread) {
   }
 
   return {
+    createOwnScene,
     createSceneLocation,
     updateSceneLocation: (id: string, fields: SceneLocationFields, options?: AssetWriteOptions) =>
       updateSceneLocationInProject(selectedProjectId.value, id, fields, options),

@@ -22,7 +22,7 @@ it('puts a new character first, once, and changes only what it is told to', asyn
   expect(store.characters[1]).toMatchObject({ name: '林晚', role: '信使', tags: [] })
   store.updateCharacter('a', { sourceEvidence: [{ chapterTitle: '一', snippet: '林晚上了船。' }] })
   expect(store.saveCharacterForm('a', { name: '林晚秋', tags: [] })).toBe('林晚')
-  expect(store.characters[1]).toMatchObject({ name: '林晚秋', tags: [{ label: '别名：林晚' }] })
+  expect(store.characters[1]).toMatchObject({ name: '林晚秋', tags: [{ label: '别名：林晚' }], formerNames: ['林晚'] })
 })
 
 it('saves no change of a character whose caller saves it', async () => {

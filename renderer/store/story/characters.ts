@@ -117,8 +117,9 @@ export function createCharacters({ state, workspaces, persistence, changeProject
   }
 
   function characterCanvasStyleOf(projectId = selectedProjectId.value): CanvasImageStyle | undefined {
-    const profile = workspaces.getProjectWorkspace(projectId).visualStyleProfile
-    return characterCanvasStyleForPrompt(profile, profile ? undefined : unfiledStyles.value.get(projectId))
+    const { visualStyleProfile: profile, characterUnifiedPrefix } = workspaces.getProjectWorkspace(projectId)
+    const unfiled = profile ? undefined : unfiledStyles.value.get(projectId)
+    return characterCanvasStyleForPrompt(profile, unfiled, characterUnifiedPrefix)
   }
 
   return {

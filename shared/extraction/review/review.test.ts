@@ -176,6 +176,17 @@ it('keeps the scenes of one name in two families apart', () => {
   expect(new Set(merged.map(({ key }) => key)).size).toBe(2)
 })
 
+it('keeps the fullest description of a place, and the words of one that is stored', () => {
+  const described = (description: string) => ({ ...aFoundScene('栈桥', '渡口'), description })
+  const full = '三丈长的松木栈桥，桥面朽了两块。'
+  for (const first of ['从正文中提取的场景候选。', '河边的木栈桥。']) {
+    const found = [first, full, '桥。'].map(described)
+    expect(mergeExtractedScenes(found, { sceneFamilies: [], sceneLocations: [] })).toMatchObject([
+      { description: full },
+    ])
+  }
+})
+
 it('finds every person of forty chapters once, and not two in one title', () => {
   const found = FORTY_CHAPTERS.flat().map(({ name, aliases }) => aFoundCharacter(name, { aliases }))
   expect(peopleFound(mergeExtractedCharacters(found, []))).toEqual(PEOPLE_OF_FORTY_CHAPTERS)

@@ -19,9 +19,15 @@ import {
 } from '../candidates'
 import { fallbackChapterTitle } from '../headings'
 import { buildCharacterExtractionPrompt } from './character-prompt'
-import { distinctTexts, isPartialExtraction, readRosterReply, type StepContext } from './common'
+import {
+  distinctTexts,
+  isPartialExtraction,
+  provenFirst,
+  readConfidence,
+  readRosterReply,
+  type StepContext,
+} from './common'
 
-const MAX_UNPROVEN_CONFIDENCE = 0.4
 const IMPORTANCE_WORDS: readonly [RegExp, CharacterImportance][] = [
   [/次要|路人|龙套/, 'minor'],
   [/配角|重要/, 'supporting'],
@@ -58,12 +64,13 @@ function readCharacter(raw: UnknownRecord, fallbackTitle: string, isRoster: bool
     firstSeenTitle: scalarText(raw.firstSeenTitle) || quotedTitles[0] || fallbackTitle || (chapterTitles[0] ?? ''),
     chapterTitles,
     appearanceCount: Math.round(clampedNumber(raw.appearanceCount, 1, 999, evidence.length || 1)),
-    confidence: Math.min(clampedNumber(raw.confidence, 0, 1, 0.6), evidence.length ? 1 : MAX_UNPROVEN_CONFIDENCE),
+    confidence: readConfidence(raw.confidence, evidence),
     importance: readImportance(raw.importance),
   }
 }
 
 function readAppearance(raw: UnknownRecord, fallbackTitle: string): ExtractedAppearance {
+  const evidence = cleanEvidence(raw.evidence, fallbackTitle)
   return {
     characterName: scalarText(raw.characterName),
     name: scalarText(raw.name),
@@ -71,8 +78,8 @@ function readAppearance(raw: UnknownRecord, fallbackTitle: string): ExtractedApp
     stableTraits: scalarText(raw.stableTraits),
     deltaDescription: scalarText(raw.deltaDescription),
     generationPrompt: scalarText(raw.generationPrompt),
-    evidence: cleanEvidence(raw.evidence, fallbackTitle),
-    confidence: clampedNumber(raw.confidence, 0, 1, 0.6),
+    evidence,
+    confidence: readConfidence(raw.confidence, evidence),
   }
 }
 
@@ -106,10 +113,9 @@ export const characterExtractionHandler: AiTaskHandler<'fulltext-character-extra
       characters: characters
         .filter(({ name }) => name)
         .slice(0, isRoster ? EXTRACTION_LIMITS.rosterCharacters : EXTRACTION_LIMITS.characters),
-      appearances: recordList(data.appearances)
-        .map((raw) => readAppearance(raw, fallbackTitle))
+      appearances: provenFirst(recordList(data.appearances).map((raw) => readAppearance(raw, fallbackTitle)))
         .map((look) => ({ ...look, characterName: plainOwner(look.characterName, names) }))
-        .filter(({ characterName, name, evidence }) => characterName && name && evidence.length)
+        .filter(({ characterName, name }) => characterName && name)
         .slice(0, EXTRACTION_LIMITS.appearances),
     }
   },

@@ -8,6 +8,7 @@ import {
   asRecord,
   asText,
   choice,
+  clampedNumber,
   isRecord,
   recordList,
   scalarText,
@@ -57,6 +58,16 @@ export const projectLines = (context: StepContext) =>
 
 export const chunkBlock = ({ chunkIndex, chunkCount, chunkText }: StepContext) =>
   `${CHUNK_LABEL}：${textOf(chunkIndex)}/${textOf(chunkCount)}\n${asText(chunkText)}`
+
+const MAX_UNPROVEN_CONFIDENCE = 0.4
+
+/** What a model found and proves with no quotation stays, but waits for the author unselected. */
+export const readConfidence = (value: unknown, quotes: readonly unknown[]) =>
+  Math.min(clampedNumber(value, 0, 1, 0.6), quotes.length > 0 ? 1 : MAX_UNPROVEN_CONFIDENCE)
+
+/** So that a limit never cuts off what is proven. */
+export const provenFirst = <Found extends { evidence: readonly unknown[] }>(found: readonly Found[]): Found[] =>
+  found.toSorted((a, b) => Number(b.evidence.length > 0) - Number(a.evidence.length > 0))
 
 const TITLE_FIELDS = ['chapterTitle', 'chapterTitles', 'firstSeenTitle']
 

@@ -8,24 +8,16 @@ import {
   type SceneBlueprintSpace,
   type SceneSourceRef,
 } from '@shared/scenes/types'
-import {
-  asList,
-  asRecord,
-  choice,
-  clampedNumber,
-  isRecord,
-  recordList,
-  scalarText,
-  type UnknownRecord,
-} from '@shared/values'
+import { asList, asRecord, choice, isRecord, recordList, scalarText, type UnknownRecord } from '@shared/values'
 import {
   DEFAULT_SCENE_DESCRIPTION,
   EXTRACTION_LIMITS,
   type ExtractedScene,
   type ExtractedSceneFamily,
+  ROSTER_SCENE_DESCRIPTION,
 } from '../candidates'
 import { fallbackChapterTitle } from '../headings'
-import { distinctTexts, isPartialExtraction, readRosterReply } from './common'
+import { distinctTexts, isPartialExtraction, provenFirst, readConfidence, readRosterReply } from './common'
 import { buildSceneExtractionPrompt } from './scene-prompt'
 
 const DEFAULT_REASON = '正文证据'
@@ -106,7 +98,7 @@ function readScene(raw: UnknownRecord, fallbackTitle: string, isRoster: boolean)
     generateAssetImage: raw.generateAssetImage !== false,
     name: scalarText(raw.name),
     type: scalarText(raw.type) || '场景',
-    description: factText(raw.description) || (isRoster ? '正文证据支持的真实空间。' : DEFAULT_SCENE_DESCRIPTION),
+    description: factText(raw.description) || (isRoster ? ROSTER_SCENE_DESCRIPTION : DEFAULT_SCENE_DESCRIPTION),
     visualDescription: '',
     familyName: scalarText(raw.familyName),
     familyRole: scalarText(raw.familyRole),
@@ -117,7 +109,7 @@ function readScene(raw: UnknownRecord, fallbackTitle: string, isRoster: boolean)
     sourceRefs: sourceRefs.length ? sourceRefs : evidence.map((quote) => ({ ...quote, reason: DEFAULT_REASON })),
     evidence,
     importance: choice(scalarText(raw.importance), ASSET_IMPORTANCES, 'minor'),
-    confidence: clampedNumber(raw.confidence, 0, 1, 0.6),
+    confidence: readConfidence(raw.confidence, [...sourceRefs, ...evidence]),
   }
 }
 
@@ -139,9 +131,8 @@ export const sceneExtractionHandler: AiTaskHandler<'fulltext-scene-extract'> = {
         .map((raw) => readFamily(raw, fallbackTitle))
         .filter(({ name }) => name)
         .slice(0, kept.sceneFamilies),
-      scenes: recordList(data.scenes)
-        .map((raw) => readScene(raw, fallbackTitle, pass === 'roster'))
-        .filter(({ name, sourceRefs }) => name && sourceRefs.length)
+      scenes: provenFirst(recordList(data.scenes).map((raw) => readScene(raw, fallbackTitle, pass === 'roster')))
+        .filter(({ name }) => name)
         .slice(0, kept.scenes),
     }
   },

@@ -59,11 +59,11 @@ describe('characters', () => {
     expect(() => read({ people: [{ who: '林晚' }], looks: [{}] })).toThrow('缺少 characters 数组')
   })
 
-  it('guesses no chapter in a chunk of two, and drops an appearance without proof', () => {
+  it('guesses no chapter in a chunk of two, and leaves an appearance without proof to the author', () => {
     const appearances = [{ characterName: '林晚', name: '夜行', evidence: [{ chapterTitle: '渡口' }] }]
     expect(read({ characters: many(1), appearances }, 'primary', TWO_CHAPTERS)).toMatchObject({
       characters: [{ chapterTitles: [], firstSeenTitle: '' }],
-      appearances: [],
+      appearances: [{ name: '夜行', evidence: [], confidence: 0.4 }],
       rawAppearanceCount: 1,
     })
   })
@@ -95,9 +95,9 @@ describe('scenes', () => {
 
   it.each([
     ['roster', 30, true],
-    ['profile', 40, undefined],
+    ['profile', 41, undefined],
     ['coverage-audit', 6, undefined],
-  ])('a %s pass keeps %i that have proof', (pass, count, isBaseState) => {
+  ])('a %s pass keeps %i, and those without proof last', (pass, count, isBaseState) => {
     const scenes = read([{ name: '无据' }, ...many(40)], pass)
     expect(scenes).toHaveLength(count)
     expect(scenes[0]).toMatchObject({ name: '名0', sourceRefs: [{ chapterTitle: '渡口', reason: '正文证据' }] })

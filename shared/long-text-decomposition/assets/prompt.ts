@@ -25,7 +25,7 @@ const BRIEFS: Record<AssetExtractionType, { subject: string; brief: string }> = 
   props: {
     subject: '道具',
     brief:
-      'description写清形制、材质、颜色、标记、来历和历次转交、损坏。不同持有者的同类物品是不同道具。type是物件类别；storyFunction写它在情节中起的作用；currentState是最后已知状态；holder、scene只填最后可确认的一位持有者、一处地点的名称，不确定就省略；importance取core/recurring/minor。',
+      'description写清最初的形制、材质、颜色、标记，以及来历和历次转交；后来的损坏、修复只写进currentState。不同持有者的同类物品是不同道具。type是物件类别；storyFunction写它在情节中起的作用；currentState是最后已知状态；holder、scene只填最后可确认的一位持有者、一处地点的名称，不确定就省略；importance取core/recurring/minor。',
   },
 }
 

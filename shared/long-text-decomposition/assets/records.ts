@@ -3,6 +3,7 @@ import { normalizeCharacterAgeProfile } from '../../characters/age-profile'
 import { CHARACTER_IMPORTANCES } from '../../characters/types'
 import { normalizeCharacterVoiceProfile } from '../../characters/voice-profile'
 import type { ExtractedCharacter, ExtractedScene, ExtractedSceneFamily } from '../../extraction/candidates'
+import { tellsLaterState } from '../../props/merge'
 import type { ExtractedProp } from '../../props/types'
 import { ASSET_IMPORTANCES, type EvidenceSnippet } from '../../scenes/types'
 import { uniqueBy } from '../../values'
@@ -133,6 +134,7 @@ export function sceneRecord(seen: SeenEntity<'scene'>, familyName = seen.entity.
 
 export function propRecord(seen: SeenEntity<'prop'>): ExtractedProp {
   const items = seen.sightings.map(({ item }) => item)
+  const looks = items.map(({ visualDescription }) => visualDescription)
   const appearances = seen.sightings.flatMap((sighting) => {
     const { card, item } = sighting
     const sceneName = card.scenes.find(({ id }) => id === item.sceneId)?.name ?? ''
@@ -146,7 +148,7 @@ export function propRecord(seen: SeenEntity<'prop'>): ExtractedProp {
     ...commonFields(seen),
     aliases: seen.entity.aliases,
     type: firstText(items.map(({ type }) => type)),
-    visualDescription: joinTexts(items.map(({ visualDescription }) => visualDescription)),
+    visualDescription: joinTexts(looks.filter((look) => !tellsLaterState(look, firstText(looks)))),
     storyFunction: joinTexts(items.map(({ storyFunction }) => storyFunction)),
     currentState: lastText(items.map(({ state }) => state)),
     sceneName: lastText(appearances.map(({ sceneName }) => sceneName)),

@@ -3,9 +3,21 @@ import type { LongTextModelSnapshot } from '../model-snapshot'
 import { requestOutputLimit } from '../output-budget'
 
 export const WINDOW_TOO_SMALL = '模型窗口不足以容纳业务提示词、工具回执及完整输出，请选择更大窗口'
-export const SHORTEST_SUMMARY = 60
-/** How many characters tell a chapter: the whole summary, or less of it in a book that is long for its model. */
-export const SUMMARY_LENGTHS = [Number.POSITIVE_INFINITY, 200, 120, SHORTEST_SUMMARY]
+
+/** How many characters tell a chapter that is asked about, and any other. */
+export interface SummaryLengths {
+  inFocus: number
+  elsewhere: number
+}
+
+const WHOLE = Number.POSITIVE_INFINITY
+const SHORTENED = [200, 120, 60]
+export const SHORTEST_SUMMARIES: SummaryLengths = { inFocus: 60, elsewhere: 60 }
+/** The whole summaries, or less of them in a book that is long for its model. */
+export const SUMMARY_LENGTHS: readonly SummaryLengths[] = [
+  ...[WHOLE, ...SHORTENED].map((elsewhere) => ({ inFocus: WHOLE, elsewhere })),
+  ...SHORTENED.map((length) => ({ inFocus: length, elsewhere: 60 })),
+]
 
 /** The shortest summary with the title and number of its chapter. */
 const TOKENS_PER_CHUNK = 140

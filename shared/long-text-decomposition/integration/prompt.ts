@@ -1,7 +1,9 @@
 // A topic is integrated in one request: all summaries, and as many observations with their quotes as fit. The summaries
-// of a long book are shortened for that.
+// of a long book are shortened for that, those of the chapters that are asked about last.
 
+import type { ChapterRange } from '../../adaptation/chapter-ranges'
 import { targetEpisodeCountOf } from '../../adaptation/result-compilers'
+import { neighboursOf } from '../../adaptation/stages'
 import { asRecord, pickFields, recordList, type UnknownRecord } from '../../values'
 import { assetsPerReply } from '../assets/plan'
 import { bookTitleOf } from '../book-title'
@@ -17,7 +19,7 @@ import { evidenceById } from '../reading/quotes'
 import type { EntityRegistry, RegistryEntity } from '../registry/types'
 import { compactBrief, createContentWireIds } from '../registry/wire-ids'
 import { integrationSystem } from './briefs'
-import { SHORTEST_SUMMARY, SUMMARY_LENGTHS } from './capacity'
+import { SHORTEST_SUMMARIES, SUMMARY_LENGTHS, type SummaryLengths } from './capacity'
 import { type Cast, createCast } from './cast'
 import { assetNotes, type Note, storyNotes } from './notes'
 import { type IntegrationTopic, isAssetTopic } from './topics'
@@ -48,6 +50,11 @@ export interface IntegrationPrompt {
   requireEntityCoverage: boolean
 }
 
+function withoutRecordKeeping(confirmed: unknown): UnknownRecord {
+  const { evidenceRefs, version, status, ...told } = asRecord(confirmed)
+  return told
+}
+
 /** What the user confirmed in the earlier steps of an adaptation. */
 function confirmations(topic: IntegrationTopic, context: UnknownRecord): UnknownRecord {
   if (!topic.startsWith('adaptation-') || topic === 'adaptation-lead') return {}
@@ -56,21 +63,33 @@ function confirmations(topic: IntegrationTopic, context: UnknownRecord): Unknown
     (focus) => focus ?? undefined,
   )
   if (topic === 'adaptation-stages')
-    return { leadSelection, targetEpisodeCount: targetEpisodeCountOf(context), focusStage }
-  if (topic === 'adaptation-cards') return { leadSelection, stages, focusStage, focusCard, coverageGaps }
+    return {
+      leadSelection,
+      targetEpisodeCount: targetEpisodeCountOf(context),
+      focusStage,
+      ...neighboursOf(focusStage, stages),
+    }
+  const [bookUnderstanding, toneProfile] = [context.bookUnderstanding, context.toneProfile].map(withoutRecordKeeping)
+  const book = { leadSelection, bookUnderstanding, toneProfile }
+  if (topic === 'adaptation-cards') return { ...book, stages, focusStage, focusCard, coverageGaps }
   const outline = ['id', 'title', 'sourceChapterStart', 'sourceChapterEnd']
   return {
-    leadSelection,
+    ...book,
     stages: pickFields(recordList(stages), ...outline),
     cards: pickFields(recordList(context.cards), ...outline, 'stageId', 'synopsis', 'participatingCharacterIds'),
   }
 }
 
-/** Quotes are spent on the stage or plot card that is asked about. */
+/** The chapters of the stage, plot card or gaps that are asked about. */
 function cardsInFocus({ topic, context }: IntegrationRequest, cards: ReadingCard[]): ReadingCard[] {
+  if (!['adaptation-stages', 'adaptation-cards'].includes(topic)) return []
   const { sourceChapterStart: start, sourceChapterEnd: end } = asRecord(context.focusCard ?? context.focusStage)
-  const within = cards.filter(({ chapterNumber }) => chapterNumber >= Number(start) && chapterNumber <= Number(end))
-  return ['adaptation-stages', 'adaptation-cards'].includes(topic) && within.length ? within : cards
+  const ranges: Partial<ChapterRange>[] = start
+    ? [{ start: Number(start), end: Number(end) }]
+    : recordList(context.coverageGaps)
+  return cards.filter(({ chapterNumber }) =>
+    ranges.some((range) => chapterNumber >= Number(range.start) && chapterNumber <= Number(range.end)),
+  )
 }
 
 function rankedNotes(
@@ -80,7 +99,7 @@ function rankedNotes(
   cast: Cast,
 ): Note[] {
   const { topic, registry, model } = request
-  if (!isAssetTopic(topic)) return storyNotes(topic, cardsInFocus(request, cards), cast)
+  if (!isAssetTopic(topic)) return storyNotes(topic, cards, cast)
   const mostSeen = entities.toSorted((a, b) => b.mentionIds.length - a.mentionIds.length)
   const room = assetsPerReply(topic, requestOutputLimit(model.maxOutputTokens))
   return assetNotes(mostSeen.slice(0, room), cards, registry)
@@ -93,22 +112,26 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
   assertAdaptationContext(topic, context)
   const allCards = inReadingOrder(request.cards)
   const allEntities = expectedEntities(topic, allCards, registry)
+  const focused = cardsInFocus(request, allCards)
   const cast = createCast(allCards, registry)
-  const ranked = rankedNotes(request, allCards, allEntities, cast)
-  const system = joinSections(integrationSystem(topic), buildLongTextPromptMethodology(topic, context, skills))
+  const ranked = rankedNotes(request, focused.length ? focused : allCards, allEntities, cast)
+  const system = joinSections(
+    integrationSystem(topic, !context.focusStage),
+    buildLongTextPromptMethodology(topic, context, skills),
+  )
   const opening = {
     topic,
     title: bookTitleOf(context),
     ...confirmations(topic, context),
     cast: isAssetTopic(topic) ? [] : cast.main(),
   }
-  const chaptersIn = (length: number) =>
-    pickFields(allCards, 'chapterId', 'chapterNumber', 'chapterTitle', 'summary').map((chapter) => ({
-      ...chapter,
-      summary: chapter.summary.slice(0, length),
+  const chaptersIn = ({ inFocus, elsewhere }: SummaryLengths) =>
+    allCards.map((card) => ({
+      ...{ chapterId: card.chapterId, chapterNumber: card.chapterNumber, chapterTitle: card.chapterTitle },
+      summary: card.summary.slice(0, focused.includes(card) ? inFocus : elsewhere),
     }))
 
-  function withNotes(count: number, summaryLength: number): IntegrationPrompt {
+  function withNotes(count: number, lengths: SummaryLengths): IntegrationPrompt {
     const notes = ranked.slice(0, count).sort((a, b) => a.chapterNumber - b.chapterNumber)
     const cited = new Set(notes.flatMap(({ evidenceIds }) => evidenceIds))
     const noted = new Set(notes.map(({ entityId }) => entityId))
@@ -120,16 +143,16 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
         evidenceIds: evidenceIds.filter((evidenceId) => cited.has(evidenceId)),
       }))
     const evidence = pickFields([...evidenceById(cards).values()], 'id', 'chapterTitle', 'quote')
-    const material = compactBrief({ ...opening, chapters: chaptersIn(summaryLength), entities, notes, evidence })
+    const material = compactBrief({ ...opening, chapters: chaptersIn(lengths), entities, notes, evidence })
     const user = JSON.stringify(createContentWireIds(registry, cards).encode(material))
     const requireEntityCoverage = isAssetTopic(topic) && entities.length === allEntities.length
     return { prompt: { system, user }, cards, requireEntityCoverage }
   }
 
-  const fitsWith = (count: number, length: number) =>
-    fits({ system, user: withNotes(count, length).prompt.user + ' '.repeat(RETRY_RESERVE) })
+  const fitsWith = (count: number, lengths: SummaryLengths) =>
+    fits({ system, user: withNotes(count, lengths).prompt.user + ' '.repeat(RETRY_RESERVE) })
   const least = Math.min(ranked.length, LEAST_NOTES)
-  const length = SUMMARY_LENGTHS.find((tried) => fitsWith(least, tried)) ?? SHORTEST_SUMMARY
-  const count = largestFitting(ranked.length, (tried) => fitsWith(tried, length))
-  return withNotes(count || 1, length)
+  const lengths = SUMMARY_LENGTHS.find((tried) => fitsWith(least, tried)) ?? SHORTEST_SUMMARIES
+  const count = largestFitting(ranked.length, (tried) => fitsWith(tried, lengths))
+  return withNotes(count || 1, lengths)
 }

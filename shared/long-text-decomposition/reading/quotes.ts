@@ -16,7 +16,7 @@ export const numberedSegments = (chunk: Pick<ReadingChunk, 'text'>) =>
   buildReadingSourceSegments(chunk).map(({ id, text }) => ({ id, text }))
 
 /** Models shorten p0012 to p12. */
-const segmentId = (named = '') =>
+export const segmentId = (named = '') =>
   named.replace(/^p?0*(?=\d+$)/i, '').replace(/^\d+$/, (number) => `p${number.padStart(4, '0')}`)
 
 export function quoteSegments(

@@ -86,6 +86,19 @@ it.each([
   expect(failureOf(() => materializeSimpleAssetReading(answer, [chunkOf(1), chunkOf(2)], SCOPE))).toBe(code)
 })
 
+it.each([
+  [{ cards: [{ chunkId: 'chunk-1', 人物: [{ sources: ['p0001-p0003'] }] }] }, 3],
+  [{ cards: [{ characters: [{ sources: ['p0001、p0002'] }] }] }, 2],
+  [{ characters: [{ sources: 'p1、p0009' }] }, 1],
+  [{ characters: [{ sources: ['p0009'] }, { name: '没有的人', sources: ['p0009'] }] }, 1],
+])('reads what a simple reading means by %j', (answer, cited) => {
+  const told = JSON.parse(JSON.stringify(answer), (_, value) =>
+    value?.sources ? { name: '林晚', description: '船娘', ...value } : value,
+  )
+  const { cards } = materializeSimpleAssetReading(told, [chunkOf(1)], SCOPE)
+  expect(cards[0]?.characters.map(({ name, evidenceIds }) => [name, evidenceIds.length])).toEqual([['林晚', cited]])
+})
+
 it('calls a person in a simple reading without the note behind the name', () => {
   const characters = [{ name: '林晚（女主）', description: '船娘', sources: ['p0001'] }]
   const { cards } = materializeSimpleAssetReading({ cards: [{ chunkId: 'chunk-1', characters }] }, [chunkOf(1)], SCOPE)

@@ -7,14 +7,16 @@ import { inferCharacterAssetKind } from '../../characters/asset-kind'
 import { withPlainNames } from '../../characters/found-names'
 import { describeKnownCards } from '../../extraction/known-cards'
 import { asText } from '../../values'
+import { asMeant } from '../as-meant'
 import type { ModelPrompt } from '../content-errors'
 import { distinct } from '../lists'
 import { parseLongTextModelJson } from '../model-json'
 import type { LongTextConfiguration } from '../records'
+import { buildReadingSourceSegments, citedSegments } from '../source-segments'
 import { isTansyWorkflow } from '../vocabulary'
 import { type CompactCard, materializeAssetReadingBatch } from './batch'
 import { assetKind, form, type ReadingBatch, type ReadingChunk, type ReadingScope } from './card'
-import { numberedSegments } from './quotes'
+import { numberedSegments, segmentId } from './quotes'
 
 const filled = z.string().trim().min(1, '不能为空')
 
@@ -22,7 +24,7 @@ export const simpleAssetSchema = z.object({
   name: filled,
   aliases: z.array(filled).default([]),
   description: filled,
-  sources: z.array(filled).min(1),
+  sources: citedSegments,
   form: form.optional(),
   assetKind: assetKind.optional(),
 })
@@ -30,7 +32,9 @@ export const simpleAssetSchema = z.object({
 const assets = z.array(simpleAssetSchema).default([])
 
 export const simpleAssetReadingSchema = z.object({
-  cards: z.array(z.object({ chunkId: filled, characters: assets, scenes: assets, props: assets })).min(1),
+  cards: z
+    .array(z.object({ chunkId: z.string().trim().default(''), characters: assets, scenes: assets, props: assets }))
+    .min(1),
 })
 
 export type SimpleAssetReading = z.infer<typeof simpleAssetReadingSchema>
@@ -81,7 +85,37 @@ export function buildSimpleAssetReadingPrompt(
   }
 }
 
-function compactCardOf({ chunkId, characters, scenes, props }: SimpleAssetReading['cards'][number]): CompactCard {
+type SimpleCard = SimpleAssetReading['cards'][number]
+
+/** Cards that don't say which chunk they are about tell of those that no other does, in their order. */
+function withChunkIds(cards: readonly SimpleCard[], chunks: readonly ReadingChunk[]): readonly SimpleCard[] {
+  const open = chunks.filter(({ id }) => !cards.some(({ chunkId }) => chunkId === id))
+  const unnamed = cards.filter(({ chunkId }) => !chunkId)
+  if (unnamed.length !== open.length) return cards
+  return cards.map((card) => (card.chunkId ? card : { ...card, chunkId: open[unnamed.indexOf(card)]?.id ?? '' }))
+}
+
+/**
+ * A wrong number costs only itself. Where no other is left, the text shows where the asset stands; one of which it knows
+ * nothing goes, unless that is all there is.
+ */
+function withKnownSources(card: SimpleCard, chunks: readonly ReadingChunk[]): SimpleCard {
+  const chunk = chunks.find(({ id }) => id === card.chunkId)
+  if (!chunk) return card
+  const segments = buildReadingSourceSegments({ text: chunk.text })
+  const ids = new Set(segments.map(({ id }) => id))
+  function found<Asset extends z.infer<typeof simpleAssetSchema>>(asset: Asset): Asset[] {
+    const known = asset.sources.filter((source) => ids.has(segmentId(source)))
+    const isNamedIn = ({ text }: { text: string }) => [asset.name, ...asset.aliases].some((name) => text.includes(name))
+    const sources = known.length > 0 ? known : segments.filter(isNamedIn).map(({ id }) => id)
+    return sources.length > 0 ? [{ ...asset, sources }] : []
+  }
+  const { characters, scenes, props } = card
+  const kept = { characters: characters.flatMap(found), scenes: scenes.flatMap(found), props: props.flatMap(found) }
+  return Object.values(kept).some((list) => list.length > 0) ? { ...card, ...kept } : card
+}
+
+function compactCardOf({ chunkId, characters, scenes, props }: SimpleCard): CompactCard {
   const cited = distinct([...characters, ...scenes, ...props].flatMap(({ sources }) => sources))
   const evidenceIdOf = (source: string) => `e${cited.indexOf(source) + 1}`
   function observed(id: string, { name, aliases, description, sources }: z.infer<typeof simpleAssetSchema>) {
@@ -111,6 +145,8 @@ export function materializeSimpleAssetReading(
   chunks: readonly ReadingChunk[],
   scope: ReadingScope,
 ): ReadingBatch {
-  const cards = simpleAssetReadingSchema.parse(parseLongTextModelJson(answer)).cards.map(compactCardOf)
+  const meant = asMeant(simpleAssetReadingSchema, parseLongTextModelJson(answer))
+  const read = withChunkIds(simpleAssetReadingSchema.parse(meant).cards, chunks)
+  const cards = read.map((card) => compactCardOf(withKnownSources(card, chunks)))
   return materializeAssetReadingBatch({ type: 'reading-batch', schemaVersion: 1, cards }, chunks, scope)
 }

@@ -149,6 +149,21 @@ test.each<[string, AiTaskKind, string, object]>([
     { episode: { title: '第7集：欠条', summary: '1. 标题：报上写着失踪\n钩子：电话响', endingHook: '门开了。' } },
   ],
   [
+    'an outline whose last beat is called 钩子',
+    EPISODE,
+    '【标题】对质\n【集纲】\n1. 开场：她推门。\n2. 钩子：照片掉出来。\n【结尾钩子】照片背面有字\n【连续性账本】账',
+    {
+      episode: { summary: '1. 开场：她推门。\n2. 钩子：照片掉出来。', endingHook: '照片背面有字' },
+      continuityLedger: '账',
+    },
+  ],
+  [
+    'beats that follow prose, or have no numbers',
+    EPISODE,
+    '## 集纲\n她推门。\n\n- 钩子：照片掉出来。\n**钩子**：有字。\n## 结尾钩子\n他的名字',
+    { episode: { summary: '她推门。\n\n- 钩子：照片掉出来。\n钩子：有字。', endingHook: '他的名字' } },
+  ],
+  [
     'a table with labels in other words',
     EPISODE,
     '| 项目 | 内容 |\n|---|---|\n| 标题 | 欠条 |\n| 本集核心冲突 | 她要钱 |\n| 剧情梗概 | 她上门。 |\n| Ending Hook | 门开了 |',
@@ -159,6 +174,12 @@ test.each<[string, AiTaskKind, string, object]>([
     EPISODE,
     '{"标题":"欠条","集纲":"她上门。","台词锚点":["原文｜林晚｜该还了"]}',
     { episode: { title: '欠条', summary: '她上门。', dialogueAnchors: [{ speaker: '林晚', mode: 'original' }] } },
+  ],
+  [
+    'JSON below the name of the episode',
+    EPISODE,
+    '{"第7集":{"集标题":"欠条","剧情梗概":"她上门。","结尾悬念":"门开了"},"continuityLedger":"账"}',
+    { episode: { title: '欠条', summary: '她上门。', endingHook: '门开了' }, continuityLedger: '账' },
   ],
   ['JSON that says nothing', EPISODE, '{"note":1}', { episode: { summary: '{"note":1}' } }],
   [

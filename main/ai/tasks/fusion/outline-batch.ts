@@ -4,7 +4,7 @@ import type { AiTaskHandler, PromptInput } from '@shared/ai/handler'
 import { block, blocks, field, isOverseasMode, lines, numbered, withPreamble } from '@shared/ai/prompt-layout'
 import type { FusionEpisodeOutline } from '@shared/fusion/types'
 import { asList, finiteNumber, recordList, scalarText } from '@shared/values'
-import { readDialogueAnchor, readOutline } from './outline-reply'
+import { parseHeadedEpisodes, readDialogueAnchor, readOutline } from './outline-reply'
 import {
   continuityRule,
   evidenceRule,
@@ -128,18 +128,28 @@ function withAskedNumbers(episodes: FusionEpisodeOutline[], { context }: Input):
   return episodes.map((episode, at) => ({ ...episode, episodeNumber: asked[at] ?? episode.episodeNumber }))
 }
 
+/** Some models write the outlines below each other instead of as JSON. */
+function readReply(reply: string) {
+  const headed = parseHeadedEpisodes(reply)
+  if (headed.episodes.length > 0 && !reply.includes('{')) return headed
+  return {
+    episodes: recordList(extractJsonList(reply, 'episodes')),
+    continuityLedger: scalarText(extractJsonObject(reply).continuityLedger),
+  }
+}
+
 export const outlineBatchHandler: AiTaskHandler<typeof TASK> = {
   name: TASK,
   outputType: 'json',
   defaultCapabilities: ['outline', 'characters', 'relations', 'project-skills'],
   buildPrompt,
   normalize(reply) {
-    const record = extractJsonObject(reply)
+    const { episodes, continuityLedger } = readReply(reply)
     return {
-      episodes: recordList(extractJsonList(reply, 'episodes'))
+      episodes: episodes
         .map((episode) => readOutline(episode, (anchors) => recordList(anchors).map(readDialogueAnchor)))
         .map((episode) => ({ ...episode, wordTarget: episode.wordTarget || '1000' })),
-      continuityLedger: scalarText(record.continuityLedger),
+      continuityLedger,
     }
   },
   finalizeWithInput: (result, input) => ({ ...result, episodes: withAskedNumbers(result.episodes, input) }),

@@ -55,7 +55,7 @@ const LABELLED_LINE = /^\s*([^:：]{1,20})[:：](.*)$/
 const LABEL_ALONE = /^\s*(\S{2,12})\s*()$/
 const EPISODE_HEADING = /^(?:第\s*\d+\s*[集章]|(?:episode|chapter)\s*\d+)/i
 const LIST_MARK = /^\s*(?:[-*•]|\d+[.、)）]|[一二三四五六七八九十]+、)\s*/
-const LIST_ITEM = /^\s*(?:[-*•]\s|\d+[.、)）]|【)/
+const LIST_ITEM = /^\s*(?:[-*•]\s|\d+[.、)）])/
 /** 林晚：走, 林晚｜走 or 原文｜林晚：走 */
 const SPOKEN_LINE = /^(?:(原文|original|改编|adapted)\s*[:：|｜]\s*)?([^:：|｜]{1,24})[:：|｜](.+)$/i
 const ORIGINAL = /^(?:原文|original)$/i
@@ -136,9 +136,13 @@ export function parseSectionedEpisode(given: string): LooseOutline {
   let open: string[] | undefined
   // A list below 集纲： is all part of it, also where an item is called 钩子.
   let holdsList = false
+  const lastHook = replyLines.findLastIndex((line) => openedSection(line)?.section === 'endingHook')
   for (const [at, line] of replyLines.entries()) {
     const isItem = LIST_ITEM.test(written[at] ?? '')
-    const opened = isItem && holdsList ? undefined : openedSection(line)
+    const label = openedSection(line)
+    // An outline may call its last beat 钩子 as well.
+    const isBeat = label?.section === 'endingHook' && at < lastHook && open && open === sections.get('summary')
+    const opened = (isItem && holdsList) || isBeat ? undefined : label
     if (!opened) {
       open?.push(line)
       holdsList &&= isItem || !line.trim()
@@ -165,13 +169,34 @@ export function parseSectionedEpisode(given: string): LooseOutline {
   }
 }
 
+/** Outlines that stand below a heading each. */
+export function parseHeadedEpisodes(given: string): { episodes: UnknownRecord[]; continuityLedger: string } {
+  const lines = readDocument(given).split(/\r?\n/).map(unmarkedLine)
+  const starts = lines.flatMap((line, at) => (EPISODE_HEADING.test(line.trim()) ? at : []))
+  const parts = starts.map((start, at) => ({
+    title: lines[start]?.trim(),
+    ...parseSectionedEpisode(lines.slice(start + 1, starts[at + 1]).join('\n')),
+  }))
+  return {
+    episodes: parts.map(({ title, episode }) => ({ ...episode, title })),
+    continuityLedger: parts.at(-1)?.continuityLedger ?? '',
+  }
+}
+
+const saysSomething = ({ title, conflict, summary }: UnknownRecord) =>
+  [title, conflict, summary].some((text) => scalarText(text) !== '')
+
+/** The outline within a record, around which 集纲 or 第3集 may stand. */
+function outlineIn(record: UnknownRecord): UnknownRecord {
+  const texts = Object.fromEntries(Object.entries(record).filter(([, value]) => !isRecord(value)))
+  const inner = [record.episode, ...recordList(record.episodes), ...Object.values(record)].find(isRecord)
+  return readInForm(inner && !saysSomething(readInForm(texts, FORM)) ? inner : record, FORM)
+}
+
 export function parseLooseFusionEpisode(reply: string): LooseOutline {
   const record = findJsonObject(reply)
-  if (!record) return parseSectionedEpisode(reply)
-  const given = isRecord(record.episode) ? record.episode : (recordList(record.episodes)[0] ?? record)
-  const episode = readInForm(given, FORM)
-  const saysSomething = [episode.title, episode.conflict, episode.summary].some((text) => scalarText(text) !== '')
-  if (!saysSomething) return parseSectionedEpisode(reply)
+  const episode = record && outlineIn(record)
+  if (!episode || !saysSomething(episode)) return parseSectionedEpisode(reply)
   return { episode, continuityLedger: scalarText(record.continuityLedger) || scalarText(episode.continuityLedger) }
 }
 

@@ -57,8 +57,10 @@ function voiceOf(character: UnknownRecord, tags: string): string {
 
 function formatCharacter(character: UnknownRecord): string {
   const tags = formatTags(character.tags)
+  const former = asList(character.formerNames).map(textOf).join('、')
   return [
     field('姓名', character.name),
+    former && `曾用名：${former}（集纲、旧稿等处的这个名字就是此人，一律改写为“${textOf(character.name)}”）`,
     field('功能位', textOf(character.role), '未标注'),
     field('人设', textOf(character.description), '未填写'),
     optionalField('当前年龄', characterAgeProfileLabel(character)),

@@ -30,6 +30,10 @@ test.each([
     { name: '周总', description: '反派', catchphrase: '不急', ageProfile: { lifeStage: 'young-adult' } },
     '姓名：周总；功能位：未标注；人设：反派；当前年龄：青年；声线：不急',
   ],
+  [
+    { name: '沈昭', formerNames: ['林晚'] },
+    '姓名：沈昭；曾用名：林晚（集纲、旧稿等处的这个名字就是此人，一律改写为“沈昭”）；功能位：未标注；人设：未填写',
+  ],
 ])('a character line: %j', (character, line) => {
   expect(formatCharacters([character])).toBe(line)
 })

@@ -1,0 +1,112 @@
+import type { HostChannels } from '@main/channels/types'
+import type { KnowledgePort } from '@main/ports/knowledge'
+import type { ModelPort } from '@main/ports/model'
+import type { AiSettingsInput } from '@shared/ai/types'
+import { addAiRunUsage } from '@shared/ai/usage'
+import type { AiRunUsage } from '@shared/knowledge/types'
+import { getErrorMessage } from '@shared/logging/error-message'
+import { BACKFILL_RUNNING, type StateBackfillProgress, stateBackfillTaskId } from '@shared/story-state/types'
+import { asRecord, nowIso, trimmedText } from '@shared/values'
+import { buildRunMeta } from '../runner/run-meta'
+import type { RunRelay } from '../runner/run-relay'
+import type { RunningWork } from '../runner/running-work'
+import type { TaskRunnerOptions } from '../runner/task-runner'
+import { answer, requireSettings } from './answer'
+
+export interface StoryStateChannelOptions extends Pick<TaskRunnerOptions, 'withBillingProject'> {
+  channels: HostChannels
+  model: ModelPort
+  knowledge: Pick<KnowledgePort, 'readStoryState' | 'withdrawChapterState' | 'backfillProjectStateFromChapters'>
+  work: Pick<RunningWork, 'run'>
+  relay: Pick<RunRelay, 'recordRun'>
+}
+
+function requireProjectId(value: unknown): string {
+  const projectId = trimmedText(value)
+  if (!projectId) throw new Error('缺少 projectId。')
+  return projectId
+}
+
+export function registerStoryStateChannels(options: StoryStateChannelOptions): void {
+  const { channels, model, knowledge, work, relay, withBillingProject } = options
+
+  /** The state is extracted on the line that writes the chapters. */
+  async function prepareSettings(settings: AiSettingsInput) {
+    const request = { task: 'chapter-first-draft' as const, settings, context: {} }
+    await model.prepareAiTaskModelRuntime(request)
+    const prepared = model.normalizeSettings(request.settings)
+    model.validateSettings(prepared)
+    return prepared
+  }
+
+  /** By project. A page that was loaded again shows it, and can stop it; a second one would pay twice. */
+  const backfills = new Map<string, StateBackfillProgress>()
+
+  function tell(progress: StateBackfillProgress): void {
+    backfills.set(progress.projectId, progress)
+    channels.broadcast('onBackfillStateProgress', progress)
+  }
+
+  function end(projectId: string): void {
+    const last = backfills.get(projectId)
+    if (last && last.phase !== 'done') tell({ ...last, phase: 'done' })
+    backfills.delete(projectId)
+  }
+
+  /** One line of the run log, whichever way it ends. */
+  async function backfill(projectId: string, given: AiSettingsInput, isAnew: boolean, signal: AbortSignal) {
+    const settings = await prepareSettings(given)
+    const startedAt = nowIso()
+    let usage: AiRunUsage | undefined
+    function onUsage(ofReading?: AiRunUsage): void {
+      usage = addAiRunUsage(usage, ofReading)
+    }
+    function record(ending: { status: 'success' | 'error'; error?: string }): void {
+      if (usage)
+        relay.recordRun(buildRunMeta({ task: 'state-backfill', projectId, settings, startedAt, usage, ...ending }))
+    }
+    try {
+      const run = { onProgress: tell, onUsage, signal, isAnew }
+      const result = await knowledge.backfillProjectStateFromChapters(settings, projectId, run)
+      record({ status: 'success' })
+      return result
+    } catch (error) {
+      record({ status: 'error', error: getErrorMessage(signal.aborted ? signal.reason : error) })
+      throw error
+    }
+  }
+
+  channels.handle('readStoryState', (payload) =>
+    answer('readStoryState', async () => {
+      const projectId = requireProjectId(payload)
+      const state = await knowledge.readStoryState(projectId)
+      return { ...state, backfill: backfills.get(projectId) }
+    }),
+  )
+
+  channels.handle('withdrawChapterState', async (payload) => {
+    const { projectId, chapterId } = asRecord(payload)
+    await knowledge.withdrawChapterState(requireProjectId(projectId), trimmedText(chapterId))
+    return { success: true }
+  })
+
+  channels.handle('backfillProjectState', (payload) =>
+    answer('backfillProjectState', () => {
+      const projectId = requireProjectId(payload?.projectId)
+      const settings = requireSettings(payload.settings)
+      if (backfills.has(projectId)) throw new Error(BACKFILL_RUNNING)
+      backfills.set(projectId, {
+        projectId,
+        current: 0,
+        total: 0,
+        chapterId: '',
+        chapterTitle: '',
+        phase: 'extracting',
+      })
+      const run = (signal: AbortSignal) => backfill(projectId, settings, payload.isAnew === true, signal)
+      return withBillingProject(projectId, () => work.run(run, stateBackfillTaskId(projectId))).finally(() =>
+        end(projectId),
+      )
+    }),
+  )
+}

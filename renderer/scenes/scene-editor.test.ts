@@ -1,0 +1,141 @@
+// Two houses have a 客厅, a 厨房 and a 门 each. However they are made, each place has a card of its own.
+import { useAssetKit } from '@renderer/assets/kit'
+import { pass, useFakeClock } from '@renderer/store/testing'
+import { libraryOf, startStore } from '@renderer/testing/store-fixture'
+import { ASSET_KINDS } from '@shared/assets/kinds'
+import { deferred } from '@shared/async/waits'
+import type { ExtractedScene } from '@shared/extraction/candidates'
+import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
+import { mergeExtractedFamilies } from '@shared/scenes/review-families'
+import { writeReviewedScenes } from '@shared/scenes/review-writes'
+import { aFoundScene } from '@shared/testing/extraction'
+import { NDialogProvider, NMessageProvider } from 'naive-ui'
+import { expect, it, onTestFinished } from 'vitest'
+import { createApp, h } from 'vue'
+import { useSceneEditor } from './scene-editor'
+
+useFakeClock()
+
+const PLACES = ['林家', '周家'].flatMap((house) => ['客厅', '厨房', '门'].map((name) => ({ house, name })))
+const wordsOf = ({ house, name }: (typeof PLACES)[number]) => `${house}的${name}`
+
+async function openProject() {
+  const { store, pinia } = await startStore(libraryOf(0))
+  const made = deferred<ReturnType<typeof useSceneEditor>>()
+  const Panel = {
+    setup() {
+      made.resolve(useSceneEditor(useAssetKit(ASSET_KINDS.scene), () => undefined))
+      return () => null
+    },
+  }
+  const app = createApp(() => h(NMessageProvider, () => h(NDialogProvider, () => h(Panel))))
+  app.use(pinia).mount(document.createElement('div'))
+  onTestFinished(() => app.unmount())
+  return { store, editor: await made.promise }
+}
+
+type Project = Awaited<ReturnType<typeof openProject>>
+
+function extract(store: Project['store'], found: readonly ExtractedScene[]): void {
+  const candidates = mergeExtractedScenes(prepareExtractedScenes(found), store)
+  writeReviewedScenes(
+    { candidates, familyCandidates: mergeExtractedFamilies([], candidates, store.sceneFamilies) },
+    {
+      read: () => store,
+      createFamily: store.createSceneFamily,
+      updateFamily: store.updateSceneFamily,
+      createScene: store.createSceneLocation,
+      updateScene: store.updateSceneLocation,
+    },
+  )
+}
+
+async function answer(text: string): Promise<void> {
+  await pass(0)
+  const buttons = [...document.querySelectorAll<HTMLElement>('.n-dialog__action button')]
+  buttons.findLast(({ textContent }) => textContent?.includes(text))?.click()
+  await pass(0)
+}
+
+it.each<[string, (project: Project) => Promise<void>]>([
+  [
+    'by hand',
+    async ({ editor }) => {
+      for (const place of PLACES) {
+        editor.create()
+        Object.assign(editor.form, { name: place.name, description: wordsOf(place) })
+        await editor.submit()
+      }
+    },
+  ],
+  [
+    'by pictures put into blank forms',
+    async ({ editor }) => {
+      for (const place of PLACES) {
+        editor.create()
+        await editor.ensureRecordForUpload(`${place.name}.png`)
+        editor.form.description = wordsOf(place)
+        await editor.submit()
+      }
+    },
+  ],
+  [
+    'by an extraction',
+    async ({ store }) => {
+      const found = PLACES.map((place) => ({
+        ...aFoundScene(place.name, place.house),
+        description: wordsOf(place),
+      }))
+      extract(store, found)
+    },
+  ],
+])('makes six cards %s', async (_, make) => {
+  const project = await openProject()
+  await make(project)
+  const cards = project.store.sceneLocations
+  expect(cards.map(({ description }) => description).sort()).toEqual(PLACES.map(wordsOf).sort())
+  expect(new Set(cards.map(({ familyId }) => familyId)).size).toBeGreaterThan(1)
+})
+
+it.each([
+  ['in one reading', [['', '烧毁后']]],
+  ['the ruin first', [['烧毁后'], ['']]],
+  ['the ruin later', [[''], ['烧毁后']]],
+])('keeps a place and its ruin apart, found %s', async (_, readings) => {
+  const { store } = await openProject()
+  for (const states of readings) {
+    extract(
+      store,
+      states.map((stateLabel) => ({
+        ...aFoundScene('堂屋', '张家', stateLabel ? { isBaseState: false, stateLabel, baseSceneName: '堂屋' } : {}),
+        description: stateLabel ? '焦黑的梁柱' : '八仙桌',
+      })),
+    )
+  }
+  const told = store.sceneLocations.map(({ assetState, description }) => [assetState.stateLabel, description])
+  expect(told.sort()).toEqual([
+    ['基础状态', '八仙桌'],
+    ['烧毁后', '焦黑的梁柱'],
+  ])
+})
+
+it('asks before a place is made twice in one family, and writes over neither the card nor the form', async () => {
+  const { store, editor } = await openProject()
+  const familyId = store.createSceneFamily({ name: '林家' })
+  const hall = store.createSceneLocation({ name: '客厅', familyId, description: '紫檀条案' })
+  const before = store.sceneLocations
+  editor.create()
+  Object.assign(editor.form, { familyId, visualDescription: '水磨石地面' })
+
+  const upload = editor.ensureRecordForUpload('客厅.png')
+  await answer('返回修改')
+  expect(await upload).toBeUndefined()
+  expect(editor.form).toMatchObject({ name: '', description: '', visualDescription: '水磨石地面' })
+
+  Object.assign(editor.form, { name: '客厅', description: '八仙桌' })
+  const saved = editor.submit()
+  await answer('打开已有场景')
+  await saved
+  expect([editor.id, editor.form.description]).toEqual([hall, '紫檀条案'])
+  expect(store.sceneLocations).toBe(before)
+})

@@ -1,0 +1,24 @@
+// Plots and scripts go on calling somebody by the name that the author has changed, and a model would go on with it.
+import { uniqueBy } from '@shared/values'
+import { isFormOfAddress } from './aliases'
+import { withoutNote } from './found-names'
+import type { CharacterRecord } from './types'
+
+type Renamable = Pick<CharacterRecord, 'name' | 'formerNames'>
+
+/** Until the author has named the card. */
+const NEW_NAME = /^新角色 \d+$/
+const MAX_FORMER_NAMES = 12
+
+/** The names that the card bore before `name`. An alias that the author gave is none: he may still be called so. */
+export function formerNamesAfter({ name: held, formerNames = [] }: Renamable, name: string): string[] {
+  const isFormer = (former: string) =>
+    former.length > 1 && former !== withoutNote(name) && !NEW_NAME.test(former) && !isFormOfAddress(former)
+  return uniqueBy([...formerNames, withoutNote(held)].filter(isFormer), String).slice(-MAX_FORMER_NAMES)
+}
+
+/** Those that still lead to their card. What another one is called by now means that one. */
+export function tellingFormerNames(characters: readonly Renamable[]): (character: Renamable) => string[] {
+  const names = new Set(characters.map(({ name }) => withoutNote(name)))
+  return ({ formerNames = [] }) => formerNames.filter((name) => !names.has(name))
+}
