@@ -63,14 +63,16 @@ test('outlines and scripts are written from the board, confirmed, and go into th
   await shown(page, '第71-80集集纲已生成。')
   expect([await numbersWith(page, 'draft'), asked(BATCH)]).toEqual([[71, 72, 73, 74, 75, 76, 77, 78, 79, 80], 1])
 
-  cloud.queueReply(SCRIPT, '{"script":{"screenplay":"71-1 夜 外 渡口\\n△ 她举起<b>信</b>。')
+  // Asked to go on, the model begins anew and is cut once more.
+  const cut = { json: { script: { screenplay: '71-1 夜 外 渡口\n△ 她举起<b>信</b>。' } }, cutOff: true }
+  cloud.queueReply(SCRIPT, cut, cut)
   await button(episode(page, 71), '生成正文').click()
   await shown(page, '第71集正文已生成，预览后可写入正式正文。')
   await button(group(page, '71-80集'), '选择集数生成正文').click()
   expect(await page.getByRole('textbox', { name: '从第几集' }).inputValue()).toBe('72')
   await generateScripts(page, 71, 73)
   await shown(page, '第71-73集正文已生成，预览后可写入正式正文。')
-  expect(asked(SCRIPT)).toBe(3)
+  expect(asked(SCRIPT)).toBe(4)
   await button(group(page, '71-80集'), '确认并同步').click()
   await shown(page, '第71-80集集纲已确认并同步。')
 

@@ -73,7 +73,7 @@ export function changesBetween(before: Row = NEWCOMER, after: Row) {
   }
   const goals = list('goals_json')
   return {
-    location: text('location'),
+    location: { to: text('location') },
     physical_state: text('physical_state'),
     mental_state: text('mental_state'),
     arc_progression: text('arc_stage'),

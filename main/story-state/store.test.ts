@@ -478,6 +478,7 @@ describe('the story state', () => {
     const tie = { relationship_id: 'r', participants: ['沈砚', '林晚'], status_change: '决裂' }
     apply(2, { ...change({ location: { to: '地牢' } }), relationships_delta: [tie] })
     apply(7, change({ location: { to: '城门' } }, '林晚'))
+    expect(buildStoryStateContext(db, 'p1').untoldChapters.map(({ place }) => place)).toEqual([1, 3, 4, 5, 6, 8, 9])
     const told = (chapter: number) => formatStoryStateForPrompt(buildStoryStateContext(db, 'p1', [], chapter))
     expect(told(3)).not.toContain('没有记录')
     expect(told(8)).toContain('（《题3》至《题6》的内容没有记录。')

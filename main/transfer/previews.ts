@@ -30,7 +30,7 @@ function describeUnits(units: readonly TextUnit[], unitLabel: string) {
 
 export async function previewChapterText(filePath: string, request: Request) {
   const { text, file } = await readSource(filePath, request)
-  const units = parseTextUnits(text, request.projectKind)
+  const units = parseTextUnits(text, request.projectKind, file.fileName)
   if (units.length === 0) throw new Error(BLANK_FILE_MESSAGE)
   const payload = buildChapterTextImportPayload(request, file.fileName, units)
   const volumeTitles = payload.outlineVolumes.map(({ title }) => title)

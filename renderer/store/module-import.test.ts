@@ -247,6 +247,9 @@ test('a revised plan of a novel keeps its items when one was inserted and the ot
   await overwrite(planOf(['楼船', '夜航', '管家', '雾港', '账本', '归来', '对质']))
   expect([titles()[0], titles().length, store.outlineVolumes.length]).toEqual(['第1章：楼船', 7, 1])
 
+  await overwrite(planOf(['楼船', '雾港', '夜航', '管家', '账本', '归来', '对质']))
+  expect(titles().slice(0, 4)).toEqual(['第1章：楼船', '第2章：雾港', '第3章：夜航', '第4章：管家'])
+
   store.updateOutlineItem(store.outlineItems[0]!.id, { title: '第1章：楼船：她登船，灯灭了。' })
   await overwrite('第1章 楼船：她登船，灯灭了。')
   expect([titles()[0], titles().length]).toEqual(['第1章：楼船', 7])

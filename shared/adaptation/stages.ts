@@ -5,6 +5,8 @@ import {
   clampedNumber,
   finiteNumber,
   idTextList,
+  pickFields,
+  recordList,
   scalarText,
   scalarTextList,
   type UnknownRecord,
@@ -70,4 +72,18 @@ export function normalizeStageCandidate(value: unknown, position: number): Adapt
 export function answeredStage(value: unknown, position: number): AdaptationStage {
   const stage = normalizeStageCandidate(value, position)
   return { ...stage, protagonistEvents: stage.protagonistEvents.slice(0, MAX_ANSWERED_EVENTS) }
+}
+
+const TOLD_OF_NEIGHBOURS = [
+  ...(['title', 'sourceChapterStart', 'sourceChapterEnd'] as const),
+  ...(['startState', 'endState', 'goal', 'transitionHook'] as const),
+]
+
+/** Where a stage that is told anew comes from and leads to. */
+export function neighboursOf(focusStage: unknown, stages: unknown) {
+  const all = recordList(stages)
+  const at = all.findIndex(({ id }) => id === asRecord(focusStage).id)
+  const [previousStage] = pickFields(all.slice(at > 0 ? at - 1 : 0, Math.max(at, 0)), ...TOLD_OF_NEIGHBOURS)
+  const [nextStage] = pickFields(at < 0 ? [] : all.slice(at + 1, at + 2), ...TOLD_OF_NEIGHBOURS)
+  return { previousStage, nextStage }
 }

@@ -146,6 +146,13 @@ export function isRemark(line: string): boolean {
   return told === '' || IS_MARKED.test(line.trim()) || LISTED.test(told) || ABOUT_A_TEXT.test(told)
 }
 
+export const isAboutText = (line: string): boolean => ABOUT_A_TEXT.test(line) || /^(?:这样|整体)/.test(bareForm(line))
+
+const WRITERS_HEADING = new RegExp(`^(?:${OF_A_WRITER})`)
+/** Whether hardly any paper of a story is headed so. 自检结果 and 本次修改 stand on the panels of a system, too. */
+export const isWritersHeading = (line: string): boolean =>
+  IS_MARKED.test(line.trim()) || WRITERS_HEADING.test(bareForm(line))
+
 const NEEDED = `(?:继续|更|其他|${WORK}|${PROSE})`
 const FAREWELLS: readonly Saying[] = [
   ...COURTESIES,

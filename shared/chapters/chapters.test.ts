@@ -5,7 +5,7 @@ import { describe, expect, it } from 'vitest'
 import { assertChapterContentDoesNotBecomeEmpty } from './body-guards'
 import { createChapterBatchDeletionPlan } from './deletion'
 import { normalizeShortDramaUnitTitle, resolveShortDramaEpisodeTitle } from './episode-titles'
-import { isSameStory, underHeadingOf } from './heading'
+import { isSameStory, underHeadingOf, withoutTitleLine } from './heading'
 import { type ChapterContext, syncOutlineItemsToChapters } from './outline-sync'
 import { normalizeChapterParallelDocument, normalizeStoryboardContinuityInput } from './parallel-documents'
 import { matchStableChapterImportIds, overwriteChaptersFromImport } from './reimport'
@@ -48,6 +48,12 @@ describe('episode titles', () => {
     )
     expect(resolved).toEqual(['第2集：乙', '', '第3集：丁', ''])
   })
+})
+
+it('knows an episode’s title however its number is written', () => {
+  const bodies = ['第三集 退婚', '第3集', '第4集：退婚', '第3集：重逢'].map((line) => `<p>${line}</p><p>甲</p>`)
+  const left = bodies.map((body) => withoutTitleLine(body, '第3集：退婚'))
+  expect(left).toEqual(['<p>甲</p>', '<p>甲</p>', ...bodies.slice(2)])
 })
 
 it('rebuilds a parallel document from its valid members', () => {

@@ -2,6 +2,7 @@
 import { escapeHtml } from '@shared/text/editor-html'
 import { decodeEntities, isRichTextDocument, LAYOUT } from '@shared/text/plain-text'
 import { UNIT_NUMBER_TOKEN_PATTERN as NUMBER } from '@shared/text/unit-numbers'
+import { cleanEpisodeTitleBody, extractShortDramaEpisodeNumber } from './episode-titles'
 
 const UNIT = `第[^\\S\\n]*${NUMBER}(?:[-–—至到]${NUMBER})?[^\\S\\n]*[集章]`
 /** Not any 第 … 章: a story may begin with 第二天交了文章. */
@@ -27,10 +28,17 @@ export function carryHeading(body: string, formerTitle: string, title: string): 
 
 const wordsOfTitle = (title: string) => title.replace(/[\s\p{P}]/gu, '')
 
+/** 第三集 and 第3集 退婚 are both 第3集：退婚. */
+function isTitleOf(line: string, title: string): boolean {
+  const [number, own] = [line, title].map(extractShortDramaEpisodeNumber)
+  const [name, ownName] = [line, title].map((text) => wordsOfTitle(cleanEpisodeTitleBody(text)))
+  return number === own && (name === ownName || (!name && number !== undefined))
+}
+
 /** The body for a place that has the title above it. A heading with another number or name stays. */
 export function withoutTitleLine(body: string, title: string): string {
   const { line, rest } = firstLineOf(body)
-  if (!isHeading(line) || wordsOfTitle(line) !== wordsOfTitle(title)) return body
+  if (!isHeading(line) || !isTitleOf(line, title)) return body
   return rest.replace(/^(?:<\/(?:p|h[1-6])>|\n+)/, '')
 }
 

@@ -14,9 +14,9 @@ const MAX_CALLED = 2
 /** In tokens. A smaller one has no room beside the chapters. */
 const LEAST_WINDOW = 32_000
 
-/** 家中人称侯爷, 绰号铁手, 乳名阿满; not 称赞, 名称 or 大叫. */
+/** 家中人称侯爷, 下人都叫他二爷, 绰号铁手; not 为人称道 or 叫他来见我. */
 const SAYS_HOW_CALLED =
-  /(?<![名职对匀宣声堪号])称(?![赞霸职心手雄道病帝兄号谓])|唤(?!醒)|(?<![喊大尖惨嚎吼])叫(?![喊好嚣醒板住])|[绰外诨别]号|[小乳本原化又艺]名/
+  /[人都们皆尊自被]称(?![道赞颂心病霸])|称[为作他她其呼]|[叫唤][作做为]|[人都们][叫唤][他她]|[绰外诨别]号|[小乳本原化又艺]名/
 
 const howCalled = (description: string) =>
   description

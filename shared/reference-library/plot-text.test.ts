@@ -4,6 +4,7 @@ import {
   type ReferenceForm,
   resolveRequestedWorkKind,
   splitReferenceTextForPlotGroups,
+  textOfGroup,
 } from './plot-text'
 import { hasScreenplayMarkers } from './route'
 
@@ -63,6 +64,17 @@ test.each<[string, string, ReferenceForm, string[]]>([
 test('a range that is too long is cut, and says so', () => {
   const [group] = groupsOf(`第一章\n${'长'.repeat(60_000)}`).single
   expect(group!.text.slice(59_998)).toMatch(/^长长\n\n【系统截断说明】本情节节点原文过长，已截取前 60,000 字，/)
+})
+
+test('the last of ten long chapters are told by their own nodes', () => {
+  const text = Array.from({ length: 10 }, (_, at) => `第${at + 1}章\n${'长'.repeat(9000)}结局${at + 1}`).join('\n')
+  const { single, ten } = groupsOf(text)
+  const told = textOfGroup(ten[0]!, single, ({ startChapter }) => `情节${startChapter}`)
+  expect(told.match(/结局\d+|情节\d+/g)).toEqual([
+    ...[1, 2, 3, 4, 5, 6].map((number) => `结局${number}`),
+    ...[7, 8, 9, 10].map((number) => `情节${number}`),
+  ])
+  expect(textOfGroup(ten[0]!, single, () => undefined)).toBe(ten[0]!.text)
 })
 
 test.each([

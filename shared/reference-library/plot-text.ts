@@ -108,6 +108,28 @@ export function splitReferenceTextForPlotGroups(text: string, form: ReferenceFor
   }
 }
 
+/**
+ * What a node of ten is made of. Where their text is too long, the last of them are told by their own nodes: nothing is
+ * to end in the middle of the ten.
+ */
+export function textOfGroup(
+  group: PlotChapterGroup,
+  singles: readonly PlotChapterGroup[],
+  nodeOf: (single: PlotChapterGroup) => string | undefined,
+): string {
+  const members = singles.slice(group.startChapter - 1, group.endChapter)
+  if (group.text.length <= CAP || members.length < 2) return group.text
+  function withWhole(count: number): string {
+    const told = members.map((single, at) => {
+      const node = at < count ? undefined : nodeOf(single)
+      return node ? `${single.label}（只有情节概要）\n${node}` : single.text
+    })
+    return told.join('\n\n')
+  }
+  const counts = members.map((_, at) => members.length - 1 - at)
+  return counts.map(withWhole).find((text) => text.length <= CAP) ?? capPlotSource(withWhole(0), CUT_NOTE)
+}
+
 export function buildPlotChapterGroups(
   { units, unitLabel, hasBoundaries }: PlotText,
   granularity: PlotGranularity,

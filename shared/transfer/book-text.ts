@@ -63,7 +63,11 @@ export function buildBookExportText({ projectTitle, projectKind, version, volume
   return lines.join('\n')
 }
 
-const isUnindented = (line: string) => indentParagraphs(line) !== line
+/** Whether its paragraphs are indented. An author who has added one to the file may have left that out. */
+function isIndented(lines: readonly string[]): boolean {
+  const paragraphs = lines.filter((line) => line.trim())
+  return paragraphs.filter((line) => indentParagraphs(line) !== line).length < paragraphs.length / 2
+}
 
 /**
  * The chapters of a file that `buildBookExportText` wrote, whatever their titles and first words are; `rest` is what
@@ -85,7 +89,7 @@ export function readBookExportText(text: string) {
       .split('\n')
     const text = withoutOuterBlankLines(lines.join('\n'))
     // Files of older releases have no indents but those that an author has typed.
-    const content = lines.some(isUnindented) ? text : withoutIndents(text)
+    const content = isIndented(lines) ? withoutIndents(text) : text
     return title ? [{ title: title.trim(), content: content === NO_TEXT ? '' : content, volumeTitle }] : []
   })
   return { chapters, rest }

@@ -74,8 +74,8 @@ function followFile({ chapters, outlineItems }: Outline, inFile: readonly Outlin
 }
 
 /**
- * Nothing is ever removed. A replaced item keeps its id, status and word target, and in a novel its place. The episodes of
- * a drama stand as the file has them.
+ * Nothing is ever removed. A replaced item keeps its id, status and word target, and stands as the file has it. So do the
+ * episodes of a drama.
  */
 export function mergeImportedOutline(
   outline: Outline,
@@ -123,15 +123,13 @@ export function mergeImportedOutline(
 
   const items = placeAsInFile(held, inFile)
   if (mode !== 'overwrite') return { outlineVolumes: volumes, outlineItems: items, chapters: outline.chapters }
-  if (!isDrama) return { outlineVolumes: volumes, outlineItems: items, chapters: bindNamesakes(outline, held) }
+  const order = inFile.map(({ id }) => id)
   const added = inFile.filter((item) => !held.includes(item))
   return {
     outlineVolumes: volumes,
-    outlineItems: inFileOrder(
-      items,
-      inFile.map(({ id }) => id),
-      ({ id }) => id,
-    ),
-    chapters: followFile({ ...outline, chapters: bindEpisodes(outline, added) }, inFile),
+    outlineItems: inFileOrder(items, order, ({ id }) => id),
+    chapters: isDrama
+      ? followFile({ ...outline, chapters: bindEpisodes(outline, added) }, inFile)
+      : bindNamesakes(outline, held),
   }
 }

@@ -1,6 +1,7 @@
 // What a manuscript from the web has above its first chapter: the title, the author and where it was published.
 
-const TITLE = '《[^《》]{1,40}》'
+/** With what stands around it, as in 短剧《逆袭》全80集. */
+const TITLE = '[^《》，,。！？!?；;：:“”]{0,6}《[^《》]{1,40}》[^《》，,。！？!?；;：:“”]{0,12}'
 const AUTHOR =
   '(?:作\\s*者|编\\s*剧|原\\s*著|author)(?:\\s*[：:／/]\\s*|\\s+)\\S{1,20}|(?:文|by)\\s*[：:／/]\\s*\\S{1,20}|\\S{1,20}\\s*著'
 const SITE =
@@ -12,12 +13,19 @@ const AUTHOR_LINE = new RegExp(`^(?:${AUTHOR})$`, 'i')
 const BARE_TITLE = /^[^，,。！？!?；;：:“”]{1,20}$/
 const LONGEST_LINE = 120
 
-/** Whether the text is no more than that. A title without marks is known by the author's name below it. */
-export function isTitlePage(text: string): boolean {
+/** 逆袭 剧本 in 《逆袭》剧本.docx. */
+function isNamedSo(fileName: string, line: string): boolean {
+  const [name = '', title = ''] = [fileName, line].map((text) => text.replace(/[\s\p{P}]/gu, ''))
+  return title.length > 1 && name.includes(title)
+}
+
+/** Whether the text is no more than that. A title without marks is known by the author's name below it, or by its file's. */
+export function isTitlePage(text: string, fileName = ''): boolean {
   const lines = text.split('\n').flatMap((line) => line.trim() || [])
   return lines.every(
     (line, at) =>
       line.length <= LONGEST_LINE &&
-      (LINE.test(line) || (at === 0 && BARE_TITLE.test(line) && AUTHOR_LINE.test(lines[1] ?? ''))),
+      (LINE.test(line) ||
+        (at === 0 && BARE_TITLE.test(line) && (AUTHOR_LINE.test(lines[1] ?? '') || isNamedSo(fileName, line)))),
   )
 }

@@ -19,6 +19,14 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
     '灯船（精校）\n作者：林晚\n渡口文学城首发\n第一章 始\n甲',
     { '第一章：始': '甲' },
   ],
+  ['a title page of a script', 'short-drama', '短剧《灯船》全80集\n\n第1集 始\n甲', { '第1集：始': '甲' }],
+  ['a title alone, which its file bears', 'short-drama', '灯船 终稿\n\n第1集 始\n甲', { '第1集：始': '甲' }],
+  [
+    'words above the first chapter',
+    'novel',
+    '献给母亲\n\n第1章 始\n甲',
+    { '序章：导入前置正文': '献给母亲', '第1章：始': '甲' },
+  ],
   [
     'a circle as a numeral',
     'novel',
@@ -175,7 +183,8 @@ test.each<[string, ProjectKind, string, Record<string, string>]>([
   ['no heading', 'novel', 'Episode 1\n第一卷\n甲', { '第1章：导入正文': 'Episode 1\n第一卷\n甲' }],
   ['a blank file', 'novel', '\ufeff \n', {}],
 ])('a manuscript with %s', (_, kind, text, expected) => {
-  expect(parseTextUnits(text, kind).map(({ title, content }) => [title, content])).toEqual(Object.entries(expected))
+  const units = parseTextUnits(text, kind, '《灯船》终稿.txt')
+  expect(units.map(({ title, content }) => [title, content])).toEqual(Object.entries(expected))
 })
 
 const PROSE_LIKE_HEADINGS = [
@@ -223,6 +232,8 @@ test('an exported book is read back as it was, whatever its titles and first wor
     ...chapters,
     { title: '第4章：后补', content: '甲' },
   ])
+  const edited = text.replace('（暂无正文内容）', '　　甲\n乙，后补。\n　　丙')
+  expect(parseTextUnits(edited, 'novel')).toMatchObject([{}, { content: '甲\n乙，后补。\n丙' }, {}])
   // Older releases wrote no indents, so these are the author's.
   const older = `# 灯船\n版本：原版\n\n第1章\n\n　　甲\n乙\n\n${'-'.repeat(48)}\n`
   expect(parseTextUnits(older, 'novel')).toMatchObject([{ content: '　　甲\n乙' }])
@@ -346,6 +357,14 @@ test.each<[string, string, [volume: string, title: string, content: string, intr
       ['第一卷 渡口', '第1章：夜航', '林晚回到渡口，发现账本缺页。'],
       ['第一卷 渡口', '第2章：雾港', '1) 顾长歌拦住她。'],
       ['第二卷 海上', '第1章：对质', '第1章：对质'],
+    ],
+  ],
+  [
+    'numbers of people, too',
+    '主要人物：\n1. 林晚：账房之女。\n2. 顾长歌\n\n剧情：\n1. 夜航\n2. 雾港\n伏笔清单\n1. 账本缺页。',
+    [
+      ['导入章节大纲', '第1章：夜航', '第1章：夜航', '主要人物：\n1. 林晚：账房之女。\n2. 顾长歌\n\n剧情：'],
+      ['导入章节大纲', '第2章：雾港', '第2章：雾港', '伏笔清单\n1. 账本缺页。'],
     ],
   ],
   [

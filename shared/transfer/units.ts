@@ -147,9 +147,9 @@ function cutAtNames(text: string, kind: ProjectKind): { opening: string; named: 
   return { opening: opening?.content ?? '', named }
 }
 
-function buildPreludeUnits(prelude: string, kind: ProjectKind): TextUnit[] {
+function buildPreludeUnits(prelude: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const { opening, named } = cutAtNames(prelude, kind)
-  if (named.length === 0 && isTitlePage(opening)) return []
+  if (named.length === 0 && isTitlePage(opening, fileName)) return []
   const kept = opening.split('\n')
   const start = /^#\s/.test(kept[0] ?? '') && !isPreludeHeading(kept[0] ?? '') ? 1 : 0
   const first = kept[start]
@@ -282,7 +282,7 @@ function cutManuscript(text: string, kind: ProjectKind): CutText {
 }
 
 /** No unit only for a blank text. */
-export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
+export function parseTextUnits(rawText: string, kind: ProjectKind, fileName?: string): TextUnit[] {
   const normalized = normalizeNovelText(rawText)
   const { chapters, rest } = readBookExportText(normalized) ?? { chapters: [], rest: normalized }
   if (!rest) return chapters
@@ -292,7 +292,7 @@ export function parseTextUnits(rawText: string, kind: ProjectKind): TextUnit[] {
     return [...chapters, { title: WORDS[kind].wholeText, content, isHeadless: true }]
   }
   const volumeTitle = units[0]?.volumeTitle
-  const preludes = buildPreludeUnits(prelude, kind).map((unit) => ({ ...unit, volumeTitle }))
+  const preludes = buildPreludeUnits(prelude, kind, fileName).map((unit) => ({ ...unit, volumeTitle }))
   return [...chapters, ...withoutRepeatedHeadings([...preludes, ...units])]
 }
 
@@ -326,7 +326,7 @@ export function extractOutlineConflict(content: string, kind: ProjectKind): stri
 
 /** What such a line opens at the end of a volume belongs to all its units. */
 const ASIDE =
-  /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定)[】\]]?[：:]?$/gm
+  /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定|伏笔(?:总?表|清单|汇总|一览)|时间线)[】\]]?[：:]?$/gm
 
 /** No unit only for a blank text. */
 export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUnit[] {

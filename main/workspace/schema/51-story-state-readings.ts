@@ -30,7 +30,7 @@ function restoreBlanked(db: SqliteDatabase): void {
 /** Why a chapter is to be read again although its text is the same. Blanks tell nothing since then. */
 export function ensureStoryStateReadings(db: SqliteDatabase): void {
   addMissingColumns(db, 'story_timeline', { due: TEXT }, () => restoreBlanked(db))
-  // Whose chapter a row holds stands behind its long lists, and is asked for every row whenever the state is read.
-  db.exec(`CREATE INDEX IF NOT EXISTS idx_char_state_chapter
-    ON story_character_state (project_id, chapter_id, chapter_index)`)
+  // Whose chapter a row holds is asked for every row whenever the state is read, and stands behind long lists.
+  for (const table of ['story_character_state', 'story_timeline'])
+    db.exec(`CREATE INDEX IF NOT EXISTS idx_${table}_chapter ON ${table} (project_id, chapter_id, chapter_index)`)
 }

@@ -18,6 +18,7 @@ import {
   type PlotChapterGroup,
   resolvePlotWorkKind,
   splitReferenceTextForPlotGroups,
+  textOfGroup,
 } from '@shared/reference-library/plot-text'
 import { errorMessage, nowIso, trimmedText } from '@shared/values'
 import { isAssetBusy, whileAssetBusy } from '../asset-marks'
@@ -59,7 +60,10 @@ function nodesOfCutRun(asset: ReferenceAssetLibrary, groups: readonly PlotChapte
 
 /** What the nodes leave out, as the author has to know it; empty when they cover the whole text. */
 function noticeOfCuts(groups: readonly PlotChapterGroup[], hasBoundaries: boolean): string {
-  const cut = groups.filter(({ text }) => text.length > PLOT_NODE_SOURCE_TEXT_CHAR_CAP)
+  // Of several chapters, the last are told by their own nodes.
+  const isCut = ({ text, startChapter, endChapter }: PlotChapterGroup) =>
+    startChapter === endChapter && text.length > PLOT_NODE_SOURCE_TEXT_CHAR_CAP
+  const cut = groups.filter(isCut)
   if (cut.length === 0) return ''
   const part = `前 ${PLOT_NODE_SOURCE_TEXT_CHAR_CAP.toLocaleString('zh-CN')} 字`
   if (!hasBoundaries) return `没有识别到“第1章”这样的标题，只拆了全文的${part}。请在原文里加上标题后重新导入。`
@@ -116,6 +120,10 @@ async function deconstruct(
     isStopping: false,
   })
 
+  /** Of a range that was refused, an earlier run may have had better luck. */
+  const contentOf = (group: PlotChapterGroup) =>
+    nodes.get(group) ?? findPlotNodeDocument(useAppStore().knowledgeDocuments, asset, group)?.content
+
   const assertSamePayer = holdPayer()
   const refusals = createRefusals()
   try {
@@ -136,7 +144,8 @@ async function deconstruct(
         chunkLabel: `${batchLabel} ${group.label}`,
       })
       const failures = { failed: PLOT_FAILED, empty: `AI 未返回 ${group.label} 的情节节点` }
-      const content = await refusals.allow(group.label, requestPlotNode(asset, group, project, failures))
+      const told = { ...group, text: group.granularity === 'ten' ? textOfGroup(group, singles, contentOf) : group.text }
+      const content = await refusals.allow(group.label, requestPlotNode(asset, told, project, failures))
       if (content === undefined) continue
       mergeReferenceDocuments([buildPlotNodeDocument(work(), group, content)])
       nodes.set(group, content)
@@ -144,9 +153,7 @@ async function deconstruct(
 
     function indexOf(members: PlotChapterGroup[]) {
       const told = members.flatMap((group) => {
-        // Of a range that was refused, an earlier run may have had better luck.
-        const earlier = () => findPlotNodeDocument(useAppStore().knowledgeDocuments, asset, group)
-        const content = nodes.get(group) ?? earlier()?.content
+        const content = contentOf(group)
         return content === undefined ? [] : [{ label: group.label, content }]
       })
       return members.slice(0, told.length && 1).map((first) => buildPlotIndexDocument(work(), first, told))

@@ -24,6 +24,8 @@ interface StageMapContext extends PassContext {
   targetEpisodeCount?: number
   /** The only stage that is wanted. */
   focusStage?: AdaptationStage
+  /** All of them, where only one is wanted. */
+  stages?: readonly AdaptationStage[]
 }
 
 interface ToneContext extends PassContext {

@@ -3,6 +3,7 @@
 
 import type { ChapterRange } from '../../adaptation/chapter-ranges'
 import { targetEpisodeCountOf } from '../../adaptation/result-compilers'
+import { neighboursOf } from '../../adaptation/stages'
 import { asRecord, pickFields, recordList, type UnknownRecord } from '../../values'
 import { assetsPerReply } from '../assets/plan'
 import { bookTitleOf } from '../book-title'
@@ -62,7 +63,12 @@ function confirmations(topic: IntegrationTopic, context: UnknownRecord): Unknown
     (focus) => focus ?? undefined,
   )
   if (topic === 'adaptation-stages')
-    return { leadSelection, targetEpisodeCount: targetEpisodeCountOf(context), focusStage }
+    return {
+      leadSelection,
+      targetEpisodeCount: targetEpisodeCountOf(context),
+      focusStage,
+      ...neighboursOf(focusStage, stages),
+    }
   const [bookUnderstanding, toneProfile] = [context.bookUnderstanding, context.toneProfile].map(withoutRecordKeeping)
   const book = { leadSelection, bookUnderstanding, toneProfile }
   if (topic === 'adaptation-cards') return { ...book, stages, focusStage, focusCard, coverageGaps }
@@ -109,7 +115,10 @@ export function buildIntegrationPrompt(request: IntegrationRequest): Integration
   const focused = cardsInFocus(request, allCards)
   const cast = createCast(allCards, registry)
   const ranked = rankedNotes(request, focused.length ? focused : allCards, allEntities, cast)
-  const system = joinSections(integrationSystem(topic), buildLongTextPromptMethodology(topic, context, skills))
+  const system = joinSections(
+    integrationSystem(topic, !context.focusStage),
+    buildLongTextPromptMethodology(topic, context, skills),
+  )
   const opening = {
     topic,
     title: bookTitleOf(context),

@@ -41,9 +41,12 @@ test.each<[AiTaskKind, AiTaskContext, string[], string[]]>([
   ],
   [
     STAGES,
-    { focusStage },
-    ['完整原文扫描', '阶段 3“归来”，只返回这一个阶段', '保持第21集至第40集'],
-    ['4-5 个故事阶段', '首尾相接'],
+    {
+      focusStage,
+      stages: [{ id: 'stage-2', endState: '被逐出师门' }, focusStage, { id: 'stage-4', goal: '夺回渡口' }],
+    },
+    ['完整原文扫描', '阶段 3“归来”，只返回这一个阶段', '被逐出师门', '夺回渡口', '保持第21集至第40集'],
+    ['4-5 个故事阶段', '首尾相接', '<TONE>', '<BOOK_UNDERSTANDING>'],
   ],
   [TONE, { ...CHUNK, stages: [focusStage] }, ['分块 2/5', '"title":"归来"', '<TONE>'], ['<STAGE>']],
   [

@@ -1,6 +1,7 @@
 // The stages of the protagonist's way through the book. A pass over the whole book also tells its tone, and what later
 // tasks are to remember of it.
 import { compileAdaptationDraft } from '@shared/adaptation/draft-compiler'
+import { neighboursOf } from '@shared/adaptation/stages'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { blocks, field, lines, numbered, textOf, withPreamble } from '@shared/ai/prompt-layout'
 import type { AiTaskContext } from '@shared/ai/types'
@@ -26,6 +27,8 @@ const CHUNK_MEMORY = '不要返回全书基调，也不要返回全书理解，�
 
 const BOOK_MEMORY =
   '同时返回全书基调（TONE，15 个字段）和全书理解（BOOK_UNDERSTANDING，6 个字段）。全书理解是后续拆卡、理人物时唯一的全书记忆，要让没读过原书的人也能接着工作；COVERAGE_NOTE 写明它依据的是哪些章节、哪里没有读到。'
+
+const STAGE_MEMORY = '只返回这一个阶段，不要返回全书基调和全书理解。'
 
 const CHUNK_FIELDS =
   '只填能核对的内容：标题、原书起止章、阶段目标、关键转折、主角事件、证据。主角事件 1-3 条，每条写主角做了什么、因此改变了什么。起止状态、情感需求等弧光字段由最终聚合补全，缺省值由脚本填写；模板里其余字段整行省略，不要为了填满而编造。'
@@ -98,7 +101,9 @@ export const stageMapHandler: AiTaskHandler<typeof TASK> = {
     const { context } = input
     const isChunk = Boolean(context.adaptationChunkPass)
     const episodes = finiteNumber(context.targetEpisodeCount) || 80
-    const memory = isChunk ? CHUNK_MEMORY : BOOK_MEMORY
+    const isWhole = !isChunk && !isRecord(context.focusStage)
+    const memory = isWhole ? BOOK_MEMORY : isChunk ? CHUNK_MEMORY : STAGE_MEMORY
+    const { previousStage, nextStage } = neighboursOf(context.focusStage, context.stages)
     return withPreamble(input, {
       system: lines(ROLE, MARKER_TEXT_ONLY, passSentence(context), taskSentence(context), memory, TRACE_RULE),
       user: blocks(
@@ -106,6 +111,8 @@ export const stageMapHandler: AiTaskHandler<typeof TASK> = {
           field('作品', context.sourceTitle),
           field('目标集数', episodes),
           field('主角确认', jsonText(context.leadSelection ?? {})),
+          previousStage && field('前一阶段（本阶段从它的结尾接起）', jsonText(previousStage)),
+          nextStage && field('后一阶段（本阶段要能接到它的开头）', jsonText(nextStage)),
           field('章节索引', jsonText(context.chapterManifest ?? [])),
           field('原文分块', context.sourceText, NO_SOURCE),
         ),
@@ -118,8 +125,8 @@ export const stageMapHandler: AiTaskHandler<typeof TASK> = {
           MARKER_NOTE,
         ),
         STAGE_TEMPLATE,
-        !isChunk && TONE_TEMPLATE,
-        !isChunk && BOOK_TEMPLATE,
+        isWhole && TONE_TEMPLATE,
+        isWhole && BOOK_TEMPLATE,
       ),
     })
   },

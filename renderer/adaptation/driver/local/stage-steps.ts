@@ -65,6 +65,7 @@ export async function mapStageAgain({ session, call }: LocalStep, run: Adaptatio
       run.sourceChapters.filter(({ number }) => number >= first && number <= last),
     ),
     focusStage: stage,
+    stages: run.stages,
     sourceText: buildChapterRangePackets(session.sourceText.value, run.sourceChapters, first, last).join('\n\n'),
   })
   session.change((held) => takeStage(held, stageId, result, { ...stage }))
