@@ -367,7 +367,17 @@ describe('the story state', () => {
       ...change({ ...known, inventory_delta: { added: ['剑'] } }),
       relationships_delta: [{ ...tie, status_change: { to: '夫妻' } }],
     })
-    for (const [index, blank] of ['', '无', '无变化', '暂无明显变化。', '不变', '同上', '未提及', null].entries())
+    for (const [index, blank] of [
+      '',
+      '无',
+      '无变化',
+      '暂无明显变化。',
+      '不变',
+      '同上',
+      '与上章相同',
+      '未提及',
+      null,
+    ].entries())
       apply(index + 2, {
         ...change({
           location: { from: '', to: blank },
@@ -387,10 +397,12 @@ describe('the story state', () => {
     expect(read()).toMatchObject(whole)
 
     db.exec(`ALTER TABLE story_timeline DROP COLUMN due;
-      UPDATE story_character_state SET location = '', physical_state = '无变化' WHERE chapter_index > 3`)
+      UPDATE story_character_state SET location = '', physical_state = '无变化' WHERE chapter_index > 3;
+      UPDATE story_relationships SET current_status = '无变化', tension_points_json = '["无变化"]',
+        steps_json = json_insert(steps_json, '$[#]', json('{"chapter":99,"status":"无变化","tensions":["无变化"]}'))`)
     ensureStoryStateReadings(db)
     expect(read()).toMatchObject(whole)
-    apply(10, change({ physical_state: '正常', mental_state: '正常' }))
+    apply(11, change({ physical_state: '正常', mental_state: '正常' }))
     expect(formatStoryStateForPrompt(read())).toContain('沈砚: 位置[桥洞], 能力[炼气三层], 持有[剑]\n')
   })
 
