@@ -71,6 +71,7 @@ describe('genre', () => {
   test.each([
     [{}, 'general_short_drama'],
     [{ projectGenre: '校园', chapterSummary: '两人去看恐怖片。', userPrompt: '写得悬疑些' }, 'general_short_drama'],
+    [{ projectGenre: '都市', projectPremise: '女孩遇见总看恐怖片的邻居。' }, 'general_short_drama'],
     [{ projectGenre: '宮鬥' }, 'court_palace'],
     [
       {
