@@ -527,6 +527,14 @@ describe('the story state', () => {
     expect(read().characterStates.map(({ characterId }) => characterId)).toEqual(['周远', '楚云深'])
   })
 
+  it('leaves a person as they are when a double dies or a memory tells of them', () => {
+    const { apply, read } = openState()
+    apply(1, change({ location: { to: '桥洞' } }, '沈砚（少侠）'))
+    for (const self of ['沈砚（分身）', '沈砚（童年）', '沈砚(回憶中)', '沈砚·前世'])
+      apply(2, change({ physical_state: '死亡' }, self))
+    expect(read(['沈砚']).characterStates[0]).toMatchObject({ characterId: '沈砚', physicalState: '正常' })
+  })
+
   it('keeps both entries of a chapter for one pair, and takes what holds for three only for pairs without a tie', () => {
     const { apply, read } = openState()
     const tie = (relationship_id: string, participants: string[], status_change: string) => ({
