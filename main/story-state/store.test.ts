@@ -345,6 +345,22 @@ describe('the story state', () => {
     })
   })
 
+  it('takes a power with its origin and wounds as a list, as the form has places and things', () => {
+    const { apply, read } = openState()
+    apply(1, {
+      ...change({
+        power_level: { from: '炼气', to: '筑基' },
+        physical_state: ['左臂骨折', '高烧'],
+        mental_state: { to: '' },
+      }),
+      timeline: { current_story_date: '无变化', events: ['突破'] },
+    })
+    expect(read()).toMatchObject({
+      characterStates: [{ powerLevel: '筑基', physicalState: '左臂骨折，高烧', mentalState: '' }],
+      recentTimeline: [{ storyDate: '' }],
+    })
+  })
+
   it('knows a relationship by its people, whatever key the model gives it', () => {
     const { apply, read } = openState()
     const tie = (relationship_id: string, participants: string[], to: string) => ({
