@@ -345,6 +345,22 @@ describe('the story state', () => {
     })
   })
 
+  it('takes a power with its origin and wounds as a list, as the form has places and things', () => {
+    const { apply, read } = openState()
+    apply(1, {
+      ...change({
+        power_level: { from: '炼气', to: '筑基' },
+        physical_state: ['左臂骨折', '高烧'],
+        mental_state: { to: '' },
+      }),
+      timeline: { current_story_date: '无变化', events: ['突破'] },
+    })
+    expect(read()).toMatchObject({
+      characterStates: [{ powerLevel: '筑基', physicalState: '左臂骨折，高烧', mentalState: '' }],
+      recentTimeline: [{ storyDate: '' }],
+    })
+  })
+
   it('knows a relationship by its people, whatever key the model gives it', () => {
     const { apply, read } = openState()
     const tie = (relationship_id: string, participants: string[], to: string) => ({
@@ -525,6 +541,14 @@ describe('the story state', () => {
     apply(4, change({ location: { to: '客栈' } }, '云深'))
     db.exec("INSERT INTO characters VALUES ('c', 'p1', '楚云深', '[]')")
     expect(read().characterStates.map(({ characterId }) => characterId)).toEqual(['周远', '楚云深'])
+  })
+
+  it('leaves a person as they are when a double dies or a memory tells of them', () => {
+    const { apply, read } = openState()
+    apply(1, change({ location: { to: '桥洞' } }, '沈砚（少侠）'))
+    for (const self of ['沈砚（分身）', '沈砚（童年）', '沈砚(回憶中)', '沈砚·前世'])
+      apply(2, change({ physical_state: '死亡' }, self))
+    expect(read(['沈砚']).characterStates[0]).toMatchObject({ characterId: '沈砚', physicalState: '正常' })
   })
 
   it('keeps both entries of a chapter for one pair, and takes what holds for three only for pairs without a tie', () => {
