@@ -42,7 +42,7 @@ export const LABEL = new RegExp(
   `^[（(]?(?:(?:(?:完整|${DONE}|${UNIT})的?(?:完整)?[（(]?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)(?:开始|如下)?|${DONE}的?(?:完整)?${PROSE}?|${WORK}(?:版本?|稿|结果|如下)|续写(?:内容|部分))[）)]?\\s*[：:]?$`,
 )
 /** A text that is handed over. 文字 and 内容 alone prove nothing: in 这是我找到的最后一段文字 a story goes on. */
-const PRESENTED = `(?:(?:[是为了的，,。！!》]|完整)(?:正文|初稿|(?:导演)?剧本|摘要|集纲|[修改订润终定]稿|${UNIT}|${WORK})|(?:${DONE}|${WORK})[^，。一]{0,6}(?:${PROSE}|结果))(?:《[^》]*》)?(?:的?(?:完整)?(?:${PROSE}|结果|部分|${WORK}))*(?:如下)?(?:[，,（(][^“”"「：:]{0,40})?`
+const PRESENTED = `(?:(?:[是为了的，,。！!》]|完整)(?:正文|初稿|(?:导演)?剧本|摘要|集纲|[修改订润终定]稿|${UNIT}|${WORK})|(?:${DONE}|${WORK})[^，。一]{0,6}(?:${PROSE}|结果))(?:《[^》]*》)?(?:的?(?:完整|结构化)?(?:${PROSE}|结果|部分|${WORK}))*(?:如下)?(?:[，,（(][^“”"「：:]{0,40})?`
 const BY_ORDER = '(?:根据|按照?)(?=[^“”"「]{0,40}(?:[您你]|要求|意见|[大细集]纲))'
 const GREETING = '(?:好的|当然(?:可以)?|没问题|明白了?|收到|遵命)[，,。！!]'
 /** Nothing but such words: a story would name something else. */
@@ -133,7 +133,9 @@ export const LISTED = /^\s*(?:[-*•·|>#]|[（(]?[\d一二三四五六七八九
 const IS_MARKED = /^(?:[#*>]|\p{Extended_Pictographic})/u
 const ABOUT_A_TEXT = new RegExp(`${CRAFT}|语气|对话|独白|原文|开头|结尾|重复|字数|保留|[删补句段]|去[除掉]`, 'i')
 
-const CHANGE_NOTE = new RegExp(`^(?:主要|本次|具体)?${WORK}(?:说明|要点|总结)+(?:[：:*】\\s]+(.*))?$`)
+const CHANGE_NOTE = new RegExp(
+  `^(?:(?:主要|本次|具体)?${WORK}(?:说明|要点|总结)+|(?:主要|本次|具体)${WORK}(?:内容)?(?=[：:]))(?:[：:*】\\s]+(.*))?$`,
+)
 
 /** A storyboard without what its writer notes of his changes between its segments, where a video would take it for a shot. */
 export function withoutChangeNotes(storyboard: string): string {
