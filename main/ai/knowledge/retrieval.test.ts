@@ -92,6 +92,17 @@ describe("a project's documents", () => {
     ])
   })
 
+  it('rank by whom the task names, also where the chapter has text that shares its words with every other summary', () => {
+    const chapterContent = '夜里下着大雨，院子里没有灯，大家坐在房间里等待消息，心里觉得奇怪。'
+    const tellOf = (id: string, summary: string) => aKnowledgeDocument({ id, sourceType: 'chapter-summary', summary })
+    const documents = [
+      ...Array.from({ length: 9 }, (_, at) => tellOf(`k${at}`, chapterContent)),
+      tellOf('虎符', '贺兰时埋下虎符。'),
+    ]
+    const [first, second] = ids(retrieve(documents, { chapterSummary: '贺兰时回来了。', chapterContent }))
+    expect([first, second]).toEqual(['虎符', 'k0'])
+  })
+
   it('leave the constraints to the prompt that has them, and else hold all of them', () => {
     const constraints = Array.from({ length: 7 }, (_, at) =>
       aKnowledgeDocument({ ...CONSTRAINT_MARK, id: `c${at}`, title: `铁律${at}`, content: `不许第${at}次穿越` }),

@@ -58,6 +58,8 @@ const QUERY_FIELDS = [
   'sceneFocus',
 ] as const
 const QUERY_CONTENT_LENGTH = 1200
+/** Its hundreds of words must not outweigh whom the task names. */
+const OPENING_WEIGHT = 0.3
 
 const BASE_SCORES: Partial<Record<KnowledgeSourceType, number>> = {
   'canon-fact': 3.4,
@@ -68,38 +70,71 @@ const SCORE_THRESHOLD = 2
 const SHORTLIST = { project: 3, other: 2, total: 5 }
 const MAX_PROJECT_ITEMS = 4
 
-function buildKnowledgeQuery(context: AiTaskContext): string {
+/** What the task speaks of, and how the chapter begins where it has text. */
+function buildKnowledgeQueries(context: AiTaskContext): string[] {
+  const asked = scalarTextList(QUERY_FIELDS.map((field) => context[field])).join('\n')
   const opening = asText(context.chapterContent).slice(0, QUERY_CONTENT_LENGTH)
-  return scalarTextList([...QUERY_FIELDS.map((field) => context[field]), opening]).join('\n')
+  return [asked, opening].map(normalizeSearchValue)
 }
 
-function scoreDocument(document: KnowledgeDocument, tokens: readonly string[]): number {
+/** How much a document tells of each word. */
+function matchesIn(document: KnowledgeDocument, tokens: readonly string[]): number[] {
   const keywords = trimmedList(document.keywords).map(normalizeSearchValue)
   const title = normalizeSearchValue(document.title)
   const label = normalizeSearchValue(document.sourceLabel)
   const summary = normalizeSearchValue(document.summary)
   const whole = [title, label, summary, normalizeSearchValue(document.content)].join('\n')
-  let score = BASE_SCORES[document.sourceType] ?? 1
-  for (const token of tokens) {
-    if (keywords.includes(token)) score += 4
-    else if (keywords.some((keyword) => keyword.includes(token) || token.includes(keyword))) score += 2.5
-    if (title.includes(token)) score += 2
-    if (label.includes(token)) score += 1.5
-    if (summary.includes(token)) score += 1.2
-    if (whole.includes(token)) score += 0.6
-  }
-  return score
+  return tokens.map((token) => {
+    let points = 0
+    if (keywords.includes(token)) points += 4
+    else if (keywords.some((keyword) => keyword.includes(token) || token.includes(keyword))) points += 2.5
+    if (title.includes(token)) points += 2
+    if (label.includes(token)) points += 1.5
+    if (summary.includes(token)) points += 1.2
+    if (whole.includes(token)) points += 0.6
+    return points
+  })
+}
+
+interface ScoredDocument {
+  document: KnowledgeDocument
+  /** Whether it belongs to the task at all. */
+  match: number
+  rank: number
+}
+
+/** What the chapter's opening shares with a document counts the less, the more of them have it. */
+function scoreDocuments(
+  documents: readonly KnowledgeDocument[],
+  asked: readonly string[],
+  opening: readonly string[],
+): ScoredDocument[] {
+  const tokens = [...asked, ...opening]
+  const matches = documents.map((document) => matchesIn(document, tokens))
+  const weights = tokens.map((_, at) => {
+    if (at < asked.length) return 1
+    return OPENING_WEIGHT / Math.max(1, matches.filter((points) => points[at]).length)
+  })
+  return documents.map((document, index) => {
+    const points = matches[index] ?? []
+    const base = BASE_SCORES[document.sourceType] ?? 1
+    return {
+      document,
+      match: points.reduce((sum, each) => sum + each, base),
+      rank: points.reduce((sum, each, at) => sum + each * (weights[at] ?? 1), base),
+    }
+  })
 }
 
 /** The shortlist keeps room for documents that are not the project's own memory. */
-function selectBest(scored: Array<{ document: KnowledgeDocument; score: number }>): KnowledgeDocument[] {
-  const ranked = scored.filter(({ score }) => score > SCORE_THRESHOLD).sort((a, b) => b.score - a.score)
+function selectBest(scored: readonly ScoredDocument[]): KnowledgeDocument[] {
+  const ranked = scored.filter(({ match }) => match > SCORE_THRESHOLD).sort((a, b) => b.rank - a.rank)
   const project = ranked.filter(({ document }) => isProjectKnowledgeSource(document.sourceType))
   const other = ranked.filter(({ document }) => !isProjectKnowledgeSource(document.sourceType))
   const leading = [...project.slice(0, SHORTLIST.project), ...other.slice(0, SHORTLIST.other)]
   return uniqueBy([...leading, ...ranked], ({ document }) => document.id)
     .slice(0, SHORTLIST.total)
-    .sort((a, b) => b.score - a.score)
+    .sort((a, b) => b.rank - a.rank)
     .slice(0, MAX_PROJECT_ITEMS)
     .map(({ document }) => document)
 }
@@ -134,16 +169,18 @@ export function createKnowledgeRetrieval(
   readCast: (projectId: string) => readonly NamedAsset[] = () => [],
 ) {
   function rankProjectDocuments(context: AiTaskContext, documents: readonly KnowledgeDocument[], projectId: string) {
-    const query = documents.length > 0 ? normalizeSearchValue(buildKnowledgeQuery(context)) : ''
-    if (!query) return []
+    if (documents.length === 0) return []
+    const cast = readCast(projectId)
+    const known = documents.flatMap(({ keywords }) => trimmedList(keywords).map(normalizeSearchValue))
     // Hardly any name is a word. Somebody without a card may be a keyword.
-    const names = namesOfPeopleIn(query, readCast(projectId))
-    const keywords = documents
-      .flatMap((document) => trimmedList(document.keywords).map(normalizeSearchValue))
-      .filter((keyword) => keyword.length > 1 && query.includes(keyword))
-    const tokens = [...new Set([...names, ...keywords, ...wordsOf(query), ...unknownNamesIn(query)])]
-    if (tokens.length === 0) return []
-    return selectBest(documents.map((document) => ({ document, score: scoreDocument(document, tokens) })))
+    const tokensOf = (query: string) => {
+      const keywords = known.filter((keyword) => keyword.length > 1 && query.includes(keyword))
+      return [...new Set([...namesOfPeopleIn(query, cast), ...keywords, ...wordsOf(query), ...unknownNamesIn(query)])]
+    }
+    const [asked = [], opening = []] = buildKnowledgeQueries(context).map(tokensOf)
+    if (asked.length + opening.length === 0) return []
+    const others = opening.filter((token) => !asked.includes(token))
+    return selectBest(scoreDocuments(documents, asked, others))
   }
 
   return function retrieveKnowledgeContext({ task, context }: AiTaskPayload): KnowledgeContext {
