@@ -107,7 +107,7 @@ const CAUSES: Cause[] = [
     explain: (_, _settings, kind) => connectionLost(SERVICE_NAMES[kind]),
   },
   {
-    signs: /^(?:408|5\d\d) |\b503\b|overloaded|too busy|繁忙/i,
+    signs: /^(?:408|5\d\d) |\b503\b|overloaded|\bbusy\b|繁忙/i,
     status: 503,
     explain: (_, _settings, kind) =>
       `${SERVICE_NAMES[kind]}暂时不能回答${REMEDY}请稍后重试；如果它在自己的机器上，请确认已启动完毕`,

@@ -24,7 +24,8 @@ export function withLatestStyle(documents: Documents): KnowledgeDocument[] {
   const fingerprints = documents.filter(isFingerprintDocument)
   const [latest] = fingerprints.toSorted((a, b) => timeOf(b) - timeOf(a))
   const isInForce = (document: KnowledgeDocument) =>
-    !latest || (runOf(document) === runOf(latest) && timeOf(latest) - timeOf(document) <= RUN_MS)
+    !latest ||
+    (runOf(document) === runOf(latest) && (runOf(latest) !== '' || timeOf(latest) - timeOf(document) <= RUN_MS))
   return documents.filter((document) => !isFingerprintDocument(document) || isInForce(document))
 }
 

@@ -55,8 +55,9 @@ test.each([
     const updatedAt = `2026-01-0${at + 1}T00:00:00.000Z`
     return job(name, name.replaceAll('_', ' '), { resultText: name.replace('.mp4', ''), updatedAt })
   })
-  const refused = job('refused', '第1集.mp4', { resultText: '抱歉，我无法查看视频内容。', updatedAt: '2026-02-01' })
-  const found = organizeVideoAnalysisEpisodes([...jobs, refused])
+  const refusals = ['抱歉，我无法查看视频内容。', '我是文本模型，无法观看视频。', '您上传的视频无法识别，请重新上传。']
+  const refused = refusals.map((resultText) => job(resultText, '第1集.mp4', { resultText, updatedAt: '2026-02-01' }))
+  const found = organizeVideoAnalysisEpisodes([...jobs, ...refused])
   const told = found.episodes.map(
     ({ episodeNumber, resultText }) => `${episodeNumber}:${resultText.replace('\n\n', '+')}`,
   )

@@ -4,6 +4,7 @@ import { buildContiguousEpisodeGroups, type EpisodeGroup } from '@shared/referen
 import { uniqueBy } from '@shared/values'
 import { readEpisodeFiles } from './episode-files'
 import type { VideoAnalysisJob } from './types'
+import { hasSeenNothing } from './unseen'
 
 export interface VideoAnalysisEpisode {
   episodeNumber: number
@@ -56,7 +57,8 @@ function episodeOf([newest, ...older]: readonly Found[]): VideoAnalysisEpisode[]
 export function organizeVideoAnalysisEpisodes(jobs: readonly VideoAnalysisJob[]): VideoEpisodeOrganization {
   const finished = [...jobs].sort(compareJobRecency).flatMap((job) => {
     const resultText = job.resultText?.trim()
-    return job.status === 'succeeded' && resultText && !refusalIn(resultText) ? { ...job, resultText } : []
+    const tellsPlot = resultText && !refusalIn(resultText) && !hasSeenNothing(resultText)
+    return job.status === 'succeeded' && tellsPlot ? { ...job, resultText } : []
   })
   const files = readEpisodeFiles(finished.map(({ originalName }) => originalName))
   const firstSeason = Math.min(...[...files.values()].map(({ season }) => season))

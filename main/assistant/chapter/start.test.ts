@@ -106,7 +106,7 @@ it('finds records and chapters, and lists chapters with their length', async () 
 it('tells in how many chapters a thing stands, and shows the last of them', async () => {
   const { call, store } = await open()
   const chapters = Array.from({ length: 60 }, (_, at) =>
-    aChapter({ id: `c${at}`, title: `夜航${at}`, content: at < 57 ? '<p>云深收好玉佩。</p>' : '<p>雨停了。</p>' }),
+    aChapter({ id: `c${at}`, title: `夜航${at}`, content: at < 57 ? '<p>云深收好玉佩。</p>' : '<p>雨停在院子里。</p>' }),
   )
   const characters = [aCharacter({ id: 'r1', name: '楚云深', tags: [{ label: '别名：阿深' }] })]
   const workspace = aWorkspace({ chapters: [...chapters, aChapter({ id: 'twelfth', title: '第十二章' })], characters })
@@ -115,7 +115,7 @@ it('tells in how many chapters a thing stands, and shows the last of them', asyn
   const search = async (query: string) => (await call('search_project', { query, max_results: 4 })).content
   const idsOf = (answer: string) => answer.match(/(?<=entity_id: )\w+/g)
 
-  const answer = await search('玉佩 最后一次出现')
+  const answer = await search('玉佩最后一次出现是在哪里')
   expect(answer).toContain(
     'Found 57 result(s). The best 4 are listed. 57 chapters tell of it: first "夜航0", last "夜航56".',
   )

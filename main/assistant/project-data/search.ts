@@ -19,7 +19,10 @@ const { knowledge, deconstruction_library, ...records } = DATA_MODULES
 const SCOPES: Record<string, DataModule> = { ...records, knowledge, chapters: CHAPTER_MODULE }
 
 /** What a question asks about a thing, and not the thing. */
-const ASKING = /最[后近初早]|第?一次|首次|出现|出场|登场|提到|什么|时候|哪里|何[时处]|在哪/g
+const ASKING =
+  /最[后近初早]|第?一次|首次|出现|出场|登场|提到|时候|是?(?:什么|在?哪一?[章集回]|在哪[里儿]?|哪[里儿]|何[时处])/g
+/** What is left between such words stands in every text. */
+const PARTICLE = /^[是的了在里有过被把和与吗呢啊]$/
 
 /** As in 第12章. */
 const unitNumberOf = (title: string) =>
@@ -30,7 +33,9 @@ function termsOf(query: string, { workspace }: ProjectMaterial): string[] {
   const whole = searchForm(query)
   const things = whole.replace(ASKING, ' ')
   const names = namesOfPeopleIn(query, workspace.characters)
-  return [...new Set([whole, ...names, ...things.split(/\s+/), ...wordsOf(things)])].filter(Boolean)
+  return [
+    ...new Set([whole, ...names, ...things.split(/\s+/).filter((piece) => !PARTICLE.test(piece)), ...wordsOf(things)]),
+  ].filter(Boolean)
 }
 
 /** The whole query counts for more than any of its words, and the title for more than the text. */
