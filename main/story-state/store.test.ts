@@ -345,6 +345,22 @@ describe('the story state', () => {
     })
   })
 
+  it('takes a power with its origin and wounds as a list, as the form has places and things', () => {
+    const { apply, read } = openState()
+    apply(1, {
+      ...change({
+        power_level: { from: '炼气', to: '筑基' },
+        physical_state: ['左臂骨折', '高烧'],
+        mental_state: { to: '' },
+      }),
+      timeline: { current_story_date: '无变化', events: ['突破'] },
+    })
+    expect(read()).toMatchObject({
+      characterStates: [{ powerLevel: '筑基', physicalState: '左臂骨折，高烧', mentalState: '' }],
+      recentTimeline: [{ storyDate: '' }],
+    })
+  })
+
   it('knows a relationship by its people, whatever key the model gives it', () => {
     const { apply, read } = openState()
     const tie = (relationship_id: string, participants: string[], to: string) => ({
@@ -367,7 +383,17 @@ describe('the story state', () => {
       ...change({ ...known, inventory_delta: { added: ['剑'] } }),
       relationships_delta: [{ ...tie, status_change: { to: '夫妻' } }],
     })
-    for (const [index, blank] of ['', '无', '无变化', '暂无明显变化。', '不变', '同上', '未提及', null].entries())
+    for (const [index, blank] of [
+      '',
+      '无',
+      '无变化',
+      '暂无明显变化。',
+      '不变',
+      '同上',
+      '与上章相同',
+      '未提及',
+      null,
+    ].entries())
       apply(index + 2, {
         ...change({
           location: { from: '', to: blank },
@@ -387,10 +413,12 @@ describe('the story state', () => {
     expect(read()).toMatchObject(whole)
 
     db.exec(`ALTER TABLE story_timeline DROP COLUMN due;
-      UPDATE story_character_state SET location = '', physical_state = '无变化' WHERE chapter_index > 3`)
+      UPDATE story_character_state SET location = '', physical_state = '无变化' WHERE chapter_index > 3;
+      UPDATE story_relationships SET current_status = '无变化', tension_points_json = '["无变化"]',
+        steps_json = json_insert(steps_json, '$[#]', json('{"chapter":99,"status":"无变化","tensions":["无变化"]}'))`)
     ensureStoryStateReadings(db)
     expect(read()).toMatchObject(whole)
-    apply(10, change({ physical_state: '正常', mental_state: '正常' }))
+    apply(11, change({ physical_state: '正常', mental_state: '正常' }))
     expect(formatStoryStateForPrompt(read())).toContain('沈砚: 位置[桥洞], 能力[炼气三层], 持有[剑]\n')
   })
 
@@ -513,6 +541,14 @@ describe('the story state', () => {
     apply(4, change({ location: { to: '客栈' } }, '云深'))
     db.exec("INSERT INTO characters VALUES ('c', 'p1', '楚云深', '[]')")
     expect(read().characterStates.map(({ characterId }) => characterId)).toEqual(['周远', '楚云深'])
+  })
+
+  it('leaves a person as they are when a double dies or a memory tells of them', () => {
+    const { apply, read } = openState()
+    apply(1, change({ location: { to: '桥洞' } }, '沈砚（少侠）'))
+    for (const self of ['沈砚（分身）', '沈砚（童年）', '沈砚(回憶中)', '沈砚·前世'])
+      apply(2, change({ physical_state: '死亡' }, self))
+    expect(read(['沈砚']).characterStates[0]).toMatchObject({ characterId: '沈砚', physicalState: '正常' })
   })
 
   it('keeps both entries of a chapter for one pair, and takes what holds for three only for pairs without a tie', () => {

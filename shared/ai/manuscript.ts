@@ -10,8 +10,10 @@ import {
   COURTESIES,
   DOCUMENT_CLOSINGS,
   DOCUMENT_OPENINGS,
+  isAboutText,
   isRemark,
   isSaid,
+  isWritersHeading,
   LABEL,
   LISTED,
   OPENINGS,
@@ -53,22 +55,33 @@ function isTitle(line: string, title: string): boolean {
 
 /**
  * The first half of the text may speak of changes only when what follows is set off from it. Behind more than some
- * paragraphs, the story itself has spoken of them.
+ * paragraphs, the story itself has spoken of them, and so it has where it goes on below a panel such as 【自检结果：…】.
  */
-function withoutRemarks(lines: string[], isOwn: (line: string) => boolean, isOpening: (line: string) => boolean) {
+function withoutRemarks(
+  lines: string[],
+  isOwn: (line: string) => boolean,
+  isOpening: (line: string) => boolean,
+  isClosing: (line: string) => boolean,
+) {
   const isLabel = (line: string) => LABEL.test(bareForm(line))
+  const isSeparator = (line: string) => SEPARATOR.test(line.trim())
   const opening = lines.findIndex((line) => !isOpening(line))
   const repeatsGiven = GIVEN_TEXT.test(bareForm(lines[opening] ?? '')) && lines.slice(opening).some(isLabel)
   const start = repeatsGiven ? opening : lines.findIndex((line) => isRemark(line) && !isOwn(line))
   if (start < 0) return lines
   const [before, rest] = [lines.slice(0, start), lines.slice(start)]
-  const body = rest.findIndex((line) => isLabel(line) || (!repeatsGiven && SEPARATOR.test(line.trim())))
   const comesFirst = before.every(isOpening)
+  const isParagraph = (line: string, at: number) => at > 0 && line.trim() !== '' && !LISTED.test(line)
+  const isStory = (line: string, at: number) => isParagraph(line, at) && !isClosing(line) && !isAboutText(line)
+  const isSurelyRemark = isWritersHeading(rest[0] ?? '') || isSeparator(before.findLast((line) => line.trim()) ?? '')
+  const isTold = (part: string[]) =>
+    part.filter(isParagraph).length <= LONGEST_REMARKS && (isSurelyRemark || !part.some(isStory))
+
+  const body = rest.findIndex((line) => isLabel(line) || (!repeatsGiven && isSeparator(line)))
   const isAhead = body >= 0 && (comesFirst || rest.slice(body).join('').length > rest.slice(0, body).join('').length)
-  if (isAhead) return [...before, ...rest.slice(body)]
-  const isStory = (line: string, at: number) => at > 0 && line.trim() !== '' && !LISTED.test(line)
-  if (rest.filter(isStory).length <= LONGEST_REMARKS) return before
-  return comesFirst ? rest.slice(rest.findIndex(isStory)) : lines
+  if (isAhead && (repeatsGiven || isTold(rest.slice(0, body)))) return [...before, ...rest.slice(body)]
+  if (comesFirst) return rest.some(isStory) ? rest.slice(rest.findIndex(isParagraph)) : before
+  return isTold(rest) ? before : lines
 }
 
 /** Above a first line of dashes and below a last one it takes fewer signs to know who speaks of the text. */
@@ -184,7 +197,7 @@ export function readManuscript(
   const isEnd = (line: string) => isClosing(line) || (/^\s*\p{Extended_Pictographic}/u.test(line) && isSetOff(line))
   const isTitleLine = (line: string) => !isOwn(line) && isTitle(line.trim(), title)
   const all = (isAdvice ? reply : setOffText(reply, own)).split(/\r?\n/)
-  const given = isAdvice ? all : withoutRemarks(all, isOwn, isOpening)
+  const given = isAdvice ? all : withoutRemarks(all, isOwn, isOpening, isClosing)
   const lines = isPrompt || isAdvice ? given : withoutSetOff(given, isChat(...openings, ...SET_OFF), isSetOff)
   const first = lines.findIndex((line) => !isOpening(line) && !isTitleLine(line))
   const last = lines.findLastIndex((line, at) => !isEnd(line) || isSpoken(line, at, lines))

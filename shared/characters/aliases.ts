@@ -17,9 +17,12 @@ const GUARD = '捕[头快]|镖头|统领|都尉|校尉'
 const FAITH = '真人|道友|仙[子长]|师太|方丈'
 const OFFICE = '[总副]?经理|总裁|老总|总监|主[任管]|[组队班局处科所厂院校部]长|秘书|助理|司机'
 const PROFESSION = '教授|教练|导演|老师|医生|大夫|律师|警官|法官|同学|先生|女士|太太'
-const FORM_OF_ADDRESS = new RegExp(
-  `^[老大二三四五六七八九十小]?(?:${[KIN, SCHOOL, RANK, COURTESY, HOUSE, GUARD, FAITH, OFFICE, PROFESSION].join('|')})$`,
-)
+const COURT = '皇[帝上后子孙]|太[子后妃监医傅]|[贵王]妃|娘娘|[公郡]主|国师|[丞宰]相|尚书|侍郎|御史'
+const MAGISTRATE = '县[令尉丞]|知[县府州]|太守|刺史|巡抚|总督|师爷'
+const CHIEF = '家主|族长|城主|圣[女子]'
+const ON_DUTY = '法医|护士|警察|记者|保安|保姆'
+const TITLES = [KIN, SCHOOL, RANK, COURTESY, HOUSE, GUARD, FAITH, OFFICE, PROFESSION, COURT, MAGISTRATE, CHIEF, ON_DUTY]
+const FORM_OF_ADDRESS = new RegExp(`^[老大二三四五六七八九十小]?(?:${TITLES.join('|')})$`)
 
 /** Whom “二弟” or “师父” means depends on who says it: that two people are called so is no sign that they are one. */
 export const isFormOfAddress = (name: string) => FORM_OF_ADDRESS.test(normalizeAssetCandidateName(name))

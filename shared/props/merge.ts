@@ -19,11 +19,13 @@ function boundedUnion<Passage extends EvidenceSnippet>(passages: readonly Passag
   return distinct.length > limit ? [...distinct.slice(0, limit / 2), ...distinct.slice(-limit / 2)] : distinct
 }
 
+/** 能劈断铁链 tells what a sword can do, and 从未摔坏 that nothing has happened. */
+const NOT_HAPPENED = '(?<!(?:能|可|会|不|未|没|无法|难以|足以|用来|用于)[^，。；！？\\n]{0,6})'
 /** What may befall a thing: 已摔碎成三片, 修复如初. */
 const CHANGES = [
-  /[摔打砸撞踩敲震碾击崩炸劈掰压烧熏](?:碎|裂|断|坏|破|毁|焦|黑|弯|扁)|[碎裂断][成为作]|[焚熔损拆]毁|毁坏|损坏|[沾染](?:满|了|上)?[鲜]?血|生锈|锈蚀|卷刃/,
-  /修复|修补|补好|重铸|重炼|重新(?:打磨|锻造|镶嵌|上漆|装裱)/,
-]
+  '[摔打砸撞踩敲震碾击崩炸劈掰压烧熏](?:碎|裂|断|坏|破|毁|焦|黑|弯|扁)|[碎裂断撕劈][成为作]|[折断碎开]裂|折断|崩口|烧去|缺了|[焚熔损拆撕]毁|毁坏|损坏|[沾染](?:满|了|上)?[鲜]?血|生锈|锈蚀|卷刃',
+  '修复|修补|补好|重铸|重炼|重新(?:打磨|锻造|镶嵌|上漆|装裱)',
+].map((words) => new RegExp(`${NOT_HAPPENED}(?:${words})`))
 
 /** Whether a text tells what has become of a thing since it was first told of. */
 export function tellsLaterState(text: string, first: string): boolean {
@@ -46,7 +48,7 @@ export function mergePropStates({ description, currentState }: PropTexts, found:
   const later = paragraphs.filter((text) => !held.includes(text) && tellsLaterState(text, description))
   return {
     description: paragraphs.filter((text) => !later.includes(text)).join('\n\n'),
-    currentState: found.currentState || later.join('\n\n') || currentState,
+    currentState: uniqueTrimmedList([found.currentState, ...later]).join('\n') || currentState,
   }
 }
 

@@ -4,7 +4,7 @@ import { getManuscriptText } from '@shared/text/plain-text'
 
 export const PARAGRAPH_INDENT = '\u3000\u3000'
 /** Rows of tables and entries of lists stand at the margin. */
-const UNINDENTED_PARAGRAPH = /^(?=[^\s|])(?!- )/gm
+const UNINDENTED_PARAGRAPH = /^(?=[^\s|])(?!- |.*\t)/gm
 
 /** Files and pages show no indent of their own. One that its author has typed stays the only one. */
 export const indentParagraphs = (text: string): string => text.replace(UNINDENTED_PARAGRAPH, PARAGRAPH_INDENT)

@@ -8,16 +8,35 @@ const LISTED_PLOT = /^(?:\*\*)?([\d０-９]{1,4})[.．、)）](?!\d)\s*(\S.*)$/
 /** A single one is no list. */
 const LEAST_PLOTS = 2
 
-/** The text with a heading for each line that counts on, through the book or anew in each volume; else as it is. */
+const PART = /^(?:#+\s|[【[]|[一二三四五六七八九十]+[、.．])/
+/** Right above a list: 二、主要人物. */
+const NO_PLOTS =
+  /^[^，,。：:]{0,12}(?:人物|角色|小传|设定|介绍|背景|体系|势力|世界观|卖点|亮点|看点|简介|主题|风格|伏笔)[^，,。：:]{0,4}[：:]?$/
+
+/**
+ * The text with a heading for each line that counts on, through the book or anew in each volume; else as it is. A list of
+ * people or the like ends at the next heading, or where another one begins.
+ */
 export function nameListedPlots(text: string, kind: ProjectKind): string {
   const unit = kind === 'short-drama' ? '集' : '章'
   let count = 0
   let last: number | undefined
   let mayBeginAnew = false
+  let lastOfOthers: number | undefined
   const lines = text.split('\n').map((line) => {
-    if (classifyVolumeHeading(line, kind) === 'named') mayBeginAnew = true
+    const isVolume = classifyVolumeHeading(line, kind) === 'named'
+    if (isVolume) mayBeginAnew = true
     const [, token = '', plot = ''] = LISTED_PLOT.exec(line) ?? []
     const number = Number(toAsciiDigits(token))
+    if (!number && line.trim()) {
+      if (!isVolume && NO_PLOTS.test(line)) lastOfOthers = 0
+      else if (isVolume || PART.test(line) || lastOfOthers === 0) lastOfOthers = undefined
+    }
+    if (number === 1 && lastOfOthers) lastOfOthers = undefined
+    if (number && lastOfOthers !== undefined) {
+      lastOfOthers = number
+      return line
+    }
     const countsOn = last === undefined || number === last + 1 || (mayBeginAnew && number === 1)
     if (!number || !countsOn) return line
     last = number

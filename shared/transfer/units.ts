@@ -326,7 +326,7 @@ export function extractOutlineConflict(content: string, kind: ProjectKind): stri
 
 /** What such a line opens at the end of a volume belongs to all its units. */
 const ASIDE =
-  /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定)[】\]]?[：:]?$/gm
+  /^(?:#+[^\S\n]*)?[【[]?(?:(?:主要|核心)(?:人物|角色)|(?:人物|角色)(?:小传|设定|介绍|简介|档案|关系|表)|世界观(?:设定)?|背景设定|伏笔(?:总?表|清单|汇总|一览)|时间线)[】\]]?[：:]?$/gm
 
 /** No unit only for a blank text. */
 export function parseOutlineUnits(rawText: string, kind: ProjectKind): OutlineUnit[] {

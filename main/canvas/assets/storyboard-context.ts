@@ -90,7 +90,9 @@ export function storyboardContext(
   const looks = new Map(
     characters.flatMap(({ appearanceVariants }) => appearanceVariants.map((look) => [look.id, look])),
   )
-  const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
+  // The headings of a document that was opened in the editor are no text any more.
+  const storyboard = getScriptSplitTextFromEditorContent(document.content)
+  const contentText = withSegments(normalizeScriptSplitProductionText(storyboard))
   const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
   const episodeSegments = units.map(({ rawBlock }) => rawBlock)
@@ -142,7 +144,7 @@ export function storyboardContext(
       ...(all.length > taken.length && { isCut: true }),
     }
   })
-  const { videos } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(document.content))
+  const { videos } = parseStoryboardVideos(storyboard)
   return {
     videos,
     segments,

@@ -182,6 +182,7 @@ test('the host answers for the assets of the open project', async () => {
   const { post, request } = await startTestGateway({
     options: {
       getManagedAssets: (projectId) => [{ ...asset, label: projectId }],
+      getStoryboardContext: (projectId, documentId) => ({ ratio: `${projectId} ${documentId}` }),
       resolveLocalAssetSource: async (assetId) => ({ rootPath: '/data', relativePath: `assets/${assetId}.png` }),
       async resolveExistingReference(source) {
         if (source === 'tidewren-asset:broken') {
@@ -200,6 +201,9 @@ test('the host answers for the assets of the open project', async () => {
   })
   expect(await (await request('/api/v2/vq/managed-assets')).json()).toEqual({
     assets: [{ ...asset, label: TEST_SCOPE.projectId }],
+  })
+  expect(await (await request('/api/v2/vq/storyboard-context?documentId=d1')).json()).toEqual({
+    ratio: `${TEST_SCOPE.projectId} d1`,
   })
   expect(await (await post('/api/v2/vq/download-save-path', {})).json()).toEqual({ filePath: null })
 

@@ -365,6 +365,7 @@ it.each([
 it('copies the text of all selected cells, and a table among paragraphs row by row', () => {
   const { editor } = openEditor(
     '<p>表</p><table><tr><td>甲</td><td>乙</td></tr><tr><td>丙</td><td>丁</td></tr></table>',
+    { isProse: true },
   )
   const cells: number[] = []
   editor.state.doc.descendants((node, at) => void (node.type.name === 'tableCell' && cells.push(at)))
@@ -372,5 +373,5 @@ it('copies the text of all selected cells, and a table among paragraphs row by r
   const copied = () => editor.view.serializeForClipboard(editor.state.selection.content()).text
   expect(copied()).toBe('甲\t乙')
   editor.commands.selectAll()
-  expect(copied()).toMatch(/^表\n甲\t乙\n丙\t丁/)
+  expect(copied()).toMatch(/^\u3000\u3000表\n甲\t乙\n丙\t丁/)
 })

@@ -61,6 +61,17 @@ const cardBlocks = (card: ShortDramaReviewFinding): Block[] => [
   ]),
 ]
 
+/** An episode that was reviewed again has other cards since. */
+function describeLostCards({ actionableFindingIdsByChapter: ids }: Report, held: readonly ShortDramaReviewFinding[]) {
+  const known = new Set(held.map(({ id }) => id))
+  const lost = new Set(
+    Object.values(ids)
+      .flat()
+      .filter((id) => !known.has(id)),
+  ).size
+  return lost > 0 && `另有 ${lost} 张修改卡没有列出：它们所在的分集后来重新审阅过。`
+}
+
 function emotionBlocks({ emotionRhythm }: Report): Block[] {
   const rows = emotionRhythm?.ledger.map((one) => [
     one.chapterTitle,
@@ -114,10 +125,15 @@ export function buildReadableReport(
       '## 跨集问题',
       overview.diagnosticsOf(report).flatMap((one) => diagnosticBlocks(report, one, names)),
     ),
-    ...section(
-      '## 修改卡',
-      sessions.flatMap(({ chapterId, findings }) => section(`### ${names(chapterId)}`, findings.flatMap(cardBlocks))),
-    ),
+    ...section('## 修改卡', [
+      ...sessions.flatMap(({ chapterId, findings }) =>
+        section(`### ${names(chapterId)}`, findings.flatMap(cardBlocks)),
+      ),
+      describeLostCards(
+        report,
+        sessions.flatMap(({ findings }) => findings),
+      ),
+    ]),
     ...section('## 情绪节奏', emotionBlocks(report)),
     ...section('## 各集结果', [table(['分集', '结果', '覆盖'], episodes)]),
     ...section('## 检查记录', checkBlocks(report)),

@@ -1,0 +1,53 @@
+import { aPayload } from '@shared/testing/builders'
+import { expect, test } from 'vitest'
+import { openStudio } from './harness'
+import { button, shown } from './harness/home'
+import { APP_STORE } from './harness/interface'
+import { chaptersOf, closeTask, extractAll, pressInTask, taskShows } from './harness/long-text-pages'
+import { closeReview, reviewDialog } from './harness/reviews'
+import { card, choosePanel, openPanel, shows } from './harness/workbench'
+
+const CORRECTED = { role: '女主', description: '雾港报社记者，追查沉船案十年，左眉有疤，认死理。' }
+
+test('who reads the book again finds the author’s words, and brings back nothing that he has deleted', async () => {
+  const studio = await openStudio({ workspace: aPayload({ chapters: chaptersOf(['渡口起雾。', '雾还没散。']) }) })
+  const { page } = studio
+  const scenes = () => studio.query('SELECT name FROM scene_locations')
+  const cast = () => studio.query<typeof CORRECTED>('SELECT role, description FROM characters')
+  async function writeChapter(text: string) {
+    await page.evaluate(`void ${APP_STORE}.updateChapterContent('<p>${text}</p>', ${APP_STORE}.createChapter())`)
+    await page.evaluate(`${APP_STORE}.flushChapterMutations()`)
+    await page.evaluate(`${APP_STORE}.persistWorkspace()`)
+    await choosePanel(page, '角色图鉴')
+  }
+
+  await openPanel(studio, '雾港来信', '角色图鉴')
+  await extractAll(page)
+  for (const kind of ['角色', '场景', '道具']) await taskShows(page, `${kind} · 已入库`)
+  await closeTask(page)
+  await card(page, '示例人物').waitFor()
+  await page.evaluate(`${APP_STORE}.updateCharacter(${APP_STORE}.characters[0].id, ${JSON.stringify(CORRECTED)})`)
+  await page.evaluate(`${APP_STORE}.deleteSceneLocation(${APP_STORE}.sceneLocations[0].id)`)
+  await writeChapter('这一夜没有船。')
+
+  await extractAll(page)
+  await taskShows(page, '场景 · 1 项待审核')
+  await closeReview(page, '完成审核')
+  await pressInTask(page, '前往场景图鉴')
+  const place = reviewDialog(page).getByRole('article', { name: '示例场景' })
+  await place.getByText('图鉴里删除过它，所以没有勾选。').waitFor()
+  await closeReview(page, '完成审核')
+  expect(scenes()).toEqual([])
+  expect(cast()).toEqual([{ role: '女主', description: expect.stringContaining(CORRECTED.description) }])
+
+  const before = cast()
+  await writeChapter('船又来了。')
+  await button(page, '资产拆解').click()
+  await shows(page, '默认线路')
+  await button(page, '开始拆解').click()
+  await shows(page, '在图鉴里删除过，已先忽略：示例场景')
+  await button(page, '确认名册并继续').click()
+  await shown(page, '已完成交付')
+  expect([scenes(), cast()]).toEqual([[], before])
+  expect(studio.pageErrors).toEqual([])
+})
