@@ -619,12 +619,8 @@ describe('the story state', () => {
 
 describe('the light check', () => {
   it.each([
-    [
-      'an item that was never held',
-      change({ inventory_delta: { removed: ['青霜剑', '玉佩'] } }),
-      '',
-      ['item_not_owned'],
-    ],
+    ['an item of somebody else', change({ inventory_delta: { removed: ['青霜剑', '玉佩'] } }), '', ['item_not_owned']],
+    ['an item that nobody has listed', change({ inventory_delta: { removed: ['半块面包'] } }), '', []],
     ['a stranger', change({ inventory_delta: { removed: ['玉佩'] } }, '路人'), '', []],
     ['an item in other words', change({ inventory_delta: { removed: ['一柄青霜剑'] } }), '', []],
     ['a walk between two chapters', change({ location: { from: '城门', to: '客栈' } }), '', []],
@@ -639,6 +635,7 @@ describe('the light check', () => {
   ])('judges %s', (_case, answer, text, types) => {
     const { apply, read, addRule } = openState()
     apply(1, change({ location: { to: '桥洞' }, physical_state: '重伤昏迷', inventory_delta: { added: ['青霜剑'] } }))
+    apply(2, change({ inventory_delta: { added: ['玉佩'] } }, '周远'))
     addRule('凡人不能御剑')
     addRule('“凡人”不能进入“禁地”')
     addRule('灵石是修士的货币')
