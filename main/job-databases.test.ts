@@ -1,5 +1,6 @@
 import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { aPayload, aProject } from '@shared/testing/builders'
 import { isRefusedByDisk } from '@shared/workspace/storage-error'
 import { expect, it, onTestFinished } from 'vitest'
 import type { DecompositionCore } from './decomposition/core/core'
@@ -9,7 +10,7 @@ import type { LongTextStorageWorkerApi } from './long-text-decomposition/store/a
 import { PLAIN_JOB } from './long-text-decomposition/store/testing'
 import { createWorkerClient, startWorker } from './support/workers'
 import { getWorkspaceDbPath } from './workspace/paths'
-import { openTestWorkspace } from './workspace/testing'
+import { openSeededWorkspace } from './workspace/testing'
 
 /** Each starts the worker of a database, and answers how to add a job of a project, and how to find it. */
 const WORKERS = {
@@ -44,8 +45,8 @@ const WORKERS = {
 it.skipIf(process.platform === 'win32').each(Object.entries(WORKERS))(
   'the jobs of %s wait for a disk that was pulled out, and go on where it is plugged in again',
   async (_, start) => {
-    const { store } = openTestWorkspace()
-    await store.ensureWorkspaceDb()
+    const projects = ['before', 'meanwhile', 'after'].map((id) => aProject({ id }))
+    const { store } = await openSeededWorkspace(aPayload({}, { projects }))
     await store.close()
     const folder = store.dataDirectory
     const jobs = start(folder)

@@ -345,6 +345,22 @@ describe('the story state', () => {
     })
   })
 
+  it('takes a power with its origin and wounds as a list, as the form has places and things', () => {
+    const { apply, read } = openState()
+    apply(1, {
+      ...change({
+        power_level: { from: '炼气', to: '筑基' },
+        physical_state: ['左臂骨折', '高烧'],
+        mental_state: { to: '' },
+      }),
+      timeline: { current_story_date: '无变化', events: ['突破'] },
+    })
+    expect(read()).toMatchObject({
+      characterStates: [{ powerLevel: '筑基', physicalState: '左臂骨折，高烧', mentalState: '' }],
+      recentTimeline: [{ storyDate: '' }],
+    })
+  })
+
   it('knows a relationship by its people, whatever key the model gives it', () => {
     const { apply, read } = openState()
     const tie = (relationship_id: string, participants: string[], to: string) => ({
@@ -367,7 +383,17 @@ describe('the story state', () => {
       ...change({ ...known, inventory_delta: { added: ['剑'] } }),
       relationships_delta: [{ ...tie, status_change: { to: '夫妻' } }],
     })
-    for (const [index, blank] of ['', '无', '无变化', '暂无明显变化。', '不变', '同上', '未提及', null].entries())
+    for (const [index, blank] of [
+      '',
+      '无',
+      '无变化',
+      '暂无明显变化。',
+      '不变',
+      '同上',
+      '与上章相同',
+      '未提及',
+      null,
+    ].entries())
       apply(index + 2, {
         ...change({
           location: { from: '', to: blank },
@@ -387,10 +413,12 @@ describe('the story state', () => {
     expect(read()).toMatchObject(whole)
 
     db.exec(`ALTER TABLE story_timeline DROP COLUMN due;
-      UPDATE story_character_state SET location = '', physical_state = '无变化' WHERE chapter_index > 3`)
+      UPDATE story_character_state SET location = '', physical_state = '无变化' WHERE chapter_index > 3;
+      UPDATE story_relationships SET current_status = '无变化', tension_points_json = '["无变化"]',
+        steps_json = json_insert(steps_json, '$[#]', json('{"chapter":99,"status":"无变化","tensions":["无变化"]}'))`)
     ensureStoryStateReadings(db)
     expect(read()).toMatchObject(whole)
-    apply(10, change({ physical_state: '正常', mental_state: '正常' }))
+    apply(11, change({ physical_state: '正常', mental_state: '正常' }))
     expect(formatStoryStateForPrompt(read())).toContain('沈砚: 位置[桥洞], 能力[炼气三层], 持有[剑]\n')
   })
 
@@ -515,6 +543,14 @@ describe('the story state', () => {
     expect(read().characterStates.map(({ characterId }) => characterId)).toEqual(['周远', '楚云深'])
   })
 
+  it('leaves a person as they are when a double dies or a memory tells of them', () => {
+    const { apply, read } = openState()
+    apply(1, change({ location: { to: '桥洞' } }, '沈砚（少侠）'))
+    for (const self of ['沈砚（分身）', '沈砚（童年）', '沈砚(回憶中)', '沈砚·前世'])
+      apply(2, change({ physical_state: '死亡' }, self))
+    expect(read(['沈砚']).characterStates[0]).toMatchObject({ characterId: '沈砚', physicalState: '正常' })
+  })
+
   it('keeps both entries of a chapter for one pair, and takes what holds for three only for pairs without a tie', () => {
     const { apply, read } = openState()
     const tie = (relationship_id: string, participants: string[], status_change: string) => ({
@@ -583,12 +619,8 @@ describe('the story state', () => {
 
 describe('the light check', () => {
   it.each([
-    [
-      'an item that was never held',
-      change({ inventory_delta: { removed: ['青霜剑', '玉佩'] } }),
-      '',
-      ['item_not_owned'],
-    ],
+    ['an item of somebody else', change({ inventory_delta: { removed: ['青霜剑', '玉佩'] } }), '', ['item_not_owned']],
+    ['an item that nobody has listed', change({ inventory_delta: { removed: ['半块面包'] } }), '', []],
     ['a stranger', change({ inventory_delta: { removed: ['玉佩'] } }, '路人'), '', []],
     ['an item in other words', change({ inventory_delta: { removed: ['一柄青霜剑'] } }), '', []],
     ['a walk between two chapters', change({ location: { from: '城门', to: '客栈' } }), '', []],
@@ -603,6 +635,7 @@ describe('the light check', () => {
   ])('judges %s', (_case, answer, text, types) => {
     const { apply, read, addRule } = openState()
     apply(1, change({ location: { to: '桥洞' }, physical_state: '重伤昏迷', inventory_delta: { added: ['青霜剑'] } }))
+    apply(2, change({ inventory_delta: { added: ['玉佩'] } }, '周远'))
     addRule('凡人不能御剑')
     addRule('“凡人”不能进入“禁地”')
     addRule('灵石是修士的货币')

@@ -30,7 +30,7 @@ function segmentsOf(skillId: string, contentText: string) {
 describe('the asset audit', () => {
   it('reports each unknown or ambiguous reference of the script once', () => {
     const chapterPlainText =
-      '人物：林晚、宾客若干、百官、同学们、两名保镖、司机\n林晚：你来了\r\n 苏然：是我\n苏然：走吧\n阿晚：好\n护士：签字\n众人：好！\n电话：嘟\n△电话里传来老陈的声音'
+      '人物：林晚、宾客若干、文武百官、同学们、两名保镖、警察两名、司机、学生甲、同学B\n林晚：你来了\r\n 苏然：是我\n苏然：走吧\n阿晚：好\n护士：签字\n众人：好！\n电话：嘟\n△电话里传来老陈的声音'
     expect(auditEpisodeStoryboard({ assets, episode: { chapterPlainText } })).toEqual({
       issues: [
         { kind: 'character', name: '苏然', evidence: ' 苏然：是我', reason: 'not-found', candidateAssetIds: [] },

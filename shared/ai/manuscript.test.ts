@@ -57,6 +57,10 @@ describe('a manuscript', () => {
     `${BODY}\n\n**修改要点总结：**\n\n| 原文 | 修改 |\n| --- | --- |\n| 灯熄了 | 灯灭了 |`,
     `${BODY}\n\n（以上为改写后的内容，保留了原意）\n\n*续写约 80 字，承接上文。如需继续，请告诉我。*`,
     `修改说明：删去了旁白。\n\n${BODY}`,
+    `收到，我会保持原有风格继续往下写。\n\n${BODY}\n\n如果你愿意，我还可以：\n- 再写一版更冷的\n- 把灯留到最后`,
+    `以下是续写部分，延续了前文的氛围：\n\n${BODY}\n\n你觉得这个版本怎么样？如有任何修改意见，欢迎随时提出。`,
+    `Here's the rewritten passage:\n\n${BODY}\n\nWould you like me to continue with the next chapter?`,
+    `【续写内容】\n${BODY}\n\n如果你想，我可以接着写第二章，或者把这一章再压缩一些。`,
     ...['希望您满意！', '希望对你有帮助。', '祝您创作顺利！', '希望对您的创作有所帮助，祝您写作愉快！😊'].map(
       (wish) => `${BODY}\n\n${wish}`,
     ),
@@ -117,6 +121,7 @@ describe('a manuscript', () => {
     '按照你的吩咐，我改了城门的告示：\n宵禁。\n\n如果你来了，记得告诉我一声。',
     '【剧本】你是林家的长女。\n她合上册子。\n\n如果他再敢来，告诉我就行。',
     '她关了灯。\n\n想要听真的那个版本吗？',
+    '我已按您的要求修改遗嘱。\n她关了灯。\n\n如果你愿意，我还可以：\n陪你吃饭。',
     '她关了灯。\n\n需要我继续说下去吗？',
     '她关了灯。\n\n是否需要重写人生？',
     '她关了灯。\n\n希望您答应我的要求。',
@@ -155,9 +160,11 @@ describe('a manuscript', () => {
   })
 })
 
-it('a reply of endless blanks holds up nobody', () => {
+it('a reply of endless blanks or words holds up nobody', () => {
   const line = `他说${' '.repeat(200_000)}好`
   expect(readManuscript(`以下是正文：\n${line}`)).toBe(line)
+  const work = `好的，我来${'修稿写好'.repeat(40)}…他`
+  expect(readManuscript(work)).toBe(work)
 })
 
 describe('a document', () => {

@@ -26,7 +26,7 @@ const WORK = oneOf(
 const DONE = `(?:${WORK}|处理)[后过]`
 const UNIT = '(?:第[^第，。\\s]{1,8}|本|[这下]一?)[章集回]'
 const PROSE = oneOf(
-  '正文|初稿|(?:导演|短剧|分集|拍摄)?剧本|全文|章节|摘要|集纲|[修改订润终定]稿|稿件|版本|内容|文[字本]|段落|片段|这一?段',
+  '正文|初稿|(?:导演|短剧|分集|拍摄)?剧本|全文|章节|摘要|集纲|[改订润终定]稿|稿件|版本|内容|文[字本]|段落|片段|这一?段',
   UNIT,
 )
 const COUNT = '(?:\\d[\\d,]*|[一二三四五六七八九十百千万两零]+)'
@@ -39,16 +39,24 @@ const OF_NOBODY_ELSE = '(?!.*(?:(?<!其)他|她))'
 
 const REPORTED = '(?<![写说念问道着])'
 export const LABEL = new RegExp(
-  `^[（(]?(?:(?:(?:完整|${DONE}|${UNIT})的?(?:完整)?[（(]?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)(?:开始|如下)?|${DONE}的?(?:完整)?${PROSE}?|${WORK}(?:版本?|稿|结果|如下))[）)]?\\s*[：:]?$`,
+  `^[（(]?(?:(?:(?:完整|${DONE}|${UNIT})的?(?:完整)?[（(]?)?(?:正文|剧本|全文|摘要|初稿|剧本正文)(?:开始|如下)?|${DONE}的?(?:完整)?${PROSE}?|${WORK}(?:版本?|稿|结果|如下)|续写(?:内容|部分))[）)]?\\s*[：:]?$`,
 )
 /** A text that is handed over. 文字 and 内容 alone prove nothing: in 这是我找到的最后一段文字 a story goes on. */
-const PRESENTED = `(?:(?:[是为了的，,。！!》]|完整)(?:正文|初稿|(?:导演)?剧本|摘要|集纲|[修改订润终定]稿|${UNIT}|${WORK})|(?:${DONE}|${WORK})[^，。一]{0,6}(?:${PROSE}|结果))(?:《[^》]*》)?(?:的?(?:完整)?(?:${PROSE}|结果|${WORK}))*(?:如下)?(?:[，,（(][^“”"「：:]{0,40})?`
-const BY_ORDER = '(?:根据|按照?)(?=[^“”"「]{0,40}(?:[您你]|要求|意见|大纲|细纲))'
+const PRESENTED = `(?:(?:[是为了的，,。！!》]|完整)(?:正文|初稿|(?:导演)?剧本|摘要|集纲|[修改订润终定]稿|${UNIT}|${WORK})|(?:${DONE}|${WORK})[^，。一]{0,6}(?:${PROSE}|结果))(?:《[^》]*》)?(?:的?(?:完整|结构化)?(?:${PROSE}|结果|部分|${WORK}))*(?:如下)?(?:[，,（(][^“”"「：:]{0,40})?`
+const BY_ORDER = '(?:根据|按照?)(?=[^“”"「]{0,40}(?:[您你]|要求|意见|[大细集]纲))'
 const GREETING = '(?:好的|当然(?:可以)?|没问题|明白了?|收到|遵命)[，,。！!]'
 /** Nothing but such words: a story would name something else. */
-const ANNOUNCED = `(?=[^，。]*(?:往下写|${WORK}|${PROSE}))(?:[是为来将会就帮您你我的了把对]|这就|很乐意|现在|开始|接着|继续|往下|上文|按照?|根据|严格|提供|要求|风格|意见|审[稿计]|[大细]纲|已经?|重新|完成|进行|呈现|写好?|如下|好|${DONE}|${WORK}|${PROSE})+`
+const ANNOUNCED = `(?=[^，。]*(?:往下写|${WORK}|${PROSE}))(?:[是为来将会就帮您你我的了把对]|这就|很乐意|现在|开始|接着|继续|往下|上文|按照?|根据|严格|提供|要求|风格|意见|审[稿计]|[大细]纲|保持|原有|改得更[^，。改]{1,6}|已经?|重新|完成|进行|呈现|写|如下|好|${DONE}|${WORK}|${PROSE})+`
+
+const DONE_AS_ASKED: Saying = {
+  says: '以上内容已根据您的要求进行调整',
+  form: new RegExp(
+    `^(?:我|(?:以上)?${PROSE})?已经?(?:根据|按照?)[您你]的?(?:要求|意见|反馈|指示)(?=[^，]*${WORK})(?:[对把将的了]|进行|完成|相应|重新|${PROSE}|${WORK})+(?:[，,][^“”"]*${CRAFT}[^“”"]*)?$`,
+  ),
+}
 
 export const OPENINGS: readonly Saying[] = [
+  DONE_AS_ASKED,
   { says: '**正文：**', form: LABEL },
   {
     says: '以下是修复后的正文：',
@@ -73,7 +81,7 @@ export const OPENINGS: readonly Saying[] = [
   },
   {
     says: 'Sure! Here is the first chapter:',
-    form: /^(?:(?:Sure|Certainly|Of course|Okay)[!,.]\s*(?:I|Here)\b|Here(?:['’]s| is| are)\b)[^“”"]{0,80}\b(?:chapter|episode|script|draft|version|text|storyboard|shots?|report|outline)\b[^“”"]{0,80}$/i,
+    form: /^(?:(?:Sure|Certainly|Of course|Okay)[!,.]\s*(?:I|Here)\b|Here(?:['’]s| is| are)\b)[^“”"]{0,80}\b(?:chapter|episode|script|draft|version|text|storyboard|shots?|report|outline|(?:rewritten|revised|polished) passage|continuation of)\b[^“”"]{0,80}$/i,
   },
 ]
 
@@ -88,7 +96,7 @@ export const TALK_OPENINGS: readonly Saying[] = [
     ),
   },
   {
-    says: '根据你的要求，我把这段改得更紧张了：',
+    says: '按照你的想法，这段的另一种写法：',
     form: /^(?:好的[，,]|当然[，,])?(?:根据|按照?)[您你]的?(?:要求|意思|想法|意见|思路)[^“”"「]{0,24}(?:版本?|写法|段落|片段|改[得成写])[^“”"「]{0,16}(?<![写说念问道着])[：:]$/,
   },
   {
@@ -108,22 +116,26 @@ export const COURTESIES: readonly Saying[] = [
   { says: '祝您创作顺利！', form: /^祝[您你]?(?:创作|写作|码字|拍摄)(?:顺利|愉快|成功)$/ },
   {
     says: '您看这样可以吗？',
-    form: /^(?:您对这(?:个|一)?(?:版本?|[段章集]|结果)[^“”，。]{0,4}满意吗|您觉得怎么?样|您(?:看|觉得)(?:这样|这个|如此)[^“”，。]{0,12}(?:可以|行|合适|满意|如何|怎么?样)[吗么]?)$/,
+    form: /^(?:您对这(?:个|一)?(?:版本?|[段章集]|结果)[^“”，。]{0,4}满意吗|您觉得怎么?样|您(?:看|觉得)(?:这样|这个|如此)[^“”，。]{0,12}(?:可以|行|合适|满意|如何|怎么?样)[吗么]?|你觉得这(?:个版本|一?版)怎么?样)$/,
   },
 ]
 
 const CHANGED = `(?=.*(?:${WORK}|保留|删|去[除掉]|减|拆|避免|增|补|控制|按|符合|一致))`
-const ABOUT_WORK = `${CHANGED}(?:我|已|本[次段章集文]|${WORK}|${PROSE}|保留|字数|人物)[^“”"：:]*${CRAFT}[^“”"：:]*`
+const ABOUT_WORK = `${CHANGED}(?:以上(?=[^，]{2,4}共\\d))?(?:我|已|本[次段章集文]|${WORK}|${PROSE}|保留|字数|人物)[^“”"：:]*${CRAFT}[^“”"：:]*`
 const OF_A_WRITER = `(?:主要|本次|具体|以上)?的?${WORK}的?(?:说明|要点|清单|总结|思路|重点|对[照比])+|(?:本章|章节)(?:亮点|分析)|下一?章预告`
+/** Above a list of what else could be written. */
+const OFFERED = '如果?[您你](?:愿意|想|需要|喜欢)[，,]我(?:还|也)?(?:可以|能)(?:继续)?(?:[帮为][您你])?'
 const REMARK = new RegExp(
-  `^(?:${OF_A_WRITER}|(?:主要|本次|具体|以上)?的?${WORK}的?(?:记录|细节|之处|点)|(?:主要|本次|具体)的?${WORK}(?:内容|如下|包括|有)?|自检(?:发现|结果|说明))(?=[：:*】\\s]|$)`,
+  `^(?:${OF_A_WRITER}|(?:主要|本次|具体|以上)?的?${WORK}的?(?:记录|细节|之处|点)|(?:主要|本次|具体)的?${WORK}(?:内容|如下|包括|有)?|自检(?:发现|结果|说明))(?=[：:*】\\s]|$)|^${OFFERED}(?=[：:])`,
 )
 /** Of a list, a table or a list in bold print. */
 export const LISTED = /^\s*(?:[-*•·|>#]|[（(]?[\d一二三四五六七八九十]{1,3}[.、)）])/
 const IS_MARKED = /^(?:[#*>]|\p{Extended_Pictographic})/u
 const ABOUT_A_TEXT = new RegExp(`${CRAFT}|语气|对话|独白|原文|开头|结尾|重复|字数|保留|[删补句段]|去[除掉]`, 'i')
 
-const CHANGE_NOTE = new RegExp(`^(?:主要|本次|具体)?${WORK}(?:说明|要点|总结)+(?:[：:*】\\s]+(.*))?$`)
+const CHANGE_NOTE = new RegExp(
+  `^(?:(?:主要|本次|具体)?${WORK}(?:说明|要点|总结)+|(?:主要|本次|具体)${WORK}(?:内容)?(?=[：:]))(?:[：:*】\\s]+(.*))?$`,
+)
 
 /** A storyboard without what its writer notes of his changes between its segments, where a video would take it for a shot. */
 export function withoutChangeNotes(storyboard: string): string {
@@ -156,6 +168,7 @@ export const isWritersHeading = (line: string): boolean =>
 const NEEDED = `(?:继续|更|其他|${WORK}|${PROSE})`
 const FAREWELLS: readonly Saying[] = [
   ...COURTESIES,
+  DONE_AS_ASKED,
   {
     says: '【本章完】',
     form: new RegExp(`^(?:(?:${UNIT}|全文|正文)[\\s·]*)?[完终](?:[，,；;。|｜·\\s]*${LENGTH})?$`),
@@ -176,19 +189,19 @@ const FAREWELLS: readonly Saying[] = [
   {
     says: '如有其他需要，请随时告诉我！',
     form: new RegExp(
-      `^${OF_NOBODY_ELSE}(?:如果?|若)(?=.*(?:${NEEDED}|随时))[^“”"]{0,16}(?:需|要求|问题|想法|建议|满意|喜欢)[^“”"]{0,24}(?:告诉我|告知|提出)$`,
+      `^${OF_NOBODY_ELSE}(?:如果?|若)(?=.*(?:${NEEDED}|随时))[^“”"]{0,16}(?:需|要求|问题|想法|建议|意见|满意|喜欢)[^“”"]{0,24}(?:告诉我|告知|提出)$`,
     ),
   },
   {
     says: '如果您喜欢，我可以继续创作下一章。',
     form: new RegExp(
-      `^${OF_NOBODY_ELSE}(?:如果?|若)[^“”"]{0,16}[，,]我(?:可以|会|能|将|很乐意)(?:继续|接着|再|进一步|为[您你]|帮[您你]|把|写长?|${WORK}|${PROSE})+$`,
+      `^${OF_NOBODY_ELSE}(?:如果?|若)[^“”"]{0,16}[，,]我(?:还|也)?(?:可以|会|能|将|很乐意)(?:继续|接着|再|进一步|为[您你]|帮[您你]|把|写长?|[，,]?(?:或者?|也可以)|(?<=${WORK})一[些点]|${WORK}|${PROSE})+$`,
     ),
   },
   {
     says: '要不要我接着写下一章？',
     form: new RegExp(
-      `^(?=.*(?:${WORK}|${PROSE}|写|推进|节奏|情节|继续吗))(?:请问|接下来)?(?:要不要|是否需要|需要(?=.*[我吗]))我?(?:继续|接着|往下|帮[您你]|为[您你]|把|写|推进|完[成善]|输出|生成|更[^，。]{1,6}的|剧情|情节|节奏|语气|风格|篇幅|结尾|一下|的|${WORK}|${PROSE})+吗?$`,
+      `^(?=.*(?:${WORK}|${PROSE}|写|推进|节奏|情节|继续吗))(?:请问|接下来)?(?:要不要|是否需要|需要(?=.*[我吗]))我?(?:继续|接着|往下|帮[您你]|为[您你]|把|写|推进|完[成善]|输出|生成|更[^，。]{1,6}的|剧情|情节|节奏|语气|风格|篇幅|结尾|哪里|一下|的|${WORK}|${PROSE})+吗?$`,
     ),
   },
   {
@@ -201,7 +214,10 @@ const FAREWELLS: readonly Saying[] = [
       `^(?:备注|注|说明)[：:*】\\s]+${OF_NOBODY_ELSE}(?:本[章集]|以上内容|字数|已(?:保留|[去删按])|我?在?${WORK}[了时]|${CHANGED}.*${CRAFT}|[本全正]文(?=.*(?:${CRAFT}|\\d\\s*字|要求|虚构|原创)))[^“”"]*$`,
     ),
   },
-  { says: "Let me know if you'd like any changes!", form: /^Let me know if you['’]?d? [^“”"]*$/i },
+  {
+    says: "Let me know if you'd like any changes!",
+    form: /^(?:Let me know if you['’]?d? |Would you like me to (?:continue|revise|rewrite|adjust|expand)\b)[^“”"]*$/i,
+  },
 ]
 /** In a report such lines are its findings. */
 export const CLOSINGS: readonly Saying[] = [
@@ -245,7 +261,7 @@ export const SET_OFF: readonly Saying[] = [
     says: '我保留了人物对白，并减少了比喻。',
     form: new RegExp(`^${OF_NOBODY_ELSE}${ABOUT_WORK}$`),
   },
-  { says: '期待您的反馈。', form: /^期待[您你]的(?:反馈|意见)$/ },
+  { says: '期待您的反馈。', form: /^(?:期待[您你]的(?:反馈|意见)|如有不满意的地方[，,]?请[^“”，。]{0,4}告诉我)$/ },
 ]
 export const SAYINGS = [
   ...new Set([...TALK_OPENINGS, ...DOCUMENT_OPENINGS, ...TALK_CLOSINGS, ...DOCUMENT_CLOSINGS, ...SET_OFF]),

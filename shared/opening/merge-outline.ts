@@ -17,6 +17,7 @@ import {
 import type { ChapterRecord } from '@shared/chapters/types'
 import { findVolume } from '@shared/outline/find-volume'
 import { insertIntoVolumeSection, inVolumeOrder } from '@shared/outline/items'
+import { insertByNumber } from '@shared/outline/next-number'
 import { DEFAULT_VOLUME_TITLE, SHORT_DRAMA_DEFAULT_VOLUME_TITLE } from '@shared/outline/placeholders'
 import type { OutlineItem, OutlineVolume } from '@shared/outline/types'
 import { createOutlineVolume } from '@shared/outline/volumes'
@@ -127,7 +128,7 @@ function mergeItems(held: ProjectWorkspace, result: StoryOpeningResult, target: 
   const isDrama = projectKind === 'short-drama'
   const ownTitle = isDrama ? createEpisodeTitler(held, context) : (title: string) => title
   // The episodes of a drama follow their numbers.
-  const insert = isDrama ? insertIntoVolumeSection<OutlineItem> : insertIntoStory<OutlineItem>
+  const insert = isDrama ? insertByNumber<OutlineItem> : insertIntoStory<OutlineItem>
   const plans = plannedChapters(held, context)
   const ids = new Set<string>()
   const astray: string[] = []

@@ -7,8 +7,8 @@ import { classifyScriptLine, type ScriptLineKind } from './script-lines'
 export type EpisodeScript = Record<ScriptLineKind | 'heading', string[]>
 
 const TITLE_LINE = new RegExp(`^第\\s*${UNIT_NUMBER_TOKEN_PATTERN}\\s*集`)
-/** Captions, rules and notes such as （闪回） have the shape of no known line, and are right as they are. */
-const CAPTION_OR_RULE = /^(?:【[^】]*】|（[^（）]*）|[-—=]{3,})$/
+/** Captions, rules and notes such as （闪回） or —— 十年后 —— have the shape of no known line, and are right as they are. */
+const CAPTION_OR_RULE = /^(?:【[^】]*】|（[^（）]*）|[-—=]{3,}|[-—–]+[^-—–：]+[-—–]+)$/
 
 /** Also without a colon: ——闪回结束——, 黑屏。 */
 function headsField(line: string): boolean {

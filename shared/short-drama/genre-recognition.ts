@@ -4,9 +4,9 @@ import { GENRE_QUALITY_PROFILES } from './genre-profiles'
 import { FALLBACK_GENRE_ID, type GenreQualityProfile } from './genre-types'
 
 const NEGATION_REACH = 10
-/** Neither 特别甜宠 nor 是不是重生 refuses anything. */
+/** Neither 特别甜宠 nor 是不是重生 refuses anything, and who is 看恐怖片 lives in another story. */
 const ENDS_IN_NEGATION =
-  /(?:(?<!是)不(?:想?要|想|写|走|按|套|是|带|含|做|搞|加|涉及|喜欢|能[有写])(?:写?成)?|(?<![特性级类分个区识])别(?:写成)?|没有?|无|(?<![除莫无])非|少一?点|禁止|避免|避开|拒绝|排除)[\s"'“”「」《》、，。:：-]*$/
+  /(?:(?<!是)不(?:想?要|想|写|走|按|套|是|带|含|做|搞|加|涉及|喜欢|能[有写])(?:写?成)?|(?<![特性级类分个区识])别(?:写成)?|没有?|无|(?<![除莫无])非|少一?点|禁止|避免|避开|拒绝|排除|(?<!好)看)[\s"'“”「」《》、，。:：-]*$/
 /** They tell of single episodes, and change with them. */
 const EPISODE_DOCUMENTS = ['task_plan', 'progress']
 

@@ -71,6 +71,7 @@ describe('genre', () => {
   test.each([
     [{}, 'general_short_drama'],
     [{ projectGenre: '校园', chapterSummary: '两人去看恐怖片。', userPrompt: '写得悬疑些' }, 'general_short_drama'],
+    [{ projectGenre: '都市', projectPremise: '女孩遇见总看恐怖片的邻居。' }, 'general_short_drama'],
     [{ projectGenre: '宮鬥' }, 'court_palace'],
     [
       {
@@ -136,7 +137,7 @@ describe('episode report', () => {
     ['出場人物：林晚\n△ 林晚覺得冷', ['pass', 'filmable-action']],
     ['△ 甲觉得纸上写着：快逃', ['pass', 'filmable-action']],
     ['△ 乙怀疑地打量他，把戒指放进她手心里。\n△ 纸条上写着：我知道你在哪。', ['pass']],
-    ['（闪回）\n▲ 门开了。\n乙(冷笑):还钱。\n——闪回结束——\n黑屏。', ['pass']],
+    ['（闪回）\n▲ 门开了。\n乙(冷笑):还钱。\n——闪回结束——\n—— 十年后 ——\n黑屏。', ['pass']],
     ['乙：还钱\n△镜1. 特写\n△ 甲心想不妙', ['pass', 'numbered-shots', 'dialogue-state', 'filmable-action']],
     ['1-1 夜 内 面馆\n他走了\n△镜1. 特写', ['needs-revision', 'scene-numbers', 'numbered-shots', 'stray-lines']],
   ])('a sound episode followed by "%s"', (more, expected) => {

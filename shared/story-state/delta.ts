@@ -86,9 +86,13 @@ export const STATE_DELTA_SKELETON = {
 const givenText = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? scalarText(value) : undefined
 
-/** A blank of the form changes nothing, whatever stands for it. */
+/**
+ * A blank of the form changes nothing, whatever stands for it. Models write a power or a wound also as the form has a
+ * place, with its origin, and several wounds as a list.
+ */
 function changedText(value: unknown): string | undefined {
-  const text = givenText(value)
+  const told = isRecord(value) ? value.to : value
+  const text = Array.isArray(told) ? textsOf(told).join('，') : givenText(told)
   return text === undefined || tellsNothing(text) ? undefined : text
 }
 
@@ -200,7 +204,7 @@ export function readStateDelta(answer: UnknownRecord): StoryStateDelta {
     })),
     foreshadowing_delta: readForeshadowing(asRecord(answer.foreshadowing_delta)),
     timeline: {
-      current_story_date: scalarText(timeline.current_story_date),
+      current_story_date: changedText(timeline.current_story_date) ?? '',
       events: textsOf(timeline.events),
       world_state_changes: textsOf(timeline.world_state_changes),
     },

@@ -29,9 +29,16 @@ const warning = (type: StateViolation['type'], message: string): StateViolation 
   message,
 })
 
-function checkItemConsistency({ stored, changes }: KnownUpdate): StateViolation[] {
-  return changes.inventory_delta.removed
-    .filter((item) => !stored.inventory.some((held) => isSameWording(held, item)))
+/** Nobody's list is complete: that a thing is missing there says something only where it is somebody else's. */
+function checkItemConsistency(
+  { stored, changes }: KnownUpdate,
+  everybody: readonly CharacterState[],
+): StateViolation[] {
+  const { added, removed } = changes.inventory_delta
+  const has = (items: readonly string[], item: string) => items.some((held) => isSameWording(held, item))
+  const isOfAnother = (item: string) => everybody.some((one) => one !== stored && has(one.inventory, item))
+  return removed
+    .filter((item) => !has([...stored.inventory, ...added], item) && isOfAnother(item))
     .map((item) =>
       warning('item_not_owned', `角色「${stored.characterId}」移除了物品「${item}」，但状态库中未记录该物品`),
     )
@@ -87,7 +94,7 @@ export function runLightCheck(
     return stored ? [{ stored, changes }] : []
   })
   return [
-    ...updates.flatMap(checkItemConsistency),
+    ...updates.flatMap((update) => checkItemConsistency(update, before.characterStates)),
     ...checkWorldRuleViolations(chapterText, before.worldRules),
     ...updates.flatMap(checkStateConflicts),
   ]

@@ -4,7 +4,7 @@ import { toSimplified } from '@shared/text/script'
 
 /** Words that stand where a form was left as it is. */
 const UNCHANGED =
-  /^(?:[-–—/／~…]+|n\/a|unchanged|no changes?|(?:本章|文中|正文)?(?:暂|并|尚)?(?:没有|[无未没])(?:明显|明确|任何|新)?的?(?:变化|改变|变动|更新|变|提及|提到|说明|描写|涉及|交代)|(?:保持|维持)?(?:不变|原状)|同[上前])(?:[（(][^（）()]*[）)])?[。.]?$/i
+  /^(?:[-–—/／~…]+|n\/a|unchanged|no changes?|(?:本章|文中|正文)?(?:暂|并|尚)?(?:没有|[无未没])(?:明显|明确|任何|新)?的?(?:变化|改变|变动|更新|变|提及|提到|说明|描写|涉及|交代)|(?:保持|维持)?(?:不变|原状)|同[上前]章?|[与同和](?:上一?章|之前|此前|前文)(?:相同|一致|一样))(?:[（(][^（）()]*[）)])?[。.]?$/i
 
 /** A form that was filled in reports nothing by this. */
 export const tellsNothing = (text: string): boolean => SAYS_NONE.test(text) || UNCHANGED.test(text)

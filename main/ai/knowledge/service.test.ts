@@ -225,12 +225,12 @@ describe('after a draft', () => {
 
   it('a contradiction is told, and the delta applied all the same', async () => {
     const { draft, reports, readState } = await start()
-    await draft(1, FOUND_SWORD)
-    await draft(2, reporting({ location: { to: '客栈' }, inventory_delta: { removed: ['回春丹'] } }))
+    await draft(1, reporting({ physical_state: '重伤昏迷' }))
+    await draft(2, reporting({ power_level: '筑基' }))
     expect(reports.events('onChapterStateWarnings')).toMatchObject([
-      { chapterId: 'c2', violations: [{ type: 'item_not_owned' }] },
+      { chapterId: 'c2', violations: [{ type: 'state_conflict' }] },
     ])
-    expect(await readState()).toMatchObject({ characterStates: [{ location: '客栈' }] })
+    expect(await readState()).toMatchObject({ characterStates: [{ powerLevel: '筑基' }] })
   })
 
   it('an episode neither reads nor changes the state', async () => {

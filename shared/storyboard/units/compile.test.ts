@@ -186,9 +186,8 @@ describe('shot lists', () => {
 
   it('keeps the lines that close a document out of the last unit', () => {
     const unit = shotlistUnit('SL01')
-    expect(compileUnit(`${unit}\n${closingLine('终检完成')}\n修改说明：放慢了开门的动作。`).units).toEqual(
-      compileUnit(unit).units,
-    )
+    for (const note of ['修改说明：放慢了开门的动作。', '主要改动：\n1. 放慢了开门的动作。'])
+      expect(compileUnit(`${unit}\n${closingLine('终检完成')}\n${note}`).units).toEqual(compileUnit(unit).units)
   })
 
   it.each([

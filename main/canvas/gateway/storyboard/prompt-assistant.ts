@@ -33,12 +33,13 @@ export function buildPromptAssistantPrompt(prompt: string, kind: string): string
 }
 
 const HERALD =
-  '(?:好的|当然|没问题|以下|下面|这是|改写|优化|润色|修改|改进|新|完整|最终|视频|图[片像]|画面|sure|here|improved|revised|final)'
+  '(?:好的|当然|没问题|以下|下面|这是|改写|优化|润色|修改|改进|新|完整|最终|视频|图[片像]|画面|sure|here|improved|optimized|revised|final)'
 const LABEL = new RegExp(
   `^[\\s#*【]*(?:${HERALD}[^\\n：:]{0,40})?(?:提示词|\\bprompt\\b)[^\\n：:]{0,12}(?:(?<![写说念问道着])[：:][\\s*】]*|\\n\\s*)`,
   'i',
 )
-const NOTE = /\n\s*[（(【]?(?:说明|备注|注)[：:][^\n]*(?:提示词|原文|改写|保留了|补充了)[^\n]*$/
+const NOTE =
+  /\n\s*(?:-{3,}\s*)?[（(【]?(?:(?:说明|备注|注)[：:][^\n]*(?:提示词|原文|改写|(?:保留|补充|增加|强化)了)|如(?:需|果[您你](?:需要|愿意|想))[^\n“”"]*(?:告诉我|我(?:还|也)?可以))[^\n]*$/
 const FENCED = /```[^\n]*\n([\s\S]*?)\n?```/
 const WHOLE_QUOTE = /^["“]([^"“”]+)["”]$/
 

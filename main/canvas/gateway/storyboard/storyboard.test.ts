@@ -166,6 +166,8 @@ test.each([
   `好的，以下是改写后的提示词：\n\n${IMPROVED}`,
   `**视频提示词：**\n${IMPROVED}\n\n（说明：保留了@林舟的名字。）`,
   `Here is the improved prompt:\n${IMPROVED}`,
+  `${IMPROVED}\n\n说明：增加了镜头运动和光影描述。`,
+  `${IMPROVED}\n\n---\n如果你愿意，我还可以提供英文版本。`,
   JSON.stringify({ prompt: IMPROVED }),
 ])('a card gets the new prompt alone out of %j', (reply) => {
   expect(readImprovedPrompt(reply, '@林舟 回头')).toBe(IMPROVED)
@@ -177,6 +179,7 @@ test('an improved prompt keeps what the author had written so', () => {
   for (const scene of [
     '林舟盯着屏幕，上面跳出一行提示词：“请输入口令”',
     '画面中央的提示词窗口写着：欢迎回来。林舟回头。',
+    '林舟回头：\n“如果你愿意，告诉我。”',
   ])
     expect(readImprovedPrompt(scene, '林舟看屏幕')).toBe(scene)
 })
