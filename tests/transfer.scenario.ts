@@ -139,7 +139,7 @@ test('exports hold the chapters that were never opened and the words just typed'
     await studio.choosePath(join(studio.filesDir, `七.${format.toLowerCase()}`))
     await page.getByText(`已导出《第7章：夜航》${format}`).waitFor()
   }
-  expect(await readFile(join(studio.filesDir, '七.txt'), 'utf8')).toBe('第7章：夜航\n\n原文7')
+  expect(await readFile(join(studio.filesDir, '七.txt'), 'utf8')).toBe('第7章：夜航\n\n\u3000\u3000原文7')
   expect((await extractDocxText(await readFile(join(studio.filesDir, '七.docx')))).text).toBe('第7章：夜航\n原文7\n')
 
   await button(page, '返回工作台').click()

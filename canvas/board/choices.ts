@@ -2,7 +2,7 @@ import type { ProjectedCatalog, ProjectedMode, ProjectedModel } from '@shared/ca
 import { isJimengLocalModelId } from '@shared/cloud/supported-lines'
 import { clamp } from '@shared/values'
 import type { CanvasCard, CardReference } from './card'
-import type { CardKind } from './kinds'
+import { CARD_KINDS, type CardKind } from './kinds'
 
 /** A card's settings with the model's own in place of those that the author left open. */
 export interface CardChoices {
@@ -87,7 +87,20 @@ function fits({ value, allowedInputs = {} }: ProjectedMode, { references, segmen
   const isSheet = ({ url, label }: CardReference) => SHEET.test(label) || brought.some((other) => other.url === url)
   if (frames && references.some(isSheet)) return false
   if (value === 'image-to-image' && !images) return false
-  return (['image', 'video', 'audio'] as const).every((kind) => countOf(references, kind) <= (allowedInputs[kind] ?? 0))
+  return CARD_KINDS.every((kind) => countOf(references, kind) <= (allowedInputs[kind] ?? 0))
+}
+
+/** Of how many references it makes use. Which picture is a frame only the author says. */
+function roomIn({ value, allowedInputs }: ProjectedMode, { references }: CanvasCard): number {
+  if (frameNamesOf(value).length) return 0
+  if (!allowedInputs) return references.length
+  return CARD_KINDS.reduce((sum, kind) => sum + Math.min(countOf(references, kind), allowedInputs[kind] ?? 0), 0)
+}
+
+/** Where a card has too much for each mode, the one that leaves least behind. */
+function closestMode(modes: readonly ProjectedMode[], card: CanvasCard): ProjectedMode | undefined {
+  const most = Math.max(...modes.map((mode) => roomIn(mode, card)))
+  return modes.find((mode) => fits(mode, card)) ?? modes.find((mode) => roomIn(mode, card) === most)
 }
 
 /** Never one of the author's own account: a card uses that only when the author says so. */
@@ -124,10 +137,9 @@ export function chooseFor(card: CanvasCard, catalog?: Models): CardChoices {
     ? catalog?.modelsByType[card.kind].find(({ value }) => value === card.model)
     : defaultModel(card.kind, catalog)
   const modes = modesOf(card.kind, model)
-  const fitting = modes.find((candidate) => fits(candidate, card)) ?? modes[0]
   // The card may still name one that its model offers no longer.
   const isOffered = !modes.length || modes.some(({ value }) => value === card.mode)
-  const mode = (isOffered && card.mode) || String(fitting?.value ?? '')
+  const mode = (isOffered && card.mode) || String(closestMode(modes, card)?.value ?? '')
   const durations = durationsOf(
     model,
     modes.find(({ value }) => value === mode),

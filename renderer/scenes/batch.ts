@@ -74,6 +74,8 @@ async function runSceneBatchJob(
   if (isRewritten || sceneLacksVisualDescription(before, input.family))
     await descriptions.generateVisualForScene(before, art, input, token)
 
+  // The author may have ordered the picture while the text was written.
+  if (!isForced) await untilDrawn(kit.ownerOf(job.scene.id, projectId), token)
   const scene = current()
   if (!isForced && scene.sceneImages.length > 0) return undefined
   const made = await generateSceneImage(kit, { scene, mode, ...styleOf(scene), baseImagePath, parent: token })

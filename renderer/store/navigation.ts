@@ -1,7 +1,7 @@
 import { hasDesktopBridge } from '@renderer/platform/api'
 import { shallowRef, watch } from 'vue'
 import type { StoreCore } from './core'
-import { rememberOpenChapter } from './core/open-chapters'
+import { lastOpenChapter, rememberOpenChapter } from './core/open-chapters'
 import type { AppView, WorkbenchPanel } from './places'
 
 const NOTICEABLE_MS = 300
@@ -92,11 +92,18 @@ export function createNavigation(core: StoreCore) {
     core.changeProject(projectId, () => normalized)
   }
 
-  /** Makes a chapter, or one of its documents, the open one, without changing the page. */
+  /** The page shows the first chapter by itself, as after an import. That doesn't say that its author is there. */
+  function isShownUnasked(projectId: string, chapterId: string): boolean {
+    const [first] = workspaces.getProjectWorkspace(projectId).chapters
+    return chapterId === first?.id && !workspaces.findChapter(projectId, lastOpenChapter(projectId))
+  }
+
   watch([currentView, selectedProjectId, selectedChapterId], ([view, projectId, chapterId]) => {
-    if (view === 'chapter-studio' && projectId && chapterId) rememberOpenChapter(projectId, chapterId)
+    if (view !== 'chapter-studio' || !projectId || !chapterId) return
+    if (!isShownUnasked(projectId, chapterId)) rememberOpenChapter(projectId, chapterId)
   })
 
+  /** Makes a chapter, or one of its documents, the open one, without changing the page. */
   function focusChapter(chapterId: string, documentId?: string | null): void {
     const leavesDocument = state.activeChapterDocumentSelection.value.type === 'parallel'
     if (chapterId !== selectedChapterId.value || leavesDocument) core.leaveChapter()
@@ -113,6 +120,7 @@ export function createNavigation(core: StoreCore) {
 
   function selectChapterDocument(chapterId: string, documentId?: string | null): void {
     focusChapter(chapterId, documentId)
+    rememberOpenChapter(selectedProjectId.value, chapterId)
     showView('chapter-studio')
   }
 

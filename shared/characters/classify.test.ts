@@ -66,6 +66,8 @@ test.each([
   [{ name: '老虎张三', description: '码头一霸' }, 'human', 'unknown'],
   [{ name: '黑豹', description: '特种兵，代号黑豹' }, 'human', 'human'],
   [{ name: '老猫', description: '码头线人老猫，总叼着烟' }, 'human', 'human'],
+  [{ name: '墨渊', role: '反派', description: '魔龙，千年前被封印于深渊' }, 'non-human', 'nonhuman'],
+  [{ name: '阿烈', description: '曾屠巨龙，世代守护神龙' }, 'human', 'unknown'],
 ])('%j is drawn as %s and registered as %s', (input, visual, entity) => {
   expect(inferCharacterVisualForm(input)).toBe(visual)
   expect(inferCharacterEntityForm(input)).toBe(entity)
@@ -82,6 +84,7 @@ test.each([
   [{ role: '校草', description: '暗恋女主，膝下无儿女' }, ''],
   [{ role: '灵宠', description: '陆沉捡回的九尾狐幼崽' }, '物种：九尾狐幼崽'],
   [{ name: '吞天蟒', description: '万年妖兽吞天蟒' }, '物种：万年妖兽吞天蟒'],
+  [{ name: '噬金鼠', role: '主角的灵宠' }, '物种：灵宠噬金鼠'],
   [{ name: '团子', description: '林晚养的橘猫', appearanceDescription: '一只橘猫' }, ''],
 ])('beside its look, a picture of %j is told: %s', (subject, traits) => {
   expect(traitsMissingInLook(subject)).toBe(traits)

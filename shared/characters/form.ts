@@ -16,12 +16,12 @@ const ANIMALS = [
   '(?<!老)狐狸|[白赤灵雪]狐|[灰野雪银巨]狼|老虎|猛虎|狮子|[猎黑雪]豹|[黑棕]熊|熊猫|猴子|猿猴',
   '兔子|[白野]兔|老鼠|仓鼠|松鼠|[战骏]马|毛驴|[黄水]牛|山羊|绵羊|野猪|梅花鹿|大象',
   '鹦鹉|乌鸦|仙鹤|[老苍猎]鹰|猫头鹰|麻雀|神鸟|蟒蛇|巨蟒|[乌玄灵]龟|青蛙|蟾蜍|金蟾|鲤鱼|海豚|鲸鱼|鲨鱼|蜘蛛',
-  '动物|宠物|坐骑|家畜|家禽|野兽|幼崽',
+  '黑?猩猩|变异[狼狗犬猫虎熊蛇鼠]|动物|宠物|坐骑|家畜|家禽|野兽|幼崽',
 ].join('|')
 const CREATURES = [
   '[妖灵神魔凶异仙瑞圣巨怪]兽|契约兽|灵宠|植物精怪|精怪|[树花藤蛇狼虎蛛]妖|妖[狼虎蛇蛛狐]|器灵|史莱姆|怪物|魔物',
   '傀儡|机器人|机械兽|石像鬼|骷髅兵|非人生物',
-  '巨龙|神龙|蛟龙|幼龙|麒麟|饕餮|貔貅|穷奇|九尾狐|独角兽',
+  '[巨神蛟幼魔恶冰骨应烛]龙|麒麟|饕餮|貔貅|穷奇|九尾狐|独角兽',
 ].join('|')
 const APPARITIONS = '妖怪|狐妖|鬼魂|幽灵|僵尸|丧尸'
 const PEOPLE = [
@@ -37,8 +37,8 @@ const COUNTED = '[一二两三四五六七八九十几数\\d]+[只头条匹尾�
 const ONE_CHARACTER = `(?<=的[小大老]?|${COUNTED})(?:[猫狗犬狐狼虎豹熊蛇马驴牛羊兔鹰龟鸟猴鼠鱼]|金毛)`
 /** What is drawn, worn, kept, hunted, feared or compared with; 收养的猫 is the cat itself. */
 const DEALT_WITH =
-  '(?:[绣印纹刺画绘雕刻镶织抱牵骑跨乘勒养喂宰杀斩捕捉驯救怕像如似犹扮化变]|战(?!斗)|喜[欢爱]|讨厌|收服|击败|对抗|操控|召唤|不是|并非)(?!.{0,2}的(?!是))'
-const BESIDE_SOMEBODY = `[着有了过](?:${COUNTED}(?![尾腿]).*)?$|[臂背胸肩袖襟领怀旁边侧座]下?(?:${COUNTED})?$|其中`
+  '(?:[绣印纹刺画绘雕刻镶织抱牵骑跨乘勒养喂宰杀斩屠捕捉驯救怕像如似犹扮化变]|战(?!斗)|喜[欢爱]|讨厌|收服|击败|对抗|操控|召唤|不是|并非)(?!.{0,2}的(?!是))'
+const BESIDE_SOMEBODY = `[着有了过](?:${COUNTED}(?![尾腿]).*)?$|[臂背胸肩袖襟领怀旁边侧座]下?(?:${COUNTED})?$|(?:守护|供奉|侍奉|封印|镇压|追随)$|其中`
 const ITS_OWNER = '[兽宠骑]物?[是为：:]'
 const NICKNAME = '[绰外代]号|人称|号称|名[叫为]|化名|生肖|属相'
 const IS_NOT_WHAT_FOLLOWS = new RegExp(`${DEALT_WITH}|${BESIDE_SOMEBODY}|${ITS_OWNER}|${NICKNAME}`)
@@ -171,5 +171,7 @@ export function statedSpecies(input: CharacterFormInput): string {
   const name = readable(input.name)
   const texts = [species, description, name, role, ...characterTagLabels(characterTags)].map(readable)
   const found = texts.map((text) => kindInText(text, name)).find((finding) => finding && finding.kind !== 'human')
-  return found?.words || (NAMED_AFTER_SPECIES.exec(name)?.[1] ?? '')
+  const words = found?.words || (NAMED_AFTER_SPECIES.exec(name)?.[1] ?? '')
+  // A short name may be a nickname: 小鱼 can be a cat.
+  return /(?:灵宠|兽)$/.test(words) && name.length > 2 && SPECIES_LAST.test(name) ? words + name : words
 }

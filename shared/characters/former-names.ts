@@ -1,7 +1,6 @@
 // Plots and scripts go on calling somebody by the name that the author has changed, and a model would go on with it.
 import { uniqueBy } from '@shared/values'
-import { isFormOfAddress } from './aliases'
-import { withoutNote } from './found-names'
+import { isBorneByMany, withoutNote } from './found-names'
 import type { CharacterRecord } from './types'
 
 type Renamable = Pick<CharacterRecord, 'name' | 'formerNames'>
@@ -13,7 +12,7 @@ const MAX_FORMER_NAMES = 12
 /** The names that the card bore before `name`. An alias that the author gave is none: he may still be called so. */
 export function formerNamesAfter({ name: held, formerNames = [] }: Renamable, name: string): string[] {
   const isFormer = (former: string) =>
-    former.length > 1 && former !== withoutNote(name) && !NEW_NAME.test(former) && !isFormOfAddress(former)
+    former.length > 1 && former !== withoutNote(name) && !NEW_NAME.test(former) && !isBorneByMany(former)
   return uniqueBy([...formerNames, withoutNote(held)].filter(isFormer), String).slice(-MAX_FORMER_NAMES)
 }
 

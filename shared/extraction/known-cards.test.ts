@@ -19,4 +19,10 @@ it('tells by which names the author and his people know somebody, and every name
   const { characters = [] } = knownCardsOf(aWorkspace({ characters: crowd }), ['characters'])
   expect([characters.length, characters[0]?.includes('侯爷'), characters.at(-1)]).toEqual([300, true, '路人299'])
   expect(characters.join('\n').length).toBeLessThan(2000)
+
+  const extras = Array.from({ length: 600 }, (_, at) =>
+    aCharacter({ id: `${at}`, name: `路人${at}`, importance: 'minor' }),
+  )
+  const ofLongBook = knownCardsOf(aWorkspace({ characters: [...extras, marquis] }), ['characters'])
+  expect(ofLongBook.characters?.[0]).toContain('沈怀远｜沈砚｜永昌侯｜家中人称侯爷')
 })

@@ -1,5 +1,7 @@
 // What a job is told of the cards that the author has: one short line for each, by which it knows whom the text means.
 import { aliasesInTags } from '@shared/characters/aliases'
+import type { CharacterImportance } from '@shared/characters/types'
+import type { AssetImportance } from '@shared/scenes/types'
 import { cutText, uniqueTrimmedList } from '@shared/values'
 import { isStandIn } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -26,24 +28,33 @@ const howCalled = (description: string) =>
 
 interface Known {
   name: string
+  importance?: CharacterImportance | AssetImportance
   details: readonly string[]
 }
 
 const KNOWN: Record<AssetExtractionType, (workspace: ProjectWorkspace) => Known[]> = {
   characters: ({ characters }) =>
-    characters.map(({ name, role, tags, description }) => ({
+    characters.map(({ name, importance, role, tags, description }) => ({
       name,
+      importance,
       details: [...aliasesInTags(tags), isStandIn(role) ? '' : role, ...howCalled(description)],
     })),
   scenes: ({ sceneLocations, sceneFamilies }) =>
-    sceneLocations.map(({ name, formerNames = [], familyId }) => ({
+    sceneLocations.map(({ name, importance, formerNames = [], familyId }) => ({
       name,
+      importance,
       details: [...formerNames, sceneFamilies.find(({ id }) => id === familyId)?.name ?? ''],
     })),
-  props: ({ propItems }) => propItems.map(({ name, aliases }) => ({ name, details: aliases })),
+  props: ({ propItems }) => propItems.map(({ name, importance, aliases }) => ({ name, importance, details: aliases })),
 }
 
-/** Names come first: what more there is to say takes the room that they leave, in the order of the cards. */
+/** A card without an importance is the author's own. */
+const WEIGHTS: Known['importance'][][] = [['main', 'core', undefined], ['supporting', 'recurring'], ['minor']]
+
+/**
+ * The newest cards are listed first, and those of a long book are mostly of minor people, so the leads go before them.
+ * Among equals, names come first: what more there is to say takes the room that they leave.
+ */
 function linesWithin(room: number, cards: readonly Known[]): string[] {
   let left = room
   function take(length: number): boolean {
@@ -51,11 +62,14 @@ function linesWithin(room: number, cards: readonly Known[]): string[] {
     if (hasRoom) left -= length
     return hasRoom
   }
-  const named = cards.filter(({ name }) => name.trim() && take(name.length + 1))
-  return named.map(({ name, details }) => {
-    const more = uniqueTrimmedList(details).filter((detail) => detail !== name)
-    const line = [name, ...more.map((detail) => cutText(detail, MAX_DETAIL))].join('｜')
-    return take(line.length - name.length) ? line : name
+  return WEIGHTS.flatMap((weights) => {
+    const equals = cards.filter(({ importance }) => weights.includes(importance))
+    const named = equals.filter(({ name }) => name.trim() && take(name.length + 1))
+    return named.map(({ name, details }) => {
+      const more = uniqueTrimmedList(details).filter((detail) => detail !== name)
+      const line = [name, ...more.map((detail) => cutText(detail, MAX_DETAIL))].join('｜')
+      return take(line.length - name.length) ? line : name
+    })
   })
 }
 

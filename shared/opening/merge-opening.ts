@@ -33,7 +33,7 @@ function personFinder(offered: readonly { name: string }[]): Find<CharacterRecor
   }
 }
 
-type Tie = Pick<CharacterRelationship, 'fromCharacterId' | 'toCharacterId' | 'type'>
+export type Tie = Pick<CharacterRelationship, 'fromCharacterId' | 'toCharacterId' | 'type'>
 
 const kindOf = ({ type }: Tie) => (isBlank(type) ? '' : titleKey(type).replace(/关系$/, ''))
 

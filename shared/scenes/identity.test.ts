@@ -52,6 +52,7 @@ it.each([
   ['深夜停电', true],
   ['林晚疗伤时', true],
   ['夜宴', true],
+  ['散场后', true],
 ])('a state that the model marks as lasting, %s, folds into the intact place: %s', (stateLabel, isFolded) => {
   const scene = { name: '张家堂屋', familyName: '张家', assetState: { isBaseState: false, stateLabel } }
   expect(normalizeExtractedSceneAssetIdentity(scene).assetState?.isBaseState).toBe(isFolded)

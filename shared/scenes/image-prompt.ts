@@ -124,7 +124,7 @@ function stateLines({ scene: { assetState: state }, art }: Request): string[] {
   return [
     state.isBaseState
       ? '当前为基础状态：画这个空间平日稳定的样子，不提前出现后续剧情造成的变化。'
-      : labelled('当前为变化状态', state.stateLabel),
+      : labelled('当前为变化状态（描述中的时间、光线等与此不同处，以此为准）', state.stateLabel),
     labelled('生活水准', statedFact(state.livingStandard)),
     labelled('基础状态（只继承空间结构、固定陈设与材质；时间、天气和变化以当前状态为准）', base),
     labelled('保持不变', state.stableElements.join('、')),

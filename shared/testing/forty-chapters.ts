@@ -27,8 +27,8 @@ const NOTED: Noted[] = [
   { name: '当铺掌柜', aliases: ['掌柜'], from: 18, to: 19 },
   { name: '沈怀远', aliases: ['侯爷'], from: 4, to: 30 },
   { name: '顾廷', aliases: ['侯爷'], from: 12, to: 36 },
-  { name: '林晚的母亲', aliases: ['母亲'], from: 6 },
-  { name: '周渡的母亲', aliases: ['母亲'], from: 22, to: 24 },
+  { name: '林晚的母亲', aliases: ['母亲', '姨妈'], from: 6 },
+  { name: '周渡的母亲', aliases: ['母亲', '姨妈'], from: 22, to: 24 },
   // The narrator's own.
   { name: '母亲', from: 1, to: 40 },
 ]

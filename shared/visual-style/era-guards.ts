@@ -25,16 +25,16 @@ const COSTUME_COMPLETION_RULE =
   '腰带、腰封、收腰、首饰与武器仍然只在资料写明或用户要求时出现；后续的通用服装规则不得覆盖已明确的事实。'
 
 const AGRICULTURE = /种田|种植|农业|农耕|耕种|农家|乡村|农村|农场|田庄|庄户|佃户|果园|菜地|育苗|养殖|水产/
-const PREMODERN_CHARACTER = /古代|王朝|朝代|仙侠|修仙|侯府|王府|宗门|道袍|灵兽|灵植/
-/** These are said of people today as well: a 师兄 at the hospital, 江湖气, a 宫廷风 dress. */
-const OFTEN_PREMODERN = /古风|宫廷|武侠|江湖|玄幻|弟子|师兄|师姐/
+const PREMODERN_CHARACTER = /侯府|王府|宗门|道袍|灵兽|灵植/
+/** These are said of people today as well: a 师兄 at the hospital, somebody who acts in a 仙侠剧 or studies 古代文学. */
+const OFTEN_PREMODERN = /古代|王朝|朝代|仙侠|修仙|古风|宫廷|武侠|江湖|玄幻|弟子|师兄|师姐/
 const MODERN_CHARACTER = /现代|当代|T恤|卫衣|运动鞋|牛仔|夹克|手机|电商|直播/
 /** People of today film a 古装剧 and keep to 江湖规矩. */
 const PREMODERN_PROJECT =
   /古代|古风|古言|古装(?![剧戏片])|宫斗|宅斗|架空历史|王朝|朝代|宫廷|武侠|江湖(?!规矩|气|义气|道义|骗)|玄幻|仙侠|修仙|侯府|王府|宗门/
 /** An old story may well say 避免现代词汇. */
 const MODERN_PROJECT =
-  /(?<![无免有现])现代|当代|都市|职场|校园|现言|娱乐圈|写字楼|二十一世纪|20[0-3]\d年|乡村振兴|新农村|电商|直播/
+  /(?<![无免有现])现代|当代|都市|职场|校园|现言|娱乐圈|写字楼|二十一世纪|20[0-3]\d年|乡村振兴|新农村|电商|直播|刑侦/
 /** Its people live in the old time, whatever the one who came there remembers. */
 const TIME_TRAVEL = /穿越|穿书|魂穿|双穿/
 

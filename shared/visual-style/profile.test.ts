@@ -168,6 +168,8 @@ describe('a custom profile', () => {
     ['不要3D动画而要真人实拍', 'live-action'],
     ['真人实拍，不要影楼摄影，参考动画的配色', 'live-action'],
     ['三维动画，人物别像真人', 'stylized-3d'],
+    ['写实摄影，比动画更真实', 'live-action'],
+    ['不喜欢真人，要三维', 'stylized-3d'],
     ['国漫风，避免真人照片感', undefined],
     ['写实电影感，别做成动画', undefined],
     ['像电视剧', undefined],

@@ -109,7 +109,8 @@ test('what a mode does not take stays behind, and is called by its name', () => 
   })
   // Nobody has said that his sheet opens the video.
   expect(requestFor(own, { references: references.slice(0, 1), prompt }).path).toBe('/api/v2/dreamina/text2video')
-  const narrow = catalogWith(modeOf('multimodal', 1))
+  // One too many is no reason to leave all of them.
+  const narrow = catalogWith(modeOf('text-to-video'), modeOf('first-frame', 1), modeOf('multimodal', 1))
   expect(requestFor(narrow, { references, prompt: '' }).body).toMatchObject({ images: ['tidewren-asset:p0'] })
   expect(requestFor(catalogWith({ value: 'multimodal' }), { references }).body.images).toHaveLength(2)
 })

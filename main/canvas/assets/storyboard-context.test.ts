@@ -5,7 +5,6 @@ import { AUTO_STORYBOARD_SKILL_ID } from '@shared/storyboard/split-profiles'
 import { compileScriptSplitProductionDocument } from '@shared/storyboard/units/compile'
 import { productionInput } from '@shared/storyboard/units/document-input'
 import { aChapter, aWorkspace } from '@shared/testing/builders'
-import { getScriptSplitTextFromEditorContent } from '@shared/text/split-text'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { expect, it } from 'vitest'
 import { videoRequest } from '../../../canvas/backend/runs/requests'
@@ -39,9 +38,7 @@ const storyboardOf = (...segments: string[]) => ({
 function orderAll(workspace: ProjectWorkspace) {
   const index = createManagedAssetIndexes()('p1', workspace)
   const context = storyboardContext(index, workspace, 'd1')
-  const { videos } = parseStoryboardVideos(
-    getScriptSplitTextFromEditorContent(workspace.chapterParallelDocuments[0]!.content),
-  )
+  const { videos } = parseStoryboardVideos(workspace.chapterParallelDocuments[0]!.content)
   const episodeAssets = managedAssetsForChapter(index, workspace, 'c1', '')
   const source = { projectId: 'p1', chapterId: 'c1', documentId: 'd1' }
   const { content, result } = importStoryboard(EMPTY_BOARD, {}, { ...context, videos, source, episodeAssets })
@@ -157,12 +154,6 @@ it('takes a picture that was added to the episode where its name stands, and not
     chapterParallelDocuments: [storyboardOf('## 视频编号 01｜渡口\n\n林晚晴摇响第1只铜铃。')] as never,
   })
   expect(orderAll(workspace).orders).toEqual([['linqing', 't2']])
-})
-
-it('orders the segments of a storyboard that was opened in the editor', () => {
-  const characters = [{ id: 'lin', name: '林晚', characterImages: [image('lin')] }]
-  const document = { ...storyboardOf(), content: '<h2>视频编号 01｜灯</h2><p>人物：林晚</p><p>林晚点灯。</p>' }
-  expect(orderAll(aWorkspace({ characters, chapterParallelDocuments: [document] as never })).orders).toEqual([['lin']])
 })
 
 it('says so when a segment shows more than can be ordered', () => {

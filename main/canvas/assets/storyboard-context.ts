@@ -90,9 +90,7 @@ export function storyboardContext(
   const looks = new Map(
     characters.flatMap(({ appearanceVariants }) => appearanceVariants.map((look) => [look.id, look])),
   )
-  // The headings of a document that was opened in the editor are no text any more.
-  const storyboard = getScriptSplitTextFromEditorContent(document.content)
-  const contentText = withSegments(normalizeScriptSplitProductionText(storyboard))
+  const contentText = withSegments(normalizeScriptSplitProductionText(document.content))
   const input = { ...productionInput(document), contentText, skillId: AUTO_STORYBOARD_SKILL_ID }
   const { units } = compileScriptSplitProductionDocument(input)
   const episodeSegments = units.map(({ rawBlock }) => rawBlock)
@@ -144,7 +142,7 @@ export function storyboardContext(
       ...(all.length > taken.length && { isCut: true }),
     }
   })
-  const { videos } = parseStoryboardVideos(storyboard)
+  const { videos } = parseStoryboardVideos(getScriptSplitTextFromEditorContent(document.content))
   return {
     videos,
     segments,

@@ -1,6 +1,7 @@
 import { startStore } from '@renderer/testing/store-fixture'
 import { aChapter, aCharacter, anOutlineItem, aPayload, aVolume } from '@shared/testing/builders'
 import { expect, it } from 'vitest'
+import { nextTick } from 'vue'
 import { projectMaterial } from './contexts'
 
 it("takes the end of an imported book for its author's place until he opens a chapter, and knows what he laid down", async () => {
@@ -16,7 +17,12 @@ it("takes the end of an imported book for its author's place until he opens a ch
   const { store } = await startStore(aPayload({ chapters, outlineVolumes }))
   store.openProject('p1')
   expect(store.selectedChapterId).toBe('c0')
+  // The page shows the first chapter by itself.
+  store.openChapterStudio()
+  await nextTick()
   expect(store.authorChapterId()).toBe('c1')
+  store.updateChapterContent('<p>船又开了。</p>')
+  expect(store.authorChapterId()).toBe('c0')
   store.selectChapter('c2')
   const { workflowDocuments } = projectMaterial(store, store.projects[0]!, '')
   expect(workflowDocuments).toMatchObject([{ content: '旧信藏在船底\n\n## 分卷补全后待观察钩子：卷二\n- 铜铃是谁的' }])

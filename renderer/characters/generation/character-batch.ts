@@ -39,6 +39,8 @@ export function useCharacterBatch(
     if (resolveCharacterBatchTargetIds([latest()], mode).length === 0) return
     if (!hasCompleteAppearance(latest()))
       await withCharacterBatchRetry(() => appearance.generateAppearanceForCharacter(owner, latest(), token))
+    // The author may have ordered the picture while the text was written.
+    if (mode !== 'all') await untilDrawn(owner, token)
     // Whoever lacked only the text is paid for no further than that.
     if (mode !== 'all' && latest().characterImages.length > 0) return
     await withCharacterBatchRetry(() => candidates.generateCharacterImageForCard(owner, latest(), token))

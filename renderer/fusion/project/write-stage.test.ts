@@ -64,6 +64,11 @@ test('what the author has deleted or renamed since stays so, and a tie by anothe
   writeStage(store, 'world', world('新'), world('旧'))
   expect(store.characters.map(({ name }) => name).toSorted()).toEqual(['沈舟', '船夫'].toSorted())
   expect(store.characterRelationships).toMatchObject([{ description: '师徒关系' }])
+  const [tie] = people('旧识').relationships
+  const turned = { ...people('旧识'), relationships: [{ ...tie, fromName: '船夫', toName: '沈舟' }] }
+  store.deleteCharacterRelationship(store.characterRelationships[0]!.id)
+  writeStage(store, 'characters', turned, people('旧识'))
+  expect(store.characterRelationships).toEqual([])
   expect(store.worldviewEntries.map(({ title, content }) => [title, content])).toEqual([['老渡口', '渡口新']])
 })
 

@@ -4,7 +4,7 @@ import { changeRecord } from '@renderer/store/change-record'
 import type { Change } from '@shared/changes/types'
 import { deletionTest } from '@shared/extraction/deletions'
 import type { FusionReverseStageId } from '@shared/fusion/types'
-import { isSameTie } from '@shared/opening/merge-opening'
+import { isSameTie, type Tie } from '@shared/opening/merge-opening'
 import { bindRelationships, createPersonFinder } from '@shared/opening/references'
 import type { WorkflowDocumentKey } from '@shared/outline/types'
 import { isPlaceholderWorkflowDocument } from '@shared/outline/workflow-documents'
@@ -52,6 +52,13 @@ const organizationFields = ({ name, type, description, motto }: UnknownRecord) =
   motto: scalarText(motto),
 })
 
+/** The next answer may name the same two the other way round. One that tells both ways means two ties. */
+function asNamedBefore<Named extends Tie>(tie: Named, earlier: readonly Tie[], offered: readonly Tie[]): Named {
+  const turned = { ...tie, fromCharacterId: tie.toCharacterId, toCharacterId: tie.fromCharacterId }
+  const has = (ties: readonly Tie[], one: Tie) => ties.some((other) => isSameTie(other, one))
+  return !has(earlier, tie) && has(earlier, turned) && !has(offered, turned) ? turned : tie
+}
+
 /** Answers the names of those whom the author has deleted: they stay away. */
 function writePeople(store: AppStore, { characters, relationships }: UnknownRecord, written: UnknownRecord): string[] {
   const { selectedProjectId: projectId, characterRelationships: present } = store
@@ -80,7 +87,9 @@ function writePeople(store: AppStore, { characters, relationships }: UnknownReco
   }
   const bind = (ties: unknown) => bindRelationships(recordList(ties).map(relationshipFields), store.characters).bound
   const earlier = bind(written.relationships)
-  for (const own of bind(relationships)) {
+  const offered = bind(relationships)
+  for (const tie of offered) {
+    const own = asNamedBefore(tie, earlier, offered)
     const isSame = (it: (typeof present)[number] | typeof own) => isSameTie(it, own)
     write(present.find(isSame), { own, base: earlier.find(isSame) }, store.createCharacterRelationship, (id, change) =>
       changeRecord(store, { projectId, list: 'characterRelationships', id }, change, { late: 'yields' }),

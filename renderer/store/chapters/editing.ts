@@ -9,6 +9,7 @@ import { isDigest } from '@shared/text/digest'
 import { dropUndefined } from '@shared/values'
 import type { StoreCore } from '../core'
 import { removeById } from '../core/lists'
+import { lastOpenChapter, rememberOpenChapter } from '../core/open-chapters'
 import { keepChapter } from './kept-texts'
 
 export type ChapterChanges = Partial<Omit<ChapterRecord, 'id'>>
@@ -120,6 +121,7 @@ export function createChapterEditing(core: StoreCore) {
     const held = projectId && workspaces.findChapter(projectId, chapterId)
     if (!held) return
     if (isTypedOver(held.content, content)) keepChapter(core, projectId, held)
+    if (lastOpenChapter(projectId) !== chapterId) rememberOpenChapter(projectId, chapterId)
     updateChapter(chapterId, { content }, { projectId })
   }
 

@@ -10,6 +10,7 @@ import { trackAi } from '@renderer/ai/tracked'
 import type { AppStore } from '@renderer/store'
 import { highestFirst, nearestWithin, noteWithin } from '@shared/ai/context-budget'
 import type { OpeningContext } from '@shared/ai/tasks/opening'
+import { hasWrittenContent } from '@shared/chapters/outline-sync'
 import { OPENING_FLOWS, openingFlowTypeOf } from '@shared/opening/flows'
 import type { OpeningCounts } from '@shared/opening/merge-opening'
 import { describeOpenEnds } from '@shared/opening/references'
@@ -155,7 +156,19 @@ const PARTLY_SHOWN =
   '项目资料很多，这里只附上离当前位置最近的部分：没有列出的章节、大纲、角色和设定都已经存在，不要重写，也不要另起同样的内容。'
 
 const TOLD_BY_TEXT =
-  '有些章节还没有剧情摘要，chapters 里附有它们的正文（text，长的只有开头和结尾）：这些剧情已经写成，请照正文归纳大纲和摘要，不要改编；没有正文的旧章节不要猜它的剧情。'
+  '有些章节还没有剧情摘要，chapters 里附有它们的正文（text，长的只有开头和结尾）：这些剧情已经写成，请照正文归纳大纲和摘要，不要改编；附有正文的每一章都要有一条大纲和一段摘要，标题照抄，不受条数限制；没有正文的旧章节不要猜它的剧情。'
+
+/** The task's own rules speak of a work that begins. */
+function describeProgress({ chapters, outlineItems, getChapterContext }: AppStore, { id, projectKind }: ProjectRecord) {
+  const { unit, counter } = unitWordsOf(projectKind)
+  const context = getChapterContext(id)
+  const written = chapters.findLast((chapter) => hasWrittenContent(chapter, context))
+  const planned = outlineItems.at(-1)
+  const places = [written && `正文已经写到《${written.title}》`, planned && `大纲已经排到《${planned.title}》`]
+  const told = places.filter(Boolean).join('，')
+  const rule = `流程文件里的进度以此为准。执行要求里的“第1${counter}”和“前 10 ${counter}”是对新作品说的：这里已有的大纲和${unit}不要重写，只补空缺或往后续写。`
+  return told && `${told}，${rule}`
+}
 
 function describeSupplement(counts: OpeningCounts, { volume, unit }: UnitWords): string {
   const kinds: [number, string][] = [
@@ -187,7 +200,12 @@ export async function supplementOpening(
   const material = buildGenerationContext(store, project, volume)
   const isPartial = LISTS.some((list) => material[list].length < store[list].length)
   const buildContext = ({ texts }: ManuscriptExcerpts) => {
-    const request = [userPrompt.trim() || DEFAULT_REQUEST, isPartial && PARTLY_SHOWN, texts.size > 0 && TOLD_BY_TEXT]
+    const request = [
+      userPrompt.trim() || DEFAULT_REQUEST,
+      describeProgress(store, project),
+      isPartial && PARTLY_SHOWN,
+      texts.size > 0 && TOLD_BY_TEXT,
+    ]
     return {
       ...material,
       chapters: material.chapters.map(({ id, ...chapter }) => ({ ...chapter, text: texts.get(id) })),

@@ -1,4 +1,4 @@
-// New outline nodes: one after the current chapter, several for a volume, or the chain that follows a chapter.
+// New outline nodes: one at the end of a volume, several for a volume, or the chain that follows a chapter.
 import { extractJsonList, extractJsonObject } from '@shared/ai/extract-json'
 import type { AiTaskHandler } from '@shared/ai/handler'
 import { block, field, textOf } from '@shared/ai/prompt-layout'
@@ -57,11 +57,12 @@ export const outlineItemHandler: AiTaskHandler<'outline-item'> = {
         jsonListField(`当前${volume}已有节点`, context.currentVolumeOutlineItems),
       ],
       rules: [
-        `title 是新${unit}的标题，要体现与当前${unit}的承接关系${titleFormat}。`,
+        `title 是新${unit}的标题，要体现与前一个节点的承接关系${titleFormat}。`,
         wordTargetRule,
-        `conflict 用一句话点出下一${unit}的主事件；动机揭示、情绪场和结尾钩子可以写进 summary，但不要把几个已完成的主事件记成流水账。`,
+        `conflict 用一句话点出新${unit}的主事件；动机揭示、情绪场和结尾钩子可以写进 summary，但不要把几个已完成的主事件记成流水账。`,
         summaryRule,
-        `与当前${volume}的目标、已有大纲和当前${unit}的情绪保持连续，不重复已有节点。`,
+        `新节点排在当前${volume}已有节点的最后一个之后，从它的结果往后写，不重复已有节点；一个也没有时，接着当前${unit}写。`,
+        `与当前${volume}的目标、已有大纲和当前${unit}的情绪保持连续。`,
         beatPoolRule,
       ],
       template: EMPTY_NODE,

@@ -55,12 +55,16 @@ function voiceOf(character: UnknownRecord, tags: string): string {
   return inferred && `未显式填写，保守推断为${inferred}`
 }
 
+/** Until he was named, somebody may have been 黑衣人 or 少年, as others are, and as he still is to those who don't know him. */
+const formerNameNote = (former: string, name: string) =>
+  `曾用名：${former}（集纲、旧稿等处用作此人姓名的，一律改写为“${name}”；只是泛称，或剧情有意隐去身份的，照旧）`
+
 function formatCharacter(character: UnknownRecord): string {
   const tags = formatTags(character.tags)
   const former = asList(character.formerNames).map(textOf).join('、')
   return [
     field('姓名', character.name),
-    former && `曾用名：${former}（集纲、旧稿等处的这个名字就是此人，一律改写为“${textOf(character.name)}”）`,
+    former && formerNameNote(former, textOf(character.name)),
     field('功能位', textOf(character.role), '未标注'),
     field('人设', textOf(character.description), '未填写'),
     optionalField('当前年龄', characterAgeProfileLabel(character)),
