@@ -106,7 +106,11 @@ it('finds records and chapters, and lists chapters with their length', async () 
 it('tells in how many chapters a thing stands, and shows the last of them', async () => {
   const { call, store } = await open()
   const chapters = Array.from({ length: 60 }, (_, at) =>
-    aChapter({ id: `c${at}`, title: `夜航${at}`, content: at < 57 ? '<p>云深收好玉佩。</p>' : '<p>雨停在院子里。</p>' }),
+    aChapter({
+      id: `c${at}`,
+      title: `夜航${at}`,
+      content: at < 57 ? '<p>云深收好玉佩。</p>' : '<p>雨停在院子里。</p>',
+    }),
   )
   const characters = [aCharacter({ id: 'r1', name: '楚云深', tags: [{ label: '别名：阿深' }] })]
   const workspace = aWorkspace({ chapters: [...chapters, aChapter({ id: 'twelfth', title: '第十二章' })], characters })
