@@ -87,6 +87,7 @@ export function episodesWithoutItem(
   const isEmpty = (chapter: (typeof own)[number]) =>
     !holders.has(chapter.id) &&
     !hasWrittenContent(chapter, context) &&
+    chapter.assetAssociationOverrides.temporaryImages.length === 0 &&
     (isStandIn(chapter.summary) || chapter.summary.trim() === summary.trim())
   const going = own.filter(isEmpty)
   // One chapter always remains.

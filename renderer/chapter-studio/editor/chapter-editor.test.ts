@@ -316,6 +316,12 @@ it('copies prose with the indents and empty lines that other pages need, and tak
   expect(copied().text).toMatch(/^亮了。\n\n/)
 })
 
+it('a double click that began on a dialog above the text selects no word of it', () => {
+  const { editor } = openEditor('<p>他走了。</p>')
+  const second = new MouseEvent('mousedown', { detail: 2, bubbles: true, cancelable: true })
+  expect(editor.view.dom.dispatchEvent(second)).toBe(false)
+})
+
 it('copies a storyboard without what the studio has noted below it, and cuts it with that', () => {
   const { editor, show } = openEditor('')
   const html = '<p>B01</p><p>&gt; ✅ 结构终检完成，状态：待人工连续验收。</p>'

@@ -62,6 +62,9 @@ const isBeside = ({ key }: EditorDocument) => key.startsWith('parallel:')
 /** So many documents keep their cursor and undo history while another one is shown. */
 const PARKED_DOCUMENTS = 12
 
+/** Systems let their users choose up to this. */
+const LONGEST_DOUBLE_CLICK_MS = 1000
+
 const TEXT_ATTRIBUTES = {
   class: 'manuscript',
   role: 'textbox',
@@ -122,9 +125,18 @@ export function createChapterEditor(events: ChapterEditorEvents) {
   let hasComposedText = false
   let isForeignHtml = false
   let isCutting = false
+  let pressedAt = Number.NEGATIVE_INFINITY
   let hadKeyboard = false
   const parked = new Map<DocumentKey, { html: string; state: EditorState }>()
   const reports = createContentReports(sendReport)
+
+  /** Its first click has closed a dialog above the text. The word below would be selected, and the next key replace it. */
+  function isForeignDoubleClick(event: MouseEvent): boolean {
+    const isForeign = event.detail > 1 && event.timeStamp - pressedAt > LONGEST_DOUBLE_CLICK_MS
+    if (isForeign) event.preventDefault()
+    else pressedAt = event.timeStamp
+    return isForeign
+  }
 
   const isProse = () => shown !== undefined && !isBeside(shown) && events.isProse?.() === true
 
@@ -160,7 +172,11 @@ export function createChapterEditor(events: ChapterEditorEvents) {
         return new Slice(withoutEndlessParagraphs(pasted.content), pasted.openStart, pasted.openEnd)
       },
       // What is cut may be put back.
-      handleDOMEvents: { copy: () => void (isCutting = false), cut: () => void (isCutting = true) },
+      handleDOMEvents: {
+        copy: () => void (isCutting = false),
+        cut: () => void (isCutting = true),
+        mousedown: (_, event) => isForeignDoubleClick(event),
+      },
       transformCopied: (slice) => (shown && isBeside(shown) && !isCutting ? withoutClosingLines(slice) : slice),
       // By default it would drop the empty lines that part scenes.
       clipboardTextParser: (text, context) => sliceOfText(editor.schema, text, context.marks()),

@@ -13,11 +13,9 @@ export function createChapterHeadings(
   { readChapterWithBody }: ChapterBodies,
   { updateChapter, projectOfChapter }: ChapterEditing,
 ) {
-  /**
-   * To be called once a chapter has got its new title: the heading of its text follows. The story stays the same, so
-   * what was extracted or split from the text is as new as before.
-   */
-  async function followTitle(chapterId: string, formerTitle: string): Promise<void> {
+  let following: Promise<unknown> = Promise.resolve()
+
+  async function carryTitle(chapterId: string, formerTitle: string): Promise<void> {
     const projectId = projectOfChapter(chapterId)
     if (!projectId || core.workspaces.findChapter(projectId, chapterId)?.title === formerTitle) return
     core.editorFlushes.call()
@@ -40,6 +38,17 @@ export function createChapterHeadings(
           : document,
       ),
     }))
+  }
+
+  /**
+   * To be called once a chapter has got its new title: the heading of its text follows. The story stays the same, so
+   * what was extracted or split from the text is as new as before. One goes after the other, or the bodies of many would
+   * push each other out of the store.
+   */
+  function followTitle(chapterId: string, formerTitle: string): Promise<void> {
+    const followed = following.then(() => carryTitle(chapterId, formerTitle))
+    following = followed.catch(() => {})
+    return followed
   }
 
   async function followTitles(formerTitles: ReadonlyMap<string, string>): Promise<void> {

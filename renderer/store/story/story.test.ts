@@ -67,6 +67,24 @@ it('lets an episode follow its item, in its place and its number', async () => {
   expect(titles()[0]).toBe('第3集：账本')
 })
 
+it('carries the headings of all episodes that are numbered anew at once', async () => {
+  const library = libraryOf(8)
+  library.projects[0]!.projectKind = 'short-drama'
+  const titleOf = (number: number) => `第${number}集：夜航`
+  library.workspaces.p1!.chapters.forEach((chapter, at) => {
+    Object.assign(chapter, { title: titleOf(at + 1), content: `<p>${titleOf(at + 1)}</p><p>正文</p>` })
+  })
+  const { store, host } = await startStore(library)
+  const items = store.chapters.map(({ title }) => store.createOutlineItem({ title }))
+  items.forEach((id, at) => {
+    store.updateOutlineItem(id, { title: titleOf(at + 2) })
+  })
+  await settle()
+  await store.persistWorkspace()
+  const { chapters } = host.storage.payload.workspaces.p1!
+  expect(chapters.map(({ content }) => content)).toEqual(items.map((_, at) => `<p>${titleOf(at + 2)}</p><p>正文</p>`))
+})
+
 it('deletes an empty episode with its item, but none that holds something, and not the last one', async () => {
   const library = libraryOf(0)
   library.projects[0]!.projectKind = 'short-drama'

@@ -106,6 +106,8 @@ describe('scenes and props', () => {
 
   test.each([
     ['东墙坍塌', true],
+    ['厨房的墙面熏黑', true],
+    ['山中破庙', true],
     ['厅堂明亮，没有破败', false],
     ['厅堂明亮\n【负面提示词】禁止人物，废墟，锈迹', false],
   ])('%j asks for wear: %s', (assetDescription, wanted) => {
