@@ -79,6 +79,7 @@ test.each([
   [{ description: '【身份】镇上的木匠\n\n【外貌】男性，三十岁上下' }, '性别：男；年龄：三十岁上下'],
   [{ description: '皇帝最宠爱的贵妃' }, '性别：女'],
   [{ description: '伪装成富家千金' }, ''],
+  [{ role: '顾总的妻子', description: '苏念的姐姐' }, '性别：女'],
   [{ description: '女杀手', appearanceDescription: '二十岁的少女，黑衣' }, ''],
   [{ role: '猎户', description: '落魄剑客，五岁丧母，寻找失踪的妹妹' }, ''],
   [{ role: '校草', description: '暗恋女主，膝下无儿女' }, ''],

@@ -25,9 +25,15 @@ const SEXES = [
   ['男', sexed('男')],
   ['女', sexed('女')],
 ] as const
-/** Whom somebody seeks, loves or has lost is somebody else. 皇帝宠爱的贵妃 is herself, 寻找失踪的妹妹 is not. */
-const DEED = '找寻救爱恋恨护顾陪娶嫁杀帮替给把失念求追骗有无与和跟向像似装扮充奔'
-const SOMEBODY_ELSE = new RegExp(`^.{0,2}[${DEED}带照丢抛].*的$|(?:[了着${DEED}]|过(?!气))(?!.*的$)`)
+/**
+ * Whom somebody seeks, loves or has lost is somebody else. 皇帝宠爱的贵妃 is herself, 寻找失踪的妹妹 is not. 顾 and 念 are
+ * missing: they are names, as in 顾总的妻子.
+ */
+const DEED =
+  '[找救恋恨护照陪娶嫁杀帮替给把追骗有无与跟向像似装扮充奔]|爱(?![笑哭美吃玩])|失(?![忆明踪聪语宠])|求(?![学医道])|和(?!亲)|寻(?!.?的|亲)'
+const SOMEBODY_ELSE = new RegExp(
+  `^.{0,2}(?:${DEED}|[带丢抛]).*(?<!长大|相依为命)的$|[思惦挂想]念|(?:${DEED}|[了着]|过(?!气))(?!.*的$)`,
+)
 const STATED_AGE = new RegExp(
   `^(?:一[个名位])?(?:[男女][性孩童]?)?(?:今年|年仅|年方|年约|约莫?|看着|看上去|看起来)?(${AGE})(?=$|的|[男女少])`,
 )

@@ -84,9 +84,7 @@ function sceneFinder<Known extends NamedAsset>(known: readonly Known[]): Finder<
     const names = [key, ...others]
     return { one, names, hasFamily: families.length > 0, whole: inFamilies(names, families) }
   })
-  const byWholeName = new Map(
-    places.toReversed().flatMap(({ one, whole }) => whole.map((name) => [name, one] as const)),
-  )
+  const byWholeName = new Map(places.toReversed().flatMap((place) => place.whole.map((name) => [name, place] as const)))
   const byName = groupByEach(places, ({ names }) => names)
 
   return (found) => {
@@ -94,8 +92,11 @@ function sceneFinder<Known extends NamedAsset>(known: readonly Known[]): Finder<
     if (!key) return undefined
     // Without a house, a shorter name is that of a room in any of them.
     const telling = others.filter((other) => families.length > 0 || other.length > key.length)
-    const whole = inFamilies([key, ...telling], families).find((name) => byWholeName.has(name))
-    if (whole !== undefined) return byWholeName.get(whole)
+    const [same] = inFamilies([key, ...telling], families).flatMap((name) => byWholeName.get(name) ?? [])
+    if (same) return same.one
+    // 林家老宅正厅 says itself whose it is, whatever else the house is called.
+    const named = byWholeName.get(key)
+    if (named?.hasFamily) return named.one
     const [only, rival] = byName.get(key) ?? []
     return !only || rival || (only.hasFamily && families.length > 0) ? undefined : only.one
   }

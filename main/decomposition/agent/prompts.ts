@@ -100,6 +100,7 @@ function readingScope(job: DecompositionJob): string {
 const KNOWN_CARDS: Partial<Record<keyof typeof SUBMISSION_HINT, string>> = {
   reader: '正文的称呼确指其中一张卡时，name 用那张卡的卡名，正文里的称呼写进 aliases；拿不准就照正文记。',
   registrar: '它们可作身份线索：经历也吻合时，同一张卡的各种称呼合并为一条，canonicalName 取卡名。',
+  scene_archivist: '场景卡的最后一项是它所属的地点：同一个地点，family 照抄卡上的写法，不另起名。',
 }
 
 /** `chapterCount` is that of a reader's material. */

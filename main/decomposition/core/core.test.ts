@@ -350,6 +350,7 @@ describe('delivery', () => {
       deliver('scenes', { name, family, aliases }, rooms)
     expect(await place('林家客厅', '林家老宅', '客厅')).toEqual(['林家客厅'])
     expect(await place('林家老宅正厅')).toEqual(['正厅'])
+    expect(await place('林家老宅正厅', '林宅')).toEqual(['正厅'])
     expect(await place('渡口', '雾港')).toEqual(['渡口'])
     expect(await place('客厅')).toEqual(['客厅'])
 
