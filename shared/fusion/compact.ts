@@ -1,5 +1,4 @@
 // What every prompt of the fusion studio uses to keep its material short, however long the project is.
-import type { AdaptationCharacter } from '@shared/adaptation/run-types'
 import { asList, scalarText } from '@shared/values'
 
 /** The start of a text, on one line. */
@@ -36,8 +35,4 @@ export function compactFields<Name extends string>(
   const compacted = { ...limits } as Record<Name, unknown>
   for (const name in limits) compacted[name] = compactText(entry[name], limits[name])
   return compacted as Record<Name, string>
-}
-
-export function mentionsCharacter(text: string, { name, aliases }: Pick<AdaptationCharacter, 'name' | 'aliases'>) {
-  return [name, ...aliases].some((called) => called !== '' && text.includes(called))
 }

@@ -91,7 +91,7 @@ test('the chapters that are told reach from the first to the last, and a line is
   expect(sourceDialogueQuotes.map(({ chapterId, text }) => chapterId + text)).toEqual(['c9走', 'c1你敢？'])
 })
 
-/** Episode 9 is in the project; 甲 was merged into 乙 there. */
+/** Episode 9 is in the project; 甲 was merged into 林晚 there. */
 function writtenBoard(): FusionWorkspaceState {
   const board = {
     ...aBoard(),
@@ -99,16 +99,16 @@ function writtenBoard(): FusionWorkspaceState {
     adaptationCharacterLedger: [
       person('同段', { stageIds: ['s2'] }),
       person('旧人', { aliases: ['老周'] }),
-      person('乙'),
+      person('林晚'),
       person('路人'),
     ],
     adaptationRelationshipLedger: [
-      bond('乙', '旧人'),
-      bond('乙', '同段', { status: 'confirmed' }),
+      bond('林晚', '旧人'),
+      bond('林晚', '同段', { status: 'confirmed' }),
       bond('旧人', '同段', { userDecision: 'omit' }),
-      bond('乙', '路人'),
+      bond('林晚', '路人'),
     ],
-    adaptationCharacterMergeLedger: [merge('甲', '乙', 12), merge('丙', '丁', 40)],
+    adaptationCharacterMergeLedger: [merge('甲', '林晚', 12), merge('丙', '丁', 40)],
     adaptationOmittedCharacters: ['戊'],
   }
   const draft = aDraft({ title: '第9集：夜渡', summary: '渡口。', endingHook: '灯亮了。' })
@@ -135,16 +135,16 @@ test('the snapshot knows who was seen, also by another name, and where the last 
 test('a script gets who takes part, the most concerned first, and is warned of who was merged away', () => {
   const board = changeEpisode(writtenBoard(), 12, (slot) => ({
     ...slot,
-    draft: aDraft({ summary: '乙上门。' }),
+    draft: aDraft({ summary: '林晚上门。' }),
     scriptDraft: aScript({ screenplay: '旧稿\n第二行' }),
   }))
   const evidence = episodeEvidenceOf(board, [{ start: 3, end: 3 }], [chapter(3, '第三章\n江上起雾。')])
   const request = { projectId: 'p', current: board, episodeNumber: 12, evidence }
   const context = buildCompactFusionScriptContext(request)
   expect(context).toMatchObject({
-    adaptationCharacterLedger: [{ id: '乙' }, { id: '旧人' }, { id: '同段' }],
-    adaptationRelationshipLedger: [{ id: '乙同段' }, { id: '乙旧人' }],
-    forbiddenCharacters: ['戊（改编中不使用）', '甲（已合并至乙）'],
+    adaptationCharacterLedger: [{ id: '林晚' }, { id: '旧人' }, { id: '同段' }],
+    adaptationRelationshipLedger: [{ id: '林晚同段' }, { id: '林晚旧人' }],
+    forbiddenCharacters: ['戊（改编中不使用）', '甲（已合并至林晚）'],
     characterMergeLedger: [{ affectsCurrentEpisode: true }],
     sourceEvidence: [{ excerpt: '第三章\n江上起雾。' }],
     previousCandidate: null,
@@ -192,7 +192,7 @@ test('an outline gets the merges nearby, and the names of all who are gone', () 
     })
   expect(contextOf(10)).toMatchObject({
     characterMergeLedger: [{ sourceCharacterName: '甲', affectedEpisodeNumbers: [12] }],
-    forbiddenCharacters: ['戊（改编中不使用）', '甲（已合并至乙）', '丙（已合并至丁）'],
+    forbiddenCharacters: ['戊（改编中不使用）', '甲（已合并至林晚）', '丙（已合并至丁）'],
     neighborEpisodes: [
       { episodeNumber: 9, screenplayTail: '老周：走。 △ 船离岸' },
       { episodeNumber: 11 },
@@ -232,7 +232,7 @@ test('a batch gets each block and each chapter once', () => {
 })
 
 test('a stretch is planned from all blocks that lie on its group', () => {
-  const ids = ['甲1', '甲2', '乙1', '乙2']
+  const ids = ['甲1', '甲2', '林晚1', '林晚2']
   const macroSources = ids.map((id) => aBlock(id, { granularity: 'ten' }))
   const board = changeGroup(aBoard(), 'fusion-group-1-10', (group) => ({ ...group, macroSources }))
   const request = { projectId: 'p', board, group: board.groups[0], episodes: [], evidence: [], instruction: '' }
@@ -246,7 +246,7 @@ test('confirming an outline does not put its script out of date, editing it does
   const fingerprint = currentInputFingerprint(candidate, 1, evidence)
   const fits = (board: FusionWorkspaceState) => isInputFingerprintCurrent(fingerprint, board, 1, evidence)
   expect(fits(withDraft({ summary: '甲', status: 'confirmed' }))).toBe(true)
-  expect(fits(withDraft({ summary: '乙' }))).toBe(false)
+  expect(fits(withDraft({ summary: '林晚' }))).toBe(false)
   expect(fits(changeEpisode(candidate, 1, (slot) => ({ ...slot, sourceBlocks: [aBlock('new')] })))).toBe(false)
 })
 

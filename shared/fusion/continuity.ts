@@ -1,8 +1,8 @@
 // What the scripts that are already in the project have established. Later requests trust it more than outlines.
-import type { AdaptationCharacter } from '@shared/adaptation/run-types'
+import { createPeopleReader } from '@shared/episodes/people-in'
 import { asText, nowIso, trimmedList } from '@shared/values'
 import { lacksOutline } from './board'
-import { compactText, mentionsCharacter } from './compact'
+import { compactText } from './compact'
 import type {
   FusionActiveCharacter,
   FusionContinuitySnapshot,
@@ -16,7 +16,7 @@ const RECENT_THREADS = 6
 const RECENT_BEATS = 8
 const LEDGER_LENGTH = 1800
 
-function progressOf(slot: FusionEpisodeSlot, cast: readonly AdaptationCharacter[]): FusionEpisodeProgress {
+function progressOf(slot: FusionEpisodeSlot, peopleIn: (text: string) => readonly string[]): FusionEpisodeProgress {
   const { episodeNumber, draft, scriptDraft: script } = slot
   const text = `${script?.screenplay ?? ''}\n${draft?.summary ?? ''}`
   return {
@@ -24,7 +24,7 @@ function progressOf(slot: FusionEpisodeSlot, cast: readonly AdaptationCharacter[
     title: compactText(script?.title || draft?.title, 120),
     summary: compactText(draft?.summary, 700),
     sourceEvidenceRefs: trimmedList(script?.sourceEvidenceRefs ?? draft?.sourceEvidenceRefs, { maxItems: MAX_LISTED }),
-    characterIds: cast.filter((character) => mentionsCharacter(text, character)).map(({ id }) => id),
+    characterIds: [...new Set(peopleIn(text))],
     endingHook: compactText(draft?.endingHook, 240),
     screenplayTail: asText(script?.screenplay).slice(-900),
   }
@@ -44,10 +44,11 @@ export function buildFusionContinuitySnapshot(
   throughEpisode: number,
 ): FusionContinuitySnapshot {
   const cast = board.adaptationCharacterLedger
+  const peopleIn = createPeopleReader(cast)
   const progress = board.episodes
     .filter((slot) => slot.episodeNumber <= throughEpisode && isWritten(slot))
     .sort((a, b) => a.episodeNumber - b.episodeNumber)
-    .map((slot) => progressOf(slot, cast))
+    .map((slot) => progressOf(slot, peopleIn))
 
   const activeCharacters = cast.flatMap((character): FusionActiveCharacter[] => {
     const span = spanOf(progress, character.id)

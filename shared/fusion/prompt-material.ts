@@ -2,8 +2,9 @@
 import type { AdaptationCharacter, AdaptationRelationship, AdaptationStage } from '@shared/adaptation/run-types'
 import type { AdaptationSourceEvidence } from '@shared/adaptation/source-evidence'
 import { evenLimit } from '@shared/ai/context-budget'
+import { createPeopleReader } from '@shared/episodes/people-in'
 import { pickFields, spreadSample, uniqueBy } from '@shared/values'
-import { compactExcerpt, compactFields, compactTail, compactText, mentionsCharacter } from './compact'
+import { compactExcerpt, compactFields, compactTail, compactText } from './compact'
 import { isWritten } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import type { FusionEpisodeSlot } from './types'
@@ -49,9 +50,8 @@ export function compactFusionOutlineRelationships(
   const names = new Map(characters.map(({ id, name }) => [id, name]))
   const recentFrom = Math.max(0, (snapshot?.throughEpisode ?? 0) - 5)
   const active = new Set([
-    ...characters
-      .filter((character) => mentionsCharacter(currentSourceText, character) || character.stageIds.some(isSelected))
-      .map(({ id }) => id),
+    ...createPeopleReader(characters)(currentSourceText),
+    ...characters.filter(({ stageIds }) => stageIds.some(isSelected)).map(({ id }) => id),
     ...(snapshot?.activeCharacters ?? [])
       .filter(({ lastSeenEpisode }) => lastSeenEpisode >= recentFrom)
       .map(({ id }) => id),

@@ -7,9 +7,10 @@ import type {
   AdaptationToneProfile,
 } from '@shared/adaptation/run-types'
 import type { FusionScriptContext } from '@shared/ai/tasks/fusion'
+import { createPeopleReader } from '@shared/episodes/people-in'
 import { asList, asRecord, finiteNumber, scalarText } from '@shared/values'
 import { findEpisode } from './board'
-import { compactFields, compactTail, compactText, compactTexts, mentionsCharacter } from './compact'
+import { compactFields, compactTail, compactText, compactTexts } from './compact'
 import { boardBefore } from './continuity'
 import type { FusionContinuitySnapshot } from './continuity-types'
 import { compactFusionEvidenceForPrompt, compactFusionOutlineStages } from './prompt-material'
@@ -71,8 +72,9 @@ export function selectCharacters(
   const recent = new Set(
     snapshot?.activeCharacters.filter(({ lastSeenEpisode }) => lastSeenEpisode >= recentFrom).map(({ id }) => id),
   )
+  const mentioned = new Set(createPeopleReader(characters)(mentionText))
   const scoreOf = (character: AdaptationCharacter) =>
-    (mentionsCharacter(mentionText, character) ? 100 : 0) +
+    (mentioned.has(character.id) ? 100 : 0) +
     (recent.has(character.id) ? 30 : 0) +
     (character.stageIds.some((id) => stageIds.includes(id)) ? 10 : 0)
   return characters
