@@ -9,8 +9,12 @@ const FULL_NAME = new RegExp(
   'u',
 )
 
+/** What somebody does or is to others: another ship has another 船长 than 江船长. */
+const CALLING =
+  /^(?:[村镇乡县市区店船机会社行营连团排舰]长|[铁木石瓦]匠|裁缝|屠[户夫]|猎户|货郎|郎中|秀才|举人|书生|和尚|道[士姑]|尼姑|天师|媒婆|寡妇|会计|支书|主播|司令|参谋|天子|前[夫妻])$/
+
 /** 云深 of 楚云深, but neither 晚 of 林晚 nor 经理 of 李经理: blank where the given name alone names nobody. */
 export function givenNameOf(name: string): string {
   const given = FULL_NAME.exec(toSimplified(withoutNote(name.trim())))?.[1] ?? ''
-  return isBorneByMany(given) ? '' : given
+  return isBorneByMany(given) || CALLING.test(given) ? '' : given
 }

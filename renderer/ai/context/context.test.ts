@@ -203,6 +203,11 @@ test('a chapter that only gives given names brings its people and the ideas abou
     pickRelevantInspirationEntries(ideas, chapter, 1, characters).map(({ title }) => title)
   expect(pick({ summary })).toEqual(['断剑'])
   expect(pick({ content: '裴玄霜推开船舱的门，船票还在桌上。' })).toEqual(['船票'])
+  // What the chapter already tells must not outweigh whom it is about.
+  const content = '沈青梧站在廊下，炉火熄灭，灯笼摇晃，客人离开。'
+  const room = idea('廊下', '炉火熄灭，灯笼摇晃，客人离开。', '2026-03-01')
+  const [first] = pickRelevantInspirationEntries([room, ...ideas], { summary: '林照雪归来。', content }, 1, characters)
+  expect(first?.title).toBe('断剑')
 })
 
 test('a fingerprint leads the main style within its budget and never enters the beat pool', () => {
