@@ -146,12 +146,13 @@ test('a new scene gets its description, a nine-grid board, a shot of it and four
   await shown(page, '已上传 1 张场景图片')
   await field(page, '场景说明').fill('山脚的野店')
   await save(page)
-  expect(
-    studio.query('SELECT description, json_array_length(scene_images_json) AS images FROM scene_locations'),
-  ).toEqual([
-    { description: '渡口边的两层木楼', images: 6 },
-    { description: '山脚的野店', images: 1 },
-  ])
+  const stored = 'SELECT description, json_array_length(scene_images_json) AS images FROM scene_locations'
+  await expect
+    .poll(() => studio.query(stored))
+    .toEqual([
+      { description: '渡口边的两层木楼', images: 6 },
+      { description: '山脚的野店', images: 1 },
+    ])
   expect(studio.pageErrors).toEqual([])
 })
 
