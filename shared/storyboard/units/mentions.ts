@@ -23,7 +23,7 @@ const typedField = (labels: string) =>
     'gm',
   )
 const TYPED_FIELDS: [AssetKind, RegExp][] = [
-  ['character', typedField('角色|人物')],
+  ['character', typedField('(?:出场|登场)?(?:角色|人物)')],
   ['scene', typedField('场景|地点')],
   ['prop', typedField('道具|物品')],
 ]
@@ -49,7 +49,12 @@ export function tokenizeTypedNames(value: string): string[] {
   return value
     .replace(/@\s+/g, '@')
     .split(NAME_SEPARATOR)
-    .map((piece) => piece.trim().replace(/^@|(?<!。)。+$/g, ''))
+    .map((piece) =>
+      piece
+        .trim()
+        .replace(/^@|(?<!。)。+$/g, '')
+        .replace(/(?<=.)【([^【】]+)】$/, '（$1）'),
+    )
     .filter((name) => name && name.length <= MAX_NAME_LENGTH && !NO_NAME.test(name))
 }
 
