@@ -80,7 +80,7 @@ test('a selection becomes a de-AI version beside the text, which is reopened and
   await page.getByText('导出去 AI 版').click()
   await studio.choosePath(file)
   await page.getByText('全本去AI版已导出').waitFor()
-  expect(await readFile(file, 'utf8')).toContain('雨停了。\n她没有笑。\n船开了。')
+  expect(await readFile(file, 'utf8')).toContain('\u3000\u3000雨停了。\n\u3000\u3000她没有笑。\n\u3000\u3000船开了。')
   expect(studio.pageErrors).toEqual([])
 })
 

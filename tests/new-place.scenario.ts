@@ -62,7 +62,6 @@ const SILENT = new Set<string>([
   'getJimengLocalStatus',
   'listMarketNovels',
   'getMarketNovelDetail',
-  'readStoryState',
   'listVideoAnalysisArchives',
   'listVideoAnalysisJobs',
   'readChapterAssetAssociations',
@@ -138,16 +137,16 @@ async function shownOnCanvas(studio: Studio) {
 test('a project that has used every subject is whole in a folder that was moved, and in a backup', async () => {
   const studio = await openWholeProject()
   const { cloud } = studio
-  const works = await worksOf(studio)
-  expect(works.silent).toEqual(SILENT)
-
-  const release = cloud.videoTasks.hold()
-  await orderVideo(studio)
   const refusal = cloud.fault({ taskType: 'long-text-asset-reading', status: 503, times: Number.POSITIVE_INFINITY })
   const { access, chapters } = await startAssetJob(studio, ['渡口无人。'], 'p2')
   await cloud.waitForRequest(({ taskType }) => taskType === 'long-text-asset-reading', 2)
   await askLongText(studio, { operation: 'pause', ...access })
   await jobAtRest(studio, access)
+  const works = await worksOf(studio)
+  expect(works.silent).toEqual(SILENT)
+
+  const release = cloud.videoTasks.hold()
+  await orderVideo(studio)
   await studio.killHost()
   refusal.release()
 

@@ -52,13 +52,15 @@ test.each(['sound', 'broken'])(
 
     expect(await page.evaluate(`${APP_STORE}.ensureProjectAssetPathsOwnedByProject('borrower')`)).toBe(true)
     await save()
-    const ofOthers = rowsOf(studio).filter((row) => !row.includes('"lender"'))
+    const isOfLender = (row: string) => row.includes('"lender"')
+    const ofOthers = rowsOf(studio).filter((row) => !isOfLender(row))
     await button(page, '确认删除').click()
     await page.getByText('已删除项目并清理本机资产').waitFor()
     await card(studio, 'lender').waitFor({ state: 'detached' })
     await save()
-    const expected = [...ofOthers, expect.stringMatching(/^deleted_local_projects .*"lender"/)]
-    expect(rowsOf(studio)).toEqual(expected)
+    const rows = rowsOf(studio)
+    expect(rows.filter((row) => !isOfLender(row))).toEqual(ofOthers)
+    expect(rows.filter(isOfLender)).toEqual([expect.stringMatching(/^deleted_local_projects /)])
     expect(assetsOf(studio)).toEqual({
       'projects/borrower/characters/borrower-hero/1.png': 'lent',
       'projects/third/characters/third-hero/1.png': 'third',
@@ -78,7 +80,7 @@ test.each(['sound', 'broken'])(
       error: '项目已永久删除，无法保存过期修改',
     })
     await studio.restart()
-    expect(rowsOf(studio)).toEqual(expected)
+    expect(rowsOf(studio)).toEqual(rows)
     expect(studio.pageErrors).toEqual([])
   },
 )

@@ -117,7 +117,10 @@ export function startPump(
     if (!isCurrent()) return undefined
     const some = (...statuses: string[]) => units.some(({ status }) => isOneOf(status, statuses))
     if (some('failed', 'submission_unknown', 'interrupted')) {
-      const cause = units.find(({ status, error }) => status === 'failed' && error)?.error
+      // A coordinator only fails with those below it.
+      const cause = units.find(
+        ({ kind, status, error }) => kind !== 'coordinator' && status === 'failed' && error,
+      )?.error
       return store('block', { ...access, error: cause ? `${HAS_FAILED}。原因：${cause}` : HAS_FAILED })
     }
     if (some(...ACTIVE_UNIT_STATUSES)) return store('recover', access)
