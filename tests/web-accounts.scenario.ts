@@ -58,6 +58,7 @@ test('another author in the same browser sees nothing of the first one, in no ta
   // Its editor holds words that it has not reported when the other tab signs out.
   const chapter = await leftOpen.evaluate<{ projectId: string; chapterId: string }>(`(async (store) => {
     const [{ id: projectId }] = store.projects
+    await store.ensureProjectWorkspace(projectId)
     const [{ id: chapterId }] = store.getProjectWorkspace(projectId).chapters
     await store.ensureChapterBodiesLoaded([chapterId], projectId)
     let words = '最后一句'
