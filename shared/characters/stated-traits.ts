@@ -62,7 +62,7 @@ export function statedSex(subject: TraitsSubject): Sex | '' {
   return other ? '' : (sex ?? '')
 }
 
-export function statedAge(subject: TraitsSubject): string {
+function statedAge(subject: TraitsSubject): string {
   const inText = clausesOf(subject).flatMap((clause) => STATED_AGE.exec(clause)?.[1] ?? [])
   return characterAgeProfileLabel(subject) || (inText[0] ?? '')
 }

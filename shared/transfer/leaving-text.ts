@@ -2,7 +2,7 @@
 import { withoutTitleLine } from '@shared/chapters/heading'
 import { getManuscriptText } from '@shared/text/plain-text'
 
-export const PARAGRAPH_INDENT = '\u3000\u3000'
+const PARAGRAPH_INDENT = '\u3000\u3000'
 /** Rows of tables and entries of lists stand at the margin. */
 const UNINDENTED_PARAGRAPH = /^(?=[^\s|])(?!- |.*\t)/gm
 

@@ -173,8 +173,10 @@ export function createChapterEditor(events: ChapterEditorEvents) {
       },
       // What is cut may be put back.
       handleDOMEvents: {
-        copy: () => void (isCutting = false),
-        cut: () => void (isCutting = true),
+        cut() {
+          isCutting = true
+          queueMicrotask(() => (isCutting = false))
+        },
         mousedown: (_, event) => isForeignDoubleClick(event),
       },
       transformCopied: (slice) => (shown && isBeside(shown) && !isCutting ? withoutClosingLines(slice) : slice),
