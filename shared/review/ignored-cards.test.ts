@@ -34,7 +34,7 @@ test('what the author has ignored makes no card again, whatever the model calls 
     firstOfTwo: aCard('语气太平', { ...second, prefixText: '周衡：', suffixText: '' }),
     otherFault: aCard('年份不对', { category: 'continuity' }),
   }
-  const review = { qualityStatus: 'needs-revision', dimensionScores: [], truncated: false } as const
+  const review = { qualityStatus: 'needs-revision' as const, dimensionScores: [], truncated: false }
   const resultOf = (...findings: ShortDramaReviewFinding[]): ShortDramaReviewResult => ({
     review: { ...review, findings },
     auditEvents: [],
