@@ -14,7 +14,7 @@ import {
 import { uniqueBy } from '@shared/values'
 import { isStandIn } from '@shared/workspace/stand-ins'
 import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
-import { normalizeExtractedSceneAssetIdentity } from './base-state'
+import { comparedSceneState, normalizeExtractedSceneAssetIdentity } from './base-state'
 import { isSamePlace, sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName, uniqueEvidence, uniqueStrings } from './lists'
 import type {
@@ -116,7 +116,7 @@ function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
       name,
       formerNames,
       familyName: family?.name,
-      assetState: { ...assetState, sourceEntityId: undefined },
+      assetState: comparedSceneState({ ...assetState, sourceEntityId: undefined }),
     }
     const { byName, byFormerName } = formerPlacesOf(scene, family)
     return { id, generations: [[placeOf(scene)], byName, byFormerName] }
