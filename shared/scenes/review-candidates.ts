@@ -15,7 +15,7 @@ import { uniqueBy } from '@shared/values'
 import { isStandIn } from '@shared/workspace/stand-ins'
 import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
 import { comparedSceneState, normalizeExtractedSceneAssetIdentity } from './base-state'
-import { isSamePlace, sceneAssetStateHasMajorSpatialChange } from './identity'
+import { isSamePlace, placeWithoutHouse, sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName, uniqueEvidence, uniqueStrings } from './lists'
 import type {
   AssetImportance,
@@ -212,19 +212,38 @@ function withFinding(held: SceneExtractionCandidate, scene: FoundScene): SceneEx
     visualDescription: fuller(held.visualDescription, scene.visualDescription),
   }
   const confidence = Math.max(held.confidence, scene.confidence || 0)
-  return { ...held, ...joined, confidence, selected: !held.isContested && shouldSelect(joined.importance, confidence) }
+  // 林家老宅正厅 may have come without its house.
+  const house = held.familyName === held.name && { familyName: familyNameOf(scene), familyKey: familyKeyOf(scene) }
+  return {
+    ...held,
+    ...house,
+    ...joined,
+    confidence,
+    selected: !held.isContested && shouldSelect(joined.importance, confidence),
+  }
 }
 
 export function mergeExtractedScenes(scenes: readonly FoundScene[], library: SceneLibrary): SceneExtractionCandidate[] {
   const lookUp = existingSceneLookup(library)
   const candidates = new Map<string, SceneExtractionCandidate>()
+  const namesakes = new Map<string, { place: string; key: string }[]>()
+
+  function keyOf(scene: FoundScene, stateKey: string): string {
+    const entity = entityKey(scene.longTextIdentityId)
+    if (entity) return `${entity}:${stateKey}`
+    const place = placeOf(scene)
+    const others = namesakes.get(placeWithoutHouse(place)) ?? []
+    const same = others.find((other) => isSamePlace(other.place, place))
+    if (same) return same.key
+    const key = candidates.has(stateKey) ? place : stateKey
+    namesakes.set(placeWithoutHouse(place), [...others, { place, key }])
+    return key
+  }
+
   for (const scene of scenes) {
     const stateKey = sceneKey(scene)
     if (!scene.name.trim() || !stateKey) continue
-    const entity = entityKey(scene.longTextIdentityId)
-    let key = entity ? `${entity}:${stateKey}` : stateKey
-    const first = candidates.get(key)
-    if (!entity && first && !isSamePlace(placeOf(first), placeOf(scene))) key = placeOf(scene)
+    const key = keyOf(scene, stateKey)
     const held = candidates.get(key)
     candidates.set(key, held ? withFinding(held, scene) : newCandidate(scene, key, lookUp))
   }

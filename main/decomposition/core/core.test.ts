@@ -344,13 +344,19 @@ describe('delivery', () => {
     }
     const rooms = {
       sceneFamilies: ['周家', '林家老宅'].map(house),
-      sceneLocations: [room('1', '客厅', '周家'), room('2', '正厅', '林家老宅'), room('3', '渡口')],
+      sceneLocations: [
+        room('1', '客厅', '周家'),
+        room('2', '正厅', '林家老宅'),
+        room('3', '渡口'),
+        room('4', '听雨轩', '周家'),
+      ],
     }
     const place = (name: string, family?: string, ...aliases: string[]) =>
       deliver('scenes', { name, family, aliases }, rooms)
     expect(await place('林家客厅', '林家老宅', '客厅')).toEqual(['林家客厅'])
     expect(await place('林家老宅正厅')).toEqual(['正厅'])
     expect(await place('林家老宅正厅', '林宅')).toEqual(['正厅'])
+    expect(await place('听雨轩', '永宁侯府')).toEqual(['听雨轩'])
     expect(await place('渡口', '雾港')).toEqual(['渡口'])
     expect(await place('客厅')).toEqual(['客厅'])
 

@@ -176,6 +176,22 @@ it('keeps the scenes of one name in two families apart', () => {
   expect(new Set(merged.map(({ key }) => key)).size).toBe(2)
 })
 
+it.each([
+  [
+    'a hall with and without its house',
+    ['林家老宅正厅', '正厅@林家老宅', '林家老宅正厅@林家老宅'],
+    ['林家老宅正厅@林家老宅'],
+  ],
+  ['a pavilion whose house has two names', ['听雨轩@沈府', '听雨轩@永宁侯府', '沈府听雨轩'], ['听雨轩@沈府']],
+  ['rooms that every house has', ['湖心亭@沈府', '湖心亭@陆府', '花园@沈府', '花园@陆府'], undefined],
+])('finds in one reading %s', (_, found, expected = found) => {
+  const scenes = found.map((place) => aFoundScene(...(place.split('@') as [string, string])))
+  const library = { sceneFamilies: [], sceneLocations: [] }
+  const merged = mergeExtractedScenes(scenes, library)
+  expect(merged.map(({ name, familyName }) => `${name}@${familyName}`).sort()).toEqual(expected.toSorted())
+  expect(mergeScenePasses(scenes)).toHaveLength(expected.length)
+})
+
 it('keeps the fullest description of a place, and the words of one that is stored', () => {
   const described = (description: string) => ({ ...aFoundScene('栈桥', '渡口'), description })
   const full = '三丈长的松木栈桥，桥面朽了两块。'
