@@ -1,5 +1,6 @@
 // What an edit makes of a scene family or a scene location. The stored form is that of the workspace's normalizers.
 import { givenFields } from '@shared/assets/given-fields'
+import { rememberingRemovals } from '@shared/assets/removed-labels'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
 import { NEW_SCENE_DESCRIPTION } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
@@ -119,7 +120,7 @@ export function updatedSceneLocation(
     sortOrder,
   )
   return {
-    ...rememberingName(scene, next),
+    ...rememberingName(scene, rememberingRemovals(scene, next)),
     ...(fields.sceneFacts && { sceneFacts: copiedFacts(fields.sceneFacts) }),
     identityKey: sceneIdentityKeyIn(families, next),
   }

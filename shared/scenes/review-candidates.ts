@@ -1,4 +1,5 @@
 // Scenes are found chunk by chunk. For the review, all findings of one place in one state become one candidate.
+import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
 import { DEFAULT_SCENE_DESCRIPTION, type ExtractedScene } from '@shared/extraction/candidates'
 import { formerPlacesOf, placeOf, sceneKey } from '@shared/extraction/keys'
 import {
@@ -191,9 +192,9 @@ type Findings = Pick<
   'tags' | 'chapterTitles' | 'visualDescription' | 'evidence' | 'sourceRefs' | 'importance'
 >
 
-export function joinSceneFindings(held: Findings, found: Findings): Findings {
+export function joinSceneFindings(held: Findings & WithRemovals, found: Findings): Findings {
   return {
-    tags: uniqueStrings([...held.tags, ...found.tags], 8),
+    tags: uniqueStrings([...held.tags, ...withoutRemoved(held, found.tags)], 8),
     chapterTitles: uniqueStrings([...held.chapterTitles, ...found.chapterTitles], 30),
     visualDescription: held.visualDescription.trim() ? held.visualDescription : found.visualDescription.trim(),
     evidence: uniqueEvidence([...held.evidence, ...found.evidence], 8),

@@ -302,6 +302,21 @@ describe('delivery', () => {
     ])
   })
 
+  it('brings back no name that the author has taken from a card', async () => {
+    const { advance, read, integrate, rows } = await start({
+      characters: [{ id: 'xiao', name: '萧峰', removedLabels: ['别名：慕容复'] }],
+      propItems: [{ id: 'staff', name: '打狗棒', removedLabels: ['竹杖'] }],
+    })
+    read({
+      characters: [seen('萧峰', { aliases: ['慕容复', '乔峰'] })],
+      props: [seen('打狗棒', { aliases: ['竹杖', '绿玉杖'] })],
+    })
+    integrate()
+    expect(advance().status).toBe('completed')
+    const [tags, aliases] = [rows('SELECT tags_json FROM characters'), rows('SELECT aliases_json FROM prop_items')]
+    expect([aliasesInTags(JSON.parse(String(tags))), JSON.parse(String(aliases))]).toEqual([['乔峰'], ['绿玉杖']])
+  })
+
   it('takes no one for another because somebody calls both 师父', async () => {
     const characters = [
       { id: 'master', name: '师父', description: '悬崖上的剑客' },
