@@ -385,6 +385,16 @@ describe('delivery', () => {
     expect(await thing('引路灯')).toEqual(['青灯'])
   })
 
+  it('calls the rooms of two houses what they are called', async () => {
+    const { advance, read, integrate, rows } = await start()
+    read({ scenes: [seen('林家客厅'), seen('周家客厅'), seen('周家前厅')] })
+    const card = (family: string, alias: string) => ({ name: '客厅', family, aliases: [alias] })
+    integrate(() => [card('林家', '林家客厅'), card('周家', '周家客厅'), card('周家', '周家前厅')])
+    expect(advance().status).toBe('completed')
+    const places = `SELECT f.name || s.name FROM scene_locations s JOIN scene_families f ON f.id = s.family_id ORDER BY 1`
+    expect(rows(places).flat()).toEqual(['周家客厅（候选1）', '周家客厅（候选2）', '林家客厅'])
+  })
+
   it('leaves out what the author has deleted, and says so, unless he takes it in again', async () => {
     const deleted = { characters: { 店小二: { name: '店小二', deletedAt: '2020-01-01T00:00:00.000Z' } } }
     async function deliver(takeBack: boolean, input?: Partial<JobInput>) {
