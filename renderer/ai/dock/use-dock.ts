@@ -13,6 +13,8 @@ export function useDock() {
   const dismissedJobs = reactive(new Set<string>())
   const collapsed = ref(false)
   let collapsedByUser = false
+  /** Work that begins unfolds the dock over what the author is writing: what had ended before would only take room. */
+  const unfoldedAt = ref(0)
 
   const entries = computed(() =>
     dockEntries(
@@ -23,19 +25,29 @@ export function useDock() {
   const countOf = (stage: DockEntry['stage']) =>
     computed(() => entries.value.filter((entry) => entry.stage === stage).length)
   const runningCount = countOf('running')
-  watch(runningCount, (count) => (collapsed.value = count === 0 || collapsedByUser), { immediate: true })
+  const isWorking = computed(() => runningCount.value > 0)
+  watch(
+    isWorking,
+    (works) => {
+      if (works && collapsed.value) unfoldedAt.value = Date.now()
+      collapsed.value = !works || collapsedByUser
+    },
+    { immediate: true },
+  )
 
   /** A job that does not stop goes on costing money. */
   const reportFailedPause = (error: unknown) => message.error(`暂停失败：${errorMessage(error)}`)
 
   return {
     entries,
+    listed: computed(() => entries.value.filter(({ finishedAt = Infinity }) => finishedAt >= unfoldedAt.value)),
     runningCount,
     failedCount: countOf('error'),
     collapsed,
-    now: useClock(() => runningCount.value > 0),
+    now: useClock(() => isWorking.value),
     toggle(): void {
       collapsed.value = collapsedByUser = !collapsed.value
+      unfoldedAt.value = 0
     },
     stop({ job, key }: DockEntry): void {
       if (job) controlLongTextJob(accessOf(job), { operation: 'pause' }).catch(reportFailedPause)
