@@ -4,7 +4,7 @@ import { useClock } from '@renderer/platform/elapsed'
 import { useAppStore } from '@renderer/store'
 import { errorMessage } from '@shared/values'
 import { useMessage } from 'naive-ui'
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { type DockEntry, dockEntries } from './entries'
 
 export function useDock() {
@@ -13,8 +13,9 @@ export function useDock() {
   const dismissedJobs = reactive(new Set<string>())
   const collapsed = ref(false)
   let collapsedByUser = false
-  /** Work that begins unfolds the dock over what the author is writing: what had ended before would only take room. */
-  const unfoldedAt = ref(0)
+  /** Work that begins unfolds the dock below what the author is writing, and what had ended before only takes room. */
+  const leftOut = shallowRef<readonly string[]>([])
+  const runOf = ({ key, startedAt }: DockEntry) => `${key} ${startedAt}`
 
   const entries = computed(() =>
     dockEntries(
@@ -29,7 +30,7 @@ export function useDock() {
   watch(
     isWorking,
     (works) => {
-      if (works && collapsed.value) unfoldedAt.value = Date.now()
+      if (works && collapsed.value) leftOut.value = entries.value.filter(({ stage }) => stage !== 'running').map(runOf)
       collapsed.value = !works || collapsedByUser
     },
     { immediate: true },
@@ -40,14 +41,14 @@ export function useDock() {
 
   return {
     entries,
-    listed: computed(() => entries.value.filter(({ finishedAt = Infinity }) => finishedAt >= unfoldedAt.value)),
+    listed: computed(() => entries.value.filter((entry) => !leftOut.value.includes(runOf(entry)))),
     runningCount,
     failedCount: countOf('error'),
     collapsed,
     now: useClock(() => isWorking.value),
     toggle(): void {
       collapsed.value = collapsedByUser = !collapsed.value
-      unfoldedAt.value = 0
+      leftOut.value = []
     },
     stop({ job, key }: DockEntry): void {
       if (job) controlLongTextJob(accessOf(job), { operation: 'pause' }).catch(reportFailedPause)
