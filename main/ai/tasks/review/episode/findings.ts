@@ -77,7 +77,9 @@ export function normalizeCrossChapter(value: unknown): CrossChapterRepair | unde
 
 /** A card is put in within a paragraph, where models leave a blank line between two lines of a script. */
 const passageOf = (value: unknown, episode: string): string =>
-  withoutMarkdown(asText(value), episode).replace(BLANK_LINES, '\n')
+  withoutMarkdown(asText(value), episode)
+    .replace(BLANK_LINES, '\n')
+    .replace(/^\n|\n$/g, '')
 
 /**
  * `index` is the candidate's place in the reply. One without a wording that can be put in only tells what is wrong, and
