@@ -101,8 +101,9 @@ it.each([
   ['in one reading', [['', '烧毁后']]],
   ['the ruin first', [['烧毁后'], ['']]],
   ['the ruin later', [[''], ['烧毁后']]],
-])('keeps a place and its ruin apart, found %s', async (_, readings) => {
-  const { store } = await openProject()
+  ['again', [['烧毁后'], ['', '烧毁后'], ['烧毁后', '']]],
+])('keeps a place and its ruin apart, found %s and saved by the author', async (_, readings) => {
+  const { store, editor } = await openProject()
   for (const states of readings) {
     extract(
       store,
@@ -111,6 +112,10 @@ it.each([
         description: stateLabel ? '焦黑的梁柱' : '八仙桌',
       })),
     )
+    for (const { id } of store.sceneLocations) {
+      editor.open(id)
+      await editor.submit()
+    }
   }
   const told = store.sceneLocations.map(({ assetState, description }) => [assetState.stateLabel, description])
   expect(told.sort()).toEqual([

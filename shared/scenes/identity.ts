@@ -1,6 +1,7 @@
 // Identity keys are stored and compared across processes: a change to these rules splits or merges stored scenes.
 import { toSimplified } from '@shared/text/script'
 import { asList, trimmedText } from '@shared/values'
+import { hasOwnName, wholePlaceName } from './place-names'
 import type { SceneAssetState } from './types'
 
 export type SceneStateBucket = 'destroyed' | 'rebuilt' | 'function-changed' | 'wealth-overhaul' | 'stable'
@@ -72,17 +73,23 @@ export function buildSceneIdentityKey({ sceneName, familyName, assetState }: Sce
   return `scene:v1:${scope}:${scene}:${bucket}:${marker || (bucket === 'stable' ? 'base' : '')}`
 }
 
+const NAMED_KEY = /^scene:v1:(?:__\w+__|([^:]+)):([^:]+)/
+
 /**
  * Where a scene lies, for comparison only. A key leaves out the family whose name contains the scene's, but the 客栈 of
  * 龙门客栈 is not that of 悦来客栈. The family is blank for a scene that has none of its own.
  */
 export function scenePlace(identityKey: string, ownFamilyName = ''): string {
   if (identityKey.startsWith(SOURCE_KEY)) return identityKey
-  return toSimplified(`${identityKey}@${normalizeSceneIdentityText(ownFamilyName)}`)
+  const place = toSimplified(`${identityKey}@${normalizeSceneIdentityText(ownFamilyName)}`)
+  return place.replace(NAMED_KEY, (_key, house: string | undefined, name: string) => wholePlaceName(name, house))
 }
+
+/** What is the same in all places that may be one. */
+export const placeWithoutHouse = (place: string): string => place.replace(/@.*/, '')
 
 /** A scene without a family of its own fits any. */
 export function isSamePlace(one: string, other: string): boolean {
-  const [[key, family], [otherKey, otherFamily]] = [one.split('@'), other.split('@')]
-  return !!key && key === otherKey && (!family || !otherFamily || family === otherFamily)
+  const [[key = '', family], [otherKey, otherFamily]] = [one.split('@'), other.split('@')]
+  return !!key && key === otherKey && (!family || !otherFamily || family === otherFamily || hasOwnName(key))
 }
