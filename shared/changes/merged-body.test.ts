@@ -30,7 +30,7 @@ it.each<[string, string, string, string, string?]>([
   expect([merged?.text, merged?.contested?.text]).toEqual([text, contested])
 })
 
-it.each([
+it.each<[string, string, string, string?]>([
   ['灯灭了。', '灯还亮着。', '灯灭了。没有人说话。', '灯还亮着。没有人说话。'],
   ['灯灭了。', '火还亮着！', '风停了。灯灭了。没有人说话。', '风停了。火还亮着！没有人说话。'],
   [
