@@ -122,6 +122,11 @@ it.each([
     ['基础状态', '八仙桌'],
     ['烧毁后', '焦黑的梁柱'],
   ])
+  extract(store, [aFoundScene('堂屋', '张家', { isBaseState: false, stateLabel: '翻修后', baseSceneName: '堂屋' })])
+  const [restored, intact] = ['翻修后', '基础状态'].map((label) =>
+    store.sceneLocations.find(({ assetState }) => assetState.stateLabel === label),
+  )
+  expect(restored?.assetState.baseSceneId).toBe(intact?.id)
 })
 
 it('asks before a place is made twice in one family, and writes over neither the card nor the form', async () => {
