@@ -1,4 +1,5 @@
 import { startModelServer } from '@local-cloud/writing/testing'
+import { createRunningWork } from '@main/ai/runner/running-work'
 import { createMemoryChannels } from '@main/channels/memory-channels'
 import { startCloudAndClient, startSignedIn } from '@main/cloud/testing'
 import { expect, it } from 'vitest'
@@ -9,7 +10,7 @@ const path = '/api/desktop/humanize'
 async function open(start: typeof startCloudAndClient = startSignedIn) {
   const { cloud, client } = await start()
   const channels = createMemoryChannels()
-  registerHumanizeChannel(channels, client.duskmereCloudFetch)
+  registerHumanizeChannel(channels, client.duskmereCloudFetch, createRunningWork())
   return {
     cloud,
     client,
@@ -43,7 +44,9 @@ it('tells each failure of the cloud by its code', async () => {
     expect(await rewrite('字')).toMatchObject(expected)
   }
   cloud.fault({ path, stall: 'body' })
-  await expect(humanizeTextViaCloud(client.duskmereCloudFetch, { text: '字' }, 200)).rejects.toThrow('雾刃接口响应超时')
+  await expect(humanizeTextViaCloud(client.duskmereCloudFetch, { text: '字' }, { limitMs: 200 })).rejects.toThrow(
+    '雾刃接口响应超时',
+  )
   expect(await (await open(startCloudAndClient)).rewrite('字')).toMatchObject({
     code: 'CLOUD_SESSION_REQUIRED',
     status: 0,
