@@ -10,11 +10,14 @@ const path = '/api/desktop/humanize'
 async function open(start: typeof startCloudAndClient = startSignedIn) {
   const { cloud, client } = await start()
   const channels = createMemoryChannels()
-  registerHumanizeChannel(channels, client.duskmereCloudFetch, createRunningWork())
+  const work = createRunningWork()
+  registerHumanizeChannel(channels, client.duskmereCloudFetch, work)
   return {
     cloud,
     client,
-    rewrite: (text: string, level?: number) => channels.invoke('humanizeTextCloud', { text, level }),
+    work,
+    rewrite: (text: string, level?: number) =>
+      channels.invoke('humanizeTextCloud', { text, level, clientTaskId: 'task' }),
   }
 }
 
@@ -51,6 +54,16 @@ it('tells each failure of the cloud by its code', async () => {
     code: 'CLOUD_SESSION_REQUIRED',
     status: 0,
   })
+})
+
+it('hangs up on the cloud once nobody waits for the text', async () => {
+  const { cloud, work, rewrite } = await open()
+  cloud.fault({ path, stall: 'body' })
+  const answer = rewrite('原文')
+  const request = await cloud.waitForRequest(path)
+  expect(work.cancel('task')).toBe(true)
+  expect(await answer).toMatchObject({ success: false })
+  expect(await request.ended).toEqual({ closedByClient: true })
 })
 
 it('rewrites through a connected model, and never answers half a text', async () => {
