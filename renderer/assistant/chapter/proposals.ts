@@ -142,7 +142,6 @@ export function createProposals(store: AppStore) {
     }
     dismissEditProposal(proposalId)
     await store.reloadChapterFromDb(chapterId, projectId)
-    await store.reloadChapterVersionFromDb(answer.result.versionId, projectId)
   }
 
   /** The others for the same text are shown as they would change it now. */
