@@ -141,7 +141,7 @@ test('a proposal is written back item by item, and only as it was reviewed', asy
   await shows(page, '手动绑定')
   await button(page, '全部确认').click()
   await button(page, '写回已确认项').click()
-  await shows(page, '“灯塔”已有别的内容，写回后会被替换')
+  await shows(page, '“灯塔”现有的内容会被替换')
   await button(page, '替换').click()
   await expect.poll(world).toContain('灯塔,B 每夜都亮')
   await closeReview(page)

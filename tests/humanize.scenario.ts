@@ -24,10 +24,11 @@ async function chooseFromMenu({ page }: Studio, entry: string): Promise<void> {
   await page.locator('.n-dropdown-option').getByText(entry).click()
 }
 
-async function startBatch(studio: Studio, lanes: number): Promise<void> {
+async function startBatch(studio: Studio, lanes: number, { again = false } = {}): Promise<void> {
   await chooseFromMenu(studio, '批量去 AI')
   const dialog = studio.page.getByRole('dialog', { name: '批量去 AI' })
   for (const choice of ['全部', String(lanes)]) await dialog.getByText(choice, { exact: true }).click()
+  if (again) await dialog.getByText('跳过已有去 AI 版本').click()
   await button(studio.page, '开始处理').click()
 }
 
@@ -103,7 +104,7 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
   // What the author corrects meanwhile stays, and is not paid for when its turn comes.
   const corrected = deferred<void>()
   cloud.fault({ path: PATH, stall: 'headers', until: corrected.promise })
-  await startBatch(studio, 1)
+  await startBatch(studio, 1, { again: true })
   await shown(page, '正在处理 0/12 集（成功 0，失败 0，跳过 0）')
   await cloud.waitForRequest(({ path }) => path === PATH, 11)
   for (const id of ['c0', 'c1'])
@@ -117,7 +118,7 @@ test('a batch skips and refuses what it must, and what it has counted is stored'
 
   cloud.fault({ path: PATH, status: 200, body: '第二遍', times: 2 })
   cloud.fault({ path: PATH, stall: 'headers' })
-  await startBatch(studio, 1)
+  await startBatch(studio, 1, { again: true })
   await shown(page, '正在处理 2/12 集（成功 2，失败 0，跳过 0）')
   const awaited = '“去 AI”正在进行，还没有收到结果。'
   await page.getByRole('treeitem', { level: 2 }).nth(2).click({ button: 'right' })

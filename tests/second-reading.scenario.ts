@@ -1,10 +1,13 @@
 import { aPayload } from '@shared/testing/builders'
 import { expect, test } from 'vitest'
+import { ensureBuild } from '../scripts/ensure-build.mjs'
 import { openStudio } from './harness'
-import { button, shown } from './harness/home'
+import { button, createBlankProject, shown } from './harness/home'
 import { APP_STORE } from './harness/interface'
 import { chaptersOf, closeTask, extractAll, pressInTask, taskShows } from './harness/long-text-pages'
 import { closeReview, reviewDialog } from './harness/reviews'
+import { openTeam } from './harness/team'
+import { openWeb } from './harness/web'
 import { card, choosePanel, openPanel, shows } from './harness/workbench'
 
 const CORRECTED = { role: '女主', description: '雾港报社记者，追查沉船案十年，左眉有疤，认死理。' }
@@ -50,4 +53,49 @@ test('who reads the book again finds the author’s words, and brings back nothi
   await shown(page, '已完成交付')
   expect([scenes(), cast()]).toEqual([[], before])
   expect(studio.pageErrors).toEqual([])
+})
+
+test('in a browser, too, a second reading of the whole text leaves what the author has corrected and deleted', async () => {
+  await ensureBuild()
+  const { openBrowser } = await openWeb(await openTeam())
+  const { openTab, errors } = await openBrowser()
+  const page = await openTab()
+  await createBlankProject(page, '雾港来信')
+  await shown(page, '作品概览')
+  const inStore = <Value>(expression: string) => page.evaluate<Value>(`${APP_STORE}.${expression}`)
+  async function writeChapter(text: string) {
+    await page.evaluate(`void ${APP_STORE}.updateChapterContent('<p>${text}</p>', ${APP_STORE}.createChapter())`)
+    await inStore('flushChapterMutations()')
+    await inStore('persistWorkspace()')
+  }
+  async function extract(panel: string) {
+    await choosePanel(page, panel)
+    await extractAll(page)
+    await reviewDialog(page).getByRole('button', { name: '完成审核' }).and(page.locator(':enabled')).waitFor()
+  }
+
+  await writeChapter('渡口起雾。')
+  await extract('角色图鉴')
+  await closeReview(page, '完成审核')
+  await extract('道具图谱')
+  await closeReview(page, '完成审核')
+  const corrected = { ...CORRECTED, tags: [{ label: '左撇子' }] }
+  await inStore(`updateCharacter(${APP_STORE}.characters[0].id, ${JSON.stringify(corrected)})`)
+  await inStore(`deletePropItem(${APP_STORE}.propItems[0].id)`)
+  await writeChapter('这一夜没有船。')
+
+  await extract('道具图谱')
+  const prop = reviewDialog(page).getByRole('article', { name: '渡口起雾' })
+  await prop.getByText('图鉴里删除过它，所以没有勾选。').waitFor()
+  await closeReview(page, '完成审核')
+  await extract('角色图鉴')
+  await closeReview(page, '完成审核')
+  expect(await inStore('propItems.map(({ name }) => name)')).not.toContain('渡口起雾')
+  const [character, ...others] = await inStore<(typeof corrected)[]>('characters')
+  expect([character, others]).toMatchObject([
+    { role: '女主', tags: expect.not.arrayContaining([{ label: '示例' }]) },
+    [],
+  ])
+  expect(character?.description).toContain(CORRECTED.description)
+  expect(errors).toEqual([])
 })

@@ -94,7 +94,11 @@ test('a director script takes up the new ending of the episode before, and locks
     [old[1]],
   ])
 
+  // A batch that was stopped need not pay for them again.
   await button(page, '导演剧本').click()
+  await field(page, '连续集数').fill('3')
+  await shows(page, '跳过已转成导演剧本的 2 集：“第3集：渡口”、“第4集：渡口”')
+  await page.getByText('只做本集').click()
   await button(page, '开始转化').click()
   await shown(page, '导演剧本未完整返回，原正文未覆盖。')
   await expectText(studio, '导演第三集△铁门在身后合上。')

@@ -5,7 +5,14 @@ import { isSameValue } from '@shared/values'
 import type { BoardContent, CanvasCard, ImportedSettings } from './card'
 import type { BoardOutputs } from './outputs'
 import { withPictures } from './project-pictures'
-import { findSegments, hasNumberOf, hasPromptOf, hasTextOf, segmentsOf } from './storyboard-segments'
+import {
+  findSegments,
+  hasNumberOf,
+  hasPromptOf,
+  hasTextOf,
+  type StoryboardSegment,
+  segmentsOf,
+} from './storyboard-segments'
 
 const textsOf = ({ title, prompt, duration, ratio }: Omit<ImportedSettings, 'references'>) => ({
   ...{ title, prompt, duration, ratio },
@@ -44,7 +51,7 @@ export function inFilmOrder(kept: readonly CanvasCard[], fresh: readonly CanvasC
 /**
  * Gives every video segment its card. One that the author has worked on, or that has made something, goes with its
  * segment wherever that has moved, and stays when the segment is another one now. What the author has not set follows
- * the project.
+ * the project, and what he has removed stays away.
  */
 export function importStoryboard(
   content: BoardContent,
@@ -60,12 +67,16 @@ export function importStoryboard(
   const others = earlier.filter(isReplaceable)
   // The author has chosen a model, perhaps, but written nothing: that goes with another text as well.
   const unwritten = worked.filter((card) => isUnmade(card) && card.segment?.brought?.prompt === card.prompt)
-  const { found, fresh } = findSegments(segments, [
+  const { found, open } = findSegments(segments, [
     [worked, (card, next) => hasNumberOf(card, next) && hasTextOf(card, next)],
     [worked, hasTextOf],
     [unwritten, hasNumberOf],
     [others, hasNumberOf],
   ])
+  const wasRemoved = (segment: StoryboardSegment) => content.removed.some((card) => hasTextOf(card, segment))
+  // Whoever has cleared the board wants the storyboard back.
+  const unwanted = found.size > 0 ? open.filter(wasRemoved) : []
+  const fresh = open.filter((segment) => !unwanted.includes(segment)).map(({ card }) => card)
   const contested: (number | undefined)[] = []
   const kept = content.cards.flatMap((card) => {
     const next = found.get(card.id)
@@ -91,6 +102,9 @@ export function importStoryboard(
     ...(unclear.length ? [`“${unclear.join('”“')}”有同名资产，没有带入图片，请在卡片里选择`] : []),
     ...(usualLooks.length ? [`“${usualLooks.join('”“')}”还没有图片，带入的是平时的形象`] : []),
     ...(left.length ? [`视频 ${left.join('、')} 的分镜已改动或删去，原卡片保留`] : []),
+    ...(unwanted.length
+      ? [`视频 ${unwanted.map(({ card }) => card.segment?.video).join('、')} 的卡片已被移除，没有再放上画布`]
+      : []),
     ...(contested.length ? [`视频 ${contested.join('、')} 保留了画布上改过的设置`] : []),
   ]
   return {
@@ -99,6 +113,6 @@ export function importStoryboard(
       cards: inFilmOrder(kept, fresh),
       episodeAssetIds: episodeAssets.map(({ assetId }) => assetId),
     },
-    result: { count: segments.length, assetCount: episodeAssets.length, warnings },
+    result: { count: segments.length - unwanted.length, assetCount: episodeAssets.length, warnings },
   }
 }

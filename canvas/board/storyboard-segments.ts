@@ -50,7 +50,7 @@ export function hasTextOf(card: CanvasCard, { text }: StoryboardSegment): boolea
 export const hasNumberOf = (card: CanvasCard, next: StoryboardSegment) =>
   card.segment?.video === next.card.segment?.video
 
-/** Answers the segments that have a card already, by the card's id. Earlier pairings come first. */
+/** Answers the segments that have a card already, by the card's id, and the open ones. Earlier pairings come first. */
 export function findSegments(segments: Segments, pairings: readonly Pairing[]) {
   const found = new Map<string, CanvasCard>()
   const open = new Set(segments)
@@ -62,5 +62,5 @@ export function findSegments(segments: Segments, pairings: readonly Pairing[]) {
       open.delete(next)
     }
   }
-  return { found, fresh: [...open].map(({ card }) => card) }
+  return { found, open: [...open] }
 }

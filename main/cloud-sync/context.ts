@@ -2,6 +2,7 @@
 import type { Backups } from '@main/backups/service'
 import type { HostChannels } from '@main/channels/types'
 import type { CloudClient } from '@main/cloud/client'
+import type { SqliteDatabase } from '@main/support/sqlite'
 import type { WorkspaceStore } from '@main/workspace/store'
 import { createKeyedSerialQueue } from '@shared/async/serial-queue'
 import { type AssetCatalogNotice, createAssetCatalogNotice } from './asset-catalog'
@@ -27,6 +28,8 @@ export interface CloudSyncContext extends CloudSyncDeps, AssetCatalogNotice {
    * must neither ask for it again nor wait for a flush of the coordinator, whose runs take it.
    */
   withWorkspaceCloudProjectOperationLock<T>(localProjectId: string, operation: () => T | Promise<T>): Promise<T>
+  /** By project, what looks after each run of the automatic sync that was through. */
+  afterRuns: Map<string, (db: SqliteDatabase) => unknown>
   /** Asks for a run of the automatic sync, of one project or of all. */
   schedule(request: SyncRequest): void
   /** Waits for a fresh run of a project, or of all. False when it takes longer than `timeoutMs`. */
@@ -47,6 +50,7 @@ export function createCloudSyncContext(
     production,
     guards: createTeamCloudGuards({ ...client, ...production, cloud: deps.cloud }),
     withWorkspaceCloudProjectOperationLock: createKeyedSerialQueue().run,
+    afterRuns: new Map(),
     schedule: coordinator.schedule,
     flush: coordinator.flush,
   }

@@ -66,7 +66,7 @@ test('a first load that fails is told and not repeated; the daily sync is tried 
   const failed = { baseline: { ready: false, error: '云端 IP 目录读取失败（HTTP 503），本机日报保留' } }
   expect(await invoke('getIpMonitorState', undefined)).toMatchObject({ result: failed })
   expect(await invoke('getIpMonitorState', undefined)).toMatchObject({
-    result: { ...failed, runs: [{ status: 'error' }] },
+    result: { ...failed, runs: [{ status: 'error', trigger: 'auto' }] },
   })
   await invoke('saveIpMonitorSettings', { ...defaultIpSettings(), enabled: true, time: '00:00', lookbackMonths: 3 })
   await monitor.start()

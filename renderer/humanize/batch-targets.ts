@@ -1,3 +1,4 @@
+import { type BookExportChapter, hasHumanizedContent } from '@shared/transfer/book-text'
 import { clamp } from '@shared/values'
 
 export const HUMANIZE_BATCH_MAX_CONCURRENCY = 5
@@ -8,14 +9,24 @@ export interface HumanizeBatchConfig {
   rangeStart: number | null
   rangeEnd: number | null
   concurrency: number
+  /** Of several chapters, leaves out those that have a de-AI version. */
+  skipsMade?: boolean
 }
 
-export function resolveHumanizeBatchTargets<Chapter extends { id: string }>(
+type Candidate = Pick<BookExportChapter, 'humanizedContent'> & { id: string }
+
+interface Targets<Chapter> {
+  targets: readonly Chapter[]
+  error?: string
+}
+
+const none = (error: string) => ({ targets: [], error })
+
+function chaptersInRange<Chapter extends Candidate>(
   chapters: readonly Chapter[],
   currentChapterId: string,
   { targetMode, rangeStart: start, rangeEnd: end }: HumanizeBatchConfig,
-): { targets: readonly Chapter[]; error?: string } {
-  const none = (error: string) => ({ targets: [], error })
+): Targets<Chapter> {
   if (chapters.length === 0) return none('当前项目还没有可处理的章节')
   if (targetMode === 'all') return { targets: chapters }
   if (targetMode === 'current') {
@@ -25,6 +36,17 @@ export function resolveHumanizeBatchTargets<Chapter extends { id: string }>(
   if (start === null || end === null || ![start, end].every(Number.isInteger)) return none('起止集数必须是整数')
   if (start < 1 || end > chapters.length) return none(`集数范围应在 1 到 ${chapters.length} 之间`)
   return start > end ? none('起始集数不能大于结束集数') : { targets: chapters.slice(start - 1, end) }
+}
+
+export function resolveHumanizeBatchTargets<Chapter extends Candidate>(
+  chapters: readonly Chapter[],
+  currentChapterId: string,
+  config: HumanizeBatchConfig,
+): Targets<Chapter> {
+  const found = chaptersInRange(chapters, currentChapterId, config)
+  if (found.error || !config.skipsMade || config.targetMode === 'current') return found
+  const targets = found.targets.filter((chapter) => !hasHumanizedContent(chapter))
+  return targets.length > 0 ? { targets } : none('所选范围都已有去 AI 版本')
 }
 
 export function laneCountOf({ targetMode, concurrency }: HumanizeBatchConfig): number {

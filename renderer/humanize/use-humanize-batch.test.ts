@@ -32,6 +32,20 @@ test('the batch goes on in its own work while another one is open', async () => 
   expect(versions).toEqual(['改写的正文1', '改写的正文2', '改写的正文3'])
 })
 
+test('a second batch takes what the first has not reached', async () => {
+  const chapters = ['旧版', '', ''].map((humanizedContent, at) =>
+    aChapter({ id: `c${at}`, content: '<p>旧句</p>', humanizedContent }),
+  )
+  const { store } = await startStore(aPayload({ chapters }), {
+    humanizeTextCloud: async () => ({ success: true, result: { text: '新版', provider: '' } }),
+  })
+  const batch = useChapterHumanizeBatch()
+  const config = { targetMode: 'all', rangeStart: 1, rangeEnd: 3, concurrency: 1, skipsMade: true } as const
+  await batch.start(config)
+  expect(store.chapters.map(({ humanizedContent }) => humanizedContent)).toEqual(['旧版', '新版', '新版'])
+  expect(await batch.start(config)).toMatchObject({ reason: '所选范围都已有去 AI 版本' })
+})
+
 test('a question in place of a de-AI version is kept for the author, and not written', async () => {
   const chapters = [
     aChapter({ id: 'c1', content: `<p>${'船到江心，灯灭了。'.repeat(20)}</p>`, humanizedContent: '旧版' }),

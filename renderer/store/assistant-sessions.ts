@@ -19,7 +19,7 @@ export interface SessionAddress {
 }
 
 type Session = GlobalAssistantSession
-type ProposalFields = Partial<Pick<Session, 'proposal' | 'lastProposalPrompt' | 'lastAssistantReply'>>
+type ProposalFields = Partial<Pick<Session, 'proposal' | 'lastProposalPrompt' | 'lastAssistantReply' | 'replacedTexts'>>
 
 function withMessages(session: Session, messages: AssistantMessage[]): Session {
   return { ...session, messages, title: resolveGlobalAssistantSessionTitle(messages) }

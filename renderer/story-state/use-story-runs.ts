@@ -74,9 +74,16 @@ export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | un
   const confirm = useConfirm()
   const isBackfillingState = computed(() => runningBackfills.has(store.selectedProjectId))
   const backfillProgress = computed(() => runningBackfills.get(store.selectedProjectId))
-  const validChapters = computed(() => {
+  const chaptersFrom = (leastCharacters: number) => {
     const counts = store.getChapterWordCounts()
-    return store.chapters.filter(({ id }) => (counts.get(id) ?? 0) >= MIN_BACKFILL_CHARACTERS)
+    return store.chapters.filter(({ id }) => (counts.get(id) ?? 0) >= leastCharacters)
+  }
+  const validChapters = computed(() => chaptersFrom(MIN_BACKFILL_CHARACTERS))
+  const materialText = computed(() => {
+    const written = chaptersFrom(1).length
+    const short = written - validChapters.value.length
+    const left = short > 0 ? `，${short} 个不足 ${MIN_BACKFILL_CHARACTERS} 字，不补录` : ''
+    return `共 ${store.chapters.length} 个${words.value.unit}，${written} 个有正文${left}`
   })
   const backfillButtonLabel = computed(() => {
     const progress = backfillProgress.value
@@ -146,7 +153,7 @@ export function useStateBackfill(storyState: Readonly<Ref<ProjectStoryState | un
     isBackfillingState,
     backfillProgress,
     backfillButtonLabel,
-    validChapterCount: computed(() => validChapters.value.length),
+    materialText,
     runStateBackfill,
     stopStateBackfill: () => stopBackfill(store.selectedProjectId),
   }

@@ -17,6 +17,7 @@ import { getPlainTextFromEditorContent } from '@shared/text/plain-text'
 import { trimmedText } from '@shared/values'
 import { normalizeDirectorScriptText } from './director-script-text'
 import { conversionCanceled, episodeGone, replaceWithDirectorScript } from './director-script-write'
+import { rememberDirectorScript } from './made-director-scripts'
 
 const PREVIOUS_ENDING_LENGTH = 1200
 const MAX_REQUEST_LENGTH = 4000
@@ -130,6 +131,7 @@ export async function convertToDirectorScript(
     return await asDirectorScriptRun(key, async () => {
       const script = await requestScript(key, contextOf(store, order, episode, previous?.text ?? ''), order)
       await replaceWithDirectorScript(store, order, { title, converted, script, signal })
+      rememberDirectorScript(order, converted)
       return { script, title }
     })
   } catch (error) {

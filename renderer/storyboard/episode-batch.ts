@@ -113,6 +113,19 @@ const quoted = (title: string) => `“${title}”`
 const rangeText = (titles: readonly string[]) =>
   titles.length > 2 ? `${quoted(titles[0] ?? '')}至${quoted(titles.at(-1) ?? '')}` : titles.map(quoted).join('、')
 
+/** Episodes of `book`, neighbours as a range. */
+export function nameEpisodes(book: readonly BatchEpisode[], ids: ReadonlySet<string>): string {
+  const ranges: string[][] = [[]]
+  for (const { id, title } of book) {
+    if (ids.has(id)) ranges.at(-1)?.push(title)
+    else ranges.push([])
+  }
+  return ranges
+    .filter((titles) => titles.length > 0)
+    .map(rangeText)
+    .join('、')
+}
+
 /**
  * Which episodes are missing, and why: neighbours that failed alike as a range. It stays until it was read, since a batch
  * may end while its author is away. `episodes` are those of the batch, in the order of the book.

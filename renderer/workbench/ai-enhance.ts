@@ -3,7 +3,8 @@ import { requestTrackedAi } from '@renderer/ai/tracked'
 import { useAppStore } from '@renderer/store'
 import type { AiTaskInput } from '@renderer/store/ai-tasks'
 import type { TypedTaskKind } from '@shared/ai/tasks/table'
-import { asRecord, errorMessage, trimmedList, trimmedText } from '@shared/values'
+import { aliasesInTags } from '@shared/characters/aliases'
+import { asRecord, errorMessage, trimmedList, trimmedText, uniqueTrimmedList } from '@shared/values'
 import { useMessage } from 'naive-ui'
 import { computed, onScopeDispose, type Ref, shallowReactive, watch } from 'vue'
 
@@ -38,9 +39,17 @@ interface Enhancement<Key extends string, Kind extends TypedTaskKind> {
   request(): AiRequest<Kind>
 }
 
+/** A model thinks of traits. The names by which the text calls somebody stay. */
+function tagsFor(held: unknown, answer: unknown): string[] {
+  const suggested = trimmedList(answer)
+  const names = trimmedList(held).filter((label) => aliasesInTags([{ label }]).length > 0)
+  return suggested.length > 0 ? uniqueTrimmedList([...suggested, ...names]) : []
+}
+
 function suggestionOf({ toNumber, ...field }: EnhancedField<string>, held: unknown, answer: unknown): AiEnhanceField {
   const text = toNumber && typeof answer === 'number' ? String(Math.round(answer)) : trimmedText(answer)
-  const [original, suggested] = field.type === 'tags' ? [trimmedList(held), trimmedList(answer)] : [String(held), text]
+  const [original, suggested] =
+    field.type === 'tags' ? [trimmedList(held), tagsFor(held, answer)] : [String(held), text]
   const changed = suggested.length > 0 && JSON.stringify(suggested) !== JSON.stringify(original)
   return { ...field, original, suggested, changed }
 }

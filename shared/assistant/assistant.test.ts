@@ -117,6 +117,16 @@ describe('merging proposals', () => {
     })
   })
 
+  test('two new entries of one title and different types stay two, and a later word corrects a type', () => {
+    const entries = (...types: string[]) => ({
+      worldviewCreates: types.map((type) => ({ title: '灯塔', type, content: `${type}的灯塔` })),
+    })
+    const both = takeInProposal(null, entries('地理', '组织'))
+    expect(both).toMatchObject(entries('地理', '组织'))
+    expect(takeInProposal(both, entries('组织'))).toMatchObject(entries('地理', '组织'))
+    expect(takeInProposal(entries('地理'), entries('组织'))).toMatchObject(entries('组织'))
+  })
+
   test('asking anew drops only what the same request has made', () => {
     const first = { worldviewCreates: [{ title: '潮汐', requestId: 'a' }], notes: ['甲'] }
     const second = { summary: '乙', characterCreates: [{ name: '林晚', requestId: 'b' }], omitted: ['沈舟', '林晚'] }

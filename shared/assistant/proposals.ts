@@ -154,6 +154,19 @@ function mergeOutlines(existing: GlobalAssistantProposal, incoming: GlobalAssist
   }
 }
 
+const named = (field: string) => (item: UnknownRecord) => trimmedText(item[field]).toLowerCase()
+
+/** Two new entries that one answer gives the same title and different types are two. Elsewhere a type may be corrected. */
+function entryNames(...answers: readonly Pick<GlobalAssistantProposal, 'worldviewCreates'>[]) {
+  const [titleOf, typeOf] = [named('title'), named('type')]
+  const namesakes = answers.flatMap(({ worldviewCreates }) => [...groupBy(recordList(worldviewCreates), titleOf)])
+  const shared = new Set(namesakes.flatMap(([title, all]) => (new Set(all.map(typeOf)).size > 1 ? title : [])))
+  return (item: object) => {
+    const title = titleOf(asRecord(item))
+    return shared.has(title) ? `${title}\n${typeOf(asRecord(item))}` : title
+  }
+}
+
 /** On a conflict the existing item wins. Null when nothing is left to propose. */
 function mergeGlobalAssistantProposals(
   existing: GlobalAssistantProposal,
@@ -165,7 +178,10 @@ function mergeGlobalAssistantProposals(
   const matchName = (item: MatchByName) => item.matchName
   const lists = {
     constraintCreates: distinct([...existing.constraintCreates, ...incoming.constraintCreates], title),
-    worldviewCreates: distinct([...existing.worldviewCreates, ...incoming.worldviewCreates], title),
+    worldviewCreates: distinct(
+      [...existing.worldviewCreates, ...incoming.worldviewCreates],
+      entryNames(existing, incoming),
+    ),
     worldviewUpdates: distinct([...existing.worldviewUpdates, ...incoming.worldviewUpdates], matchTitle),
     characterCreates: distinct([...existing.characterCreates, ...incoming.characterCreates], name),
     characterUpdates: distinct([...existing.characterUpdates, ...incoming.characterUpdates], matchName),
@@ -183,7 +199,6 @@ function mergeGlobalAssistantProposals(
   return { summary: incoming.summary || existing.summary, ...lists, ...(omitted.length > 0 && { omitted }) }
 }
 
-const named = (field: string) => (item: UnknownRecord) => trimmedText(item[field]).toLowerCase()
 const outlined = (field: string, volume: string) => (item: UnknownRecord) =>
   extractOutlineKey(item[field], item[volume])
 
@@ -227,7 +242,8 @@ function corrected(item: UnknownRecord, later: UnknownRecord): UnknownRecord {
 
 /** The proposal with what `later` says of its items. All else stays, as the very records that they are. */
 function withCorrections(proposal: GlobalAssistantProposal, later: GlobalAssistantProposal): GlobalAssistantProposal {
-  const lists = ITEM_NAMES.map(([list, nameOf]) => {
+  const lists = ITEM_NAMES.map(([list, name]) => {
+    const nameOf = list === 'worldviewCreates' ? entryNames(proposal, later) : name
     const corrections = groupBy(recordList(asRecord(later)[list]), nameOf)
     const items = recordList(asRecord(proposal)[list]).map((item) =>
       ((nameOf(item) && corrections.get(nameOf(item))) || []).reduce(corrected, item),

@@ -12,7 +12,7 @@ import {
   withDistinctIds,
 } from '@shared/values'
 import { normalizeGlobalAssistantProposal } from './proposals'
-import type { AssistantMessage, GlobalAssistantSession, GlobalAssistantState } from './types'
+import type { AssistantMessage, GlobalAssistantSession, GlobalAssistantState, ReplacedText } from './types'
 
 const SESSION_ID_PREFIX = 'global-assistant-session'
 const UNTITLED = '新对话'
@@ -36,8 +36,18 @@ export function resolveGlobalAssistantSessionTitle(messages: readonly AssistantM
   return title.replace(/[\ud800-\udbff]…$/, '…')
 }
 
+function readReplaced({ category, recordId, title, field, text }: UnknownRecord): ReplacedText {
+  return {
+    category: asText(category),
+    recordId: idText(recordId),
+    title: asText(title),
+    field: asText(field),
+    text: asText(text),
+  }
+}
+
 function normalizeSession(stored: UnknownRecord): GlobalAssistantSession {
-  const { model: storedModel, ...rest } = stored
+  const { model: storedModel, replacedTexts, ...rest } = stored
   const model = trimmedText(storedModel)
   const messages = copyMessages(stored.messages)
   return {
@@ -52,6 +62,7 @@ function normalizeSession(stored: UnknownRecord): GlobalAssistantSession {
     lastAssistantReply: asText(stored.lastAssistantReply),
     ...storedTimes(stored),
     ...(model && { model }),
+    ...(replacedTexts !== undefined && { replacedTexts: recordList(replacedTexts).map(readReplaced) }),
   }
 }
 

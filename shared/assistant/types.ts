@@ -121,6 +121,16 @@ export interface GlobalAssistantProposal {
   omitted?: string[]
 }
 
+/** A text that a write-back has replaced. */
+export interface ReplacedText {
+  /** The kind of record, as the author reads it. */
+  category: string
+  recordId: string
+  title: string
+  field: string
+  text: string
+}
+
 export interface GlobalAssistantSession {
   id: string
   title: string
@@ -131,6 +141,8 @@ export interface GlobalAssistantSession {
   proposal: GlobalAssistantProposal | null
   lastProposalPrompt: string
   lastAssistantReply: string
+  /** Newest first. */
+  replacedTexts?: ReplacedText[]
   createdAt: string
   updatedAt: string
 }

@@ -132,6 +132,24 @@ describe('deleting chapters', () => {
     expect(plan?.plotThreads[0]).not.toHaveProperty('closedInChapterId')
   })
 
+  it('makes a plan again of what no chapter tells any more', () => {
+    const chapters = [
+      aChapter({ id: 'a', outlineItemId: 'o1' }),
+      aChapter({ id: 'b', outlineItemId: 'o1' }),
+      aChapter({ id: 'c', title: '第2章：来信' }),
+      aChapter({ id: 'd', title: '后记' }),
+    ]
+    const told = [anOutlineItem({ status: 'done' }), anOutlineItem({ id: 'o2', title: '第2章：来信', status: 'done' })]
+    const book = aWorkspace({
+      chapters,
+      outlineItems: [...told, anOutlineItem({ id: 'o3', title: '终章', status: 'done' })],
+    })
+    const after = (...ids: string[]) =>
+      createChapterBatchDeletionPlan(book, ids, 'd')?.outlineItems.map(({ status }) => status)
+    expect(after('a', 'c')).toEqual(['done', 'planned', 'done'])
+    expect(after('a', 'b')).toEqual(['planned', 'done', 'done'])
+  })
+
   it('forgets that the chapter was read for assets, but no import of them', () => {
     const read = ledgerOf(['a', 'b'])
     const receipt = { jobId: 'j', resultId: 'r', targets: [], pendingPaths: ['props.0'], reasons: [] }

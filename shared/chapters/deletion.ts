@@ -1,11 +1,13 @@
 import type { OutlineItem } from '@shared/outline/types'
 import { isStandIn } from '@shared/workspace/stand-ins'
 import type { PlotThread, ProjectWorkspace } from '@shared/workspace/types'
+import { resolveChapterOutlineItem } from './outline-summary'
 import { type ChapterContext, hasWrittenContent } from './outline-sync'
+import type { ChapterRecord } from './types'
 
 type ChapterCollections = Pick<
   ProjectWorkspace,
-  'chapters' | 'chapterVersions' | 'chapterParallelDocuments' | 'assetExtractionState' | 'plotThreads'
+  'chapters' | 'chapterVersions' | 'chapterParallelDocuments' | 'assetExtractionState' | 'plotThreads' | 'outlineItems'
 >
 
 /** What goes, and the collections as they are afterwards. The host deletes the versions of a chapter along with it. */
@@ -38,6 +40,17 @@ function detachThread(thread: PlotThread, deletedIds: ReadonlySet<string>): Plot
   return closedInChapterId && deletedIds.has(closedInChapterId) ? { ...unclosed, status: 'open' } : detached
 }
 
+/** What no chapter tells any more is a plan again. */
+function replanned(items: OutlineItem[], going: readonly ChapterRecord[], staying: readonly ChapterRecord[]) {
+  const itemsOf = (chapters: readonly ChapterRecord[]) =>
+    new Set(chapters.map((chapter) => resolveChapterOutlineItem(chapter, items)))
+  const [told, stillTold] = [itemsOf(going), itemsOf(staying)]
+  return items.map((item) => {
+    const isBegun = item.status === 'done' || item.status === 'drafting'
+    return isBegun && told.has(item) && !stillTold.has(item) ? { ...item, status: 'planned' as const } : item
+  })
+}
+
 function withoutKeys<T>(ledger: Record<string, T>, keys: ReadonlySet<string>): Record<string, T> {
   return Object.fromEntries(Object.entries(ledger).filter(([key]) => !keys.has(key)))
 }
@@ -48,16 +61,18 @@ export function createChapterBatchDeletionPlan(
   requestedIds: readonly string[],
   selectedChapterId: string,
 ): ChapterBatchDeletionPlan | undefined {
-  const { chapters, chapterVersions, chapterParallelDocuments, assetExtractionState: state } = workspace
+  const { chapters, chapterVersions, chapterParallelDocuments, outlineItems, assetExtractionState: state } = workspace
   const requested = new Set(requestedIds.map((id) => id.trim()))
   const chapterIds = chapters.map(({ id }) => id).filter((id) => requested.has(id))
   if (chapterIds.length === 0 || chapterIds.length === chapters.length) return undefined
   const deleted = new Set(chapterIds)
+  const staying = chapters.filter(({ id }) => !deleted.has(id))
+  const going = chapters.filter(({ id }) => deleted.has(id))
   const goes = (record: { chapterId: string }) => deleted.has(record.chapterId)
   return {
     chapterIds,
     chapterParallelDocumentIds: chapterParallelDocuments.filter(goes).map(({ id }) => id),
-    chapters: chapters.filter(({ id }) => !deleted.has(id)),
+    chapters: staying,
     chapterVersions: chapterVersions.filter((version) => !goes(version)),
     chapterParallelDocuments: chapterParallelDocuments.filter((document) => !goes(document)),
     assetExtractionState: {
@@ -67,6 +82,7 @@ export function createChapterBatchDeletionPlan(
       props: withoutKeys(state.props, deleted),
     },
     plotThreads: workspace.plotThreads.map((thread) => detachThread(thread, deleted)),
+    outlineItems: replanned(outlineItems, going, staying),
     fallbackChapterId: resolveFallbackChapterId(chapters, deleted, selectedChapterId),
   }
 }

@@ -1,5 +1,6 @@
 // How a character is made, changed and removed.
 import { givenFields } from '@shared/assets/given-fields'
+import { rememberingRemovals } from '@shared/assets/removed-labels'
 import { updatePropCharacterLinks } from '@shared/images/associations'
 import { uniqueId, uniqueTrimmedList } from '@shared/values'
 import { NEW_CHARACTER_DESCRIPTION, UNFINISHED_TAG, UNSET_ROLE } from '@shared/workspace/stand-ins'
@@ -52,7 +53,8 @@ export function updatedCharacter(old: CharacterRecord, fields: CharacterFields):
   const chapterTitles = uniqueTrimmedList(fields.chapterTitles ?? old.chapterTitles)
   const kept = { id, sortOrder, tags, voiceReference, chapterTitles }
   const updated = normalizeCharacter({ ...old, ...givenFields(fields, MUST_BE_FILLED), ...kept })
-  return updated.name === old.name ? updated : { ...updated, formerNames: formerNamesAfter(old, updated.name) }
+  const next = rememberingRemovals(old, updated)
+  return next.name === old.name ? next : { ...next, formerNames: formerNamesAfter(old, next.name) }
 }
 
 /** Their relationships, their memberships and the links of props go with them. */

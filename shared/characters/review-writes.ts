@@ -1,5 +1,6 @@
 // What the chosen candidates of a review make of the cast. Writing the same review again changes nothing more.
 import { normalizeAssetCandidateName as canonical } from '@shared/assets/candidate-name'
+import { withoutRemoved } from '@shared/assets/removed-labels'
 import { UNCONFIRMED_ROLE } from '@shared/extraction/candidates'
 import { type CharacterExtractionReview, extractionAssetId } from '@shared/extraction/review/draft'
 import {
@@ -53,12 +54,17 @@ export function mergeCharacterDescription(
 
 /** Only found tags give way to the limit. Every name stays, or the next extraction takes its bearer for somebody new. */
 function buildMergedTags(
-  { name, tags: held }: Pick<CharacterRecord, 'name' | 'tags'>,
-  { tags, importance, aliases }: CharacterReviewCandidate,
+  card: Pick<CharacterRecord, 'name' | 'tags' | 'removedLabels'>,
+  { tags, importance, aliases, mergeTargetId, initialMergeTargetId }: CharacterReviewCandidate,
   replaced: readonly string[],
 ) {
+  const { name, tags: held } = card
   const taken = new Set(held.map(({ label }) => canonical(label)))
-  const freshOf = (labels: readonly string[]) => labels.filter((label) => !taken.has(canonical(label)))
+  // Whoever merges two by hand wants both names on the card.
+  const given = new Set(mergeTargetId === initialMergeTargetId ? [] : replaced.map((other) => ALIAS_TAG_PREFIX + other))
+  const allowed = { removedLabels: card.removedLabels?.filter((label) => !given.has(label)) }
+  const freshOf = (labels: readonly string[]) =>
+    withoutRemoved(allowed, labels).filter((label) => !taken.has(canonical(label)))
   const room = Math.max(0, MAX_MERGED_TAGS - (held.length - aliasesInTags(held).length))
   const found = uniqueNames(freshOf([...tags, IMPORTANCE_TAGS[importance]]), room)
   const others = uniqueNames([...replaced, ...aliases], Infinity).filter(

@@ -1,3 +1,5 @@
+import type { WithRemovals } from '@shared/assets/removed-labels'
+
 export const CHARACTER_IMPORTANCES = ['main', 'supporting', 'minor'] as const
 export type CharacterImportance = (typeof CHARACTER_IMPORTANCES)[number]
 
@@ -131,7 +133,7 @@ export interface CharacterAssetComplianceEntry {
 /** Keyed by image reference. */
 export type CharacterAssetCompliance = Record<string, CharacterAssetComplianceEntry>
 
-export interface CharacterRecord extends CharacterAppearanceState {
+export interface CharacterRecord extends CharacterAppearanceState, WithRemovals {
   id: string
   name: string
   role: string

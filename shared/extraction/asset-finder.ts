@@ -7,6 +7,7 @@ import { groupByEach } from '@shared/long-text-decomposition/lists'
 import { isSpecificPropName, normalizePropName } from '@shared/props/labels'
 import type { PropItemRecord } from '@shared/props/types'
 import { normalizeSceneIdentityText } from '@shared/scenes/identity'
+import { wholePlaceName } from '@shared/scenes/place-names'
 import type { SceneFamilyRecord, SceneLocationRecord } from '@shared/scenes/types'
 import { toSimplified } from '@shared/text/script'
 import { groupBy } from '@shared/values'
@@ -67,7 +68,7 @@ function characterFinder<Known extends NamedAsset>(known: readonly Known[]): Fin
 
 const placeKey = (text: string) => toSimplified(normalizeSceneIdentityText(text))
 
-/** Every house has a 客厅. 正厅 of 林家老宅 is 林家老宅正厅. */
+/** Every house has a 客厅. */
 function sceneFinder<Known extends NamedAsset>(known: readonly Known[]): Finder<Known> {
   function readPlace({ name, aliases = [], families = [] }: NamedAsset) {
     const [key, others] = [placeKey(name), aliases.map(placeKey)]
@@ -76,9 +77,7 @@ function sceneFinder<Known extends NamedAsset>(known: readonly Known[]): Finder<
     return { key, others, families: own }
   }
   const inFamilies = (names: readonly string[], families: readonly string[]) =>
-    names.flatMap((name) =>
-      families.length ? families.map((family) => (name.startsWith(family) ? name : family + name)) : [name],
-    )
+    names.flatMap((name) => (families.length ? families : ['']).map((family) => wholePlaceName(name, family)))
   const places = known.map((one) => {
     const { key, others, families } = readPlace(one)
     const names = [key, ...others]

@@ -1,6 +1,7 @@
 // What a new run is told of its project, so that it calls known things by their names.
 import type { AssetExtractionContext } from '@shared/ai/tasks/extraction'
 import type { ProjectRecord } from '@shared/projects/types'
+import { comparedSceneState } from '@shared/scenes/base-state'
 import { pickFields, uniqueBy } from '@shared/values'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { appearanceLabel, formerPlacesOf, placeOf, sceneAssetLabel } from './keys'
@@ -23,8 +24,9 @@ export const KNOWN_ASSETS: Record<AssetExtractionType, (workspace: ProjectWorksp
     const scenes = sceneLocations.map((scene) => ({ ...scene, familyName: families.get(scene.familyId)?.name }))
     return {
       sourceSceneKeys: scenes.flatMap((scene) => {
-        const { byName, byFormerName } = formerPlacesOf(scene, families.get(scene.familyId))
-        return uniqueBy([placeOf(scene), ...byName, ...byFormerName], (place) => place)
+        const place = { ...scene, assetState: comparedSceneState(scene.assetState) }
+        const { byName, byFormerName } = formerPlacesOf(place, families.get(scene.familyId))
+        return uniqueBy([placeOf(place), ...byName, ...byFormerName], (key) => key)
       }),
       knownSceneNames: namesOf(scenes),
       knownSceneFamilyNames: namesOf(sceneFamilies),

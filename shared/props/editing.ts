@@ -1,5 +1,6 @@
 // How a prop is made and changed.
 import { givenFields } from '@shared/assets/given-fields'
+import { rememberingRemovals } from '@shared/assets/removed-labels'
 import { nowIso } from '@shared/values'
 import { normalizePropItem } from './normalize'
 import type { PropItemRecord } from './types'
@@ -17,4 +18,4 @@ export const newPropItem = (fields: PropItemFields, id: string, sortOrder: numbe
   writtenProp({ name: `新道具 ${sortOrder + 1}` }, fields, id, sortOrder)
 
 export const updatedPropItem = (prop: PropItemRecord, fields: PropItemFields) =>
-  writtenProp(prop, fields, prop.id, prop.sortOrder)
+  rememberingRemovals(prop, writtenProp(prop, fields, prop.id, prop.sortOrder))

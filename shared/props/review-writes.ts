@@ -1,4 +1,5 @@
 // What the chosen candidates of a review make of the prop library.
+import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
 import { buildCharacterAppearanceLookup, uniqueOwners } from '@shared/characters/name-index'
 import { asAppearanceOwner } from '@shared/characters/review-candidates'
 import { higherImportance, isChosen } from '@shared/extraction/review/rows'
@@ -23,7 +24,7 @@ interface TargetedRow {
   targetId: string
 }
 
-function joinFindings(held: ExtractedProp | PropItemRecord, found: ExtractedProp) {
+function joinFindings(held: (ExtractedProp & WithRemovals) | PropItemRecord, found: ExtractedProp) {
   return {
     ...mergePropStates(held, found),
     visualDescription: held.visualDescription || found.visualDescription,
@@ -31,7 +32,7 @@ function joinFindings(held: ExtractedProp | PropItemRecord, found: ExtractedProp
       [held.storyFunction, found.storyFunction].flatMap((text) => text.split('；')),
     ).join('；'),
     chapterTitles: uniqueTrimmedList([...held.chapterTitles, ...found.chapterTitles]),
-    tags: uniquePropStrings([...held.tags, ...found.tags], 10),
+    tags: uniquePropStrings([...held.tags, ...withoutRemoved(held, found.tags)], 10),
     evidence: uniqueEvidence([...held.evidence, ...found.evidence], 12),
     appearances: uniqueEvidence([...held.appearances, ...found.appearances], 30),
     importance: higherImportance(held.importance, found.importance),
@@ -89,7 +90,7 @@ function buildReviewedPropUpdate(
     ...found,
     currentState: isUntouched ? found.currentState : prop.currentState || found.currentState,
     name: row.name,
-    aliases: aliasesBeside(row.name, [...prop.aliases, prop.name, ...row.aliases]),
+    aliases: aliasesBeside(row.name, [...prop.aliases, prop.name, ...withoutRemoved(prop, row.aliases)]),
     type: prop.type && prop.type !== '道具' ? prop.type : row.type,
     firstSeenTitle: prop.firstSeenTitle || row.firstSeenTitle,
     sceneLocationId: prop.sceneLocationId || sceneId,

@@ -1,3 +1,4 @@
+import type { WithRemovals } from '@shared/assets/removed-labels'
 import type { AssetImportance, EvidenceSnippet } from '@shared/scenes/types'
 
 export interface PropAppearance extends EvidenceSnippet {
@@ -7,7 +8,7 @@ export interface PropAppearance extends EvidenceSnippet {
   function: string
 }
 
-export interface PropItemRecord {
+export interface PropItemRecord extends WithRemovals {
   id: string
   name: string
   aliases: string[]

@@ -2,6 +2,7 @@
 import type { DialogueDiagnosis, DialogueFinding } from '@shared/ai/tasks/screenplay'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
 import { nowIso } from '@shared/values'
+import { wasIgnored } from './ignored-cards'
 import { anchorsFor, narrowedToLine, occurrencesOf, quotedToItsEnd } from './quotations'
 import { type ReviewedEpisode, startSession, withAddedCards } from './sessions'
 import type { ChapterReviewSession, ShortDramaReviewFinding } from './types'
@@ -25,15 +26,14 @@ export interface DiagnosedEpisode extends ReviewedEpisode {
 }
 
 function refusalOf(
+  text: string,
   { sourceText, replacementText }: DialogueFinding,
   occurrences: number,
   cards: readonly ShortDramaReviewFinding[],
 ): Refusal | undefined {
-  const isKnown = cards.some(
-    (card) =>
-      (card.sourceText === sourceText && card.replacementText === replacementText) ||
-      (card.status === 'ignored' && card.category === 'dialogue' && card.sourceText.trim() === sourceText),
-  )
+  const isKnown =
+    cards.some((card) => card.sourceText === sourceText && card.replacementText === replacementText) ||
+    wasIgnored(text, { category: 'dialogue', sourceText, prefixText: '', suffixText: '' }, cards)
   const isOversized = replacementText.length > MAX_REPLACEMENT_LENGTH || sourceText.length > MAX_SOURCE_LENGTH
   const cap = MAX_SHORT_DRAMA_REVIEW_FINDINGS
   const rules: [boolean, Refusal['reason'], string][] = [
@@ -64,7 +64,7 @@ export function compileDialogueDoctorFindings(
     const { before, sourceText, replacementText } = narrowedToLine(quote, rewrite)
     // A line that goes while its neighbours stay is no missing text.
     const judged = { ...suggestion, sourceText, replacementText: replacementText || rewrite }
-    const refusal = refusalOf(judged, positions.length, [...existing, ...added])
+    const refusal = refusalOf(text, judged, positions.length, [...existing, ...added])
     if (refusal) {
       rejected.push({ title, sourceText, ...refusal })
       continue

@@ -8,6 +8,7 @@ import {
   spokenCharacters,
 } from '@shared/storyboard/dialogue'
 import { fnv1aBase36 } from '@shared/text/fingerprint'
+import { pairsOf } from '@shared/text/wording'
 import { pickFields } from '@shared/values'
 
 const WINDOW_SIZE = 10
@@ -76,8 +77,6 @@ export function extractShortDramaDialogueUnits(text: string): ShortDramaDialogue
     }
   })
 }
-
-const pairsOf = (characters: string[]) => new Set(characters.slice(1).map((second, at) => characters[at] + second))
 
 /** Of two normalized texts: the share of common character pairs, or of the longer text that the shorter one fills. */
 function similarityOf(left: string, right: string): number {

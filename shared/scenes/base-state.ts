@@ -4,7 +4,7 @@ import { trimmedText } from '@shared/values'
 import { sceneShouldRunAsDerivedState } from './asset-state'
 import { sceneAssetStateHasMajorSpatialChange } from './identity'
 import { MOMENT } from './moments'
-import type { ExtractedSceneAssetState } from './types'
+import type { ExtractedSceneAssetState, SceneAssetState } from './types'
 
 export interface ExtractedSceneIdentity {
   name: string
@@ -56,6 +56,19 @@ export function isLastingSceneState(state?: Partial<ExtractedSceneAssetState>): 
   if (sceneAssetStateHasMajorSpatialChange(state)) return true
   const parts = toSimplified(trimmedText(state?.stateLabel)).split(STATE_PARTS).filter(Boolean)
   return state?.isBaseState === false && !parts.every((part) => PASSING_STATE.test(part))
+}
+
+/** What has become of a place. One may be 废弃 from the first, and 入住后 tells of its people. */
+const BEFALLEN =
+  /(?<![未没待将])(?:[烧焚炸冲摧拆损轰震砸撞]毁|[烧炸震拆轰夷冲撞压砸][塌平光垮没]|毁[坏掉于]|[坍倒垮崩]塌|塌陷|拆[除掉]|淹没|被淹|沦为|废墟|改[为成作])(?![之以]?前)|(?:灾|劫|爆炸|轰炸|地震|洪水|大火|废弃|荒废|装修|翻[修新]|重修|修缮|改造)[之以]?后/
+
+/**
+ * A state as a reading compares it. The editor makes a base of a ruin that was found before its intact place, which is
+ * another one still.
+ */
+export function comparedSceneState<State extends Partial<SceneAssetState> | undefined>(state: State): State {
+  const isRuin = state?.isBaseState !== false && BEFALLEN.test(toSimplified(trimmedText(state?.stateLabel)))
+  return isRuin && !sceneAssetStateHasMajorSpatialChange(state) ? { ...state, isBaseState: false } : state
 }
 
 /** Only a place in a lasting state stays an asset of its own beside the intact one. */

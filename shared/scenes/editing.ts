@@ -1,9 +1,11 @@
 // What an edit makes of a scene family or a scene location. The stored form is that of the workspace's normalizers.
 import { givenFields } from '@shared/assets/given-fields'
+import { rememberingRemovals } from '@shared/assets/removed-labels'
 import { nowIso, trimmedText, uniqueId } from '@shared/values'
 import { NEW_SCENE_DESCRIPTION } from '@shared/workspace/stand-ins'
 import type { ProjectWorkspace } from '@shared/workspace/types'
 import { automaticSceneFamilyId } from './automatic-family'
+import { comparedSceneState } from './base-state'
 import { NEW_SCENE_NAME, rememberingName } from './former-names'
 import { buildSceneIdentityKey, isSamePlace, scenePlace } from './identity'
 import { createDefaultSceneFacts, normalizeSceneLocation, readSceneFamily } from './normalize'
@@ -54,18 +56,20 @@ const requestedKey = (families: readonly SceneFamilyRecord[], { name, familyId, 
     assetState,
   })
 
-/** The scene that is the same place in the same state as a new one of this key and family, unless several may be it. */
+/** The scene that is the same place in the same state as a new one, unless several may be it. */
 function findSamePlace(
   { sceneFamilies, sceneLocations }: Pick<ProjectWorkspace, 'sceneFamilies' | 'sceneLocations'>,
-  identityKey: string,
-  familyId: string,
+  fields: SceneLocationFields,
 ): SceneLocationRecord | undefined {
   const families = new Map(sceneFamilies.map((family) => [family.id, family.name]))
-  const sought = scenePlace(identityKey, families.get(familyId))
+  const soughtKey = requestedKey(sceneFamilies, { ...fields, assetState: comparedSceneState(fields.assetState) })
+  const sought = scenePlace(soughtKey, families.get(trimmedText(fields.familyId)))
   const placed = sceneLocations.map((scene) => {
     const familyName = families.get(scene.familyId)
     const isAutomatic = scene.familyId === automaticSceneFamilyId(scene.id) && familyName === scene.name
-    const key = scene.identityKey || sceneIdentityKeyIn(sceneFamilies, scene)
+    const assetState = comparedSceneState(scene.assetState)
+    const storedKey = assetState === scene.assetState && scene.identityKey
+    const key = storedKey || sceneIdentityKeyIn(sceneFamilies, { ...scene, assetState })
     return { scene, place: scenePlace(key, isAutomatic ? '' : familyName) }
   })
   const same = placed.filter(({ place }) => isSamePlace(place, sought))
@@ -85,7 +89,7 @@ export function findSceneInFamily(
       sceneIdentityKeyIn(sceneFamilies, {
         name,
         familyId,
-        assetState: assetState && { ...assetState, sourceEntityId: undefined },
+        assetState: comparedSceneState(assetState && { ...assetState, sourceEntityId: undefined }),
       }),
     )
   const sought = placeOf(scene)
@@ -116,7 +120,7 @@ export function updatedSceneLocation(
     sortOrder,
   )
   return {
-    ...rememberingName(scene, next),
+    ...rememberingName(scene, rememberingRemovals(scene, next)),
     ...(fields.sceneFacts && { sceneFacts: copiedFacts(fields.sceneFacts) }),
     identityKey: sceneIdentityKeyIn(families, next),
   }
@@ -154,8 +158,6 @@ export function withNewScene(
   fields: SceneLocationFields,
 ): { scene: SceneLocationRecord; lists?: typeof held } {
   const id = trimmedText(fields.id) || undefined
-  const existing =
-    findSamePlace(held, requestedKey(held.sceneFamilies, fields), trimmedText(fields.familyId)) ??
-    held.sceneLocations.find((scene) => scene.id === id)
+  const existing = findSamePlace(held, fields) ?? held.sceneLocations.find((scene) => scene.id === id)
   return existing ? { scene: existing } : withOwnScene(held, fields, id)
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { type ExtractedSceneIdentity, normalizeExtractedSceneAssetIdentity } from './base-state'
+import { comparedSceneState, type ExtractedSceneIdentity, normalizeExtractedSceneAssetIdentity } from './base-state'
 import { buildSceneIdentityKey, resolveSceneIdentityStateBucket, type SceneIdentityInput } from './identity'
 
 it.each([
@@ -56,6 +56,13 @@ it.each([
 ])('a state that the model marks as lasting, %s, folds into the intact place: %s', (stateLabel, isFolded) => {
   const scene = { name: '张家堂屋', familyName: '张家', assetState: { isBaseState: false, stateLabel } }
   expect(normalizeExtractedSceneAssetIdentity(scene).assetState?.isBaseState).toBe(isFolded)
+})
+
+it('takes a base state for the intact place unless its label tells what has become of it', () => {
+  const isIntact = (stateLabel: string) => comparedSceneState({ stateLabel, isBaseState: true }).isBaseState
+  const changed = ['烧毁后', '被炸毁', '洪水冲毁后', '改为医馆', '翻修后', '大火之后', '燒毀後']
+  const intact = ['基础状态', '烧毁前', '尚未拆除', '废弃状态', '现代装修', '入住后', '重生后', '雨夜']
+  expect([...changed, ...intact].filter(isIntact)).toEqual(intact)
 })
 
 it('folds a passing variant into the base state', () => {

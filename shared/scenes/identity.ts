@@ -1,6 +1,7 @@
 // Identity keys are stored and compared across processes: a change to these rules splits or merges stored scenes.
 import { toSimplified } from '@shared/text/script'
 import { asList, trimmedText } from '@shared/values'
+import { hasOwnName, wholePlaceName } from './place-names'
 import type { SceneAssetState } from './types'
 
 export type SceneStateBucket = 'destroyed' | 'rebuilt' | 'function-changed' | 'wealth-overhaul' | 'stable'
@@ -81,8 +82,17 @@ export function scenePlace(identityKey: string, ownFamilyName = ''): string {
   return toSimplified(`${identityKey}@${normalizeSceneIdentityText(ownFamilyName)}`)
 }
 
+const NAMED_KEY = /^scene:v1:(?:__\w+__|([^:]+)):([^:]+)/
+
+/** The place as texts tell of it, with or without its house. What an author makes himself is compared by its key. */
+export const placeInTexts = (place: string): string =>
+  place.replace(NAMED_KEY, (_key, house: string | undefined, name: string) => wholePlaceName(name, house))
+
+/** What is the same in all places that may be one. */
+export const placeWithoutHouse = (place: string): string => place.replace(/@.*/, '')
+
 /** A scene without a family of its own fits any. */
 export function isSamePlace(one: string, other: string): boolean {
-  const [[key, family], [otherKey, otherFamily]] = [one.split('@'), other.split('@')]
-  return !!key && key === otherKey && (!family || !otherFamily || family === otherFamily)
+  const [[key = '', family], [otherKey, otherFamily]] = [one.split('@'), other.split('@')]
+  return !!key && key === otherKey && (!family || !otherFamily || family === otherFamily || hasOwnName(key))
 }

@@ -1,4 +1,5 @@
 // Scenes are found chunk by chunk. For the review, all findings of one place in one state become one candidate.
+import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
 import { DEFAULT_SCENE_DESCRIPTION, type ExtractedScene } from '@shared/extraction/candidates'
 import { formerPlacesOf, placeOf, sceneKey } from '@shared/extraction/keys'
 import {
@@ -14,8 +15,8 @@ import {
 import { uniqueBy } from '@shared/values'
 import { isStandIn } from '@shared/workspace/stand-ins'
 import { defaultAssetState, normalizeAssetStateDependency, sceneShouldRunAsDerivedState } from './asset-state'
-import { normalizeExtractedSceneAssetIdentity } from './base-state'
-import { isSamePlace, sceneAssetStateHasMajorSpatialChange } from './identity'
+import { comparedSceneState, normalizeExtractedSceneAssetIdentity } from './base-state'
+import { isSamePlace, placeWithoutHouse, sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName, uniqueEvidence, uniqueStrings } from './lists'
 import type {
   AssetImportance,
@@ -116,7 +117,7 @@ function existingSceneLookup({ sceneFamilies, sceneLocations }: SceneLibrary) {
       name,
       formerNames,
       familyName: family?.name,
-      assetState: { ...assetState, sourceEntityId: undefined },
+      assetState: comparedSceneState({ ...assetState, sourceEntityId: undefined }),
     }
     const { byName, byFormerName } = formerPlacesOf(scene, family)
     return { id, generations: [[placeOf(scene)], byName, byFormerName] }
@@ -191,9 +192,9 @@ type Findings = Pick<
   'tags' | 'chapterTitles' | 'visualDescription' | 'evidence' | 'sourceRefs' | 'importance'
 >
 
-export function joinSceneFindings(held: Findings, found: Findings): Findings {
+export function joinSceneFindings(held: Findings & WithRemovals, found: Findings): Findings {
   return {
-    tags: uniqueStrings([...held.tags, ...found.tags], 8),
+    tags: uniqueStrings([...held.tags, ...withoutRemoved(held, found.tags)], 8),
     chapterTitles: uniqueStrings([...held.chapterTitles, ...found.chapterTitles], 30),
     visualDescription: held.visualDescription.trim() ? held.visualDescription : found.visualDescription.trim(),
     evidence: uniqueEvidence([...held.evidence, ...found.evidence], 8),
@@ -212,19 +213,38 @@ function withFinding(held: SceneExtractionCandidate, scene: FoundScene): SceneEx
     visualDescription: fuller(held.visualDescription, scene.visualDescription),
   }
   const confidence = Math.max(held.confidence, scene.confidence || 0)
-  return { ...held, ...joined, confidence, selected: !held.isContested && shouldSelect(joined.importance, confidence) }
+  // 林家老宅正厅 may have come without its house.
+  const house = held.familyName === held.name && { familyName: familyNameOf(scene), familyKey: familyKeyOf(scene) }
+  return {
+    ...held,
+    ...house,
+    ...joined,
+    confidence,
+    selected: !held.isContested && shouldSelect(joined.importance, confidence),
+  }
 }
 
 export function mergeExtractedScenes(scenes: readonly FoundScene[], library: SceneLibrary): SceneExtractionCandidate[] {
   const lookUp = existingSceneLookup(library)
   const candidates = new Map<string, SceneExtractionCandidate>()
+  const namesakes = new Map<string, { place: string; key: string }[]>()
+
+  function keyOf(scene: FoundScene, stateKey: string): string {
+    const entity = entityKey(scene.longTextIdentityId)
+    if (entity) return `${entity}:${stateKey}`
+    const place = placeOf(scene)
+    const others = namesakes.get(placeWithoutHouse(place)) ?? []
+    const same = others.find((other) => isSamePlace(other.place, place))
+    if (same) return same.key
+    const key = candidates.has(stateKey) ? place : stateKey
+    namesakes.set(placeWithoutHouse(place), [...others, { place, key }])
+    return key
+  }
+
   for (const scene of scenes) {
     const stateKey = sceneKey(scene)
     if (!scene.name.trim() || !stateKey) continue
-    const entity = entityKey(scene.longTextIdentityId)
-    let key = entity ? `${entity}:${stateKey}` : stateKey
-    const first = candidates.get(key)
-    if (!entity && first && !isSamePlace(placeOf(first), placeOf(scene))) key = placeOf(scene)
+    const key = keyOf(scene, stateKey)
     const held = candidates.get(key)
     candidates.set(key, held ? withFinding(held, scene) : newCandidate(scene, key, lookUp))
   }

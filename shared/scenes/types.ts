@@ -1,3 +1,4 @@
+import type { WithRemovals } from '@shared/assets/removed-labels'
 import type { SceneArtDirection } from '@shared/visual-style/types'
 
 export const ASSET_IMPORTANCES = ['core', 'recurring', 'minor'] as const
@@ -54,7 +55,7 @@ export interface SceneFacts {
 }
 
 /** One drawable place in one state. */
-export interface SceneLocationRecord {
+export interface SceneLocationRecord extends WithRemovals {
   id: string
   name: string
   /** What the author called it before, the latest last. */

@@ -52,13 +52,13 @@ export function createCanvas() {
     chosenId.value = card.id
   }
 
-  /** What the card has made was paid for, so it can be put back. */
+  /** What the card has made was paid for, so it can be put back. That of a segment also tells the next import to leave it out. */
   function remove(card: CanvasCard): void {
-    const hasResults = store.outputOf(card.id).results.length > 0
+    const isKept = card.segment !== undefined || store.outputOf(card.id).results.length > 0
     const change = ({ cards, removed, ...content }: BoardContent) => ({
       ...content,
       cards: cards.filter(({ id }) => id !== card.id),
-      removed: hasResults ? [card, ...removed] : removed,
+      removed: isKept ? [card, ...removed] : removed,
     })
     store.edit(change, { keep: true })
   }

@@ -93,7 +93,7 @@ const refusal = (error: string): Answer => ({ success: false, error })
 
 /** One import at a time for each project, since it holds the project's lock. */
 export function createProjectImport(context: CloudSyncContext, steps: ImportSteps) {
-  const { channels, client, cloud, workspace } = context
+  const { afterRuns, channels, client, cloud, workspace } = context
 
   async function resolveRequestedWorkspaceCloudOwnerType(requested: unknown): Promise<CloudOwnerType> {
     if (requested === 'personal') return 'personal'
@@ -143,6 +143,29 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
     )
   }
 
+  /** Until none is missing, each later run of the project tells it again when there are more or fewer. */
+  function tellOfMissingFiles(
+    db: SqliteDatabase,
+    projectId: string,
+    report: ReturnType<typeof progressOf>['report'],
+    told?: number,
+  ): WorkspaceCloudAssetIntegrityIssue[] {
+    const localFileExists = dataFileExists(workspace.dataDirectory)
+    const issues = collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists }).filter(
+      (issue) => issue.localFileExists || !isOptionalFile(issue.kind),
+    )
+    if (issues.length === told) return issues
+    const total = listWorkspaceAssetCandidates(db, projectId).length
+    const counts = { completed: Math.max(0, total - issues.length), total, failed: issues.length }
+    const lost = issues.filter((issue) => !issue.localFileExists)
+    const names = shownNamesOfFiles(db, projectId, lost.slice(0, MOST_NAMES)).join('、')
+    const error = names && `本机找不到：${names}${lost.length > MOST_NAMES ? ` 等 ${lost.length} 个文件` : ''}`
+    report(issues.length > 0 ? 'import-pending-assets' : 'completed', { ...counts, ...(error && { error }) })
+    if (issues.length === 0) afterRuns.delete(projectId)
+    else afterRuns.set(projectId, (db) => tellOfMissingFiles(db, projectId, report, issues.length))
+    return issues
+  }
+
   async function uploadLocalAssetsAndAwait(
     projectId: string,
     { operationId, report }: ReturnType<typeof progressOf>,
@@ -166,16 +189,7 @@ export function createProjectImport(context: CloudSyncContext, steps: ImportStep
       // The next run tries again what failed.
       context.schedule({ reason: 'import-assets-complete', projectId, immediate: true })
     }
-    const localFileExists = dataFileExists(workspace.dataDirectory)
-    const issues = collectWorkspaceCloudAssetIntegrityIssues(db, projectId, { localFileExists }).filter(
-      (issue) => issue.localFileExists || !isOptionalFile(issue.kind),
-    )
-    const counts = { completed: Math.max(0, total - issues.length), total, failed: issues.length }
-    const lost = issues.filter((issue) => !issue.localFileExists)
-    const names = shownNamesOfFiles(db, projectId, lost.slice(0, MOST_NAMES)).join('、')
-    const error = names && `本机找不到：${names}${lost.length > MOST_NAMES ? ` 等 ${lost.length} 个文件` : ''}`
-    report(issues.length > 0 ? 'import-pending-assets' : 'completed', { ...counts, ...(error && { error }) })
-    return issues
+    return tellOfMissingFiles(db, projectId, report)
   }
 
   function buildImportResult(result: Outcome): Answer {

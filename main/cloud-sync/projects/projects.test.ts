@@ -280,7 +280,7 @@ it('a work joins the team that its author has agreed to, or none', async () => {
   })
 })
 
-it('a first upload names the card whose picture is lost, and misses no text that a reference work never had', async () => {
+it('a first upload names the card whose picture is lost until that is gone, and misses no text that a reference work never had', async () => {
   const { addMachine } = await startSharedCloud()
   const lost = 'assets/projects/p1/characters/keeper/lost.png'
   const characters = [aCharacter({ id: 'keeper', name: '周砚', characterImages: [lost] })]
@@ -289,5 +289,12 @@ it('a first upload names the card whose picture is lost, and misses no text that
   const answer = await a.channels.invoke('importLocalCloudProject', { projectId: 'p1', userConfirmed: true })
   expect(answer).toMatchObject({ error: expect.stringContaining('：1 个本地文件不存在。') })
   const pending = { importStage: 'import-pending-assets', total: 2, failed: 1, error: '本机找不到：周砚：lost.png' }
-  expect(a.channels.events('onWorkspaceCloudSyncStatus')).toContainEqual(expect.objectContaining(pending))
+  const told = () => a.channels.events('onWorkspaceCloudSyncStatus')
+  expect(told()).toContainEqual(expect.objectContaining(pending))
+
+  await a.flush('p1')
+  expect(told().at(-1)).toMatchObject({ phase: 'finished' })
+  await edit(a, ({ workspaces }) => void workspaces.p1!.characters.pop())
+  await a.flush('p1')
+  expect(told().at(-1)).toMatchObject({ importStage: 'completed', total: 1, failed: 0 })
 })

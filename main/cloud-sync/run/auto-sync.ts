@@ -143,6 +143,7 @@ export function createAutoSync(context: CloudSyncContext, { push, retries, stopR
     try {
       await syncProject(db, binding, request.reason, summary)
       emitProjectSyncStatus(channels, db, { projectId, phase: 'finished' })
+      context.afterRuns.get(projectId)?.(db)
     } catch (failure) {
       const error = noteFailure(db, projectId, failure)
       summary.errors.push({ projectId, error })

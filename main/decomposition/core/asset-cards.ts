@@ -5,6 +5,7 @@ import { type ChaptersById, completeRegistryEvidence, quoteFrom } from '@shared/
 import { ownersByName, sharesName } from '@shared/decomposition/registry-edits'
 import type { AssetCard, AssetRegistryEntry, AssetTopic, DecompositionUnit } from '@shared/decomposition/types'
 import { stableId } from '@shared/long-text-decomposition/stable-id'
+import { wholePlaceName } from '@shared/scenes/place-names'
 import { spellingOf } from '@shared/text/flexible-range'
 import { asText, isRecord, recordList, uniqueTrimmedList } from '@shared/values'
 
@@ -47,6 +48,10 @@ function withRegistryClassification(card: AssetCard, entry: AssetRegistryEntry, 
   return normalizeAssetCard(card.topic, { ...card, form: form ?? card.form, importance }, entry)
 }
 
+/** Two houses may have a 客厅 each. */
+const nameInHouse = (card: AssetCard) => (name: string) =>
+  card.topic === 'scenes' && card.family ? wholePlaceName(name, card.family) : name
+
 interface Batch {
   topic: AssetTopic
   unit: DecompositionUnit
@@ -80,9 +85,13 @@ export function canonicalizeCards(given: readonly AssetCard[], batch: Batch, war
     return { entry, card: { ...withRegistryClassification(card, entry, warn), ...identity, evidence } }
   })
 
-  const owners = ownersByName([...wanted, ...matched.map(({ entry, card }) => ({ ...card, id: entry.id }))])
-  const isUnique = (name: string) => owners.get(name)?.size === 1
+  const housed = matched.map(({ entry, card }) => {
+    const [name = '', ...aliases] = [card.name, ...card.aliases].map(nameInHouse(card))
+    return { id: entry.id, name, aliases }
+  })
+  const owners = ownersByName([...wanted, ...housed])
   return matched.map(({ entry, card }) => {
+    const isUnique = (name: string) => owners.get(nameInHouse(card)(name))?.size === 1
     const name = isUnique(card.name) ? card.name : `${card.name}（候选${batch.entries.indexOf(entry) + 1}）`
     if (name !== card.name) warn('identity.disambiguated', `同名对象已保留为“${name}”，请人工确认身份。`)
     return { ...card, name, aliases: card.aliases.filter((alias) => alias !== name && isUnique(alias)) }
@@ -91,7 +100,7 @@ export function canonicalizeCards(given: readonly AssetCard[], batch: Batch, war
 
 /** Batches were written apart, so two cards may still share a name. `cards` are those of all topics. */
 export function withDeliveryNames(cards: readonly AssetCard[], warn: Warn): AssetCard[] {
-  const keyed = (card: AssetCard) => (name: string) => `${card.topic}:${name}`
+  const keyed = (card: AssetCard) => (name: string) => `${card.topic}:${nameInHouse(card)(name)}`
   const owners = ownersByName(
     cards.map((card) => ({ id: card.id, name: keyed(card)(card.name), aliases: card.aliases.map(keyed(card)) })),
   )

@@ -302,6 +302,21 @@ describe('delivery', () => {
     ])
   })
 
+  it('brings back no name that the author has taken from a card', async () => {
+    const { advance, read, integrate, rows } = await start({
+      characters: [{ id: 'xiao', name: '萧峰', removedLabels: ['别名：慕容复'] }],
+      propItems: [{ id: 'staff', name: '打狗棒', removedLabels: ['竹杖'] }],
+    })
+    read({
+      characters: [seen('萧峰', { aliases: ['慕容复', '乔峰'] })],
+      props: [seen('打狗棒', { aliases: ['竹杖', '绿玉杖'] })],
+    })
+    integrate()
+    expect(advance().status).toBe('completed')
+    const [tags, aliases] = [rows('SELECT tags_json FROM characters'), rows('SELECT aliases_json FROM prop_items')]
+    expect([aliasesInTags(JSON.parse(String(tags))), JSON.parse(String(aliases))]).toEqual([['乔峰'], ['绿玉杖']])
+  })
+
   it('takes no one for another because somebody calls both 师父', async () => {
     const characters = [
       { id: 'master', name: '师父', description: '悬崖上的剑客' },
@@ -344,13 +359,19 @@ describe('delivery', () => {
     }
     const rooms = {
       sceneFamilies: ['周家', '林家老宅'].map(house),
-      sceneLocations: [room('1', '客厅', '周家'), room('2', '正厅', '林家老宅'), room('3', '渡口')],
+      sceneLocations: [
+        room('1', '客厅', '周家'),
+        room('2', '正厅', '林家老宅'),
+        room('3', '渡口'),
+        room('4', '听雨轩', '周家'),
+      ],
     }
     const place = (name: string, family?: string, ...aliases: string[]) =>
       deliver('scenes', { name, family, aliases }, rooms)
     expect(await place('林家客厅', '林家老宅', '客厅')).toEqual(['林家客厅'])
     expect(await place('林家老宅正厅')).toEqual(['正厅'])
     expect(await place('林家老宅正厅', '林宅')).toEqual(['正厅'])
+    expect(await place('听雨轩', '永宁侯府')).toEqual(['听雨轩'])
     expect(await place('渡口', '雾港')).toEqual(['渡口'])
     expect(await place('客厅')).toEqual(['客厅'])
 
@@ -362,6 +383,16 @@ describe('delivery', () => {
     expect(await thing('保险柜钥匙', '钥匙')).toEqual(['保险柜钥匙'])
     expect(await thing('钥匙')).toEqual(['钥匙'])
     expect(await thing('引路灯')).toEqual(['青灯'])
+  })
+
+  it('calls the rooms of two houses what they are called', async () => {
+    const { advance, read, integrate, rows } = await start()
+    read({ scenes: [seen('林家客厅'), seen('周家客厅'), seen('周家前厅')] })
+    const card = (family: string, alias: string) => ({ name: '客厅', family, aliases: [alias] })
+    integrate(() => [card('林家', '林家客厅'), card('周家', '周家客厅'), card('周家', '周家前厅')])
+    expect(advance().status).toBe('completed')
+    const places = `SELECT f.name || s.name FROM scene_locations s JOIN scene_families f ON f.id = s.family_id ORDER BY 1`
+    expect(rows(places).flat()).toEqual(['周家客厅（候选1）', '周家客厅（候选2）', '林家客厅'])
   })
 
   it('leaves out what the author has deleted, and says so, unless he takes it in again', async () => {

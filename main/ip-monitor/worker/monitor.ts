@@ -92,9 +92,7 @@ export function createIpMonitor({ store, post, root, sources, collector }: IpMon
 
   async function run(trigger: Trigger): Promise<boolean> {
     assertIdle()
-    const settings = store.settings()
-    const range = rangeOf(settings)
-    if (trigger === 'auto' && !ipScheduleDue(settings, store.cloudAttemptedToday(range))) return false
+    const range = rangeOf(store.settings())
     store.markCloudAttempt(range)
     const stop = new AbortController()
     const timer = setTimeout(() => stop.abort(), SYNC_LIMIT_MS)
@@ -107,10 +105,17 @@ export function createIpMonitor({ store, post, root, sources, collector }: IpMon
     }
   }
 
+  /** What the schedule asks for. */
+  async function tick(): Promise<boolean> {
+    assertIdle()
+    const settings = store.settings()
+    return ipScheduleDue(settings, store.cloudAttemptedToday(rangeOf(settings))) && run('auto')
+  }
+
   /** Loads the first report, once in the worker's life; later answers do not wait for another attempt. */
   async function ensureBaseline(): Promise<void> {
     if (baselineReady) return
-    firstLoad ??= cloudSync?.done ?? run('manual')
+    firstLoad ??= cloudSync?.done ?? run('auto')
     await firstLoad
   }
 
@@ -207,7 +212,7 @@ export function createIpMonitor({ store, post, root, sources, collector }: IpMon
       return store.saveSettings(value)
     },
     run: () => run('manual'),
-    tick: async () => store.settings().enabled && run('auto'),
+    tick,
     collect: (payload) => collect(asRecord(payload).mode),
     cancel() {
       collectionCanceled = true

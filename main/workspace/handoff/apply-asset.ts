@@ -1,9 +1,10 @@
 import type { SqliteDatabase } from '@main/support/sqlite'
+import { type WithRemovals, withoutRemoved } from '@shared/assets/removed-labels'
 import { hasMeaningfulCharacterAgeProfile } from '@shared/characters/age-profile'
 import { normalizeCharacterAssetKind } from '@shared/characters/asset-kind'
 import { completedDossier } from '@shared/characters/dossier'
 import { FORM_TAG } from '@shared/characters/form'
-import { normalizeCharacterTags } from '@shared/characters/tags'
+import { characterTagLabels, normalizeCharacterTags } from '@shared/characters/tags'
 import type { CharacterTag } from '@shared/characters/types'
 import type { AssetMutation, AssetMutationPayload } from '@shared/mutations/types'
 import {
@@ -12,6 +13,7 @@ import {
   nowIso,
   parseJson,
   recordList,
+  trimmedList,
   type UnknownRecord,
   uniqueBy,
   uniqueTrimmedList,
@@ -46,9 +48,15 @@ function assertRepairable(
   if (assetRowSha(entityType, current) !== baseline.sha) throw new Error('目标资产已被修改')
 }
 
+/** A field for which the tables have no column. */
+const removalsOf = ({ extra_json }: Row): WithRemovals => ({
+  removedLabels: trimmedList(asRecord(parseJson(extra_json)).removedLabels),
+})
+
 /** The stored tags and the card's. A character has one form. */
-function unitedTags(stored: unknown, labels: unknown): CharacterTag[] {
-  const tags = [...normalizeCharacterTags(parseJson(stored)), ...normalizeCharacterTags(labels)]
+function unitedTags(current: Row, labels: unknown): CharacterTag[] {
+  const found = withoutRemoved(removalsOf(current), characterTagLabels(normalizeCharacterTags(labels)))
+  const tags = [...normalizeCharacterTags(parseJson(current.tags_json)), ...normalizeCharacterTags(found)]
   const form = tags.find(({ label }) => FORM_TAG.test(label))?.label
   return normalizeCharacterTags(tags.filter(({ label }) => label === form || !FORM_TAG.test(label)))
 }
@@ -83,7 +91,7 @@ function characterColumns(card: AssetMutationPayload, current: Row = {}, isRepai
     role: card.role,
     appearance_description: card.appearanceDescription,
     asset_kind: card.assetKind && normalizeCharacterAssetKind(card.assetKind),
-    tags_json: JSON.stringify(unitedTags(current.tags_json, card.tags)),
+    tags_json: JSON.stringify(unitedTags(current, card.tags)),
     character_profile_json: JSON.stringify(mergedProfile(current.character_profile_json, card.profile, isRepair)),
   }
 }
@@ -106,7 +114,10 @@ function propColumns(card: AssetMutationPayload, current: Row = {}): Row {
   return {
     ...sceneColumns(card, current),
     aliases_json: JSON.stringify(
-      uniqueTrimmedList([...asList(parseJson(current.aliases_json)), ...asList(card.aliases)]),
+      uniqueTrimmedList([
+        ...asList(parseJson(current.aliases_json)),
+        ...withoutRemoved(removalsOf(current), trimmedList(card.aliases)),
+      ]),
     ),
     story_function: card.storyFunction,
     current_state: card.currentState,

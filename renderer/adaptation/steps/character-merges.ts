@@ -42,7 +42,8 @@ function absorb(target: AdaptationCharacter, source: AdaptationCharacter): Adapt
     evidenceRefs: [...target.evidenceRefs, ...source.evidenceRefs],
     stageIds: united(target.stageIds, source.stageIds),
     relationshipIds: united(target.relationshipIds, source.relationshipIds),
-    background: joined(target.background, source.background),
+    // Of two pasts in one, each tells another age and another home.
+    background: target.background || source.background,
     goal: target.goal || source.goal,
     personality: target.personality || source.personality,
     userNote: joined(target.userNote, source.userNote),

@@ -36,7 +36,7 @@ it('merges people into the last of a chain, with all that is said of them', () =
   expect(names(run)).toEqual(['丙', '丁'])
   expect(run.characters[0]).toMatchObject({
     aliases: ['甲', '乙'],
-    background: '丙的身世；甲的身世；乙的身世',
+    background: '丙的身世',
     relationshipIds: ['r1'],
     totalCardCount: 2,
   })

@@ -102,9 +102,12 @@ export function useImagePreview(
       failure: task.failure,
       isStoppable: false,
     }
-    if (started) message.success(started)
+    // Not before the order is taken: a second click orders nothing.
+    const redraw = () => {
+      if (started) message.success(started)
+      return redrawImage(kit, owner, { ...request, imagePath: from.image })
+    }
     try {
-      const redraw = () => redrawImage(kit, owner, { ...request, imagePath: from.image })
       const { addedImages, warning } = await runImageTask(kit, entry, redraw, (stored) => stored.warning)
       handOver(from, addedImages[0])
       if (warning) message.warning(warning)

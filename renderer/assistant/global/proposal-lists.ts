@@ -21,7 +21,16 @@ import { DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_WORD_TARGET } 
 import { collapseWhitespace } from '@shared/text/plain-text'
 import { isBareUnitName } from '@shared/text/unit-names'
 import { isPreludeHeading } from '@shared/transfer/headings'
-import { asRecord, cutText, groupBy, trimmedList, type UnknownRecord } from '@shared/values'
+import {
+  asRecord,
+  cutText,
+  groupBy,
+  isRecord,
+  scalarText,
+  scalarTextList,
+  trimmedList,
+  type UnknownRecord,
+} from '@shared/values'
 
 /** Fields as the author reads them. Only one that he has emptied is blank. */
 export type FieldTexts = Partial<Record<string, string>>
@@ -68,6 +77,18 @@ const WORD_TARGETS = [DEFAULT_CHAPTER_WORD_TARGET, DEFAULT_SHORT_DRAMA_CHAPTER_W
 
 /** Whether nothing is lost with the text. */
 export const saysNothing = (text: string) => isPlaceholderDescription(text) || WORD_TARGETS.includes(text.trim())
+
+function fieldText(value: unknown): string {
+  if (typeof value === 'boolean') return value ? '是' : '否'
+  if (!Array.isArray(value)) return scalarText(value)
+  return scalarTextList(value.map((entry) => (isRecord(entry) ? entry.label : entry))).join('、')
+}
+
+/** Stored items are as some producer wrote them, so nothing of their shape is relied on. */
+export function textsOf(record?: object): FieldTexts {
+  const texts = Object.entries(asRecord(record)).map(([name, value]) => [name, fieldText(value)])
+  return Object.fromEntries(texts.filter(([, text]) => text))
+}
 
 const PLACE_LENGTH = 24
 
@@ -118,7 +139,11 @@ const worldview: Category = {
   listsNewFirst: true,
   placeholder: '选择要更新的世界观条目',
   targets: (store) => toldApart(store.worldviewEntries.map(titled), ({ type, content }) => [type, content]),
-  find: findNamed,
+  find(targets, title, { type }) {
+    const namesakes = findNamed(targets, title)
+    const ofType = namesakes.filter(({ record }) => textsOf(record).type === type)
+    return ofType.length === 1 ? ofType : namesakes
+  },
   create: (store, { title, type, content }) => store.createWorldviewEntry({ title, type, content }),
   update: (store, id, { title, type, content }) => store.updateWorldviewEntry(id, { title, type, content }),
 }

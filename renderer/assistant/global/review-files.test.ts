@@ -4,6 +4,7 @@ import { withOrigin } from '@shared/assistant/proposal-origin'
 import { normalizeGlobalAssistantProposal } from '@shared/assistant/proposals'
 import { expect, test } from 'vitest'
 import { createUnifiedPatch } from './patch'
+import { keepReplaced, keptTexts } from './replaced-texts'
 import { buildReviewFiles, findLosses, rebasedDraft, withoutFiles, writeBack } from './review-files'
 
 useFakeClock()
@@ -93,6 +94,28 @@ test('only what a proposal has known goes without a question', async () => {
     description: '会水',
     tags: [{ label: '冷' }, { label: '快' }],
   })
+  await settle()
+})
+
+test('a text that mostly goes is asked about, and can be put back', async () => {
+  const { store } = await startStore()
+  const description = '雾港报社记者，追查沉船案十年，左眉有疤，认死理。'
+  const id = store.createCharacter({ name: '林晚', role: '女主', description })
+  const review = (text: string) => {
+    const lists = { characterUpdates: [{ matchName: '林晚', reason: '补一句', description: text }] }
+    const proposal = withOrigin(normalizeGlobalAssistantProposal(lists)!, 'reply', store.currentWorkspace)
+    return buildReviewFiles(store, proposal, {})
+  }
+  expect(findLosses(review(`她会潜水。${description.replace('左眉', '右眉')}`), {})).toEqual([])
+  const files = review('她会潜水。')
+  expect(files[0]?.replaced).toMatchObject([{ now: description, own: '她会潜水。' }])
+  expect(findLosses(files, {})).toEqual([{ name: '林晚', isDeletion: false, texts: [description] }])
+  expect(findLosses(files, { [files[0]!.id]: files[0]!.newText.replace('她会', `${description}她会`) })).toEqual([])
+  keepReplaced(store, [files[0]!.list.category], () => writeBack(store, files, {}))
+  expect(keptTexts(store)).toMatchObject([{ title: '林晚', label: '简介', text: description }])
+  keptTexts(store)[0]?.putBack?.()
+  expect(store.characters.find((character) => character.id === id)).toMatchObject({ role: '女主', description })
+  expect(keptTexts(store)).toMatchObject([{ text: '她会潜水。' }])
   await settle()
 })
 

@@ -9,17 +9,8 @@ import type { Change } from '@shared/changes/types'
 import { cleanEpisodeTitleBody } from '@shared/chapters/episode-titles'
 import { normalizeLookupKey } from '@shared/chapters/outline-sync'
 import { toSimplified } from '@shared/text/script'
-import {
-  asRecord,
-  errorMessage,
-  groupBy,
-  isRecord,
-  scalarText,
-  scalarTextList,
-  stableStringify,
-  uniqueBy,
-  uniqueTrimmedList,
-} from '@shared/values'
+import { losesMost } from '@shared/text/wording'
+import { errorMessage, groupBy, stableStringify, uniqueBy, uniqueTrimmedList } from '@shared/values'
 import { normalizeDiffText, parseLabeledText, writeLabeledText } from './labeled-text'
 import {
   type Category,
@@ -29,15 +20,18 @@ import {
   type ProposalList,
   saysNothing,
   type Target,
+  textsOf,
 } from './proposal-lists'
 
 /** What somebody has written in a record, and what would stand in its place. */
-export interface ReplacedText {
+export interface Replacement {
   field: string
   label: string
   now: string
   /** Blank when the record goes. */
   own: string
+  /** The request had it before it: it goes only as far as the new text leaves it out. */
+  isKnown: boolean
 }
 
 export interface ProposalDiffFile {
@@ -57,8 +51,8 @@ export interface ProposalDiffFile {
   isMatched: boolean
   /** Of several with the name, only the author knows which is meant. */
   namesakes: Target[]
-  /** What the request did not know: it was written since, or the item was proposed as new. */
-  replaced: ReplacedText[]
+  /** What the request did not know, since it was written later or the item was proposed as new, and what mostly goes. */
+  replaced: Replacement[]
 }
 
 /** By file id. */
@@ -69,18 +63,6 @@ export const ACTION_LABELS = { create: '新增', update: '更新', delete: '删�
 const idOf = (list: ProposalList, item: object) => `${list.key}-${stableStringify(item)}`
 
 const escapeDiffPath = (path: string) => path.replace(/\s+/g, '_').replaceAll('\\', '/')
-
-function fieldText(value: unknown): string {
-  if (typeof value === 'boolean') return value ? '是' : '否'
-  if (!Array.isArray(value)) return scalarText(value)
-  return scalarTextList(value.map((entry) => (isRecord(entry) ? entry.label : entry))).join('、')
-}
-
-/** Stored items are as some producer wrote them, so nothing of their shape is relied on. */
-function textsOf(record?: object): FieldTexts {
-  const texts = Object.entries(asRecord(record)).map(([name, value]) => [name, fieldText(value)])
-  return Object.fromEntries(texts.filter(([, text]) => text))
-}
 
 function labeledText({ labels }: Category, texts: FieldTexts): string {
   return writeLabeledText(Object.entries(labels).map(([name, label]) => [label, texts[name] ?? '']))
@@ -130,13 +112,18 @@ function withHeldTags(texts: FieldTexts, { tags: held }: FieldTexts): FieldTexts
   return { ...texts, tags: uniqueTrimmedList([...held.split('、'), ...texts.tags.split('、')]).join('、') }
 }
 
-function replacedTexts({ labels }: Category, old: FieldTexts, change: Change<FieldTexts>): ReplacedText[] {
-  const { contested } = applyChange(old, change, { late: 'stands' })
-  return contested.flatMap(({ path: [field = ''], now, own }) => {
-    const { [field]: label } = labels
-    const [held, next] = [scalarText(now), scalarText(own)]
-    // Nothing goes where the new text has all of the old.
-    return label && held && !saysNothing(held) && !next.includes(held) ? [{ field, label, now: held, own: next }] : []
+/** Nothing goes where the new text has all of the old. */
+const isGone = ({ now, isKnown }: Pick<Replacement, 'now' | 'isKnown'>, next: string) =>
+  isKnown ? losesMost(now, next) : !next.includes(now)
+
+function findReplaced({ labels }: Category, old: FieldTexts, change: Change<FieldTexts>): Replacement[] {
+  const { value, contested } = applyChange(old, change, { late: 'stands' })
+  const isDeletion = Object.keys(change.own).length === 0
+  return Object.entries(labels).flatMap(([field, label]) => {
+    const isKnown = !contested.some(({ path }) => path[0] === field)
+    const [now = '', own = ''] = [old[field], value[field]]
+    const isAsked = now && !saysNothing(now) && !(isKnown && isDeletion)
+    return isAsked && isGone({ now, isKnown }, own) ? [{ field, label, now, own, isKnown }] : []
   })
 }
 
@@ -195,7 +182,7 @@ function toFile(
     target,
     isMatched: matched !== undefined,
     namesakes,
-    replaced: target ? replacedTexts(category, old, change) : [],
+    replaced: target ? findReplaced(category, old, change) : [],
   }
 }
 
@@ -296,7 +283,7 @@ export function findLosses(files: readonly ProposalDiffFile[], edits: TextsByFil
     const name = target.place ? `${target.title}（${target.place}）` : target.title
     const isDeletion = action === 'delete'
     const final = isDeletion ? {} : finalTexts(file, edits[file.id])
-    const texts = replaced.filter(({ field, now }) => isDeletion || (final[field] ?? now) !== now)
+    const texts = replaced.filter((text) => isDeletion || isGone(text, final[text.field] ?? text.now))
     return isDeletion || texts.length > 0 ? [{ name, isDeletion, texts: texts.map(({ now }) => now) }] : []
   })
 }

@@ -8,6 +8,7 @@ import { isProposalCall } from '../tool-calls'
 import { assistantClaimsPreparedDiff } from './claims'
 import { generateProposal, type ProposalOptions } from './generate-proposal'
 import { type Category, describeNothingWritten } from './proposal-lists'
+import { keepReplaced } from './replaced-texts'
 import {
   buildReviewFiles,
   type DraftsByFile,
@@ -55,7 +56,8 @@ export function useProposal() {
       // Pictures and voices go with a character, and the review does not show them.
       deleted.length > 0 && `这次写回会删除${namesOf(deleted)}，连同图片、声音和关系。删除后无法恢复。`,
       rewritten.length > 0 && `${namesOf(rewritten)}在提案之后改写过。`,
-      replaced.length > 0 && `${namesOf(replaced)}已有别的内容，写回后会被替换，无法恢复。提案里列出了新旧内容。`,
+      replaced.length > 0 &&
+        `${namesOf(replaced)}现有的内容会被替换。提案里列出了新旧内容，旧的写回后留在“换下来的内容”里。`,
     ]
     return confirm({
       title: deleted.length > 0 ? '确认删除角色' : '替换已有内容',
@@ -96,7 +98,10 @@ export function useProposal() {
     const reply = lastReply()
     const isOfLastReply = reply && isProposed(reply)
     const isAll = written.length === files.value.filter(({ canApply }) => canApply).length
-    for (const sentence of writeBack(store, written, edits)) toast.success(sentence)
+    const categories = new Set(written.map(({ list }) => list.category))
+    keepReplaced(store, [...categories], () => {
+      for (const sentence of writeBack(store, written, edits)) toast.success(sentence)
+    })
     store.updateAssistantSessionProposal({ proposal: withoutFiles(isAll ? { ...held, notes: [] } : held, written) })
     // Asking again for what was just written would write it twice.
     if (isOfLastReply) dismissProposalSuggestion()

@@ -1,5 +1,5 @@
 import cytoscape, { type Core, type CoseLayoutOptions, type LayoutOptions, type Position } from 'cytoscape'
-import { buildRelationsGraphElements, SMALLEST_NODE } from './elements'
+import { buildRelationsGraphElements } from './elements'
 import { legibleLabels, type NodeLabel } from './labels'
 import type { FilteredRelationsGraph, RelationsGraphFocusState } from './model'
 import { buildStylesheet } from './stylesheet'
@@ -90,7 +90,7 @@ export function createDrawing(
         id: node.id(),
         label: node.data('label'),
         left: node.renderedPosition().x,
-        top: node.renderedPosition().y + (node.width() || SMALLEST_NODE) / 2 + 14,
+        top: node.renderedPosition().y + node.renderedWidth() / 2 + 14,
         active: node.hasClass('selected-node'),
         muted: node.hasClass('muted-node'),
         accent: node.data('accent'),

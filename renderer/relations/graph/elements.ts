@@ -6,7 +6,7 @@ import {
   type RelationsGraphEdge,
 } from './model'
 
-export const SMALLEST_NODE = 58
+const SMALLEST_NODE = 58
 
 export function resolveAvatarLabel(label: string): string {
   return [...label.trim()][0]?.toUpperCase() ?? '?'

@@ -24,7 +24,7 @@ const liesOnLabel = (one: NodeLabel, other: NodeLabel) =>
   Math.abs(one.top - other.top) < LINE_HEIGHT && Math.abs(one.left - other.left) < halfWidth(one) + halfWidth(other)
 
 const liesOnNode = (one: NodeLabel, { left, node }: NodeLabel) =>
-  Math.abs(one.top - node.top) < node.radius + LINE_HEIGHT / 4 &&
+  Math.abs(one.top - node.top) < node.radius + LINE_HEIGHT / 2 &&
   Math.abs(one.left - left) < halfWidth(one) + node.radius
 
 /**

@@ -1,10 +1,12 @@
 // The review of one episode: story, language and filmability, each given the result of the one before.
 import { applyEpisodeReviewChannelToBatchReport, applyEpisodeReviewToBatchReport } from '@shared/review/batch-report'
 import { EPISODE_CHECK_IDS } from '@shared/review/checks'
+import { lastingIgnored, withoutIgnored } from '@shared/review/ignored-cards'
 import type { ShortDramaReviewResult } from '@shared/review/results'
 import { startSession } from '@shared/review/sessions'
 import type { ChapterReviewSession } from '@shared/review/types'
 import { MAX_SHORT_DRAMA_REVIEW_FINDINGS } from '@shared/review/vocabulary'
+import { uniqueBy } from '@shared/values'
 import { buildContext, type Groundwork } from './context'
 import { type Lane, originOf } from './lane'
 import { askForCheck, once, type Run, saveWhenPossible, taskIdOf } from './run'
@@ -21,6 +23,7 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
   const { episode } = lane
   const { chapterId, sourceContentHash } = episode
   const context = buildContext(run, groundwork, episode)
+  const reviewed = { projectId: run.project.id, chapterId, sourceContentHash }
 
   async function pass(channel: Channel, storyReview?: ShortDramaReviewResult): Promise<ShortDramaReviewResult> {
     const { phase, origins } = CHANNELS[channel]
@@ -30,10 +33,12 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
       const { truncated, review, ...rest } = (await askForCheck(run, job, request)).result
       return { ...rest, review: { ...review, truncated: review.truncated || truncated === true } }
     }
+    const isLast = channel === 'filmability'
+    const found = await (isLast ? ask() : once(run, { stage: `episode:${channel}`, chapterId, sourceContentHash }, ask))
+    const held = await run.sessions.read(reviewed).catch(() => null)
+    const result = withoutIgnored(episode.sourceText, found, held?.findings ?? [])
     // The last channel's result is the review itself.
-    const result = await (channel === 'filmability'
-      ? ask().then(keep)
-      : once(run, { stage: `episode:${channel}`, chapterId, sourceContentHash }, ask))
+    if (isLast) await keep(result)
 
     const { review, auditEvents } = result
     const actionableCount = review.findings.filter(({ origin = '' }) => origins.includes(origin)).length
@@ -48,7 +53,7 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
     await run.live.change((report) => {
       applyEpisodeReviewChannelToBatchReport(report, job.checkId, outcome)
       const findingIds = review.findings.map(({ id }) => id)
-      if (channel === 'filmability') applyEpisodeReviewToBatchReport(report, episode, findingIds, auditEvents)
+      if (isLast) applyEpisodeReviewToBatchReport(report, episode, findingIds, auditEvents)
     })
     return result
   }
@@ -59,15 +64,15 @@ export async function reviewEpisode(run: Run, groundwork: Groundwork, lane: Lane
     return held?.findings.filter((card) => bundles.some(({ id }) => id === card.repairBundleId)) ?? []
   }
 
-  async function keep(result: ShortDramaReviewResult): Promise<ShortDramaReviewResult> {
-    const reviewed = { projectId: run.project.id, chapterId, sourceContentHash }
+  async function keep({ review }: ShortDramaReviewResult): Promise<void> {
     const save = () =>
       run.sessions.change(reviewed, (held) => {
-        const findings = [...repairCardsOf(held), ...result.review.findings].slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS)
-        return { ...startSession(reviewed, { ...result.review, findings }), ...originOf(run) }
+        const ignored = lastingIgnored(episode.sourceText, held?.findings ?? [])
+        const cards = uniqueBy([...repairCardsOf(held), ...review.findings, ...ignored], ({ id }) => id)
+        const findings = cards.slice(0, MAX_SHORT_DRAMA_REVIEW_FINDINGS)
+        return { ...startSession(reviewed, { ...review, findings }), ...originOf(run) }
       })
     await saveWhenPossible(run, save)
-    return result
   }
 
   const story = run.configuration.mode === 'deep' ? await pass('story') : undefined

@@ -30,7 +30,7 @@ async function takeOverSavedReview(run: Run, episode: FrozenEpisode): Promise<bo
   const { chapterId } = episode
   const saved = await run.sessions.read({ projectId: run.project.id, chapterId }).catch(() => null)
   if (saved?.reviewBatchId !== run.live.key.batchId) return false
-  const findingIds = saved.findings.map(({ id }) => id)
+  const findingIds = saved.findings.filter(({ status }) => status !== 'ignored').map(({ id }) => id)
   await run.live.change((report) => {
     for (const check of episodeChecksOf(run)) cover(report, check, [chapterId])
     applyEpisodeReviewToBatchReport(report, episode, findingIds, [])

@@ -1,4 +1,5 @@
 import { nameLeftInText } from '@shared/assets/left-name'
+import { rememberingRemovals } from '@shared/assets/removed-labels'
 import { ALIAS_TAG_PREFIX } from '@shared/characters/aliases'
 import { clearCharacterVisualDescriptions } from '@shared/characters/appearance'
 import { type CharacterFields, newCharacter, updatedCharacter, withoutCharacters } from '@shared/characters/editing'
@@ -56,7 +57,9 @@ export function createCharacters({ state, workspaces, persistence, changeProject
     if (tags.length === 0)
       changeProject(selectedProjectId.value, (workspace) => ({
         ...workspace,
-        characters: updateById(workspace.characters, id, (character) => ({ ...character, tags: [] })),
+        characters: updateById(workspace.characters, id, (character) =>
+          rememberingRemovals(character, { ...character, tags: [] }),
+        ),
       }))
     return leftName ?? ''
   }

@@ -1,6 +1,8 @@
 import { useAppStore } from '@renderer/store'
+import { nameEpisodes } from '@renderer/storyboard/episode-batch'
+import { findDirectorScripts } from '@renderer/storyboard/made-director-scripts'
 import { clamp, finiteNumber } from '@shared/values'
-import { computed, ref } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import { type ConfigMode, isScreenplayWorkflow } from './skills'
 
 export const MAX_CONCURRENCY = 5
@@ -22,12 +24,26 @@ export function useEpisodeRange(mode: Readonly<{ value: ConfigMode }>) {
     return open < 0 ? [] : store.chapters.slice(open)
   })
   const requestedTaskCount = ref<number | null>(clamp(following.value.length, 1, SUGGESTED_EPISODES))
-  const episodes = computed(() =>
+  const requested = computed(() =>
     following.value.slice(0, targetMode.value === 'current' ? 1 : (requestedTaskCount.value ?? 1)),
   )
 
+  /** Of a batch of director scripts, those that an earlier one has made. */
+  const directorScripts = shallowRef<ReadonlySet<string>>(new Set())
+  if (mode.value === 'director')
+    void findDirectorScripts(store, store.selectedProjectId).then((ids) => (directorScripts.value = ids))
+  const skipsMade = ref(true)
+  const made = computed(() => {
+    const isMade = ({ id }: { id: string }) => targetMode.value === 'batch' && directorScripts.value.has(id)
+    return requested.value.filter(isMade)
+  })
+  const madeNames = computed(() => nameEpisodes(requested.value, new Set(made.value.map(({ id }) => id))))
+  const episodes = computed(() =>
+    skipsMade.value ? requested.value.filter((episode) => !made.value.includes(episode)) : requested.value,
+  )
+
   return {
-    ...{ canBatch, targetMode, requestedTaskCount, concurrency, following, episodes },
+    ...{ canBatch, targetMode, requestedTaskCount, concurrency, following, episodes, made, madeNames, skipsMade },
     /** Blank episodes among them are skipped by the run. */
     targetIds: () =>
       episodes.value.some(({ id }) => store.getChapterWordCount(id)) ? episodes.value.map(({ id }) => id) : [],

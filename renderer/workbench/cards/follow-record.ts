@@ -12,22 +12,20 @@ const isSameText = (own: unknown, now: unknown) =>
 /**
  * A teammate, a batch or the assistant may write a record while its form is open; saving would put the old texts back.
  * The form follows the record wherever the author has not changed it. `record` answers none while the form is closed.
+ * A form that goes on from what was typed earlier gives what it had `begunWith`.
  */
 export function followRecord<Entity extends { id: string }, Form extends object>(
   form: { value: Form },
   record: () => Entity | undefined,
   formOf: (record: Entity) => NoInfer<Form>,
+  begunWith?: NoInfer<Form>,
 ) {
   /** Where the author and somebody else have both written. */
   const contested = new Map<string, ContestedField>()
 
-  function follow(now: Entity | undefined, before: Entity | undefined): void {
-    if (now?.id !== before?.id) contested.clear()
-    if (!now || before?.id !== now.id) return
+  function takeIn(record: Form, base: Form): void {
     const shown = form.value
-    const change = { base: formOf(before), own: shown }
-    const record = formOf(now)
-    const merged = applyChange<Form, keyof Form>(record, change, { late: 'stands' })
+    const merged = applyChange<Form, keyof Form>(record, { base, own: shown }, { late: 'stands' })
     for (const field of merged.contested) {
       if (!isSameText(field.own, field.now)) contested.set(field.path.join('\n'), field)
     }
@@ -37,6 +35,13 @@ export function followRecord<Entity extends { id: string }, Form extends object>
     const { value } = merged
     for (const field in value) if (!isSameValue(value[field], shown[field])) shown[field] = value[field]
   }
+
+  function follow(now: Entity | undefined, before: Entity | undefined): void {
+    if (now?.id !== before?.id) contested.clear()
+    if (now && before?.id === now.id) takeIn(formOf(now), formOf(before))
+  }
+  const shownFirst = begunWith && record()
+  if (shownFirst) takeIn(formOf(shownFirst), begunWith)
   watch(record, follow, { flush: 'sync' })
 
   function question(): Question | undefined {

@@ -4,11 +4,13 @@ import {
   fullerCharacterDescription,
   hasCompleteCharacterDossier,
 } from '@shared/characters/dossier'
+import { updatedCharacter } from '@shared/characters/editing'
 import { mergeExtractedAppearances, mergeExtractedCharacters, reassignedTo } from '@shared/characters/review-candidates'
 import { mergeCharacterDescription, writeReviewedCharacters } from '@shared/characters/review-writes'
 import type { CharacterRecord } from '@shared/characters/types'
 import { normalizeCharacterVoiceProfile } from '@shared/characters/voice-profile'
-import { normalizePropItems } from '@shared/props/normalize'
+import { updatedPropItem } from '@shared/props/editing'
+import { normalizePropItem, normalizePropItems } from '@shared/props/normalize'
 import {
   describePropCandidateDestination,
   NEW_PROP_TARGET,
@@ -139,6 +141,32 @@ it('knows somebody who has got a new name by the one in the book, unless that ma
   expect(targetsOf(['慕容复', '乔峰', '段誉'])).toEqual({ 慕容复: '' })
 })
 
+it('brings back no alias and no tag that the author has taken away, unless he gives it again', () => {
+  const tags = ['别名：小晚', '记者', '左撇子'].map((label) => ({ label }))
+  const wronged = aCharacter({ id: 'lin', tags })
+  const corrected = updatedCharacter(wronged, { tags: tags.slice(2) })
+  const found = aFoundCharacter('林晚', { aliases: ['小晚', '晚晚'], tags: ['记者', '冷静'] })
+  const read = (lin: CharacterRecord, person = found, target?: string) => {
+    const candidates = mergeExtractedCharacters([person], [lin]).map((row) => ({
+      ...row,
+      selected: true,
+      ...(target && { mergeTargetId: target }),
+    }))
+    const draft = { projectId: 'p1', runId: 'r', processedChapters: [], candidates, appearances: [] }
+    const [character] = writeReviewedCharacters(draft, { characters: [lin], chapters: [] }).characters
+    return character?.tags.map(({ label }) => label)
+  }
+  expect(read(corrected)).toEqual(['左撇子', '冷静', '别名：晚晚'])
+  expect(read(updatedCharacter(corrected, { tags }))).toContain('别名：小晚')
+  expect(read(corrected, aFoundCharacter('小晚'), 'lin')).toEqual(['左撇子', '别名：小晚'])
+
+  const key = normalizePropItem({ id: 'key', name: '黄铜钥匙', aliases: ['船舱钥匙'], tags: ['信物'] }, 0)
+  const propItems = [updatedPropItem(key, { aliases: [], tags: [] })]
+  const [row] = preparePropCandidates([aFoundProp('黄铜钥匙', { aliases: ['船舱钥匙'], tags: ['信物'] })], propItems)
+  const writes = planPropReviewWrites([{ ...row!, selected: true }], aWorkspace({ propItems }))
+  expect(writes).toMatchObject([{ targetId: 'key', fields: { aliases: [], tags: [] } }])
+})
+
 it('takes a form of address for nobody but him whose name it is in the text and in the book', () => {
   const known = [
     aCharacter({ id: 'master', name: '师父' }),
@@ -174,6 +202,22 @@ it('keeps the scenes of one name in two families apart', () => {
   const merged = mergeExtractedScenes(mergeScenePasses(found), { sceneFamilies: [], sceneLocations: [] })
   expect(merged.map(({ familyName }) => familyName).sort()).toEqual(['悦来客栈', '龙门客栈'])
   expect(new Set(merged.map(({ key }) => key)).size).toBe(2)
+})
+
+it.each([
+  [
+    'a hall with and without its house',
+    ['林家老宅正厅', '正厅@林家老宅', '林家老宅正厅@林家老宅'],
+    ['林家老宅正厅@林家老宅'],
+  ],
+  ['a pavilion whose house has two names', ['听雨轩@沈府', '听雨轩@永宁侯府', '沈府听雨轩'], ['听雨轩@沈府']],
+  ['rooms that every house has', ['湖心亭@沈府', '湖心亭@陆府', '花园@沈府', '花园@陆府'], undefined],
+])('finds in one reading %s', (_, found, expected = found) => {
+  const scenes = found.map((place) => aFoundScene(...(place.split('@') as [string, string])))
+  const library = { sceneFamilies: [], sceneLocations: [] }
+  const merged = mergeExtractedScenes(scenes, library)
+  expect(merged.map(({ name, familyName }) => `${name}@${familyName}`).sort()).toEqual(expected.toSorted())
+  expect(mergeScenePasses(scenes)).toHaveLength(expected.length)
 })
 
 it('keeps the fullest description of a place, and the words of one that is stored', () => {

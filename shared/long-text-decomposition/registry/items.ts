@@ -2,11 +2,12 @@
 import { slicesOf } from '@shared/values'
 import { normalizeAssetCandidateName } from '../../assets/candidate-name'
 import { tellingAliases } from '../../characters/aliases'
+import { wholePlaceName } from '../../scenes/place-names'
 import { groupBy } from '../../values'
 import { createUnionFind, distinct, groupByEach } from '../lists'
 import { decompositionEvidenceBudget, decompositionRegistryPartNames, type ModelCapacity } from '../output-budget'
 import type { ReadingCard } from '../reading/card'
-import { mentionsOf, sightingOf } from './lookup'
+import { mentionsOf, type Sighting, sightingOf } from './lookup'
 import {
   type CharacterTier,
   type EntityRegistry,
@@ -31,14 +32,21 @@ export interface RegistryItem extends Named {
   facts: { chapterOrder: number; text: string }[]
 }
 
+/** Other chapters may call 正厅 of 林家老宅 林家老宅正厅. */
+const nameInHouse = ({ card, item }: Sighting): string[] =>
+  'familyId' in item
+    ? card.sceneFamilies.filter(({ id }) => id === item.familyId).map((house) => wholePlaceName(item.name, house.name))
+    : []
+
 export function itemsFor(
   registry: EntityRegistry,
   cards: readonly ReadingCard[],
   entities: readonly RegistryEntity[] = registry.entities,
 ): RegistryItem[] {
   return entities.map((entity) => {
-    const { id: ref, kind, name, aliases, tier } = entity
+    const { id: ref, kind, name, tier } = entity
     const sightings = mentionsOf(entity, registry.mentions).map((mention) => sightingOf(mention, kind, cards))
+    const aliases = distinct([...sightings.flatMap(nameInHouse), ...entity.aliases]).filter((alias) => alias !== name)
     const facts = sightings.map(({ card, item }) => ({ chapterOrder: card.chapterOrder + 1, text: item.description }))
     return {
       ref,

@@ -193,6 +193,16 @@ describe('registrars', () => {
     ])
   })
 
+  it('are shown that a room of a house may be the one that is called after it', () => {
+    const [first, ...others] = cardsOf(...['正厅', '林家老宅正厅', '正厅'].map((name) => ({ scenes: [name] })))
+    const house = { ...first!.scenes[0]!, id: 'house', name: '林家老宅', sharedVisualRules: '' }
+    const housed = { ...first!, sceneFamilies: [house], scenes: [{ ...first!.scenes[0]!, familyId: house.id }] }
+    const registry = buildEntityRegistry([housed, ...others], SCOPE)
+    const rooms = registry.entities.filter(({ kind }) => kind === 'scene').map(({ id }) => id)
+    const { candidateSets } = JSON.parse(buildTansyRegistryPrompt(registry, [housed, ...others], rooms).user)
+    expect(candidateSets).toContainEqual({ name: 'scene:林家老宅正厅', refs: ['r1', 'r2'] })
+  })
+
   it('may name somebody in the other script', () => {
     const cards = cardsOf({ characters: ['陳平安'] }, { characters: ['陳平安'] })
     const registry = buildEntityRegistry(cards, SCOPE)

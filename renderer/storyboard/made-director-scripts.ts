@@ -1,0 +1,31 @@
+// Which episodes this machine has turned into director scripts: a batch that was stopped need not pay for them again.
+import type { AppStore } from '@renderer/store'
+import { useAppStore } from '@renderer/store'
+import { createKeptList } from '@renderer/store/kept-list'
+import type { ChapterAddress } from '@renderer/store/write-body'
+import { chapterKey } from '@shared/chapters/chapter-key'
+import { collapsedTextFingerprint, hashNormalizedEditorContent } from '@shared/text/fingerprint'
+import { asText } from '@shared/values'
+
+const made = createKeptList('plotvane:director-scripts', ({ id, projectId, chapterId, source }) =>
+  useAppStore().projects.some((project) => project.id === projectId)
+    ? { id: asText(id), projectId: asText(projectId), chapterId: asText(chapterId), source: asText(source) }
+    : undefined,
+)
+
+/** `converted` is the text that the script has replaced. */
+export function rememberDirectorScript({ projectId, chapterId }: ChapterAddress, converted: string): void {
+  made.keep({ id: chapterKey(projectId, chapterId), projectId, chapterId, source: collapsedTextFingerprint(converted) })
+}
+
+/** Without those whose old text has been restored. */
+export async function findDirectorScripts(store: AppStore, projectId: string): Promise<Set<string>> {
+  const entries = made.list().filter((entry) => entry.projectId === projectId)
+  const standing = await Promise.all(
+    entries.map(async ({ chapterId, source }) => {
+      const chapter = await store.readChapterWithBody(chapterId, projectId).catch(() => undefined)
+      return chapter && hashNormalizedEditorContent(chapter.content) !== source ? chapterId : ''
+    }),
+  )
+  return new Set(standing.filter(Boolean))
+}

@@ -1,0 +1,16 @@
+// How much of a text's wording another one has.
+
+/** Every two characters that stand side by side. */
+export const pairsOf = (characters: readonly string[]) =>
+  new Set(characters.slice(1).map((second, at) => `${characters[at]}${second}`))
+
+const MIN_WEIGHED_LENGTH = 20
+const spoken = (text: string) => [...text.replace(/[\s\p{P}]/gu, '')]
+
+/** Whether less than half of a text goes on in the next. One of a few words is nothing to weigh. */
+export function losesMost(text: string, next: string): boolean {
+  const characters = spoken(text)
+  if (characters.length < MIN_WEIGHED_LENGTH) return false
+  const [held, kept] = [pairsOf(characters), pairsOf(spoken(next))]
+  return [...held].filter((pair) => kept.has(pair)).length < held.size / 2
+}
