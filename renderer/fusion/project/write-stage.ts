@@ -157,10 +157,10 @@ function writeDocuments(
   const earlier = new Map(written && documentsOf(id, written))
   for (const [key, text] of documentsOf(id, payload)) {
     const held = volume?.workflowDocuments.find((document) => document.key === key)
-    const isFree = !held?.content.trim() || isPlaceholderWorkflowDocument(held)
-    const content = isFree ? text : replaceLines(held.content, earlier.get(key) ?? '', text)
+    const present = held && !isPlaceholderWorkflowDocument(held) ? held.content : ''
+    const content = present.trim() ? replaceLines(present, earlier.get(key) ?? '', text) : text
     if (content !== undefined) store.updateWorkflowDocument(volume?.id ?? '', key, content)
-    else if (held?.content !== text)
+    else if (present !== text)
       store.appendWorkflowDocumentEntry(volume?.id ?? '', key, `反推${REVERSE_STAGE_LABELS[id]}`, text)
   }
 }
