@@ -215,7 +215,12 @@ test.each<[string, AiTaskKind, string, object]>([
     'episodes under their names',
     BATCH,
     '{"第21集":{"标题":"归港","集纲":"甲"},"第24集":{"title":"离港","summary":"乙"}}',
-    { episodes: [{ episodeNumber: 21, title: '归港' }, { episodeNumber: 24, title: '离港', summary: '乙' }] },
+    {
+      episodes: [
+        { episodeNumber: 21, title: '归港' },
+        { episodeNumber: 24, title: '离港', summary: '乙' },
+      ],
+    },
   ],
   [
     'episodes in a table, without a column for their numbers',
