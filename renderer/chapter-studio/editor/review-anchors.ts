@@ -99,18 +99,24 @@ function locateText(doc: Node, sought: string, around: Surroundings): TextRange 
   return found ? { from: found.from, to: found.to } : 'ambiguous'
 }
 
-/** Evidence is only shown, so it may run over several lines. */
-export function locateEvidence(doc: Node, anchor: DiagnosticEvidenceAnchor): TextRange | 'missing' | 'ambiguous' {
-  const { blocks, whole } = textsOf(doc)
-  const quote = withPlainSpaces(anchor.evidence)
-  const passages = findOccurrences(whole, quote).map((from) => ({ from, to: from + quote.length }))
-  if (passages.length === 0) return 'missing'
-  const passage = choosePassage(whole, passages, anchor)
+/** Where a passage of the whole document's text stands. */
+export function placeOfPassage(doc: Node, { from, to }: TextRange): TextRange {
+  const { blocks } = textsOf(doc)
   const positionOf = (at: number) => {
     const block = blocks.findLast(({ offset }) => offset <= at)
     return block ? block.start + at - block.offset : 0
   }
-  return passage ? { from: positionOf(passage.from), to: positionOf(passage.to) } : 'ambiguous'
+  return { from: positionOf(from), to: positionOf(to) }
+}
+
+/** Evidence is only shown, so it may run over several lines. */
+export function locateEvidence(doc: Node, anchor: DiagnosticEvidenceAnchor): TextRange | 'missing' | 'ambiguous' {
+  const { whole } = textsOf(doc)
+  const quote = withPlainSpaces(anchor.evidence)
+  const passages = findOccurrences(whole, quote).map((from) => ({ from, to: from + quote.length }))
+  if (passages.length === 0) return 'missing'
+  const passage = choosePassage(whole, passages, anchor)
+  return passage ? placeOfPassage(doc, passage) : 'ambiguous'
 }
 
 const holds = (doc: Node, text: string, place?: TextRange): place is TextRange =>
