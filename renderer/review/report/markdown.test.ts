@@ -7,6 +7,7 @@ test('a report holds its cards, says which ones are gone, and asks for none that
   const run = { projectId: 'p', batchId: 'b', mode: 'standard', scope: 'chapter' } as const
   const report = createChapterReviewBatchReport({ ...run, chapterIds: ['c'] }, [])
   applyEpisodeReviewToBatchReport(report, { chapterId: 'c', title: '第1集' }, ['one', 'two'], [])
+  report.state = 'completed'
   Object.assign(report.summary, { incompleteCheckCount: 0, actionableCount: 2 })
   const textWith = (status: string) =>
     buildReadableReport(
