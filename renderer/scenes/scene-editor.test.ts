@@ -5,7 +5,7 @@ import { libraryOf, startStore } from '@renderer/testing/store-fixture'
 import { ASSET_KINDS } from '@shared/assets/kinds'
 import { deferred } from '@shared/async/waits'
 import type { ExtractedScene } from '@shared/extraction/candidates'
-import { mergeExtractedScenes, prepareExtractedScenes } from '@shared/scenes/review-candidates'
+import { mergeExtractedScenes, NEW_SCENE_TARGET, prepareExtractedScenes } from '@shared/scenes/review-candidates'
 import { mergeExtractedFamilies } from '@shared/scenes/review-families'
 import { writeReviewedScenes } from '@shared/scenes/review-writes'
 import { aFoundScene } from '@shared/testing/extraction'
@@ -36,8 +36,11 @@ async function openProject() {
 
 type Project = Awaited<ReturnType<typeof openProject>>
 
-function extract(store: Project['store'], found: readonly ExtractedScene[]): void {
-  const candidates = mergeExtractedScenes(prepareExtractedScenes(found), store)
+function extract(store: Project['store'], found: readonly ExtractedScene[], mergeTargetId?: string): void {
+  const candidates = mergeExtractedScenes(prepareExtractedScenes(found), store).map((row) => ({
+    ...row,
+    ...(mergeTargetId && { mergeTargetId }),
+  }))
   writeReviewedScenes(
     { candidates, familyCandidates: mergeExtractedFamilies([], candidates, store.sceneFamilies) },
     {
@@ -122,6 +125,21 @@ it.each([
     ['基础状态', '八仙桌'],
     ['烧毁后', '焦黑的梁柱'],
   ])
+  extract(store, [aFoundScene('堂屋', '张家', { isBaseState: false, stateLabel: '翻修后', baseSceneName: '堂屋' })])
+  const [restored, intact] = ['翻修后', '基础状态'].map((label) =>
+    store.sceneLocations.find(({ assetState }) => assetState.stateLabel === label),
+  )
+  expect(restored?.assetState.baseSceneId).toBe(intact?.id)
+})
+
+it('finds a pavilion again whose house is called otherwise, and makes another where the author says so', async () => {
+  const { store } = await openProject()
+  const houses = () => store.sceneLocations.map(({ familyId }) => store.sceneFamilies.find(({ id }) => id === familyId))
+  extract(store, [aFoundScene('听雨轩', '沈府')])
+  extract(store, [aFoundScene('听雨轩', '永宁侯府')])
+  expect(houses()).toMatchObject([{ name: '沈府' }])
+  extract(store, [aFoundScene('听雨轩', '程府')], NEW_SCENE_TARGET)
+  expect(houses()).toMatchObject([{ name: '沈府' }, { name: '程府' }])
 })
 
 it('asks before a place is made twice in one family, and writes over neither the card nor the form', async () => {

@@ -6,11 +6,11 @@ const chapters = shallowReactive(new Set<string>())
 
 export const isTakingEdits = (projectId: string, chapterId: string) => chapters.has(chapterKey(projectId, chapterId))
 
-export async function whileReadOnly(projectId: string, chapterId: string, work: () => Promise<void>): Promise<void> {
+export async function whileReadOnly<T>(projectId: string, chapterId: string, work: () => Promise<T>): Promise<T> {
   const key = chapterKey(projectId, chapterId)
   chapters.add(key)
   try {
-    await work()
+    return await work()
   } finally {
     chapters.delete(key)
   }

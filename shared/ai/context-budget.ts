@@ -12,6 +12,10 @@ export function roomIn(contextWindow = ORDINARY_WINDOW, characters: number): num
   return Math.floor(characters * clamp(share, LEAST_SHARE, 1))
 }
 
+/** The same for a text that a request holds little else than. */
+export const textRoomIn = (contextWindow = ORDINARY_WINDOW, characters: number): number =>
+  clamp(contextWindow - FIXED_TOKENS, FIXED_TOKENS / 4, characters)
+
 type Rank<Entry> = (entry: Entry, index: number) => number
 
 export function highestFirst<Entry>(entries: readonly Entry[], rank: Rank<Entry>): Entry[] {

@@ -30,13 +30,29 @@ it.each<[string, string, string, string, string?]>([
   expect([merged?.text, merged?.contested?.text]).toEqual([text, contested])
 })
 
-it('takes a list as one, and a plain body as its lines', () => {
+it.each<[string, string, string, string?]>([
+  ['灯灭了。', '灯还亮着。', '灯灭了。没有人说话。', '灯还亮着。没有人说话。'],
+  ['灯灭了。', '火还亮着！', '风停了。灯灭了。没有人说话。', '风停了。火还亮着！没有人说话。'],
+  [
+    '他走进房间，没有看她。',
+    '他冲进房间，没有看她。',
+    '他走进房间，没有看<em>林晚</em>。',
+    '他冲进房间，没有看<em>林晚</em>。',
+  ],
+  ['灯灭了。', '灯还亮着。', '灯灭了。没有人说话。</p><p>天亮了。', '灯还亮着。没有人说话。</p><p>天亮了。'],
+  ['灯灭了。雨停了。', '灯亮了。雨停了。', '灯亮了。雨还在下。', '灯亮了。雨还在下。'],
+  ['灯灭了。', '灯还亮着。', '灯熄了。'],
+  ['灯灭了。', '灯还亮着。', '灯灭了，没有人说话。'],
+  ['他慢慢地走进房间。', '他缓步踏入屋内。', '他慢慢地走进大房间。'],
+  ['雨停了，灯灭了。', '<strong>雨停</strong>了，灯灭了。', '雨停了，<em>灯灭</em>了。'],
+])('in "%s", "%s" and "%s" both stay where they do not meet', (before, own, now, both) => {
+  const merged = mergedBody({ base: body(before), own: body(own) }, body(now))
+  expect([merged?.text, merged?.contested?.text]).toEqual(both ? [body(both), undefined] : [body(now), body(own)])
+})
+
+it('merges the entries of a list, and a plain body as its lines', () => {
   const [own, now] = [LIST.replace('子', '寅'), LIST.replace('丑', '卯')]
-  expect(mergedBody({ base: LIST, own }, now)).toEqual({
-    text: now,
-    editCount: 0,
-    contested: { text: own, editCount: 1 },
-  })
+  expect(mergedBody({ base: LIST, own }, now)).toEqual({ text: now.replace('子', '寅'), editCount: 1 })
   expect(mergedBody({ base: '甲\n乙', own: body('甲', '新') }, '甲一\n乙')).toEqual({
     text: body('甲一', '新'),
     editCount: 1,

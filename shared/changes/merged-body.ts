@@ -11,6 +11,12 @@ interface Edit {
 
 const TAG = /<(\/?)([a-z][a-z\d]*)[^>]*>/gi
 const VOID_TAG = /^(?:br|hr|img|col|input|wbr)$/i
+/** What of a paragraph is changed as one: a tag, an entity, a word of an alphabet, or any other letter. */
+const SIGN = /<[^>]*>|&#?\w+;|[\p{Script=Latin}\d]+|./gsu
+/** Also the beginning of a paragraph, and a break in it. */
+const SENTENCE_END = /[。！？!?…”』」]$|^<(?:p|h\d|br)\b/
+/** Two sentences share single letters by chance. What stands between two changes of one sentence belongs to them. */
+const LONGEST_CHANCE = 2
 /** Texts further apart have nothing left to merge, and take seconds to compare. */
 const MAX_CHANGED_BLOCKS = 2000
 
@@ -60,15 +66,15 @@ export interface MergedBody extends EditedText {
   contested?: EditedText
 }
 
-/** The edits do not overlap. */
-function withEdits(base: string[], edits: Edit[]): string {
+/** The edits do not overlap. With a `range`, only that part of the base. */
+function withEdits(base: string[], edits: Edit[], range = { start: 0, end: base.length }): string {
   const blocks: string[] = []
-  let place = 0
+  let place = range.start
   for (const edit of edits.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
     blocks.push(...base.slice(place, edit.start), ...edit.blocks)
     place = edit.end
   }
-  return [...blocks, ...base.slice(place)].join('')
+  return [...blocks, ...base.slice(place, range.end)].join('')
 }
 
 /** How many letters two paragraphs have in common at their beginning and their end. */
@@ -101,29 +107,72 @@ function byParagraph(edit: Edit, before: string[]): Edit[] {
   return [...edits, { start: end, end, blocks: blocks.slice(next) }]
 }
 
+function byPhrase(edits: Edit[], before: string[]): Edit[] {
+  const joined: Edit[] = []
+  for (const edit of edits) {
+    const last = joined.at(-1)
+    const between = before.slice(last?.end, edit.start)
+    const isChance = between.length <= LONGEST_CHANCE && !between.some((sign) => SENTENCE_END.test(sign))
+    if (!last || !isChance) joined.push(edit)
+    else joined.splice(-1, 1, { ...last, end: edit.end, blocks: [...last.blocks, ...between, ...edit.blocks] })
+  }
+  return joined
+}
+
+/** Whether one of two changes has to know of the other. Only whole sentences may follow each other. */
+function meet(one: Edit, other: Edit, before: string[]): boolean {
+  const [left, right] = one.start < other.start || one.end < other.end ? [one, other] : [other, one]
+  if (left.end !== right.start) return overlap(left, right)
+  const ends = [before[left.end - 1], left.blocks.at(-1) ?? before[left.start - 1]]
+  return !ends.every((sign = '<p>') => SENTENCE_END.test(sign))
+}
+
+/** A paragraph in which both have changed other words. Nothing where the changes meet. */
+function mergedWords({ base, own }: Change<string>, now: string): string | undefined {
+  const signsOf = (text: string): string[] => text.match(SIGN) ?? []
+  const tagsOf = (text: string) => text.match(TAG)?.join('')
+  // The tags of both together might not fit into each other.
+  if (![own, now].some((text) => tagsOf(text) === tagsOf(base))) return undefined
+  const before = signsOf(base)
+  const [changes, written] = [own, now].map((text) => editsBetween(before, signsOf(text)))
+  if (!changes || !written) return undefined
+  const theirs = byPhrase(written, before)
+  const missing = byPhrase(changes, before).filter((edit) => !theirs.some((other) => isSame(edit, other)))
+  const doMeet = missing.some((edit) => theirs.some((other) => meet(edit, other, before)))
+  return doMeet ? undefined : withEdits(before, [...theirs, ...missing])
+}
+
 /** Only the paragraphs themselves are replaced: what was written between them follows. */
 function withReplacements(before: string[], written: Edit[], contested: Edit[]): string {
-  const kept = written
-    .flatMap((edit) => byParagraph(edit, before))
-    .flatMap((edit) => {
-      const replacing = contested.find((other) => overlap(edit, other))
-      if (!replacing) return edit
-      return edit.start === edit.end ? { ...edit, start: replacing.end, end: replacing.end } : []
-    })
+  const kept = written.flatMap((edit) => {
+    const replacing = contested.find((other) => overlap(edit, other))
+    if (!replacing) return edit
+    return edit.start === edit.end ? { ...edit, start: replacing.end, end: replacing.end } : []
+  })
   return withEdits(before, [...kept, ...contested])
 }
 
 /** The text of a chapter as it stands now, with a change made to an earlier one. Nothing where they are too far apart. */
 export function mergedBody({ base, own }: Change<string>, now: string): MergedBody | undefined {
   const before = blocksOf(base)
-  const written = editsBetween(before, blocksOf(now))
+  const theirs = editsBetween(before, blocksOf(now))
   const changes = editsBetween(before, blocksOf(own))
-  if (!written || !changes) return undefined
-  const missing = changes.filter((edit) => !written.some((other) => isSame(edit, other)))
-  const contested = missing.filter((edit) => written.some((other) => overlap(edit, other)))
-  const fitting = missing.filter((edit) => !contested.includes(edit))
+  if (!theirs || !changes) return undefined
+  const written = theirs.flatMap((edit) => byParagraph(edit, before))
+  const [fitting, contested]: [Edit[], Edit[]] = [[], []]
+  for (const edit of changes.filter((one) => !theirs.some((other) => isSame(one, other)))) {
+    const { start, end, blocks } = edit
+    const beside = written.filter((other) => overlap(edit, other))
+    const isWithin = beside.every((other) => start <= other.start && other.end <= end)
+    const stands = withEdits(before, beside, edit)
+    const sides = { base: before.slice(start, end).join(''), own: blocks.join('') }
+    const merged = beside.length === 0 ? sides.own : isWithin ? mergedWords(sides, stands) : undefined
+    if (merged === undefined) contested.push(edit)
+    else if (merged !== stands) fitting.push({ start, end, blocks: [merged] })
+  }
+  const untouched = written.filter((edit) => !fitting.some((other) => overlap(edit, other)))
   return {
-    text: withEdits(before, [...written, ...fitting]),
+    text: withEdits(before, [...untouched, ...fitting]),
     editCount: fitting.length,
     ...(contested.length > 0 && {
       contested: { text: withReplacements(before, written, contested), editCount: contested.length },

@@ -32,8 +32,8 @@ export interface AssetNameIndex {
 
 type IdsByName = Map<string, Set<string>>
 
-/** 林晚-婚纱, but also 艾米·约翰逊. */
-const STATE_BEHIND_MARK = /^(.+?)\s*[·•・—–-]+\s*(.+)$/
+/** 林晚-婚纱 and 林晚：婚纱, but also 艾米·约翰逊. */
+const STATE_BEHIND_MARK = /^(.+?)\s*[·•・—–：:-]+\s*(.+)$/
 const NUMBER_AT_END = /[\d〇零一二三四五六七八九十百]$/
 
 export function normalizeSearchValue(text: string): string {

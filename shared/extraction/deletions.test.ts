@@ -4,7 +4,8 @@ import { mergeExtractedScenes } from '@shared/scenes/review-candidates'
 import { aWorkspace } from '@shared/testing/builders'
 import { aFoundCharacter, aFoundProp, aFoundScene } from '@shared/testing/extraction'
 import { expect, it } from 'vitest'
-import { rememberingDeletions, withDeletedUnselected } from './deletions'
+import { knownAssetsOf } from './asset-finder'
+import { deletedAmong, rememberingDeletions, withDeletedUnselected } from './deletions'
 import { mergeAssetExtractionStatePayload, normalizeAssetExtractionState } from './state'
 import type { AssetExtractionType } from './types'
 
@@ -45,4 +46,13 @@ it.each<[AssetExtractionType, string, string | undefined, boolean]>([
     )
   expect(selectedIn('full')).toEqual([isSelected])
   expect(selectedIn('gap-fill')).toEqual([true])
+})
+
+it('takes the 客厅 of no house for a deleted one only where no house has one left', () => {
+  const houses = ['林家', '周家', '程家'].map((id) => ({ id, name: id }))
+  const rooms = houses.map(({ id }) => ({ id: `${id}客厅`, name: '客厅', familyId: id }))
+  const book = aWorkspace({ sceneFamilies: houses, sceneLocations: rooms })
+  const gone = rememberingDeletions(book, { ...book, sceneLocations: book.sceneLocations.slice(1) })
+  const found = [{ name: '客厅' }, { name: '客厅', families: ['林家'] }, { name: '客厅', families: ['周家'] }]
+  expect(deletedAmong('scenes', found, knownAssetsOf(gone), gone.assetExtractionState.deleted)).toEqual([found[1]])
 })

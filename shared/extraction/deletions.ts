@@ -66,7 +66,10 @@ export function deletedAmong<Found extends NamedAsset>(
   const deleted = Object.values(deletions[type] ?? {}).filter(({ deletedAt }) => deletedAt > since)
   if (deleted.length === 0) return []
   const [living, gone] = [assetFinder(type, known[type]), assetFinder(type, deleted)]
-  return found.filter((one) => gone(one) && !living(one))
+  // A 客厅 of no house may be that of each house which still has one.
+  const names = new Set(known[type].map(({ name }) => name))
+  const mayLive = ({ name, families = [] }: Found) => families.length === 0 && names.has(name)
+  return found.filter((one) => gone(one) && !living(one) && !mayLive(one))
 }
 
 function normalizeDeletedAsset(value: unknown): DeletedAsset {

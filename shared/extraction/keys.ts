@@ -1,7 +1,7 @@
 // How candidates are told to be the same.
 import { normalizePropName } from '@shared/props/labels'
 import type { Renamable } from '@shared/scenes/former-names'
-import { buildSceneIdentityKey, isSamePlace, scenePlace } from '@shared/scenes/identity'
+import { buildSceneIdentityKey, isSamePlace, placeInTexts, scenePlace } from '@shared/scenes/identity'
 import type { SceneAssetState } from '@shared/scenes/types'
 import { lastOfEach } from '@shared/values'
 
@@ -27,7 +27,7 @@ export function sceneKey(scene: NamedScene): string {
 /** The models name a place without a family after itself. */
 export function placeOf(scene: NamedScene): string {
   const familyName = familyNameOf(scene)
-  return scenePlace(sceneKey(scene), nameKey(familyName) === nameKey(scene.name) ? '' : familyName)
+  return placeInTexts(scenePlace(sceneKey(scene), nameKey(familyName) === nameKey(scene.name) ? '' : familyName))
 }
 
 /**

@@ -73,17 +73,20 @@ export function buildSceneIdentityKey({ sceneName, familyName, assetState }: Sce
   return `scene:v1:${scope}:${scene}:${bucket}:${marker || (bucket === 'stable' ? 'base' : '')}`
 }
 
-const NAMED_KEY = /^scene:v1:(?:__\w+__|([^:]+)):([^:]+)/
-
 /**
  * Where a scene lies, for comparison only. A key leaves out the family whose name contains the scene's, but the 客栈 of
  * 龙门客栈 is not that of 悦来客栈. The family is blank for a scene that has none of its own.
  */
 export function scenePlace(identityKey: string, ownFamilyName = ''): string {
   if (identityKey.startsWith(SOURCE_KEY)) return identityKey
-  const place = toSimplified(`${identityKey}@${normalizeSceneIdentityText(ownFamilyName)}`)
-  return place.replace(NAMED_KEY, (_key, house: string | undefined, name: string) => wholePlaceName(name, house))
+  return toSimplified(`${identityKey}@${normalizeSceneIdentityText(ownFamilyName)}`)
 }
+
+const NAMED_KEY = /^scene:v1:(?:__\w+__|([^:]+)):([^:]+)/
+
+/** The place as texts tell of it, with or without its house. What an author makes himself is compared by its key. */
+export const placeInTexts = (place: string): string =>
+  place.replace(NAMED_KEY, (_key, house: string | undefined, name: string) => wholePlaceName(name, house))
 
 /** What is the same in all places that may be one. */
 export const placeWithoutHouse = (place: string): string => place.replace(/@.*/, '')

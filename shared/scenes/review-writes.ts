@@ -9,6 +9,7 @@ import {
   withFoundDescription,
 } from '@shared/extraction/review/rows'
 import { sceneShouldRunAsDerivedState } from './asset-state'
+import { comparedSceneState } from './base-state'
 import { sceneAssetStateHasMajorSpatialChange } from './identity'
 import { normalizeSceneName } from './lists'
 import { normalizeSceneAssetState } from './normalize'
@@ -104,7 +105,10 @@ function linkedState(
   const state = normalizeSceneAssetState({ ...row.assetState, sourceEntityId: row.longTextIdentityId }, row.name)
   if (!sceneShouldRunAsDerivedState(row)) return state
   const kin = library.sceneLocations.filter((scene) => scene.familyId === familyId)
-  const bases = kin.filter(({ assetState }) => assetState.isBaseState)
+  const isIntact = ({ assetState }: SceneLocationRecord) => comparedSceneState(assetState).isBaseState
+  const bases = kin
+    .filter(({ assetState }) => assetState.isBaseState)
+    .sort((a, b) => Number(isIntact(b)) - Number(isIntact(a)))
   function named(scenes: readonly SceneLocationRecord[], name: string) {
     const key = normalizeSceneName(name)
     return byId(scenes, written.get(`${familyId}:${key}`)) ?? scenes.find((one) => normalizeSceneName(one.name) === key)

@@ -134,11 +134,21 @@ it('orders looks and states as the segment names them, and nothing whose name is
         '## 视频编号 01｜婚礼\n- 人物：林晚（婚纱）\n- 场景：客厅（雨夜）\n\n窗外下着小雨，林晚不敢相信，走过客厅。',
         '## 视频编号 02｜剑\n- 人物：云深、林晚-八岁\n- 场景：客厅\n- 道具：剑\n\n楚云深剑眉微皱。\n小雨：你来了。',
         '## 视频编号 03｜敬酒\n- 出场人物：林晚【婚纱】',
+        '## 视频编号 04｜回门\n- 人物：林晚：婚纱\n- 场景：客厅，雨夜',
+        '## 视频编号 05｜梦\n| 人物 | 林晚（婚纱） |\n| --- | --- |\n| 场景 | 客厅（雨夜）、码头 |',
+        '## 视频编号 06｜醒\n- 人物：楚云深，林晚，婚纱\n- 场景：客厅，夜里',
       ),
     ] as never,
   })
   const { orders, warnings } = orderAll(workspace)
-  expect(orders).toEqual([['wedding', 'night'], ['lin', 'chu', 'rain', 'day', 'sword'], ['wedding']])
+  expect(orders).toEqual([
+    ['wedding', 'night'],
+    ['lin', 'chu', 'rain', 'day', 'sword'],
+    ['wedding'],
+    ['wedding', 'night'],
+    ['wedding', 'night'],
+    ['wedding', 'chu', 'day'],
+  ])
   expect(warnings).toEqual(['“林晚-八岁”还没有图片，带入的是平时的形象'])
 })
 

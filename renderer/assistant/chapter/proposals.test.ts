@@ -29,7 +29,7 @@ it('edits that wait for the author are there after a restart, and only the newes
   expect(localStorage.getItem('plotvane:proposed-edits')).not.toContain('deleted project')
 })
 
-it('a refused edit follows the text, and replaces what was changed since only by itself', async () => {
+it('an edit follows the text before it is accepted, and replaces what was changed since only by itself', async () => {
   const body = (...lines: string[]) => lines.map((line) => `<p>${line}</p>`).join('')
   const { store, host } = await startStore(libraryOf(2), {
     async commitChapterEdit({ projectId, chapterId, oldContent, newContent }) {
@@ -49,18 +49,14 @@ it('a refused edit follows the text, and replaces what was changed since only by
   store.updateChapter('p1-c1', { content: body('甲', '乙', '丙一', '丁') })
   const texts = () => Promise.all(['p1-c1', 'p1-c2'].map(async (id) => (await store.readChapterWithBody(id))?.content))
 
-  await expect(acceptAllEditProposals()).rejects.toThrow('正文已变化')
-  const written = body('甲', '乙', '丙一', '丁')
+  expect(await acceptAllEditProposals()).toBe(2)
+  const written = body('新', '乙', '丙一', '丁')
   expect(await texts()).toEqual([written, '<p>新2</p>'])
-  const looks = [
-    { proposalId: 'e', oldContent: written, newContent: body('甲', '乙', '改', '丁'), isContested: true },
-    { oldContent: written, newContent: body('新', '乙', '丙一', '丁') },
-  ]
+  const looks = [{ proposalId: 'e', oldContent: written, newContent: body('新', '乙', '改', '丁'), isContested: true }]
   expect(pendingEditProposals.value).toMatchObject(looks)
   expect(createProposals(store).pendingEditProposals.value).toMatchObject(looks)
 
-  for (const _again of [1, 2]) await acceptAllEditProposals()
-  expect(await texts()).toEqual([body('新', '乙', '丙一', '丁'), '<p>新2</p>'])
+  expect(await acceptAllEditProposals()).toBe(0)
   await acceptEditProposal('e')
   expect(await texts()).toEqual([body('新', '乙', '改', '丁'), '<p>新2</p>'])
   expect(pendingEditProposals.value).toEqual([])
@@ -77,7 +73,6 @@ it('an edit of a document beside a chapter goes over nothing that was written si
   receiveProposal({ ...edit, oldContent: '<p>甲</p><p>乙</p>', newContent: '<p>新</p><p>乙</p>' }, 'p1', 'reply')
   store.updateChapterParallelDocument('d1', { content: '<p>甲</p><p>乙丙</p>' })
 
-  await expect(acceptAllEditProposals()).rejects.toThrow('发生变化')
   await acceptAllEditProposals()
   expect(store.chapterParallelDocuments).toMatchObject([{ content: '<p>新</p><p>乙丙</p>' }])
   expect(pendingEditProposals.value).toEqual([])
@@ -85,7 +80,7 @@ it('an edit of a document beside a chapter goes over nothing that was written si
   // Documents have no versions.
   const late = { ...edit, proposalId: 'late', oldContent: '<p>甲</p><p>乙</p>', newContent: '<p>甲</p><p>改</p>' }
   receiveProposal(late, 'p1', 'reply')
-  await expect(acceptEditProposal('late')).rejects.toThrow('发生变化')
+  expect(await acceptEditProposal('late')).toBe(0)
   await acceptEditProposal('late')
   const contents = store.chapterParallelDocuments.map(({ content }) => content)
   expect(contents).toEqual(['<p>新</p><p>改</p>', '<p>新</p><p>乙丙</p>'])

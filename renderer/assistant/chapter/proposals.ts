@@ -85,56 +85,45 @@ export function createProposals(store: AppStore) {
   }
 
   /**
-   * Lays a proposal over what was written since, so that the author can look at it again and accept it then. Its edits of
-   * paragraphs that were changed, too, get a card of their own, which shows what they would replace.
+   * Lays a proposal over what was written since. Answers what can be accepted without another look. Its edits of words
+   * that were changed, too, get a card of their own, which shows what they would replace.
    */
-  async function followText(proposal: ChapterEditProposal): Promise<void> {
+  async function followText(proposal: ChapterEditProposal): Promise<ChapterEditProposal | undefined> {
     const { proposalId, oldContent: base, newContent: own } = proposal
     const text = proposal.documentId
       ? documentOf(proposal.documentId)
       : await store.readChapterWithBody(proposal.chapterId, proposal.projectId)
     const oldContent = text?.content ?? base
     const merged = mergedBody({ base, own }, oldContent)
-    if (oldContent === base || !merged) return
+    if (oldContent === base || !merged) return proposal
     const { text: newContent, editCount, contested } = merged
     const next: ChapterEditProposal[] = []
     if (contested) {
       const { text: newContent, editCount } = contested
       next.push({ ...proposal, oldContent, newContent, editCount, isContested: true })
     }
-    if (editCount > 0) {
-      const names = contested && { proposalId: uniqueId('edit'), replyId: uniqueId('edit') }
-      next.push({ ...proposal, ...names, oldContent, newContent, editCount })
-    }
-    // All of it has got into the text meanwhile.
-    if (next.length === 0) return dismissEditProposal(proposalId)
+    const names = contested && { proposalId: uniqueId('edit'), replyId: uniqueId('edit') }
+    const fitting = editCount > 0 ? { ...proposal, ...names, oldContent, newContent, editCount } : undefined
+    if (fitting) next.push(fitting)
+    // All of it may have got into the text meanwhile.
+    if (next.length === 0) dismissEditProposal(proposalId)
     for (const one of next) keptProposals.keep({ ...one, id: one.proposalId })
     all.value = all.value.flatMap((one) => (one.proposalId === proposalId ? next : [one]))
+    return fitting
   }
 
   /** As the editor writes it: the host keeps no versions of these documents. */
-  async function commitToDocument(proposal: ChapterEditProposal): Promise<void> {
+  function commitToDocument(proposal: ChapterEditProposal): void {
     const { proposalId, projectId, documentId, oldContent, newContent, isContested } = proposal
-    if (findActiveScriptSplitRun((run) => run.documentId === documentId))
-      throw new Error('正在生成拆分稿，请稍后再采纳')
-    store.flushEditorContent()
     const document = documentOf(documentId)
-    if (document?.content !== oldContent) {
-      await followText(proposal)
-      throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
-    }
+    if (document?.content !== oldContent) throw new Error('文档已在提案生成后发生变化，请重新审阅后再采纳。')
     if (isContested) store.upsertChapterParallelDocument(projectId, conflictCopyOf(document))
     store.updateChapterParallelDocument(documentId, { content: newContent })
     dismissEditProposal(proposalId)
   }
 
-  async function commit(proposal: ChapterEditProposal): Promise<void> {
-    if (proposal.documentId) return commitToDocument(proposal)
+  async function commitToChapter(proposal: ChapterEditProposal): Promise<void> {
     const { proposalId, projectId, chapterId, oldContent, newContent } = proposal
-    store.flushEditorContent()
-    await store.flushChapterMutations()
-    // While a whole save is due the store takes nothing over from the host, and the old text would stay on screen.
-    await persistOrFail(store)
     const answer = await platformApi.commitChapterEdit({ projectId, chapterId, oldContent, newContent })
     if (!answer.success) {
       await followText(proposal)
@@ -142,7 +131,23 @@ export function createProposals(store: AppStore) {
     }
     dismissEditProposal(proposalId)
     await store.reloadChapterFromDb(chapterId, projectId)
-    await store.reloadChapterVersionFromDb(answer.result.versionId, projectId)
+  }
+
+  /** Whether anything of it has got into the text. */
+  async function commit(proposal: ChapterEditProposal): Promise<boolean> {
+    const { documentId } = proposal
+    if (documentId && findActiveScriptSplitRun((run) => run.documentId === documentId))
+      throw new Error('正在生成拆分稿，请稍后再采纳')
+    store.flushEditorContent()
+    if (!documentId) {
+      await store.flushChapterMutations()
+      // While a whole save is due the store takes nothing over from the host, and the old text would stay on screen.
+      await persistOrFail(store)
+    }
+    const fitting = await followText(proposal)
+    if (!fitting) return false
+    await (documentId ? commitToDocument : commitToChapter)(fitting)
+    return true
   }
 
   /** The others for the same text are shown as they would change it now. */
@@ -151,20 +156,25 @@ export function createProposals(store: AppStore) {
     for (const other of others) await followText(other).catch(() => undefined)
   }
 
-  /** One that is refused holds up no others. */
-  async function accept(proposals: ChapterEditProposal[]): Promise<void> {
-    if (isAccepting.value) return
+  /** One that is refused holds up no others. Answers how many have got into their texts. */
+  async function accept(proposals: ChapterEditProposal[]): Promise<number> {
+    if (isAccepting.value) return 0
     isAccepting.value = true
+    let count = 0
     const failures: unknown[] = []
     for (const proposal of proposals) {
       const { projectId, chapterId } = proposal
-      await whileReadOnly(projectId, chapterId, () => commit(proposal)).then(
-        () => followAccepted(proposal),
-        (error) => failures.push(error),
-      )
+      try {
+        if (!(await whileReadOnly(projectId, chapterId, () => commit(proposal)))) continue
+        count++
+        await followAccepted(proposal)
+      } catch (error) {
+        failures.push(error)
+      }
     }
     isAccepting.value = false
     if (failures.length > 0) throw failures[0]
+    return count
   }
 
   return {

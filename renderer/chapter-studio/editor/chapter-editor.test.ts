@@ -214,6 +214,7 @@ describe('search', () => {
     ['<p>İİ Mia mia</p>', 'MIA', false, [4, 8]],
     ['<p>Mia mia</p>', 'mia', true, [5]],
     ['<p>林<br>晚</p><p>林</p><p>晚</p>', '林晚', false, []],
+    ['<p>Mr.&nbsp;<em>L</em>in</p>', 'mr.\u00a0lin', false, [1]],
   ])('finds in %s the term %s', (body, term, caseSensitive, starts) => {
     const { editor } = openEditor(body)
     editor.commands.setSearchTerm(term, caseSensitive)
@@ -229,6 +230,13 @@ describe('search', () => {
     const { doc } = openEditor(body).editor.state
     const place = findPassage(doc, text)
     expect(place && doc.textBetween(place.from, place.to)).toBe(found)
+  })
+
+  it('renames a hero also where only a part of the name is bold, in the formatting of its beginning', () => {
+    const { editor, html } = openEditor('<p><strong>林</strong>晚和林<em>晚</em></p>')
+    editor.commands.setSearchTerm('林晚')
+    editor.commands.replaceAllMatches('沈砚')
+    expect(html()).toBe('<p><strong>沈砚</strong>和沈砚</p>')
   })
 
   it('replaces in the formatting it finds, and goes on behind a replacement that holds the term', () => {

@@ -41,7 +41,7 @@ const NOT_FOUND = '正文中已找不到完全一致的原文'
 const SPANS_LINES = '原文跨了几行，不能直接采纳或换写，请对照卡片在正文中修改'
 
 /** Pasted scripts are full of hard spaces, which reviews quote as plain ones. One character stays one. */
-const withPlainSpaces = (text: string) => text.replaceAll('\u00a0', ' ')
+export const withPlainSpaces = (text: string) => text.replaceAll('\u00a0', ' ')
 
 interface TextBlock {
   start: number

@@ -6,7 +6,7 @@ import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { findOccurrences, mapRanges, type TextRange } from './ranges'
-import { textsOf } from './review-anchors'
+import { textsOf, withPlainSpaces } from './review-anchors'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -45,20 +45,19 @@ const NO_SEARCH: SearchState = {
 
 export const searchStateOf = (state: EditorState): SearchState => SEARCH_KEY.getState(state) ?? NO_SEARCH
 
-/** Each run of uniform formatting is searched on its own. */
+/** Within a paragraph, also across changes of the formatting. */
 export function findMatches(doc: Node, term: string, caseSensitive: boolean): TextRange[] {
   const comparable = (text: string) => (caseSensitive ? text : foldCase(text))
-  const sought = comparable(term)
-  const matches: TextRange[] = []
-  doc.descendants((node, position) => {
-    for (const offset of findOccurrences(comparable(node.text ?? ''), sought)) {
-      matches.push({ from: position + offset, to: position + offset + term.length })
-    }
-  })
-  return matches
+  const sought = comparable(withPlainSpaces(term))
+  return textsOf(doc).blocks.flatMap(({ start, text }) =>
+    findOccurrences(comparable(text), sought).map((offset) => ({
+      from: start + offset,
+      to: start + offset + sought.length,
+    })),
+  )
 }
 
-/** Where a text stands first, also across changes of the formatting, and as a search box finds it. Any blank is like another. */
+/** Where a text stands first, as a search box finds it. Any blank is like another. */
 export function findPassage(doc: Node, text: string): TextRange | undefined {
   const comparable = (part: string) => searchForm(part).replace(/\s/g, ' ')
   const sought = comparable(text)

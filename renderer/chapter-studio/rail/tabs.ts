@@ -17,9 +17,6 @@ export interface RailTab {
   isOffered?(store: AppStore): boolean
 }
 
-const isStoryboardOpen = (store: AppStore) =>
-  isAutomaticStoryboardSkillId(store.selectedChapterParallelDocument?.skillId)
-
 export const RAIL_TABS: readonly RailTab[] = [
   {
     key: ASSISTANT_TAB,
@@ -42,16 +39,13 @@ export const RAIL_TABS: readonly RailTab[] = [
     key: SEGMENTS_TAB,
     label: '分段精修',
     component: defineAsyncComponent(() => import('@renderer/storyboard/segments/SegmentsPanel.vue')),
-    isOffered: isStoryboardOpen,
+    isOffered: (store) => isAutomaticStoryboardSkillId(store.selectedChapterParallelDocument?.skillId),
   },
   {
     key: 'cloud-storyboards',
     label: '云端分镜',
     component: defineAsyncComponent(() => import('@renderer/storyboard/cloud/CloudStoryboardTab.vue')),
-    // The strip has room for one of these two.
     isOffered: (store) =>
-      store.currentProject?.projectKind === 'short-drama' &&
-      !!getPlatformBridgeOrNull()?.listStoryboards &&
-      !isStoryboardOpen(store),
+      store.currentProject?.projectKind === 'short-drama' && !!getPlatformBridgeOrNull()?.listStoryboards,
   },
 ]

@@ -55,7 +55,12 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
     expandedFindingId.value = expandedFindingId.value === id ? '' : id
     if (!editor) return false
     editor.activateReviewFinding()
-    if (!expandedFindingId.value || card?.kind !== 'replace' || editor.locateReviewFinding(id)) return true
+    if (!expandedFindingId.value || !card) return true
+    if (card.kind === 'diagnostic') {
+      const { chapterId = '' } = session.value ?? {}
+      return editor.locateReviewEvidence({ ...card, chapterId, evidence: card.sourceText }) === 'resolved'
+    }
+    if (editor.locateReviewFinding(id)) return true
     if (card.status === 'pending') updateFindingStatus(id, 'stale', PLACE_CHANGED).catch(() => undefined)
     return false
   }
@@ -122,7 +127,7 @@ export function createCardActions({ store, state, sessions }: ReviewParts, isRea
   function tryWording(review: ChapterReviewSession, id: string, wording: Partial<ShortDramaReviewFinding>) {
     const editor = editorFor(review, '换写')
     // The old surroundings still tell a repeated passage apart; a passage that occurs once needs none.
-    const tentative = withCard(review, id, { ...wording, status: 'pending', staleReason: undefined })
+    const tentative = withCard(review, id, { ...wording, kind: 'replace', status: 'pending', staleReason: undefined })
     const resolution = editor.setReviewFindings(tentative.findings).find((one) => one.id === id)
     editor.setReviewFindings(review.findings)
     return { tentative, resolution }

@@ -59,7 +59,9 @@ const cardBlocks = (card: ShortDramaReviewFinding): Block[] => [
   card.explanation,
   bullets([
     card.sourceText && `原文：“${card.sourceText}”`,
-    card.kind === 'replace' && `改为：${card.replacementText ? `“${card.replacementText}”` : '删去这一处'}`,
+    card.kind === 'replace'
+      ? `改为：${card.replacementText ? `“${card.replacementText}”` : '删去这一处'}`
+      : card.replacementText && `参考写法：“${card.replacementText}”`,
   ]),
 ]
 

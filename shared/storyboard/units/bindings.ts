@@ -132,6 +132,26 @@ function shownNames(text: string, mentions: readonly ScriptSplitAssetMention[], 
   )
 }
 
+/** 客厅，雨夜 is one place where it has that state, and 林晚，婚纱 one person. */
+function withStatesBehindCommas(mentions: readonly ScriptSplitAssetMention[], { meant }: AssetNames) {
+  const joined: ScriptSplitAssetMention[] = []
+  for (const mention of mentions) {
+    const { kind, evidence, rawName } = mention
+    const before = joined.at(-1)
+    const isBehind = evidence === 'typed-field' && before?.evidence === evidence && before.kind === kind
+    if (kind && isBehind && meant(rawName, [kind]).matches.length === 0) {
+      const whole = `${before.rawName}·${rawName}`
+      const { matches, look } = meant(whole, [kind])
+      if (kind === 'character' ? look : matches.length > 0) {
+        joined.splice(-1, 1, { ...before, rawName: whole })
+        continue
+      }
+    }
+    joined.push(mention)
+  }
+  return joined
+}
+
 function allMentions(unit: BindableUnit, names: AssetNames): ScriptSplitAssetMention[] {
   const { rawBlock, assetMentions } = unit
   // A declared asset list is the last word.
@@ -163,7 +183,8 @@ export function createAssetBindingSuggester(
     const roleCodes = readRoleCodes(unit.rawBlock)
     const bindings: ScriptSplitAssetBinding[] = []
     const unresolvedAssetMentions: ScriptSplitUnresolvedAssetMention[] = []
-    for (const { rawName: mentionName, kind, evidence, confidence } of allMentions(unit, names)) {
+    const assetMentions = withStatesBehindCommas(unit.assetMentions, names)
+    for (const { rawName: mentionName, kind, evidence, confidence } of allMentions({ ...unit, assetMentions }, names)) {
       const kinds = kind ? [kind] : assetKinds
       const named = names.meant(mentionName, kinds)
       const code = kind === 'character' && !named.matches.length && roleCodes.get(roleCodeOf(mentionName))

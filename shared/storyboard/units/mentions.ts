@@ -68,9 +68,14 @@ function uniqueMentions(mentions: readonly ScriptSplitAssetMention[]): ScriptSpl
   return [...byKey.values()]
 }
 
+/** | 人物 | 林晚 | is a field, too, but | 场景 | 画面 | the head of a table. */
+const ROW_OF_TWO =
+  /^[ \t]*\|[ \t]*([^|\n]+?)[ \t]*\|[ \t]*(?!(?:人物|角色|场景|地点|道具|画面|镜头|时间|动作|台词|内容|说明|描述)[ \t]*\|)([^|\n]+?)[ \t]*\|[ \t]*$/gm
+
 function typedMentions(text: string): ScriptSplitAssetMention[] {
+  const fields = text.replace(ROW_OF_TWO, '$1：$2')
   return TYPED_FIELDS.flatMap(([kind, field]) =>
-    [...text.matchAll(field)]
+    [...fields.matchAll(field)]
       .flatMap(([, value = '']) => tokenizeTypedNames(value))
       .map((name) => mentionOf(name, 'typed-field', kind)),
   )

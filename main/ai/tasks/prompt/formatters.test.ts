@@ -1,4 +1,4 @@
-import { formatProjectConstraints } from '@shared/ai/constraint-lines'
+import { constraintsOnLine, formatProjectConstraints } from '@shared/ai/constraint-lines'
 import { withoutStandIns } from '@shared/workspace/stand-ins'
 import { expect, test } from 'vitest'
 import {
@@ -99,6 +99,11 @@ test('every locked constraint is told, however many there are, and a long one co
   )
   expect(told.match(/左手有疤\d+。/g)).toHaveLength(60)
   expect(told.length).toBeLessThan(20_000)
+  const onSmallLine = constraintsOnLine([rule('长', '字'.repeat(30_000)), ...rules], 32_000)
+  for (const small of [formatProjectConstraints(onSmallLine, 'tagged'), constraintsOnLine(told, 32_000)]) {
+    expect(small.match(/左手有疤\d+。/g)).toHaveLength(60)
+    expect(small.length).toBeLessThan(8000)
+  }
 })
 
 test.each([

@@ -55,9 +55,9 @@ const GLOBAL_REVIEW = {
 const DEEP = { ...EPISODE, reviewMode: 'deep', globalReview: GLOBAL_REVIEW }
 
 describe('the channels of an episode', () => {
-  test('bad candidates are marked or dropped, and the review can still be stored', async () => {
+  test('bad candidates are marked or only tell what is wrong, and the review can still be stored', async () => {
     const candidates = [
-      card(QUESTION, '台词', { severity: 'critical' }),
+      card(QUESTION, '台词', { severity: 'critical', replacementText: `${QUESTION}\n\n△ 无人应声。` }),
       card(TWICE, 'dialogue'),
       card('正文里没有的话', 'wording'),
       card(ACTION.replace('林晚', '**林晚**'), 'Typo', {
@@ -69,18 +69,27 @@ describe('the channels of an episode', () => {
       card(LAMP, 'wording', { replacementText: '长'.repeat(401) }),
       card(LAMP, 'wording', { kind: 'diagnostic' }),
       card(LAMP, 'continuity'),
+      card('', 'dialogue'),
     ]
     const result = await ask('short-drama-review-language', EPISODE, reviewOf(candidates))
 
     expect(result.prompts).toHaveLength(1)
     expect(result.review.findings).toMatchObject([
-      { category: 'dialogue', prefixText: `1-1 夜 外 渡口\n${ACTION}\n` },
+      {
+        category: 'dialogue',
+        kind: 'replace',
+        replacementText: `${QUESTION}\n△ 无人应声。`,
+        prefixText: `1-1 夜 外 渡口\n${ACTION}\n`,
+      },
       { sourceText: TWICE, prefixText: '', suffixText: '' },
       { sourceText: '正文里没有的话' },
       { category: 'typo', title: '标题', sourceText: ACTION, replacementText: `${ACTION}改` },
-      { replacementText: '' },
+      { kind: 'replace', replacementText: '' },
+      { kind: 'diagnostic', explanation: '理由', sourceText: LAMP, replacementText: '' },
+      { kind: 'diagnostic', replacementText: '长'.repeat(401) },
+      { kind: 'diagnostic' },
     ])
-    expect(reasons(result)).toEqual(['non-actionable-format', ...Array(4).fill('invalid-output'), 'invalid-anchor'])
+    expect(reasons(result)).toEqual(['non-actionable-format', 'invalid-output', 'invalid-output', 'invalid-anchor'])
     expect(result.review.qualityStatus).toBe('fail')
     expect(result.review.dimensionScores.map(({ score }) => score)).toEqual([8, 7, 8, 8, 4])
     const stamps = { sourceContentHash: 'h', lastObservedContentHash: 'h', createdAt: 't', updatedAt: 't' }

@@ -11,6 +11,8 @@ import { resolveManagedAudioModel } from './model'
 import { type ManagedCanvasAudioRequest, parseManagedCanvasAudioRequest } from './request'
 
 const AUDIO_PROXY_PATH = '/api/desktop/canvas-pro/api/v2/proxy/audio'
+/** One of the gateway's own voices; other services don't know it. */
+const GATEWAY_SPEAKER = 'zh_female_vv_uranus_bigtts'
 
 /** The request in the form of the line that serves the model. */
 function cloudRequest(execution: ManagedAudioExecution, request: ManagedCanvasAudioRequest, projectId: string) {
@@ -25,7 +27,7 @@ function cloudRequest(execution: ManagedAudioExecution, request: ManagedCanvasAu
     return { path: AUDIO_PROXY_PATH, body: { projectId, model: execution.modelId, mode, ...speech } }
   }
   const model = execution.gatewayModel
-  const requestBody = { model, ...speech }
+  const requestBody = { model, ...(mode === 'tts' && { speaker: GATEWAY_SPEAKER }), ...speech }
   return {
     path: AUDIO_GENERATION_PATH,
     body: { projectId, model, timeoutMs: AUDIO_GENERATION_TIMEOUT_MS, requestBody },

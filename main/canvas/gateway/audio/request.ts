@@ -14,7 +14,6 @@ const AUDIO_MODES = ['tts', 'seed-audio', 'source-separation'] as const
 const MODEL_KEY = /^[a-z\d][\w./:@+-]{0,199}$/i
 const MAX_PROMPT_CHARACTERS = 3000
 const MAX_REFERENCES = 3
-const DEFAULT_SPEAKER = 'zh_female_vv_uranus_bigtts'
 
 const AUDIO_FIELDS = ['speaker', 'audio_data', 'audio_url'] as const
 const IMAGE_FIELDS = ['image_data', 'image_url'] as const
@@ -34,7 +33,7 @@ export interface ManagedCanvasAudioRequest {
   model?: string
   mode: ManagedAudioMode
   textPrompt: string
-  /** Empty where the model finds a voice itself. */
+  /** Empty where none was chosen. */
   speaker: string
   references: ManagedAudioReference[]
   audioConfig: {
@@ -96,7 +95,7 @@ export function parseManagedCanvasAudioRequest(body: unknown): ManagedCanvasAudi
     ...(model && { model }),
     mode,
     textPrompt,
-    speaker: trimmedText(body.speaker) || (mode === 'tts' ? DEFAULT_SPEAKER : ''),
+    speaker: trimmedText(body.speaker),
     references,
     audioConfig: readAudioConfig(asRecord(body.audio_config ?? body.audioConfig)),
   }

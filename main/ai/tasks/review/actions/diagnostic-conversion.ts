@@ -62,7 +62,7 @@ function buildPrompt(input: Input) {
 function finalize(read: ShortDramaReviewResult, { context }: Input): ShortDramaReviewResult {
   const draftText = textOf(context.draftText)
   const cards = read.review.findings
-    .filter((card) => quotedPassage(draftText, card))
+    .filter((card) => card.kind === 'replace' && quotedPassage(draftText, card))
     .map((card) => ({ ...asOrdinaryCard(card), origin: 'story-ai' as const }))
   const { kept } = withinBudget(withFindings(read, cards), MAX_CONVERTED_FINDINGS)
   return finalizeCrossChapterMetadata(kept, { draftText })

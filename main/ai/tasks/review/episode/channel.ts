@@ -19,7 +19,7 @@ type Channel = 'story' | 'language' | 'filmability'
 /** The reader makes every card whole, so what remains to tell is whether this is a review or its placeholder. */
 export function isWholeReview({ review }: ShortDramaReviewResult): boolean {
   const hasScores = REVIEW_DIMENSIONS.every((name, index) => review.dimensionScores[index]?.dimension === name)
-  return hasScores && review.findings.every(({ kind }) => kind === 'replace')
+  return hasScores && review.findings.every(({ sourceText }) => sourceText !== '')
 }
 
 export function resolveCardSchema({ context }: { context: { reviewOutputFormat?: unknown } }) {

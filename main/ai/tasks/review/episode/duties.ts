@@ -84,10 +84,11 @@ export const dutyName = ({ globalFindingId, target }: RepairDuty): string =>
 export const repairName = ({ crossChapter }: ShortDramaReviewFinding): string =>
   crossChapter ? `${crossChapter.globalFindingId}/${crossChapter.role}` : ''
 
-/** The duties for which there is no card that quotes the text. */
+/** The duties for which there is no card that changes the text. */
 export function unansweredDuties(findings: ShortDramaReviewFinding[], context: EpisodeContext): RepairDuty[] {
   const text = episodeText(context)
-  const answered = new Set(findings.filter(({ sourceText }) => text.includes(sourceText)).map(repairName))
+  const changing = findings.filter(({ kind, sourceText }) => kind === 'replace' && text.includes(sourceText))
+  const answered = new Set(changing.map(repairName))
   return collectRepairDuties(context).filter((duty) => !answered.has(dutyName(duty)))
 }
 

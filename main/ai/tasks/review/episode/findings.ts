@@ -21,7 +21,7 @@ export const MAX_PURPOSE_LENGTH = 240
 export const MAX_RELATED_CHAPTERS = 40
 
 export const CROSS_EPISODE_TITLE = /^全本逻辑[｜|]/
-const BLANK_LINE = /\r?\n\r?\n/
+const BLANK_LINES = /\n\s*\n/g
 
 /** The first that matches decides. */
 const CATEGORY_BY_WORD: readonly [RegExp, ReviewCategory][] = [
@@ -75,12 +75,16 @@ export function normalizeCrossChapter(value: unknown): CrossChapterRepair | unde
   }
 }
 
-function isSafeRewrite(source: string, replacement: string, isDeletion: boolean): boolean {
-  if (!source || source === replacement || (!replacement && !isDeletion)) return false
-  return replacement.length <= MAX_REPLACEMENT_LENGTH && !BLANK_LINE.test(source) && !BLANK_LINE.test(replacement)
-}
+/** A card is put in within a paragraph, where models leave a blank line between two lines of a script. */
+const passageOf = (value: unknown, episode: string): string =>
+  withoutMarkdown(asText(value), episode)
+    .replace(BLANK_LINES, '\n')
+    .replace(/^\n|\n$/g, '')
 
-/** `index` is the candidate's place in the reply. Nothing for a candidate that is no finished rewrite of the episode. */
+/**
+ * `index` is the candidate's place in the reply. One without a wording that can be put in only tells what is wrong, and
+ * where. Nothing for a candidate that doesn't do even that.
+ */
 export function normalizeFinding(
   candidate: unknown,
   index: number,
@@ -89,14 +93,17 @@ export function normalizeFinding(
 ): ShortDramaReviewFinding | undefined {
   if (!isRecord(candidate)) return undefined
   const severity = readSeverity(candidate.severity)
-  const kind = trimmedText(candidate.kind) || ('replacementText' in candidate ? 'replace' : '')
   const explanation = trimmedText(candidate.explanation) || trimmedText(candidate.title)
-  const rewrite = withoutMarkdown(asText(candidate.replacementText), episode)
-  const quoted = quotedAsWritten(episode, withoutMarkdown(asText(candidate.sourceText), episode))
+  const rewrite = passageOf(candidate.replacementText, episode)
+  const quoted = quotedAsWritten(episode, passageOf(candidate.sourceText, episode))
   const quote = quotedToItsEnd(episode, quoted, rewrite)
-  if (kind !== 'replace' || !explanation) return undefined
-  if (!isSafeRewrite(quote, rewrite, readFlag(candidate.deleteSuggestion))) return undefined
+  if (!explanation || !quote || quote === rewrite) return undefined
   const { sourceText, replacementText, before, after } = narrowedToLine(quote, rewrite)
+  // An empty wording would delete the passage, and must have been meant so.
+  const isSafe = rewrite.trim()
+    ? replacementText.length <= MAX_REPLACEMENT_LENGTH
+    : readFlag(candidate.deleteSuggestion)
+  const kind = isSafe && candidate.kind !== 'diagnostic' ? 'replace' : 'diagnostic'
 
   const crossChapter = normalizeCrossChapter(candidate.crossChapter)
   const givenTitle = trimmedText(candidate.title) || '审阅建议'

@@ -59,6 +59,7 @@ function reworded({ staleReason, ...base }: Card, addition: Card): Card {
   const isSameReason = base.explanation === addition.explanation
   return {
     ...base,
+    kind: addition.kind,
     replacementText: addition.replacementText,
     prefixText: addition.prefixText || base.prefixText,
     suffixText: addition.suffixText || base.suffixText,
@@ -71,7 +72,7 @@ function reworded({ staleReason, ...base }: Card, addition: Card): Card {
 function pairCards(base: Card[], additions: Card[], note: Note): { earlier: Card[]; unpaired: Card[] } {
   const unpaired = [...additions]
   const earlier = base.map((card) => {
-    const partner = unpaired.find((addition) => sameStoryFinding(card, addition))
+    const partner = unpaired.find((addition) => isRewrite(addition) && sameStoryFinding(card, addition))
     if (!partner) return card
     unpaired.splice(unpaired.indexOf(partner), 1)
     note('merged', partner, card)
@@ -80,13 +81,15 @@ function pairCards(base: Card[], additions: Card[], note: Note): { earlier: Card
   return { earlier, unpaired }
 }
 
+/** Others only tell what is wrong, and are in nobody's way. */
+const isRewrite = ({ kind }: Card) => kind === 'replace'
 const rangesOverlap = (a: TextPassage, b?: TextPassage) => b !== undefined && a.from < b.to && b.from < a.to
 
 function placeableCards(cards: Card[], earlier: Card[], text: string, note: Note): Card[] {
-  const taken = earlier.map((card) => ({ card, range: quotedPassage(text, card) }))
+  const taken = earlier.filter(isRewrite).map((card) => ({ card, range: quotedPassage(text, card) }))
   return cards.filter((card) => {
     const range = quotedPassage(text, card)
-    const rival = range && taken.find((other) => rangesOverlap(range, other.range))
+    const rival = range && isRewrite(card) && taken.find((other) => rangesOverlap(range, other.range))
     if (!range) note(card.sourceText && text.includes(card.sourceText) ? 'ambiguous-anchor' : 'invalid-anchor', card)
     if (rival) note('overlap', card, rival.card)
     return range && !rival

@@ -71,13 +71,13 @@ function layoutEvent(finding: ShortDramaReviewFinding, index: number) {
 }
 
 function droppedEvent(candidate: unknown, index: number) {
-  const { title, sourceText } = asRecord(candidate)
+  const { title, sourceText, explanation } = asRecord(candidate)
   return auditEvent(
     { title: trimmedText(title) || '无效模型候选', sourceText: asText(sourceText) },
     {
       id: `review-audit-invalid-output-${index + 1}`,
       reason: 'invalid-output',
-      detail: '返回结构不符合可安全采纳的改稿卡要求，本轮未采用。',
+      detail: trimmedText(explanation) || '返回结构不符合可安全采纳的改稿卡要求，本轮未采用。',
       unverified: true,
     },
   )

@@ -107,7 +107,7 @@ export function withRepairOfOldCard(card: ShortDramaReviewFinding, { finding }: 
 
 export function validateSingleFindingRerun({ review }: ShortDramaReviewResult, input: ReviewInput, rerun: Rerun) {
   const [card, ...others] = review.findings
-  if (!card?.sourceText || others.length > 0) return false
+  if (card?.kind !== 'replace' || others.length > 0) return false
   return (
     episodeText(input.context).includes(card.sourceText) &&
     hasValidDialogueStructure(card) &&
